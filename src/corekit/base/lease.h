@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QString>
+
+#include <functional>
+
+namespace ZECore {
+
+// Something taken (an element, a slot, a lock): moves, never copies, gives back exactly once, on any thread.
+class Lease {
+public:
+    Lease() = default;  // nothing taken: false
+    explicit Lease(std::function<void()> giveBack);
+    Lease(Lease &&) noexcept;
+    Lease &operator=(Lease &&) noexcept;
+    ~Lease();
+    explicit operator bool() const;
+    void release();
+};
+struct NamedLock { static Lease acquire(const QString &key); };  // one holder a key in this process; refuses while held
+
+} // namespace ZECore

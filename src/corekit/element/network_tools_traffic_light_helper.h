@@ -1,0 +1,20 @@
+#pragma once
+
+#include "corekit/flow/flow.h"
+#include "corekit/tickets/ijt.h"
+
+#include <QDateTime>
+#include <QString>
+#include <QStringList>
+
+namespace ZECore {
+
+struct NetworkToolsTrafficLightLogInfo { QString kind, fileName, baseName, prefix, activeFileName, occurrence; qint64 bytes = 0, files = 0; QString suffix; bool isFile = true;
+    int priority = 0; quint64 arrivalStamp = 0; QString flow, element, user, server; uint port = 0; QDateTime started, finished; QString target, submitter; QStringList fileList; };
+struct NetworkToolsTrafficLightHelper {
+    static bool hasOutgoingConnections(const Flow &, const QString &elementId), hasDataErrorConnection(const Flow &, const QString &elementId);
+    static bool hasLogSuccessConnection(const Flow &, const QString &elementId), hasDataWithLogSuccessConnection(const Flow &, const QString &elementId);
+    static QString getMostRecentOccurrence(const IJT &), generateXmlResult(const NetworkToolsTrafficLightLogInfo &, const QString &folder);  // path, or empty
+};
+
+} // namespace ZECore

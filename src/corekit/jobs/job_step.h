@@ -1,0 +1,36 @@
+#pragma once
+
+#include "corekit/flow/flow_object.h"
+#include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/leave_originals_list.h"
+#include "corekit/log/log_interface.h"
+#include "corekit/tickets/ijt.h"
+
+#include <QDateTime>
+#include <QList>
+#include <QString>
+
+#include <memory>
+
+namespace ZECore {
+
+// All that one step does to files and tickets: stage, decide, carry out. The job's present file stays with keepJob,
+// moves when it is the source of putJob, and is removed otherwise; a "._" companion goes with it. Tickets returned by
+// reference are filled in before commit. The destination element, where given, decides whether the prefix is stripped.
+class JobStep {
+public:
+    enum class Take { Move, Copy };
+    enum class Failure { None, FolderUnreachable, NoPermission, NoSpace, NameTaken, RunClosed, Other };
+    explicit JobStep(JobClaim &);  // the next step of a job
+    JobStep(const QString &flowId, const QString &flowName);  // files that enter the system
+    void setTicket(const IJT &);  // what the step's tickets are made from; else the job's as it stands
+    IJT &keepJob();  // same place, new ticket content
+    IJT &putJob(const QString &source, const QString &folder, const QString &name = {}, const FlowObject &destination = {});  // the job goes on as this file
+    IJT &putNewJob(const QString &source, const QString &folder, const QString &name, Take = Take::Move, const FlowObject &destination = {});  // a further job: new prefix, history kept
+    void takeOriginal(std::shared_ptr<LeaveOriginalsList>, const QString &entry, const QDateTime &modified, qint64 size);  // entered with the step
+    bool commit(ILogInterface &);  // false: nothing happened
+    Failure failure() const;
+    QList<IJT> tickets() const;  // as committed
+};
+
+} // namespace ZECore

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "corekit/xml/xml_node.h"
+
+#include <QString>
+
+#include <array>
+
+namespace ZECore {
+
+// One job as the files pane shows it (request 54): the server fills it, the designer reads it
+struct JobInfoPair { QString editorType, expression; };  // a custom column
+struct JobInfoRecord {
+    QString jobPath, jobPrefix; bool jobTicketIsValid = false; QString waitingSince, jobState, enteredState, submitPoint, submitted, userName; std::array<QString, 5> custom;
+    XmlNode toXml() const;
+    static JobInfoRecord fromXml(const XmlNode &);
+};
+
+} // namespace ZECore

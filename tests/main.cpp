@@ -1,0 +1,21 @@
+// Every test program has an installation of its own in a temporary folder, and an application object.
+#include <gtest/gtest.h>
+
+#include <QTemporaryDir>
+
+#ifdef QT_WIDGETS_LIB
+#include <QApplication>
+using Application = QApplication;
+#else
+#include <QCoreApplication>
+using Application = QCoreApplication;
+#endif
+
+int main(int argc, char **argv)
+{
+    QTemporaryDir root;
+    qputenv("NEVARO_ROOT", root.path().toUtf8());
+    ::testing::InitGoogleTest(&argc, argv);
+    Application application(argc, argv);
+    return RUN_ALL_TESTS();
+}
