@@ -1,0 +1,12 @@
+#pragma once
+
+#include "foundation/files/path_name.h"
+
+// Program data lies below /usr/share, log switches in the user's own settings folder.
+enum class GPlace { Temp = -2, CMaps = 7, Resources = 11, FontMetrics = 21, ICCProfiles = 23, UserPrefs = 35 };
+
+GPathName GetWellKnownFolder(GPlace place);
+
+// The last run of "X" becomes random letters, and the file is there, empty and readable by this user alone. Without a
+// run of "X", or when no free name is found: 40063.
+GPathName MakeUniqueTempPath(const GPathName &pattern);

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "foundation/streams/stream.h"
+
+#include <array>
+
+enum class GCipherDirection { Encrypt, Decrypt };
+
+// RC4 is its own inverse.
+class GRC4
+{
+public:
+    explicit GRC4(std::string_view key);
+    void Apply(std::span<char> bytes);
+
+private:
+    std::array<unsigned char, 256> state_;
+    unsigned char i_ = 0, j_ = 0;
+};
+
+// AES in CBC mode, keys of 16 or 32 bytes. The vector comes first in the encrypted bytes; encrypting without one draws it.
+GSource NewRC4Stream(GSource source, std::string key);
+GSource NewAESStream(GSource source, std::string key, GCipherDirection direction, std::string vector = {});

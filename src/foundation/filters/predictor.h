@@ -1,0 +1,70 @@
+#pragma once
+
+#include "foundation/streams/stream.h"
+
+// Rows of samples, packed, each row padded to whole bytes.
+struct GRowShape
+{
+    int columns = 1, colors = 1, bitsPerComponent = 8;
+
+    std::size_t GetRowBytes() const;   // a shape that no image can have: 2452
+    std::size_t GetPixelBytes() const; // at least 1
+};
+
+// Every row names its own predictor, 0 to 4, whatever the stream's dictionary says. A cut last row is decoded as far as it goes.
+class GPNGDecode : public GFilterStream
+{
+public:
+    GPNGDecode(GSource source, GRowShape shape);
+
+protected:
+    bool Produce(std::string &out) override;
+    void Restart() override;
+
+private:
+    std::size_t pixelBytes_;
+    std::string row_, above_;
+};
+
+// Predictor 10 to 14 uses that one for all rows, 15 chooses for each row.
+class GPNGEncode : public GFilterStream
+{
+public:
+    GPNGEncode(GSource source, GRowShape shape, int predictor = 15);
+
+protected:
+    bool Produce(std::string &out) override;
+    void Restart() override;
+
+private:
+    std::size_t pixelBytes_;
+    int predictor_;
+    std::string row_, above_;
+};
+
+// TIFF predictor 2: every sample is kept as its difference from the one to its left, modulo its width.
+class GTIFFPred2Decode : public GFilterStream
+{
+public:
+    GTIFFPred2Decode(GSource source, GRowShape shape);
+
+protected:
+    bool Produce(std::string &out) override;
+
+private:
+    GRowShape shape_;
+    std::string row_;
+};
+
+class GTIFFPred2Encode : public GFilterStream
+{
+public:
+    GTIFFPred2Encode(GSource source, GRowShape shape);
+
+protected:
+    bool Produce(std::string &out) override;
+
+private:
+    GRowShape shape_;
+    std::string row_;
+};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "foundation/files/path_name.h"
+#include "foundation/text/encoding.h"
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Sections of keys and texts in a "#BEGINPREFS" file, in the order of their first setting. Without a path it lives in
+// memory. Copies are handles of the same module; one thread at a time.
+class GPrefModule
+{
+public:
+    explicit GPrefModule(GPathName file = {}, GEncoding encoding = GEncoding::UTF16); // loads at once; missing: empty
+
+    bool HasKey(std::string_view section, std::string_view key) const;
+    std::string GetValue(std::string_view section, std::string_view key) const; // "" when missing
+    void SetValue(std::string_view section, std::string_view key, std::string value);
+    void RemoveKey(std::string_view section, std::string_view key);
+    void RemoveSection(std::string_view section);
+    std::vector<std::string> GetSectionNames() const;
+    std::vector<std::string> GetKeys(std::string_view section) const;
+
+    bool IsDirty() const;
+    bool Reload(); // false: damaged; the sections before the damage are there
+    void Flush();  // when dirty; beside the file and then in its place. A damaged file is kept as "NAME.damaged"
+
+    // Within a transaction nothing is kept until its end; one "keep" in a nest keeps all. An end without a begin does nothing.
+    void BeginTransaction();
+    void EndTransaction(bool keep);
+
+private:
+    struct Imp;
+    std::shared_ptr<Imp> imp_;
+};

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "foundation/files/bytes.h"
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Bytes on demand. Errors are exceptions, never short reads.
+class GInStream
+{
+public:
+    virtual ~GInStream() = default;
+    virtual std::size_t Read(std::span<char> out) = 0; // fills out; less only at the end, 0 after it
+    virtual void Rewind() = 0;                         // works on every stream, encoders too
+
+    std::uint64_t Skip(std::uint64_t count);  // how many there were
+    std::string ReadAll(std::uint64_t limit); // beyond the limit: 2452
+};
+
+using GSource = std::unique_ptr<GInStream>;
+
+// What every filter is built on: it writes Produce and, when it has a state, Restart. Its source is at the start then.
+class GFilterStream : public GInStream
+{
+public:
+    explicit GFilterStream(GSource source) : source_(std::move(source)) {}
+    std::size_t Read(std::span<char> out) final;
+    void Rewind() final;
+
+protected:
+    // Appends the next piece, some kilobytes at best; false when the data is over. A true without new bytes is allowed.
+    virtual bool Produce(std::string &out) = 0;
+    virtual void Restart() {}
+
+    GSource source_;
+
+private:
+    std::string pending_;
+    std::size_t taken_ = 0;
+    bool over_ = false;
+};
+
+GSource NewMemoryInStream(GBytes bytes);
+GSource NewInStreamConnector(std::vector<GSource> parts);        // one after the other
+GSource NewPaddedInStream(GSource source, int block, char fill); // filled up to whole blocks
+
+class GOutStream
+{
+public:
+    virtual ~GOutStream() = default;
+    virtual void Write(std::string_view bytes) = 0; // all of them, or an exception
+    std::uint64_t GetPosition() const noexcept { return position_; }
+
+protected:
+    std::uint64_t position_ = 0;
+};
+
+class GMemoryOutStream : public GOutStream
+{
+public:
+    void Write(std::string_view bytes) override;
+    const std::string &GetBytes() const { return bytes_; }
+    std::string TakeBytes();
+
+private:
+    std::string bytes_;
+};

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <chrono>
+#include <compare>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// A moment in UTC and the zone in which it was given. Comparing compares the moments.
+class GDateTime
+{
+public:
+    GDateTime(); // now, in the zone of this computer
+    explicit GDateTime(std::chrono::sys_seconds utc, std::chrono::minutes zone = {}) : utc_(utc), zone_(zone) {}
+    static std::optional<GDateTime> FromPDFString(std::string_view text);
+
+    std::chrono::sys_seconds GetUTC() const { return utc_; }
+    std::chrono::minutes GetZone() const { return zone_; }
+    std::string ToPDFString() const; // D:20240115103000+01'00', or ...Z
+
+    // Local time. Date: %1 day, %2 name of the month, %3 year. Time: %1 seconds, %2 minutes, %3 hours.
+    std::string FormatDate(std::string_view pattern = "%2 %1, %3") const;
+    std::string FormatTime(std::string_view pattern = "%3:%2:%1") const;
+
+    std::strong_ordering operator<=>(const GDateTime &other) const { return utc_ <=> other.utc_; }
+    bool operator==(const GDateTime &other) const { return utc_ == other.utc_; }
+
+private:
+    std::chrono::sys_seconds utc_;
+    std::chrono::minutes zone_{};
+};
