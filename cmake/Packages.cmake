@@ -9,6 +9,8 @@ find_package(LibArchive REQUIRED)
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(GMIME REQUIRED IMPORTED_TARGET gmime-3.0)
+# Its large-file macros say nothing new on 64 bits, and would keep everybody from the precompiled headers.
+set_property(TARGET PkgConfig::GMIME PROPERTY INTERFACE_COMPILE_OPTIONS)
 pkg_check_modules(EXEMPI REQUIRED IMPORTED_TARGET exempi-2.0)
 if(NEVARO_TESTS)
     find_package(GTest REQUIRED)

@@ -4,12 +4,17 @@
 
 namespace ZECore {
 
-// Every check answers "nothing changed"
-class CompatibilityManager {
+// Whether data of an earlier generation lie here and have to be taken over. There has been one generation so far:
+// every check answers "nothing changed".
+class CompatibilityManager
+{
 public:
     static CompatibilityManager &getInstance();
-    bool ensureServerCompatibility(), ensureDesignerCompatibility(), isAppRootChanged() const;
-    QString getNewAppRoot() const, getServerCompatibilityMes() const;
+    bool ensureServerCompatibility() const;
+    bool ensureDesignerCompatibility() const;
+    bool isAppRootChanged() const;
+    QString getNewAppRoot() const;
+    QString getServerCompatibilityMes() const;
 };
 
 } // namespace ZECore

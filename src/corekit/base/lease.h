@@ -7,16 +7,25 @@
 namespace ZECore {
 
 // Something taken (an element, a slot, a lock): moves, never copies, gives back exactly once, on any thread.
-class Lease {
+class Lease
+{
 public:
-    Lease() = default;  // nothing taken: false
+    Lease() = default; // nothing taken: false
     explicit Lease(std::function<void()> giveBack);
     Lease(Lease &&) noexcept;
     Lease &operator=(Lease &&) noexcept;
     ~Lease();
     explicit operator bool() const;
     void release();
+
+private:
+    std::function<void()> giveBack;
 };
-struct NamedLock { static Lease acquire(const QString &key); };  // one holder a key in this process; refuses while held
+
+// One holder a key in this process; refuses while it is held.
+struct NamedLock
+{
+    [[nodiscard]] static Lease acquire(const QString &key);
+};
 
 } // namespace ZECore

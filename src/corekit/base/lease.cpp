@@ -1,0 +1,68 @@
+#include "corekit/base/lease.h"
+
+#include <QSet>
+
+#include <mutex>
+
+namespace ZECore {
+
+Lease::Lease(std::function<void()> back) : giveBack(std::move(back)) {}
+
+Lease::Lease(Lease &&other) noexcept : giveBack(std::exchange(other.giveBack, nullptr)) {}
+
+Lease &Lease::operator=(Lease &&other) noexcept
+{
+    if (this != &other) {
+        release();
+        giveBack = std::exchange(other.giveBack, nullptr);
+    }
+    return *this;
+}
+
+Lease::~Lease()
+{
+    release();
+}
+
+Lease::operator bool() const
+{
+    return bool(giveBack);
+}
+
+void Lease::release()
+{
+    if (const auto back = std::exchange(giveBack, nullptr))
+        back();
+}
+
+namespace {
+
+struct HeldKeys
+{
+    std::mutex mutex;
+    QSet<QString> keys;
+};
+
+// Never dies: leases may outlive main.
+HeldKeys &heldKeys()
+{
+    static auto &held = *new HeldKeys;
+    return held;
+}
+
+} // namespace
+
+Lease NamedLock::acquire(const QString &key)
+{
+    HeldKeys &held = heldKeys();
+    const std::lock_guard lock(held.mutex);
+    if (held.keys.contains(key))
+        return {};
+    held.keys.insert(key);
+    return Lease([&held, key] {
+        const std::lock_guard lock(held.mutex);
+        held.keys.remove(key);
+    });
+}
+
+} // namespace ZECore
