@@ -1,0 +1,140 @@
+#include "services/krpH.h"
+#include "services/namespaces.h"
+#include "services/soap_context.h"
+#include "services/soap_listener.h"
+
+#include <gtest/gtest.h>
+
+#include <arpa/inet.h>
+#include <chrono>
+#include <sys/socket.h>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+// A watched program that answers at once, and refuses to quit.
+namespace krp {
+int KRP__Ping(soap *, int &outNoReturnValue)
+{
+    outNoReturnValue = 0;
+    return SOAP_OK;
+}
+int KRP__Quit(soap *context, int &)
+{
+    return soap_receiver_fault(context, "Not now", nullptr);
+}
+} // namespace krp
+
+namespace {
+
+struct Service
+{
+    std::vector<std::string> reports;
+    SoapListener listener;
+
+    explicit Service(int port = 0)
+        : listener({.address = "127.0.0.1",
+                    .port = port,
+                    .namespaces = krp::namespaces,
+                    .serve = krp::soap_serve,
+                    .report = [this](const std::string &text) { reports.push_back(text); }})
+    {
+    }
+    std::string url() const { return "http://127.0.0.1:" + std::to_string(listener.port()); }
+};
+
+std::string envelope(const std::string &body)
+{
+    return "<e:Envelope xmlns:e=\"http://schemas.xmlsoap.org/soap/envelope/\" xmlns:k=\"http://tempuri.org/KRP.xsd\"><e:Body>" +
+           body + "</e:Body></e:Envelope>";
+}
+
+// The status, a blank and the answer.
+std::string curl(const std::string &url, const std::string &body, const std::string &options = "-H 'Content-Type: text/xml'")
+{
+    const std::string command = "curl -s -m 10 -w '\\n%{http_code}' " + options + " --data-binary '" + body + "' " + url;
+    std::string output;
+    FILE *pipe = popen(command.c_str(), "r");
+    for (char buffer[4096]; size_t size = fread(buffer, 1, sizeof buffer, pipe);)
+        output.append(buffer, size);
+    pclose(pipe);
+    const size_t line = output.rfind('\n');
+    return output.substr(line + 1) + " " + output.substr(0, line);
+}
+
+int ping(const Service &service)
+{
+    int answer = -1;
+    const SoapContext client = newSoapClient(krp::namespaces, 5);
+    return krp::soap_call_KRP__Ping(client.get(), service.url().c_str(), nullptr, answer) ? client->error : answer;
+}
+
+int connectSilently(int port)
+{
+    const int client = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+    return connect(client, reinterpret_cast<sockaddr *>(&address), sizeof address) ? -1 : client;
+}
+
+} // namespace
+
+TEST(SoapListener, AnswersAnyClient)
+{
+    Service service;
+    ASSERT_TRUE(service.listener.start());
+    EXPECT_EQ(ping(service), 0);
+    const std::pair<const char *, const char *> answers[] = {
+        {"<k:Ping/>", "<KRP:PingResponse><outNoReturnValue>0</outNoReturnValue></KRP:PingResponse>"},
+        {"<k:Quit/>", "Not now"},
+        {"<k:Fly/>", "Method 'k:Fly' not implemented"},
+        {"<k:Ping>", "End of file"},
+    };
+    for (const auto &[call, answer] : answers)
+        EXPECT_NE(curl(service.url(), envelope(call)).find(answer), std::string::npos) << curl(service.url(), envelope(call));
+}
+
+TEST(SoapListener, RefusesWhatAWebPageCouldSendAndAttachments)
+{
+    Service service;
+    ASSERT_TRUE(service.listener.start());
+    const std::pair<const char *, const char *> requests[] = {
+        {"-H 'Content-Type: text/xml; charset=utf-8'", "200"},
+        {"-H 'Content-Type: text/xml' -H 'Origin: http://example.org'", "403"},
+        {"-H 'Content-Type: text/xml' -H 'Host: example.org'", "403"},
+        {"-H 'Content-Type: text/plain'", "403"},
+    };
+    for (const auto &[options, status] : requests)
+        EXPECT_EQ(curl(service.url(), envelope("<k:Ping/>"), options).substr(0, 3), status) << options;
+
+    SoapListener open({.namespaces = krp::namespaces, .serve = krp::soap_serve});
+    ASSERT_TRUE(open.start());
+    for (const char *type : {"application/dime", "multipart/related"})
+        EXPECT_EQ(curl("http://127.0.0.1:" + std::to_string(open.port()), "x", "-H 'Content-Type: " + std::string(type) + "'")
+                      .substr(0, 3),
+                  "415");
+}
+
+TEST(SoapListener, SilentConnectionsDelayNeitherCallsNorTheEnd)
+{
+    Service service;
+    ASSERT_TRUE(service.listener.start());
+    std::vector<int> silent;
+    for (int i = 0; i < 5; ++i)
+        silent.push_back(connectSilently(service.listener.port()));
+    EXPECT_EQ(ping(service), 0);
+    const auto start = std::chrono::steady_clock::now();
+    service.listener.stop();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 500ms);
+    for (const int client : silent)
+        close(client);
+}
+
+TEST(SoapListener, ReportsATakenPort)
+{
+    Service first;
+    ASSERT_TRUE(first.listener.start());
+    Service second(first.listener.port());
+    EXPECT_FALSE(second.listener.start());
+    EXPECT_EQ(second.reports.size(), 1u);
+    EXPECT_EQ(ping(first), 0);
+}
