@@ -27,7 +27,8 @@ public:
     bool Reload(); // false: damaged; the sections before the damage are there
     void Flush();  // when dirty; beside the file and then in its place. A damaged file is kept as "NAME.damaged"
 
-    // Within a transaction nothing is kept until its end; one "keep" in a nest keeps all. An end without a begin does nothing.
+    // An end that keeps nothing takes all changes back to the begin; one "keep" in a nest keeps all. An end without a begin does
+    // nothing.
     void BeginTransaction();
     void EndTransaction(bool keep);
 

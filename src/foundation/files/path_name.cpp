@@ -1,0 +1,169 @@
+#include "foundation/files/path_name.h"
+
+#include "foundation/errors/exception.h"
+#include "foundation/files/places.h"
+#include "foundation/text/messages.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <filesystem>
+
+// ---- the text of a path
+
+GPathName::GPathName(std::string_view native)
+{
+    path_.reserve(native.size());
+    if (native.starts_with('/'))
+        path_ = "/";
+    while (!native.empty()) {
+        const auto part = native.substr(0, native.find('/'));
+        native.remove_prefix(std::min(part.size() + 1, native.size()));
+        if (part.empty() || part == ".")
+            continue;
+        if (!path_.empty() && path_.back() != '/')
+            path_ += '/';
+        path_ += part;
+    }
+}
+
+bool GPathName::IsRelative() const
+{
+    return !path_.starts_with('/');
+}
+
+void GPathName::CheckAbsolute() const
+{
+    if (IsRelative())
+        throw GSimpleException(40068);
+}
+
+std::string GPathName::GetFileName() const
+{
+    return path_.substr(path_.rfind('/') + 1);
+}
+
+// Where the extension's "." stands; the end when there is none.
+static std::size_t findExtension(std::string_view fileName)
+{
+    const auto point = fileName.rfind('.');
+    return point == 0 || point == std::string_view::npos ? fileName.size() : point;
+}
+
+std::string GPathName::GetBaseName() const
+{
+    const std::string name = GetFileName();
+    return name.substr(0, findExtension(name));
+}
+
+std::string GPathName::GetExtension() const
+{
+    const std::string name = GetFileName();
+    const auto point = findExtension(name);
+    return point < name.size() ? name.substr(point + 1) : std::string();
+}
+
+void GPathName::SetExtension(std::string_view extension)
+{
+    const std::string name = GetFileName();
+    if (name.empty())
+        return;
+    path_.resize(path_.size() - name.size() + findExtension(name));
+    path_ += '.';
+    path_ += extension;
+}
+
+GPathName GPathName::GetFolder() const
+{
+    const auto slash = path_.rfind('/');
+    if (slash == std::string::npos)
+        return {};
+    return GPathName(std::string_view(path_).substr(0, slash == 0 ? 1 : slash));
+}
+
+GPathName GPathName::Join(std::string_view relative) const
+{
+    if (relative.starts_with('/'))
+        throw GSimpleException(40066);
+    return GPathName(path_.empty() ? std::string(relative) : path_ + '/' + std::string(relative));
+}
+
+std::string GPathName::ReplaceIllegalFileNameChars(std::string name, char replacement)
+{
+    for (auto i = name.find_first_of(":/\\*?\"<>|"); i != std::string::npos; i = name.find_first_of(":/\\*?\"<>|", i + 1))
+        name[i] = replacement;
+    return name;
+}
+
+// ---- the file behind it
+
+static mode_t getKind(const std::string &path)
+{
+    struct stat status;
+    if (::stat(path.c_str(), &status) == 0)
+        return status.st_mode & S_IFMT;
+    if (errno == ENOENT || errno == ENOTDIR)
+        return 0;
+    throw GSystemException();
+}
+
+bool GPathName::IsFile() const
+{
+    const GExceptionContext context(path_);
+    const mode_t kind = getKind(path_);
+    return kind != 0 && kind != S_IFDIR;
+}
+
+bool GPathName::IsFolder() const
+{
+    const GExceptionContext context(path_);
+    return getKind(path_) == S_IFDIR;
+}
+
+bool GPathName::CreateFolder() const
+{
+    const GExceptionContext context(path_);
+    std::error_code error;
+    const bool created = std::filesystem::create_directories(path_, error);
+    if (error)
+        throw GSystemException(error.value());
+    return created;
+}
+
+bool GPathName::DeleteFile() const
+{
+    const GExceptionContext context(path_);
+    if (::unlink(path_.c_str()) == 0)
+        return true;
+    if (errno == ENOENT || errno == EISDIR)
+        return false;
+    throw GSystemException();
+}
+
+// The copy is made beside the target, which therefore is there whole or not at all.
+void GPathName::CopyFile(const GPathName &target, bool overwrite) const
+{
+    const GExceptionContext context(Substitute(GetMessage(40076), std::vector{path_, target.path_}));
+    if (!target.GetFolder().IsEmpty())
+        target.GetFolder().CreateFolder();
+    const GPathName copy = MakeUniqueTempPath(GPathName(target.path_ + ".XXXXXX"));
+    std::error_code error;
+    std::filesystem::copy_file(path_, copy.path_, std::filesystem::copy_options::overwrite_existing, error);
+    const int flags = overwrite ? 0 : RENAME_NOREPLACE;
+    if (!error && ::renameat2(AT_FDCWD, copy.path_.c_str(), AT_FDCWD, target.path_.c_str(), flags) == 0)
+        return;
+    const int cause = error ? error.value() : errno;
+    ::unlink(copy.path_.c_str());
+    throw GSystemException(cause);
+}
+
+GDateTime GPathName::GetModificationTime() const
+{
+    const GExceptionContext context(path_);
+    struct stat status;
+    if (::stat(path_.c_str(), &status) != 0)
+        throw GSystemException();
+    return GDateTime(std::chrono::sys_seconds(std::chrono::seconds(status.st_mtime)));
+}

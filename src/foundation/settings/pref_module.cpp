@@ -1,0 +1,154 @@
+#include "foundation/settings/pref_module.h"
+
+#include "foundation/settings/pref_text.h"
+#include "foundation/streams/output_file.h"
+
+#include <algorithm>
+
+struct GPrefModule::Imp
+{
+    GPathName file;
+    GEncoding encoding;
+    std::vector<GPrefSection> sections, sectionsBefore; // the latter: as the outermost transaction found them
+    int transactions = 0;
+    bool dirty = false, dirtyBefore = false, kept = false, damaged = false;
+
+    GPrefSection *Find(std::string_view name)
+    {
+        const auto found = std::ranges::find(sections, name, &GPrefSection::name);
+        return found == sections.end() ? nullptr : &*found;
+    }
+    const std::string *Find(std::string_view section, std::string_view key)
+    {
+        GPrefSection *const found = Find(section);
+        return found ? found->Find(key) : nullptr;
+    }
+};
+
+GPrefModule::GPrefModule(GPathName file, GEncoding encoding) : imp_(std::make_shared<Imp>(std::move(file), encoding))
+{
+    Reload();
+}
+
+bool GPrefModule::HasKey(std::string_view section, std::string_view key) const
+{
+    return imp_->Find(section, key) != nullptr;
+}
+
+std::string GPrefModule::GetValue(std::string_view section, std::string_view key) const
+{
+    const std::string *const value = imp_->Find(section, key);
+    return value ? *value : std::string();
+}
+
+void GPrefModule::SetValue(std::string_view section, std::string_view key, std::string value)
+{
+    GPrefSection *found = imp_->Find(section);
+    if (!found)
+        found = &imp_->sections.emplace_back(std::string(section));
+    found->Set(key, std::move(value));
+    imp_->dirty = true;
+}
+
+void GPrefModule::RemoveKey(std::string_view section, std::string_view key)
+{
+    if (GPrefSection *const found = imp_->Find(section))
+        std::erase_if(found->values, [key](const auto &value) { return value.first == key; });
+    imp_->dirty = true;
+}
+
+void GPrefModule::RemoveSection(std::string_view section)
+{
+    std::erase_if(imp_->sections, [section](const GPrefSection &each) { return each.name == section; });
+    imp_->dirty = true;
+}
+
+std::vector<std::string> GPrefModule::GetSectionNames() const
+{
+    std::vector<std::string> names;
+    for (const GPrefSection &section : imp_->sections)
+        names.push_back(section.name);
+    return names;
+}
+
+std::vector<std::string> GPrefModule::GetKeys(std::string_view section) const
+{
+    std::vector<std::string> keys;
+    if (const GPrefSection *const found = imp_->Find(section))
+        for (const auto &[key, value] : found->values)
+            keys.push_back(key);
+    return keys;
+}
+
+bool GPrefModule::IsDirty() const
+{
+    return imp_->dirty;
+}
+
+static std::string decode(std::string_view bytes, GEncoding encoding)
+{
+    const bool marked = bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
+    std::string text;
+    ToText(bytes, marked ? GEncoding::UTF16 : encoding == GEncoding::UTF16 ? GEncoding::System : encoding, text);
+    return text;
+}
+
+// UTF-16 as its readers have always had it, low byte first; also for what the file's own encoding cannot hold.
+static std::string encode(const std::string &text, GEncoding encoding)
+{
+    std::string bytes;
+    if (encoding != GEncoding::UTF16 && FromText(text, encoding, bytes) == GConversion::Exact)
+        return bytes;
+    FromText("\uFEFF" + text, GEncoding::UTF16, bytes);
+    for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
+        std::swap(bytes[i], bytes[i + 1]);
+    return bytes;
+}
+
+bool GPrefModule::Reload()
+{
+    imp_->sections.clear();
+    imp_->dirty = imp_->damaged = false;
+    if (imp_->file.IsEmpty() || !imp_->file.IsFile())
+        return true;
+    const GBytes bytes = GBytes::OfFile(imp_->file);
+    imp_->damaged = !ReadPrefText(decode(bytes.View(), imp_->encoding), imp_->sections);
+    return !imp_->damaged;
+}
+
+void GPrefModule::Flush()
+{
+    if (!imp_->dirty)
+        return;
+    if (!imp_->file.IsEmpty()) {
+        if (imp_->damaged)
+            imp_->file.CopyFile(GPathName(imp_->file.GetNativeString() + ".damaged"), true);
+        GFileOutStream out(imp_->file);
+        out.Write(encode(WritePrefText(imp_->sections), imp_->encoding));
+        out.Commit();
+    }
+    imp_->dirty = imp_->damaged = false;
+}
+
+void GPrefModule::BeginTransaction()
+{
+    if (imp_->transactions++ > 0)
+        return;
+    imp_->sectionsBefore = imp_->sections;
+    imp_->dirtyBefore = imp_->dirty;
+    imp_->kept = false;
+}
+
+void GPrefModule::EndTransaction(bool keep)
+{
+    if (imp_->transactions == 0)
+        return;
+    imp_->kept = imp_->kept || keep;
+    if (--imp_->transactions > 0)
+        return;
+    if (!imp_->kept) {
+        imp_->sections = std::move(imp_->sectionsBefore);
+        imp_->dirty = imp_->dirtyBefore;
+    }
+    imp_->sectionsBefore.clear();
+}

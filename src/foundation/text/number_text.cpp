@@ -1,0 +1,103 @@
+#include "foundation/text/number_text.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <string_view>
+#include <utility>
+
+template<class... Format>
+static std::string print(double value, Format... format)
+{
+    std::array<char, 400> text; // the longest double has 309 digits before its point
+    const auto end = std::to_chars(text.data(), text.data() + text.size(), value, format...).ptr;
+    return {text.data(), end};
+}
+
+static void dropTrailingZeros(std::string &text)
+{
+    if (text.find('.') == std::string::npos)
+        return;
+    text.erase(text.find_last_not_of('0') + 1);
+    if (text.ends_with('.'))
+        text.pop_back();
+}
+
+static std::string fixed(double value, int decimals)
+{
+    std::string text = print(value, std::chars_format::fixed, decimals);
+    dropTrailingZeros(text);
+    return text == "-0" ? "0" : text;
+}
+
+std::string GNumberText::Shortest(double value)
+{
+    if (!std::isfinite(value) || value == 0)
+        return "0";
+    return print(value, std::chars_format::fixed);
+}
+
+// Six digits from the first one that counts, cut off behind them.
+static std::string smallNumber(double value)
+{
+    int exponent = static_cast<int>(std::floor(std::log10(value)));
+    double digits = std::trunc(value * std::pow(10, 5 - exponent) * (1 + 1e-15));
+    if (digits >= 1e6) {
+        ++exponent;
+        digits = std::trunc(digits / 10);
+    }
+    std::string text = "0." + std::string(-exponent - 1, '0') + std::to_string(static_cast<int>(digits));
+    dropTrailingZeros(text);
+    return text;
+}
+
+std::string GNumberText::DoubleToText(double value)
+{
+    const double size = std::abs(value);
+    if (!std::isfinite(value) || size <= 1e-16)
+        return "0";
+    if (size < 0.1)
+        return (value < 0 ? "-" : "") + smallNumber(size);
+    return fixed(std::clamp(value, -1e50, 1e50), 5);
+}
+
+std::string GNumberText::ToTextG(double value)
+{
+    if (!std::isfinite(value))
+        return "0";
+    std::string text = print(value, std::chars_format::general, 6);
+    if (const auto e = text.find('e'); e != std::string::npos)
+        text.erase(e + 2, std::min(text.find_first_not_of('0', e + 2), text.size() - 1) - (e + 2));
+    return text;
+}
+
+static constexpr std::array<std::pair<int, std::string_view>, 13> kRomanDigits = {{{1000, "M"},
+                                                                                   {900, "CM"},
+                                                                                   {500, "D"},
+                                                                                   {400, "CD"},
+                                                                                   {100, "C"},
+                                                                                   {90, "XC"},
+                                                                                   {50, "L"},
+                                                                                   {40, "XL"},
+                                                                                   {10, "X"},
+                                                                                   {9, "IX"},
+                                                                                   {5, "V"},
+                                                                                   {4, "IV"},
+                                                                                   {1, "I"}}};
+
+std::string GNumberText::ToRoman(int number)
+{
+    std::string text;
+    for (const auto &[value, digits] : kRomanDigits)
+        for (; number >= value; number -= value)
+            text += digits;
+    return text;
+}
+
+std::string GNumberText::ToRomanLower(int number)
+{
+    std::string text = ToRoman(number);
+    std::ranges::transform(text, text.begin(), [](char letter) { return static_cast<char>(letter | 0x20); });
+    return text;
+}
