@@ -4,9 +4,12 @@
 
 namespace ZECore {
 
-// \ -> \\   CR -> \r   ]]> -> ]]\>   other forbidden characters -> \x001F
-struct CDATAFixer {
-    static QString encodeCDATASection(const QString &), decodeCDATASection(const QString &);
+// Texts safe inside one CDATA section, and back: exact inverses, whatever the text holds.
+//   \ -> \\   CR -> \r   ]]> -> ]]\>   other characters that XML cannot hold -> \x001F
+struct CDATAFixer
+{
+    static QString encodeCDATASection(const QString &);
+    static QString decodeCDATASection(const QString &);
 };
 
 } // namespace ZECore

@@ -1,0 +1,140 @@
+#include "corekit/text/encode.h"
+
+#include <QStringDecoder>
+#include <QStringEncoder>
+
+#include <atomic>
+
+namespace Helmfern {
+
+namespace {
+
+// How typical the character is that a byte from 0x80 up stands for in Western European text: 4 small letters, 3 capital
+// letters, 2 common signs, 1 other signs, 0 unassigned. Sixteen bytes a line.
+constexpr char windowsWeights[] = "2011111112313030"
+                                  "0111111112314033"
+                                  "0122121112111021"
+                                  "1111111111111112"
+                                  "3333333333333333"
+                                  "3333333133333314"
+                                  "4444444444444444"
+                                  "4444444144444414";
+constexpr char appleRomanWeights[] = "3333333444444444"
+                                     "4444444444444444"
+                                     "1122111422211133"
+                                     "1111211111111144"
+                                     "2111111111033334"
+                                     "1111111143121111"
+                                     "1111233333333333"
+                                     "0333311111111111";
+static_assert(sizeof windowsWeights == 129 && sizeof appleRomanWeights == 129);
+
+constexpr char utf8Mark[] = "\xEF\xBB\xBF";
+
+} // namespace
+
+QString Encode::decode(const QByteArray &bytes)
+{
+    const bool isAppleRoman = !hasUtf16Bom(bytes) && !isValidUtf8(bytes) && looksLikeAppleRoman(bytes);
+    return isAppleRoman ? decodeAppleRoman(bytes) : decodeUnicodeOrLocal(bytes);
+}
+
+QString Encode::decodeUnicodeOrLocal(const QByteArray &bytes)
+{
+    if (hasUtf16Bom(bytes))
+        return decodeUtf16(bytes);
+    if (bytes.startsWith(utf8Mark) || isValidUtf8(bytes))
+        return decodeUtf8(bytes);
+    return decodeLocal(bytes);
+}
+
+bool Encode::hasUtf16Bom(const QByteArray &bytes)
+{
+    return bytes.startsWith("\xFE\xFF") || bytes.startsWith("\xFF\xFE");
+}
+
+bool Encode::isValidUtf8(const QByteArray &bytes)
+{
+    return isValidForCodec("UTF-8", bytes);
+}
+
+bool Encode::looksLikeAppleRoman(const QByteArray &bytes)
+{
+    int score = 0;
+    for (const char c : bytes) {
+        if (const auto byte = uchar(c); byte >= 0x80)
+            score += appleRomanWeights[byte - 0x80] - windowsWeights[byte - 0x80];
+    }
+    return score >= 2;
+}
+
+bool Encode::isValidForCodec(const QByteArray &codec, const QByteArray &bytes)
+{
+    QStringDecoder decoder(codec.constData());
+    if (!decoder.isValid())
+        return false;
+    const QString text = decoder.decode(bytes);
+    return !decoder.hasError();
+}
+
+QString Encode::decodeWith(const QByteArray &codec, const QByteArray &bytes)
+{
+    QStringDecoder decoder(codec.constData());
+    return decoder.isValid() ? QString(decoder.decode(bytes)) : QString();
+}
+
+QString Encode::decodeUtf16(const QByteArray &bytes)
+{
+    return decodeWith("UTF-16", bytes);
+}
+
+QString Encode::decodeUtf8(const QByteArray &bytes)
+{
+    return decodeWith("UTF-8", bytes);
+}
+
+QString Encode::decodeAppleRoman(const QByteArray &bytes)
+{
+    return decodeWith("macintosh", bytes);
+}
+
+QString Encode::decodeLocal(const QByteArray &bytes)
+{
+    return decodeWith(ZECore::EncodeEnvironment::runningInJapaneseEnvironment() ? "windows-31j" : "windows-1252", bytes);
+}
+
+QByteArray Encode::encodeUtf16(const QString &text)
+{
+    QStringEncoder encoder(QStringEncoder::Utf16, QStringEncoder::Flag::WriteBom);
+    return encoder.encode(text);
+}
+
+QByteArray Encode::encodeUtf8(const QString &text, bool withMark)
+{
+    return withMark ? utf8Mark + text.toUtf8() : text.toUtf8();
+}
+
+QString Encode::fromWide(const char16_t *text, int length)
+{
+    return QString::fromUtf16(text, length);
+}
+
+} // namespace Helmfern
+
+namespace ZECore {
+
+namespace {
+std::atomic<bool> japaneseEnvironment = false;
+}
+
+void EncodeEnvironment::setRunningInJapaneseEnvironment(bool isJapanese)
+{
+    japaneseEnvironment = isJapanese;
+}
+
+bool EncodeEnvironment::runningInJapaneseEnvironment()
+{
+    return japaneseEnvironment;
+}
+
+} // namespace ZECore

@@ -1,0 +1,172 @@
+#include "corekit/text/name_text.h"
+
+#include "corekit/text/encode.h"
+#include "corekit/text/xml_characters.h"
+
+#include <QRegularExpression>
+
+namespace ZECore {
+
+namespace {
+
+constexpr int longestName = 255; // bytes, on every file system that we meet
+constexpr int longestSuffix = 32;
+
+bool isForbiddenInNames(QStringView text, qsizetype at)
+{
+    const char16_t c = text[at].unicode();
+    if (c < 0x20 || c == 0x7F || c == 0xFFFD || c == 0xFFFC)
+        return true;
+    return QStringView(u"*?\"<>|").contains(text[at]) || (text[at].isSurrogate() && !isXmlCharacter(text, at));
+}
+
+QString replaceForbidden(const QString &text, QStringView alsoForbidden = {})
+{
+    QString name = text;
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        if (isForbiddenInNames(text, i) || alsoForbidden.contains(text[i]))
+            name[i] = u'_';
+    }
+    return name;
+}
+
+int byteCount(QStringView text)
+{
+    return int(text.toUtf8().size());
+}
+
+// Whole characters only, with the accents that belong to them.
+QString cutToBytes(QString text, int bytes)
+{
+    text.truncate(bytes); // no character takes less than one
+    while (byteCount(text) > bytes) {
+        while (!text.isEmpty() && text.back().isMark())
+            text.chop(1);
+        text.chop(text.size() > 1 && text.back().isLowSurrogate() ? 2 : 1);
+    }
+    if (!text.isEmpty() && text.back().isHighSurrogate())
+        text.chop(1);
+    return text;
+}
+
+QString fitIntoName(const QString &name)
+{
+    if (name == u"." || name == u"..")
+        return QString(name.size(), u'_');
+    if (byteCount(name) <= longestName)
+        return name;
+    const qsizetype dot = name.lastIndexOf(u'.');
+    const QString suffix = dot > 0 ? name.mid(dot) : QString();
+    const int suffixBytes = byteCount(suffix);
+    if (suffixBytes > longestSuffix)
+        return cutToBytes(name, longestName);
+    return cutToBytes(name.left(name.size() - suffix.size()), longestName - suffixBytes) + suffix;
+}
+
+QString oneComponent(const QString &text, QString::NormalizationForm form)
+{
+    return fitIntoName(replaceForbidden(text, u":/\\").normalized(form));
+}
+
+} // namespace
+
+QString sanitizeName(const QString &text)
+{
+    return replaceForbidden(text).normalized(QString::NormalizationForm_C);
+}
+
+QString sanitizeNameKeepTail(const QString &text)
+{
+    return oneComponent(text, QString::NormalizationForm_C);
+}
+
+QString sanitizeFileName(const QString &text)
+{
+    return oneComponent(text, QString::NormalizationForm_D);
+}
+
+QString toSanitizedUtf8(const QString &text)
+{
+    QString clean = text;
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        if (!isXmlCharacter(text, i))
+            clean[i] = QChar::ReplacementCharacter;
+    }
+    return clean;
+}
+
+namespace {
+
+// Bytes of neighbouring encoded words: mailers part them in the middle of a character.
+struct EncodedBytes
+{
+    QByteArray charset, bytes;
+
+    QString take()
+    {
+        const QByteArray data = std::exchange(bytes, {});
+        const bool isPlain = charset.toLower().contains("ascii") || !QStringDecoder(charset.constData()).isValid();
+        return isPlain ? QString::fromLatin1(data) : Helmfern::Encode::decodeWith(charset, data);
+    }
+};
+
+std::optional<QByteArray> decodeQuotedPrintable(const QByteArray &payload)
+{
+    QByteArray bytes;
+    for (qsizetype i = 0; i < payload.size(); ++i) {
+        const char c = payload[i];
+        if (c == '=') {
+            bool isHex = false;
+            const int value = payload.mid(i + 1, 2).toInt(&isHex, 16);
+            if (!isHex || i + 2 >= payload.size() || !std::isxdigit(uchar(payload[i + 1])))
+                return std::nullopt;
+            bytes += char(value);
+            i += 2;
+        } else if (c != '\0') {
+            bytes += c == '_' ? ' ' : c;
+        }
+    }
+    return bytes;
+}
+
+std::optional<QByteArray> decodePayload(const QRegularExpressionMatch &word)
+{
+    const QByteArray payload = word.captured(3).toLatin1();
+    if (word.captured(2).toUpper() == u"Q")
+        return decodeQuotedPrintable(payload);
+    return QByteArray::fromBase64(payload);
+}
+
+} // namespace
+
+QString decodeMailHeaderText(const QByteArray &header, bool local8Bit)
+{
+    if (!header.contains("=?"))
+        return local8Bit ? Helmfern::Encode::decodeLocal(header) : QString::fromLatin1(header);
+    static const QRegularExpression encodedWord(QStringLiteral("=\\?([^?*\\s]+)(?:\\*[^?\\s]*)?\\?([QqBb])\\?(.*?)\\?="));
+    const QString text = QString::fromLatin1(QByteArray(header).replace("\r", "").replace("\n", ""));
+    QString result;
+    EncodedBytes pending;
+    qsizetype done = 0;
+    for (auto words = encodedWord.globalMatch(text); words.hasNext();) {
+        const QRegularExpressionMatch word = words.next();
+        const auto bytes = decodePayload(word);
+        if (!bytes)
+            continue; // stays as it stands
+        const QString between = text.mid(done, word.capturedStart() - done);
+        const bool isBlank = between.trimmed().isEmpty(); // the blanks between two words belong to neither
+        const QByteArray charset = word.captured(1).toLatin1();
+        if (!isBlank || charset.compare(pending.charset, Qt::CaseInsensitive) != 0)
+            result += pending.take();
+        if (!isBlank)
+            result += between;
+        pending.charset = charset;
+        pending.bytes += *bytes;
+        done = word.capturedEnd();
+    }
+    result += pending.take();
+    const QString rest = text.mid(done);
+    return rest.trimmed().isEmpty() ? result : result + rest;
+}
+
+} // namespace ZECore

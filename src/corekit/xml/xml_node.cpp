@@ -1,0 +1,203 @@
+#include "corekit/xml/xml_node.h"
+
+#include "corekit/text/name_text.h"
+
+#include <QSaveFile>
+#include <QXmlStreamReader>
+
+namespace ZECore {
+
+namespace {
+
+constexpr size_t deepestNesting = 500; // nobody writes deeper; a hostile document would exhaust the stack
+
+void readText(const QXmlStreamReader &reader, XmlNode &node)
+{
+    node.text += reader.text();
+    node.cdata = node.cdata || reader.isCDATA();
+}
+
+// What stands between elements is indentation.
+void dropIndentation(XmlNode &node)
+{
+    if (!node.children.empty() && node.text.trimmed().isEmpty())
+        node.text.clear();
+}
+
+QString describeError(const QXmlStreamReader &reader, const QString &reason)
+{
+    return QStringLiteral("line %1: %2").arg(reader.lineNumber()).arg(reason);
+}
+
+} // namespace
+
+std::optional<XmlNode> XmlNode::parse(const QByteArray &bytes, QString *error)
+{
+    QXmlStreamReader reader(bytes);
+    reader.setNamespaceProcessing(false); // prefixes and their declarations stay as written
+    XmlNode document;
+    std::vector<XmlNode *> open{&document}; // each but the last is complete up to its open child
+    while (!reader.atEnd()) {
+        switch (reader.readNext()) {
+        case QXmlStreamReader::StartElement: {
+            XmlNode &node = open.back()->add(reader.qualifiedName().toString());
+            for (const QXmlStreamAttribute &attribute : reader.attributes())
+                node.attributes.emplace_back(attribute.qualifiedName().toString(), attribute.value().toString());
+            open.push_back(&node);
+            if (open.size() > deepestNesting)
+                reader.raiseError(QStringLiteral("elements are nested too deeply"));
+            break;
+        }
+        case QXmlStreamReader::EndElement:
+            dropIndentation(*open.back());
+            open.pop_back();
+            break;
+        case QXmlStreamReader::Characters:
+            readText(reader, *open.back());
+            break;
+        case QXmlStreamReader::DTD:
+            reader.raiseError(QStringLiteral("a document type is not accepted here"));
+            break;
+        default:
+            break;
+        }
+    }
+    if (reader.hasError() || document.children.empty()) {
+        if (error)
+            *error = describeError(reader, reader.errorString());
+        return std::nullopt;
+    }
+    return std::move(document.children.front());
+}
+
+QString XmlNode::attribute(const QString &wanted, const QString &absent) const
+{
+    for (const auto &[key, value] : attributes) {
+        if (key == wanted)
+            return value;
+    }
+    return absent;
+}
+
+XmlNode &XmlNode::setAttribute(const QString &wanted, const QString &newValue)
+{
+    for (auto &[key, value] : attributes) {
+        if (key == wanted) {
+            value = newValue;
+            return *this;
+        }
+    }
+    attributes.emplace_back(wanted, newValue);
+    return *this;
+}
+
+const XmlNode *XmlNode::child(const QString &wanted) const
+{
+    for (const XmlNode &node : children) {
+        if (node.name == wanted)
+            return &node;
+    }
+    return nullptr;
+}
+
+XmlNode &XmlNode::add(const QString &childName, const QString &childText)
+{
+    XmlNode &node = children.emplace_back();
+    node.name = childName;
+    node.text = childText;
+    return node;
+}
+
+namespace {
+
+// A reader turns a plain carriage return into a line end, and every line end in an attribute into a blank.
+QByteArray escaped(const QString &text, bool isAttribute)
+{
+    QByteArray safe;
+    const QByteArray utf8 = toSanitizedUtf8(text).toUtf8();
+    safe.reserve(utf8.size());
+    for (const char c : utf8) {
+        if (c == '&')
+            safe += "&amp;";
+        else if (c == '<')
+            safe += "&lt;";
+        else if (c == '>')
+            safe += "&gt;";
+        else if (c == '\r')
+            safe += "&#13;";
+        else if (isAttribute && c == '"')
+            safe += "&quot;";
+        else if (isAttribute && (c == '\n' || c == '\t'))
+            safe += c == '\n' ? "&#10;" : "&#9;";
+        else
+            safe += c;
+    }
+    return safe;
+}
+
+QByteArray textContent(const XmlNode &node)
+{
+    if (!node.cdata || node.text.contains(u"]]>") || node.text.contains(u'\r'))
+        return escaped(node.text, false);
+    return "<![CDATA[" + toSanitizedUtf8(node.text).toUtf8() + "]]>";
+}
+
+class Writer
+{
+public:
+    explicit Writer(int indent) : indent(indent) {}
+
+    void write(const XmlNode &node, int level, bool besideText)
+    {
+        const QByteArray tag = node.name.toUtf8();
+        xml += '<' + tag;
+        for (const auto &[key, value] : node.attributes)
+            xml += ' ' + key.toUtf8() + "=\"" + escaped(value, true) + '"';
+        if (node.text.isEmpty() && node.children.empty()) {
+            xml += "/>";
+            return;
+        }
+        xml += '>' + (node.text.isEmpty() ? QByteArray() : textContent(node));
+        const bool keepTogether = besideText || !node.text.isEmpty();
+        for (const XmlNode &child : node.children) {
+            breakLine(level + 1, keepTogether);
+            write(child, level + 1, keepTogether);
+        }
+        if (!node.children.empty())
+            breakLine(level, keepTogether);
+        xml += "</" + tag + '>';
+    }
+
+    QByteArray xml;
+
+private:
+    void breakLine(int level, bool besideText)
+    {
+        if (indent > 0 && !besideText)
+            xml += '\n' + QByteArray(level * indent, ' ');
+    }
+
+    const int indent;
+};
+
+} // namespace
+
+QByteArray XmlNode::toXml(int indent, bool declaration) const
+{
+    Writer writer(indent);
+    if (declaration)
+        writer.xml = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
+    writer.write(*this, 0, false);
+    if (indent > 0)
+        writer.xml += '\n';
+    return writer.xml;
+}
+
+bool XmlNode::save(const QString &path) const
+{
+    QSaveFile file(path);
+    const QByteArray xml = toXml(1, true);
+    return file.open(QIODevice::WriteOnly) && file.write(xml) == xml.size() && file.commit();
+}
+
+} // namespace ZECore

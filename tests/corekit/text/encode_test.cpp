@@ -1,0 +1,40 @@
+#include "corekit/text/encode.h"
+
+#include <gtest/gtest.h>
+
+using Helmfern::Encode;
+
+TEST(Encode, FindsTheEncodingByLookingAtTheBytes)
+{
+    const struct
+    {
+        QByteArray bytes;
+        QString text, withoutAppleRoman;
+    } cases[] = {
+        {"", "", ""},
+        {QByteArray("\xFE\xFF", 2), "", ""},
+        {QByteArray("\xFF\xFE\x41\x00\x42\x00\x43", 7), "AB", "AB"},
+        {QByteArray("\xFE\xFF\x00\x41", 4), "A", "A"},
+        {"\xEF\xBB\xBF\xC3\xA9", u"é"_qs, u"é"_qs},
+        {"plain \xC3\xA9 \xF0\x9D\x84\x9E", u"plain é 𝄞"_qs, u"plain é 𝄞"_qs},
+        {"\x8E\x8E", u"éé"_qs, u"ŽŽ"_qs},
+        {"\x8E", u"Ž"_qs, u"Ž"_qs},
+        {"\xE9\xE9 caf\xE9s", u"éé cafés"_qs, u"éé cafés"_qs},
+    };
+    for (const auto &c : cases) {
+        EXPECT_EQ(Encode::decode(c.bytes), c.text) << c.bytes.toHex().toStdString();
+        EXPECT_EQ(Encode::decodeUnicodeOrLocal(c.bytes), c.withoutAppleRoman) << c.bytes.toHex().toStdString();
+    }
+    EXPECT_FALSE(Encode::isValidForCodec("no such codec", "a"));
+    EXPECT_EQ(Encode::encodeUtf16("A"), QByteArray("\xFF\xFE\x41\x00", 4));
+    EXPECT_EQ(Encode::encodeUtf8("A", true), "\xEF\xBB\xBF\x41");
+}
+
+TEST(Encode, LocalBytesAreReadWithTheCodePageOfTheEnvironment)
+{
+    const QByteArray nihon = "\x93\xFA\x96\x7B!";
+    ZECore::EncodeEnvironment::setRunningInJapaneseEnvironment(true);
+    EXPECT_EQ(Encode::decodeUnicodeOrLocal(nihon), u"日本!"_qs);
+    ZECore::EncodeEnvironment::setRunningInJapaneseEnvironment(false);
+    EXPECT_EQ(Encode::decodeUnicodeOrLocal(nihon), u"“ú–{!"_qs);
+}
