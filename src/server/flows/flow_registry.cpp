@@ -1,0 +1,166 @@
+#include "server/flows/flow_registry.h"
+
+#include "corekit/flow/flow.h"
+#include "corekit/log/log_interface.h"
+
+#include <QDir>
+
+#include <atomic>
+#include <mutex>
+#include <thread>
+
+using namespace ZECore;
+
+namespace {
+
+// Flow files are small and many: each core takes the next one.
+std::vector<std::shared_ptr<Flow>> openFlows(const QDir &folder, const QStringList &names)
+{
+    std::vector<std::shared_ptr<Flow>> flows(names.size());
+    std::atomic<qsizetype> next = 0;
+    const auto readOn = [&] {
+        for (qsizetype i = next++; i < names.size(); i = next++)
+            if (names[i].endsWith(".xml"))
+                flows[i] = Flow::open(folder.absoluteFilePath(names[i]));
+    };
+    std::vector<std::jthread> readers;
+    for (unsigned i = 1; i < std::min<qsizetype>(std::thread::hardware_concurrency(), names.size()); ++i)
+        readers.emplace_back(readOn);
+    readOn();
+    readers.clear(); // joins
+    return flows;
+}
+
+void reportUnreadable(const QString &name, const QDir &folder)
+{
+    Logging::instance().log({.type = LogType::Warning,
+                             .text = "Flow file '%1' from folder '%2' can't be opened",
+                             .argument = name,
+                             .folder = folder.absolutePath()});
+}
+
+} // namespace
+
+std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
+{
+    const QDir folder(path);
+    if (path.isEmpty() || !folder.exists()) {
+        Logging::instance().log(LogType::Error, "Flow folder '%1' does not exist", folder.absolutePath());
+        return std::nullopt;
+    }
+    const QStringList names = folder.entryList(QDir::Files);
+    const std::vector<std::shared_ptr<Flow>> opened = openFlows(folder, names);
+
+    Loaded loaded;
+    std::unique_lock lock(mutex);
+    for (qsizetype i = 0; i < names.size(); ++i) {
+        if (!opened[i])
+            loaded.unreadable.append(names[i]);
+        else if (flows.try_emplace(opened[i]->getId(), Record{opened[i]->freeze()}).second)
+            loaded.names.append(opened[i]->getFlowName());
+        else
+            loaded.duplicates.append(opened[i]->getFlowName());
+    }
+    lock.unlock();
+    for (const QString &name : loaded.unreadable)
+        reportUnreadable(name, folder);
+    return loaded;
+}
+
+FlowPtr FlowRegistry::getFlow(const QString &id) const
+{
+    std::shared_lock lock(mutex);
+    const auto found = flows.find(id);
+    return found == flows.end() ? nullptr : found->second.flow;
+}
+
+bool FlowRegistry::isFlowRunning(const QString &id) const
+{
+    std::shared_lock lock(mutex);
+    const auto found = flows.find(id);
+    return found != flows.end() && found->second.state == FlowState::Running;
+}
+
+FlowPtr FlowRegistry::findFlowByName(const QString &name) const
+{
+    std::shared_lock lock(mutex);
+    for (const auto &[id, record] : flows)
+        if (record.flow->getFlowName() == name)
+            return record.flow;
+    return nullptr;
+}
+
+QStringList FlowRegistry::getFlowIdList() const
+{
+    std::shared_lock lock(mutex);
+    QStringList ids;
+    for (const auto &[id, record] : flows)
+        ids.append(id);
+    return ids;
+}
+
+QString FlowRegistry::getFlowXml(const QString &id) const
+{
+    const FlowPtr flow = getFlow(id);
+    return flow ? flow->toXmlString() : QString();
+}
+
+QString FlowRegistry::getFlowName(const QString &id) const
+{
+    const FlowPtr flow = getFlow(id);
+    return flow ? flow->getFlowName() : QString();
+}
+
+FlowState FlowRegistry::getFlowState(const QString &id) const
+{
+    std::shared_lock lock(mutex);
+    const auto found = flows.find(id);
+    if (found != flows.end())
+        return found->second.state;
+    lock.unlock();
+    log_assert("Can't find a flow with such Id: " + id, "FlowRegistry::getFlowState");
+    return FlowState::Ready;
+}
+
+bool FlowRegistry::changeState(const QString &id, FlowState from, FlowState to)
+{
+    std::unique_lock lock(mutex);
+    const auto found = flows.find(id);
+    if (found == flows.end() || found->second.state != from)
+        return false;
+    found->second.state = to;
+    return true;
+}
+
+Lease FlowRegistry::reserve(const QString &id)
+{
+    std::unique_lock lock(mutex);
+    const auto found = flows.find(id);
+    if (found == flows.end() || found->second.state != FlowState::Ready || found->second.reserved)
+        return {};
+    found->second.reserved = true;
+    return Lease([this, id] {
+        std::unique_lock lock(mutex);
+        if (const auto found = flows.find(id); found != flows.end())
+            found->second.reserved = false;
+    });
+}
+
+bool FlowRegistry::isReserved(const QString &id) const
+{
+    std::shared_lock lock(mutex);
+    const auto found = flows.find(id);
+    return found != flows.end() && found->second.reserved;
+}
+
+void FlowRegistry::put(FlowPtr flow)
+{
+    std::unique_lock lock(mutex);
+    flows[flow->getId()].flow = std::move(flow);
+}
+
+void FlowRegistry::forget(const QString &id)
+{
+    std::unique_lock lock(mutex);
+    flows.erase(id);
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "corekit/base/lease.h"
+#include "corekit/flow/flow_manager.h"
+
+#include <QStringList>
+
+#include <map>
+#include <optional>
+#include <shared_mutex>
+
+enum class FlowState { Ready = 1, Starting = 2, Running = 3, Stopping = 4, CheckedOut = 5 };
+
+// The flows that the server knows, and their states. One short shared lock guards the map; definitions are snapshots that stay
+// readable when a flow is replaced or removed. Any thread.
+class FlowRegistry : public ZECore::IFlowManager
+{
+public:
+    struct Loaded
+    {
+        QStringList names, duplicates, unreadable;
+    };
+
+    [[nodiscard]] std::optional<Loaded> loadFlows(const QString &folder); // parses side by side; none: the folder is missing
+
+    ZECore::FlowPtr getFlow(const QString &id) const override;
+    bool isFlowRunning(const QString &id) const override;
+    ZECore::FlowPtr findFlowByName(const QString &name) const;
+    QStringList getFlowIdList() const; // as texts: "10" before "2"
+    QString getFlowXml(const QString &id) const;
+    QString getFlowName(const QString &id) const;
+
+    FlowState getFlowState(const QString &id) const; // unknown: Ready, and a log_assert
+    // The only way a state changes; false when the flow is in another state than `from`.
+    [[nodiscard]] bool changeState(const QString &id, FlowState from, FlowState to);
+    // Keeps others from changing the flow's definition or folders; false unless it is Ready and nobody else has it. It may be
+    // started meanwhile: the schedule leaves it in Starting until it is no longer reserved.
+    [[nodiscard]] ZECore::Lease reserve(const QString &id);
+    bool isReserved(const QString &id) const;
+
+    // For flow_submission.cpp only.
+    void put(ZECore::FlowPtr flow); // new, or in place of the definition with the same id
+    void forget(const QString &id);
+
+private:
+    struct Record
+    {
+        ZECore::FlowPtr flow;
+        FlowState state = FlowState::Ready;
+        bool reserved = false;
+    };
+
+    mutable std::shared_mutex mutex;
+    std::map<QString, Record> flows;
+};
