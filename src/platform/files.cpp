@@ -59,7 +59,7 @@ bool isOpenForWriting(const QString &path)
     if (file < 0)
         return false;
     const bool written = ::fcntl(file, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
-    ::close(file);  // gives the lease back
+    ::close(file); // gives the lease back
     return written;
 }
 

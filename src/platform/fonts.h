@@ -4,6 +4,12 @@
 
 namespace platform {
 
-class ActiveFonts { public: explicit ActiveFonts(const QString &folder); ~ActiveFonts(); Q_DISABLE_COPY(ActiveFonts) }; // fontconfig
+class ActiveFonts
+{
+public:
+    explicit ActiveFonts(const QString &folder);
+    ~ActiveFonts();
+    Q_DISABLE_COPY(ActiveFonts)
+}; // fontconfig
 
 } // namespace platform

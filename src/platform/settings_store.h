@@ -9,6 +9,9 @@
 namespace platform {
 
 enum class SettingsScope { User, Machine };
-std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &program); // a fresh one per access
+
+// The settings of one program: a fresh object per access, used in the thread that opened it. A value that the user scope
+// lacks is found in the machine scope, unless setFallbacksEnabled(false) is called.
+[[nodiscard]] std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &program);
 
 } // namespace platform

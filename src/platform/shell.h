@@ -5,8 +5,8 @@
 
 namespace platform {
 
-bool openDocument(const QString &path);                      // xdg-open; refuses .desktop files and everything that could run
+bool openDocument(const QString &path); // xdg-open; refuses .desktop files and everything that could run
 bool openFolder(const QString &path);
-bool openUrl(const QUrl &url);                               // http, https, mailto
+bool openUrl(const QUrl &url); // http, https, mailto
 
 } // namespace platform

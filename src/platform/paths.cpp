@@ -1,0 +1,141 @@
+#include "platform/paths.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QStandardPaths>
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+const QString packageMachineFolder = "/var/lib/nevaro"; // made by the package for the group "nevaro"
+
+QString rootFolder(const char *name)
+{
+    const QString root = qEnvironmentVariable("NEVARO_ROOT");
+    return root.isEmpty() ? QString() : QDir(QDir(root).absoluteFilePath(name)).absolutePath();
+}
+
+QString existing(const QString &folder)
+{
+    return !folder.isEmpty() && QDir().mkpath(folder) ? QDir(folder).absolutePath() : QString();
+}
+
+QString homeFolder(const char *variable, const char *standard)
+{
+    const QString folder = qEnvironmentVariable(variable);
+    return QDir::isAbsolutePath(folder) ? folder : QDir::home().filePath(standard);
+}
+
+QString machineFolder()
+{
+    if (const QString root = rootFolder("machine"); !root.isEmpty())
+        return root;
+    if (::access(QFile::encodeName(packageMachineFolder), W_OK | X_OK) == 0)
+        return packageMachineFolder;
+    return homeFolder("XDG_STATE_HOME", ".local/state") + "/nevaro";
+}
+
+QString userDataFolder()
+{
+    const QString root = rootFolder("data");
+    return root.isEmpty() ? homeFolder("XDG_DATA_HOME", ".local/share") : root;
+}
+
+QString documentsFolder()
+{
+    const QString root = rootFolder("data");
+    return root.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation) : root + "/Documents";
+}
+
+bool isOwnFolder(const QString &path)
+{
+    struct stat state;
+    return ::lstat(QFile::encodeName(path), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == ::geteuid();
+}
+
+bool closeFolder(const QByteArray &path)
+{
+    struct stat state;
+    if (::stat(path, &state) != 0 || !S_ISDIR(state.st_mode))
+        return false;
+    return (state.st_mode & 0007) == 0 || ::chmod(path, state.st_mode & 07770) == 0;
+}
+
+} // namespace
+
+QString specialFolderPath(SpecialFolder folder)
+{
+    switch (folder) {
+    case SpecialFolder::Documents:
+        return existing(documentsFolder());
+    case SpecialFolder::UserData:
+        return existing(userDataFolder());
+    case SpecialFolder::MachineData:
+        return makeClosedFolder(machineFolder()) ? machineFolder() : QString();
+    case SpecialFolder::Programs:
+        return QFileInfo("/opt").isDir() ? "/opt" : QString();
+    }
+    return {};
+}
+
+QString applicationFilePath()
+{
+    QString path = QFile::symLinkTarget("/proc/self/exe");
+    if (path.endsWith(" (deleted)")) // replaced by an update while it runs
+        path.chop(10);
+    return path;
+}
+
+QString configFolder()
+{
+    const QString root = rootFolder("config");
+    return root.isEmpty() ? homeFolder("XDG_CONFIG_HOME", ".config") : root;
+}
+
+QString runtimeFolder()
+{
+    QString folder = rootFolder("run");
+    if (const QString session = qEnvironmentVariable("XDG_RUNTIME_DIR"); folder.isEmpty() && QFileInfo(session).isDir())
+        folder = session + "/nevaro";
+    if (folder.isEmpty())
+        folder = QString("/tmp/nevaro-%1").arg(::getuid());
+    if (!existing(QFileInfo(folder).path()).isEmpty())
+        ::mkdir(QFile::encodeName(folder), 0700);
+    return isOwnFolder(folder) && makeClosedFolder(folder) ? folder : QString(); // in /tmp anybody can take the name first
+}
+
+QString temporaryFolder()
+{
+    const QString root = rootFolder("tmp");
+    return root.isEmpty() ? QDir::tempPath() : existing(root);
+}
+
+bool makeClosedFolder(const QString &path)
+{
+    const QString folder = QDir::cleanPath(QDir(path).absolutePath());
+    const mode_t mode = folder.startsWith(packageMachineFolder + '/') ? 02770 : 0700;
+    const QByteArray name = QFile::encodeName(folder);
+    if (QFileInfo(folder).isDir())
+        return closeFolder(name);
+    if (const QString parent = QFileInfo(folder).path(); !QFileInfo(parent).isDir() && !makeClosedFolder(parent))
+        return false;
+    if (::mkdir(name, 0700) != 0)
+        return errno == EEXIST && closeFolder(name);
+    return mode == 0700 || ::chmod(name, mode) == 0; // the umask may have taken the group's part
+}
+
+QString programDataFolder(SpecialFolder base, const ProgramId &program)
+{
+    const QString root = specialFolderPath(base);
+    if (root.isEmpty())
+        return {};
+    const QString folder = QDir::cleanPath(root + '/' + program.company + '/' + program.program);
+    return makeClosedFolder(folder) ? folder : QString();
+}
+
+} // namespace platform

@@ -1,0 +1,263 @@
+#include "platform/process.h"
+
+#include <QDeadlineTimer>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QRegularExpression>
+#include <QThread>
+
+#include <algorithm>
+#include <csignal>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+QByteArray readProcFile(qint64 pid, const char *name)
+{
+    QFile file(QString("/proc/%1/%2").arg(pid).arg(name));
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+struct ProcessState
+{
+    char state = 0; // 0: there is none
+    qint64 group = 0;
+    quint64 startTime = 0;
+};
+
+ProcessState stateOf(qint64 pid)
+{
+    const QByteArray line = readProcFile(pid, "stat");
+    const QList<QByteArray> fields = line.mid(line.lastIndexOf(')') + 2).split(' '); // the name may hold blanks and brackets
+    return fields.size() < 20 ? ProcessState() : ProcessState{fields[0][0], fields[2].toLongLong(), fields[19].toULongLong()};
+}
+
+bool isOurs(qint64 pid)
+{
+    struct stat folder;
+    return ::stat(QByteArray("/proc/" + QByteArray::number(pid)), &folder) == 0 && folder.st_uid == ::geteuid();
+}
+
+QString pathOfScript(qint64 pid)
+{
+    const QList<QByteArray> arguments = readProcFile(pid, "cmdline").split('\0');
+    const QByteArray name = readProcFile(pid, "comm").trimmed(); // the kernel sets it to the script, cut at 15 characters
+    if (arguments.size() < 2 || name.isEmpty() || arguments[1].mid(arguments[1].lastIndexOf('/') + 1).left(15) != name)
+        return {};
+    const QDir folder(QFile::symLinkTarget(QString("/proc/%1/cwd").arg(pid)));
+    return QDir::cleanPath(folder.absoluteFilePath(QFile::decodeName(arguments[1])));
+}
+
+QString pathOfProgram(qint64 pid)
+{
+    if (const QString script = pathOfScript(pid); !script.isEmpty())
+        return script;
+    QString path = QFile::symLinkTarget(QString("/proc/%1/exe").arg(pid));
+    if (path.endsWith(" (deleted)")) // replaced by an update while it runs
+        path.chop(10);
+    return path;
+}
+
+QRegularExpression nameExpression(QString pattern)
+{
+    if (pattern.endsWith(".exe", Qt::CaseInsensitive))
+        pattern.chop(4);
+    const QString expression = QRegularExpression::escape(pattern).replace("\\*", ".*");
+    return QRegularExpression(QRegularExpression::anchoredPattern(expression), QRegularExpression::CaseInsensitiveOption);
+}
+
+bool liesIn(const QString &path, const QString &folder)
+{
+    return folder.isEmpty() || path.startsWith(QDir::cleanPath(QDir(folder).absolutePath()) + '/') ||
+           path.startsWith(QDir(folder).canonicalPath() + '/');
+}
+
+bool waitUntilGone(const QList<ProcessRef> &processes, std::chrono::milliseconds limit)
+{
+    const auto gone = [](const ProcessRef &process) { return !SystemProcess::isAlive(process); };
+    for (auto waited = 0ms; waited < limit; waited += 20ms) {
+        if (std::ranges::all_of(processes, gone))
+            return true;
+        QThread::msleep(20);
+    }
+    return std::ranges::all_of(processes, gone);
+}
+
+} // namespace
+
+ProcessRef SystemProcess::of(const QProcess &process)
+{
+    return of(process.processId());
+}
+
+ProcessRef SystemProcess::of(qint64 pid)
+{
+    const ProcessState state = pid > 0 ? stateOf(pid) : ProcessState();
+    return state.state ? ProcessRef{pid, state.startTime} : ProcessRef();
+}
+
+QList<ProcessRef> SystemProcess::find(const QString &pattern, const QString &folder)
+{
+    const QRegularExpression name = nameExpression(pattern);
+    QList<ProcessRef> found;
+    for (const QString &entry : QDir("/proc").entryList({"[1-9]*"}, QDir::Dirs)) {
+        const ProcessRef process = of(entry.toLongLong());
+        if (!isAlive(process) || !isOurs(process.pid))
+            continue;
+        const QString path = pathOfProgram(process.pid);
+        QString fileName = QFileInfo(path).fileName();
+        if (fileName.endsWith(".exe", Qt::CaseInsensitive))
+            fileName.chop(4);
+        if (name.match(fileName).hasMatch() && liesIn(path, folder))
+            found.append(process);
+    }
+    return found;
+}
+
+QString SystemProcess::programPath(const ProcessRef &process)
+{
+    const QString path = pathOfProgram(process.pid);
+    return isAlive(process) ? path : QString();
+}
+
+bool SystemProcess::checkProcess(const QString &pattern)
+{
+    return !find(pattern).isEmpty();
+}
+
+bool SystemProcess::getProcessID(const QString &pattern, QString &id)
+{
+    const QList<ProcessRef> found = find(pattern);
+    if (!found.isEmpty())
+        id = QString::number(found.first().pid);
+    return !found.isEmpty();
+}
+
+bool SystemProcess::killProcess(const QString &pattern, const QString &folder)
+{
+    QList<ProcessRef> found = find(pattern, folder);
+    found.removeIf([](const ProcessRef &process) { return process.pid == ::getpid(); });
+    for (const ProcessRef &process : found)
+        kill(process);
+    return waitUntilGone(found, 5s);
+}
+
+bool SystemProcess::isAlive(const ProcessRef &process)
+{
+    const ProcessState state = process.pid > 0 ? stateOf(process.pid) : ProcessState();
+    return state.state && state.state != 'Z' && state.state != 'X' && state.startTime == process.startTime;
+}
+
+bool SystemProcess::kill(const ProcessRef &process)
+{
+    return process.pid > 1 && isAlive(process) && ::kill(pid_t(process.pid), SIGKILL) == 0;
+}
+
+bool SystemProcess::killGroup(const ProcessRef &process)
+{
+    if (process.pid < 2)
+        return false;
+    const ProcessState leader = stateOf(process.pid);
+    if (leader.state && leader.startTime != process.startTime)
+        return false; // the id belongs to another process by now, and so does the group
+    if (leader.state && leader.group != process.pid)
+        return kill(process);
+    return ::kill(-pid_t(process.pid), SIGKILL) == 0;
+}
+
+bool SystemProcess::setPriority(const ProcessRef &process, int value)
+{
+    if (!isAlive(process))
+        return false;
+    bool all = true; // the system keeps one value for each thread
+    for (const QString &thread : QDir(QString("/proc/%1/task").arg(process.pid)).entryList({"[1-9]*"}, QDir::Dirs))
+        all = ::setpriority(PRIO_PROCESS, id_t(thread.toUInt()), std::clamp(value, -20, 19)) == 0 && all;
+    return all;
+}
+
+bool SystemProcess::repeatingStart(QProcess &process, const QString &program, const QStringList &arguments, int attempts)
+{
+    process.setChildProcessModifier([also = process.childProcessModifier()] {
+        ::setpgid(0, 0);
+        if (also)
+            also();
+    });
+    for (int attempt = 1; attempt <= attempts; ++attempt) {
+        process.start(program, arguments);
+        if (process.waitForStarted())
+            return true;
+        if (attempt < attempts)
+            QThread::msleep(100); // a program that is being replaced, or too many processes: both pass
+    }
+    return false;
+}
+
+bool SystemProcess::minimizeApplication(const QString &)
+{
+    return true;
+}
+
+namespace platform {
+
+namespace {
+
+constexpr qsizetype keptOutput = 16 << 20;
+
+void readInto(QByteArray &text, const QByteArray &more)
+{
+    text += more;
+    if (text.size() > 2 * keptOutput)
+        text = text.right(keptOutput);
+}
+
+void readOutput(QProcess &process, RunResult &result)
+{
+    readInto(result.output, process.readAllStandardOutput());
+    readInto(result.errors, process.readAllStandardError());
+}
+
+// Reads along until the program has ended by itself, or says why it must end now.
+RunResult::End followProgram(QProcess &process, const RunOptions &options, RunResult &result)
+{
+    const QDeadlineTimer deadline =
+        options.timeout > 0ms ? QDeadlineTimer(options.timeout) : QDeadlineTimer(QDeadlineTimer::Forever);
+    while (process.state() != QProcess::NotRunning && !process.waitForFinished(200)) {
+        readOutput(process, result);
+        if (options.stop.stop_requested())
+            return RunResult::Stopped;
+        if (deadline.hasExpired())
+            return RunResult::TimedOut;
+    }
+    return process.exitStatus() == QProcess::NormalExit ? RunResult::Finished : RunResult::Crashed;
+}
+
+} // namespace
+
+RunResult runProgram(const QString &program, const QStringList &arguments, const RunOptions &options)
+{
+    RunResult result;
+    QProcess process;
+    process.setWorkingDirectory(options.folder);
+    if (!SystemProcess::repeatingStart(process, program, arguments, options.attempts))
+        return result;
+    const ProcessRef reference = SystemProcess::of(process);
+    process.write(options.input);
+    process.closeWriteChannel();
+    result.end = followProgram(process, options, result);
+    if (result.end == RunResult::TimedOut || result.end == RunResult::Stopped) {
+        SystemProcess::killGroup(reference);
+        process.waitForFinished();
+    }
+    readOutput(process, result);
+    result.output = result.output.right(keptOutput);
+    result.errors = result.errors.right(keptOutput);
+    result.exitCode = process.exitCode();
+    return result;
+}
+
+} // namespace platform

@@ -1,0 +1,141 @@
+#include "platform/single_instance.h"
+
+#include <QDeadlineTimer>
+#include <QEventLoop>
+#include <QFile>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QThread>
+#include <QtEndian>
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+constexpr quint32 longestText = 64 << 20;
+constexpr char taken = 1;
+
+int openLock(const QString &path)
+{
+    const QByteArray name = QFile::encodeName(path);
+    const int lock = ::open(name, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0660);
+    return lock >= 0 ? lock : ::open(name, O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
+}
+
+QByteArray readBytes(QLocalSocket &socket, qint64 count)
+{
+    const QDeadlineTimer deadline(5000);
+    while (socket.bytesAvailable() < count && socket.waitForReadyRead(int(deadline.remainingTime()))) {
+    }
+    return socket.bytesAvailable() < count ? QByteArray() : socket.read(count);
+}
+
+} // namespace
+
+SingleInstance::SingleInstance(const QString &id, const QString &lockFolder) : m_socketPath(lockFolder + '/' + id + ".socket")
+{
+    makeClosedFolder(lockFolder);
+    m_lock = openLock(lockFolder + '/' + id + ".lock");
+    m_running = ::flock(m_lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    if (m_running)
+        return;
+    m_thread.reset(QThread::create([this] { listen(); }));
+    m_thread->start();
+}
+
+SingleInstance::~SingleInstance()
+{
+    if (m_thread) {
+        m_thread->quit();
+        m_thread->wait();
+    }
+    if (m_lock >= 0)
+        ::close(m_lock); // last, so that the next one finds no socket in its way
+}
+
+bool SingleInstance::isRunning() const
+{
+    return m_running;
+}
+
+bool SingleInstance::sendMessage(const QString &text, int timeoutMs)
+{
+    const QDeadlineTimer deadline(timeoutMs);
+    QLocalSocket socket;
+    for (socket.connectToServer(m_socketPath); !socket.waitForConnected(int(deadline.remainingTime()));
+         socket.connectToServer(m_socketPath)) {
+        if (deadline.hasExpired())
+            return false;
+        QThread::msleep(20); // the other one has its lock, and is about to listen
+    }
+    const QByteArray content = text.toUtf8();
+    const quint32 size = qToBigEndian(quint32(content.size()));
+    socket.write(reinterpret_cast<const char *>(&size), sizeof size);
+    socket.write(content);
+    char answer = 0;
+    while (socket.bytesAvailable() == 0 && socket.waitForReadyRead(int(deadline.remainingTime()))) {
+    }
+    return socket.getChar(&answer) && answer == taken;
+}
+
+void SingleInstance::startDelivery()
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_delivering = true;
+    }
+    deliver();
+}
+
+void SingleInstance::listen()
+{
+    QLocalServer server;
+    server.setSocketOptions(QLocalServer::UserAccessOption);
+    QLocalServer::removeServer(m_socketPath); // of one that crashed: the lock is ours
+    if (!server.listen(m_socketPath))
+        return;
+    connect(&server, &QLocalServer::newConnection, &server, [&] {
+        while (const std::unique_ptr<QLocalSocket> socket{server.nextPendingConnection()})
+            takeText(*socket);
+    });
+    QEventLoop().exec();
+}
+
+void SingleInstance::takeText(QLocalSocket &socket)
+{
+    const QByteArray header = readBytes(socket, sizeof(quint32));
+    const quint32 size = header.isEmpty() ? longestText + 1 : qFromBigEndian<quint32>(header.constData());
+    if (size > longestText)
+        return;
+    const QByteArray content = readBytes(socket, size);
+    if (content.size() != size)
+        return;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_waiting.append(QString::fromUtf8(content));
+    }
+    QMetaObject::invokeMethod(this, &SingleInstance::deliver, Qt::QueuedConnection);
+    socket.putChar(taken);
+    socket.waitForBytesWritten(1000);
+}
+
+void SingleInstance::deliver()
+{
+    while (true) {
+        QString text;
+        {
+            const std::lock_guard lock(m_mutex);
+            if (!m_delivering || m_waiting.isEmpty())
+                return;
+            text = m_waiting.takeFirst(); // one by one: a receiver may run events
+        }
+        emit messageReceived(text);
+    }
+}
+
+} // namespace platform

@@ -1,0 +1,59 @@
+#include "platform/paths.h"
+#include "platform/settings_store.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QFileInfo>
+
+#include <sys/stat.h>
+
+using namespace platform;
+
+namespace {
+
+const ProgramId server{"Corvane", "Nevaro Server"};
+
+int modeOf(const QString &path)
+{
+    struct stat state;
+    return ::stat(QFile::encodeName(path), &state) == 0 ? state.st_mode & 07777 : -1;
+}
+
+} // namespace
+
+TEST(Paths, EverythingOfOursLiesBelowTheRootFolderAndIsClosed)
+{
+    const QString root = qEnvironmentVariable("NEVARO_ROOT");
+    const QString folder = programDataFolder(SpecialFolder::MachineData, server);
+    EXPECT_EQ(folder, root + "/machine/Corvane/Nevaro Server");
+    EXPECT_EQ(modeOf(folder), 0700);
+    EXPECT_EQ(runtimeFolder(), root + "/run");
+    EXPECT_EQ(modeOf(runtimeFolder()), 0700);
+    EXPECT_EQ(specialFolderPath(SpecialFolder::UserData), root + "/data");
+    EXPECT_TRUE(QFileInfo(specialFolderPath(SpecialFolder::Documents)).isDir());
+    EXPECT_TRUE(QFileInfo(applicationFilePath()).isExecutable());
+}
+
+TEST(Paths, AnOpenFolderIsClosed)
+{
+    const QString folder = qEnvironmentVariable("NEVARO_ROOT") + "/open";
+    ASSERT_EQ(::mkdir(QFile::encodeName(folder), 0755), 0);
+    EXPECT_TRUE(makeClosedFolder(folder));
+    EXPECT_EQ(modeOf(folder) & 07, 0);
+    EXPECT_FALSE(makeClosedFolder("/proc/none/of/ours"));
+}
+
+TEST(SettingsStore, TheUserScopeFallsBackToTheMachineScope)
+{
+    openSettings(SettingsScope::Machine, server)->setValue("Port", 51003);
+    openSettings(SettingsScope::User, server)->setValue("PluginsInfo/PDFEnhancer/ApplicationPath", "/opt/pdfe/pdfE");
+
+    const auto user = openSettings(SettingsScope::User, server);
+    EXPECT_EQ(user->value("Port").toInt(), 51003);
+    EXPECT_EQ(user->value("PluginsInfo/PDFEnhancer/ApplicationPath"), "/opt/pdfe/pdfE");
+    user->setFallbacksEnabled(false);
+    EXPECT_FALSE(user->contains("Port"));
+    EXPECT_TRUE(QFileInfo::exists(qEnvironmentVariable("NEVARO_ROOT") + "/machine/Corvane/Nevaro Server.conf"));
+    EXPECT_TRUE(QFileInfo::exists(qEnvironmentVariable("NEVARO_ROOT") + "/config/Corvane/Nevaro Server.conf"));
+}

@@ -1,0 +1,112 @@
+#include "platform/process.h"
+
+#include <gtest/gtest.h>
+
+#include <QElapsedTimer>
+#include <QFile>
+#include <QTemporaryDir>
+#include <QThread>
+
+#include <thread>
+#include <unistd.h>
+
+using namespace platform;
+using namespace std::chrono_literals;
+
+namespace {
+
+QString writeScript(const QTemporaryDir &dir, const QString &name, const QByteArray &lines)
+{
+    QFile file(dir.filePath(name));
+    EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("#!/bin/sh\n" + lines);
+    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    return file.fileName();
+}
+
+bool comesTrue(const std::function<bool()> &condition)
+{
+    for (int i = 0; i < 250 && !condition(); ++i)
+        QThread::msleep(20);
+    return condition();
+}
+
+qint64 numberIn(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll().trimmed().toLongLong() : 0;
+}
+
+} // namespace
+
+TEST(RunProgram, TellsHowAProgramEnded)
+{
+    struct
+    {
+        QStringList arguments;
+        RunResult::End end;
+        int code;
+    } cases[] = {
+        {{"-c", "cat; echo wrong >&2; exit 3"}, RunResult::Finished, 3},
+        {{"-c", "cat; echo wrong >&2; kill -9 $$"}, RunResult::Crashed, 9},
+    };
+    for (const auto &one : cases) {
+        const RunResult result = runProgram("/bin/sh", one.arguments, {.input = "given"});
+        EXPECT_EQ(result.end, one.end);
+        EXPECT_EQ(result.exitCode, one.code);
+        EXPECT_EQ(result.output, "given");
+        EXPECT_EQ(result.errors, "wrong\n");
+    }
+    EXPECT_EQ(runProgram("/none/such", {}, {.attempts = 1}).end, RunResult::NotStarted);
+}
+
+TEST(RunProgram, TimeOutAndStopEndWhatTheProgramStarted)
+{
+    QTemporaryDir dir;
+    const QStringList arguments{"-c", "sleep 60 & echo $! > child; wait"};
+    std::stop_source source;
+    const std::jthread stopper([&] {
+        EXPECT_TRUE(comesTrue([&] { return numberIn(dir.filePath("child")) > 0; }));
+        source.request_stop();
+    });
+    EXPECT_EQ(runProgram("/bin/sh", arguments, {.stop = source.get_token(), .folder = dir.path()}).end, RunResult::Stopped);
+    const ProcessRef child = SystemProcess::of(numberIn(dir.filePath("child")));
+    EXPECT_TRUE(comesTrue([&] { return !SystemProcess::isAlive(child); }));
+
+    EXPECT_EQ(runProgram("/bin/sh", arguments, {.timeout = 300ms, .folder = dir.path()}).end, RunResult::TimedOut);
+}
+
+TEST(SystemProcess, IsFoundByNameOnlyInItsFolder)
+{
+    QTemporaryDir here, elsewhere;
+    const QString name = "a rather long name of a program.sh";
+    const QString path = writeScript(here, name, "sleep 60\n");
+    EXPECT_FALSE(SystemProcess::startDetached(path + "x", {}));
+    const auto process = SystemProcess::startDetached(path, {});
+    ASSERT_TRUE(process);
+    ASSERT_TRUE(comesTrue([&] { return SystemProcess::checkProcess("A Rather*"); }));
+    EXPECT_EQ(SystemProcess::find(name + ".exe", here.path()), QList{*process});
+    EXPECT_EQ(SystemProcess::programPath(*process), path);
+    EXPECT_TRUE(SystemProcess::find(name, elsewhere.path()).isEmpty());
+    EXPECT_TRUE(SystemProcess::killProcess(name, elsewhere.path()));
+    EXPECT_TRUE(SystemProcess::isAlive(*process));
+    EXPECT_TRUE(SystemProcess::killGroup(*process));
+    EXPECT_TRUE(comesTrue([&] { return !SystemProcess::isAlive(*process); }));
+}
+
+TEST(SystemProcess, AReusedIdIsAnotherProcess)
+{
+    QProcess process;
+    ASSERT_TRUE(SystemProcess::repeatingStart(process, "/bin/sleep", {"60"}, 1));
+    const ProcessRef real = SystemProcess::of(process);
+    const ProcessRef earlier{real.pid, real.startTime - 1};
+    EXPECT_FALSE(SystemProcess::isAlive(earlier));
+    EXPECT_FALSE(SystemProcess::kill(earlier));
+    EXPECT_FALSE(SystemProcess::killGroup(earlier));
+    EXPECT_FALSE(SystemProcess::kill(SystemProcess::of(1)));
+    EXPECT_TRUE(SystemProcess::setPriority(real, 20));
+    EXPECT_TRUE(SystemProcess::isAlive(real));
+    EXPECT_TRUE(SystemProcess::kill(real));
+    process.waitForFinished();
+    EXPECT_FALSE(SystemProcess::isAlive(real));
+}

@@ -1,0 +1,41 @@
+#include "platform/single_instance.h"
+
+#include "platform/process.h"
+
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+
+using namespace platform;
+
+TEST(SingleInstance, TakesTextsBeforeItDeliversThem)
+{
+    QStringList received;
+    {
+        SingleInstance first("one"), second("one"), other("another");
+        EXPECT_FALSE(first.isRunning());
+        EXPECT_TRUE(second.isRunning());
+        EXPECT_FALSE(other.isRunning());
+        EXPECT_TRUE(second.sendMessage("grün", 5000));
+        EXPECT_TRUE(second.sendMessage(QString(3'000'000, 'x'), 5000));
+
+        QObject::connect(&first, &SingleInstance::messageReceived, [&](const QString &text) { received.append(text); });
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(received.isEmpty());
+        first.startDelivery();
+        EXPECT_TRUE(second.sendMessage("last", 5000));
+        for (const QDeadlineTimer deadline(5000); received.size() < 3 && !deadline.hasExpired();)
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 50);
+    }
+    EXPECT_EQ(received, QStringList({"grün", QString(3'000'000, 'x'), "last"}));
+    EXPECT_FALSE(SingleInstance("one").isRunning());
+}
+
+TEST(SingleInstance, NobodyTakesATextWhenTheFirstIsGone)
+{
+    auto first = std::make_unique<SingleInstance>("left");
+    SingleInstance second("left");
+    first.reset();
+    EXPECT_FALSE(second.sendMessage("text", 100));
+}
