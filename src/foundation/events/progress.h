@@ -9,18 +9,20 @@ class GProgressCenter
 public:
     static GProgressCenter &Get(); // this thread's own
 
-    std::function<void(double)> onChanged; // the done fraction, never going back
+    std::function<void(double)> onChanged; // the done fraction, never going back within the outermost step
 
-    void Abort() { aborted_ = true; } // the next step throws GAbortException
+    void Abort() { aborted_ = true; } // the next step throws GAbortException instead of beginning
     void BeginStep(double weight);
     void EndStep();
 
 private:
     struct Step
     {
-        double from, weight, done;
+        double weight, done;
     };
+    double GetDone() const;
+
     std::vector<Step> steps_;
-    double done_ = 0;
+    double reported_ = 0;
     bool aborted_ = false;
 };
