@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QString>
+
+// Where the outside applications of plug-ins are: group "PluginsInfo" of the server's user settings.
+struct PluginInfo
+{
+    enum class State { Unknown, Present, Absent, ExtResource }; // ExtResource: no path is needed
+
+    static QString getApplicationPath(const QString &plugin);
+    static State getApplicationPathState(const QString &plugin);
+    static void setApplicationPath(const QString &plugin, const QString &path, State);
+};

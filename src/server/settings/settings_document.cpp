@@ -1,0 +1,185 @@
+#include "server/settings/settings_document.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/log/log_message.h"
+#include "platform/secrets.h"
+#include "server/settings/settings_table.h"
+#include "server/settings/settings_values.h"
+
+#include <QMap>
+
+using namespace ZECore;
+
+namespace {
+
+const QMap<QString, QString> renamedKeys{
+    {"Processing/ScanFolderEverySeconds", "Processing/ScanInputFolderEverySeconds"},
+    {"ErrorHandling/WaitBeforeRetryingFTPSends", "ErrorHandling/RetryFTPTransfers"},
+    {"ErrorHandling/SendErrorAlertsTo", "ProblemAlerts/SendProblemAlertsTo"},
+    {"ErrorHandling/AlertProblemFiles", "ProblemAlerts/ProblemJobArrives"},
+    {"ErrorHandling/AlertMailServerDown", "ProblemAlerts/MailServerIsDown"},
+    {"ErrorHandling/AlertFTPDown", "ProblemAlerts/FTPSiteIsDown"},
+    {"ErrorHandling/AlertNotFinalizedLog", "ProblemAlerts/ExecutionLogWasNotFinalized"},
+    {"Processing/SavingLogMessages", "Logging/SavingLogMessages"},
+    {"ApplicationData/ServerName", "InternalCommunication/ServerName"},
+};
+
+const std::pair<QString, QString> versionStamp[] = {{"MajorVersion09AndAbove", "9"},
+                                                    {"MajorVersion", "8"},
+                                                    {"UpdateVersion", "0"},
+                                                    {"ReleaseString", ""},
+                                                    {"ReleaseNumber", "1"}};
+
+bool isPassword(const XmlNode &entry)
+{
+    return entry.attribute("Type") == "password";
+}
+
+QString readable(const XmlNode &entry)
+{
+    return isPassword(entry) ? platform::unprotectText(entry.text).value_or(QString()) : entry.text;
+}
+
+void write(XmlNode &entry, const QString &value)
+{
+    entry.text = isPassword(entry) && !value.isEmpty() ? platform::protectText(value) : value;
+}
+
+bool fits(const XmlNode &entry, const QString &value)
+{
+    static const QString choices = "enum:";
+    const QString type = entry.attribute("Type");
+    if (type.startsWith(choices) && !type.mid(choices.size()).split(';').contains(value))
+        return false;
+    SettingsValues scratch;
+    return putSetting(scratch, entry.attribute("QSettingsKey"), value);
+}
+
+template<typename Node, typename Visit>
+void forEachEntry(Node &root, const Visit &visit)
+{
+    for (auto &group : root.children)
+        for (auto &entry : group.children)
+            if (entry.name == "UserPreference")
+                visit(entry);
+}
+
+} // namespace
+
+SettingsDocument SettingsDocument::firstValues()
+{
+    Q_INIT_RESOURCE(preferences); // from a static library it is not there by itself
+    const auto resource = FileHandler::readFile(":xml/xml_UserPreferences_NEVARO.xml");
+    return parse(resource.value_or(QByteArray())).value_or(SettingsDocument());
+}
+
+std::optional<SettingsDocument> SettingsDocument::parse(const QByteArray &xml, QString *error)
+{
+    std::optional<XmlNode> root = XmlNode::parse(xml, error);
+    if (!root)
+        return std::nullopt;
+    if (root->name != "UserPreferences") {
+        if (error)
+            *error = "The file is not a user preferences data file";
+        return std::nullopt;
+    }
+    SettingsDocument document;
+    document.root = std::move(*root);
+    return document;
+}
+
+const XmlNode *SettingsDocument::find(const QString &key) const
+{
+    const XmlNode *found = nullptr;
+    forEachEntry(root, [&](const XmlNode &entry) {
+        if (!found && entry.attribute("QSettingsKey") == key)
+            found = &entry;
+    });
+    return found;
+}
+
+XmlNode *SettingsDocument::find(const QString &key)
+{
+    return const_cast<XmlNode *>(std::as_const(*this).find(key));
+}
+
+QString SettingsDocument::value(const QString &key) const
+{
+    const XmlNode *entry = find(key);
+    return entry ? readable(*entry) : QString();
+}
+
+void SettingsDocument::setValue(const QString &key, const QString &value)
+{
+    if (XmlNode *entry = find(key))
+        write(*entry, value);
+}
+
+QString SettingsDocument::attribute(const QString &key, const QString &name) const
+{
+    const XmlNode *entry = find(key);
+    return entry ? entry->attribute(name) : QString();
+}
+
+void SettingsDocument::setAttribute(const QString &key, const QString &name, const QString &value)
+{
+    XmlNode *entry = find(key);
+    if (entry && !value.isEmpty())
+        entry->setAttribute(name, value);
+    else if (entry)
+        std::erase_if(entry->attributes, [&](const auto &attribute) { return attribute.first == name; });
+}
+
+QStringList SettingsDocument::merge(const SettingsDocument &other)
+{
+    QStringList unfit;
+    forEachEntry(other.root, [&](const XmlNode &theirs) {
+        const QString key = theirs.attribute("QSettingsKey");
+        XmlNode *ours = find(renamedKeys.value(key, key));
+        if (!ours)
+            return;
+        if (fits(*ours, readable(theirs)))
+            write(*ours, theirs.text); // a protected password stays as it is
+        else
+            unfit.append(key);
+    });
+    return unfit;
+}
+
+void SettingsDocument::readInto(SettingsValues &values) const
+{
+    forEachEntry(root, [&](const XmlNode &entry) {
+        const QString key = entry.attribute("QSettingsKey");
+        if (!putSetting(values, key, readable(entry)))
+            log_assert("A setting has a value that doesn't fit: " + key, "SettingsDocument::readInto");
+    });
+}
+
+bool SettingsDocument::hasOurVersion() const
+{
+    return std::all_of(std::begin(versionStamp), std::end(versionStamp),
+                       [&](const auto &part) { return root.attribute(part.first) == part.second; });
+}
+
+void SettingsDocument::stampVersion()
+{
+    for (const auto &[name, value] : versionStamp)
+        root.setAttribute(name, value);
+}
+
+QByteArray SettingsDocument::toXml() const
+{
+    XmlNode copy = root;
+    forEachEntry(copy, [](XmlNode &entry) { entry.text = readable(entry); });
+    return copy.toXml();
+}
+
+bool SettingsDocument::save(const QString &path) const
+{
+    return root.save(path);
+}
+
+bool SettingsDocument::operator==(const SettingsDocument &other) const
+{
+    return root.toXml() == other.root.toXml();
+}

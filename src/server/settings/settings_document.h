@@ -1,0 +1,39 @@
+#pragma once
+
+#include "corekit/xml/xml_node.h"
+
+#include <QStringList>
+
+struct SettingsValues;
+
+// The server's preferences as they are stored and as the designer shows them: groups of entries, each with its key, type and
+// value. Passwords are kept in protected form.
+class SettingsDocument
+{
+public:
+    static SettingsDocument firstValues();
+    static std::optional<SettingsDocument> parse(const QByteArray &xml, QString *error = nullptr);
+
+    QString value(const QString &key) const; // passwords readable
+    void setValue(const QString &key, const QString &value);
+    QString attribute(const QString &key, const QString &name) const;
+    void setAttribute(const QString &key, const QString &name, const QString &value); // an empty value removes it
+
+    // Takes over the values of all entries that both have, old keys under their present names. What doesn't fit its type is left
+    // out; answers the keys of these.
+    QStringList merge(const SettingsDocument &other);
+    void readInto(SettingsValues &) const; // all but the folders
+
+    bool hasOurVersion() const;
+    void stampVersion();
+
+    QByteArray toXml() const; // passwords readable
+    [[nodiscard]] bool save(const QString &path) const;
+    bool operator==(const SettingsDocument &) const; // as stored
+
+private:
+    const ZECore::XmlNode *find(const QString &key) const;
+    ZECore::XmlNode *find(const QString &key);
+
+    ZECore::XmlNode root;
+};
