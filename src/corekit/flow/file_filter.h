@@ -1,8 +1,6 @@
 #pragma once
 
 #include "corekit/flow/flow_object.h"
-#include "corekit/log/log_interface.h"
-#include "corekit/tickets/ijt.h"
 
 #include <QFileInfo>
 #include <QStringList>
@@ -11,15 +9,19 @@
 
 namespace ZECore {
 
-// Made once, asked per file
-class FileFilter {
+// Tells which files and folders a mask means. Made once, asked per file, by any thread. Names are compared without their unique
+// prefix.
+class FileFilter
+{
 public:
-    static std::unique_ptr<FileFilter> getPatternsFilter(const QStringList &patterns);  // * and ?, any case
-    static std::unique_ptr<FileFilter> getMetadataFilter(const FlowObjectField &);  // null: the field filters nothing
-    static std::unique_ptr<FileFilter> getSkipFoldersFilter(const FlowObject &);  // null: nothing is skipped
+    static std::unique_ptr<FileFilter> getPatternsFilter(const QStringList &patterns); // * and ?, any case; "*/" is every folder
+    static std::unique_ptr<FileFilter> getMetadataFilter(const FlowObjectField &);     // null: the field filters nothing
+    static std::unique_ptr<FileFilter> getSkipFoldersFilter(const FlowObject &);       // null: nothing is skipped
     virtual ~FileFilter() = default;
     virtual bool matches(const QFileInfo &, const IJT * = nullptr, ILogInterface * = nullptr) const = 0;
 };
-int countJobsOptimized(const FlowObject &hierarchy, int limit);  // for the designer's counters
+
+QStringList fileTypePatterns(const QString &entry);             // "TIFF (*.tif;*.tiff)": what stands between the parentheses
+int countJobsOptimized(const FlowObject &hierarchy, int limit); // for the designer's counters
 
 } // namespace ZECore

@@ -7,12 +7,13 @@
 namespace ZECore {
 
 // Implemented by the server's flow registry; short shared lock, any thread
-class IFlowManager {
+class IFlowManager
+{
 public:
     virtual ~IFlowManager() = default;
-    static IFlowManager *instance();  // null in the designer
+    static IFlowManager *instance(); // null in the designer
     static void setInstance(IFlowManager *);
-    virtual FlowPtr getFlow(const QString &id) const = 0;  // the current snapshot, or null
+    virtual FlowPtr getFlow(const QString &id) const = 0; // the current snapshot, or null
     virtual bool isFlowRunning(const QString &id) const = 0;
 };
 

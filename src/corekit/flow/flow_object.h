@@ -1,7 +1,5 @@
 #pragma once
 
-#include "corekit/log/log_interface.h"
-#include "corekit/tickets/ijt.h"
 #include "corekit/values/value_document.h"
 
 #include <QFileInfo>
@@ -13,56 +11,117 @@
 
 namespace ZECore {
 
+class Flow;
+class FlowObjectField;
+class IJT;
+class ILogInterface;
+struct FieldData;
+struct ObjectData;
 using FlowPtr = std::shared_ptr<const Flow>;
-class FlowObject;
-struct FieldValues { QString kind; QStringList values; };
-class FlowObjectField {  // handle on one field of one object
-public:
-    bool isNull() const;
-    QString getName() const, getValue() const, getSubType() const;  // subtype: the editor chosen for the value
-    void setValue(const QString &, bool isDocument = false);  // true: a value document or condition, see below
-    QString getProperty(const QString &attribute) const;  // empty when absent
-    bool hasProperty(const QString &) const;
-    void setProperty(const QString &, const QString &), removeProperty(const QString &);
-    QStringList propertyNames() const;
-    bool isOpaque() const;  // the value names a file that travels with the flow
-    void setOpaque(bool = true);
-    bool isDynamic() const;  // scriptexp, *textwithvar, conditionwithvar: computed per job
-    bool containsScriptExpression() const, containsVariableFromGroup(const QString &) const;  // edition gates: false here
+
+struct FieldValues
+{
+    QString kind; // the editor that made the value
+    QStringList values;
 };
 
-// A handle: copies mean the same object. Objects of a frozen flow are read by any number of threads; writing to one
-// is a log_assert and changes nothing. Reads of what is missing give a null field, an empty text, 0, false.
-class FlowObject {
+// An element or a connection. A handle: copies mean the same object. Objects of a frozen flow are read by any number of
+// threads; writing to one is a log_assert and changes nothing. Reads of what is missing give a null field, an empty text,
+// 0, false. A handle keeps the snapshot that it came from, and stays readable after the object was removed.
+class FlowObject
+{
 public:
-    bool isNull() const, operator==(const FlowObject &) const;
-    QString getId() const, getType() const, getName() const, getUniqueId() const;  // unique id: flow id "_" object id
-    FlowPtr getFlow() const;  // null for declarations and removed objects
-    QString getProperty(const QString &) const;  // "Class", "Id", "LocalizedTagName", "ObjectType", "Base"
-    void setProperty(const QString &, const QString &);
-    QList<FlowObjectField> getFields() const;  // stored order
-    QList<FlowObjectField> getFieldsDepended(const QString &key, const QString &value) const;
-    FlowObjectField getField(const QString &) const, createField(const QString &);
-    bool hasField(const QString &) const, applies(const FlowObjectField &) const;  // applies: Dependency, Dependencyvalue, DependencyCondition
-    void addField(const FlowObjectField &), removeField(const QString &), removeAllFields();
+    FlowObject() = default;
+    bool isNull() const { return !data; }
+    bool operator==(const FlowObject &other) const { return data == other.data; }
+
+    QString getId() const;
+    QString getType() const;
+    QString getName() const;
+    QString getUniqueId() const;                    // flow id "_" object id
+    FlowPtr getFlow() const;                        // null for declarations and removed objects
+    QString getProperty(const QString &name) const; // "Class", "Id", "LocalizedTagName", "ObjectType", "Base"
+    void setProperty(const QString &name, const QString &value);
+
+    QList<FlowObjectField> getFields() const;                                                 // stored order
+    QList<FlowObjectField> getFieldsDepended(const QString &key, const QString &value) const; // that apply while `key` is `value`
+    FlowObjectField getField(const QString &name) const;
+    FlowObjectField createField(const QString &name); // the present one when there is one
+    bool hasField(const QString &name) const;
+    bool applies(const FlowObjectField &) const; // what it depends on has the value that it needs, up to the top
+    void addField(const FlowObjectField &);      // a copy, as last one
+    void removeField(const QString &name);
+    void removeAllFields();
+
     // Without ticket the stored value; with one the value for that job, trouble goes to the log.
-    QString getFieldAsString(const QString &, const IJT * = nullptr, ILogInterface * = nullptr) const;
-    bool getFieldAsBool(const QString &, const IJT * = nullptr, ILogInterface * = nullptr) const;  // "yes", "true", any case
-    int getFieldAsInt(const QString &, const IJT * = nullptr, ILogInterface * = nullptr) const;  // "100.8" is 101
-    double getFieldAsDouble(const QString &) const;
-    FieldValues getFieldAsValues(const QString &, const IJT * = nullptr, ILogInterface * = nullptr) const;
-    QString getFolderPath() const;  // "Path", or its AutomanagedPath; empty while there is none
-    bool isEndFolder() const;  // jobs that reach it have left the flow
-    bool acceptFile() const;  // connection: not on hold. Tool: no outgoing connection, or one not on hold
-    bool canTransmitFile(const QFileInfo &job, const IJT &, const QList<FlowObject> &siblings, ILogInterface *) const;  // a connection's masks
-    bool canTransmitFile(const QString &relativePath, bool isFolder) const;  // an element's folder rules, for remote items
+    QString getFieldAsString(const QString &name, const IJT * = nullptr, ILogInterface * = nullptr) const;
+    bool getFieldAsBool(const QString &name, const IJT * = nullptr, ILogInterface * = nullptr) const; // "yes", "true", any case
+    int getFieldAsInt(const QString &name, const IJT * = nullptr, ILogInterface * = nullptr) const;   // "100.8" is 101
+    double getFieldAsDouble(const QString &name) const;
+    FieldValues getFieldAsValues(const QString &name, const IJT * = nullptr, ILogInterface * = nullptr) const;
+
+    QString getFolderPath() const; // "Path", or its AutomanagedPath; empty while there is none
+    bool isEndFolder() const;      // jobs that reach it have left the flow
+    bool acceptFile() const;       // connection: not on hold. Element: no outgoing connection, or one not on hold
+    // A connection's masks. `siblings` are the element's connections, asked by one that takes what the others leave; empty when
+    // the caller knows that no other one took the job.
+    bool canTransmitFile(const QFileInfo &job, const IJT &, const QList<FlowObject> &siblings, ILogInterface *) const;
+    // An element's subfolder rules, for the place of an item below the watched folder.
+    bool canTransmitFile(const QString &relativePath, bool isFolder) const;
     QList<EmailInfo> getEmailInfoFromMap(const QString &key, const IJT * = nullptr, ILogInterface * = nullptr) const;
     static QList<EmailInfo> createEmailInfoList(const QString &addresses, const QString &bodyText);
-    QStringList getPOP3Accounts() const;  // "login;password"
-    bool hasNonHoldOutgoingConnection() const, uses3rdPartyApplication() const, canHaveLeaveOriginalsProperty() const;
-    bool injectPropertiesFromXML(const QString &), injectScriptProperties(const QString &package), injectScriptConnectProp(const QString &package);
+    QStringList getPOP3Accounts() const; // "login;password"
+    bool hasNonHoldOutgoingConnection() const;
+    bool uses3rdPartyApplication() const;
+    bool canHaveLeaveOriginalsProperty() const;
+
+    [[nodiscard]] bool injectPropertiesFromXML(const QString &definition);
+    [[nodiscard]] bool injectScriptProperties(const QString &package);  // of an element
+    [[nodiscard]] bool injectScriptConnectProp(const QString &package); // of a connection that leaves it
     QString toXmlString() const;
-    FlowObject copy() const;  // private copy, belongs to no flow
+    FlowObject copy() const; // private copy, belongs to no flow
+
+private:
+    friend class Flow;
+    friend class FlowObjectField;
+    friend class FlowStaticInfoManager;
+    FlowObject(std::shared_ptr<ObjectData> data, FlowPtr flow) : data(std::move(data)), flow(std::move(flow)) {}
+    static FlowObject fromXml(const QString &definition);
+    bool beginChange(const char *place) const;
+    void fieldChanged(const QString &name);
+
+    std::shared_ptr<ObjectData> data;
+    FlowPtr flow;
+};
+
+// One field of one object; a handle like FlowObject. A field taken out of its object keeps its content.
+class FlowObjectField
+{
+public:
+    FlowObjectField() = default;
+    bool isNull() const { return !data; }
+    QString getName() const;
+    QString getValue() const;
+    QString getSubType() const; // the editor chosen for the value
+    // With isDocument, Subtype follows a value document or condition as far as the field offers its editor.
+    void setValue(const QString &, bool isDocument = false);
+    QString getProperty(const QString &attribute) const; // empty when absent
+    bool hasProperty(const QString &attribute) const;
+    void setProperty(const QString &attribute, const QString &value);
+    void removeProperty(const QString &attribute);
+    QStringList propertyNames() const;
+    bool isOpaque() const; // the value names a file that travels with the flow
+    void setOpaque(bool = true);
+    bool isDynamic() const;                                 // computed for each job
+    bool containsScriptExpression() const { return false; } // asks whether this edition refuses them: none is refused
+    bool containsVariableFromGroup(const QString &) const { return false; } // the same
+
+private:
+    friend class FlowObject;
+    FlowObjectField(std::shared_ptr<FieldData> data, FlowObject object) : data(std::move(data)), object(std::move(object)) {}
+
+    std::shared_ptr<FieldData> data;
+    FlowObject object;
 };
 
 } // namespace ZECore

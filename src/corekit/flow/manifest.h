@@ -5,13 +5,18 @@
 
 namespace ZECore {
 
-struct PropertySet { QString path, kind = QStringLiteral("file"), elementType, value; };
-class Manifest {
+struct PropertySet
+{
+    QString path, kind = QStringLiteral("file"), elementType, value;
+};
+class Manifest
+{
 public:
-    void setField(const QString &key, const QString &value), setOperatingSystemName(), addPropertySet(const PropertySet &, const QString &pathInPackage);
+    void setField(const QString &key, const QString &value), setOperatingSystemName(),
+        addPropertySet(const PropertySet &, const QString &pathInPackage);
     bool save(const QString &path) const;
-    static Manifest read(const QString &path);  // missing or broken: empty
-    QMap<QString, PropertySet> getPropertySets() const;  // by value; path = path in the package
+    static Manifest read(const QString &path);          // missing or broken: empty
+    QMap<QString, PropertySet> getPropertySets() const; // by value; path = path in the package
     QString getReleaseVersionNumber() const, getUpdateVersionNumber() const;
 };
 

@@ -10,7 +10,8 @@
 namespace ZECore {
 
 // Without state: the designer keeps the lists it fetched
-struct Validation {
+struct Validation
+{
     static bool isValid(const FlowObjectField &, const QString &value, const std::optional<QStringList> &library = {});
 };
 

@@ -1,27 +1,36 @@
 #pragma once
 
-#include "corekit/log/log_interface.h"
-
 #include <QString>
 #include <QVariant>
 
 namespace ZECore {
 
-// Filled by the scripting host; the first one stays; the designer has none
-class IVariableEvaluator {
+class Flow;
+class IJT;
+class ILogInterface;
+
+// Works out the values that depend on a job. The scripting host fills both hooks at start-up, and the first one stays; the
+// designer has none. Any thread may call them.
+class IVariableEvaluator
+{
 public:
     virtual ~IVariableEvaluator() = default;
     static IVariableEvaluator *instance();
     static void setInstance(IVariableEvaluator *);
-    virtual QString evaluateText(const QString &text, const QString &property, const Flow *, const QString &elementId, const IJT *, ILogInterface *) = 0;
-    virtual QString evaluateCondition(const QString &xml, const QString &property, const Flow *, const QString &elementId, const IJT *, ILogInterface *) = 0;
+    virtual QString evaluateText(const QString &text, const QString &property, const Flow *, const QString &elementId,
+                                 const IJT *, ILogInterface *) = 0;
+    virtual QString evaluateCondition(const QString &xml, const QString &property, const Flow *, const QString &elementId,
+                                      const IJT *, ILogInterface *) = 0; // "true" or "false"
 };
-class IScriptExpressionEvaluator {
+
+class IScriptExpressionEvaluator
+{
 public:
     virtual ~IScriptExpressionEvaluator() = default;
     static IScriptExpressionEvaluator *instance();
     static void setInstance(IScriptExpressionEvaluator *);
-    virtual QVariant evaluate(const QString &expression, const Flow *, const QString &elementId, const IJT *, const QString &property, ILogInterface *) = 0;
+    virtual QVariant evaluate(const QString &expression, const Flow *, const QString &elementId, const IJT *,
+                              const QString &property, ILogInterface *) = 0;
 };
 
 } // namespace ZECore

@@ -2,7 +2,6 @@
 
 #include "foundation/streams/stream.h"
 
-// White space is skipped; the data end at "~>" or with their source. Another byte: 2452; a lone last digit: 2453.
 class GASCII85Decode : public GFilterStream
 {
 public:
@@ -13,6 +12,8 @@ protected:
     void Restart() override;
 
 private:
+    std::uint64_t group_ = 0;
+    int digits_ = 0;
     bool ended_ = false;
 };
 
@@ -26,6 +27,6 @@ protected:
     void Restart() override;
 
 private:
-    std::string input_; // less than a group
+    int column_ = 0;
     bool ended_ = false;
 };

@@ -13,6 +13,7 @@ protected:
     void Restart() override;
 
 private:
+    int high_ = -1;
     bool ended_ = false;
 };
 
@@ -26,5 +27,6 @@ protected:
     void Restart() override;
 
 private:
+    int column_ = 0;
     bool ended_ = false;
 };

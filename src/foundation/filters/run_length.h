@@ -12,6 +12,7 @@ protected:
     void Restart() override;
 
 private:
+    std::string input_;
     bool ended_ = false;
 };
 
@@ -25,6 +26,6 @@ protected:
     void Restart() override;
 
 private:
-    std::string input_; // what no packet holds yet
+    std::string input_;
     bool ended_ = false;
 };

@@ -1,0 +1,431 @@
+#include "corekit/flow/flow.h"
+
+#include "corekit/base/time_text.h"
+#include "corekit/flow/flow_xml.h"
+#include "corekit/log/log_message.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QHash>
+
+#include <algorithm>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+struct Flow::Tables
+{
+    QHash<QString, std::shared_ptr<ObjectData>> byId; // the first one of each id
+    QHash<QString, ObjectList> outgoing, incoming;
+};
+
+static QString valueOf(const ObjectData &object, const QString &field)
+{
+    const FieldData *data = object.find(field);
+    return data ? data->value : QString();
+}
+
+static QString propertyOf(const ObjectData &object, const QString &name)
+{
+    const QString *value = findAttribute(object.properties, name);
+    return value ? *value : QString();
+}
+
+static bool isConnection(const ObjectData &object)
+{
+    return propertyOf(object, u"Class"_s) == "connection"_L1;
+}
+
+// Reading and writing
+
+Flow::Flow(Private) : header(std::make_shared<ObjectData>())
+{
+    header->inFlow = true;
+}
+Flow::~Flow() = default;
+
+std::shared_ptr<Flow> Flow::open(const QString &path)
+{
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        return nullptr;
+    std::shared_ptr<Flow> flow = fromXml(file.readAll());
+    if (flow)
+        flow->fileName = QFileInfo(path).fileName();
+    return flow;
+}
+
+std::shared_ptr<Flow> Flow::openFromString(const QString &xml)
+{
+    return fromXml(xml.toUtf8());
+}
+
+std::shared_ptr<Flow> Flow::fromXml(const QByteArray &xml)
+{
+    const std::optional<XmlNode> root = XmlNode::parse(xml);
+    if (!root || root->name != "Flow"_L1)
+        return nullptr;
+    auto flow = std::make_shared<Flow>(Private());
+    flow->attributes = root->attributes;
+    if (const XmlNode *header = root->child(u"Header"_s))
+        flow->header = readObject(*header);
+    std::optional<ObjectList> objects = readObjects(*root);
+    if (!objects)
+        return nullptr;
+    flow->objects = std::move(*objects);
+    flow->header->inFlow = true;
+    for (const auto &object : flow->objects)
+        object->inFlow = true;
+    return flow;
+}
+
+std::shared_ptr<Flow> Flow::createEmptyFlow(const QString &name)
+{
+    auto flow = std::make_shared<Flow>(Private());
+    flow->attributes = {{u"FlowId"_s, {}}, {u"FlowFolder"_s, {}}, {u"TimeStamp"_s, stampTime()}};
+    for (const auto &[field, value] : {std::pair(u"Name"_s, name), {u"Description"_s, {}}, {u"LastObjId"_s, u"0"_s}})
+        flow->getHeader().createField(field).setValue(value);
+    return flow;
+}
+
+QString Flow::toXmlString() const
+{
+    return QString::fromUtf8(toXml().toXml(1, true));
+}
+
+XmlNode Flow::toXml() const
+{
+    XmlNode root{.name = u"Flow"_s, .attributes = attributes};
+    writeObject(*header, root.add(u"Header"_s));
+    writeObjects(objects, root);
+    return root;
+}
+
+bool Flow::save(const QString &path) const
+{
+    return toXml().save(path);
+}
+
+bool Flow::save(const QString &path, bool renewTimeStamp)
+{
+    if (renewTimeStamp && beginChange("Flow::save"))
+        setAttribute(attributes, u"TimeStamp"_s, stampTime());
+    return save(path);
+}
+
+// Snapshots
+
+std::shared_ptr<Flow> Flow::clone() const
+{
+    auto result = std::make_shared<Flow>(Private());
+    result->attributes = attributes;
+    result->fileName = fileName;
+    result->header = header->copy();
+    result->header->inFlow = true;
+    result->objects.reserve(objects.size());
+    for (const auto &object : objects) {
+        result->objects.push_back(object->copy());
+        result->objects.back()->inFlow = true;
+    }
+    return result;
+}
+
+FlowPtr Flow::freeze()
+{
+    tables();
+    header->frozen = true;
+    for (const auto &object : objects)
+        object->frozen = true;
+    frozen = true;
+    return shared_from_this();
+}
+
+const Flow::Tables &Flow::tables() const
+{
+    if (!lookup) {
+        auto made = std::make_unique<Tables>();
+        made->byId.reserve(objects.size());
+        for (const auto &object : objects) {
+            if (auto &first = made->byId[propertyOf(*object, u"Id"_s)]; !first)
+                first = object;
+            if (isConnection(*object)) {
+                made->outgoing[valueOf(*object, u"Sourceobject"_s)].push_back(object);
+                made->incoming[valueOf(*object, u"Destobject"_s)].push_back(object);
+            }
+        }
+        lookup = std::move(made);
+    }
+    return *lookup;
+}
+
+void Flow::forgetTables() const
+{
+    lookup.reset();
+}
+
+bool Flow::beginChange(const char *place) const
+{
+    if (frozen)
+        log_assert(u"A frozen flow cannot be changed"_s, place);
+    return !frozen;
+}
+
+// The flow itself
+
+QString Flow::getId() const
+{
+    return rootAttribute(u"FlowId"_s);
+}
+QString Flow::getFlowName() const
+{
+    return valueOf(*header, u"Name"_s);
+}
+QString Flow::getFileName() const
+{
+    return fileName.isEmpty() ? "Flow_%1.xml"_L1.arg(getId()) : fileName;
+}
+QString Flow::getFolderName() const
+{
+    return rootAttribute(u"FlowFolder"_s);
+}
+QDateTime Flow::getTimeStamp() const
+{
+    return fromStampTime(rootAttribute(u"TimeStamp"_s));
+}
+
+QString Flow::getFlowBaseFolder(const QString &backingFolder) const
+{
+    const QString folder = getFolderName();
+    return folder.isEmpty() ? QString() : QDir(backingFolder).filePath(folder);
+}
+
+QString Flow::rootAttribute(const QString &name) const
+{
+    const QString *value = findAttribute(attributes, name);
+    return value ? *value : QString();
+}
+
+void Flow::setId(const QString &id)
+{
+    if (beginChange("Flow::setId"))
+        setAttribute(attributes, u"FlowId"_s, id);
+}
+
+void Flow::setFlowName(const QString &name)
+{
+    if (beginChange("Flow::setFlowName"))
+        getHeader().createField(u"Name"_s).setValue(name);
+}
+
+void Flow::setFileName(const QString &name)
+{
+    if (beginChange("Flow::setFileName"))
+        fileName = name;
+}
+
+void Flow::setFolderName(const QString &name)
+{
+    if (beginChange("Flow::setFolderName"))
+        setAttribute(attributes, u"FlowFolder"_s, name);
+}
+
+void Flow::removeFolderName()
+{
+    setFolderName({});
+}
+
+// Objects
+
+FlowObject Flow::handle(const std::shared_ptr<ObjectData> &object) const
+{
+    return object ? FlowObject(object, shared_from_this()) : FlowObject();
+}
+
+FlowObject Flow::getHeader() const
+{
+    return handle(header);
+}
+FlowObject Flow::getFlowObject(const QString &id) const
+{
+    return handle(tables().byId.value(id));
+}
+
+QList<FlowObject> Flow::getFlowObjects() const
+{
+    return handles(objects);
+}
+
+QList<FlowObject> Flow::getFlowObjects(const QString &type) const
+{
+    ObjectList ofType;
+    std::ranges::copy_if(objects, std::back_inserter(ofType),
+                         [&](const auto &object) { return valueOf(*object, u"Type"_s) == type; });
+    return handles(ofType);
+}
+
+QList<FlowObject> Flow::getOutgoingConnections(const QString &id) const
+{
+    return handles(tables().outgoing.value(id));
+}
+QList<FlowObject> Flow::getIncomingConnections(const QString &id) const
+{
+    return handles(tables().incoming.value(id));
+}
+
+QList<FlowObject> Flow::handles(const std::vector<std::shared_ptr<ObjectData>> &list) const
+{
+    const FlowPtr self = shared_from_this();
+    QList<FlowObject> result;
+    result.reserve(list.size());
+    for (const auto &object : list)
+        result.append(FlowObject(object, self));
+    return result;
+}
+
+static bool isAtOrBelow(const QString &path, const QString &folder)
+{
+    return !folder.isEmpty() && path.startsWith(folder) &&
+           (path.size() == folder.size() || path[folder.size()] == u'/' || folder.endsWith(u'/'));
+}
+
+QString Flow::findFolderObjectId(const QString &path) const
+{
+    const QString clean = QDir::cleanPath(path);
+    QString id;
+    qsizetype longest = 0;
+    for (const FlowObject &object : getFlowObjects()) {
+        for (const QString &folder : {object.getFolderPath(), object.getFieldAsString(u"InjectedPath"_s)}) {
+            if (folder.size() > longest && isAtOrBelow(clean, QDir::cleanPath(folder))) {
+                longest = folder.size();
+                id = object.getId();
+            }
+        }
+    }
+    return id;
+}
+
+FlowObject Flow::createFromXml(const QString &definition)
+{
+    const FlowObject object = FlowObject::fromXml(definition);
+    return object.isNull() || !beginChange("Flow::createFromXml") ? FlowObject() : add(object.data, takeNewId());
+}
+
+FlowObject Flow::createFlowObject(const FlowObject &object)
+{
+    if (object.isNull() || !beginChange("Flow::createFlowObject"))
+        return {};
+    const QString id = object.getId();
+    const bool keepsId = !id.isEmpty() && !tables().byId.contains(id);
+    return add(object.data->copy(), keepsId ? id : takeNewId());
+}
+
+FlowObject Flow::add(std::shared_ptr<ObjectData> object, const QString &id)
+{
+    setAttribute(object->properties, u"Id"_s, id);
+    object->inFlow = true;
+    objects.push_back(object);
+    lookup.reset();
+    return handle(object);
+}
+
+// Above every id that is or was there, so that undo can bring objects back under their old ids.
+QString Flow::takeNewId()
+{
+    rememberIds();
+    const FlowObjectField last = getHeader().createField(u"LastObjId"_s);
+    const QString id = QString::number(last.getValue().toLongLong() + 1);
+    getHeader().createField(u"LastObjId"_s).setValue(id);
+    return id;
+}
+
+void Flow::rememberIds()
+{
+    FlowObjectField last = getHeader().createField(u"LastObjId"_s);
+    qlonglong highest = last.getValue().toLongLong();
+    for (const auto &object : objects)
+        highest = std::max(highest, propertyOf(*object, u"Id"_s).toLongLong());
+    last.setValue(QString::number(highest));
+}
+
+void Flow::removeFlowObject(const QString &id)
+{
+    const FlowObject object = getFlowObject(id);
+    if (object.isNull() || !beginChange("Flow::removeFlowObject"))
+        return;
+    rememberIds();
+    if (!isConnection(*object.data)) {
+        removeIncomingConnections(id);
+        removeOutgoingConnections(id);
+    }
+    remove({object});
+}
+
+void Flow::removeIncomingConnections(const QString &id)
+{
+    remove(getIncomingConnections(id));
+}
+void Flow::removeOutgoingConnections(const QString &id)
+{
+    remove(getOutgoingConnections(id));
+}
+
+void Flow::remove(const QList<FlowObject> &removed)
+{
+    if (removed.isEmpty() || !beginChange("Flow::remove"))
+        return;
+    for (const FlowObject &object : removed)
+        object.data->inFlow = false;
+    std::erase_if(objects, [](const auto &object) { return !object->inFlow; });
+    lookup.reset();
+}
+
+// Paths
+
+static std::optional<QString> movedPath(const QString &path, const QString &from, const QString &to)
+{
+    return isAtOrBelow(path, from) ? std::optional(to + path.mid(from.size())) : std::nullopt;
+}
+
+// Lists of paths stand in value documents.
+static std::optional<QString> movedValue(const QString &value, const QString &from, const QString &to)
+{
+    if (!value.startsWith("<ValueDescription"_L1))
+        return movedPath(value, from, to);
+    std::optional<XmlNode> document = XmlNode::parse(value.toUtf8());
+    if (!document)
+        return std::nullopt;
+    bool changed = false;
+    for (XmlNode &entry : document->children) {
+        if (const std::optional<QString> path = movedPath(entry.text, from, to)) {
+            entry.text = *path;
+            changed = true;
+        }
+    }
+    return changed ? std::optional(QString::fromUtf8(document->toXml(0))) : std::nullopt;
+}
+
+bool Flow::updatePath(const QString &oldPath, const QString &newPath)
+{
+    const QString from = QDir::cleanPath(oldPath), to = QDir::cleanPath(newPath);
+    if (from.size() < 2 || !beginChange("Flow::updatePath"))
+        return false;
+    bool changed = false;
+    QList<FlowObject> all = getFlowObjects();
+    all.append(getHeader());
+    for (const FlowObject &object : std::as_const(all)) {
+        for (FlowObjectField field : object.getFields()) {
+            const std::optional<QString> value = movedValue(field.getValue(), from, to);
+            const std::optional<QString> managed = movedPath(field.getProperty(u"AutomanagedPath"_s), from, to);
+            if (value)
+                field.setValue(*value);
+            if (managed)
+                field.setProperty(u"AutomanagedPath"_s, *managed);
+            changed |= value || managed;
+        }
+    }
+    return changed;
+}
+
+} // namespace ZECore

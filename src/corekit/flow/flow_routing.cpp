@@ -1,0 +1,60 @@
+#include "corekit/flow/flow.h"
+#include "corekit/flow/flow_data.h"
+
+// Which way jobs can take from an element.
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+static bool isConnection(const FlowObject &object)
+{
+    return object.getProperty(u"Class"_s) == "connection"_L1;
+}
+
+QString FlowObject::getFolderPath() const
+{
+    const FieldData *path = data ? data->find(u"Path"_s) : nullptr;
+    if (!path || getType() == "Application"_L1) // there it is the program
+        return {};
+    if (path->value != "#automanaged#"_L1)
+        return path->value;
+    const QString *managed = findAttribute(*path->attributes, u"AutomanagedPath"_s);
+    return managed ? *managed : QString();
+}
+
+bool FlowObject::isEndFolder() const
+{
+    const FlowPtr owner = getFlow();
+    return owner && getType() == "Folder"_L1 && owner->getOutgoingConnections(getId()).isEmpty();
+}
+
+bool FlowObject::acceptFile() const
+{
+    if (isConnection(*this))
+        return !getFieldAsBool(u"Hold"_s);
+    const FlowPtr owner = getFlow();
+    return !owner || owner->getOutgoingConnections(getId()).isEmpty() || hasNonHoldOutgoingConnection();
+}
+
+bool FlowObject::hasNonHoldOutgoingConnection() const
+{
+    const FlowPtr owner = getFlow();
+    const QList<FlowObject> connections = owner ? owner->getOutgoingConnections(getId()) : QList<FlowObject>();
+    return std::ranges::any_of(connections, [](const FlowObject &connection) { return connection.acceptFile(); });
+}
+
+// The mark stands on the field Type of a plug-in's definition.
+bool FlowObject::uses3rdPartyApplication() const
+{
+    const FieldData *type = data ? data->find(u"Type"_s) : nullptr;
+    const QString *mark = type ? findAttribute(*type->attributes, u"Uses3rdPartyApplication"_s) : nullptr;
+    return mark && mark->compare("true"_L1, Qt::CaseInsensitive) == 0;
+}
+
+bool FlowObject::canHaveLeaveOriginalsProperty() const
+{
+    static const QStringList types = {u"Folder"_s, u"SubmitHierarchy"_s, u"FTPReceive"_s, u"MailReceive"_s};
+    return types.contains(getType());
+}
+
+} // namespace ZECore

@@ -1,0 +1,34 @@
+#include "corekit/variables/evaluators.h"
+
+#include <atomic>
+
+namespace ZECore {
+
+static std::atomic<IVariableEvaluator *> variableEvaluator = nullptr;
+static std::atomic<IScriptExpressionEvaluator *> expressionEvaluator = nullptr;
+
+template<typename Evaluator>
+static void setOnce(std::atomic<Evaluator *> &slot, Evaluator *evaluator)
+{
+    Evaluator *none = nullptr;
+    slot.compare_exchange_strong(none, evaluator);
+}
+
+IVariableEvaluator *IVariableEvaluator::instance()
+{
+    return variableEvaluator;
+}
+void IVariableEvaluator::setInstance(IVariableEvaluator *evaluator)
+{
+    setOnce(variableEvaluator, evaluator);
+}
+IScriptExpressionEvaluator *IScriptExpressionEvaluator::instance()
+{
+    return expressionEvaluator;
+}
+void IScriptExpressionEvaluator::setInstance(IScriptExpressionEvaluator *evaluator)
+{
+    setOnce(expressionEvaluator, evaluator);
+}
+
+} // namespace ZECore
