@@ -1,0 +1,34 @@
+#include "vbscript/program.h"
+
+#include "vbscript/parser.h"
+
+namespace vbs {
+
+QString Problem::text() const
+{
+    return QString("Error on line %1 column %2, Line: %3, Description: %4")
+        .arg(QString::number(line), QString::number(column), lineText.trimmed(), description);
+}
+
+Program::Program(std::unique_ptr<const Script> script) : m_script(std::move(script)) {}
+
+Program::~Program() = default;
+
+std::shared_ptr<const Program> Program::parse(const QString &text, Problem &problem)
+{
+    try {
+        return std::shared_ptr<const Program>(new Program(parseScript(text)));
+    } catch (const Problem &found) {
+        problem = found;
+    } catch (const Failure &failure) { // of a number that no variable could hold
+        problem = {failure.code, failure.description};
+    }
+    return nullptr;
+}
+
+bool Program::hasProcedure(const QString &name) const
+{
+    return m_script->procedures.contains(name.toLower());
+}
+
+} // namespace vbs

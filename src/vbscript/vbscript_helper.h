@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QString>
+#include <QVariantList>
+
+#include <stop_token>
+
+namespace ZECore {
+
+struct VBScriptHelper
+{
+    // Runs a whole script and then the function that the signature "Execute(const QVariant&)" names. Its answer as text;
+    // empty after any failure.
+    static QString runVBScript(const QString &script, const QString &signature, const QVariantList &arguments,
+                               std::stop_token stop = {});
+};
+
+} // namespace ZECore

@@ -1,0 +1,134 @@
+#include "vbscript/interpreter.h"
+#include "vbscript/vbscript_helper.h"
+
+#include <gtest/gtest.h>
+
+#include <QElapsedTimer>
+
+using namespace vbs;
+using platform::DispatchPtr;
+
+namespace {
+
+// An outside application with documents: enough for the job templates of the configurators.
+class Application : public platform::Dispatch
+{
+public:
+    QVariant invoke(const QString &member, Access access, const QVariantList &arguments) override
+    {
+        calls += member + (access == Set ? "=" : "") + QString::number(arguments.size()) + ' ';
+        const QString name = member.toLower();
+        if (name == "documents" || name == "add")
+            return QVariant::fromValue(DispatchPtr(new Application));
+        if (name == "length")
+            return 2;
+        if (name == "at" || name.isEmpty())
+            return QString("item %1").arg(arguments.value(0).toInt());
+        if (name == "menuitemisenabled")
+            return arguments[0] == "Known";
+        if (name == "dojavascript")
+            return "ran " + arguments[0].toString();
+        if (name == "fail")
+            throw platform::AutomationError{5000, "application", "cannot"};
+        return {};
+    }
+    static inline QString calls;
+};
+
+std::shared_ptr<const Program> parsed(const QString &text)
+{
+    Problem problem;
+    auto program = Program::parse(text, problem);
+    EXPECT_TRUE(program) << problem.text().toStdString();
+    return program;
+}
+
+} // namespace
+
+TEST(Interpreter, DrivesOutsideApplications)
+{
+    const QString newDocument =
+        "Function Execute(scriptText)\nDim objApp\nSet objApp = CreateObject(\"Test.Application\")\n"
+        "Set doc = objApp.Documents.Add\ndoc.Close()\nExecute = objApp.DoJavaScript(scriptText)\nEnd Function";
+    const QString menu =
+        "Function Execute(scriptText)\nDim objApp\nSet objApp = CreateObject(\"Test.Application\")\nres = False\n"
+        "res = objApp.MenuItemIsEnabled(scriptText)\nobjApp.Exit\nSet objApp = Nothing\nIf res = True Then\n"
+        "\tExecute = \"1\"\nElse\n\tExecute = \"0\"\nEnd If\nEnd Function";
+    const QString unknown = "Function Execute(x)\nSet a = CreateObject(\"Nobody\")\nEnd Function";
+    for (const auto &[script, argument, answer] : std::initializer_list<std::tuple<QString, QString, QVariant>>{
+             {newDocument, "alert(1)", "ran alert(1)"}, {menu, "Known", "1"}, {menu, "Unknown", "0"}, {unknown, "", {}}}) {
+        Interpreter interpreter(parsed(script));
+        interpreter.setObjectFactory([](const QString &name, const QVariantList &) {
+            return name == "Test.Application" ? std::make_shared<Application>() : DispatchPtr();
+        });
+        ASSERT_TRUE(interpreter.run());
+        EXPECT_EQ(interpreter.call("execute", {argument}).value_or(QVariant()), answer);
+    }
+}
+
+TEST(VBScriptHelper, AnswersWithTheTextOfTheNamedFunction)
+{
+    const QString signature = "Execute(const QVariant&)";
+    EXPECT_EQ(ZECore::VBScriptHelper::runVBScript("Function Execute(x)\nExecute = x * 2\nEnd Function", signature, {4}), "8");
+    EXPECT_EQ(ZECore::VBScriptHelper::runVBScript("Function Execute(x)\nExecute = 1 / 0\nEnd Function", signature, {4}), "");
+    EXPECT_EQ(ZECore::VBScriptHelper::runVBScript("Function Execute(", signature, {4}), "");
+}
+
+TEST(Interpreter, ReachesMembersDefaultsAndErrorsOfObjects)
+{
+    Interpreter interpreter(parsed("With app\n .Name = 5\n .Item(1) = 6\n r = .at(3) & app(4) & app\nEnd With\n"
+                                   "For Each x In app: r = r & x: Next\napp(1) = 2\n"
+                                   "On Error Resume Next\napp.Fail\nr = r & Err.Number & Err.Description"));
+    interpreter.setGlobal("app", QVariant::fromValue(DispatchPtr(new Application)));
+    Application::calls.clear();
+    ASSERT_TRUE(interpreter.run());
+    EXPECT_EQ(interpreter.global("R"), "item 3item 4item 0item 0item 15000cannot");
+    EXPECT_TRUE(Application::calls.startsWith("name=1 item=2 "));
+    EXPECT_TRUE(Application::calls.contains(" =2 "));
+}
+
+TEST(Interpreter, ValuesComeAndGoUnchanged)
+{
+    Interpreter interpreter(parsed("Function same(x)\n same = x\nEnd Function"));
+    ASSERT_TRUE(interpreter.run());
+    for (const QVariant &value :
+         {QVariant(5), QVariant("text"), QVariant(true), QVariant(0.25), QVariant(QDateTime({2024, 5, 2}, {10, 42, 7})),
+          QVariant(QVariantList{1, "a", QVariantList{2}}), QVariant()})
+        EXPECT_EQ(interpreter.call("Same", {value}), value);
+    EXPECT_FALSE(interpreter.call("missing", {}));
+    EXPECT_EQ(interpreter.problem().code, 13);
+}
+
+// Whatever a script does, it ends itself at worst.
+TEST(Interpreter, RunawayScriptsEnd)
+{
+    const QString deep = QString("(").repeated(100000);
+    Problem problem;
+    EXPECT_FALSE(Program::parse("x = " + deep, problem));
+    EXPECT_FALSE(Program::parse(QString("If 1 Then\n").repeated(100000), problem));
+    for (const auto &[script, code] :
+         std::initializer_list<std::pair<QString, int>>{{"Sub s: s: End Sub: s", 28},
+                                                        {"x = \"0123456789\": Do: x = x & x: Loop", 7},
+                                                        {"x = String(2000000000, \"a\")", 7},
+                                                        {"ReDim a(2000000000)", 7},
+                                                        {"a = 1: Do: a = Array(a): Loop", 7}}) {
+        Interpreter interpreter(parsed(script));
+        EXPECT_FALSE(interpreter.run()) << script.toStdString();
+        EXPECT_EQ(interpreter.problem().code, code) << script.toStdString();
+    }
+}
+
+TEST(Interpreter, StopsWhenInterrupted)
+{
+    for (const char *script : {"Do: Loop", "On Error Resume Next\nDo\n x = 1 / 0\nLoop", "For i = 1 To 2 Step 0: Next"}) {
+        Interpreter interpreter(parsed(script));
+        QElapsedTimer clock;
+        std::jthread stopper([&interpreter] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            interpreter.interrupt();
+        });
+        clock.start();
+        EXPECT_FALSE(interpreter.run());
+        EXPECT_LT(clock.elapsed(), 2000) << script;
+    }
+}
