@@ -1,0 +1,142 @@
+#include "pdf/objects/copy.h"
+
+#include "pdf/objects/document_core.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+struct GACloneStrategy::Imp
+{
+    struct Source // a document from which copies were made, by object number
+    {
+        GADocLink document;
+        std::unordered_map<std::uint32_t, GAObject> copies;
+    };
+    struct Task // a container and its copy, which is still empty
+    {
+        GAObject source, copy;
+    };
+
+    explicit Imp(const GADoc &target) : target(target), link(GANode::Of(target.GetTrailer())->link) {}
+    const GAObject *Find(const GADocLink &document, std::uint32_t number) const;
+    void Record(const GADocLink &document, std::uint32_t number, const GAObject &copy);
+
+    GADoc target;
+    GADocLink link;
+    std::vector<Source> sources;
+    std::vector<Task> waiting;
+};
+
+const GAObject *GACloneStrategy::Imp::Find(const GADocLink &document, std::uint32_t number) const
+{
+    const auto source = std::ranges::find(sources, document, &Source::document);
+    if (source == sources.end())
+        return nullptr;
+    const auto copy = source->copies.find(number);
+    return copy == source->copies.end() ? nullptr : &copy->second;
+}
+
+void GACloneStrategy::Imp::Record(const GADocLink &document, std::uint32_t number, const GAObject &copy)
+{
+    auto source = std::ranges::find(sources, document, &Source::document);
+    if (source == sources.end())
+        source = sources.insert(source, {document, {}});
+    source->copies.insert_or_assign(number, copy);
+}
+
+GACloneStrategy::GACloneStrategy(const GADoc &target) : imp_(std::make_unique<Imp>(target)) {}
+
+GACloneStrategy::~GACloneStrategy() = default;
+
+void GACloneStrategy::RecordCopy(const GAObject &source, const GAObject &copy)
+{
+    if (source.IsIndirect())
+        imp_->Record(GANode::Of(source)->link, source.GetObjectNumber(), copy);
+}
+
+std::optional<GAObject> GACloneStrategy::FindCopy(const GAObject &source) const
+{
+    const GAObject *const copy = source.IsIndirect() ? imp_->Find(GANode::Of(source)->link, source.GetObjectNumber()) : nullptr;
+    return copy ? std::optional(*copy) : std::nullopt;
+}
+
+// Containers wait in a list until it is their turn: however long a chain of objects is, it takes no stack.
+GAObject GACloneStrategy::Clone(const GAObject &source)
+{
+    const GAObject copy = CopyLater(source);
+    while (!imp_->waiting.empty()) {
+        const auto [from, to] = std::move(imp_->waiting.back());
+        imp_->waiting.pop_back();
+        Fill(from, to);
+    }
+    return copy;
+}
+
+static GAObject makeEmpty(const GAObject &source)
+{
+    switch (source.GetType()) {
+    case GAType::Array:
+        return GAArray();
+    case GAType::Dict:
+        return GADict();
+    case GAType::Stream: {
+        auto *const copy = new GAStreamNode(GADict());
+        copy->data = GANode::Of<GAStreamNode>(source).GetData();
+        return GANode::Handle(copy);
+    }
+    default:
+        return GANode::Inner(source);
+    }
+}
+
+GAObject GACloneStrategy::CopyLater(const GAObject &source)
+{
+    if (const auto known = FindCopy(source))
+        return *known;
+    GAObject copy = makeEmpty(source);
+    if (source.IsIndirect()) {
+        copy = imp_->target.AddIndirect(copy);
+        GANode::Of(copy)->packed = GANode::Of(source)->packed;
+        RecordCopy(source, copy);
+    } else if (copy.IsArray() || copy.IsDict()) {
+        GANode::Of<GAContainerNode>(copy).JoinDocument(imp_->link);
+    }
+    if (source.GetType() >= GAType::Array)
+        imp_->waiting.push_back({source, copy});
+    return copy;
+}
+
+GAObject GACloneStrategy::CopyInside(const GAObject &container, GNameAtom key, const GAObject &stored)
+{
+    const auto &holder = GANode::Of<GAContainerNode>(container);
+    if (GANode::IsReference(stored))
+        if (const GAObject *const copy = imp_->Find(holder.link, GANode::IDOf(stored).number))
+            return *copy;
+    const GAObject value = holder.Follow(stored);
+    switch (Decide(key, value)) {
+    case GACopy::Deep:
+        return CopyLater(value);
+    case GACopy::Shallow:
+        return value.IsIndirect() ? value : CopyLater(value);
+    case GACopy::Skip:
+        return {};
+    case GACopy::Replace:
+        break;
+    }
+    const GAObject replacement = Replace(key, value);
+    RecordCopy(value, replacement);
+    return replacement;
+}
+
+void GACloneStrategy::Fill(const GAObject &source, const GAObject &copy)
+{
+    if (source.IsArray()) {
+        for (const GAObject &stored : GANode::Of<GAArrayNode>(source).elements)
+            GAArray(copy).Append(CopyInside(source, {}, stored));
+        return;
+    }
+    const GADict from(source);
+    GADict to(copy);
+    for (const auto &[key, stored] : GANode::Of<GADictNode>(from).entries)
+        to.Put(key, CopyInside(from, key, stored));
+}
