@@ -97,6 +97,7 @@ bool SqliteFile::open(const QString &path, Mode mode, const char *schema)
     const std::lock_guard lock(mutex);
     close();
     error.clear();
+    errorCode = SQLITE_OK;
     if (connect(path, mode, schema))
         return true;
     const QString reason = error;
@@ -231,9 +232,16 @@ QString SqliteFile::lastError() const
     return error;
 }
 
+bool SqliteFile::isDamaged() const
+{
+    const std::lock_guard lock(mutex);
+    return errorCode == SQLITE_CORRUPT || errorCode == SQLITE_NOTADB;
+}
+
 // Answers false, so that a failing step can end with it.
 bool SqliteFile::noteError()
 {
+    errorCode = database ? sqlite3_errcode(database) : SQLITE_NOMEM;
     error = database ? QString::fromUtf8(sqlite3_errmsg(database)) : QStringLiteral("out of memory");
     return false;
 }

@@ -31,6 +31,7 @@ public:
     bool transaction(const std::function<bool()> &);                               // false or a throw rolls back
     qint64 lastInsertId() const; // within a transaction, or another thread's insert may answer
     QString lastError() const;
+    bool isDamaged() const; // the last error says that the file is no database, or a broken one
 
 private:
     bool connect(const QString &path, Mode, const char *schema);
@@ -43,6 +44,7 @@ private:
     sqlite3 *database = nullptr;
     QHash<QByteArray, sqlite3_stmt *> statements; // prepared once, used again
     QString error;
+    int errorCode = 0;
 };
 
 } // namespace ZECore

@@ -4,17 +4,28 @@
 
 #include <QString>
 
+#include <memory>
+
 namespace ZECore {
 
-// Const and cached: called for every painted cell
-class LocalizeManager {
+// Texts in the user's language. Cached: called for every painted cell. Any thread.
+class LocalizeManager
+{
 public:
-    static LocalizeManager &instance();  // never dies
-    static void finalize();  // closes it; every later call is harmless and answers empty
-    void setLanguage(const QString &folder, const QString &languageCode);  // without catalogue the source text comes back
+    static LocalizeManager &instance(); // never dies
+    static void finalize();             // forgets the language: source texts come back
+    // The folder holds one folder a language, "deDE/Strings/*_deDE.qm". Without catalogue the source text comes back.
+    void setLanguage(const QString &folder, const QString &languageCode);
     QString translate(const QString &text, const QString &context, int n = -1) const;
     QString getMessage(const LogRecord &, const QString &context = QStringLiteral("Logging")) const;
-    QString getTimeText(const QString &itemtime) const, getTypeText(const QString &typeKey) const, getModuleText(const QString &) const;
+    QString getTimeText(const QString &itemtime) const;
+    QString getTypeText(const QString &typeKey) const;
+    QString getModuleText(const QString &module) const;
+
+private:
+    LocalizeManager();
+    struct Private;
+    const std::unique_ptr<Private> d;
 };
 
 } // namespace ZECore

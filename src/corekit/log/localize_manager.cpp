@@ -1,0 +1,116 @@
+#include "corekit/log/localize_manager.h"
+
+#include "corekit/base/time_text.h"
+#include "corekit/log/log_types.h"
+#include "corekit/log/message_text.h"
+
+#include <QDir>
+#include <QHash>
+#include <QLocale>
+#include <QTranslator>
+
+#include <shared_mutex>
+
+namespace ZECore {
+
+namespace {
+
+constexpr int mostCached = 20'000;
+
+} // namespace
+
+struct LocalizeManager::Private
+{
+    QString look(const QString &text, const QString &context, int n) const
+    {
+        for (const auto &catalogue : catalogues) {
+            const QString found = catalogue->translate(context.toUtf8(), text.toUtf8(), nullptr, n);
+            if (!found.isEmpty())
+                return found;
+        }
+        return text;
+    }
+
+    std::shared_mutex mutex;
+    std::vector<std::unique_ptr<QTranslator>> catalogues;
+    QLocale locale;
+    QHash<std::pair<QString, QString>, QString> known; // context and text
+};
+
+LocalizeManager::LocalizeManager() : d(std::make_unique<Private>()) {}
+
+LocalizeManager &LocalizeManager::instance()
+{
+    static auto &manager = *new LocalizeManager;
+    return manager;
+}
+
+void LocalizeManager::finalize()
+{
+    instance().setLanguage({}, {});
+}
+
+void LocalizeManager::setLanguage(const QString &folder, const QString &languageCode)
+{
+    std::vector<std::unique_ptr<QTranslator>> catalogues;
+    const QDir strings(QStringLiteral("%1/%2/Strings").arg(folder, languageCode));
+    if (!folder.isEmpty() && !languageCode.isEmpty()) {
+        for (const QString &name : strings.entryList({QStringLiteral("*_%1.qm").arg(languageCode)}, QDir::Files)) {
+            auto catalogue = std::make_unique<QTranslator>();
+            if (catalogue->load(strings.filePath(name)))
+                catalogues.push_back(std::move(catalogue));
+        }
+    }
+    const std::lock_guard lock(d->mutex);
+    d->catalogues = std::move(catalogues);
+    d->locale = languageCode.size() == 4 ? QLocale(languageCode.left(2) + u'_' + languageCode.mid(2)) : QLocale();
+    d->known.clear();
+}
+
+QString LocalizeManager::translate(const QString &text, const QString &context, int n) const
+{
+    const std::pair key(context, text);
+    {
+        const std::shared_lock lock(d->mutex);
+        if (d->catalogues.empty())
+            return text;
+        if (n >= 0)
+            return d->look(text, context, n);
+        if (const auto found = d->known.constFind(key); found != d->known.constEnd())
+            return *found;
+    }
+    const std::lock_guard lock(d->mutex);
+    if (d->known.size() >= mostCached)
+        d->known.clear();
+    return *d->known.insert(key, d->look(text, context, n));
+}
+
+QString LocalizeManager::getMessage(const LogRecord &record, const QString &context) const
+{
+    return fillMessage(translate(record.operation, context), record);
+}
+
+QString LocalizeManager::getTimeText(const QString &itemtime) const
+{
+    const QDateTime time = fromStampTime(itemtime);
+    if (!time.isValid())
+        return itemtime;
+    const std::shared_lock lock(d->mutex);
+    return d->locale.toString(time.date(), QLocale::ShortFormat) + time.toString(QStringLiteral(" hh:mm:ss"));
+}
+
+QString LocalizeManager::getTypeText(const QString &typeKey) const
+{
+    for (const LogTypeInfo &info : logTypes) {
+        if (typeKey == QLatin1String(info.key))
+            return translate(QLatin1String(info.name), QStringLiteral("Logging"));
+    }
+    return typeKey;
+}
+
+QString LocalizeManager::getModuleText(const QString &module) const
+{
+    return translate(module, QStringLiteral("Logging"));
+}
+
+} // namespace ZECore

@@ -1,0 +1,211 @@
+#include "corekit/log/log_database.h"
+
+#include "corekit/base/time_text.h"
+#include "corekit/log/log_types.h"
+#include "platform/paths.h"
+
+#include <QDir>
+
+namespace ZECore {
+
+namespace {
+
+constexpr const char *logSchema = R"(
+CREATE TABLE IF NOT EXISTS logmessages(id INTEGER PRIMARY KEY AUTOINCREMENT, itemtime TEXT, type TEXT, module TEXT, operation TEXT,
+  argument TEXT, ticket TEXT, flow TEXT, element TEXT, user TEXT, folder TEXT, outfolder TEXT, file TEXT, outfile TEXT);
+CREATE INDEX IF NOT EXISTS logmessages_ticket ON logmessages(ticket);
+CREATE INDEX IF NOT EXISTS logmessages_time ON logmessages(itemtime);
+CREATE TABLE IF NOT EXISTS folderstat(folder TEXT PRIMARY KEY, first TEXT, last TEXT, count INTEGER, totaltime REAL);
+CREATE TABLE IF NOT EXISTS jobstate(state TEXT PRIMARY KEY, first TEXT, last TEXT, count INTEGER, totaltime REAL);
+CREATE TABLE IF NOT EXISTS logstate(key TEXT PRIMARY KEY, value TEXT);
+)";
+
+constexpr QString LogRecord::*textColumns[] = {
+    &LogRecord::itemtime,  &LogRecord::type, &LogRecord::module,  &LogRecord::operation, &LogRecord::argument,
+    &LogRecord::ticket,    &LogRecord::flow, &LogRecord::element, &LogRecord::user,      &LogRecord::folder,
+    &LogRecord::outfolder, &LogRecord::file, &LogRecord::outfile};
+
+LogRecord recordOf(const QVariantList &row)
+{
+    LogRecord record;
+    record.id = row[0].toInt();
+    int column = 0;
+    for (const auto field : textColumns)
+        record.*field = row[++column].toString();
+    return record;
+}
+
+// The keys are our own words, so they may stand in the statement.
+QString typeCondition(RecFlags flags)
+{
+    QStringList keys;
+    for (const LogTypeInfo &info : logTypes) {
+        if (flags & info.flag)
+            keys.append(QStringLiteral("'%1'").arg(QLatin1String(info.key)));
+    }
+    return QStringLiteral("type IN (%1)").arg(keys.join(u','));
+}
+
+// A broken log is kept for whoever wants to look into it, and keeps no server from starting.
+void setAside(const QString &file)
+{
+    for (const char *part : {"", "-wal", "-shm"}) {
+        QFile::remove(file + part + ".bad");
+        QFile::rename(file + part, file + part + ".bad");
+    }
+}
+
+} // namespace
+
+LogManager::Opened LogDatabase::open(const QString &folder)
+{
+    close();
+    if (!platform::makeClosedFolder(folder))
+        return LogManager::Opened::Failed;
+    file = QDir(folder).filePath(QStringLiteral("logmessages.db"));
+    const bool isWhole = openFile();
+    if (!isWhole) {
+        if (!writer.isDamaged())
+            return LogManager::Opened::Failed;
+        setAside(file);
+        if (!openFile())
+            return LogManager::Opened::Failed;
+    }
+    const bool wasOpen = state("open") == u"1";
+    setState("open", QStringLiteral("1"));
+    return wasOpen || !isWhole ? LogManager::Opened::NotClosed : LogManager::Opened::Ok;
+}
+
+bool LogDatabase::openFile()
+{
+    return writer.open(file, SqliteFile::Mode::Create, logSchema) && reader.open(file, SqliteFile::Mode::ReadOnly);
+}
+
+void LogDatabase::close()
+{
+    if (writer.isOpen())
+        setState("open", QStringLiteral("0"));
+    reader.close();
+    writer.close();
+}
+
+QString LogDatabase::path() const
+{
+    return file;
+}
+
+void LogDatabase::setSafe(bool isSafe)
+{
+    writer.exec(isSafe ? "PRAGMA synchronous=FULL" : "PRAGMA synchronous=NORMAL");
+}
+
+bool LogDatabase::write(const QList<LogRecord> &records)
+{
+    return writer.transaction([&] {
+        return std::all_of(records.begin(), records.end(), [this](const LogRecord &record) {
+            QVariantList values;
+            for (const auto field : textColumns)
+                values.append(record.*field);
+            return writer.exec("INSERT INTO logmessages(itemtime,type,module,operation,argument,ticket,flow,element,user,folder,"
+                               "outfolder,file,outfile) VALUES(?,?,?,?,?,?,?,?,?,?,?,?,?)",
+                               values);
+        });
+    });
+}
+
+QList<LogRecord> LogDatabase::records(const QString &condition, const QVariantList &values) const
+{
+    QList<LogRecord> found;
+    const QString sql = "SELECT * FROM logmessages WHERE " + condition;
+    reader.exec(sql.toUtf8(), values, [&](const QVariantList &row) { found.append(recordOf(row)); });
+    return found;
+}
+
+QList<LogRecord> LogDatabase::recordsAfter(const QDateTime &after, RecFlags flags, int limit) const
+{
+    const QString wanted = QStringLiteral("itemtime>? AND ") + typeCondition(flags);
+    const QString since = stampTime(after);
+    if (limit < 0)
+        return records(wanted + " ORDER BY itemtime,id", {since});
+    if (limit == 0)
+        return {};
+    // The next question begins after the time of the last record, so all of that time belong to this answer.
+    const QString lastTime =
+        QStringLiteral("(SELECT itemtime FROM logmessages WHERE %1 ORDER BY itemtime LIMIT 1 OFFSET ?)").arg(wanted);
+    return records(wanted + " AND itemtime<=ifnull(" + lastTime + ",'9') ORDER BY itemtime,id", {since, since, limit - 1});
+}
+
+int LogDatabase::info(LogManager::Info kind, const QString &jobId) const
+{
+    const bool isWholeLog = jobId.isEmpty();
+    const char *sql = nullptr;
+    switch (kind) {
+    case LogManager::Info::Count:
+        sql = isWholeLog ? "SELECT count(*) FROM logmessages" : "SELECT count(*) FROM logmessages WHERE ticket=?";
+        break;
+    case LogManager::Info::Exists:
+        sql = isWholeLog ? "SELECT EXISTS(SELECT 1 FROM logmessages)" : "SELECT EXISTS(SELECT 1 FROM logmessages WHERE ticket=?)";
+        break;
+    case LogManager::Info::LowestId:
+        sql = isWholeLog ? "SELECT min(id) FROM logmessages" : "SELECT min(id) FROM logmessages WHERE ticket=?";
+        break;
+    case LogManager::Info::HighestId:
+        sql = isWholeLog ? "SELECT max(id) FROM logmessages" : "SELECT max(id) FROM logmessages WHERE ticket=?";
+        break;
+    }
+    int answer = 0;
+    if (sql)
+        reader.exec(sql, isWholeLog ? QVariantList() : QVariantList{jobId},
+                    [&](const QVariantList &row) { answer = row[0].toInt(); });
+    return answer;
+}
+
+void LogDatabase::deleteRecords(qint64 olderThanSeconds)
+{
+    if (olderThanSeconds < 0) {
+        writer.exec("DELETE FROM logmessages");
+        return;
+    }
+    const QString before = stampTime(QDateTime::currentDateTime().addSecs(-olderThanSeconds));
+    int deleted = 0;
+    do { // in pieces, so that new records get their turn
+        deleted = 0;
+        writer.transaction([&] {
+            return writer.exec("DELETE FROM logmessages WHERE id IN (SELECT id FROM logmessages WHERE itemtime<? LIMIT 5000)",
+                               {before}) &&
+                   writer.exec("SELECT changes()", {}, [&](const QVariantList &row) { deleted = row[0].toInt(); });
+        });
+    } while (deleted > 0);
+}
+
+void LogDatabase::addStay(const Stay &stay)
+{
+    const double seconds = std::max(0.0, double(stay.entered.msecsTo(stay.left)) / 1000);
+    const char *sql = stay.kind == Stay::Folder
+                          ? "INSERT INTO folderstat VALUES(?1,?2,?2,1,?3) ON CONFLICT(folder) DO UPDATE SET "
+                            "last=?2,count=count+1,totaltime=totaltime+?3"
+                          : "INSERT INTO jobstate VALUES(?1,?2,?2,1,?3) ON CONFLICT(state) DO UPDATE SET "
+                            "last=?2,count=count+1,totaltime=totaltime+?3";
+    writer.exec(sql, {stay.key, stampTime(stay.left), seconds});
+}
+
+void LogDatabase::deleteStatistics()
+{
+    writer.exec("DELETE FROM folderstat");
+    writer.exec("DELETE FROM jobstate");
+}
+
+QString LogDatabase::state(const char *key) const
+{
+    QString value;
+    reader.exec("SELECT value FROM logstate WHERE key=?", {QString::fromLatin1(key)},
+                [&](const QVariantList &row) { value = row[0].toString(); });
+    return value;
+}
+
+void LogDatabase::setState(const char *key, const QString &value)
+{
+    writer.exec("INSERT OR REPLACE INTO logstate VALUES(?,?)", {QString::fromLatin1(key), value});
+}
+
+} // namespace ZECore

@@ -1,0 +1,77 @@
+#include "corekit/log/log_export.h"
+
+#include "corekit/log/message_text.h"
+#include "corekit/text/name_text.h"
+#include "corekit/xml/xml_node.h"
+
+#include <QDir>
+#include <QSaveFile>
+
+namespace ZECore {
+
+namespace {
+
+constexpr int recordsAtOnce = 5000;
+
+QByteArray messageElement(const LogRecord &record)
+{
+    XmlNode message{QStringLiteral("message"), fillMessage(record.operation, record)};
+    const std::pair<const char *, const QString &> attributes[] = {
+        {"time", record.itemtime},   {"type", record.type}, {"module", record.module}, {"flow", record.flow},
+        {"element", record.element}, {"file", record.file}, {"ticket", record.ticket},
+    };
+    for (const auto &[name, value] : attributes) {
+        if (!value.isEmpty())
+            message.setAttribute(QString::fromLatin1(name), value);
+    }
+    return message.toXml(0) + '\n';
+}
+
+bool writeRecords(QIODevice &file, const LogDatabase &log, const QString &firstTime, const QString &endTime)
+{
+    for (int lastId = 0;;) {
+        const auto records = log.records(QStringLiteral("itemtime>=? AND itemtime<? AND id>? ORDER BY id LIMIT ?"),
+                                         {firstTime, endTime, lastId, recordsAtOnce});
+        if (records.isEmpty())
+            return true;
+        for (const LogRecord &record : records) {
+            const QByteArray element = messageElement(record);
+            if (file.write(element) != element.size())
+                return false;
+        }
+        lastId = records.back().id;
+    }
+}
+
+bool hasRecords(const LogDatabase &log, const QDate &day)
+{
+    const QString first = day.toString(Qt::ISODate), end = day.addDays(1).toString(Qt::ISODate);
+    return !log.records(QStringLiteral("itemtime>=? AND itemtime<? LIMIT 1"), {first, end}).isEmpty();
+}
+
+} // namespace
+
+bool LogExport::writeDay(const LogDatabase &log, const QDate &day, QString &path) const
+{
+    const QString name = QStringLiteral("%1 logs %2.xml").arg(serverName, day.toString(Qt::ISODate));
+    path = QDir(folder).filePath(sanitizeNameKeepTail(name));
+    QSaveFile file(path);
+    return QDir().mkpath(folder) && file.open(QIODevice::WriteOnly) &&
+           file.write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<message-list>\n") > 0 &&
+           writeRecords(file, log, day.toString(Qt::ISODate), day.addDays(1).toString(Qt::ISODate)) &&
+           file.write("</message-list>\n") > 0 && file.commit();
+}
+
+bool LogExport::writeMissingDays(LogDatabase &log, QString &failedPath) const
+{
+    const QDate lastWritten = QDate::fromString(log.state("exported"), Qt::ISODate);
+    QDate day = lastWritten.isValid() ? std::max(since, lastWritten.addDays(1)) : since;
+    for (; day.isValid() && day < QDate::currentDate(); day = day.addDays(1)) {
+        if (hasRecords(log, day) && !writeDay(log, day, failedPath))
+            return false;
+        log.setState("exported", day.toString(Qt::ISODate));
+    }
+    return true;
+}
+
+} // namespace ZECore

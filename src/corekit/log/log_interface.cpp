@@ -1,0 +1,32 @@
+#include "corekit/log/log_interface.h"
+
+#include "corekit/log/managed_log.h"
+
+namespace ZECore {
+
+void ILogInterface::log(LogType type, const QString &text, LogWeight weight)
+{
+    log(type, text, QString(), weight);
+}
+
+void ILogInterface::log(LogType type, const QString &text, const QString &argument, LogWeight weight)
+{
+    LogMessage message;
+    message.type = type;
+    message.text = text;
+    message.argument = argument;
+    write(message, weight);
+}
+
+void ILogInterface::log(const LogMessage &message, LogWeight weight)
+{
+    write(message, weight);
+}
+
+ILogInterface &Logging::instance()
+{
+    static auto &log = *new ManagedLog({.module = QStringLiteral("Server")}); // never dies: threads log to the end
+    return log;
+}
+
+} // namespace ZECore

@@ -1,0 +1,304 @@
+#include "corekit/log/log_manager.h"
+
+#include "corekit/base/timer_thread.h"
+#include "corekit/log/log_database.h"
+#include "corekit/log/log_export.h"
+#include "corekit/log/managed_log.h"
+#include "corekit/log/running_jobs.h"
+#include "corekit/log/text_log.h"
+
+#include <atomic>
+
+namespace ZECore {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int manyQueued = 1000;    // worth a write before its time
+constexpr int mostQueued = 200'000; // the disk hangs: jobs go on, and what comes now is only counted
+constexpr int mostRefused = 10'000;
+
+} // namespace
+
+struct LogManager::Private
+{
+    void add(const LogMessage &);
+    void addStay(LogDatabase::Stay);
+    void writeQueued();
+    void store(const QList<LogRecord> &);
+    void reportToTextLog(const QString &text);
+    void exportDays();
+
+    std::mutex queueMutex;
+    struct Queue
+    {
+        QList<LogRecord> records;
+        QList<LogDatabase::Stay> stays;
+        int lost = 0;
+    } queue;
+
+    std::mutex writing; // held while records are written, and while the files are opened or closed
+    TextLog textLog;
+    LogDatabase database;
+    QList<LogRecord> refused; // by the database, or come before it was open
+    bool isRefusalTold = false;
+
+    std::mutex exportMutex;
+    std::optional<LogExport> dailyExport;
+    bool isExportFailureTold = false;
+    const QDateTime started = QDateTime::currentDateTime();
+
+    std::atomic<bool> hasTextLog = false, hasDatabase = false, toTextFile = true, withDebug = false, isSafe = false;
+    RunningJobs running;
+    TimerThread exporter{1min, [this](std::stop_token) { exportDays(); }};
+    TimerThread writer{200ms, [this](std::stop_token) { writeQueued(); }};
+};
+
+void LogManager::Private::add(const LogMessage &message)
+{
+    if (!hasTextLog && !hasDatabase)
+        return;
+    qsizetype size = 0;
+    {
+        const std::lock_guard lock(queueMutex);
+        const QDateTime now = QDateTime::currentDateTime(); // under the lock: records are queued in the order of their times
+        running.note(message, now);
+        size = queue.records.size();
+        if (size >= mostQueued) {
+            ++queue.lost;
+            return;
+        }
+        queue.records.emplace_back().assignLogMessage(message, now);
+    }
+    if (isSafe)
+        writeQueued();
+    else if (size == manyQueued)
+        writer.wake();
+}
+
+void LogManager::Private::addStay(LogDatabase::Stay stay)
+{
+    if (!hasDatabase || stay.key.isEmpty() || !stay.entered.isValid())
+        return;
+    stay.left = QDateTime::currentDateTime();
+    const std::lock_guard lock(queueMutex);
+    if (queue.stays.size() < mostQueued)
+        queue.stays.append(stay);
+}
+
+// Called by the writing thread, and by all who want to be sure that their record is written.
+void LogManager::Private::writeQueued()
+{
+    const std::lock_guard writingLock(writing);
+    Queue taken;
+    {
+        const std::lock_guard lock(queueMutex);
+        taken = std::exchange(queue, {});
+    }
+    if (hasTextLog && toTextFile) {
+        for (const LogRecord &record : taken.records)
+            textLog.add(record);
+    }
+    if (taken.lost > 0)
+        reportToTextLog(QStringLiteral("%1 log records were lost: the disk did not answer").arg(taken.lost));
+    store(taken.records);
+    for (const LogDatabase::Stay &stay : taken.stays)
+        database.addStay(stay);
+    textLog.flush();
+}
+
+void LogManager::Private::store(const QList<LogRecord> &records)
+{
+    for (const LogRecord &record : records) {
+        if (withDebug || (record.type != u"debug" && record.type != u"assert"))
+            refused.append(record);
+    }
+    if (refused.isEmpty())
+        return;
+    if (hasDatabase && database.write(refused)) {
+        refused.clear();
+        isRefusalTold = false;
+        return;
+    }
+    if (refused.size() > mostRefused)
+        refused.remove(0, refused.size() - mostRefused);
+    if (hasDatabase && !std::exchange(isRefusalTold, true))
+        reportToTextLog(QStringLiteral("The log database takes no records; they are kept and tried again"));
+}
+
+void LogManager::Private::reportToTextLog(const QString &text)
+{
+    LogRecord record;
+    record.assignLogMessage({.type = LogType::Error, .text = text, .module = QStringLiteral("Server")},
+                            QDateTime::currentDateTime());
+    textLog.add(record);
+}
+
+// Finished days are written from five minutes past midnight on, and not in the first five minutes after the start.
+void LogManager::Private::exportDays()
+{
+    const QDateTime now = QDateTime::currentDateTime();
+    if (now.time() < QTime(0, 5) || started.secsTo(now) < 5 * 60)
+        return;
+    std::optional<LogExport> days;
+    {
+        const std::lock_guard lock(exportMutex);
+        days = dailyExport;
+    }
+    QString failedPath;
+    if (!days || !hasDatabase || days->writeMissingDays(database, failedPath))
+        isExportFailureTold = false;
+    else if (!std::exchange(isExportFailureTold, true))
+        Logging::instance().log(LogType::Error, QStringLiteral("Failed to write log file '%1'"), failedPath);
+}
+
+LogManager::LogManager() : d(std::make_unique<Private>()) {}
+
+LogManager &LogManager::instance()
+{
+    static auto &manager = *new LogManager;
+    return manager;
+}
+
+void LogManager::finalize()
+{
+    LogManager &manager = instance();
+    manager.closeDatabase();
+    manager.stopServerLog();
+    manager.d->exporter.stopAndWait();
+    manager.d->writer.stopAndWait();
+}
+
+void LogManager::initialize(bool csv, bool verbose, const QString &serverLogFile)
+{
+    {
+        const std::lock_guard lock(d->writing);
+        d->textLog.open(serverLogFile, csv, verbose);
+        d->hasTextLog = true;
+    }
+    d->writer.start();
+}
+
+LogManager::Opened LogManager::setDatabaseFiles(const QString &logsFolder)
+{
+    const std::lock_guard lock(d->writing);
+    const Opened opened = d->database.open(logsFolder);
+    d->database.setSafe(d->isSafe);
+    d->hasDatabase = opened != Opened::Failed;
+    if (d->hasDatabase)
+        d->writer.start();
+    return opened;
+}
+
+QString LogManager::getDatabaseFile() const
+{
+    return d->hasDatabase ? d->database.path() : QString();
+}
+
+void LogManager::stopServerLog()
+{
+    d->writeQueued();
+    const std::lock_guard lock(d->writing);
+    d->textLog.close();
+    d->hasTextLog = false;
+}
+
+void LogManager::closeDatabase()
+{
+    d->writeQueued();
+    const std::lock_guard lock(d->writing);
+    d->hasDatabase = false;
+    d->database.close();
+    d->refused.clear();
+    d->running.clear();
+}
+
+void LogManager::setLogMessaging(Saving saving)
+{
+    d->isSafe = saving == Saving::Safe;
+    d->database.setSafe(d->isSafe);
+}
+
+void LogManager::setLogDebugMessages(bool on)
+{
+    d->withDebug = on;
+}
+
+void LogManager::setLogToTextFile(bool on)
+{
+    d->toTextFile = on;
+}
+
+void LogManager::setXMLExport(bool on, const QString &serverName, const QString &folder, const QDate &since)
+{
+    {
+        const std::lock_guard lock(d->exportMutex);
+        d->dailyExport = on ? std::optional(LogExport{serverName, folder, since}) : std::nullopt;
+    }
+    on ? d->exporter.start() : d->exporter.stop();
+}
+
+std::optional<QDate> LogManager::getXMLExport() const
+{
+    const std::lock_guard lock(d->exportMutex);
+    return d->dailyExport ? std::optional(d->dailyExport->since) : std::nullopt;
+}
+
+std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &module, const QString &flowName,
+                                                              const QString &elementName, const QString &, const QString &)
+{
+    return std::make_shared<ManagedLog>(LogMessage{.module = module, .flow = flowName, .element = elementName});
+}
+
+void LogManager::add(const LogMessage &message)
+{
+    d->add(message);
+}
+
+QList<LogRecord> LogManager::getLogRecords(const QDateTime &after, RecFlags flags, int limit) const
+{
+    d->writeQueued();
+    return d->database.recordsAfter(after, flags, limit);
+}
+
+QList<LogRecord> LogManager::getLogRecords(const QString &jobId) const
+{
+    d->writeQueued();
+    return d->database.records(QStringLiteral("ticket=? ORDER BY id"), {jobId});
+}
+
+int LogManager::getLogInfo(Info kind, const QString &jobId) const
+{
+    d->writeQueued();
+    return d->database.info(kind, jobId);
+}
+
+void LogManager::deleteLogItems(qint64 olderThanSeconds)
+{
+    d->writeQueued();
+    d->database.deleteRecords(olderThanSeconds);
+}
+
+void LogManager::deleteStatisticsItems()
+{
+    d->writeQueued();
+    d->database.deleteStatistics();
+}
+
+void LogManager::addFolderStatItem(const QString &folder, const QDateTime &entered)
+{
+    d->addStay({LogDatabase::Stay::Folder, folder, entered, {}});
+}
+
+void LogManager::addJobStateItem(const QString &state, const QDateTime &entered)
+{
+    d->addStay({LogDatabase::Stay::State, state, entered, {}});
+}
+
+QString LogManager::getProgressInfo() const
+{
+    return d->running.toXml();
+}
+
+} // namespace ZECore

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "corekit/log/log_interface.h"
+
+#include <mutex>
+#include <vector>
+
+namespace ZECore {
+
+// A log whose records go to the log manager.
+class ManagedLog final : public ILogInterface
+{
+public:
+    explicit ManagedLog(const LogMessage &defaults); // what fills the empty fields of each record
+    QString moduleName() const override;
+    QString jobName() const override;
+    LogMessage lastRecord() const override;
+    void attach(std::shared_ptr<ILogInterface>) override;
+
+protected:
+    void write(const LogMessage &, LogWeight) override;
+
+private:
+    LogMessage completed(const LogMessage &) const;
+    void remember(const LogMessage &, LogWeight);
+
+    const LogMessage defaults;
+    mutable std::mutex mutex;
+    LogMessage lastDecisive, lastError;
+    std::vector<std::shared_ptr<ILogInterface>> attached;
+};
+
+} // namespace ZECore

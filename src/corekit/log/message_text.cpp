@@ -1,0 +1,58 @@
+#include "corekit/log/message_text.h"
+
+#include <QStringList>
+
+namespace ZECore {
+
+namespace {
+
+// The reverse of conv and joining.
+QStringList argumentItems(const QString &argument)
+{
+    QStringList items{QString()};
+    for (qsizetype i = 0; i < argument.size(); ++i) {
+        if (argument[i] == u',')
+            items.append(QString());
+        else if (argument[i] == u'\\' && i + 1 < argument.size())
+            items.back() += argument[++i];
+        else
+            items.back() += argument[i];
+    }
+    return items;
+}
+
+const QString &either(const QString &first, const QString &second)
+{
+    return first.isEmpty() ? second : first;
+}
+
+} // namespace
+
+QString fillMessage(const QString &text, const LogRecord &record)
+{
+    qsizetype mark = text.indexOf(u'%');
+    if (mark < 0)
+        return text;
+    const QStringList items = argumentItems(record.argument);
+    QString filled;
+    qsizetype done = 0;
+    const auto digitAt = [&text](qsizetype at) { return at < text.size() ? text[at].unicode() - u'0' : -1; };
+    for (; mark >= 0; mark = text.indexOf(u'%', std::max(mark + 1, done))) {
+        const int digit = digitAt(mark + 1), second = digitAt(mark + 2);
+        if (digit < 1 || digit > 4)
+            continue;
+        filled += QStringView(text).mid(done, mark - done);
+        done = mark + 2;
+        if (digit == 1 && second >= 1 && second <= 9) {
+            filled += items.value(second - 1);
+            ++done;
+        } else if (digit == 1) {
+            filled += either(record.argument, record.file);
+        } else {
+            filled += digit == 2 ? record.folder : digit == 3 ? record.outfolder : either(record.outfile, record.file);
+        }
+    }
+    return filled += QStringView(text).mid(done);
+}
+
+} // namespace ZECore

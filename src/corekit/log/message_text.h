@@ -1,0 +1,10 @@
+#pragma once
+
+#include "corekit/log/log_message.h"
+
+namespace ZECore {
+
+// The text with its placeholders filled from the record, all in one pass: a "%" in a value is safe.
+QString fillMessage(const QString &text, const LogRecord &);
+
+} // namespace ZECore

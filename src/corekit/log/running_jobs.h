@@ -1,0 +1,30 @@
+#pragma once
+
+#include "corekit/log/log_message.h"
+
+#include <mutex>
+#include <vector>
+
+namespace ZECore {
+
+// What is being worked on, as the started, progress and finished records tell. Any thread.
+class RunningJobs
+{
+public:
+    void note(const LogMessage &, const QDateTime &);
+    void clear();
+    QString toXml() const;
+
+private:
+    struct Job
+    {
+        LogMessage latest;
+        QDateTime started;
+        double whole = 100; // what the progress values count towards
+        int percent = -1;   // -1: nobody knows
+    };
+    mutable std::mutex mutex;
+    std::vector<Job> jobs;
+};
+
+} // namespace ZECore

@@ -1,0 +1,99 @@
+#include "corekit/log/text_log.h"
+
+#include "corekit/base/time_text.h"
+#include "corekit/log/message_text.h"
+
+#include <QFileInfo>
+
+#include <cstdio>
+
+namespace ZECore {
+
+namespace {
+
+constexpr qint64 largestFile = 20 * 1024 * 1024;
+
+QString quotedField(QString text)
+{
+    return u'"' + text.replace(u'"', QLatin1String("\"\"")) + u'"';
+}
+
+QString place(const LogRecord &record)
+{
+    QString text = record.flow;
+    if (!record.element.isEmpty())
+        text += u'/' + record.element;
+    if (!record.ticket.isEmpty())
+        text += QStringLiteral(" [%1]").arg(record.ticket);
+    return text.trimmed();
+}
+
+QString lineOf(const LogRecord &record)
+{
+    const QStringList parts{place(record), record.module};
+    QString line = ticketTime(fromStampTime(record.itemtime)) + u' ' + record.type.leftJustified(8);
+    for (const QString &part : parts)
+        line += part.isEmpty() ? QString() : part + u' ';
+    return line + u' ' + fillMessage(record.operation, record).replace(u'\n', u' ');
+}
+
+QString csvLineOf(const LogRecord &record)
+{
+    QStringList fields;
+    for (const QString &text : {ticketTime(fromStampTime(record.itemtime)), record.type, record.flow, record.element,
+                                record.ticket, record.module, fillMessage(record.operation, record)})
+        fields.append(quotedField(text));
+    return fields.join(u',');
+}
+
+} // namespace
+
+void TextLog::open(const QString &path, bool asCsv, bool alsoToErrorOutput)
+{
+    close();
+    csv = asCsv;
+    verbose = alsoToErrorOutput;
+    file.setFileName(path);
+}
+
+void TextLog::close()
+{
+    flush();
+    file.close();
+    file.setFileName({});
+}
+
+void TextLog::add(const LogRecord &record)
+{
+    lines += (csv ? csvLineOf(record) : lineOf(record)).toUtf8() + '\n';
+}
+
+void TextLog::flush()
+{
+    const QByteArray text = std::exchange(lines, {});
+    if (text.isEmpty())
+        return;
+    if (verbose)
+        std::fwrite(text.constData(), 1, size_t(text.size()), stderr);
+    if (file.fileName().isEmpty())
+        return;
+    if (file.size() > 0 && file.size() + text.size() > largestFile)
+        rollOver();
+    // Somebody may have removed or moved the file, or its folder may be back.
+    if (file.isOpen() && !QFileInfo::exists(file.fileName()))
+        file.close();
+    if (!file.isOpen() && !file.open(QIODevice::Append | QIODevice::Unbuffered))
+        return; // the database has the records; there is nobody else to tell
+    file.write(text);
+}
+
+void TextLog::rollOver()
+{
+    file.close();
+    const QFileInfo current(file.fileName());
+    const QString old = current.path() + u'/' + current.completeBaseName() + ".1." + current.suffix();
+    QFile::remove(old);
+    QFile::rename(current.filePath(), old);
+}
+
+} // namespace ZECore

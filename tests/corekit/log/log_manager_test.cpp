@@ -1,0 +1,173 @@
+#include "corekit/base/time_text.h"
+#include "corekit/log/log_export.h"
+#include "corekit/log/log_manager.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <thread>
+
+using namespace ZECore;
+
+namespace {
+
+QByteArray contentOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+class LogManagerTest : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        log.initialize(false, false, textLog);
+        ASSERT_EQ(log.setDatabaseFiles(dir.path()), LogManager::Opened::Ok);
+    }
+
+    void TearDown() override
+    {
+        LogManager::finalize();
+        log.setLogDebugMessages(false);
+        log.setLogMessaging(LogManager::Saving::Fast);
+    }
+
+    QTemporaryDir dir;
+    const QString textLog = dir.filePath("ServerLog.txt");
+    LogManager &log = LogManager::instance();
+};
+
+} // namespace
+
+TEST_F(LogManagerTest, RecordsAreThereAsSoonAsSomebodyAsks)
+{
+    const auto element = log.createLogInterface("Move", "Jobs", "In", "1", "2");
+    LogMessage message{.type = LogType::Info, .text = "Moved job to folder '%3'", .ticket = "0000A3Q", .outfolder = "Out"};
+    element->log(message);
+    element->log(LogType::Error, "Can't remove file '%1'", "a.pdf");
+    log_debug("not in the database", "Test::debug");
+    const auto records = log.getLogRecords(QDateTime(), 255);
+    ASSERT_EQ(records.size(), 2);
+    EXPECT_EQ(records[0].flow, "Jobs");
+    EXPECT_EQ(records[0].type, "info");
+    EXPECT_EQ(records[1].argument, "a.pdf");
+    EXPECT_EQ(log.getLogRecords("0000A3Q").size(), 1);
+    EXPECT_EQ(log.getLogRecords(QDateTime(), RecError).size(), 1);
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 2);
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Exists, "0000A3Q"), 1);
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::HighestId, "nobody"), 0);
+    const QByteArray text = contentOf(textLog);
+    EXPECT_TRUE(text.contains(" info    Jobs/In [0000A3Q] Move  Moved job to folder 'Out'\n")) << text.toStdString();
+    EXPECT_TRUE(text.contains("debug   Test::debug  not in the database\n")) << text.toStdString();
+}
+
+TEST_F(LogManagerTest, ALimitNeverPartsRecordsOfOneTime)
+{
+    LogDatabase database;
+    QTemporaryDir other;
+    ASSERT_EQ(database.open(other.path()), LogManager::Opened::Ok);
+    QList<LogRecord> records;
+    for (int second : {1, 2, 2, 2, 3})
+        records.emplace_back().assignLogMessage({.type = LogType::Info}, QDateTime(QDate(2024, 5, 2), QTime(10, 0, second)));
+    ASSERT_TRUE(database.write(records));
+    EXPECT_EQ(database.recordsAfter({}, RecInfo, 2).size(), 4);
+    EXPECT_EQ(database.recordsAfter(fromStampTime("2024-05-02T10:00:02.000Z"), RecInfo, 2).size(), 1);
+    EXPECT_EQ(database.recordsAfter({}, RecError, 2).size(), 0);
+}
+
+TEST_F(LogManagerTest, DeletedIdsNeverComeBack)
+{
+    Logging::instance().log(LogType::Info, "one");
+    const int last = log.getLogInfo(LogManager::Info::HighestId, {});
+    log.deleteLogItems(3600);
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 1);
+    log.deleteLogItems(-1);
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 0);
+    Logging::instance().log(LogType::Info, "two");
+    EXPECT_GT(log.getLogInfo(LogManager::Info::LowestId, {}), last);
+}
+
+TEST_F(LogManagerTest, TellsWhetherTheLastRunClosedItsLog)
+{
+    log.closeDatabase();
+    EXPECT_TRUE(log.getDatabaseFile().isEmpty());
+    EXPECT_EQ(log.setDatabaseFiles(dir.path()), LogManager::Opened::Ok);
+    EXPECT_EQ(log.setDatabaseFiles(dir.path()), LogManager::Opened::Ok);
+    log.closeDatabase();
+    QFile broken(dir.filePath("logmessages.db"));
+    ASSERT_TRUE(broken.open(QIODevice::WriteOnly));
+    broken.write(QByteArray(10000, 'x'));
+    broken.close();
+    EXPECT_EQ(log.setDatabaseFiles(dir.path()), LogManager::Opened::NotClosed);
+    EXPECT_TRUE(QFile::exists(dir.filePath("logmessages.db.bad")));
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 0);
+}
+
+TEST_F(LogManagerTest, ManyThreadsLogThousandsOfRecordsASecond)
+{
+    const auto start = std::chrono::steady_clock::now();
+    {
+        std::vector<std::jthread> threads;
+        for (int t = 0; t < 4; ++t) {
+            threads.emplace_back([this] {
+                const auto job = log.createLogInterface("Compress", "Jobs", "Zip", "1", "2");
+                for (int i = 0; i < 5000; ++i)
+                    job->log(LogType::Info, "Compressed '%1'", QString::number(i));
+            });
+        }
+    }
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 20000);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+TEST_F(LogManagerTest, RunningJobsShowTheirProgress)
+{
+    const auto job = log.createLogInterface("Compress", "Jobs", "Zip", "1", "2");
+    job->log(LogType::Started, "Job was started", "200");
+    EXPECT_TRUE(log.getProgressInfo().contains("ProgressValue=\"-1\">Job was started<"));
+    job->log(LogType::Progress, "Compressing...", "50");
+    EXPECT_TRUE(log.getProgressInfo().contains("ProgressValue=\"25\">Compressing...<")) << log.getProgressInfo().toStdString();
+    job->log(LogType::Finished, "Job was finished");
+    EXPECT_EQ(log.getProgressInfo(), "<ProgressInfo/>\n");
+}
+
+TEST_F(LogManagerTest, StatisticsSumUpHowLongJobsStay)
+{
+    const QDateTime entered = QDateTime::currentDateTime().addSecs(-60);
+    log.addFolderStatItem("In", entered);
+    log.addFolderStatItem("In", entered);
+    log.addJobStateItem("Approved", entered);
+    log.getLogInfo(LogManager::Info::Count, {});
+    SqliteFile file;
+    ASSERT_TRUE(file.open(log.getDatabaseFile(), SqliteFile::Mode::ReadOnly));
+    QVariantList folder;
+    file.exec("SELECT count, totaltime FROM folderstat WHERE folder='In'", {}, [&](const QVariantList &row) { folder = row; });
+    ASSERT_EQ(folder.size(), 2);
+    EXPECT_EQ(folder[0], 2);
+    EXPECT_NEAR(folder[1].toDouble(), 120, 5);
+}
+
+TEST_F(LogManagerTest, FinishedDaysAreExportedOnce)
+{
+    LogDatabase database;
+    QTemporaryDir other;
+    ASSERT_EQ(database.open(other.path()), LogManager::Opened::Ok);
+    const QDate yesterday = QDate::currentDate().addDays(-1);
+    QList<LogRecord> records(2);
+    records[0].assignLogMessage({.type = LogType::Info, .text = "a < '%1'", .argument = "b"}, yesterday.startOfDay());
+    records[1].assignLogMessage({.type = LogType::Info, .text = "today"}, QDateTime::currentDateTime());
+    ASSERT_TRUE(database.write(records));
+    LogExport days{"Press/1", other.filePath("XML logs"), yesterday.addDays(-3)};
+    QString failed;
+    ASSERT_TRUE(days.writeMissingDays(database, failed));
+    const QStringList files = QDir(days.folder).entryList(QDir::Files);
+    EXPECT_EQ(files, QStringList{"Press_1 logs " + yesterday.toString(Qt::ISODate) + ".xml"});
+    const QByteArray xml = contentOf(days.folder + '/' + files.value(0));
+    EXPECT_TRUE(xml.contains("type=\"info\">a &lt; 'b'</message>\n</message-list>")) << xml.toStdString();
+    QFile::remove(days.folder + '/' + files.value(0));
+    ASSERT_TRUE(days.writeMissingDays(database, failed));
+    EXPECT_TRUE(QDir(days.folder).isEmpty());
+}
