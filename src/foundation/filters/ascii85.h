@@ -2,6 +2,7 @@
 
 #include "foundation/streams/stream.h"
 
+// White space is skipped; the data end at "~>" or with their source. Another byte: 2452; a lone last digit: 2453.
 class GASCII85Decode : public GFilterStream
 {
 public:
@@ -12,8 +13,6 @@ protected:
     void Restart() override;
 
 private:
-    std::uint64_t group_ = 0;
-    int digits_ = 0;
     bool ended_ = false;
 };
 
@@ -27,6 +26,6 @@ protected:
     void Restart() override;
 
 private:
-    int column_ = 0;
+    std::string input_; // less than a group
     bool ended_ = false;
 };

@@ -2,7 +2,7 @@
 
 #include "foundation/streams/stream.h"
 
-// Damage behind the first decoded byte ends the data quietly; data that give nothing at all: 2452.
+// Damage behind the first decoded byte ends the data quietly; data that give nothing at all: 2455.
 class GFlateDecode : public GFilterStream
 {
 public:

@@ -13,7 +13,6 @@ protected:
     void Restart() override;
 
 private:
-    int high_ = -1;
     bool ended_ = false;
 };
 
@@ -27,6 +26,5 @@ protected:
     void Restart() override;
 
 private:
-    int column_ = 0;
     bool ended_ = false;
 };

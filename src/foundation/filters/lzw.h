@@ -15,17 +15,17 @@ protected:
     void Restart() override;
 
 private:
-    struct Entry
+    struct Entry // the string of `prefix` and one byte more
     {
         std::uint16_t prefix, length;
         char first, last;
     };
-    void AppendEntry(int code, std::string &out) const;
     int TakeCode();
+    void Clear();
+    void AddEntry(char last);
+    void AppendString(int code, std::string &out) const;
 
     std::array<Entry, 4096> table_;
-    std::string input_;
-    std::size_t taken_ = 0;
     std::uint32_t window_ = 0;
     int earlyChange_, windowBits_ = 0, width_ = 9, next_ = 258, previous_ = -1;
     bool ended_ = false;

@@ -22,7 +22,7 @@ protected:
     void Restart() override;
 
 private:
-    std::size_t pixelBytes_;
+    std::size_t rowBytes_, pixelBytes_;
     std::string row_, above_;
 };
 
@@ -37,7 +37,7 @@ protected:
     void Restart() override;
 
 private:
-    std::size_t pixelBytes_;
+    std::size_t rowBytes_, pixelBytes_;
     int predictor_;
     std::string row_, above_;
 };
@@ -53,6 +53,7 @@ protected:
 
 private:
     GRowShape shape_;
+    std::size_t rowBytes_;
     std::string row_;
 };
 
@@ -66,5 +67,6 @@ protected:
 
 private:
     GRowShape shape_;
+    std::size_t rowBytes_;
     std::string row_;
 };

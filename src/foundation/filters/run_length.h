@@ -12,7 +12,6 @@ protected:
     void Restart() override;
 
 private:
-    std::string input_;
     bool ended_ = false;
 };
 
@@ -26,6 +25,6 @@ protected:
     void Restart() override;
 
 private:
-    std::string input_;
+    std::string input_; // what no packet holds yet
     bool ended_ = false;
 };

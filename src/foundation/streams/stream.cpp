@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 static constexpr std::size_t kBlock = 64 * 1024;
 
@@ -66,7 +67,24 @@ void GFilterStream::Rewind()
     pending_.clear();
     taken_ = 0;
     over_ = false;
+    next_ = end_ = nullptr;
     Restart();
+}
+
+bool GFilterStream::Refill()
+{
+    block_.resize(kBlock);
+    const std::size_t count = source_->Read(block_);
+    next_ = block_.data();
+    end_ = next_ + count;
+    return count > 0;
+}
+
+std::string_view GFilterStream::NextBlock()
+{
+    if (next_ == end_ && !Refill())
+        return {};
+    return {std::exchange(next_, end_), end_};
 }
 
 namespace {

@@ -36,9 +36,18 @@ protected:
     virtual bool Produce(std::string &out) = 0;
     virtual void Restart() {}
 
+    // For filters that read byte by byte; -1 at the end of the source.
+    int NextByte() { return next_ != end_ || Refill() ? static_cast<unsigned char>(*next_++) : -1; }
+    // For those that take what there is: some kilobytes, valid until the next call; empty at the end of the source.
+    std::string_view NextBlock();
+
     GSource source_;
 
 private:
+    bool Refill();
+
+    std::string block_;
+    const char *next_ = nullptr, *end_ = nullptr;
     std::string pending_;
     std::size_t taken_ = 0;
     bool over_ = false;

@@ -1,0 +1,55 @@
+#include "foundation/filters/hex.h"
+
+#include "foundation/errors/exception.h"
+#include "foundation/filters/white_space.h"
+
+static constexpr std::size_t kPiece = 32 * 1024;
+
+static int hexValue(int byte)
+{
+    if (byte >= '0' && byte <= '9')
+        return byte - '0';
+    const int letter = byte | 0x20;
+    return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
+}
+
+bool GHexDecode::Produce(std::string &out)
+{
+    for (int high = -1; !ended_ && (high >= 0 || out.size() < kPiece);) {
+        const int byte = NextByte();
+        if (isWhiteSpace(byte))
+            continue;
+        ended_ = byte < 0 || byte == '>';
+        const int digit = ended_ ? 0 : hexValue(byte);
+        if (digit < 0)
+            throw GSimpleException(2452);
+        if (high >= 0)
+            out.push_back(static_cast<char>(high << 4 | digit));
+        high = high >= 0 ? -1 : digit;
+    }
+    return !ended_;
+}
+
+void GHexDecode::Restart()
+{
+    ended_ = false;
+}
+
+bool GHexEncode::Produce(std::string &out)
+{
+    static constexpr char digits[] = "0123456789abcdef";
+    const std::string_view block = ended_ ? std::string_view() : NextBlock();
+    for (const char byte : block) {
+        out.push_back(digits[byte >> 4 & 15]);
+        out.push_back(digits[byte & 15]);
+    }
+    if (block.empty() && !ended_)
+        out.push_back('>');
+    ended_ = ended_ || block.empty();
+    return !ended_;
+}
+
+void GHexEncode::Restart()
+{
+    ended_ = false;
+}
