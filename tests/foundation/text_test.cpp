@@ -1,6 +1,7 @@
 #include "foundation/errors/exception.h"
 #include "foundation/text/date_time.h"
 #include "foundation/text/encoding.h"
+#include "foundation/text/glyph_names.h"
 #include "foundation/text/messages.h"
 #include "foundation/text/number_text.h"
 
@@ -57,6 +58,36 @@ TEST(Encoding, TextsOfPDFFilesGoThereAndBack)
     EXPECT_EQ(DecodePDFText("\xFE\xFF\0\x1B\0e\0n\0\x1B\0H\0i"s), "Hi");
     EXPECT_EQ(DecodePDFText("\xEF\xBB\xBF\xE2\x82\xAC"), "€");
     EXPECT_EQ(DecodePDFText("old\0\0"s), "old");
+}
+
+TEST(GlyphNames, LeadFromCodesToCharactersAndBack)
+{
+    EXPECT_EQ(GlyphNameToUnicode("afii10017"), U'А');
+    EXPECT_EQ(GlyphNameToUnicode("nosuchglyph"), 0u);
+    EXPECT_EQ(UnicodeToGlyphName(U'А'), "Acyrillic");
+    EXPECT_EQ(UnicodeToGlyphName(U'Б'), "afii10018");
+    EXPECT_EQ(UnicodeToGlyphName(0x1F600), "");
+    const struct
+    {
+        GEncoding encoding;
+        int code;
+        const char *name;
+    } cases[] = {
+        {GEncoding::Standard, 0xE1, "AE"},
+        {GEncoding::PDFDoc, 0xA0, "Euro"},
+        {GEncoding::WinAnsi, 0x95, "bullet"},
+        {GEncoding::MacRoman, 0xCA, "nbspace"},
+        {GEncoding::MacExpert, 0xE2, "zerosuperior"},
+        {GEncoding::Symbol, 0x61, "alpha"},
+        {GEncoding::ZapfDingbats, 0xFE, "a191"},
+    };
+    for (const auto &[encoding, code, name] : cases) {
+        EXPECT_EQ(CodeToGlyphName(encoding, code), name);
+        EXPECT_EQ(GlyphNameToCode(encoding, name), code);
+    }
+    EXPECT_EQ(CodeToGlyphName(GEncoding::WinAnsi, 0x7F), "bullet");
+    EXPECT_EQ(CodeToGlyphName(GEncoding::Standard, 0), "");
+    EXPECT_EQ(GlyphNameToCode(GEncoding::Standard, "Euro"), -1);
 }
 
 TEST(NumberText, ReadsTheSameWhateverTheLocale)
