@@ -1,13 +1,229 @@
 #include "corekit/flow/file_filter.h"
 
+#include "corekit/files/job_name.h"
+
+#include <QDirIterator>
+#include <QRegularExpression>
+
+#include <algorithm>
+#include <filesystem>
+#include <mutex>
+
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
+
+namespace {
+
+// Composed, since a name may come decomposed from another system.
+QString comparableName(const QFileInfo &file)
+{
+    return JobName::fileNameWithoutPrefix(file.fileName()).normalized(QString::NormalizationForm_C);
+}
+
+QString expressionFor(const QString &pattern)
+{
+    if (pattern == "*.*"_L1)
+        return u".*"_s;
+    QString expression = QRegularExpression::escape(pattern.trimmed().normalized(QString::NormalizationForm_C));
+    return expression.replace("\\*"_L1, ".*"_L1).replace("\\?"_L1, "."_L1);
+}
+
+class PatternsFilter : public FileFilter
+{
+public:
+    explicit PatternsFilter(QStringList patterns, bool alsoByContent = false) : alsoByContent(alsoByContent)
+    {
+        allFolders = patterns.removeAll(u"*/"_s) > 0;
+        patterns.removeAll(QString());
+        std::ranges::transform(patterns, patterns.begin(), expressionFor);
+        if (!patterns.isEmpty())
+            names.setPattern(QRegularExpression::anchoredPattern(patterns.join(u'|')));
+        names.setPatternOptions(QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+        matchesNoName = patterns.isEmpty();
+    }
+
+    bool matches(const QFileInfo &file, const IJT *, ILogInterface *) const override
+    {
+        if (matchesName(file))
+            return true;
+        return (allFolders || alsoByContent) && file.isDir() && (allFolders || holdsMatch(file.filePath()));
+    }
+
+private:
+    bool matchesName(const QFileInfo &file) const { return !matchesNoName && names.match(comparableName(file)).hasMatch(); }
+
+    bool holdsMatch(const QString &folder) const
+    {
+        for (QDirIterator it(folder, QDir::Files); it.hasNext();) {
+            it.next();
+            if (matchesName(it.fileInfo()))
+                return true;
+        }
+        return false;
+    }
+
+    QRegularExpression names;
+    bool allFolders = false, matchesNoName = false;
+    const bool alsoByContent; // a job folder has the type of the files directly in it
+};
+
+class ExpressionsFilter : public FileFilter // the pattern may match anywhere in the name
+{
+public:
+    explicit ExpressionsFilter(const QStringList &patterns)
+    {
+        for (const QString &pattern : patterns)
+            expressions.emplace_back(pattern);
+    }
+
+    bool isValid() const override { return std::ranges::all_of(expressions, &QRegularExpression::isValid); }
+
+    bool matches(const QFileInfo &file, const IJT *, ILogInterface *) const override
+    {
+        const QString name = comparableName(file);
+        return std::ranges::any_of(expressions, [&](const auto &expression) { return expression.match(name).hasMatch(); });
+    }
+
+private:
+    QList<QRegularExpression> expressions;
+};
+
+class ComputedFilter : public FileFilter // a condition or a script decides for each job
+{
+public:
+    ComputedFilter(FlowObject object, QString field) : object(std::move(object)), field(std::move(field)) {}
+
+    bool matches(const QFileInfo &file, const IJT *ijt, ILogInterface *log) const override
+    {
+        const QString answer = ijt ? object.getFieldAsString(field, ijt, log) : QString();
+        for (const auto &[word, decision] :
+             {std::pair(u"yes"_s, true), {u"true"_s, true}, {u"no"_s, false}, {u"false"_s, false}}) {
+            if (answer.compare(word, Qt::CaseInsensitive) == 0)
+                return decision;
+        }
+        return getPatternsFilter({answer})->matches(file);
+    }
+
+private:
+    const FlowObject object;
+    const QString field;
+};
+
+bool meansEverything(const QString &value)
+{
+    static const QStringList values = {
+        u""_s, u"all files"_s, u"all other files"_s, u"all folders"_s, u"all other folders"_s, u"no files"_s, u"no folders"_s};
+    return values.contains(value.toLower());
+}
+
+} // namespace
+
+std::unique_ptr<FileFilter> FileFilter::getPatternsFilter(const QStringList &patterns)
+{
+    return std::make_unique<PatternsFilter>(patterns);
+}
+
+std::unique_ptr<FileFilter> FileFilter::getMetadataFilter(const FlowObjectField &field)
+{
+    const QString value = field.getValue();
+    if (meansEverything(value))
+        return nullptr;
+    if (field.isDynamic())
+        return std::make_unique<ComputedFilter>(field.getObject(), field.getName());
+    const XMLValueProcessor document(value);
+    if (document.valueType() == "regexp"_L1)
+        return std::make_unique<ExpressionsFilter>(document.values());
+    if (document.valueType() == "types"_L1)
+        return std::make_unique<PatternsFilter>(patternsOfTypes(document.values()), true);
+    static const QRegularExpression separators(u"[;\\n]"_s);
+    return std::make_unique<PatternsFilter>(document.valueType().isEmpty() ? value.split(separators) : document.values());
+}
+
+std::unique_ptr<FileFilter> FileFilter::getSkipFoldersFilter(const FlowObject &object)
+{
+    return getMetadataFilter(object.getField(u"SkipTheseFolders"_s));
+}
+
+std::shared_ptr<const FileFilter> sharedFilter(const FlowObject &object, const QString &name)
+{
+    static std::mutex mutex;
+    static QHash<QString, std::shared_ptr<const FileFilter>> filters;
+    const FlowObjectField field = object.getField(name);
+    const QString key = field.getSubType() + u'\n' + field.getValue();
+    {
+        std::lock_guard lock(mutex);
+        if (const auto known = filters.constFind(key); known != filters.cend())
+            return *known;
+    }
+    const std::shared_ptr<const FileFilter> filter = FileFilter::getMetadataFilter(field);
+    if (!field.isDynamic()) { // a computed one belongs to its object
+        std::lock_guard lock(mutex);
+        if (filters.size() > 1000)
+            filters.clear();
+        filters.insert(key, filter);
+    }
+    return filter;
+}
 
 QStringList fileTypePatterns(const QString &entry)
 {
     const qsizetype open = entry.indexOf(u'('), close = entry.lastIndexOf(u')');
     if (open < 0 || close < open)
-        return {entry == u"folder" ? QStringLiteral("*/") : entry};
+        return {entry == "folder"_L1 ? u"*/"_s : entry};
     return entry.mid(open + 1, close - open - 1).split(u';', Qt::SkipEmptyParts);
+}
+
+QStringList patternsOfTypes(const QStringList &entries)
+{
+    QStringList patterns;
+    for (const QString &entry : entries)
+        patterns += fileTypePatterns(entry);
+    return patterns;
+}
+
+// Counting
+
+namespace {
+
+class JobCounter
+{
+public:
+    JobCounter(const FlowObject &element, int limit) : element(element), limit(limit) {}
+
+    // `levels` below this folder only sort jobs; -1: all do, and only files are jobs.
+    int count(const std::filesystem::path &folder, const QString &relative, int levels)
+    {
+        std::error_code error;
+        for (std::filesystem::directory_iterator it(folder, error), end; !error && it != end && found < limit;
+             it.increment(error)) {
+            const QString name = QString::fromStdString(it->path().filename().string());
+            if (name.startsWith(u'.'))
+                continue;
+            std::error_code gone;
+            if (it->is_directory(gone) && levels != 0)
+                count(it->path(), relative + name + u'/', levels - (levels > 0));
+            else if (element.canTransmitFile(relative + name, it->is_directory(gone)))
+                ++found;
+        }
+        return found;
+    }
+
+private:
+    const FlowObject &element;
+    const int limit;
+    int found = 0;
+};
+
+} // namespace
+
+int countJobsOptimized(const FlowObject &hierarchy, int limit)
+{
+    const int levels = hierarchy.getFieldAsInt(u"SubfolderLevels"_s);
+    const bool allLevels = hierarchy.getType() == "ArchiveHierarchy"_L1 && levels <= 0;
+    const QString folder = hierarchy.getFolderPath();
+    return folder.isEmpty() ? 0
+                            : JobCounter(hierarchy, limit).count(folder.toStdString(), {}, allLevels ? -1 : std::max(0, levels));
 }
 
 } // namespace ZECore

@@ -6,7 +6,7 @@
 
 namespace ZECore {
 
-// Implemented by the server's flow registry; short shared lock, any thread
+// The running flows, for those below the server, whose registry implements it. Any thread; a short shared lock.
 class IFlowManager
 {
 public:

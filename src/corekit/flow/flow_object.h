@@ -100,6 +100,7 @@ class FlowObjectField
 public:
     FlowObjectField() = default;
     bool isNull() const { return !data; }
+    FlowObject getObject() const { return object; }
     QString getName() const;
     QString getValue() const;
     QString getSubType() const; // the editor chosen for the value

@@ -102,14 +102,6 @@ double FlowObject::getFieldAsDouble(const QString &name) const
 }
 
 // A list of file types is answered by the patterns of its entries.
-static QStringList patternsOfTypes(const QStringList &entries)
-{
-    QStringList patterns;
-    for (const QString &entry : entries)
-        patterns += fileTypePatterns(entry);
-    return patterns;
-}
-
 FieldValues FlowObject::getFieldAsValues(const QString &name, const IJT *ijt, ILogInterface *log) const
 {
     const FieldData *field = data ? data->find(name) : nullptr;

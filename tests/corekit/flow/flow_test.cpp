@@ -111,6 +111,12 @@ TEST(Flow, ChangesOfACloneStayInTheClone)
     const auto second = edited->clone();
     hold.setValue(u"No"_s);
     EXPECT_FALSE(second->getFlowObject(u"4"_s).acceptFile());
+
+    frozen->getFlowObject(u"4"_s).getField(u"Hold"_s).setValue(u"Yes"_s);
+    hold = edited->freeze()->getFlowObject(u"4"_s).getField(u"Hold"_s);
+    hold.setValue(u"Yes"_s);
+    EXPECT_TRUE(frozen->getFlowObject(u"4"_s).acceptFile()) << "a frozen flow never changes";
+    EXPECT_EQ(hold.getValue(), u"No"_s);
 }
 
 TEST(Flow, FieldsMayBeTakenOutAndPutBackInAnotherOrder)

@@ -1,0 +1,84 @@
+#include "corekit/flow/manifest.h"
+
+#include <QFile>
+#include <QSysInfo>
+
+#include <algorithm>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+Manifest::Manifest() : root{.name = u"Manifest"_s} {}
+
+static XmlNode &childOf(XmlNode &node, const QString &name)
+{
+    const auto it = std::ranges::find(node.children, name, &XmlNode::name);
+    return it == node.children.end() ? node.add(name) : *it;
+}
+
+void Manifest::setField(const QString &key, const QString &value)
+{
+    childOf(root, key).text = value;
+}
+
+void Manifest::setOperatingSystemName()
+{
+    setField(u"OperatingSystem"_s, QSysInfo::kernelType() == "linux"_L1 ? u"Linux"_s : QSysInfo::kernelType());
+}
+
+void Manifest::addPropertySet(const PropertySet &set, const QString &pathInPackage)
+{
+    XmlNode &node = childOf(root, u"PropertySets"_s).add(u"PropertySet"_s);
+    node.setAttribute(u"PropertyType"_s, set.kind);
+    node.setAttribute(u"Plugin"_s, set.elementType);
+    node.setAttribute(u"InternalPath"_s, pathInPackage);
+    node.add(u"Path"_s, set.value);
+}
+
+bool Manifest::save(const QString &path) const
+{
+    return root.save(path);
+}
+
+Manifest Manifest::read(const QString &path)
+{
+    Manifest result;
+    QFile file(path);
+    std::optional<XmlNode> root = file.open(QIODevice::ReadOnly) ? XmlNode::parse(file.readAll()) : std::nullopt;
+    if (root && root->name == "Manifest"_L1)
+        result.root = std::move(*root);
+    return result;
+}
+
+QMap<QString, PropertySet> Manifest::getPropertySets() const
+{
+    QMap<QString, PropertySet> result;
+    if (const XmlNode *sets = root.child(u"PropertySets"_s)) {
+        for (const XmlNode &node : sets->children) {
+            const XmlNode *value = node.child(u"Path"_s);
+            const PropertySet set{node.attribute(u"InternalPath"_s), node.attribute(u"PropertyType"_s),
+                                  node.attribute(u"Plugin"_s), value ? value->text : QString()};
+            result.insert(set.value, set);
+        }
+    }
+    return result;
+}
+
+QString Manifest::getReleaseVersionNumber() const
+{
+    return field(u"TidewellReleaseVersionNumber"_s);
+}
+
+QString Manifest::getUpdateVersionNumber() const
+{
+    return field(u"TidewellUpdateVersionNumber"_s);
+}
+
+QString Manifest::field(const QString &name) const
+{
+    const XmlNode *node = root.child(name);
+    return node ? node->text : QString();
+}
+
+} // namespace ZECore

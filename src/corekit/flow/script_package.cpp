@@ -1,0 +1,315 @@
+#include "corekit/flow/script_package.h"
+
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/text/encode.h"
+
+#include <QFile>
+#include <QRegularExpression>
+#include <QSaveFile>
+
+#include <archive.h>
+#include <archive_entry.h>
+
+#include <algorithm>
+#include <memory>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+// The file
+
+namespace {
+
+constexpr qint64 largestEntry = 64 << 20; // nobody writes a longer script; a hostile package would exhaust the memory
+
+struct ScriptLanguage
+{
+    int mark;
+    const char *fileName;
+};
+constexpr ScriptLanguage scriptLanguages[] = {{1, "script.js"}, {2, "script.vbs"}, {4, "script.applescript"}};
+
+std::optional<QByteArray> readCurrentEntry(archive *package)
+{
+    QByteArray content;
+    char buffer[16384];
+    for (;;) {
+        const la_ssize_t length = archive_read_data(package, buffer, sizeof buffer);
+        if (length == 0)
+            return content;
+        if (length < 0 || content.size() + length > largestEntry)
+            return std::nullopt;
+        content.append(buffer, length);
+    }
+}
+
+std::optional<QByteArray> readEntry(const QString &path, const char *name)
+{
+    const std::unique_ptr<archive, decltype(&archive_read_free)> package(archive_read_new(), archive_read_free);
+    archive_read_support_format_zip(package.get());
+    if (archive_read_open_filename(package.get(), QFile::encodeName(path), 16384) != ARCHIVE_OK)
+        return std::nullopt;
+    for (archive_entry *entry = nullptr; archive_read_next_header(package.get(), &entry) == ARCHIVE_OK;) {
+        const char *entryName = archive_entry_pathname(entry);
+        if (entryName && qstricmp(entryName, name) == 0)
+            return readCurrentEntry(package.get());
+    }
+    return std::nullopt;
+}
+
+la_ssize_t appendBytes(archive *, void *bytes, const void *buffer, size_t length)
+{
+    static_cast<QByteArray *>(bytes)->append(static_cast<const char *>(buffer), qsizetype(length));
+    return la_ssize_t(length);
+}
+
+bool writeEntry(archive *package, const char *name, const QByteArray &content)
+{
+    const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> entry(archive_entry_new(), archive_entry_free);
+    archive_entry_set_pathname(entry.get(), name);
+    archive_entry_set_size(entry.get(), content.size());
+    archive_entry_set_filetype(entry.get(), AE_IFREG);
+    archive_entry_set_perm(entry.get(), 0644);
+    return archive_write_header(package, entry.get()) == ARCHIVE_OK &&
+           archive_write_data(package, content.constData(), size_t(content.size())) == content.size();
+}
+
+} // namespace
+
+QString ScriptPackageManager::getScriptText(const QString &package, bool &isJavaScript)
+{
+    for (const ScriptLanguage &language : scriptLanguages) {
+        isJavaScript = language.mark == 1;
+        if (const std::optional<QByteArray> text = readEntry(package, language.fileName))
+            return Helmfern::Encode::decodeUnicodeOrLocal(*text);
+    }
+    isJavaScript = false;
+    return {};
+}
+
+QByteArray ScriptPackageManager::getIconByteArray(const QString &package)
+{
+    return readEntry(package, "icon.png").value_or(QByteArray());
+}
+
+bool ScriptPackageManager::create(const QString &path, const QString &declaration, const QString &script, bool isJavaScript,
+                                  const QByteArray &icon)
+{
+    QByteArray bytes;
+    const std::unique_ptr<archive, decltype(&archive_write_free)> package(archive_write_new(), archive_write_free);
+    archive_write_set_format_zip(package.get());
+    const bool written = archive_write_open(package.get(), &bytes, nullptr, appendBytes, nullptr) == ARCHIVE_OK &&
+                         writeEntry(package.get(), "declaration.xml", declaration.toUtf8()) &&
+                         writeEntry(package.get(), isJavaScript ? "script.js" : "script.vbs", script.toUtf8()) &&
+                         (icon.isEmpty() || writeEntry(package.get(), "icon.png", icon)) &&
+                         archive_write_close(package.get()) == ARCHIVE_OK;
+    QSaveFile file(path);
+    return written && file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
+}
+
+// The declaration
+
+ScriptPackageDeclaration ScriptPackageDeclaration::fromXml(const QString &text)
+{
+    ScriptPackageDeclaration result;
+    if (std::optional<XmlNode> declaration = XmlNode::parse(text.toUtf8()); declaration && declaration->name == "Object"_L1)
+        result.declaration = std::move(*declaration);
+    return result;
+}
+
+ScriptPackageDeclaration ScriptPackageDeclaration::fromPackage(const QString &path)
+{
+    const std::optional<QByteArray> text = readEntry(path, "declaration.xml");
+    ScriptPackageDeclaration result = text ? fromXml(QString::fromUtf8(*text)) : ScriptPackageDeclaration();
+    for (const ScriptLanguage &language : scriptLanguages) {
+        if (readEntry(path, language.fileName))
+            result.languages |= language.mark;
+    }
+    bool isJavaScript = false;
+    result.script = ScriptPackageManager::getScriptText(path, isJavaScript);
+    return result;
+}
+
+const XmlNode *ScriptPackageDeclaration::field(const QString &name) const
+{
+    const XmlNode *fields = declaration.child(u"ElementFields"_s);
+    return fields ? fields->child(name) : nullptr;
+}
+
+QString ScriptPackageDeclaration::getElementProperty(const QString &name) const
+{
+    const XmlNode *node = field(name);
+    return node ? node->text : QString();
+}
+
+static QString firstFilled(const QString &text, const QString &other)
+{
+    return text.isEmpty() ? other : text;
+}
+
+QString ScriptPackageDeclaration::getText() const
+{
+    return declaration.name.isEmpty() ? QString() : QString::fromUtf8(declaration.toXml(1, true));
+}
+
+QString ScriptPackageDeclaration::getFormalName() const
+{
+    return getElementProperty(u"Name"_s);
+}
+
+QString ScriptPackageDeclaration::getShortName() const
+{
+    return firstFilled(getElementProperty(u"ShortName"_s), getFormalName());
+}
+
+QString ScriptPackageDeclaration::getFullName() const
+{
+    return firstFilled(getElementProperty(u"FullName"_s), getFormalName());
+}
+
+QString ScriptPackageDeclaration::getTooltip() const
+{
+    return getElementProperty(u"Tooltip"_s);
+}
+
+QString ScriptPackageDeclaration::getElementPanePosition() const
+{
+    return getElementProperty(u"PositionInElementPane"_s);
+}
+
+QString ScriptPackageDeclaration::getExecutionMode() const
+{
+    return getElementProperty(u"ExecutionMode"_s);
+}
+
+QString ScriptPackageDeclaration::getExecutionGroup() const
+{
+    return getElementProperty(u"ExecutionGroup"_s);
+}
+
+bool ScriptPackageDeclaration::hasField(const QString &name) const
+{
+    return field(name);
+}
+
+bool ScriptPackageDeclaration::isThirdParty() const
+{
+    return getElementProperty(u"ThirdParty"_s) == "Yes"_L1;
+}
+
+int ScriptPackageDeclaration::getScriptLanguages() const
+{
+    return languages;
+}
+
+void ScriptPackageDeclaration::rename(const QString &prefix)
+{
+    for (XmlNode &fields : declaration.children) {
+        for (XmlNode &node : fields.children) {
+            if (fields.name == "ElementFields"_L1 && (node.name == "Name"_L1 || node.name == "FullName"_L1))
+                node.text.prepend(prefix);
+        }
+    }
+}
+
+// What a text or a comment says defines nothing.
+static QString codeOnly(const QString &script, bool isJavaScript)
+{
+    static const QRegularExpression javaScript(
+        uR"("(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\.|[^`\\])*`|//[^\n]*|/\*.*?\*/)"_s,
+        QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression basic(uR"("[^"\n]*"|'[^\n]*)"_s);
+    return QString(script).replace(isJavaScript ? javaScript : basic, u" "_s);
+}
+
+QStringList ScriptPackageDeclaration::getFunctionsList() const
+{
+    static const QRegularExpression javaScript(
+        uR"(\bfunction\s+([\w$]+)\s*\(|(?:^|[;\n}])\s*(?:var\s+|let\s+|const\s+)?([\w$]+)\s*=\s*(?:function\b|\([^()]*\)\s*=>))"_s);
+    static const QRegularExpression basic(uR"((?:^|\n|:)\s*(?:(?:public|private)\s+(?:default\s+)?)?(?:sub|function)\s+(\w+))"_s,
+                                          QRegularExpression::CaseInsensitiveOption);
+    const bool isJavaScript = languages & 1;
+    QStringList names;
+    for (const QRegularExpressionMatch &match : (isJavaScript ? javaScript : basic).globalMatch(codeOnly(script, isJavaScript)))
+        names.append(firstFilled(match.captured(1), match.captured(match.lastCapturedIndex())));
+    return names;
+}
+
+// Definitions made from it
+
+static XmlNode hiddenField(const QString &name, const QString &value)
+{
+    XmlNode node{.name = name, .text = value};
+    node.setAttribute(u"Editor"_s, u"hide"_s);
+    return node;
+}
+
+// Fields that every element has or that the framework reads beside its own.
+static QList<XmlNode> fieldsOfScriptElement(const QStringList &names)
+{
+    QList<XmlNode> result;
+    const XmlNode definition = FlowStaticInfoManager::instance().getDefinition(u"ScriptElement"_s);
+    const XmlNode *object = definition.child(u"Object"_s), *fields = object ? object->child(u"Fields"_s) : nullptr;
+    for (const QString &name : names) {
+        if (const XmlNode *node = fields ? fields->child(name) : nullptr)
+            result.append(*node);
+    }
+    return result;
+}
+
+QString ScriptPackageDeclaration::getFlowElementDescription() const
+{
+    static const QStringList aboutElement = {u"Name"_s,
+                                             u"ShortName"_s,
+                                             u"FullName"_s,
+                                             u"Tooltip"_s,
+                                             u"Keywords"_s,
+                                             u"Category"_s,
+                                             u"LogModuleName"_s,
+                                             u"PositionInElementPane"_s,
+                                             u"ExecutionMode"_s,
+                                             u"ExecutionGroup"_s,
+                                             u"ThirdParty"_s,
+                                             u"ConnectionType"_s,
+                                             u"IncomingConnections"_s,
+                                             u"OutgoingConnections"_s};
+    const XmlNode *own = declaration.child(u"ElementFields"_s);
+    if (!own || getFormalName().isEmpty())
+        return {};
+    XmlNode object{.name = u"Object"_s, .attributes = {{u"Id"_s, {}}, {u"Icon"_s, {}}, {u"Class"_s, u"object"_s}}};
+    object.setAttribute(u"LocalizedTagName"_s, getFullName());
+    XmlNode &fields = object.add(u"Fields"_s);
+    fields.children = {hiddenField(u"Type"_s, getFormalName()),
+                       hiddenField(u"Category"_s, firstFilled(getElementProperty(u"Category"_s), u"processor"_s)),
+                       hiddenField(u"LogModuleName"_s, firstFilled(getElementProperty(u"LogModuleName"_s), getShortName()))};
+    for (const QString &name : {u"ConnectionType"_s, u"IncomingConnections"_s, u"OutgoingConnections"_s}) {
+        if (const XmlNode *node = field(name))
+            fields.children.push_back(*node);
+    }
+    for (XmlNode &node : fieldsOfScriptElement({u"Name"_s})) {
+        node.text = getFullName();
+        fields.children.push_back(node);
+    }
+    std::ranges::copy_if(own->children, std::back_inserter(fields.children),
+                         [&](const XmlNode &node) { return !aboutElement.contains(node.name); });
+    const bool concurrent = getExecutionMode() == "Concurrent"_L1;
+    for (const XmlNode &node : fieldsOfScriptElement({u"IdleAfterJob"_s, u"NumberOfSlots"_s, u"Xpos"_s, u"Ypos"_s})) {
+        if (!fields.child(node.name) && (concurrent || node.name != "NumberOfSlots"_L1))
+            fields.children.push_back(node);
+    }
+    return QString::fromUtf8(object.toXml());
+}
+
+QString ScriptPackageDeclaration::getInjectedProperties() const
+{
+    const XmlNode *own = declaration.child(u"ConnectionFields"_s);
+    if (!own || own->children.empty())
+        return {};
+    XmlNode object{.name = u"Object"_s, .attributes = {{u"Class"_s, u"injected"_s}, {u"ObjectType"_s, getFormalName()}}};
+    object.setAttribute(u"Base"_s, firstFilled(getElementProperty(u"ConnectionType"_s), u"Move"_s));
+    object.add(u"Fields"_s).children = own->children;
+    return QString::fromUtf8(object.toXml());
+}
+
+} // namespace ZECore

@@ -1,0 +1,55 @@
+#include "corekit/values/validators.h"
+
+#include <QHostAddress>
+#include <QRegularExpression>
+
+#include <algorithm>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+static bool matches(const QString &pattern, const QString &text)
+{
+    return QRegularExpression(QRegularExpression::anchoredPattern(pattern)).match(text).hasMatch();
+}
+
+QValidator::State TimeValidator::validate(QString &text, int &) const
+{
+    if (text.isEmpty())
+        return Acceptable;
+    if (matches(u"\\d:\\d\\d"_s, text))
+        text.prepend(u'0');
+    if (matches(u"([01]\\d|2[0-3]):[0-5]\\d"_s, text))
+        return Acceptable;
+    return matches(u"([01]?\\d?|2[0-3]?):?([0-5]\\d?)?"_s, text) ? Intermediate : Invalid;
+}
+
+QValidator::State URLValidator::validate(QString &text, int &) const
+{
+    static const QString label = u"[\\p{L}\\p{N}_]([\\p{L}\\p{N}_-]*[\\p{L}\\p{N}_])?"_s;
+    if (text.isEmpty() || matches(label + u"(\\."_s + label + u")*\\.?"_s, text) || !QHostAddress(text).isNull())
+        return Acceptable;
+    return matches(u"[\\p{L}\\p{N}_.:-]*"_s, text) ? Intermediate : Invalid;
+}
+
+QValidator::State FilePatternsValidator::validate(QString &text, int &) const
+{
+    const QStringList lines = text.split(u'\n');
+    const auto isPattern = [](const QString &line) { return line == "*/"_L1 || !line.contains(u'/'); };
+    return std::ranges::all_of(lines, isPattern) ? Acceptable : Invalid;
+}
+
+EmailsValidator::EmailsValidator(const QString &separator, QObject *parent) : QValidator(parent), separator(separator) {}
+
+QValidator::State EmailsValidator::validate(QString &text, int &) const
+{
+    for (const QString &part : separator.isEmpty() ? QStringList(text) : text.split(separator)) {
+        const QString address = part.trimmed();
+        if (!address.isEmpty() && !matches(u"[^\\s@,;<>\"]+@[^\\s@,;<>\"]+"_s, address))
+            return Intermediate;
+    }
+    return Acceptable;
+}
+
+} // namespace ZECore
