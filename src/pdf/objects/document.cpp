@@ -1,0 +1,165 @@
+#include "pdf/objects/document.h"
+
+#include "pdf/objects/document_core.h"
+
+#include <charconv>
+
+GADoc::GADoc(const GPathName &file, std::string_view password)
+{
+    const GExceptionContext context(file.GetNativeString());
+    core_ = std::make_shared<GADocCore>(file, password);
+}
+
+GADoc GADoc::InitNew()
+{
+    GADoc document(std::make_shared<GADocCore>());
+    document.GetOrCreateInfo().Put(kNameCreationDate, GAString(GDateTime().ToPDFString()));
+    return document;
+}
+
+GADict GADoc::GetTrailer() const
+{
+    return core_->trailer;
+}
+
+GADict GADoc::GetRoot() const
+{
+    return core_->trailer.GetDict(kNameRoot);
+}
+
+std::optional<GADict> GADoc::GetInfo() const
+{
+    return core_->trailer.FindDict(kNameInfo);
+}
+
+GADict GADoc::GetOrCreateInfo()
+{
+    if (const auto info = GetInfo())
+        return *info;
+    const GADict info(AddIndirect(GADict()));
+    core_->trailer.Put(kNameInfo, info);
+    return info;
+}
+
+GAObject GADoc::GetObject(std::uint32_t number) const
+{
+    return core_->GetObject(number);
+}
+
+std::uint32_t GADoc::GetMaxObjectNumber() const
+{
+    return core_->GetMaxObjectNumber();
+}
+
+GAObject GADoc::AddIndirect(GAObject value) const
+{
+    return core_->Add(std::move(value));
+}
+
+void GADoc::DeleteObject(const GAObject &object)
+{
+    core_->Delete(object.GetObjectNumber());
+}
+
+// ---- Version
+
+// "1.7" and what follows it.
+static std::optional<GAVersion> parseVersion(std::string_view text)
+{
+    GAVersion version;
+    const char *end = text.data() + text.size();
+    const auto [point, majorError] = std::from_chars(text.data(), end, version.major);
+    if (majorError != std::errc() || point == end || *point != '.')
+        return std::nullopt;
+    const auto [rest, minorError] = std::from_chars(point + 1, end, version.minor);
+    return minorError == std::errc() && version.major < 100 && version.minor < 100 ? std::optional(version) : std::nullopt;
+}
+
+static std::optional<GAVersion> readHeaderVersion(std::string_view file)
+{
+    const std::string_view start = file.substr(0, 1056);
+    for (const std::string_view mark : {"%PDF-", " PDF-"})
+        for (std::size_t found = start.find(mark); found != start.npos; found = start.find(mark, found + 1))
+            if (const auto version = parseVersion(start.substr(found + mark.size())))
+                return version;
+    return std::nullopt;
+}
+
+static std::optional<GAVersion> readCatalogVersion(const GAObject &version)
+{
+    if (version.GetType() == GAType::Name)
+        return parseVersion(version.GetName().GetText());
+    if (version.GetType() != GAType::Number)
+        return std::nullopt;
+    const int tenths = static_cast<int>(version.GetReal() * 10 + 0.001);
+    return GAVersion{tenths / 10, tenths % 10};
+}
+
+GAVersion GADoc::GetVersion() const
+{
+    if (core_->version)
+        return *core_->version;
+    const auto header = readHeaderVersion(core_->file.View());
+    const auto catalog = core_->HasReadableRoot() ? readCatalogVersion(GetRoot().Get(kNameVersion)) : std::nullopt;
+    if (!header && !catalog && core_->file.Size() > 0)
+        throw GASimpleException(1000115);
+    core_->version = header || catalog ? std::max(header, catalog) : GAVersion();
+    return *core_->version;
+}
+
+void GADoc::SetVersion(GAVersion version)
+{
+    core_->version = version;
+    if (core_->HasReadableRoot())
+        GetRoot().Remove(kNameVersion); // the saved file's header says it
+}
+
+void GADoc::SetModDate(const GDateTime &date)
+{
+    GetOrCreateInfo().Put(kNameModDate, GAString(date.ToPDFString()));
+    core_->isModDateSet = true;
+}
+
+// ---- About the file
+
+bool GADoc::IsRepaired() const
+{
+    return core_->scanner.has_value();
+}
+
+bool GADoc::Repair()
+{
+    return core_->Repair();
+}
+
+std::vector<GMessageText> GADoc::GetRepairNotes() const
+{
+    return core_->scanner ? core_->scanner->GetNotes() : std::vector<GMessageText>();
+}
+
+bool GADoc::IsLinearized() const
+{
+    try {
+        GAParser parser(core_->file.View());
+        const GAObject first = parser.TakeHeader() ? parser.ParseObject() : GAObject();
+        return first.IsDict() && GADict(first).HasKey(kNameLinearized) &&
+               GADict(first).FindInteger(kNameL) == static_cast<std::int64_t>(core_->file.Size());
+    } catch (const GAException &) {
+        return false;
+    }
+}
+
+int GADoc::GetEncryptionKind() const
+{
+    const auto &security = core_->security;
+    if (!security)
+        return 1;
+    if (security->GetVersion() == 4)
+        return security->UsesAES() ? 64 : 32;
+    return security->GetVersion() == 2 ? 16 : 8;
+}
+
+const GPathName &GADoc::GetPathName() const
+{
+    return core_->path;
+}

@@ -1,0 +1,277 @@
+#include "pdf/objects/document_core.h"
+
+#include "pdf/objects/filter.h"
+
+#include <algorithm>
+#include <limits>
+
+GADocCore::GADocCore()
+{
+    GANode::Of<GADictNode>(trailer).JoinDocument(link_);
+}
+
+GADocCore::GADocCore(const GPathName &path, std::string_view password) : path(path), password_(password)
+{
+    if (!path.IsFile())
+        throw GAExLowLevel(1000127);
+    const GBytes whole = GBytes::OfFile(path);
+    file = whole.Part(FindHeader(whole.View()));
+    measurer_.emplace(file.View());
+    budget_.emplace(file.Size());
+    ReadXRef();
+    if (!HasReadableRoot())
+        Repair();
+}
+
+// ---- Cross-reference and trailer
+
+void GADocCore::ReadXRef()
+{
+    try {
+        xref_ = GAXRef::Read(file, file.Size());
+        TakeTrailer();
+    } catch (const GException &) {
+        Repair();
+        return;
+    }
+    ReadSecurity();
+}
+
+void GADocCore::TakeTrailer()
+{
+    trailer = xref_.GetTrailer();
+    for (const GNameAtom key :
+         {kNameSize, kNamePrev, kNameXRefStm, kNameType, kNameW, kNameIndex, kNameFilter, kNameDecodeParms, kNameLength})
+        trailer.Remove(key);
+    GANode::Of<GADictNode>(trailer).JoinDocument(link_);
+}
+
+void GADocCore::ReadSecurity()
+{
+    security.reset(); // the Encrypt dictionary itself is never encrypted
+    if (!trailer.HasKey(kNameEncrypt))
+        return;
+    const GAObject encrypt = trailer.Get(kNameEncrypt), id = trailer.Get(kNameID);
+    if (!encrypt.IsDict())
+        throw GAExLowLevel(1000124);
+    const GAObject firstID = id.IsArray() ? GAArray(id).Get(0) : GAObject();
+    const std::string documentID = firstID.GetType() == GAType::String ? GAString(firstID).GetBytes() : std::string();
+    security.emplace(GADict(encrypt), documentID, password_);
+    savedSecurity = security;
+}
+
+bool GADocCore::HasReadableRoot()
+{
+    return trailer.Get(kNameRoot).IsDict();
+}
+
+bool GADocCore::Repair()
+{
+    if (scanner || file.Size() == 0)
+        return false;
+    scanner.emplace(file);
+    for (const auto &page : objects_)
+        if (page)
+            for (GAObject &place : *page)
+                if (GANode::IsMissing(place))
+                    place = {}; // worth another look
+    xref_ = scanner->BuildXRef(security ? &*security : nullptr);
+    if (HasReadableRoot())
+        return true;
+    TakeTrailer();
+    ReadSecurity();
+    if (security)
+        xref_ = scanner->BuildXRef(&*security);
+    return true;
+}
+
+// ---- Objects
+
+GAObject &GADocCore::PlaceFor(std::uint32_t number)
+{
+    const std::size_t page = number / std::tuple_size_v<Page>;
+    if (page >= objects_.size())
+        objects_.resize(page + 1);
+    if (!objects_[page])
+        objects_[page] = std::make_unique<Page>();
+    return (*objects_[page])[number % std::tuple_size_v<Page>];
+}
+
+GAObject GADocCore::GetObject(std::uint32_t number)
+{
+    if (number == 0 || number > GetMaxObjectNumber())
+        return {};
+    if (const GANode *node = GANode::Of(PlaceFor(number)))
+        return Resolve(node->id);
+    return Resolve({number, xref_.GetGeneration(number)});
+}
+
+GAObject GADocCore::Resolve(GAObjectID id)
+{
+    if (id.number == 0 || id.number > GetMaxObjectNumber())
+        return {};
+    GAObject &place = PlaceFor(id.number);
+    if (const GANode *node = GANode::Of(place))
+        return node->id.generation == id.generation || node->id.number != id.number ? place : GAObject();
+    if (GANode::IsMissing(place) || std::ranges::find(loading_, id.number) != loading_.end())
+        return {};
+    if (loading_.size() > static_cast<std::size_t>(GLimits::Get().nesting))
+        throw GASimpleException(1000110);
+    loading_.push_back(id.number);
+    GAObject object;
+    try {
+        object = Load(id);
+    } catch (...) {
+        loading_.pop_back();
+        throw;
+    }
+    loading_.pop_back();
+    place = object.IsNull() ? GANode::Missing() : object;
+    return object;
+}
+
+GAObject GADocCore::Load(GAObjectID id)
+{
+    const GAXRefEntry *entry = xref_.Find(id);
+    if (!entry)
+        return {};
+    std::optional<GAObject> found =
+        entry->kind == GAXRefEntry::Compressed ? LoadPacked(id, *entry) : LoadPlain(id, entry->offset);
+    if (!found && Repair()) {
+        entry = xref_.Find(id);
+        if (entry)
+            found = entry->kind == GAXRefEntry::Compressed ? LoadPacked(id, *entry) : LoadPlain(id, entry->offset);
+    }
+    GAObject object = found ? GiveIdentity(std::move(*found), id) : GAObject();
+    if (GANode *node = GANode::Of(object); node && node->id == id)
+        node->packed = entry->kind == GAXRefEntry::Compressed;
+    return object;
+}
+
+std::optional<GAObject> GADocCore::LoadPlain(GAObjectID id, std::uint64_t offset)
+{
+    try {
+        GAParser parser(file.View(), offset);
+        const std::optional<GAObjectID> header = parser.TakeHeader();
+        if (!header || header->number != id.number)
+            return std::nullopt;
+        GAObject object = parser.ParseObject();
+        if (object.IsDict() && parser.TakeStreamStart()) {
+            auto *stream = new GAStreamNode(GADict(object));
+            stream->start = parser.GetPosition();
+            object = GANode::Handle(stream);
+        }
+        if (security)
+            DecryptStrings(object, id);
+        return object;
+    } catch (const GASimpleException &) {
+        return std::nullopt;
+    }
+}
+
+std::optional<GAObject> GADocCore::LoadPacked(GAObjectID id, const GAXRefEntry &entry)
+{
+    try {
+        return GetObjectStream(static_cast<std::uint32_t>(entry.offset)).Parse(id.number, entry.index);
+    } catch (const GException &) {
+        return std::nullopt;
+    }
+}
+
+const GAObjectStream &GADocCore::GetObjectStream(std::uint32_t number)
+{
+    const auto open = std::ranges::find(objectStreams_, number, &OpenObjectStream::number);
+    if (open != objectStreams_.end()) {
+        objectStreams_.splice(objectStreams_.begin(), objectStreams_, open);
+        return objectStreams_.front().stream;
+    }
+    const GAStream container(Resolve({number, 0}));
+    objectStreams_.push_front({number, GAObjectStream(container.GetDict(), budget_->ReadAll(*container.GetDecodedStream()))});
+    constexpr std::size_t most = 64u << 20;
+    std::size_t size = 0;
+    for (auto kept = objectStreams_.begin(); kept != objectStreams_.end();) {
+        size += kept->stream.GetSize();
+        kept = size > most && kept != objectStreams_.begin() ? objectStreams_.erase(kept) : std::next(kept);
+    }
+    return objectStreams_.front().stream;
+}
+
+GAObject GADocCore::GiveIdentity(GAObject value, GAObjectID id)
+{
+    if (GANode::IsReference(value)) // an object that is nothing but a reference stands for what it refers to
+        return Resolve(GANode::IDOf(value));
+    if (value.IsNull())
+        return {};
+    GANode *node = GANode::Of(value);
+    if (!node) {
+        node = new GAScalarNode(value);
+        value = GANode::Handle(node);
+    }
+    if (node->type == GAType::Array || node->type == GAType::Dict)
+        static_cast<GAContainerNode *>(node)->JoinDocument(link_);
+    else if (node->type == GAType::Stream)
+        GANode::Of<GADictNode>(static_cast<GAStreamNode *>(node)->dict).JoinDocument(link_);
+    node->link = link_;
+    node->id = id;
+    return value;
+}
+
+GAObject GADocCore::Add(GAObject value)
+{
+    if (const GANode *node = GANode::Of(value); node && (node->IsIndirect() || node->parent))
+        throw GAExLowLevel(1000103);
+    const std::uint32_t number = GetMaxObjectNumber() + 1;
+    if (number > GLimits::Get().objectNumber)
+        throw GAExLowLevel(1000001);
+    if (value.GetType() == GAType::String) // other holders of the text keep it as a plain one
+        value = GAString(GAString(value).GetBytes(), GAString(value).IsHex());
+    value = GiveIdentity(std::move(value), {number, 0});
+    PlaceFor(number) = value;
+    maxNumber_ = number;
+    return value;
+}
+
+void GADocCore::Delete(std::uint32_t number)
+{
+    GAObject &place = PlaceFor(number);
+    if (GANode *node = GANode::Of(place))
+        node->id = {};
+    place = GANode::Missing();
+}
+
+// ---- Encrypted files
+
+void GADocCore::DecryptStrings(const GAObject &object, GAObjectID id) const
+{
+    if (object.GetType() == GAType::String)
+        security->DecryptString(GANode::Of<GAStringNode>(object).bytes, id);
+    else if (object.IsArray())
+        for (const GAObject &element : GANode::Of<GAArrayNode>(object).elements)
+            DecryptStrings(element, id);
+    else if (object.IsDict() || object.GetType() == GAType::Stream)
+        for (const auto &entry : GANode::Of<GADictNode>(GADict(object)).entries)
+            DecryptStrings(entry.value, id);
+}
+
+// A stream that names its own cipher, "Identity" in practice, is left alone by the document's.
+static bool hasOwnCipher(const GADict &dict)
+{
+    const GAObject filter = dict.Get(kNameFilter);
+    return (filter.IsArray() ? GAArray(filter).Get(0) : filter) == kNameCrypt;
+}
+
+bool GADocCore::IsEncrypted(const GADict &stream, const GAStandardSecurityHandler &security)
+{
+    const GAObject type = stream.Get(kNameType);
+    return !(type == kNameXRef) && !(type == kNameMetadata && !security.EncryptsMetadata()) && !hasOwnCipher(stream);
+}
+
+GBytes GADocCore::ReadStreamData(const GAStreamNode &stream)
+{
+    const std::uint64_t end = measurer_->FindEnd(stream.start, stream.dict.FindInteger(kNameLength));
+    GBytes data = file.Part(stream.start, end - stream.start);
+    if (!security || !IsEncrypted(stream.dict, *security) || data.Size() == 0)
+        return data;
+    const GSource plain = security->NewDecryptStream(NewMemoryInStream(std::move(data)), stream.id);
+    return GBytes(plain->ReadAll(std::numeric_limits<std::uint64_t>::max()));
+}

@@ -1,0 +1,237 @@
+#include "pdf/objects/filter.h"
+
+#include "foundation/filters/ascii85.h"
+#include "foundation/filters/flate.h"
+#include "foundation/filters/hex.h"
+#include "foundation/filters/lzw.h"
+#include "foundation/filters/run_length.h"
+
+#include <algorithm>
+#include <climits>
+
+namespace {
+struct FilterName
+{
+    GAFilterKind kind;
+    GNameAtom name, abbreviation;
+};
+} // namespace
+
+static constexpr FilterName filterNames[] = {
+    {GAFilterKind::ASCIIHex, kNameASCIIHexDecode, kNameAHx},  {GAFilterKind::ASCII85, kNameASCII85Decode, kNameA85},
+    {GAFilterKind::CCITTFax, kNameCCITTFaxDecode, kNameCCF},  {GAFilterKind::DCT, kNameDCTDecode, kNameDCT},
+    {GAFilterKind::Flate, kNameFlateDecode, kNameFl},         {GAFilterKind::LZW, kNameLZWDecode, kNameLZW},
+    {GAFilterKind::RunLength, kNameRunLengthDecode, kNameRL}, {GAFilterKind::JBIG2, kNameJBIG2Decode, kNameJBIG2Decode},
+    {GAFilterKind::JPX, kNameJPXDecode, kNameJPXDecode},
+};
+
+// A missing entry, or one of another kind, leaves the value as it is.
+static void readInt(const GADict &params, GNameAtom key, int &value)
+{
+    if (const auto number = params.FindInteger(key))
+        value = static_cast<int>(std::clamp<std::int64_t>(*number, INT_MIN, INT_MAX));
+}
+
+static void readBool(const GADict &params, GNameAtom key, bool &value)
+{
+    if (const GAObject flag = params.Get(key); flag.GetType() == GAType::Bool)
+        value = flag.AsBool();
+}
+
+void GAFilter::ReadParams(const GADict &params)
+{
+    if (kind == GAFilterKind::Flate || kind == GAFilterKind::LZW) {
+        readInt(params, kNamePredictor, predictor);
+        readInt(params, kNameEarlyChange, earlyChange);
+        if (predictor > 1) {
+            readInt(params, kNameColors, row.colors);
+            readInt(params, kNameBitsPerComponent, row.bitsPerComponent);
+            readInt(params, kNameColumns, row.columns);
+        }
+    } else if (kind == GAFilterKind::CCITTFax) {
+        readInt(params, kNameK, fax.k);
+        readBool(params, kNameEndOfLine, fax.endOfLine);
+        readBool(params, kNameEncodedByteAlign, fax.encodedByteAlign);
+        readInt(params, kNameColumns, fax.columns);
+        readInt(params, kNameRows, fax.rows);
+        readBool(params, kNameEndOfBlock, fax.endOfBlock);
+        readBool(params, kNameBlackIs1, fax.blackIs1);
+        readInt(params, kNameDamagedRowsBeforeError, fax.damagedRowsBeforeError);
+    } else if (kind == GAFilterKind::DCT) {
+        readInt(params, kNameColorTransform, jpeg.colorTransform);
+    } else if (kind == GAFilterKind::JBIG2 && params.HasKey(kNameJBIG2Globals)) {
+        jbig2Globals = GBytes(GAStream(params.Get(kNameJBIG2Globals)).GetData());
+    }
+}
+
+static void writeInt(GADict &params, GNameAtom key, int value, int standard)
+{
+    if (value != standard)
+        params.Put(key, value);
+}
+
+static void writeBool(GADict &params, GNameAtom key, bool value, bool standard)
+{
+    if (value != standard)
+        params.Put(key, value);
+}
+
+GADict GAFilter::WriteParams() const
+{
+    GADict params;
+    if (kind == GAFilterKind::Flate && predictor != 1) {
+        params.Put(kNamePredictor, predictor);
+        writeInt(params, kNameColors, row.colors, 1);
+        writeInt(params, kNameBitsPerComponent, row.bitsPerComponent, 8);
+        writeInt(params, kNameColumns, row.columns, 1);
+    } else if (kind == GAFilterKind::CCITTFax) {
+        const GFaxParams standard;
+        writeInt(params, kNameK, fax.k, standard.k);
+        writeBool(params, kNameEndOfLine, fax.endOfLine, standard.endOfLine);
+        writeBool(params, kNameEncodedByteAlign, fax.encodedByteAlign, standard.encodedByteAlign);
+        writeInt(params, kNameColumns, fax.columns, standard.columns);
+        writeInt(params, kNameRows, fax.rows, standard.rows);
+        writeBool(params, kNameEndOfBlock, fax.endOfBlock, standard.endOfBlock);
+        writeBool(params, kNameBlackIs1, fax.blackIs1, standard.blackIs1);
+        writeInt(params, kNameDamagedRowsBeforeError, fax.damagedRowsBeforeError, standard.damagedRowsBeforeError);
+    } else if (kind == GAFilterKind::DCT) {
+        writeInt(params, kNameColorTransform, jpeg.colorTransform, -1);
+    }
+    return params;
+}
+
+static GSource undoPredictor(GSource source, int predictor, const GRowShape &row)
+{
+    if (predictor == 1)
+        return source;
+    if (predictor == 2)
+        return std::make_unique<GTIFFPred2Decode>(std::move(source), row);
+    if (predictor >= 10 && predictor <= 15)
+        return std::make_unique<GPNGDecode>(std::move(source), row);
+    throw GSimpleException(2452);
+}
+
+GSource GAFilter::NewDecodeStream(GSource source) const
+{
+    switch (kind) {
+    case GAFilterKind::ASCIIHex:
+        return std::make_unique<GHexDecode>(std::move(source));
+    case GAFilterKind::ASCII85:
+        return std::make_unique<GASCII85Decode>(std::move(source));
+    case GAFilterKind::RunLength:
+        return std::make_unique<GRunLengthDecode>(std::move(source));
+    case GAFilterKind::Flate:
+        return undoPredictor(std::make_unique<GFlateDecode>(std::move(source)), predictor, row);
+    case GAFilterKind::LZW:
+        return undoPredictor(std::make_unique<GLZWDecode>(std::move(source), earlyChange), predictor, row);
+    default:
+        return source;
+    }
+}
+
+static GSource applyPredictor(GSource source, int predictor, const GRowShape &row)
+{
+    if (predictor == 1)
+        return source;
+    if (predictor == 2)
+        return std::make_unique<GTIFFPred2Encode>(std::move(source), row);
+    if (predictor >= 10 && predictor <= 15)
+        return std::make_unique<GPNGEncode>(std::move(source), row, predictor);
+    throw GSimpleException(2452);
+}
+
+GSource GAFilter::NewEncodeStream(GSource source) const
+{
+    switch (kind) {
+    case GAFilterKind::ASCIIHex:
+        return std::make_unique<GHexEncode>(std::move(source));
+    case GAFilterKind::ASCII85:
+        return std::make_unique<GASCII85Encode>(std::move(source));
+    case GAFilterKind::RunLength:
+        return std::make_unique<GRunLengthEncode>(std::move(source));
+    case GAFilterKind::Flate:
+        return std::make_unique<GFlateEncode>(applyPredictor(std::move(source), predictor, row));
+    case GAFilterKind::LZW:
+    case GAFilterKind::JBIG2:
+        return std::make_unique<GFlateEncode>(std::move(source));
+    default:
+        return source;
+    }
+}
+
+static GAObject either(const GADict &dict, GNameAtom key, GNameAtom abbreviation)
+{
+    const GAObject value = dict.Get(key);
+    return value.IsNull() ? dict.Get(abbreviation) : value;
+}
+
+static void readImageShape(GAFilter &filter, const GADict &dict)
+{
+    readInt(dict, kNameW, filter.jpx.width);
+    readInt(dict, kNameWidth, filter.jpx.width);
+    readInt(dict, kNameH, filter.jpx.height);
+    readInt(dict, kNameHeight, filter.jpx.height);
+    readInt(dict, kNameBitsPerComponent, filter.jpx.bitsPerComponent);
+    filter.jpeg.columns = filter.jpx.width;
+    filter.jpeg.rows = filter.jpx.height;
+}
+
+static void appendFilter(std::vector<GAFilter> &filters, const GAObject &name, const GAObject &params, const GADict &dict)
+{
+    if (name == kNameCrypt && params.IsDict())
+        throw GAExLowLevel(1000119);
+    const auto known = std::ranges::find_if(
+        filterNames, [&name](const FilterName &entry) { return name == entry.name || name == entry.abbreviation; });
+    if (known == std::end(filterNames))
+        return;
+    if (filters.size() >= static_cast<std::size_t>(GLimits::Get().filters))
+        throw GSimpleException(2452);
+    GAFilter &filter = filters.emplace_back();
+    filter.kind = known->kind;
+    if (filter.kind == GAFilterKind::DCT || filter.kind == GAFilterKind::JPX)
+        readImageShape(filter, dict);
+    if (params.IsDict())
+        filter.ReadParams(GADict(params));
+}
+
+std::vector<GAFilter> ReadFilters(const GADict &dict)
+{
+    // "F" abbreviates "Filter", or it is the file that holds the data.
+    const GAType place = dict.Get(kNameF).GetType();
+    const bool isExternal = place == GAType::String || place == GAType::Dict;
+    const GAObject names = isExternal ? dict.Get(kNameFFilter) : either(dict, kNameFilter, kNameF);
+    const GAObject params = isExternal ? dict.Get(kNameFDecodeParms) : either(dict, kNameDecodeParms, kNameDP);
+    std::vector<GAFilter> filters;
+    if (names.IsArray()) {
+        const GAArray all(names);
+        for (int i = 0; i < all.GetCount(); ++i)
+            appendFilter(filters, all.Get(i), params.IsArray() ? GAArray(params).Get(i) : GAObject(), dict);
+    } else {
+        appendFilter(filters, names, params.IsArray() ? GAArray(params).Get(0) : params, dict);
+    }
+    return filters;
+}
+
+void WriteFilters(GADict dict, std::span<const GAFilter> filters)
+{
+    for (const GNameAtom key : {kNameFilter, kNameDecodeParms, kNameF, kNameDP})
+        dict.Remove(key);
+    GAArray names, params;
+    bool hasParams = false;
+    for (auto filter = filters.rbegin(); filter != filters.rend(); ++filter) {
+        const bool isFlate = filter->kind == GAFilterKind::LZW || filter->kind == GAFilterKind::JBIG2;
+        names.Append(isFlate ? kNameFlateDecode : filterNames[static_cast<int>(filter->kind)].name);
+        const GADict own = filter->WriteParams();
+        hasParams |= own.GetCount() > 0;
+        params.Append(own.GetCount() > 0 ? GAObject(own) : GAObject());
+    }
+    if (filters.size() == 1) {
+        dict.Put(kNameFilter, names.Get(0));
+        if (hasParams)
+            dict.Put(kNameDecodeParms, filters[0].WriteParams());
+    } else if (filters.size() > 1) {
+        dict.Put(kNameFilter, names);
+        if (hasParams)
+            dict.Put(kNameDecodeParms, params);
+    }
+}

@@ -1,0 +1,168 @@
+#pragma once
+
+// What lies behind the values of value.h. Only the sources of this folder include it.
+
+#include "pdf/objects/value.h"
+
+#include <memory>
+#include <unordered_map>
+
+class GADocCore;
+
+// Emptied when the document goes; everything that came from the document holds it.
+struct GADocCell
+{
+    GADocCore *core;
+    std::uint32_t uses = 0;
+};
+
+class GADocLink
+{
+public:
+    GADocLink() = default;
+    explicit GADocLink(GADocCell *cell) : cell_(cell) { Hold(); }
+    GADocLink(const GADocLink &other) : cell_(other.cell_) { Hold(); }
+    GADocLink &operator=(GADocLink other)
+    {
+        std::swap(cell_, other.cell_);
+        return *this;
+    }
+    ~GADocLink()
+    {
+        if (cell_ && --cell_->uses == 0)
+            delete cell_;
+    }
+
+    GADocCore *GetCore() const { return cell_ ? cell_->core : nullptr; }
+    GADocCore &NeedCore() const; // none, or closed: 1000102
+    GADocCell *GetCell() const { return cell_; }
+    bool operator==(const GADocLink &) const = default;
+
+private:
+    void Hold() const
+    {
+        if (cell_)
+            ++cell_->uses;
+    }
+    GADocCell *cell_ = nullptr;
+};
+
+// A value that is shared by its holders, and the door to the inside of GAObject.
+class GANode
+{
+public:
+    explicit GANode(GAType type) : type(type) {}
+    virtual ~GANode() = default;
+    GANode(const GANode &) = delete;
+    GANode &operator=(const GANode &) = delete;
+
+    static GAObject Handle(GANode *node);
+    static GANode *Of(const GAObject &object)
+    {
+        return object.kind_ == GAObject::Kind::Node ? reinterpret_cast<GANode *>(object.payload_) : nullptr;
+    }
+    template<class Node>
+    static Node &Of(const GAObject &object)
+    {
+        return *static_cast<Node *>(Of(object));
+    }
+
+    // Two values that only containers and object tables hold: a reference, and "looked for in vain".
+    static GAObject Reference(GAObjectID id);
+    static GAObject Missing();
+    static bool IsReference(const GAObject &object) { return object.kind_ == GAObject::Kind::Reference; }
+    static bool IsMissing(const GAObject &object) { return object.kind_ == GAObject::Kind::Missing; }
+    static GAObjectID IDOf(const GAObject &reference);
+
+    // Numbers and the like inside an indirect object of their own are seen as themselves.
+    static const GAObject &Inner(const GAObject &object);
+
+    bool IsIndirect() const { return id.number != 0; }
+
+    const GAType type;
+    std::uint32_t uses = 0;
+    GAObjectID id;            // number 0: direct
+    bool packed = false;      // lay in an object stream
+    GANode *parent = nullptr; // the container of a direct array or dictionary
+    GADocLink link;
+};
+
+struct GAScalarNode : GANode // an indirect null, boolean, number or name
+{
+    explicit GAScalarNode(GAObject value) : GANode(value.GetType()), value(std::move(value)) {}
+    GAObject value;
+};
+
+struct GAStringNode : GANode
+{
+    GAStringNode(std::string bytes, bool hex) : GANode(GAType::String), bytes(std::move(bytes)), hex(hex) {}
+    std::string bytes;
+    bool hex;
+};
+
+// What arrays and dictionaries do alike with the values inside.
+struct GAContainerNode : GANode
+{
+    using GANode::GANode;
+    GAObject Follow(const GAObject &stored) const;
+    GAObject Admit(GAObject value);     // what is stored for it: itself, now owned, or a reference
+    void Leave(const GAObject &stored); // it is on its own again
+    virtual void JoinDocument(const GADocLink &document) = 0;
+
+protected:
+    static void JoinChild(const GAObject &stored, const GADocLink &document);
+
+private:
+    bool IsInside(const GANode *node) const;
+};
+
+struct GAArrayNode : GAContainerNode
+{
+    GAArrayNode() : GAContainerNode(GAType::Array) {}
+    ~GAArrayNode() override;
+    void JoinDocument(const GADocLink &document) override;
+    std::vector<GAObject> elements;
+};
+
+struct GADictNode : GAContainerNode
+{
+    struct Entry
+    {
+        GNameAtom key;
+        GAObject value;
+    };
+
+    GADictNode() : GAContainerNode(GAType::Dict) {}
+    ~GADictNode() override;
+    void JoinDocument(const GADocLink &document) override;
+
+    Entry *Find(GNameAtom key);
+    void Set(GNameAtom key, GAObject stored); // replaces an entry or appends one
+    void Erase(Entry *entry);
+    std::vector<Entry> entries;
+
+private:
+    static constexpr std::size_t indexedFrom = 16;
+    std::unordered_map<GNameAtom, std::uint32_t> index_; // empty until a large dictionary is asked, and after each removal
+};
+
+// The bytes of a stream, with their hash once somebody has asked for it. Copies in other documents share them.
+struct GAStreamData
+{
+    explicit GAStreamData(GBytes bytes) : bytes(std::move(bytes)) {}
+    std::uint64_t GetHash();
+    const GBytes bytes;
+
+private:
+    std::optional<std::uint64_t> hash_;
+};
+
+struct GAStreamNode : GANode
+{
+    explicit GAStreamNode(GADict dict);
+    ~GAStreamNode() override;
+    const std::shared_ptr<GAStreamData> &GetData(); // reads and decrypts what still lies in the file
+    GADict dict;
+    std::shared_ptr<GAStreamData> data;
+    std::uint64_t start = 0; // where the data lie in the file, until they are asked for
+};

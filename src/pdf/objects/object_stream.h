@@ -1,0 +1,38 @@
+#pragma once
+
+#include "pdf/objects/value.h"
+
+// How much may be decoded for the sake of finding one file's objects: enough for any honest file, and an end to those that
+// are made to swell. Beyond it: 2452.
+class GADecodeBudget
+{
+public:
+    explicit GADecodeBudget(std::uint64_t fileSize) : left_(GLimits::Get().decodedStream + 100 * fileSize) {}
+    std::string ReadAll(GInStream &source);
+
+private:
+    std::uint64_t left_;
+};
+
+// The objects packed into one stream: decoded once, parsed one by one.
+class GAObjectStream
+{
+public:
+    GAObjectStream(const GADict &dict, std::string decoded); // a broken head: 1000110
+
+    struct Place
+    {
+        std::uint32_t number;
+        std::uint64_t offset;
+    };
+    const std::vector<Place> &GetPlaces() const { return places_; }
+    std::size_t GetSize() const { return decoded_.size(); }
+
+    // The index is where the cross-reference expects the object; the head decides.
+    GAObject Parse(std::uint32_t number, std::uint32_t index) const; // not here: null
+    GAObject Parse(const Place &place) const;
+
+private:
+    std::string decoded_;
+    std::vector<Place> places_;
+};

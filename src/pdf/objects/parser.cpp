@@ -1,0 +1,359 @@
+#include "pdf/objects/parser.h"
+
+#include "pdf/objects/node.h"
+
+#include <charconv>
+
+static constexpr auto charClasses = [] {
+    std::array<GACharClass, 256> classes{};
+    for (const unsigned char space : {'\0', '\t', '\n', '\f', '\r', ' '})
+        classes[space] = GACharClass::Space;
+    for (const unsigned char delimiter : {'%', '(', ')', '/', '<', '>', '[', ']', '{', '}'})
+        classes[delimiter] = GACharClass::Delimiter;
+    return classes;
+}();
+
+GACharClass ClassOf(char character) noexcept
+{
+    return charClasses[static_cast<unsigned char>(character)];
+}
+
+static bool isDigit(int character)
+{
+    return character >= '0' && character <= '9';
+}
+
+int HexDigitValue(char character) noexcept
+{
+    if (isDigit(character))
+        return character - '0';
+    const int lower = character | 0x20;
+    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
+void GAParser::Fail()
+{
+    throw GASimpleException(1000110);
+}
+
+int GAParser::Peek(std::uint64_t ahead) const
+{
+    return position_ + ahead < text_.size() ? static_cast<unsigned char>(text_[position_ + ahead]) : -1;
+}
+
+void GAParser::SkipSpace()
+{
+    for (; position_ < text_.size(); ++position_) {
+        if (text_[position_] == '%')
+            position_ = std::min(text_.find_first_of("\r\n", position_), text_.size() - 1);
+        else if (ClassOf(text_[position_]) != GACharClass::Space)
+            return;
+    }
+}
+
+bool GAParser::TakeKeyword(std::string_view word)
+{
+    SkipSpace();
+    if (text_.substr(std::min<std::uint64_t>(position_, text_.size()), word.size()) != word)
+        return false;
+    position_ += word.size();
+    return true;
+}
+
+bool GAParser::TakeDigits(std::uint32_t &value)
+{
+    SkipSpace();
+    const char *begin = text_.data() + std::min<std::uint64_t>(position_, text_.size());
+    const auto [end, error] = std::from_chars(begin, text_.data() + text_.size(), value);
+    if (error != std::errc())
+        return false;
+    position_ += end - begin;
+    return true;
+}
+
+std::optional<GAObjectID> GAParser::TakeHeader()
+{
+    const std::uint64_t before = position_;
+    std::uint32_t number = 0, generation = 0;
+    if (TakeDigits(number) && TakeDigits(generation) && TakeKeyword("obj"))
+        return GAObjectID{number, static_cast<std::uint16_t>(generation)};
+    position_ = before;
+    return std::nullopt;
+}
+
+bool GAParser::TakeStreamStart()
+{
+    const std::uint64_t before = position_;
+    if (TakeKeyword("stream")) {
+        while (Peek() == ' ' || Peek() == '\t')
+            ++position_;
+        const bool carriageReturn = Peek() == '\r';
+        position_ += carriageReturn;
+        if (Peek() == '\n')
+            ++position_;
+        else if (!carriageReturn && before == position_)
+            Fail();
+        return true;
+    }
+    position_ = before;
+    return false;
+}
+
+GAObject GAParser::ParseObject()
+{
+    SkipSpace();
+    switch (Peek()) {
+    case '/':
+        return ParseName();
+    case '(':
+        return ParseString();
+    case '[':
+        return ParseArray();
+    case '<':
+        return Peek(1) == '<' ? ParseDict() : ParseHexString();
+    case '+':
+    case '-':
+    case '.':
+        return ParseNumber();
+    case -1:
+    case ')':
+    case '>':
+    case ']':
+    case '{':
+    case '}':
+        Fail();
+    default:
+        return isDigit(Peek()) ? ParseNumberOrReference() : ParseWord();
+    }
+}
+
+GAObject GAParser::ParseNumberOrReference()
+{
+    const std::uint64_t before = position_;
+    std::uint32_t number = 0, generation = 0;
+    if (TakeDigits(number) && ClassOf(static_cast<char>(Peek())) == GACharClass::Space && TakeDigits(generation) &&
+        TakeKeyword("R") && (Peek() < 0 || ClassOf(static_cast<char>(Peek())) != GACharClass::Regular)) {
+        const GAObjectID id{number, static_cast<std::uint16_t>(generation)};
+        return number == 0 || number > GLimits::Get().objectNumber ? GAObject() : GANode::Reference(id);
+    }
+    position_ = before;
+    return ParseNumber();
+}
+
+// Broken producers write "--5", "5-3" and "1.2.3": the first number that can be made out counts.
+GAObject GAParser::ParseNumber()
+{
+    bool negative = false;
+    for (; Peek() == '+' || Peek() == '-'; ++position_)
+        negative |= Peek() == '-';
+    const char *begin = text_.data() + position_;
+    std::int64_t whole = 0;
+    int digits = 0;
+    for (; isDigit(Peek()); ++position_, ++digits)
+        whole = digits < 18 ? whole * 10 + (Peek() - '0') : whole;
+    const bool isInteger = Peek() != '.' && digits <= 18;
+    if (!isInteger)
+        for (position_ += Peek() == '.'; isDigit(Peek()); ++position_) {
+        }
+    double value = 0;
+    if (!isInteger)
+        std::from_chars(begin, text_.data() + position_, value, std::chars_format::fixed);
+    while (Peek() >= 0 && ClassOf(static_cast<char>(Peek())) == GACharClass::Regular)
+        ++position_;
+    if (isInteger)
+        return negative ? -whole : whole;
+    return negative ? -value : value;
+}
+
+GAObject GAParser::ParseWord()
+{
+    const std::uint64_t begin = position_;
+    while (Peek() >= 0 && ClassOf(static_cast<char>(Peek())) == GACharClass::Regular)
+        ++position_;
+    const std::string_view word = text_.substr(begin, position_ - begin);
+    if (word == "true" || word == "false")
+        return word == "true";
+    for (const std::string_view keyword : {"endobj", "endstream", "stream", "obj", "xref", "trailer", "startxref"})
+        if (word.starts_with(keyword)) {
+            position_ = begin;
+            Fail();
+        }
+    return {}; // "null", and what some producers write for numbers that are none
+}
+
+GNameAtom GAParser::ParseName()
+{
+    const std::uint64_t begin = ++position_;
+    bool escaped = false;
+    for (; Peek() >= 0 && ClassOf(static_cast<char>(Peek())) == GACharClass::Regular; ++position_)
+        escaped |= Peek() == '#';
+    const std::string_view raw = text_.substr(begin, position_ - begin);
+    if (!escaped)
+        return GNameAtom(raw);
+    std::string name;
+    for (std::size_t i = 0; i < raw.size(); ++i) {
+        const int high = raw[i] == '#' && i + 2 < raw.size() ? HexDigitValue(raw[i + 1]) : -1;
+        const int low = high >= 0 ? HexDigitValue(raw[i + 2]) : -1;
+        name.push_back(low >= 0 ? static_cast<char>(high << 4 | low) : raw[i]);
+        i += low >= 0 ? 2 : 0;
+    }
+    return GNameAtom(name);
+}
+
+GAObject GAParser::ParseString()
+{
+    std::string bytes;
+    int open = 1;
+    for (++position_;; ++position_) {
+        const std::size_t special = text_.find_first_of("()\\\r", position_);
+        if (special == text_.npos)
+            Fail();
+        bytes.append(text_, position_, special - position_);
+        position_ = special;
+        switch (text_[special]) {
+        case '\\':
+            ++position_;
+            AppendEscaped(bytes);
+            break;
+        case '\r': // every line end is one line feed
+            position_ += Peek(1) == '\n';
+            bytes.push_back('\n');
+            break;
+        case ')':
+            if (--open == 0) {
+                ++position_;
+                return GAString(std::move(bytes));
+            }
+            bytes.push_back(')');
+            break;
+        default:
+            ++open;
+            bytes.push_back('(');
+        }
+    }
+}
+
+// Ends on the last byte of the escape.
+void GAParser::AppendEscaped(std::string &bytes)
+{
+    constexpr std::string_view letters = "nrtbf", controls = "\n\r\t\b\f";
+    const int character = Peek();
+    if (character < 0)
+        Fail();
+    if (const std::size_t letter = letters.find(static_cast<char>(character)); letter != letters.npos) {
+        bytes.push_back(controls[letter]);
+    } else if (character == '\r') {
+        position_ += Peek(1) == '\n';
+    } else if (character >= '0' && character <= '7') {
+        int value = character - '0';
+        for (int more = 0; more < 2 && Peek(1) >= '0' && Peek(1) <= '7'; ++more)
+            value = value * 8 + (text_[++position_] - '0');
+        bytes.push_back(static_cast<char>(value));
+    } else if (character != '\n') {
+        bytes.push_back(static_cast<char>(character));
+    }
+}
+
+GAObject GAParser::ParseHexString()
+{
+    std::string bytes;
+    int high = -1;
+    for (++position_; Peek() != '>'; ++position_) {
+        const int character = Peek();
+        const int digit = character < 0 ? -1 : HexDigitValue(static_cast<char>(character));
+        if (character < 0 || (digit < 0 && ClassOf(static_cast<char>(character)) != GACharClass::Space))
+            Fail();
+        if (digit < 0)
+            continue;
+        if (high >= 0)
+            bytes.push_back(static_cast<char>(high << 4 | digit));
+        high = high >= 0 ? -1 : digit;
+    }
+    ++position_;
+    if (high >= 0)
+        bytes.push_back(static_cast<char>(high << 4));
+    return GAString(std::move(bytes), true);
+}
+
+GAObject GAParser::ParseArray()
+{
+    if (++depth_ > GLimits::Get().nesting)
+        Fail();
+    GAArray array;
+    auto &node = GANode::Of<GAArrayNode>(array);
+    ++position_;
+    for (SkipSpace(); Peek() != ']'; SkipSpace())
+        node.elements.push_back(node.Admit(ParseObject()));
+    ++position_;
+    --depth_;
+    return array;
+}
+
+GAObject GAParser::ParseDict()
+{
+    if (++depth_ > GLimits::Get().nesting)
+        Fail();
+    GADict dict;
+    auto &node = GANode::Of<GADictNode>(dict);
+    position_ += 2;
+    for (SkipSpace(); Peek() != '>'; SkipSpace()) {
+        if (Peek() != '/')
+            Fail();
+        const GNameAtom key = ParseName();
+        SkipSpace();
+        if (Peek() == '>' && Peek(1) == '>') // a key without its value
+            break;
+        if (GAObject value = ParseObject(); !value.IsNull())
+            node.Set(key, node.Admit(std::move(value)));
+    }
+    if (Peek(1) != '>')
+        Fail();
+    position_ += 2;
+    --depth_;
+    return dict;
+}
+
+// ---- GAStreamMeasurer
+
+static constexpr std::string_view endstream = "endstream";
+
+std::uint64_t GAStreamMeasurer::FindEndstream(std::uint64_t start)
+{
+    auto next = gaps_.upper_bound(start);
+    if (next != gaps_.begin()) {
+        const auto &[from, to] = *std::prev(next);
+        if (start <= to)
+            return to;
+    }
+    // What is known behind the start needs no second look.
+    const std::uint64_t known = next != gaps_.end() ? next->first : file_.size();
+    const std::size_t found =
+        file_.substr(0, std::min<std::uint64_t>(known + endstream.size() - 1, file_.size())).find(endstream, start);
+    std::uint64_t end = found != file_.npos ? found : next != gaps_.end() ? next->second : file_.size();
+    if (found == file_.npos && next != gaps_.end())
+        gaps_.erase(next);
+    gaps_[start] = end;
+    return end;
+}
+
+std::optional<std::uint64_t> GAStreamMeasurer::FindExactEnd(std::uint64_t start, std::int64_t length) const
+{
+    if (length < 0 || start > file_.size() || static_cast<std::uint64_t>(length) > file_.size() - start)
+        return std::nullopt;
+    const std::uint64_t end = start + length;
+    return GAParser(file_, end).TakeKeyword(endstream) ? std::optional(end) : std::nullopt;
+}
+
+std::uint64_t GAStreamMeasurer::FindEnd(std::uint64_t start, std::optional<std::int64_t> length)
+{
+    if (const auto exact = length ? FindExactEnd(start, *length) : std::nullopt)
+        return *exact;
+    start = std::min<std::uint64_t>(start, file_.size());
+    std::uint64_t end = FindEndstream(start);
+    const bool isMarked = end < file_.size();
+    if (isMarked && end > start && file_[end - 1] == '\n') // the line end in front of the word is none of the data
+        --end;
+    if (isMarked && end > start && file_[end - 1] == '\r')
+        --end;
+    return end;
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "pdf/objects/value.h"
+
+#include <map>
+
+// Reads objects from their text, one after the other; nothing behind the one asked for is read. What it gives belongs to
+// no document yet. Broken syntax: 1000110, with the position at the fault.
+class GAParser
+{
+public:
+    explicit GAParser(std::string_view text, std::uint64_t position = 0) : text_(text), position_(position) {}
+
+    std::optional<GAObjectID> TakeHeader(); // "12 0 obj"; something else is left as it is
+    GAObject ParseObject();
+    bool TakeKeyword(std::string_view word);
+    bool TakeStreamStart(); // "stream" and its line end: the data begin at the position
+
+    std::uint64_t GetPosition() const { return position_; }
+
+private:
+    void SkipSpace();
+    int Peek(std::uint64_t ahead = 0) const;
+    bool TakeDigits(std::uint32_t &value);
+    GAObject ParseNumberOrReference();
+    GAObject ParseNumber();
+    GAObject ParseWord();
+    GNameAtom ParseName();
+    GAObject ParseString();
+    GAObject ParseHexString();
+    GAObject ParseArray();
+    GAObject ParseDict();
+    void AppendEscaped(std::string &bytes);
+    [[noreturn]] static void Fail();
+
+    std::string_view text_;
+    std::uint64_t position_;
+    int depth_ = 0;
+};
+
+// Where a stream's data end that begin at start: behind Length bytes when "endstream" follows there, else before the next
+// "endstream", else with the file. Remembers where it has looked, so that no file is searched over and over.
+class GAStreamMeasurer
+{
+public:
+    explicit GAStreamMeasurer(std::string_view file) : file_(file) {}
+    std::uint64_t FindEnd(std::uint64_t start, std::optional<std::int64_t> length);
+    std::optional<std::uint64_t> FindExactEnd(std::uint64_t start, std::int64_t length) const; // when the length holds
+
+private:
+    std::uint64_t FindEndstream(std::uint64_t start);
+
+    std::string_view file_;
+    std::map<std::uint64_t, std::uint64_t> gaps_; // from, to: no "endstream" begins in between; one begins at "to"
+};
+
+enum class GACharClass : std::uint8_t { Regular, Space, Delimiter };
+GACharClass ClassOf(char character) noexcept;
+int HexDigitValue(char character) noexcept; // -1: none

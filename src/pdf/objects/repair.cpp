@@ -1,0 +1,178 @@
+#include "pdf/objects/repair.h"
+
+#include "pdf/objects/filter.h"
+#include "pdf/objects/node.h"
+#include "pdf/objects/object_stream.h"
+#include "pdf/objects/parser.h"
+#include "pdf/objects/security.h"
+
+#include <algorithm>
+
+static bool isDigit(char character)
+{
+    return character >= '0' && character <= '9';
+}
+
+// "12 0 obj" read backwards from its "obj": where the number starts.
+static std::optional<std::uint64_t> findHeaderStart(std::string_view text, std::uint64_t obj)
+{
+    constexpr int longestSpace = 32;
+    std::uint64_t at = obj;
+    for (int part = 0; part < 2; ++part) {
+        int spaces = 0;
+        for (; at > 0 && ClassOf(text[at - 1]) == GACharClass::Space && spaces < longestSpace; --at)
+            ++spaces;
+        const std::uint64_t end = at;
+        while (at > 0 && end - at < 10 && isDigit(text[at - 1]))
+            --at;
+        if (at == end || (part == 1 && spaces == 0))
+            return std::nullopt;
+    }
+    return at > 0 && (text[at - 1] == '.' || text[at - 1] == '/') ? std::nullopt : std::optional(at);
+}
+
+namespace {
+// The places of one word, in order.
+class WordFinder
+{
+public:
+    WordFinder(std::string_view text, std::string_view word) : text_(text), word_(word), next_(text.find(word)) {}
+    std::size_t From(std::size_t position)
+    {
+        if (next_ < position)
+            next_ = text_.find(word_, position);
+        return next_;
+    }
+
+private:
+    std::string_view text_, word_;
+    std::size_t next_;
+};
+} // namespace
+
+GAFileScanner::GAFileScanner(const GBytes &file) : file_(file), text_(file.View())
+{
+    WordFinder objects(text_, "obj"), trailers(text_, "trailer");
+    for (std::uint64_t position = 0;;) {
+        const std::size_t object = objects.From(position), trailer = trailers.From(position);
+        if (object == text_.npos && trailer == text_.npos)
+            return;
+        if (trailer < object) {
+            position = trailer + 7;
+            TakeTrailer(position);
+            continue;
+        }
+        position = object + 3;
+        if (const auto start = findHeaderStart(text_, object))
+            if (const auto id = GAParser(text_, *start).TakeHeader(); id && id->number <= GLimits::Get().objectNumber)
+                TakeObject(*start, *id, position);
+    }
+}
+
+// The more objects could not be read, the less text each further one is given: no file is read over and over.
+std::string_view GAFileScanner::NextWindow(std::uint64_t position) const
+{
+    return text_.substr(0, position + std::max<std::uint64_t>(512, (64u << 20) / (1 + failures_)));
+}
+
+void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_t &position)
+{
+    GAParser parser(NextWindow(position), position);
+    try {
+        const GAObject object = parser.ParseObject();
+        position = parser.GetPosition();
+        objects_.push_back({id, offset});
+        if (!object.IsDict())
+            return;
+        const GADict dict(object);
+        if (parser.TakeStreamStart()) {
+            const std::uint64_t start = position = parser.GetPosition();
+            const bool isPacked = dict.Get(kNameType) == kNameObjStm;
+            const GAObject length = dict.GetReference(kNameLength) ? GAObject() : dict.Get(kNameLength);
+            GAStreamMeasurer measurer(text_);
+            const auto exact =
+                length.GetType() == GAType::Number ? measurer.FindExactEnd(start, length.GetInteger64()) : std::nullopt;
+            if (exact)
+                position = *exact;
+            if (isPacked)
+                packed_.push_back({objects_.size(), id, dict, start, exact ? *exact : measurer.FindEnd(start, std::nullopt)});
+        }
+        TakeDict(dict, id);
+    } catch (const GException &) {
+        ++failures_;
+        notes_.push_back({1000300, {}, {std::to_string(id.number), std::to_string(id.generation), std::to_string(offset)}});
+    }
+}
+
+void GAFileScanner::TakeTrailer(std::uint64_t &position)
+{
+    GAParser parser(NextWindow(position), position);
+    try {
+        if (const GAObject object = parser.ParseObject(); object.IsDict()) {
+            position = parser.GetPosition();
+            TakeDict(GADict(object), {});
+        }
+    } catch (const GException &) {
+        ++failures_;
+        notes_.push_back({1000301, {}, {std::to_string(position)}});
+    }
+}
+
+void GAFileScanner::TakeDict(const GADict &dict, GAObjectID id)
+{
+    const std::optional<GAObjectID> root = dict.GetReference(kNameRoot);
+    const GAObject type = dict.GetReference(kNameType) ? GAObject() : dict.Get(kNameType);
+    if (root && (id.number == 0 || type == kNameXRef))
+        trailer_ = dict;
+    if (type == kNameCatalog)
+        catalog_ = id;
+}
+
+GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security) const
+{
+    GAXRef xref;
+    GADecodeBudget budget(text_.size());
+    std::optional<GAObjectID> catalog = catalog_;
+    const bool isReadable = security || !trailer_ || !trailer_->HasKey(kNameEncrypt);
+    auto packed = packed_.begin();
+    const auto enterPackedBefore = [&](std::size_t object) {
+        for (; isReadable && packed != packed_.end() && packed->after <= object; ++packed)
+            EnterPacked(xref, *packed, security, budget, catalog);
+    };
+    for (std::size_t i = 0; i < objects_.size(); ++i) {
+        enterPackedBefore(i);
+        const auto &[id, offset] = objects_[i];
+        xref.Add(id.number, {.kind = GAXRefEntry::InUse, .generation = id.generation, .offset = offset}, true);
+    }
+    enterPackedBefore(objects_.size());
+    GADict trailer = trailer_.value_or(GADict());
+    if (!trailer_ && catalog)
+        GANode::Of<GADictNode>(trailer).Set(kNameRoot, GANode::Reference(*catalog));
+    xref.SetTrailer(trailer);
+    return xref;
+}
+
+static bool isCatalog(const GAObject &object)
+{
+    return object.IsDict() && !GADict(object).GetReference(kNameType) && GADict(object).Get(kNameType) == kNameCatalog;
+}
+
+void GAFileScanner::EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security,
+                                GADecodeBudget &budget, std::optional<GAObjectID> &catalog) const
+{
+    try {
+        GSource source = NewMemoryInStream(file_.Part(packed.start, packed.end - packed.start));
+        if (security)
+            source = security->NewDecryptStream(std::move(source), packed.id);
+        for (const GAFilter &filter : ReadFilters(packed.dict))
+            source = filter.NewDecodeStream(std::move(source));
+        const GAObjectStream stream(packed.dict, budget.ReadAll(*source));
+        for (std::uint32_t index = 0; const GAObjectStream::Place &place : stream.GetPlaces()) {
+            xref.Add(place.number, {.kind = GAXRefEntry::Compressed, .index = index++, .offset = packed.id.number}, true);
+            if (!trailer_ && isCatalog(stream.Parse(place)))
+                catalog = GAObjectID{place.number, 0};
+        }
+    } catch (const GException &) {
+        // What cannot be decoded holds nothing for us.
+    }
+}

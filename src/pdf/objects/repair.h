@@ -1,0 +1,50 @@
+#pragma once
+
+#include "foundation/text/messages.h"
+#include "pdf/objects/object_stream.h"
+#include "pdf/objects/xref.h"
+
+class GAStandardSecurityHandler;
+
+// What a file holds, found without its cross-reference: one pass over all of it. The bytes given begin at the header.
+class GAFileScanner
+{
+public:
+    explicit GAFileScanner(const GBytes &file);
+
+    // The later of two definitions counts. What encrypted object streams hold is entered only with the security handler.
+    // The trailer is the last one with a "Root", else one that names the last catalog found.
+    GAXRef BuildXRef(const GAStandardSecurityHandler *security = nullptr) const;
+
+    const std::vector<GMessageText> &GetNotes() const { return notes_; } // what was skipped, and where
+
+private:
+    struct Found
+    {
+        GAObjectID id;
+        std::uint64_t offset;
+    };
+    struct PackedObjects
+    {
+        std::size_t after; // how many plain objects stand before it in the file
+        GAObjectID id;
+        GADict dict;
+        std::uint64_t start, end;
+    };
+
+    void TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_t &position);
+    void TakeTrailer(std::uint64_t &position);
+    void TakeDict(const GADict &dict, GAObjectID id);
+    void EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security, GADecodeBudget &budget,
+                     std::optional<GAObjectID> &catalog) const;
+    std::string_view NextWindow(std::uint64_t position) const;
+
+    GBytes file_;
+    std::string_view text_;
+    std::vector<Found> objects_;
+    std::vector<PackedObjects> packed_;
+    std::optional<GADict> trailer_;
+    std::optional<GAObjectID> catalog_;
+    std::vector<GMessageText> notes_;
+    std::uint64_t failures_ = 0;
+};

@@ -1,0 +1,319 @@
+#include "pdf/objects/security.h"
+
+#include "foundation/filters/cipher.h"
+#include "pdf/objects/md5.h"
+
+#include <algorithm>
+#include <limits>
+
+// The PDF standard fills passwords up to 32 bytes with these.
+static constexpr std::string_view padding{"\x28\xBF\x4E\x5E\x4E\x75\x8A\x41\x64\x00\x4E\x56\xFF\xFA\x01\x08"
+                                          "\x2E\x2E\x00\xB6\xD0\x68\x3E\x80\x2F\x0C\xA9\xFE\x64\x53\x69\x7A",
+                                          32};
+
+static std::string padded(std::string_view password)
+{
+    std::string full(password.substr(0, padding.size()));
+    return full.append(padding.substr(0, padding.size() - full.size()));
+}
+
+static std::string lowBytes(std::uint32_t value, int count)
+{
+    std::string bytes;
+    for (int i = 0; i < count; ++i)
+        bytes.push_back(static_cast<char>(value >> 8 * i));
+    return bytes;
+}
+
+static void applyRC4(std::string &bytes, std::string key, int changedBy = 0)
+{
+    for (char &byte : key)
+        byte = static_cast<char>(byte ^ changedBy);
+    GRC4(key).Apply(bytes);
+}
+
+// ---- The dictionary of an opened document
+
+GAStandardSecurityHandler::GAStandardSecurityHandler(const GADict &encrypt, std::string documentID, std::string_view password)
+    : documentID_(std::move(documentID))
+{
+    try {
+        ReadEntries(encrypt);
+    } catch (const GAExWrongObjectType &) {
+        throw GAExLowLevel(1000124);
+    }
+    Authenticate(password);
+}
+
+static std::string bytesIn(const GADict &dict, GNameAtom key)
+{
+    return dict.HasKey(key) ? dict.GetString(key).GetBytes() : std::string();
+}
+
+void GAStandardSecurityHandler::ReadEntries(const GADict &encrypt)
+{
+    if (encrypt.GetName(kNameFilter) != kNameStandard)
+        throw GAExLowLevel(1000119);
+    ownerEntry_ = bytesIn(encrypt, kNameO);
+    userEntry_ = bytesIn(encrypt, kNameU);
+    permissions_ = static_cast<int>(encrypt.FindInteger(kNameP).value_or(-1)); // some write it as an unsigned number
+    revision_ = static_cast<int>(encrypt.FindInteger(kNameR).value_or(-1));
+    version_ = static_cast<int>(encrypt.FindInteger(kNameV).value_or(0));
+    encryptMetadata_ = !encrypt.HasKey(kNameEncryptMetadata) || encrypt.Get(kNameEncryptMetadata).AsBool();
+    Validate();
+    ReadMethods(encrypt);
+    ReadKeyLength(encrypt);
+    if (ownerEntry_.size() != 32 || userEntry_.size() != 32)
+        throw GAExLowLevel(1000124);
+}
+
+void GAStandardSecurityHandler::Validate() const
+{
+    if (version_ != 1 && version_ != 2 && version_ != 4)
+        throw GAExLowLevel(1000121);
+    if (revision_ < 2 || revision_ > 4)
+        throw GAExLowLevel(1000122);
+}
+
+void GAStandardSecurityHandler::ReadMethods(const GADict &encrypt)
+{
+    const auto filters = encrypt.FindDict(kNameCF);
+    const auto standard = filters ? filters->FindDict(kNameStdCF) : std::nullopt;
+    const GAObject cipher = standard ? standard->Get(kNameCFM) : GAObject();
+    if (cipher == kNameNone)
+        throw GAExLowLevel(1000124);
+    const Method defined = cipher == kNameV2 ? Method::RC4 : cipher == kNameAESV2 ? Method::AES : Method::Unset;
+    const auto methodFor = [&](GNameAtom key) {
+        const GAObject filter = encrypt.Get(key);
+        if (filter.IsNull() || filter == kNameIdentity)
+            return Method::Identity;
+        if (!(filter == kNameStdCF) || !standard)
+            throw GAExLowLevel(1000124);
+        return defined;
+    };
+    streams_ = methodFor(kNameStmF);
+    strings_ = methodFor(kNameStrF);
+}
+
+void GAStandardSecurityHandler::ReadKeyLength(const GADict &encrypt)
+{
+    std::int64_t length = 5;
+    if (version_ == 2) {
+        length = encrypt.FindInteger(kNameLength).value_or(40) / 8;
+    } else if (version_ == 4) {
+        const auto filters = encrypt.FindDict(kNameCF);
+        const auto standard = filters ? filters->FindDict(kNameStdCF) : std::nullopt;
+        length = standard ? standard->FindInteger(kNameLength).value_or(16) : 16;
+    }
+    if (length < 1)
+        throw GAExLowLevel(1000124);
+    keyLength_ = revision_ == 2 ? 5 : static_cast<std::size_t>(std::min<std::int64_t>(length, 16));
+}
+
+// ---- Keys and passwords
+
+std::string GAStandardSecurityHandler::ComputeFileKey(std::string_view password) const
+{
+    std::string input = padded(password) + ownerEntry_ + lowBytes(static_cast<std::uint32_t>(permissions_), 4) + documentID_;
+    if (revision_ >= 4 && !encryptMetadata_)
+        input.append(4, '\xFF');
+    std::string key = MD5(input).substr(0, keyLength_);
+    for (int round = 0; revision_ >= 3 && round < 50; ++round)
+        key = MD5(key).substr(0, keyLength_);
+    return key;
+}
+
+std::string GAStandardSecurityHandler::ComputeOwnerKey(std::string_view password) const
+{
+    std::string key = MD5(padded(password));
+    for (int round = 0; revision_ >= 3 && round < 50; ++round)
+        key = MD5(key);
+    return key.substr(0, keyLength_);
+}
+
+std::string GAStandardSecurityHandler::ComputeOwnerEntry() const
+{
+    const std::string key = ComputeOwnerKey(ownerPassword_.empty() ? userPassword_ : ownerPassword_);
+    std::string entry = padded(userPassword_);
+    for (int pass = 0; pass < (revision_ >= 3 ? 20 : 1); ++pass)
+        applyRC4(entry, key, pass);
+    return entry;
+}
+
+std::string GAStandardSecurityHandler::ComputeUserEntry(std::string_view password) const
+{
+    const std::string key = ComputeFileKey(password);
+    std::string entry = revision_ >= 3 ? MD5(std::string(padding) + documentID_) : std::string(padding);
+    for (int pass = 0; pass < (revision_ >= 3 ? 20 : 1); ++pass)
+        applyRC4(entry, key, pass);
+    entry.resize(32);
+    return entry;
+}
+
+bool GAStandardSecurityHandler::IsUserPassword(std::string_view password) const
+{
+    const std::size_t compared = revision_ >= 3 ? 16 : 32; // the rest is filler
+    return ComputeUserEntry(password).compare(0, compared, userEntry_, 0, compared) == 0;
+}
+
+std::optional<std::string> GAStandardSecurityHandler::FindUserPassword(std::string_view ownerPassword) const
+{
+    const std::string key = ComputeOwnerKey(ownerPassword);
+    std::string user = ownerEntry_;
+    for (int pass = revision_ >= 3 ? 19 : 0; pass >= 0; --pass)
+        applyRC4(user, key, pass);
+    return IsUserPassword(user) ? std::optional(user) : std::nullopt;
+}
+
+void GAStandardSecurityHandler::Authenticate(std::string_view password)
+{
+    const bool isUser = !password.empty() && IsUserPassword(password);
+    userAccess_ = isUser || IsUserPassword({});
+    if (isUser)
+        userPassword_ = password;
+    if (const auto user = password.empty() ? std::nullopt : FindUserPassword(password)) {
+        if (!userAccess_)
+            userPassword_ = *user;
+        userAccess_ = ownerAccess_ = true;
+    } else if (userAccess_) {
+        ownerAccess_ = FindUserPassword({}).has_value();
+    }
+    if (!userAccess_)
+        throw GAExLowLevel(1000123);
+    if (ownerAccess_ && password != userPassword_)
+        ownerPassword_ = password;
+    fileKey_ = ComputeFileKey(userPassword_);
+}
+
+// ---- Strings and streams
+
+std::string GAStandardSecurityHandler::ObjectKey(GAObjectID id, Method method) const
+{
+    std::string input = fileKey_ + lowBytes(id.number, 3) + lowBytes(id.generation, 2);
+    if (method == Method::AES)
+        input += "sAlT";
+    return MD5(input).substr(0, std::min<std::size_t>(keyLength_ + 5, 16));
+}
+
+GSource GAStandardSecurityHandler::NewStream(GSource source, GAObjectID id, Method method, bool encrypt) const
+{
+    if (method == Method::RC4)
+        return NewRC4Stream(std::move(source), ObjectKey(id, method));
+    if (method == Method::AES)
+        return NewAESStream(std::move(source), ObjectKey(id, method),
+                            encrypt ? GCipherDirection::Encrypt : GCipherDirection::Decrypt);
+    return source;
+}
+
+GSource GAStandardSecurityHandler::NewEncryptStream(GSource source, GAObjectID id) const
+{
+    return NewStream(std::move(source), id, EffectiveMethod(streams_), true);
+}
+
+GSource GAStandardSecurityHandler::NewDecryptStream(GSource source, GAObjectID id) const
+{
+    return NewStream(std::move(source), id, EffectiveMethod(streams_), false);
+}
+
+void GAStandardSecurityHandler::EncryptString(std::string &bytes, GAObjectID id) const
+{
+    bytes = NewStream(NewMemoryInStream(GBytes(std::move(bytes))), id, EffectiveMethod(strings_), true)
+                ->ReadAll(std::numeric_limits<std::uint64_t>::max());
+}
+
+void GAStandardSecurityHandler::DecryptString(std::string &bytes, GAObjectID id) const
+{
+    bytes = NewStream(NewMemoryInStream(GBytes(std::move(bytes))), id, EffectiveMethod(strings_), false)
+                ->ReadAll(std::numeric_limits<std::uint64_t>::max());
+}
+
+// ---- New passwords and settings
+
+GAStandardSecurityHandler::GAStandardSecurityHandler(std::string userPassword, std::string ownerPassword, std::string documentID,
+                                                     GAEncryptionSettings settings)
+    : permissions_(0), userAccess_(true), ownerAccess_(true), documentID_(std::move(documentID))
+{
+    if (settings.algorithm == 0)
+        settings.algorithm = 3;
+    ChangePasswords(std::move(userPassword), std::move(ownerPassword), settings);
+}
+
+void GAStandardSecurityHandler::ChangePasswords(std::optional<std::string> user, std::optional<std::string> owner,
+                                                std::optional<GAEncryptionSettings> settings)
+{
+    if (!ownerAccess_)
+        throw GAExLowLevel(1000126);
+    ownerPassword_ = owner.value_or(ownerPassword_);
+    userPassword_ = user.value_or(userPassword_);
+    if (ownerPassword_ == userPassword_)
+        ownerPassword_.clear();
+    if (settings && *settings != GAEncryptionSettings())
+        ApplySettings(*settings);
+    ownerEntry_ = ComputeOwnerEntry();
+    userEntry_ = ComputeUserEntry(userPassword_);
+    fileKey_ = ComputeFileKey(userPassword_);
+}
+
+void GAStandardSecurityHandler::ApplySettings(const GAEncryptionSettings &settings)
+{
+    if (settings.algorithm == 1)
+        encryptMetadata_ = true; // the old handler knows no other way
+    else if (settings.metadata != 0)
+        encryptMetadata_ = settings.metadata == 1;
+    if (settings.algorithm == 1) {
+        version_ = 1, revision_ = 2, keyLength_ = 5;
+    } else if (settings.algorithm != 0) {
+        const bool needsFilters = settings.algorithm == 3 || !encryptMetadata_;
+        version_ = needsFilters ? 4 : 2, revision_ = needsFilters ? 4 : 3, keyLength_ = 16;
+        streams_ = strings_ = settings.algorithm == 3 ? Method::AES : Method::RC4;
+    }
+    ApplyPermissions(settings);
+    Validate();
+}
+
+static constexpr int bit(int number) // counted from 1, as the standard does
+{
+    return 1 << (number - 1);
+}
+
+void GAStandardSecurityHandler::ApplyPermissions(const GAEncryptionSettings &settings)
+{
+    if (ownerPassword_.empty()) {
+        permissions_ = bit(3) | bit(4) | bit(5) | bit(6) | bit(9) | bit(10) | bit(12);
+        return;
+    }
+    const bool isOld = settings.algorithm == 1;
+    const auto newer = [this](int bits) { return revision_ >= 3 ? bits : 0; };
+    const auto replace = [this](int field, int cleared, std::initializer_list<int> byValue) {
+        if (field != 0)
+            permissions_ = (permissions_ & ~cleared) | (field < static_cast<int>(byValue.size()) ? byValue.begin()[field] : 0);
+    };
+    replace(settings.printing, bit(3) | bit(12), {0, 0, bit(3), bit(3) | newer(bit(12))});
+    replace(settings.changes, bit(4) | bit(6) | bit(9) | bit(11),
+            {0, 0, isOld ? 0 : bit(11), isOld ? 0 : bit(9), isOld ? bit(4) : 0, bit(6) | newer(bit(9)),
+             bit(4) | bit(6) | newer(bit(9))});
+    replace(settings.copying, bit(5) | bit(10), {0, 0, bit(5) | newer(bit(10)), isOld ? 0 : bit(10)});
+}
+
+void GAStandardSecurityHandler::WriteEncryptDictionary(GADict encrypt) const
+{
+    encrypt.Put(kNameFilter, kNameStandard);
+    encrypt.Put(kNameV, version_);
+    encrypt.Put(kNameLength, static_cast<int>(keyLength_ * 8));
+    encrypt.Put(kNameR, revision_);
+    encrypt.Put(kNameP, permissions_);
+    encrypt.Put(kNameU, GAString(userEntry_));
+    encrypt.Put(kNameO, GAString(ownerEntry_));
+    for (const GNameAtom key : {kNameEncryptMetadata, kNameStmF, kNameStrF, kNameCF})
+        encrypt.Remove(key);
+    if (version_ != 4)
+        return;
+    encrypt.Put(kNameEncryptMetadata, encryptMetadata_);
+    const auto nameOf = [](Method method) {
+        return method == Method::Unset ? GAObject() : method == Method::Identity ? kNameIdentity : kNameStdCF;
+    };
+    encrypt.Put(kNameStmF, nameOf(streams_));
+    encrypt.Put(kNameStrF, nameOf(strings_));
+    const GADict standard{{kNameCFM, streams_ == Method::AES ? kNameAESV2 : kNameV2}};
+    encrypt.Put(kNameCF, GADict{{kNameStdCF, standard}});
+}

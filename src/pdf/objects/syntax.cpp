@@ -1,0 +1,206 @@
+#include "pdf/objects/syntax.h"
+
+#include "foundation/text/number_text.h"
+#include "pdf/objects/node.h"
+#include "pdf/objects/parser.h"
+#include "pdf/objects/security.h"
+
+#include <algorithm>
+#include <charconv>
+
+static void appendHex(std::string &out, unsigned char byte, std::string_view digits)
+{
+    out.push_back(digits[byte >> 4]);
+    out.push_back(digits[byte & 15]);
+}
+
+static void appendName(std::string &out, std::string_view name)
+{
+    const auto isPlain = [](char c) { return c != '#' && ClassOf(c) == GACharClass::Regular; };
+    if (std::ranges::all_of(name, isPlain)) {
+        out += name;
+        return;
+    }
+    for (const char character : name) {
+        if (isPlain(character)) {
+            out.push_back(character);
+        } else {
+            out.push_back('#');
+            appendHex(out, static_cast<unsigned char>(character), "0123456789ABCDEF");
+        }
+    }
+}
+
+std::string EscapeName(std::string_view name)
+{
+    std::string escaped;
+    appendName(escaped, name);
+    return escaped;
+}
+
+template<class Integer>
+static void appendInteger(std::string &out, Integer value)
+{
+    char text[24];
+    out.append(text, std::to_chars(text, text + sizeof text, value).ptr);
+}
+
+static void appendNumber(std::string &out, const GAObject &number)
+{
+    if (number.IsInteger())
+        appendInteger(out, number.GetInteger64());
+    else
+        out += GNumberText::Shortest(number.GetReal());
+}
+
+static void appendString(std::string &out, std::string_view bytes, bool hex)
+{
+    if (hex) {
+        out.push_back('<');
+        for (const char byte : bytes)
+            appendHex(out, static_cast<unsigned char>(byte), "0123456789abcdef");
+        out.push_back('>');
+        return;
+    }
+    out.push_back('(');
+    for (const char byte : bytes) {
+        if (byte == '(' || byte == ')' || byte == '\\' || byte == '\r')
+            out.push_back('\\');
+        out.push_back(byte == '\r' ? 'r' : byte);
+    }
+    out.push_back(')');
+}
+
+// ---- In page contents
+
+static void writeInline(const GAObject &object, std::string &out, int depth)
+{
+    if (depth > GLimits::Get().nesting)
+        throw GAExWrongObjectType();
+    switch (object.GetType()) {
+    case GAType::Null:
+        out += "null ";
+        break;
+    case GAType::Bool:
+        out += object.AsBool() ? "true " : "false ";
+        break;
+    case GAType::Number:
+        appendNumber(out, object);
+        out.push_back(' ');
+        break;
+    case GAType::Name:
+        out.push_back('/');
+        appendName(out, object.GetName().GetText());
+        out.push_back(' ');
+        break;
+    case GAType::String:
+        appendString(out, GAString(object).GetBytes(), GAString(object).IsHex());
+        out.push_back(' ');
+        break;
+    case GAType::Array:
+        out += "[ ";
+        for (int i = 0; i < GAArray(object).GetCount(); ++i)
+            writeInline(GAArray(object).Get(i), out, depth + 1);
+        out += "] ";
+        break;
+    case GAType::Dict: {
+        out += "<< ";
+        GNameAtom key;
+        GAObject value;
+        for (GADictIterator entries{GADict(object)}; entries.Next(key, value);) {
+            writeInline(key, out, depth + 1);
+            writeInline(value, out, depth + 1);
+            out.back() = '\n';
+        }
+        out += ">>\n";
+        break;
+    }
+    case GAType::Stream:
+        throw GAExWrongObjectType();
+    }
+}
+
+void WriteInline(const GAObject &object, std::string &out)
+{
+    writeInline(object, out, 0);
+}
+
+// ---- In files
+
+void GAFileSyntax::WriteString(const GAObject &string, GAObjectID owner, std::string &out) const
+{
+    const auto &node = GANode::Of<GAStringNode>(string);
+    out.push_back(' ');
+    if (!security_ || owner.number == 0)
+        return appendString(out, node.bytes, node.hex);
+    std::string encrypted = node.bytes;
+    security_->EncryptString(encrypted, owner);
+    appendString(out, encrypted, node.hex);
+}
+
+void GAFileSyntax::Write(const GAObject &value, GAObjectID owner, std::string &out) const
+{
+    if (GANode::IsReference(value)) {
+        const std::uint32_t number = NumberFor(GANode::IDOf(value));
+        if (number == 0) {
+            out += " null";
+            return;
+        }
+        out.push_back(' ');
+        appendInteger(out, number);
+        out += " 0 R";
+        return;
+    }
+    switch (value.GetType()) {
+    case GAType::Null:
+        out += " null";
+        break;
+    case GAType::Bool:
+        out += value.AsBool() ? " true" : " false";
+        break;
+    case GAType::Number:
+        out.push_back(' ');
+        appendNumber(out, value);
+        break;
+    case GAType::Name:
+        out += " /";
+        appendName(out, value.GetName().GetText());
+        break;
+    case GAType::String:
+        WriteString(value, owner, out);
+        break;
+    case GAType::Array:
+        out += "\r[";
+        for (const GAObject &element : GANode::Of<GAArrayNode>(value).elements)
+            Write(element, owner, out);
+        out += "\r]";
+        break;
+    case GAType::Dict:
+        out += "\r<<";
+        WriteEntries(GADict(value), {}, owner, out);
+        out += "\r>>";
+        break;
+    case GAType::Stream: // always reached by a reference
+        throw GAExWrongObjectType();
+    }
+}
+
+void GAFileSyntax::WriteEntries(const GADict &dict, GNameAtom except, GAObjectID owner, std::string &out) const
+{
+    for (const auto &[key, value] : GANode::Of<GADictNode>(dict).entries) {
+        if (key == except)
+            continue;
+        out += " /";
+        appendName(out, key.GetText());
+        Write(value, owner, out);
+    }
+}
+
+void GAFileSyntax::WriteStreamDict(const GAStream &stream, std::uint64_t length, GAObjectID owner, std::string &out) const
+{
+    out += "\r<<";
+    WriteEntries(stream.GetDict(), kNameLength, owner, out);
+    out += " /Length ";
+    appendInteger(out, length);
+    out += "\r>>";
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "pdf/objects/value.h"
+
+class GAStandardSecurityHandler;
+
+// White space, delimiters and "#" become #20 and the like.
+std::string EscapeName(std::string_view name);
+
+// As page contents want it: "<< /W 10\n>>\n". References are followed; a value inside itself: 1000000.
+void WriteInline(const GAObject &object, std::string &out);
+
+// Objects as files want them. Each token brings its own separator in front: " /Key", " 5", "\r<<".
+class GAFileSyntax
+{
+public:
+    explicit GAFileSyntax(const GAStandardSecurityHandler *security = nullptr) : security_(security) {}
+    virtual ~GAFileSyntax() = default;
+
+    // The owner is the indirect object around the value, as numbered in the new file.
+    void Write(const GAObject &value, GAObjectID owner, std::string &out) const;
+    void WriteStreamDict(const GAStream &stream, std::uint64_t length, GAObjectID owner, std::string &out) const;
+
+protected:
+    virtual std::uint32_t NumberFor(GAObjectID id) const { return id.number; } // 0: the reference is written as null
+    void WriteEntries(const GADict &dict, GNameAtom except, GAObjectID owner, std::string &out) const;
+
+private:
+    void WriteString(const GAObject &string, GAObjectID owner, std::string &out) const;
+
+    const GAStandardSecurityHandler *security_;
+};

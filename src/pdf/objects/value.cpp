@@ -1,0 +1,474 @@
+#include "pdf/objects/value.h"
+
+#include "foundation/text/encoding.h"
+#include "pdf/objects/document.h"
+#include "pdf/objects/document_core.h"
+#include "pdf/objects/filter.h"
+#include "pdf/objects/node.h"
+
+#include <bit>
+#include <cmath>
+#include <limits>
+
+// ---- GAObject
+
+GAObject::GAObject(double value) noexcept
+    : payload_(std::bit_cast<std::uint64_t>(std::isfinite(value) ? value : 0)), kind_(Kind::Real)
+{
+}
+
+GAObject::GAObject(const GAObject &other) noexcept : payload_(other.payload_), kind_(other.kind_)
+{
+    if (GANode *node = GANode::Of(other))
+        ++node->uses;
+}
+
+void GAObject::Release() noexcept
+{
+    GANode *node = reinterpret_cast<GANode *>(payload_);
+    if (--node->uses == 0)
+        delete node;
+}
+
+GAType GAObject::GetType() const noexcept
+{
+    switch (kind_) {
+    case Kind::Bool:
+        return GAType::Bool;
+    case Kind::Integer:
+    case Kind::Real:
+        return GAType::Number;
+    case Kind::Name:
+        return GAType::Name;
+    case Kind::Node:
+        return GANode::Of(*this)->type;
+    default:
+        return GAType::Null;
+    }
+}
+
+bool GAObject::IsIndirect() const noexcept
+{
+    const GANode *node = GANode::Of(*this);
+    return node && node->IsIndirect();
+}
+
+GAObjectID GAObject::GetID() const
+{
+    if (!IsIndirect())
+        throw GAExLowLevel(1000101);
+    return GANode::Of(*this)->id;
+}
+
+GADoc GAObject::GetDocument() const
+{
+    const GANode *node = GANode::Of(*this);
+    return (node ? node->link : GADocLink()).NeedCore().GetHandle();
+}
+
+bool GAObject::IsSame(const GAObject &other) const noexcept
+{
+    return GANode::Of(*this) && GANode::Of(*this) == GANode::Of(other);
+}
+
+bool GAObject::operator==(GNameAtom name) const noexcept
+{
+    const GAObject &inner = GANode::Inner(*this);
+    return inner.kind_ == Kind::Name && inner.payload_ == name.GetIndex();
+}
+
+bool GAObject::AsBool() const
+{
+    const GAObject &inner = GANode::Inner(*this);
+    if (inner.kind_ != Kind::Bool)
+        throw GAExWrongObjectType();
+    return inner.payload_ != 0;
+}
+
+double GAObject::GetReal() const
+{
+    const GAObject &inner = GANode::Inner(*this);
+    if (inner.kind_ == Kind::Integer)
+        return static_cast<double>(static_cast<std::int64_t>(inner.payload_));
+    if (inner.kind_ != Kind::Real)
+        throw GAExWrongObjectType();
+    return std::bit_cast<double>(inner.payload_);
+}
+
+std::int64_t GAObject::GetInteger64() const
+{
+    const GAObject &inner = GANode::Inner(*this);
+    if (inner.kind_ == Kind::Integer)
+        return static_cast<std::int64_t>(inner.payload_);
+    const double value = GetReal();
+    if (value >= 0x1p63)
+        return std::numeric_limits<std::int64_t>::max();
+    return value <= -0x1p63 ? std::numeric_limits<std::int64_t>::min() : static_cast<std::int64_t>(value);
+}
+
+int GAObject::GetInteger() const
+{
+    const std::int64_t value = GetInteger64();
+    return static_cast<int>(value) == value ? static_cast<int>(value) : std::numeric_limits<int>::min();
+}
+
+bool GAObject::IsInteger() const
+{
+    return static_cast<double>(GetInteger64()) == GetReal();
+}
+
+GNameAtom GAObject::GetName() const
+{
+    const GAObject &inner = GANode::Inner(*this);
+    if (inner.kind_ != Kind::Name)
+        throw GAExWrongObjectType();
+    return GNameAtom(static_cast<std::uint32_t>(inner.payload_));
+}
+
+static const GAObject &checked(const GAObject &object, GAType type)
+{
+    if (object.GetType() != type)
+        throw GAExWrongObjectType();
+    return object;
+}
+
+// ---- GAString
+
+GAString::GAString(std::string bytes, bool hex) : GAObject(GANode::Handle(new GAStringNode(std::move(bytes), hex))) {}
+
+GAString::GAString(const GAObject &object) : GAObject(checked(object, GAType::String)) {}
+
+GAString GAString::FromText(std::string_view text)
+{
+    return GAString(EncodePDFText(text));
+}
+
+const std::string &GAString::GetBytes() const
+{
+    return GANode::Of<GAStringNode>(*this).bytes;
+}
+
+std::string GAString::GetText() const
+{
+    return DecodePDFText(GetBytes());
+}
+
+bool GAString::IsHex() const
+{
+    return GANode::Of<GAStringNode>(*this).hex;
+}
+
+// ---- GAArray
+
+static GAArrayNode &arrayOf(const GAObject &array)
+{
+    return GANode::Of<GAArrayNode>(array);
+}
+
+static std::optional<GAObjectID> referenceIn(const GAObject &stored)
+{
+    if (GANode::IsReference(stored))
+        return GANode::IDOf(stored);
+    return std::nullopt;
+}
+
+GAArray::GAArray() : GAObject(GANode::Handle(new GAArrayNode)) {}
+
+GAArray::GAArray(const GAObject &object) : GAObject(checked(object, GAType::Array)) {}
+
+GAArray GAArray::Of(std::initializer_list<GAObject> elements)
+{
+    GAArray array;
+    for (const GAObject &element : elements)
+        array.Append(element);
+    return array;
+}
+
+int GAArray::GetCount() const
+{
+    return static_cast<int>(arrayOf(*this).elements.size());
+}
+
+GAObject GAArray::Get(int index) const
+{
+    const GAArrayNode &node = arrayOf(*this);
+    return index >= 0 && index < GetCount() ? node.Follow(node.elements[index]) : GAObject();
+}
+
+std::optional<GAObjectID> GAArray::GetReference(int index) const
+{
+    return index >= 0 && index < GetCount() ? referenceIn(arrayOf(*this).elements[index]) : std::nullopt;
+}
+
+GADict GAArray::GetDict(int index) const
+{
+    return GADict(Get(index));
+}
+
+GAArray GAArray::GetArray(int index) const
+{
+    return GAArray(Get(index));
+}
+
+GAString GAArray::GetString(int index) const
+{
+    return GAString(Get(index));
+}
+
+void GAArray::Append(GAObject value)
+{
+    GAArrayNode &node = arrayOf(*this);
+    node.elements.push_back(node.Admit(std::move(value)));
+}
+
+void GAArray::Insert(int index, GAObject value)
+{
+    GAArrayNode &node = arrayOf(*this);
+    GAObject stored = node.Admit(std::move(value));
+    if (index > GetCount())
+        node.elements.resize(index);
+    node.elements.insert(node.elements.begin() + std::max(index, 0), std::move(stored));
+}
+
+void GAArray::Put(int index, GAObject value)
+{
+    GAArrayNode &node = arrayOf(*this);
+    GAObject stored = node.Admit(std::move(value));
+    if (index >= GetCount())
+        node.elements.resize(index + 1);
+    GAObject &place = node.elements[std::max(index, 0)];
+    node.Leave(place);
+    place = std::move(stored);
+}
+
+void GAArray::Remove(int index)
+{
+    GAArrayNode &node = arrayOf(*this);
+    if (index < 0 || index >= GetCount())
+        return;
+    node.Leave(node.elements[index]);
+    node.elements.erase(node.elements.begin() + index);
+}
+
+bool GAArray::RemoveObject(const GAObject &value)
+{
+    const GAArrayNode &node = arrayOf(*this);
+    const std::optional<GAObjectID> id = value.IsIndirect() ? std::optional(value.GetID()) : std::nullopt;
+    for (int index = 0; index < GetCount(); ++index)
+        if (const GAObject &stored = node.elements[index]; stored.IsSame(value) || (id && referenceIn(stored) == id)) {
+            Remove(index);
+            return true;
+        }
+    return false;
+}
+
+void GAArray::RemoveAll()
+{
+    GAArrayNode &node = arrayOf(*this);
+    for (const GAObject &element : node.elements)
+        node.Leave(element);
+    node.elements.clear();
+}
+
+static constexpr double unboundedEdge = 1'000'000'000;
+
+GRect GAArray::GetRect() const
+{
+    const auto edge = [this](int index) {
+        const double value = GetNumber(index);
+        return std::abs(value) < unboundedEdge ? value : std::copysign(std::numeric_limits<double>::infinity(), value);
+    };
+    const double x0 = edge(0), y0 = edge(1), x1 = edge(2), y1 = edge(3);
+    return {std::min(x0, x1), std::min(y0, y1), std::max(x0, x1), std::max(y0, y1)};
+}
+
+void GAArray::SetRect(const GRect &rect)
+{
+    RemoveAll();
+    for (const double edge : {rect.x0, rect.y0, rect.x1, rect.y1})
+        Append(std::clamp(edge, -unboundedEdge, unboundedEdge));
+}
+
+// ---- GADict
+
+static GADictNode &dictOf(const GAObject &dict)
+{
+    return GANode::Of<GADictNode>(dict);
+}
+
+GADict::GADict() : GAObject(GANode::Handle(new GADictNode)) {}
+
+GADict::GADict(std::initializer_list<std::pair<GNameAtom, GAObject>> entries) : GADict()
+{
+    for (const auto &[key, value] : entries)
+        Put(key, value);
+}
+
+GADict::GADict(const GAObject &object)
+    : GAObject(object.GetType() == GAType::Stream ? GANode::Of<GAStreamNode>(object).dict : checked(object, GAType::Dict))
+{
+}
+
+int GADict::GetCount() const
+{
+    return static_cast<int>(dictOf(*this).entries.size());
+}
+
+bool GADict::HasKey(GNameAtom key) const
+{
+    return dictOf(*this).Find(key) != nullptr;
+}
+
+GAObject GADict::Get(GNameAtom key) const
+{
+    GADictNode &node = dictOf(*this);
+    const GADictNode::Entry *entry = node.Find(key);
+    return entry ? node.Follow(entry->value) : GAObject();
+}
+
+std::optional<GAObjectID> GADict::GetReference(GNameAtom key) const
+{
+    const GADictNode::Entry *entry = dictOf(*this).Find(key);
+    return entry ? referenceIn(entry->value) : std::nullopt;
+}
+
+GADict GADict::GetDict(GNameAtom key) const
+{
+    return GADict(Get(key));
+}
+
+GAArray GADict::GetArray(GNameAtom key) const
+{
+    return GAArray(Get(key));
+}
+
+GAString GADict::GetString(GNameAtom key) const
+{
+    return GAString(Get(key));
+}
+
+std::optional<GADict> GADict::FindDict(GNameAtom key) const
+{
+    const GAObject value = Get(key);
+    return value.IsDict() || value.GetType() == GAType::Stream ? std::optional(GADict(value)) : std::nullopt;
+}
+
+std::optional<GAArray> GADict::FindArray(GNameAtom key) const
+{
+    const GAObject value = Get(key);
+    return value.IsArray() ? std::optional(GAArray(value)) : std::nullopt;
+}
+
+std::optional<std::int64_t> GADict::FindInteger(GNameAtom key) const
+{
+    const GAObject value = Get(key);
+    return value.GetType() == GAType::Number ? std::optional(value.GetInteger64()) : std::nullopt;
+}
+
+void GADict::Put(GNameAtom key, GAObject value)
+{
+    GADictNode &node = dictOf(*this);
+    if (value.IsNull())
+        Remove(key);
+    else
+        node.Set(key, node.Admit(std::move(value)));
+}
+
+bool GADict::Remove(GNameAtom key)
+{
+    GADictNode &node = dictOf(*this);
+    GADictNode::Entry *entry = node.Find(key);
+    if (entry)
+        node.Erase(entry);
+    return entry != nullptr;
+}
+
+void GADict::RemoveAll()
+{
+    GADictNode &node = dictOf(*this);
+    while (!node.entries.empty())
+        node.Erase(&node.entries.back());
+}
+
+bool GADictIterator::NextKey(GNameAtom &key)
+{
+    const auto &entries = dictOf(dict_).entries;
+    if (position_ > 0 && (position_ > entries.size() || entries[position_ - 1].key != last_))
+        --position_; // the entry just given is gone
+    if (position_ >= entries.size())
+        return false;
+    last_ = key = entries[position_++].key;
+    return true;
+}
+
+bool GADictIterator::Next(GNameAtom &key, GAObject &value)
+{
+    if (!NextKey(key))
+        return false;
+    const GADictNode &node = dictOf(dict_);
+    value = node.Follow(node.entries[position_ - 1].value);
+    return true;
+}
+
+// ---- GAStream
+
+static GAStreamNode &streamOf(const GAObject &stream)
+{
+    return GANode::Of<GAStreamNode>(stream);
+}
+
+static GBytes encodeAll(GBytes data, std::span<const GAFilter> filters)
+{
+    if (filters.empty())
+        return data;
+    GSource source = NewMemoryInStream(std::move(data));
+    for (const GAFilter &filter : filters)
+        source = filter.NewEncodeStream(std::move(source));
+    return GBytes(source->ReadAll(std::numeric_limits<std::uint64_t>::max()));
+}
+
+GAStream::GAStream(const GADoc &document, GADict dictionary, GBytes data, std::span<const GAFilter> filters, bool encoded)
+    : GAObject(document.AddIndirect(GANode::Handle(new GAStreamNode(std::move(dictionary)))))
+{
+    if (encoded)
+        streamOf(*this).data = std::make_shared<GAStreamData>(std::move(data));
+    else
+        SetData(std::move(data), filters);
+}
+
+GAStream::GAStream(const GAObject &object) : GAObject(checked(object, GAType::Stream)) {}
+
+GADict GAStream::GetDict() const
+{
+    return streamOf(*this).dict;
+}
+
+GBytes GAStream::GetStoredData() const
+{
+    return streamOf(*this).GetData()->bytes;
+}
+
+GSource GAStream::GetDecodedStream(bool decode) const
+{
+    GSource source = NewMemoryInStream(GetStoredData());
+    if (decode)
+        for (const GAFilter &filter : GetFilters())
+            source = filter.NewDecodeStream(std::move(source));
+    return source;
+}
+
+std::string GAStream::GetData(std::uint64_t limit) const
+{
+    return GetDecodedStream()->ReadAll(limit);
+}
+
+void GAStream::SetData(GBytes data, std::span<const GAFilter> filters)
+{
+    streamOf(*this).data = std::make_shared<GAStreamData>(encodeAll(std::move(data), filters));
+    WriteFilters(GetDict(), filters);
+}
+
+std::vector<GAFilter> GAStream::GetFilters() const
+{
+    return ReadFilters(GetDict());
+}

@@ -1,0 +1,194 @@
+#pragma once
+
+#include "foundation/errors/limits.h"
+#include "foundation/files/bytes.h"
+#include "foundation/geometry/rect.h"
+#include "foundation/streams/stream.h"
+#include "pdf/objects/errors.h"
+#include "pdf/objects/names.h"
+
+#include <compare>
+#include <initializer_list>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+enum class GAType { Null = 1, Bool = 2, Number = 4, Name = 8, String = 16, Array = 32, Dict = 64, Stream = 128 };
+
+struct GAObjectID
+{
+    std::uint32_t number = 0;
+    std::uint16_t generation = 0;
+    auto operator<=>(const GAObjectID &) const = default;
+};
+
+class GADoc;
+class GADict;
+class GAArray;
+class GAString;
+class GAStream;
+class GANode;
+struct GAFilter;
+
+// Any PDF value in 16 bytes. Null, booleans, numbers and names are held inside; strings, arrays, dictionaries and
+// streams are shared: who changes one changes it for every holder. A value made on its own belongs to no document until
+// it is put into a container of one. A reference inside a container is followed when it is read.
+//
+// Values may outlive their document: they keep what they hold, and following a reference then throws 1000102.
+class GAObject
+{
+public:
+    GAObject() noexcept = default; // null
+    GAObject(bool value) noexcept : payload_(value), kind_(Kind::Bool) {}
+    GAObject(int value) noexcept : GAObject(static_cast<std::int64_t>(value)) {}
+    GAObject(std::int64_t value) noexcept : payload_(static_cast<std::uint64_t>(value)), kind_(Kind::Integer) {}
+    GAObject(double value) noexcept;
+    GAObject(GNameAtom name) noexcept : payload_(name.GetIndex()), kind_(Kind::Name) {}
+    GAObject(const void *) = delete; // a text is no boolean
+    GAObject(const GAObject &other) noexcept;
+    GAObject(GAObject &&other) noexcept : payload_(other.payload_), kind_(other.kind_) { other.kind_ = Kind::Null; }
+    GAObject &operator=(GAObject other) noexcept
+    {
+        std::swap(payload_, other.payload_);
+        std::swap(kind_, other.kind_);
+        return *this;
+    }
+    ~GAObject()
+    {
+        if (kind_ == Kind::Node)
+            Release();
+    }
+
+    GAType GetType() const noexcept;
+    bool IsNull() const noexcept { return kind_ == Kind::Null; }
+    bool IsDict() const noexcept { return GetType() == GAType::Dict; }
+    bool IsArray() const noexcept { return GetType() == GAType::Array; }
+    bool IsIndirect() const noexcept;
+    GAObjectID GetID() const; // a direct object: 1000101
+    std::uint32_t GetObjectNumber() const { return GetID().number; }
+    std::uint16_t GetGeneration() const { return GetID().generation; }
+    GADoc GetDocument() const;                         // none, or closed: 1000102
+    bool IsSame(const GAObject &other) const noexcept; // the very object, not equal content
+    bool operator==(GNameAtom name) const noexcept;    // is this name
+
+    // Another kind throws 1000000.
+    bool AsBool() const;
+    double GetReal() const;
+    std::int64_t GetInteger64() const; // cut toward zero, held inside the range
+    int GetInteger() const;            // outside 32 bits: the smallest integer
+    bool IsInteger() const;
+    GNameAtom GetName() const;
+
+private:
+    friend class GANode;
+    enum class Kind : std::uint32_t { Null, Bool, Integer, Real, Name, Reference, Missing, Node };
+
+    void Release() noexcept;
+
+    std::uint64_t payload_ = 0;
+    Kind kind_ = Kind::Null;
+};
+
+class GAString : public GAObject
+{
+public:
+    explicit GAString(std::string bytes, bool hex = false);
+    explicit GAString(const GAObject &object); // this cast, like all below: another kind throws 1000000
+    static GAString FromText(std::string_view text);
+
+    const std::string &GetBytes() const;
+    std::string GetText() const;
+    bool IsHex() const;
+};
+
+class GAArray : public GAObject
+{
+public:
+    GAArray();
+    static GAArray Of(std::initializer_list<GAObject> elements);
+    explicit GAArray(const GAObject &object);
+
+    int GetCount() const;
+    GAObject Get(int index) const;                           // outside: null
+    std::optional<GAObjectID> GetReference(int index) const; // the reference itself, not followed
+
+    // Missing or another kind: 1000000.
+    GADict GetDict(int index) const;
+    GAArray GetArray(int index) const;
+    GAString GetString(int index) const;
+    GNameAtom GetName(int index) const { return Get(index).GetName(); }
+    double GetNumber(int index) const { return Get(index).GetReal(); }
+
+    // Insert and Put past the end fill up with nulls. A container that sits in another one, or around this one: 1000103.
+    void Append(GAObject value);
+    void Insert(int index, GAObject value);
+    void Put(int index, GAObject value);
+    void Remove(int index);
+    bool RemoveObject(const GAObject &value); // the first element that is the very object
+    void RemoveAll();
+
+    GRect GetRect() const; // +-1000000000 stand for unbounded edges; the corners may come in any order
+    void SetRect(const GRect &rect);
+};
+
+// Entries keep the order in which they came.
+class GADict : public GAObject
+{
+public:
+    GADict();
+    GADict(std::initializer_list<std::pair<GNameAtom, GAObject>> entries);
+    explicit GADict(const GAObject &object); // a stream gives its dictionary
+
+    int GetCount() const;
+    bool HasKey(GNameAtom key) const;
+    GAObject Get(GNameAtom key) const;                           // missing: null
+    std::optional<GAObjectID> GetReference(GNameAtom key) const; // the reference itself, not followed
+
+    // Missing or another kind: 1000000.
+    GADict GetDict(GNameAtom key) const;
+    GAArray GetArray(GNameAtom key) const;
+    GAString GetString(GNameAtom key) const;
+    GNameAtom GetName(GNameAtom key) const { return Get(key).GetName(); }
+    double GetNumber(GNameAtom key) const { return Get(key).GetReal(); }
+
+    // Missing or another kind: nothing.
+    std::optional<GADict> FindDict(GNameAtom key) const;
+    std::optional<GAArray> FindArray(GNameAtom key) const;
+    std::optional<std::int64_t> FindInteger(GNameAtom key) const;
+
+    void Put(GNameAtom key, GAObject value); // null removes the key; 1000103 as in GAArray
+    bool Remove(GNameAtom key);
+    void RemoveAll();
+};
+
+// for (GADictIterator it(dict); it.Next(key, value);)
+// The entry just given may be removed or changed meanwhile.
+class GADictIterator
+{
+public:
+    explicit GADictIterator(const GADict &dict) : dict_(dict) {}
+    bool NextKey(GNameAtom &key); // follows no reference
+    bool Next(GNameAtom &key, GAObject &value);
+
+private:
+    GADict dict_;
+    std::size_t position_ = 0;
+    GNameAtom last_;
+};
+
+// Always an indirect object; its bytes are shared, never copied.
+class GAStream : public GAObject
+{
+public:
+    // The data are encoded by the filters, the first one first, unless they are so already.
+    GAStream(const GADoc &document, GADict dictionary, GBytes data, std::span<const GAFilter> filters = {}, bool encoded = false);
+    explicit GAStream(const GAObject &object);
+
+    GADict GetDict() const;
+    GBytes GetStoredData() const; // as in the file, decrypted
+    GSource GetDecodedStream(bool decode = true) const;
+    std::string GetData(std::uint64_t limit = GLimits::Get().decodedStream) const;
+    void SetData(GBytes data, std::span<const GAFilter> filters = {});
+    std::vector<GAFilter> GetFilters() const;
+};

@@ -1,0 +1,230 @@
+#include "pdf/objects/xref.h"
+
+#include "pdf/objects/filter.h"
+#include "pdf/objects/object_stream.h"
+#include "pdf/objects/parser.h"
+
+#include <set>
+
+std::uint64_t FindHeader(std::string_view file)
+{
+    const std::string_view start = file.substr(0, 1048 + 8);
+    if (const std::size_t found = start.find("%PDF-"); found != start.npos)
+        return found;
+    if (const std::size_t found = start.find("%!PS-Adobe-"); found != start.npos && start.find(" PDF-", found) != start.npos)
+        return found;
+    throw GASimpleException(1000120);
+}
+
+// ---- GAXRef
+
+const GAXRefEntry *GAXRef::FindInUse(std::uint32_t number) const
+{
+    const std::size_t page = number / std::tuple_size_v<Page>;
+    if (page >= pages_.size() || !pages_[page])
+        return nullptr;
+    const GAXRefEntry &entry = (*pages_[page])[number % std::tuple_size_v<Page>];
+    return entry.kind >= GAXRefEntry::InUse ? &entry : nullptr;
+}
+
+const GAXRefEntry *GAXRef::Find(GAObjectID id) const
+{
+    const GAXRefEntry *entry = FindInUse(id.number);
+    return entry && entry->generation == id.generation ? entry : nullptr;
+}
+
+std::uint16_t GAXRef::GetGeneration(std::uint32_t number) const
+{
+    const GAXRefEntry *entry = FindInUse(number);
+    return entry ? entry->generation : 0;
+}
+
+void GAXRef::Add(std::uint32_t number, const GAXRefEntry &entry, bool replace)
+{
+    if (number == 0 || number > GLimits::Get().objectNumber)
+        return;
+    const std::size_t page = number / std::tuple_size_v<Page>;
+    if (page >= pages_.size())
+        pages_.resize(page + 1);
+    if (!pages_[page])
+        pages_[page] = std::make_unique<Page>();
+    GAXRefEntry &place = (*pages_[page])[number % std::tuple_size_v<Page>];
+    if (place.kind == GAXRefEntry::Unknown || replace)
+        place = entry;
+    maxNumber_ = std::max(maxNumber_, number);
+}
+
+// ---- The chain of sections
+
+class GAXRefReader
+{
+public:
+    GAXRefReader(const GBytes &file, std::uint64_t end) : file_(file), text_(file.View()), end_(end) {}
+    GAXRef Read();
+
+private:
+    std::uint64_t FindStart() const;
+    std::uint64_t ReadSection(std::uint64_t offset); // gives the one before, 0 when it is the first
+    void ReadTable(GAParser &parser);
+    void ReadTableEntry(GAParser &parser, std::uint32_t number);
+    GADict ReadStream(std::uint64_t offset);
+    void ReadRows(const GADict &dict, std::string_view rows);
+    void AddRow(std::uint32_t number, std::uint64_t type, std::uint64_t second, std::uint64_t third);
+
+    const GBytes &file_;
+    std::string_view text_;
+    std::uint64_t end_;
+    GAXRef xref_;
+    bool hasTrailer_ = false;
+    // A table calls free what only the cross-reference stream beside it knows: its free numbers are entered last.
+    std::vector<std::pair<std::uint32_t, GAXRefEntry>> free_;
+    std::set<std::uint64_t> seen_;
+    GADecodeBudget budget_{text_.size()};
+};
+
+GAXRef GAXRef::Read(const GBytes &file, std::uint64_t end)
+{
+    return GAXRefReader(file, end).Read();
+}
+
+GAXRef GAXRefReader::Read()
+{
+    std::uint64_t offset = FindStart();
+    for (int revision = 0; offset != 0; ++revision) {
+        if (!seen_.insert(offset).second || revision >= GLimits::Get().revisions)
+            throw GASimpleException(1000108);
+        offset = ReadSection(offset);
+    }
+    return std::move(xref_);
+}
+
+std::uint64_t GAXRefReader::FindStart() const
+{
+    constexpr std::string_view keyword = "startxref";
+    const std::string_view tail = text_.substr(0, end_).substr(end_ - std::min<std::uint64_t>(end_, 1024));
+    const std::size_t found = tail.rfind(keyword);
+    if (found == tail.npos)
+        throw GASimpleException(1000113);
+    const GAObject offset = GAParser(tail, found + keyword.size()).ParseObject();
+    if (offset.GetType() != GAType::Number || offset.GetInteger64() <= 0)
+        throw GASimpleException(1000113);
+    return offset.GetInteger64();
+}
+
+static std::uint64_t offsetIn(const GADict &trailer, GNameAtom key)
+{
+    const auto offset = trailer.FindInteger(key);
+    if (offset && *offset < 0)
+        throw GASimpleException(1000108);
+    return offset.value_or(0);
+}
+
+std::uint64_t GAXRefReader::ReadSection(std::uint64_t offset)
+{
+    GAParser parser(text_, offset);
+    GADict trailer;
+    if (parser.TakeKeyword("xref")) {
+        xref_.classic_ = true;
+        ReadTable(parser);
+        trailer = GADict(parser.ParseObject());
+        if (const std::uint64_t hidden = offsetIn(trailer, kNameXRefStm); hidden != 0 && seen_.insert(hidden).second)
+            ReadStream(hidden);
+    } else {
+        trailer = ReadStream(offset);
+    }
+    for (const auto &[number, entry] : free_)
+        xref_.Add(number, entry);
+    free_.clear();
+    if (!hasTrailer_)
+        xref_.SetTrailer(trailer);
+    hasTrailer_ = true;
+    return offsetIn(trailer, kNamePrev);
+}
+
+void GAXRefReader::ReadTable(GAParser &parser)
+{
+    while (!parser.TakeKeyword("trailer")) {
+        const GAObject first = parser.ParseObject(), count = parser.ParseObject();
+        if (first.GetType() != GAType::Number || count.GetType() != GAType::Number)
+            throw GASimpleException(1000114);
+        if (count.GetInteger64() < 0 || first.GetInteger64() < 0)
+            throw GASimpleException(1000109);
+        for (std::int64_t i = 0; i < count.GetInteger64(); ++i)
+            ReadTableEntry(parser, static_cast<std::uint32_t>(std::min<std::int64_t>(first.GetInteger64() + i, UINT32_MAX)));
+    }
+}
+
+void GAXRefReader::ReadTableEntry(GAParser &parser, std::uint32_t number)
+{
+    const GAObject offset = parser.ParseObject(), generation = parser.ParseObject();
+    const bool inUse = parser.TakeKeyword("n");
+    if (offset.GetType() != GAType::Number || generation.GetType() != GAType::Number || (!inUse && !parser.TakeKeyword("f")))
+        throw GASimpleException(1000109);
+    AddRow(number, inUse, offset.GetInteger64(), generation.GetInteger64());
+}
+
+GADict GAXRefReader::ReadStream(std::uint64_t offset)
+{
+    GAParser parser(text_, offset);
+    if (!parser.TakeHeader())
+        throw GASimpleException(1000108);
+    const GAObject object = parser.ParseObject();
+    if (!object.IsDict() || !parser.TakeStreamStart())
+        throw GASimpleException(1000108);
+    const GADict dict(object);
+    const std::uint64_t start = parser.GetPosition();
+    const std::uint64_t end = GAStreamMeasurer(text_).FindEnd(start, dict.FindInteger(kNameLength));
+    GSource rows = NewMemoryInStream(file_.Part(start, end - start));
+    for (const GAFilter &filter : ReadFilters(dict))
+        rows = filter.NewDecodeStream(std::move(rows));
+    ReadRows(dict, budget_.ReadAll(*rows));
+    return dict;
+}
+
+static std::uint64_t takeField(std::string_view &rows, int width)
+{
+    std::uint64_t value = 0;
+    for (const char byte : rows.substr(0, width))
+        value = value << 8 | static_cast<unsigned char>(byte);
+    rows.remove_prefix(width);
+    return value;
+}
+
+void GAXRefReader::ReadRows(const GADict &dict, std::string_view rows)
+{
+    const GAArray widths = dict.GetArray(kNameW);
+    const int first = widths.Get(0).GetInteger(), second = widths.Get(1).GetInteger(), third = widths.Get(2).GetInteger();
+    for (const int width : {first, second, third})
+        if (width < 0 || width > 8)
+            throw GASimpleException(1000114);
+    const std::size_t rowSize = first + second + third;
+    const GAArray sections = dict.FindArray(kNameIndex).value_or(GAArray::Of({0, dict.Get(kNameSize)}));
+    for (int i = 0; i + 1 < sections.GetCount(); i += 2) {
+        std::int64_t number = sections.Get(i).GetInteger64();
+        if (number < 0)
+            throw GASimpleException(1000114);
+        for (std::int64_t left = sections.Get(i + 1).GetInteger64(); left > 0 && rowSize > 0 && rows.size() >= rowSize; --left) {
+            const std::uint64_t type = first > 0 ? takeField(rows, first) : 1;
+            const std::uint64_t place = takeField(rows, second);
+            AddRow(static_cast<std::uint32_t>(std::min<std::int64_t>(number++, UINT32_MAX)), type, place, takeField(rows, third));
+        }
+    }
+}
+
+void GAXRefReader::AddRow(std::uint32_t number, std::uint64_t type, std::uint64_t second, std::uint64_t third)
+{
+    constexpr GAXRefEntry::Kind kinds[] = {GAXRefEntry::Free, GAXRefEntry::InUse, GAXRefEntry::Compressed};
+    if (type >= std::size(kinds))
+        throw GASimpleException(1000114);
+    GAXRefEntry entry{.kind = kinds[type], .offset = second};
+    if (entry.kind == GAXRefEntry::Compressed)
+        entry.index = static_cast<std::uint32_t>(third);
+    else
+        entry.generation = static_cast<std::uint16_t>(third);
+    if (entry.kind == GAXRefEntry::InUse && entry.offset == 0) // some producers mark unused numbers this way
+        entry.kind = GAXRefEntry::Free;
+    if (entry.kind == GAXRefEntry::Free)
+        free_.emplace_back(number, entry);
+    else
+        xref_.Add(number, entry);
+}
