@@ -4,6 +4,6 @@
 
 namespace platform {
 
-QStringList printerNames(); // `lpstat -e`; empty without a print system
+[[nodiscard]] QStringList printerNames(); // empty without a print system
 
 } // namespace platform

@@ -4,13 +4,12 @@
 
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
 
 using namespace ZECore;
-
-namespace {
 
 // The folder "Customization" beside the test program, for the time of a test.
 class EnvManagerTest : public testing::Test
@@ -36,8 +35,6 @@ protected:
     const QString m_folder = QFileInfo(platform::applicationFilePath()).path() + "/Customization";
     const QString m_file = m_folder + QString("/test-%1.xml").arg(QCoreApplication::applicationPid());
 };
-
-} // namespace
 
 TEST_F(EnvManagerTest, NamesWithoutCustomization)
 {

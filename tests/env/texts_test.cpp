@@ -20,7 +20,7 @@ TEST(JSRegExp, TakesLiteralsAndPlainPatterns)
         bool matches;
     } cases[] = {
         {"/ab+c/i", "ABBC", true}, {"/ab+c/", "abbc", true},   {"/ab+c/", "ABBC", false}, {"ab+c", "abbc", true},
-        {"ab+c", "xabbc", false},  {"a|bc", "ac", false},      {"/i", "", true},        {"/", "/", true},
+        {"ab+c", "xabbc", false},  {"a|bc", "ac", false},      {"/i", "", true},          {"/", "/", true},
         {"/a/I", "/a/I", true},    {"/(unclosed/", "", false},
     };
     for (const auto &one : cases)

@@ -1,0 +1,184 @@
+#include "platform/automation.h"
+
+#include "platform/installed_programs.h"
+#include "platform/process.h"
+
+#include <QFileInfo>
+#include <QHash>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include <mutex>
+
+namespace platform {
+
+namespace {
+
+constexpr int generalFailure = int(0x80004005); // what scripts see of any error in an outside application
+
+// The running bridge; it lives as long as one of its objects.
+class Bridge : public std::enable_shared_from_this<Bridge>
+{
+public:
+    Bridge(QString progId, std::stop_token stop, AutomationEvents events)
+        : m_progId(std::move(progId)), m_events(std::move(events)), m_stop(std::move(stop))
+    {
+    }
+    ~Bridge();
+
+    bool start(const QString &command);
+    QVariant ask(QJsonObject question);
+    QJsonValue toJson(const QVariant &value) const;
+
+private:
+    QJsonObject readLine();
+    QVariant fromJson(const QJsonValue &value);
+    [[noreturn]] void fail(const QString &description) const { throw AutomationError{generalFailure, m_progId, description}; }
+
+    const QString m_progId;
+    const AutomationEvents m_events;
+    const std::stop_token m_stop;
+    QProcess m_process;
+    ProcessRef m_reference;
+    std::optional<std::stop_callback<std::function<void()>>> m_killer;
+};
+
+class BridgeObject : public Dispatch
+{
+public:
+    BridgeObject(std::shared_ptr<Bridge> bridge, int number) : m_bridge(std::move(bridge)), m_number(number) {}
+    QVariant invoke(const QString &member, Access access, const QVariantList &arguments) override;
+    const Bridge *bridge() const { return m_bridge.get(); }
+    int number() const { return m_number; }
+
+private:
+    const std::shared_ptr<Bridge> m_bridge;
+    const int m_number;
+};
+
+QVariant BridgeObject::invoke(const QString &member, Access access, const QVariantList &arguments)
+{
+    QJsonArray values;
+    for (const QVariant &argument : arguments)
+        values.append(m_bridge->toJson(argument));
+    return m_bridge->ask({{"on", m_number}, {access == Set ? "set" : "call", member}, {"args", values}});
+}
+
+Bridge::~Bridge()
+{
+    m_process.closeWriteChannel();
+    if (m_process.state() != QProcess::NotRunning && !m_process.waitForFinished(5000)) {
+        SystemProcess::killGroup(m_reference);
+        m_process.waitForFinished();
+    }
+}
+
+bool Bridge::start(const QString &command)
+{
+    QStringList arguments = QFileInfo::exists(command) ? QStringList(command) : QProcess::splitCommand(command);
+    if (arguments.isEmpty())
+        return false;
+    const QString program = arguments.takeFirst();
+    if (!SystemProcess::repeatingStart(m_process, program, arguments << m_progId, 5))
+        return false;
+    m_reference = SystemProcess::of(m_process);
+    m_killer.emplace(m_stop, [process = m_reference] { SystemProcess::killGroup(process); });
+    return true;
+}
+
+QVariant Bridge::ask(QJsonObject question)
+{
+    m_process.write(QJsonDocument(question).toJson(QJsonDocument::Compact) + '\n');
+    while (true) {
+        const QJsonObject answer = readLine();
+        if (answer.contains("event")) {
+            if (m_events)
+                m_events(answer["event"].toString(), fromJson(answer["args"]).toList());
+        } else if (answer.contains("error")) {
+            fail(answer["error"].toString());
+        } else {
+            return fromJson(answer.contains("object") ? QJsonValue(answer) : answer["result"]);
+        }
+    }
+}
+
+QJsonObject Bridge::readLine()
+{
+    while (!m_process.canReadLine())
+        if (!m_process.waitForReadyRead(-1) && !m_process.canReadLine()) {
+            const QString lastWords = QString::fromUtf8(m_process.readAllStandardError()).trimmed().section('\n', -1);
+            fail(m_stop.stop_requested() ? "Stopped" : "The application has ended. " + lastWords);
+        }
+    const QByteArray line = m_process.readLine();
+    const QJsonDocument answer = QJsonDocument::fromJson(line);
+    if (!answer.isObject())
+        fail("Not an answer: " + QString::fromUtf8(line).trimmed());
+    return answer.object();
+}
+
+QJsonValue Bridge::toJson(const QVariant &value) const
+{
+    if (value.metaType() == QMetaType::fromType<DispatchPtr>()) {
+        const auto object = std::dynamic_pointer_cast<BridgeObject>(value.value<DispatchPtr>());
+        if (!object || object->bridge() != this)
+            fail("An object of another application cannot be passed on");
+        return QJsonObject{{"object", object->number()}};
+    }
+    if (value.typeId() != QMetaType::QVariantList)
+        return QJsonValue::fromVariant(value);
+    QJsonArray list;
+    for (const QVariant &item : value.toList())
+        list.append(toJson(item));
+    return list;
+}
+
+QVariant Bridge::fromJson(const QJsonValue &value)
+{
+    if (value.isObject() && value.toObject().contains("object"))
+        return QVariant::fromValue(
+            DispatchPtr(std::make_shared<BridgeObject>(shared_from_this(), value.toObject()["object"].toInt())));
+    if (!value.isArray())
+        return value.toVariant();
+    QVariantList list;
+    for (const QJsonValue &item : value.toArray())
+        list.append(fromJson(item));
+    return list;
+}
+
+struct Factories
+{
+    std::mutex mutex;
+    QHash<QString, std::function<DispatchPtr(AutomationEvents)>> byProgId;
+};
+
+Factories &factories()
+{
+    static Factories all;
+    return all;
+}
+
+std::function<DispatchPtr(AutomationEvents)> factoryFor(const QString &progId)
+{
+    const std::lock_guard lock(factories().mutex);
+    return factories().byProgId.value(progId.toLower());
+}
+
+} // namespace
+
+DispatchPtr createObject(const QString &progId, std::stop_token stop, AutomationEvents events)
+{
+    if (const auto factory = factoryFor(progId))
+        return factory(events);
+    const auto program = programForProgId(progId);
+    const auto bridge = std::make_shared<Bridge>(progId, std::move(stop), std::move(events));
+    return program && bridge->start(program->bridge) ? std::make_shared<BridgeObject>(bridge, 0) : nullptr;
+}
+
+void registerAutomation(const QString &progId, std::function<DispatchPtr(AutomationEvents)> factory)
+{
+    const std::lock_guard lock(factories().mutex);
+    factories().byProgId[progId.toLower()] = std::move(factory);
+}
+
+} // namespace platform

@@ -1,0 +1,54 @@
+#include "platform/fonts.h"
+
+#include "platform/paths.h"
+#include "platform/process.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFileInfo>
+
+#include <atomic>
+
+namespace platform {
+
+namespace {
+
+const QString prefix = "nevaro-"; // then process id, its start time and a number of our own
+
+// The font system looks into every folder below this one when a program starts, links included.
+QDir fontFolder()
+{
+    const QDir folder(specialFolderPath(SpecialFolder::UserData) + "/fonts");
+    folder.mkpath(".");
+    return folder;
+}
+
+void removeLinksOfTheDead(const QDir &folder)
+{
+    for (const QString &link : folder.entryList({prefix + '*'}, QDir::Dirs | QDir::System | QDir::Hidden)) {
+        const QStringList parts = link.split('-');
+        if (parts.size() == 4 && !SystemProcess::isAlive({parts[1].toLongLong(), parts[2].toULongLong()}))
+            QFile::remove(folder.filePath(link));
+    }
+}
+
+} // namespace
+
+ActiveFonts::ActiveFonts(const QString &folder)
+{
+    static std::atomic<int> number = 0;
+    const QDir fonts = fontFolder();
+    removeLinksOfTheDead(fonts);
+    const ProcessRef self = SystemProcess::of(QCoreApplication::applicationPid());
+    const QString name = QString("%1%2-%3-%4").arg(prefix).arg(self.pid).arg(self.startTime).arg(++number);
+    if (QFile::link(QFileInfo(folder).absoluteFilePath(), fonts.filePath(name)))
+        m_link = fonts.filePath(name);
+}
+
+ActiveFonts::~ActiveFonts()
+{
+    if (!m_link.isEmpty())
+        QFile::remove(m_link);
+}
+
+} // namespace platform

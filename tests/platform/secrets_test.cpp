@@ -1,0 +1,39 @@
+#include "platform/secrets.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+
+#include <future>
+
+using namespace platform;
+
+TEST(Secrets, AProtectedTextComesBackOnlyHere)
+{
+    const QString plain = "pässword enc1:";
+    const QString stored = protectText(plain);
+    EXPECT_TRUE(stored.startsWith("enc1:"));
+    EXPECT_NE(stored, protectText(plain)); // never the same twice
+    EXPECT_EQ(protectText(stored), stored);
+    EXPECT_EQ(unprotectText(stored), plain);
+    for (const char *readable : {"", "plain", "enc1:", "enc1:of mine"})
+        EXPECT_EQ(unprotectText(readable), readable);
+
+    QString changed = stored;
+    changed[20] = changed[20] == 'A' ? 'B' : 'A';
+    EXPECT_EQ(unprotectText(changed), std::nullopt);
+    QFile::remove(qEnvironmentVariable("NEVARO_ROOT") + "/machine/secret.key");
+    EXPECT_EQ(unprotectText(stored), std::nullopt);
+}
+
+TEST(Secrets, EveryProgramGetsTheSameInstallationSecret)
+{
+    std::vector<std::future<QString>> asked;
+    for (int i = 0; i < 8; ++i)
+        asked.push_back(std::async(std::launch::async, [] { return installationSecret("designer-login"); }));
+    const QString secret = installationSecret("designer-login");
+    EXPECT_EQ(secret.size(), 43);
+    for (auto &answer : asked)
+        EXPECT_EQ(answer.get(), secret);
+    EXPECT_NE(installationSecret("another"), secret);
+}
