@@ -1,0 +1,264 @@
+#include "corekit/jobs/job_step.h"
+
+#include "corekit/base/lease.h"
+#include "corekit/files/archive.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/jobs/job_claim.h"
+#include "corekit/jobs/open_step.h"
+#include "corekit/jobs/step_gate.h"
+#include "corekit/jobs/ticket_store.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+
+#include <sys/stat.h>
+
+namespace ZECore {
+
+namespace {
+
+bool onOneVolume(const QString &path, const QString &folder)
+{
+    struct stat one, other;
+    return ::lstat(QFile::encodeName(path), &one) == 0 && ::stat(QFile::encodeName(folder), &other) == 0 && one.st_dev == other.st_dev;
+}
+
+QString companionOf(const QString &path)
+{
+    const QFileInfo info(path);
+    return info.path() + QStringLiteral("/._") + info.fileName();
+}
+
+// A folder of the user may lie on a share that no longer answers; below the data root every call returns.
+bool answers(const QString &folder)
+{
+    const QString root = TicketStore::instance().dataRoot();
+    return (!root.isEmpty() && folder.startsWith(root + u'/')) || FileHandler::isReachable(folder);
+}
+
+} // namespace
+
+JobStep::JobStep(JobClaim &claim) : claim_(&claim), base_(claim.ticket()) {}
+JobStep::JobStep(const QString &flowId, const QString &flowName) : flowId_(flowId), flowName_(flowName) {}
+void JobStep::setTicket(const IJT &ticket) { base_ = ticket; }
+
+JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const QString &folder, const QString &name,
+                                const FlowObject &destination)
+{
+    Item &item = items_.emplace_back();
+    item.kind = kind;
+    item.source = source;
+    if (kind == Item::New) {
+        item.ticket = base_.isNull() ? IJT::createIJT(source, flowId_, flowName_) : base_.createRelated();
+    } else {
+        item.ticket = base_;
+    }
+    item.ticket.setOpenStep({});
+    item.ticket.setLeftFlow(!destination.isNull() && destination.isEndFolder());
+    if (kind == Item::Kept)
+        return item;
+    const QString wanted = JobName::fileNameWithoutPrefix(name.isEmpty() ? QFileInfo(source).fileName() : name);
+    const bool strip = item.ticket.hasLeftFlow() && destination.getFieldAsBool(QStringLiteral("StripUnikName"));
+    if (strip) {
+        item.duplicates = destination.getFieldAsString(QStringLiteral("DuplicateLogic"));
+        if (item.duplicates.isEmpty())
+            item.duplicates = QStringLiteral("Overwrite");
+        if (item.duplicates == u"Keep unique name")
+            item.duplicates += u':' + item.ticket.getJobId();
+    }
+    const QString jobName = strip ? JobName::fixupUnallowedSymbols(wanted) : JobName::make(item.ticket.getJobId(), wanted);
+    item.ticket.setActiveFileName(QDir::cleanPath(folder) + u'/' + jobName);
+    return item;
+}
+
+IJT &JobStep::keepJob() { return addItem(Item::Kept, {}, {}, {}, {}).ticket; }
+
+IJT &JobStep::putJob(const QString &source, const QString &folder, const QString &name, const FlowObject &destination)
+{
+    return addItem(Item::Put, source, folder, name, destination).ticket;
+}
+
+IJT &JobStep::putNewJob(const QString &source, const QString &folder, const QString &name, Take take, const FlowObject &destination)
+{
+    Item &item = addItem(Item::New, source, folder, name, destination);
+    item.take = take;
+    return item.ticket;
+}
+
+void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QString &entry, const QDateTime &modified, qint64 size)
+{
+    originals_ << OpenStep::Original{list->getFile(), list->getBackingFolderPath(), entry, modified, size};
+    lists_ << std::move(list);
+}
+
+bool JobStep::refuse(Failure failure)
+{
+    failure_ = failure;
+    return false;
+}
+
+bool JobStep::commit(ILogInterface &log)
+{
+    failure_ = Failure::None;
+    if (gate_ && !gate_->enter())
+        return refuse(Failure::RunClosed);
+    const Lease inside([this] {
+        if (gate_)
+            gate_->leave();
+    });
+    if ((claim_ && !*claim_) || (!claim_ && items_.empty()))
+        return refuse(Failure::Other);
+    OpenStep step;
+    if (stage(step) && decide(step) && carryOut(step, log))
+        return true;
+    takeBack();
+    return false;
+}
+
+// Nothing of the job moves here: copies get hidden names, and tickets of new jobs are written ahead of their files.
+bool JobStep::stage(OpenStep &step)
+{
+    bool goesOn = false;
+    for (Item &item : items_) {
+        goesOn = goesOn || item.kind != Item::New;
+        if (item.kind != Item::Kept && !stageItem(item, step))
+            return false;
+    }
+    const QString present = claim_ ? claim_->ticket().getActiveFileName() : QString();
+    const bool stays = std::any_of(items_.begin(), items_.end(), [](const Item &item) { return item.kind == Item::Kept; });
+    const bool moves = std::any_of(step.puts.begin(), step.puts.end(), [&](const OpenStep::Put &put) { return put.from == present; });
+    if (!present.isEmpty() && !stays) {
+        if (!moves)
+            step.drops << present;
+        if (!moves && QFileInfo::exists(companionOf(present)))
+            step.drops << companionOf(present);
+    }
+    if (claim_) {  // what an earlier step could not remove is still to be removed
+        for (const QString &drop : claim_->ticket().openStep().drops)
+            if (!step.drops.contains(drop) && StepWork::isLeftover(drop))
+                step.drops << drop;
+    }
+    step.drops.removeDuplicates();
+    step.originals = originals_;
+    return true;
+}
+
+bool JobStep::stageItem(Item &item, OpenStep &step)
+{
+    const QString target = item.ticket.getActiveFileName();
+    const QString folder = QFileInfo(target).path();
+    if (!answers(folder) || !QFileInfo::exists(folder))
+        return refuse(Failure::FolderUnreachable);
+    if (item.kind == Item::New && (!TicketStore::instance().claim(item.ticket.getJobId()) || !TicketStore::instance().write(item.ticket)))
+        return refuse(Failure::Other);
+    const bool sameVolume = onOneVolume(item.source, folder);
+    if (item.take == Take::Copy || !sameVolume) {
+        item.staged = folder + u'/' + u'.' + item.ticket.getJobId() + QStringLiteral(".part");
+        (void)FileHandler::remove(item.staged);  // of a step that was killed
+        if (!FileHandler::copy(item.source, item.staged)) {
+            const auto space = FileHandler::getFreeSpace(folder);
+            const bool full = space && qint64(*space) < FileHandler::getByteCount(item.source);
+            return refuse(full ? Failure::NoSpace : !QFileInfo(folder).isWritable() ? Failure::NoPermission : Failure::Other);
+        }
+    }
+    item.put = step.puts.size();
+    step.puts << OpenStep::Put{item.staged.isEmpty() ? item.source : item.staged, target, item.duplicates};
+    if (item.take == Take::Move && !sameVolume)
+        step.drops << item.source;
+    const QString companion = companionOf(item.source);
+    if (item.take == Take::Move && item.duplicates.isEmpty() && QFileInfo::exists(companion)) {
+        if (sameVolume)
+            step.puts << OpenStep::Put{companion, companionOf(target), {}};
+        else
+            step.drops << companion;
+    }
+    return true;
+}
+
+// One ticket carries the step: the job's own, or that of the first file that enters.
+bool JobStep::decide(OpenStep &step)
+{
+    const auto own = std::find_if(items_.begin(), items_.end(), [](const Item &item) { return item.kind != Item::New; });
+    if (own != items_.end()) {
+        decider_ = own->ticket;
+    } else if (claim_) {  // the job ends here; its results are jobs of their own
+        decider_ = base_;
+        decider_.setLeftFlow(true);
+    } else {
+        decider_ = items_.front().ticket;
+    }
+    decider_.setOpenStep(step);
+    return TicketStore::instance().write(decider_) || refuse(Failure::NoSpace);
+}
+
+bool JobStep::carryOut(OpenStep &step, ILogInterface &log)
+{
+    const Failure failure = StepWork::rename(step);
+    if (failure != Failure::None)
+        return refuse(failure);
+    for (qsizetype i = 0; i < originals_.size(); ++i)
+        (void)lists_[i]->addFile(originals_[i].entry, originals_[i].modified, originals_[i].size);
+    OpenStep rest;
+    rest.drops = StepWork::remove(step.drops, &log);
+
+    for (Item &item : items_) {
+        if (item.put >= 0)
+            item.ticket.setActiveFileName(step.puts[item.put].to);  // a taken name may have become another
+        settle(item, rest);
+    }
+    if (claim_ && decider_.hasLeftFlow() && claim_->ticket().getJobId() == decider_.getJobId()) {
+        decider_.setOpenStep(rest);
+        claim_->held_->ticket = decider_;
+        if (rest.isEmpty())
+            TicketStore::instance().finish(decider_);
+    }
+    return true;
+}
+
+void JobStep::settle(Item &item, const OpenStep &rest)
+{
+    TicketStore &store = TicketStore::instance();
+    const bool isDecider = item.ticket.getJobId() == decider_.getJobId();
+    if (isDecider) {
+        const bool renamed = item.ticket.getActiveFileName() != decider_.getActiveFileName();
+        item.ticket.setOpenStep(rest);
+        decider_ = item.ticket;
+        if ((renamed || !rest.isEmpty()) && !store.write(decider_))
+            log_assert(QStringLiteral("Job ticket can't be saved: ") + decider_.getJobId(), "JobStep::settle");
+    }
+    if (claim_ && item.kind != Item::Kept)
+        claim_->held_->reached << item.ticket.getActiveFileName();
+    if (claim_ && item.kind != Item::New)
+        claim_->held_->ticket = item.ticket;
+    if (item.kind == Item::New) {
+        if (item.ticket.hasLeftFlow() && !(isDecider && !rest.isEmpty()))
+            store.finish(item.ticket);
+        store.release(item.ticket.getJobId());
+    }
+}
+
+void JobStep::takeBack()
+{
+    TicketStore &store = TicketStore::instance();
+    for (const Item &item : items_) {
+        if (!item.staged.isEmpty())
+            (void)FileHandler::remove(item.staged);
+        if (item.kind == Item::New) {
+            store.remove(item.ticket.getJobId());
+            store.release(item.ticket.getJobId());
+        }
+    }
+    if (claim_ && *claim_ && !decider_.isNull() && !claim_->ticket().isNull() && !store.write(claim_->ticket()))
+        log_assert(QStringLiteral("Job ticket can't be saved: ") + claim_->ticket().getJobId(), "JobStep::commit");
+}
+
+QList<IJT> JobStep::tickets() const
+{
+    QList<IJT> tickets;
+    for (const Item &item : items_)
+        tickets << item.ticket;
+    return tickets;
+}
+
+} // namespace ZECore

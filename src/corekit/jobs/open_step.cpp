@@ -1,0 +1,218 @@
+#include "corekit/jobs/open_step.h"
+
+#include "corekit/base/time_text.h"
+#include "corekit/base/timer_thread.h"
+#include "corekit/files/archive.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
+#include "corekit/jobs/ticket_store.h"
+#include "corekit/log/log_interface.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QSet>
+
+#include <mutex>
+
+namespace ZECore {
+
+namespace {
+
+const QString versionNumber = QStringLiteral("Add version number"), keepPrefix = QStringLiteral("Keep unique name"),
+              refuse = QStringLiteral("Fail");
+
+bool existsHere(const QString &path)
+{
+    const QFileInfo info(path);
+    return info.exists() || info.isSymLink();
+}
+
+// "a.pdf", "a2.pdf", "a3.pdf" ...
+QString versionedPath(const QString &path, int version)
+{
+    const QFileInfo info(path);
+    const QString suffix = info.suffix();
+    const QString base = suffix.isEmpty() || info.completeBaseName().isEmpty() ? info.fileName() : info.completeBaseName();
+    return info.path() + u'/' + base + QString::number(version) + (base == info.fileName() ? QString() : u'.' + suffix);
+}
+
+// The name is chosen by the rename itself, so two jobs never meet under one.
+bool renameUnderFreeName(OpenStep::Put &put, const QString &from)
+{
+    const QString wanted = put.to;
+    if (FileHandler::rename(from, put.to))
+        return true;
+    if (!existsHere(wanted) || put.duplicates == refuse)
+        return false;
+    if (put.duplicates == versionNumber) {
+        for (int version = 2; version < 100'000; ++version) {
+            put.to = versionedPath(wanted, version);
+            if (!existsHere(put.to) && FileHandler::rename(from, put.to))
+                return true;
+        }
+        put.to = wanted;
+        return false;
+    }
+    if (put.duplicates.startsWith(keepPrefix)) {
+        put.to = QFileInfo(wanted).path() + u'/' + JobName::make(put.duplicates.mid(keepPrefix.size() + 1), QFileInfo(wanted).fileName());
+        return FileHandler::rename(from, put.to);
+    }
+    return FileHandler::replace(from, wanted);
+}
+
+// A step found at start has no old ticket to go back to: the job becomes a problem job where it stands.
+void makeProblem(IJT &ticket, const OpenStep::Put &put)
+{
+    ProblemJobInfo problem;
+    problem.message = QStringLiteral("Failed to move job to folder '%1'");
+    problem.logMessage = {LogType::Error, problem.message, QFileInfo(put.to).path()};
+    problem.flowId = ticket.getFlowId();
+    problem.elementId = ticket.getActiveAction().getProperty(QStringLiteral("ObjectId"));
+    problem.jobPath = put.from;
+    problem.time = ticketTime();
+    ticket.setProblem(problem);
+    ticket.setActiveFileName(put.from);
+    ticket.setState(IJTState::EndedBadly);
+    ticket.setLeftFlow(false);
+}
+
+JobStep::Failure whyNot(const OpenStep::Put &put)
+{
+    const QString folder = QFileInfo(put.to).path();
+    if (!QFileInfo::exists(folder + QStringLiteral("/.")))
+        return JobStep::Failure::FolderUnreachable;
+    if (!QFileInfo(folder).isWritable())
+        return JobStep::Failure::NoPermission;
+    if (existsHere(put.to))
+        return JobStep::Failure::NameTaken;
+    return JobStep::Failure::Other;
+}
+
+// Files that should be gone but could not be removed. Their folders pass over them.
+class Leftovers
+{
+public:
+    static Leftovers &instance()
+    {
+        static Leftovers *leftovers = new Leftovers;
+        return *leftovers;
+    }
+
+    void add(const QString &path)
+    {
+        const std::lock_guard lock(mutex_);
+        paths_.insert(path);
+        retry_.start();
+    }
+
+    bool contains(const QString &path)
+    {
+        const std::lock_guard lock(mutex_);
+        return paths_.contains(path);
+    }
+
+private:
+    void tryAgain()
+    {
+        QSet<QString> paths;
+        {
+            const std::lock_guard lock(mutex_);
+            paths = paths_;
+        }
+        for (const QString &path : std::as_const(paths)) {
+            if (existsHere(path) && !FileHandler::remove(path))
+                continue;
+            const std::lock_guard lock(mutex_);
+            paths_.remove(path);
+        }
+        const std::lock_guard lock(mutex_);
+        if (paths_.isEmpty())
+            retry_.stop();
+    }
+
+    std::mutex mutex_;
+    QSet<QString> paths_;
+    TimerThread retry_{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
+};
+
+} // namespace
+
+JobStep::Failure StepWork::rename(OpenStep &step, int *failed)
+{
+    for (int i = 0; i < step.puts.size(); ++i) {
+        OpenStep::Put &put = step.puts[i];
+        if (!put.duplicates.isEmpty() ? renameUnderFreeName(put, put.from) : FileHandler::rename(put.from, put.to))
+            continue;
+        const JobStep::Failure reason = whyNot(put);
+        for (int done = i - 1; done >= 0; --done)
+            (void)FileHandler::rename(step.puts[done].to, step.puts[done].from);
+        if (failed)
+            *failed = i;
+        return reason;
+    }
+    return JobStep::Failure::None;
+}
+
+void StepWork::enterOriginals(const OpenStep &step)
+{
+    for (const OpenStep::Original &original : step.originals) {
+        auto list = LeaveOriginalsList::open(original.list);
+        if (!list || list->getBackingFolderPath() != original.backing)
+            list = LeaveOriginalsList::create(original.list, original.backing);
+        if (!list || !list->addFile(original.entry, original.modified, original.size))
+            log_assert(QStringLiteral("Original is not entered in its list: ") + original.entry, "StepWork::enterOriginals");
+    }
+}
+
+QStringList StepWork::remove(const QStringList &drops, ILogInterface *log)
+{
+    QStringList left;
+    for (const QString &path : drops) {
+        if (!existsHere(path) || FileHandler::remove(path))
+            continue;
+        left << path;
+        Leftovers::instance().add(path);
+        if (log)
+            log->log(LogType::Warning, QStringLiteral("Failed to remove file '%1'"), path);
+    }
+    return left;
+}
+
+bool StepWork::isLeftover(const QString &path)
+{
+    return Leftovers::instance().contains(path);
+}
+
+bool StepWork::complete(IJT &ticket)
+{
+    const OpenStep step = ticket.openStep();
+    for (const OpenStep::Put &put : step.puts) {
+        if (existsHere(put.from) && !FileHandler::isReachable(QFileInfo(put.to).path()))
+            return false;
+    }
+    for (const OpenStep::Put &put : step.puts) {
+        // A name with a prefix belongs to one job alone: when it is there, the rename was done, whatever lies under the old name now.
+        if (!existsHere(put.from) || (put.duplicates.isEmpty() && existsHere(put.to)))
+            continue;
+        OpenStep single;
+        single.puts << put;
+        const bool done = rename(single) == JobStep::Failure::None;
+        if (put.to == ticket.getActiveFileName()) {
+            done ? ticket.setActiveFileName(single.puts.first().to) : makeProblem(ticket, put);
+        } else if (!done) {
+            auto other = TicketStore::instance().find(JobName::getPrefix(QFileInfo(put.to).fileName()));
+            if (other) {
+                makeProblem(*other, put);
+                if (!TicketStore::instance().write(*other))
+                    return false;
+            }
+        }
+    }
+    enterOriginals(step);
+    OpenStep rest;
+    rest.drops = remove(step.drops, nullptr);
+    ticket.setOpenStep(rest);
+    return true;
+}
+
+} // namespace ZECore

@@ -1,0 +1,220 @@
+#include "corekit/jobs/ticket_store.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
+#include "corekit/log/log_message.h"
+
+#include <QDir>
+#include <QDirIterator>
+#include <QFile>
+#include <QFileInfo>
+
+#include <cstdio>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace ZECore {
+
+namespace {
+
+// Without flushing the disk: a killed process loses nothing that was written, and a job finds its way from its place.
+bool writeTicketFile(const QString &path, const QByteArray &content)
+{
+    const QByteArray target = QFile::encodeName(path), fresh = target + ".new";
+    const int file = ::open(fresh, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (file < 0)
+        return false;
+    const bool written = ::write(file, content.constData(), size_t(content.size())) == content.size();
+    if (::close(file) == 0 && written && ::rename(fresh, target) == 0)
+        return true;
+    ::unlink(fresh);
+    return false;
+}
+
+} // namespace
+
+TicketStore &TicketStore::instance()
+{
+    static TicketStore *store = new TicketStore;
+    return *store;
+}
+
+bool TicketStore::open(const QString &folder)
+{
+    const std::lock_guard lock(mutex_);
+    tickets_.clear();
+    claimed_.clear();
+    folder_ = QDir::cleanPath(folder);
+    return QDir().mkpath(folder_ + QStringLiteral("/done"));
+}
+
+void TicketStore::close()
+{
+    const std::lock_guard lock(mutex_);
+    tickets_.clear();
+    folder_.clear();
+}
+
+bool TicketStore::isOpen() const
+{
+    const std::lock_guard lock(mutex_);
+    return !folder_.isEmpty();
+}
+
+QString TicketStore::dataRoot() const
+{
+    const std::lock_guard lock(mutex_);
+    return folder_.isEmpty() ? QString() : QFileInfo(folder_).path();
+}
+
+QString TicketStore::file(const QString &jobId, bool finished) const
+{
+    return folder_ + (finished ? u"/done/" : u"/") + jobId.right(2) + u'/' + jobId + u".xml";
+}
+
+QList<IJT> TicketStore::read(bool finished)
+{
+    QList<IJT> tickets;
+    const QString root = finished ? folder_ + QStringLiteral("/done") : folder_;
+    const QStringList groups = QDir(root).entryList({QStringLiteral("??")}, QDir::Dirs | QDir::NoDotAndDotDot);
+    for (const QString &group : groups) {
+        QDirIterator files(root + u'/' + group, {QStringLiteral("*.xml")}, QDir::Files);
+        while (files.hasNext()) {
+            const QString path = files.next();
+            QFile file(path);
+            const auto ticket = file.open(QIODevice::ReadOnly) ? IJT::fromXml(file.readAll()) : std::nullopt;
+            if (ticket && ticket->getJobId() == files.fileInfo().completeBaseName()) {
+                tickets << *ticket;
+                continue;
+            }
+            log_debug(QStringLiteral("Unreadable job ticket is set aside: ") + path, "TicketStore::read");
+            QFile::rename(path, path + QStringLiteral(".bad"));
+        }
+    }
+    if (!finished) {
+        const std::lock_guard lock(mutex_);
+        for (const IJT &ticket : tickets)
+            tickets_.insert(ticket.getJobId(), ticket);
+    }
+    return tickets;
+}
+
+std::optional<IJT> TicketStore::find(const QString &jobId) const
+{
+    QString path;
+    {
+        const std::lock_guard lock(mutex_);
+        if (const auto found = tickets_.constFind(jobId); found != tickets_.cend())
+            return *found;
+        if (folder_.isEmpty() || jobId.isEmpty())
+            return std::nullopt;
+        path = file(jobId, true);
+    }
+    QFile finished(path);
+    return finished.open(QIODevice::ReadOnly) ? IJT::fromXml(finished.readAll()) : std::nullopt;
+}
+
+QStringList TicketStore::jobIds(const QString &flowId) const
+{
+    const std::lock_guard lock(mutex_);
+    QStringList ids;
+    for (const IJT &ticket : tickets_) {
+        if (flowId.isEmpty() || ticket.getFlowId() == flowId)
+            ids << ticket.getJobId();
+    }
+    return ids;
+}
+
+QList<IJT> TicketStore::all() const
+{
+    const std::lock_guard lock(mutex_);
+    return tickets_.values();
+}
+
+bool TicketStore::write(const IJT &ticket)
+{
+    const QString jobId = ticket.getJobId();
+    QString path, finished;
+    {
+        const std::lock_guard lock(mutex_);
+        if (folder_.isEmpty() || jobId.isEmpty())
+            return false;
+        path = file(jobId, false);
+        if (!tickets_.contains(jobId))
+            finished = file(jobId, true);  // a finished job may have come back
+    }
+    const QByteArray content = ticket.toXml();
+    if (!writeTicketFile(path, content) && !(QDir().mkpath(QFileInfo(path).path()) && writeTicketFile(path, content)))
+        return false;
+    if (!finished.isEmpty())
+        ::unlink(QFile::encodeName(finished));
+    const std::lock_guard lock(mutex_);
+    tickets_.insert(jobId, ticket);
+    return true;
+}
+
+void TicketStore::finish(const IJT &ticket)
+{
+    const QString jobId = ticket.getJobId();
+    QString from, to;
+    {
+        const std::lock_guard lock(mutex_);
+        if (folder_.isEmpty())
+            return;
+        from = file(jobId, false);
+        to = file(jobId, true);
+        tickets_.remove(jobId);
+    }
+    const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
+    if (::rename(source, target) != 0 && QDir().mkpath(QFileInfo(to).path()))
+        ::rename(source, target);  // if that fails too, the next start moves it
+}
+
+void TicketStore::remove(const QString &jobId)
+{
+    QString path, finished;
+    {
+        const std::lock_guard lock(mutex_);
+        if (folder_.isEmpty() || jobId.isEmpty())
+            return;
+        path = file(jobId, false);
+        finished = file(jobId, true);
+        tickets_.remove(jobId);
+    }
+    ::unlink(QFile::encodeName(path));
+    ::unlink(QFile::encodeName(finished));
+}
+
+bool TicketStore::claim(const QString &jobId)
+{
+    const std::lock_guard lock(mutex_);
+    if (folder_.isEmpty() || claimed_.contains(jobId))
+        return false;
+    claimed_.insert(jobId);
+    return true;
+}
+
+void TicketStore::release(const QString &jobId)
+{
+    const std::lock_guard lock(mutex_);
+    claimed_.remove(jobId);
+}
+
+bool TicketStore::isClaimed(const QString &jobId) const
+{
+    const std::lock_guard lock(mutex_);
+    return claimed_.contains(jobId);
+}
+
+bool TicketStore::isAnyClaimedBelow(const QString &folder) const
+{
+    const std::lock_guard lock(mutex_);
+    for (const QString &jobId : claimed_) {
+        const auto ticket = tickets_.constFind(jobId);
+        if (ticket != tickets_.cend() && ticket->getActiveFileName().startsWith(folder + u'/'))
+            return true;
+    }
+    return false;
+}
+
+} // namespace ZECore
