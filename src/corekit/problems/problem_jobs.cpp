@@ -1,0 +1,134 @@
+#include "corekit/base/time_text.h"
+#include "corekit/jobs/job_step.h"
+#include "corekit/jobs/ticket_store.h"
+#include "corekit/log/log_manager.h"
+#include "corekit/problems/problem_managers.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace ZECore {
+
+ProblemJobManager &ProblemJobManager::instance()
+{
+    static ProblemJobManager *manager = new ProblemJobManager;
+    return *manager;
+}
+
+void ProblemJobManager::finalize() { instance().retry_.stopAndWait(); }
+
+ProblemJobManager::ProblemJobManager() : retry_(std::chrono::minutes(1), [this](std::stop_token) { forceProcessingQueuedJobs(); }) {}
+
+void ProblemJobManager::setProblemFilesFolder(const QString &folder)
+{
+    const std::lock_guard lock(mutex_);
+    folder_ = folder;
+}
+
+void ProblemJobManager::startScanning() { retry_.start(); }
+
+bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &info, const Flow &flow, ILogInterface &log)
+{
+    QString folder;
+    {
+        const std::lock_guard lock(mutex_);
+        folder = folder_ + u'/' + flow.getFolderName();
+    }
+    const QString path = info.jobPath.isEmpty() ? claim.ticket().getActiveFileName() : info.jobPath;
+    if (claim.ticket().isNull() || !QFileInfo::exists(path))
+        return false;
+    const auto fill = [&](IJT &ticket) {
+        ProblemJobInfo problem = info;
+        problem.jobPath = path;
+        if (problem.time.isEmpty())
+            problem.time = ticketTime();
+        ticket.setProblem(problem);
+        ticket.setState(IJTState::EndedBadly);
+        ticket.setCopiedForConnection({});
+        OccurrenceFullInfo failed;
+        failed.type = QStringLiteral("Failed");
+        failed.module = info.module;
+        failed.flow = flow.getFlowName();
+        failed.elementId = info.elementId;
+        ticket.addOccurrence(failed);
+    };
+    if (QDir().mkpath(folder)) {
+        JobStep step(claim);
+        fill(step.putJob(path, folder));
+        if (step.commit(log))
+            return true;
+    }
+    JobStep stay(claim);  // better a problem job in the wrong place than none
+    fill(stay.keepJob());
+    return stay.commit(log);
+}
+
+void ProblemJobManager::queueJobForRetry(const QString &id)
+{
+    const QString name = QFileInfo(id).fileName();
+    const QString jobId = id.startsWith(QStringLiteral("Job_")) ? id.mid(4) : JobName::getPrefix(name).isEmpty() ? id : JobName::getPrefix(name);
+    {
+        const std::lock_guard lock(mutex_);
+        queued_.insert(jobId);
+    }
+    retry_.wake();
+}
+
+void ProblemJobManager::forceProcessingQueuedJobs()
+{
+    QSet<QString> queued;
+    {
+        const std::lock_guard lock(mutex_);
+        queued = queued_;
+    }
+    for (const QString &jobId : std::as_const(queued)) {
+        if (!sendBack(jobId))
+            continue;
+        const std::lock_guard lock(mutex_);
+        queued_.remove(jobId);
+    }
+}
+
+// False: somebody works on the job just now.
+bool ProblemJobManager::sendBack(const QString &jobId)
+{
+    JobClaim claim = FileManager::instance().claim(jobId);
+    if (!claim)
+        return false;
+    const IJT ticket = claim.ticket();
+    if (ticket.isNull() || ticket.getState() != IJTState::EndedBadly)
+        return true;
+    const auto log = LogManager::instance().createLogInterface(QStringLiteral("Problem jobs"), &ticket);
+    const QString folder = QFileInfo(ticket.getProblem().jobPath).path();
+    if (!QFileInfo::exists(folder)) {
+        log->log(LogType::Error, QStringLiteral("Failed to move job to folder '%1'"), folder);
+        return true;
+    }
+    JobStep step(claim);
+    IJT &again = step.putJob(ticket.getActiveFileName(), folder);
+    again.setProblem({});
+    again.setState(IJTState::New);
+    if (!step.commit(*log))
+        log->log(LogType::Error, QStringLiteral("Failed to move job to folder '%1'"), folder);
+    return true;
+}
+
+QList<ProblemJobDetails> ProblemJobManager::getDisplayData() const
+{
+    QSet<QString> queued;
+    {
+        const std::lock_guard lock(mutex_);
+        queued = queued_;
+    }
+    QList<ProblemJobDetails> jobs;
+    for (const IJT &ticket : TicketStore::instance().all()) {
+        if (ticket.getState() != IJTState::EndedBadly)
+            continue;
+        const ProblemJobInfo problem = ticket.getProblem();
+        jobs << ProblemJobDetails{ticket.getJobId(), ticket.getFlowId(), problem.elementId, problem.time, problem.module, problem.jobPath,
+                                  problem.message, ticket.getActiveFileName(), queued.contains(ticket.getJobId()) ? 1 : 2, problem.logMessage};
+    }
+    return jobs;
+}
+
+} // namespace ZECore
