@@ -228,10 +228,9 @@ void IJTQueue::offerAgain(const QStringList &elementTypes)
     for (auto &[type, elements] : elements_) {
         if (!elementTypes.isEmpty() && !elementTypes.contains(type))
             continue;
-        std::erase_if(elements, [](auto &entry) {
+        for (auto &entry : elements)
             entry.second.passedOver = false;
-            return entry.second.jobs.empty();
-        });
+        std::erase_if(elements, [](const auto &entry) { return entry.second.jobs.empty(); });
     }
 }
 

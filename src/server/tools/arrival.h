@@ -1,0 +1,18 @@
+#pragma once
+
+#include "corekit/jobs/ijt_queue.h"
+#include "server/tools/built_in_tool.h"
+
+// A job has arrived at an element that holds jobs: decides over which of its connections the job goes on. Each taker gets a
+// ticket in one step; a job that nobody takes becomes a problem job.
+class ActionArrival : public BuiltInTool
+{
+public:
+    explicit ActionArrival(ZECore::IJTQueue &);
+
+protected:
+    ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
+
+private:
+    ZECore::IJTQueue &queue_;
+};

@@ -1,0 +1,24 @@
+#include "server/tools/next_hop.h"
+
+using namespace ZECore;
+
+IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const QString &jobPath)
+{
+    const FlowObject destination = flow.getFlowObject(connection.getFieldAsString(QStringLiteral("Destobject")));
+    const QString type = destination.getType();
+    ticket.setState(IJTState::Waiting);
+    ticket.setCopiedForConnection(connection.getId());
+    ticket.setHiddenMark(QStringLiteral("No"));
+    ticket.setNextAction(connection.getFieldAsString(QStringLiteral("Sourceobject")), destination.getId(), type,
+                         type == u"Folder" ? QStringLiteral("Normal") : QStringLiteral("Low"));
+    IJTAction action = ticket.getActiveAction();
+    action.setProperty(QStringLiteral("SourceFileName"), jobPath);
+    ticket.setActiveAction(action);
+    ticket.setHold(!connection.acceptFile() || !destination.acceptFile());
+    return ticket;
+}
+
+void enqueue(IJTQueue &queue, const IJT &committed)
+{
+    committed.isHeld() ? queue.addHeldIJT(committed) : queue.addIJT(committed);
+}

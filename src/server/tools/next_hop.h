@@ -1,0 +1,11 @@
+#pragma once
+
+#include "corekit/flow/flow.h"
+#include "corekit/jobs/ijt_queue.h"
+#include "corekit/tickets/ijt.h"
+
+// Sends a job over a connection: it waits there, and its next action is the destination's, held when one of the two holds jobs.
+ZECore::IJT &sendOver(ZECore::IJT &ticket, const ZECore::Flow &, const ZECore::FlowObject &connection, const QString &jobPath);
+
+// To the queue, or to the held jobs.
+void enqueue(ZECore::IJTQueue &, const ZECore::IJT &committed);

@@ -1,0 +1,47 @@
+#include "server/tools/tool_registry.h"
+
+#include "corekit/flow/flow_static_info_manager.h"
+
+using namespace ZECore;
+
+namespace {
+
+IDawnlitPlugin *findIn(const std::map<QString, ToolRegistry::ToolPtr> &tools, const QString &elementType)
+{
+    const auto tool = tools.find(elementType);
+    return tool == tools.end() ? nullptr : tool->second.get();
+}
+
+} // namespace
+
+void ToolRegistry::addBuiltIn(const QString &elementType, ToolPtr tool) { builtIns_.insert_or_assign(elementType, std::move(tool)); }
+void ToolRegistry::addPlugin(const QString &name, ToolPtr tool) { plugins_.insert_or_assign(name, std::move(tool)); }
+
+IDawnlitPlugin *ToolRegistry::findTool(const QString &elementType) const
+{
+    IDawnlitPlugin *tool = findIn(builtIns_, elementType);
+    return tool ? tool : findPlugin(elementType);
+}
+
+IDawnlitPlugin *ToolRegistry::findPlugin(const QString &elementType) const { return findIn(plugins_, elementType); }
+
+bool ToolRegistry::isKnownElementType(const QString &elementType) const
+{
+    return findTool(elementType) || FlowStaticInfoManager::instance().getTypes().contains(elementType);
+}
+
+QStringList ToolRegistry::elementTypes() const
+{
+    QStringList types;
+    for (const auto *tools : {&builtIns_, &plugins_})
+        for (const auto &entry : *tools)
+            types << entry.first;
+    return types;
+}
+
+QStringList ToolRegistry::elementTypes(TaskCategory category) const
+{
+    QStringList types = elementTypes();
+    types.removeIf([&](const QString &type) { return findTool(type)->getTaskCategory() != category; });
+    return types;
+}
