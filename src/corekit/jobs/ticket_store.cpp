@@ -69,7 +69,7 @@ QString TicketStore::dataRoot() const
 
 QString TicketStore::file(const QString &jobId, bool finished) const
 {
-    return folder_ + QLatin1String(finished ? "/done/" : "/") + jobId.right(2) + u'/' + jobId + u".xml";
+    return folder_ + QLatin1String(finished ? "/done/" : "/") + jobId.right(2) + u'/' + jobId + QLatin1String(".xml");
 }
 
 QList<IJT> TicketStore::read(bool finished)

@@ -1,0 +1,43 @@
+#include "corekit/log/log_manager.h"
+#include "env/env_manager.h"
+#include "platform/service.h"
+#include "platform/settings_store.h"
+#include "platform/single_instance.h"
+#include "server/lifecycle/ostrel_server.h"
+
+#include <QCoreApplication>
+
+#include <cstdio>
+#include <cstdlib>
+#include <sys/stat.h>
+
+int main(int argc, char **argv)
+{
+    ::umask(0002);
+    QCoreApplication application(argc, argv);
+    EnvManager::initialize(QStringLiteral("Customization.xml"));
+    const platform::ProgramId program{EnvManager::company(3, 1), EnvManager::serverName(3, 1)};
+    const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
+    platform::SingleInstance instance(EnvManager::getServiceName(), machineFolder + u'/' + program.company);
+    if (instance.isRunning())
+        return 0;
+
+    const QStringList arguments = application.arguments();
+    ZECore::LogManager::instance().initialize(arguments.contains(QStringLiteral("-csv")), arguments.contains(QStringLiteral("-v")), {});
+
+    int status = 0;
+    {
+        OstrelServer server;
+        server.setStopped([&] { QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection); });
+        platform::ShutdownSignals signals;
+        QObject::connect(&signals, &platform::ShutdownSignals::requested, [&] { server.shutdownServer(); });
+        if (server.startWork()) {
+            application.exec();
+        } else {
+            std::fprintf(stderr, "%s\n", qPrintable(server.errorText()));
+            status = 1;
+        }
+    }
+    std::fflush(nullptr);
+    std::_Exit(status);  // a thread that hangs in foreign code holds up nobody
+}

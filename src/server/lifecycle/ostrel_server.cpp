@@ -1,0 +1,273 @@
+#include "server/lifecycle/ostrel_server.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/metadata_manager.h"
+#include "corekit/log/log_manager.h"
+#include "corekit/problems/alert_manager.h"
+#include "corekit/problems/problem_managers.h"
+#include "corekit/tickets/count_manager.h"
+#include "corekit/users/job_db_manager.h"
+#include "corekit/users/user_db.h"
+#include "corekit/watch/watch_folder_manager.h"
+#include "corekit/xml/xml_node.h"
+#include "server/processing/job_clean_up.h"
+#include "server/tools/arrival.h"
+#include "server/tools/move.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QUuid>
+
+using namespace ZECore;
+
+namespace {
+
+using namespace std::chrono_literals;
+
+const QString runningText = QStringLiteral("Server is Running"), stoppingText = QStringLiteral("Server is Stopping");
+constexpr auto idleAfter = 5s, forceQuitAfter = 10s;
+
+void report(LogType type, const QString &text, const QString &argument = {}, const QString &folder = {})
+{
+    LogMessage record{type, text, argument};
+    record.folder = folder;
+    Logging::instance().log(record);
+}
+
+} // namespace
+
+OstrelServer::OstrelServer()
+    : slots_(settings_), processor_(queue_, tools_, settings_), dispatcher_(queue_, tools_, slots_, groups_, settings_),
+      schedule_(flows_, processor_, queue_, dispatcher_, settings_)
+{
+    IFlowManager::setInstance(&flows_);
+    ProblemProcessManager::instance().setQueue(&queue_);
+    ProblemTransferManager::instance().setFtpMailManager(&processor_);
+}
+
+OstrelServer::~OstrelServer()
+{
+    if (shutdown_.joinable())
+        shutdown_.join();
+    IFlowManager::setInstance(nullptr);
+}
+
+bool OstrelServer::fail(const char *why)
+{
+    errorText_ = QLatin1String(why);
+    return false;
+}
+
+bool OstrelServer::startWork()
+{
+    if (settings_.load() == OstrelSettings::Loaded::Failed)
+        return fail("Server can't start because settings can't be loaded");
+    if (!openData())
+        return false;
+    addTools();
+    if (!loadFlows())
+        return false;
+    applySettings(*settings_.values());
+    settings_.setChanged([this](const SettingsValues &values) { applySettings(values); });
+    if (lastRunWasKilled_)
+        report(LogType::Warning, QStringLiteral("Execution log was not properly finalized; probably the server was terminated unexpectedly"));
+    addMaintenance();
+    dispatcher_.start();
+    schedule_.reactivateMemorizedFlows(lastRunWasKilled_);
+    maintenance_.start();
+    setStatus(runningText);
+    schedule_.startRemembering();
+    log_debug(QStringLiteral("Server has been started successfully"), "OstrelServer::startWork");
+    return true;
+}
+
+bool OstrelServer::openData()
+{
+    const auto values = settings_.values();
+    if (!CountManager::instance().setFileName(values->settings + QStringLiteral("/CountSettings.xml")))
+        return fail("Server can't start because counters can't be loaded");
+    const auto log = LogManager::instance().setDatabaseFiles(values->logs);
+    if (log == LogManager::Opened::Failed)
+        return fail("Server can't start because log database can't be initialized");
+    lastRunWasKilled_ = log == LogManager::Opened::NotClosed;
+    MetadataManager::instance().setDatasetsFolder(values->datasets);
+    ProblemJobManager::instance().setProblemFilesFolder(values->problemFiles);
+    const auto moved = settings_.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
+    if (!FileManager::instance().open(values->tickets, moved.first, moved.second))
+        return fail("Server can't start because job tickets can't be loaded");
+    emptyTemporaryFolder();
+    if (UserDBManager::instance().setDatabaseFiles(values->settings) == 1)
+        return fail("Server can't start because user database can't be initialized");
+    report(LogType::Info, QStringLiteral("Opened user database in folder '%1'"), values->settings);
+    if (JobDBManager::instance().setDatabaseFiles(values->settings) == 1)
+        return fail("Server can't start because job database can't be initialized");
+    report(LogType::Info, QStringLiteral("Opened job database in folder '%1'"), values->settings);
+    return true;
+}
+
+// Steps that were still open have been finished by now: nothing in it is needed any more. Emptying may take long.
+void OstrelServer::emptyTemporaryFolder()
+{
+    const QString folder = settings_.values()->temp;
+    const QString old = folder + QStringLiteral(".old-") + QUuid::createUuid().toString(QUuid::Id128);
+    if (!QFileInfo(folder).isDir() || !QDir().rename(folder, old) || !QDir().mkpath(folder))
+        return;
+    const QString pattern = QFileInfo(folder).fileName() + QStringLiteral(".old-*");
+    std::thread([parent = QFileInfo(folder).path(), pattern] {
+        for (const QFileInfo &left : QDir(parent).entryInfoList({pattern}, QDir::Dirs))
+            (void)FileHandler::remove(left.absoluteFilePath());
+    }).detach();
+}
+
+void OstrelServer::addTools()
+{
+    tools_.addBuiltIn(QStringLiteral("Arrival"), std::make_shared<ActionArrival>(queue_));
+    const auto move = std::make_shared<ActionMove>();
+    tools_.addBuiltIn(QStringLiteral("Folder"), move);
+    tools_.addBuiltIn(QStringLiteral("Checkpoint"), move);
+    tools_.addBuiltIn(QStringLiteral("ArchiveHierarchy"), std::make_shared<ArchiveHierarchy>());
+    for (const QString &type : tools_.elementTypes())
+        if (tools_.findTool(type)->getExecutionMode() == ExecutionMode::Concurrent)
+            queue_.addConcurrentPlugin(type);
+}
+
+bool OstrelServer::loadFlows()
+{
+    const auto values = settings_.values();
+    const auto loaded = flows_.loadFlows(values->flows);
+    if (!loaded)
+        return fail("Server can't start because flow definitions can't be loaded");
+    if (!loaded->names.isEmpty())
+        report(LogType::Info, QStringLiteral("Loaded flows: %1"), loaded->names.join(QStringLiteral("; ")), values->flows);
+    if (!loaded->duplicates.isEmpty())
+        report(LogType::Info, QStringLiteral("Following duplicate flows can't be loaded: %1"), loaded->duplicates.join(QStringLiteral("; ")), values->flows);
+    for (const QString &file : loaded->unreadable)
+        report(LogType::Error, QStringLiteral("Flow definition '%1' can't be read"), file, values->flows);
+    return true;
+}
+
+// What keeps a copy of a setting gets it here, at start-up and after each change. Everything else reads it where it is used.
+void OstrelServer::applySettings(const SettingsValues &values)
+{
+    BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
+    ProblemProcessManager::instance().setRetryIntervals(values.retryFolderMinutes, values.retryProcessMinutes, values.retryFtpMinutes, values.retryMailMinutes);
+    ProblemTransferManager::instance().setRetryIntervals(values.retryFtpMinutes, values.retryMailMinutes);
+    AlertManager::instance().setAlertSettings(values.mail);
+    LogManager::instance().setLogMessaging(values.logSaving);
+    LogManager::instance().setLogDebugMessages(values.logDebugMessages);
+    LogManager::instance().setLogToTextFile(values.logToTextFile);
+}
+
+void OstrelServer::addMaintenance()
+{
+    maintenance_.add("flows", 1min, [this](std::stop_token) {
+        schedule_.processScheduledFlows();
+        if (schedule_.hasWork())
+            maintenance_.setNext("flows", std::chrono::system_clock::now() + 100ms);
+    });
+    maintenance_.add("overdue runs", 10s, [this](std::stop_token) {
+        dispatcher_.closeOverdueRuns();
+        processor_.endOverdueApplications();
+    });
+    maintenance_.add("disk space", 30s, [this](std::stop_token) { checkDiskSpace(); });
+    maintenance_.add("log", 1min, [this](std::stop_token) { LogManager::instance().deleteLogItems(3600ll * settings_.values()->keepLogHours); });
+    maintenance_.add("clean-up", 1h, [this](std::stop_token stop) { cleanUpJobs(*settings_.values(), stop); });
+    schedule_.setWakeUp([this] { maintenance_.wake("flows"); });
+}
+
+void OstrelServer::checkDiskSpace()
+{
+    const auto values = settings_.values();
+    const auto space = FileHandler::getFreeSpace(values->root);
+    if (!space)
+        return;
+    const quint64 megabytes = *space >> 20;
+    if (megabytes < quint64(values->stopBelowMB)) {
+        QStringList running;
+        if (!schedule_.stopAllFlows(running) && !std::exchange(diskWarningIsOut_, true))
+            report(LogType::Error, QStringLiteral("There is not enough free disk space"));
+    } else if (megabytes < quint64(values->alertBelowMB)) {
+        if (!std::exchange(diskWarningIsOut_, true))
+            report(LogType::Warning, QStringLiteral("There is little free disk space left: %1"), FileHandler::formatSize(qint64(*space)));
+    } else {
+        diskWarningIsOut_ = false;
+    }
+}
+
+QString OstrelServer::getServerStatus() const
+{
+    const std::lock_guard lock(mutex_);
+    return status_;
+}
+
+void OstrelServer::setStatus(const QString &status)
+{
+    const std::lock_guard lock(mutex_);
+    status_ = status;
+}
+
+void OstrelServer::setStopped(std::function<void()> stopped) { stopped_ = std::move(stopped); }
+
+bool OstrelServer::isNoActivity() const
+{
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    if (!queue_.isEmpty())
+        lastActivity_ = now.count();
+    return now - std::chrono::steady_clock::duration(lastActivity_) > idleAfter;
+}
+
+void OstrelServer::shutdownServer()
+{
+    const std::lock_guard lock(mutex_);
+    if (status_ == stoppingText || shutdown_.joinable())
+        return;
+    status_ = stoppingText;
+    shutdown_ = std::thread([this] { stopWork(); });
+}
+
+void OstrelServer::stopWork()
+{
+    schedule_.refuseStarts();
+    const auto began = std::chrono::steady_clock::now();
+    QStringList running;
+    while (!schedule_.stopAllFlows(running)) {
+        if (std::chrono::steady_clock::now() - began > forceQuitAfter)
+            setStatus(QStringLiteral("forcequit:") + describeRunningJobs(running));
+        maintenance_.wake("flows");
+        std::this_thread::sleep_for(20ms);
+    }
+    for (const auto &[name, tool] : tools_.plugins())
+        tool->finalize();
+    maintenance_.stop();
+    dispatcher_.stop();
+    WatchFolderManager::finalize();
+    ProblemJobManager::finalize();
+    ProblemProcessManager::finalize();
+    ProblemTransferManager::finalize();
+    AlertManager::instance().abort();
+    FileManager::finalize();
+    JobDBManager::instance().closeDatabase();
+    UserDBManager::instance().closeDatabase();
+    LogManager::instance().closeDatabase();
+    LogManager::instance().stopServerLog();
+    if (stopped_)
+        stopped_();
+}
+
+QString OstrelServer::describeRunningJobs(const QStringList &flowIds) const
+{
+    XmlNode data{QStringLiteral("Data")};
+    for (const QString &id : flowIds) {
+        XmlNode &flow = data.add(QStringLiteral("FlowElements"));
+        flow.setAttribute(QStringLiteral("FlowName"), flows_.getFlowName(id));
+        for (const RunningJob &job : dispatcher_.runningJobs(id)) {
+            flow.add(QStringLiteral("Action"))
+                .setAttribute(QStringLiteral("Plugin"), job.module)
+                .setAttribute(QStringLiteral("Object"), job.elementName)
+                .setAttribute(QStringLiteral("FileName"), job.fileName);
+        }
+    }
+    return QString::fromUtf8(data.toXml());
+}

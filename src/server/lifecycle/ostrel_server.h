@@ -1,0 +1,66 @@
+#pragma once
+
+#include "corekit/jobs/ijt_queue.h"
+#include "server/flows/flow_registry.h"
+#include "server/lifecycle/maintenance.h"
+#include "server/processing/dispatcher.h"
+#include "server/processing/flow_processor.h"
+#include "server/processing/flow_schedule.h"
+#include "server/settings/ostrel_settings.h"
+#include "server/tools/task_slots.h"
+#include "server/tools/tool_registry.h"
+
+#include <QString>
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <thread>
+
+// The server: its parts, in the order in which they stand on each other. It only starts and stops them; nobody reaches one
+// part through another.
+class OstrelServer
+{
+public:
+    OstrelServer();
+    ~OstrelServer();  // after shutdownServer; waits for it
+    [[nodiscard]] bool startWork();  // false: errorText() says why
+    QString errorText() const { return errorText_; }
+    QString getServerStatus() const;
+    void shutdownServer();  // any thread, returns at once; the second call does nothing
+    bool isNoActivity() const;  // no run, no waiting job, and none in the last 5 s
+    void setStopped(std::function<void()>);  // called when nothing runs any more
+
+private:
+    bool fail(const char *why);
+    bool openData();
+    bool loadFlows();
+    void addTools();
+    void addMaintenance();
+    void applySettings(const SettingsValues &);
+    void emptyTemporaryFolder();
+    void checkDiskSpace();
+    void work();
+    void stopWork();
+    void setStatus(const QString &);
+    QString describeRunningJobs(const QStringList &flowIds) const;
+
+    OstrelSettings settings_;
+    FlowRegistry flows_;
+    ZECore::IJTQueue queue_;
+    ToolRegistry tools_;
+    TaskSlots slots_;
+    ExecutionGroupCounter groups_;
+    FlowProcessor processor_;
+    Dispatcher dispatcher_;
+    FlowSchedule schedule_;
+    Maintenance maintenance_;
+
+    QString errorText_;
+    bool lastRunWasKilled_ = false, diskWarningIsOut_ = false;
+    std::function<void()> stopped_;
+    mutable std::mutex mutex_;
+    QString status_;
+    mutable std::atomic<std::chrono::steady_clock::rep> lastActivity_{0};
+    std::thread shutdown_;
+};

@@ -1,0 +1,257 @@
+#include "server/processing/active_flow.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/ftp/ftp_watch_folder.h"
+#include "corekit/jobs/file_manager.h"
+#include "corekit/log/log_manager.h"
+#include "corekit/watch/watch_folder_manager.h"
+#include "server/settings/ostrel_settings.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+using namespace ZECore;
+
+namespace {
+
+int inputPeriod(const ActiveFlow &active, const FlowObject &element)
+{
+    const int own = element.getFieldAsString(QStringLiteral("ScanEvery")).toInt();  // "Default" is 0
+    return own > 0 ? own : active.settings->values()->scanInputSeconds;
+}
+
+void warn(const Flow &flow, const FlowObject &element, LogType type, const char *text, const QString &folder)
+{
+    LogMessage record{type, QLatin1String(text), folder};
+    record.flow = flow.getFlowName();
+    record.element = element.getName();
+    Logging::instance().log(record);
+}
+
+// False: the folder is missing, and that has been said.
+bool isUsable(const ActiveFlow &active, const FlowObject &element, const QString &folder)
+{
+    if (!folder.isEmpty() && FileHandler::isReachable(folder) && QFileInfo(folder).isDir())
+        return true;
+    warn(*active.flow, element, LogType::Warning, "Folder '%1' does not exist", folder);
+    return false;
+}
+
+// The folder that the server keeps for an element: jobs arrive there from outside, or as copies of originals left in place.
+bool addHiddenFolder(ActiveFlow &active, const FlowObject &element)
+{
+    const QString folder = element.getFieldAsString(QStringLiteral("InjectedPath"));
+    if (folder.isEmpty() || !QDir().mkpath(folder)) {
+        warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created", folder);
+        return false;
+    }
+    FileManager::instance().removeForeignFiles(folder);
+    active.addWatchFolder(std::make_shared<WatchFolder>(folder, active.settings->values()->scanInputSeconds), element);
+    return true;
+}
+
+// An element that no longer leaves its originals begins a new list, and what was left comes in again.
+std::shared_ptr<LeaveOriginalsList> originalsOf(const FlowObject &element, const QString &backing)
+{
+    const QString file = element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"));
+    auto list = LeaveOriginalsList::open(file);
+    return list && list->getBackingFolderPath() == backing ? list : LeaveOriginalsList::create(file, backing);
+}
+
+bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFolder &folder)
+{
+    if (!element.getFieldAsBool(QStringLiteral("LeaveOriginals")))
+        return true;
+    const auto list = originalsOf(element, element.getFieldAsString(QStringLiteral("Path")));
+    if (!list) {
+        warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
+             QFileInfo(element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"))).path());
+        return false;
+    }
+    folder.setLeaveOriginals(list, true, element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
+    return addHiddenFolder(active, element);
+}
+
+void launch(const ActiveFlow &active, const FlowObject &application, GAInputFolder *input)
+{
+    if (!application.getFieldAsBool(QStringLiteral("KnownApp")) || !application.getFieldAsBool(QStringLiteral("LaunchApp")))
+        return;
+    const QString program = application.getFieldAsString(QStringLiteral("Path"));
+    const auto process = SystemProcess::startDetached(program, {});
+    if (!process) {
+        log_assert(QStringLiteral("Failed to start generic application: ") + program, "FlowProcessor::initGenericApplications");
+        return;
+    }
+    if (input && application.getFieldAsBool(QStringLiteral("AbortApp")))
+        input->setApplication(*process, QDateTime::currentDateTime().addSecs(60 * active.settings->values()->abortProcessesMinutes));
+}
+
+std::shared_ptr<WatchFolder> makeFolder(const ActiveFlow &active, const FlowObject &element, const QString &path, int period)
+{
+    const auto input = active.applicationOutputs.value(element.getId());
+    if (input)
+        return std::make_shared<GAOutputFolder>(path, period, input);
+    return std::make_shared<WatchFolder>(path, period);
+}
+
+FtpAccess accessOf(const FlowObject &element, const SettingsValues &settings)
+{
+    FtpAccess access;
+    access.server = element.getFieldAsString(QStringLiteral("FTPServer"));
+    access.login = element.getFieldAsString(QStringLiteral("FTPLogin"));
+    access.password = element.getFieldAsString(QStringLiteral("FTPPassword"));
+    access.directory = element.getFieldAsString(QStringLiteral("FTPDirectory"));
+    if (const int port = element.getFieldAsInt(QStringLiteral("FTPPort")); port > 0)
+        access.port = quint16(port);
+    access.passive = element.getFieldAsBool(QStringLiteral("FTPPassive"));
+    access.binary = element.getFieldAsString(QStringLiteral("FTPTransferMode")).compare(u"ASCII", Qt::CaseInsensitive) != 0;
+    access.proxyHost = settings.proxyHost;
+    access.proxyType = settings.proxyType;
+    access.proxyUser = settings.proxyUser;
+    access.proxyPassword = settings.proxyPassword;
+    access.proxyPort = settings.proxyPort;
+    return access;
+}
+
+} // namespace
+
+void ActiveFlow::add(std::shared_ptr<Runnable> runnable) { runnables.push_back(std::move(runnable)); }
+
+void ActiveFlow::addWatchFolder(std::shared_ptr<BasicWatchFolder> folder, const FlowObject &element)
+{
+    folder->setFlowObject(flow->getId(), element.getId());
+    folder->addObserver(folder->getType() == RunnableType::FtpFolder ? ftpObserver : folderObserver);
+    add(folder);
+}
+
+TimeWindow timeWindowOf(const FlowObject &element)
+{
+    TimeWindow window;
+    if (element.getFieldAsBool(QStringLiteral("TimeOfDayWindow")))
+        window.setTimeOfDayWindow(element.getFieldAsString(QStringLiteral("AllowFromHour")), element.getFieldAsString(QStringLiteral("AllowToHour")));
+    if (element.getFieldAsBool(QStringLiteral("DayOfWeekWindow")))
+        window.setDayOfWeekWindow(element.getFieldAsString(QStringLiteral("AllowFromDay")), element.getFieldAsString(QStringLiteral("AllowToDay")));
+    if (element.getFieldAsBool(QStringLiteral("DayOfMonthWindow"))) {
+        const int day = element.getFieldAsInt(QStringLiteral("Day"));
+        if (day >= 1 && day <= 31)
+            window.setDayOfMonthWindow(day, element.getFieldAsString(QStringLiteral("RelativeTo")));
+        else
+            log_assert(QStringLiteral("Day-of-month window is invalid"), "FlowProcessor::timeWindow");
+    }
+    return window;
+}
+
+void addSubmitPoints(ActiveFlow &active)
+{
+    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("SubmitPoint"))) {
+        const QString folder = element.getFolderPath();
+        if (isUsable(active, element, folder))
+            active.addWatchFolder(std::make_shared<WatchFolder>(folder, active.settings->values()->scanInputSeconds), element);
+    }
+}
+
+void addDismantlers(ActiveFlow &active)
+{
+    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("JobDismantler")))
+        addHiddenFolder(active, element);
+}
+
+// The application takes jobs from the folder before it and leaves its results in those behind it.
+void addApplications(ActiveFlow &active)
+{
+    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("Application"))) {
+        const QList<FlowObject> incoming = active.flow->getIncomingConnections(element.getId());
+        std::shared_ptr<GAInputFolder> input;
+        if (!incoming.isEmpty()) {
+            const QString sourceId = incoming.first().getFieldAsString(QStringLiteral("Sourceobject"));
+            input = std::make_shared<GAInputFolder>(active.flow->getFlowObject(sourceId).getFolderPath(),
+                                                    element.getFieldAsBool(QStringLiteral("Cleanup")),
+                                                    element.getFieldAsInt(QStringLiteral("DetectOut")),
+                                                    element.getFieldAsInt(QStringLiteral("After")));
+            active.applicationInputs.insert(sourceId);
+            for (const FlowObject &connection : active.flow->getOutgoingConnections(element.getId()))
+                active.applicationOutputs.insert(connection.getFieldAsString(QStringLiteral("Destobject")), input);
+            active.add(input);
+        }
+        launch(active, element, input.get());
+    }
+}
+
+void addFtpReceivers(ActiveFlow &active)
+{
+    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("FTPReceive"))) {
+        const FtpAccess access = accessOf(element, *active.settings->values());
+        const auto log = LogManager::instance().createLogInterface(QStringLiteral("FTP receive"), active.flow->getFlowName(), element.getName(),
+                                                                   active.flow->getId(), element.getId());
+        const auto period = std::chrono::minutes(std::max(1, element.getFieldAsInt(QStringLiteral("CheckTime"))));
+        const auto folder = std::make_shared<FtpWatchFolder>(access, element.getFieldAsInt(QStringLiteral("SubfolderLevels")), period, log);
+        folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")), element.getFieldAsInt(QStringLiteral("StartingLevel")));
+        folder->setTimeWindow(timeWindowOf(element));
+        // There is a list in any case: where originals are to go, an entry means "taken, still to be deleted on the server".
+        const bool leaves = element.getFieldAsBool(QStringLiteral("LeaveOriginals"));
+        const QString backing = FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' + access.login
+            + QLatin1String(leaves ? "" : " (taken)");
+        const auto list = originalsOf(element, backing);
+        if (!list || !addHiddenFolder(active, element) || !folder->setDownloadFolder(element.getFieldAsString(QStringLiteral("InjectedPath"))))
+            continue;
+        folder->setLeaveOriginals(list, leaves, element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
+        active.addWatchFolder(folder, element);
+    }
+}
+
+void addFolders(ActiveFlow &active)
+{
+    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("Folder"))) {
+        const QString path = element.getFolderPath();
+        if (active.applicationInputs.contains(element.getId()) || !isUsable(active, element, path)
+            || active.flow->getOutgoingConnections(element.getId()).isEmpty())
+            continue;
+        const bool isInput = active.flow->getIncomingConnections(element.getId()).isEmpty();
+        const bool isOutput = active.applicationOutputs.contains(element.getId());
+        const int period = isInput || isOutput ? inputPeriod(active, element) : active.settings->values()->scanIntermediateSeconds;
+        const auto folder = makeFolder(active, element, path, period);
+        if (isInput) {
+            folder->setTimeWindow(timeWindowOf(element));
+            if (!leaveOriginals(active, element, *folder))
+                continue;
+        }
+        active.addWatchFolder(folder, element);
+    }
+}
+
+void addSubmitHierarchies(ActiveFlow &active)
+{
+    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("SubmitHierarchy"))) {
+        const QString path = element.getFolderPath();
+        if (!isUsable(active, element, path))
+            continue;
+        const auto folder = std::make_shared<SubmitHierarchy>(path, element, element.getFieldAsInt(QStringLiteral("SubfolderLevels")),
+                                                              inputPeriod(active, element));
+        folder->attachHierarchyInfo(element.getFieldAsBool(QStringLiteral("AttachHierarchyInfo")),
+                                    element.getFieldAsBool(QStringLiteral("IncludeHierarchyName")),
+                                    element.getFieldAsInt(QStringLiteral("IncludeSubfolderLevels")),
+                                    element.getFieldAsBool(QStringLiteral("SaveTopSubfolders")));
+        folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")), element.getFieldAsInt(QStringLiteral("StartingLevel")));
+        folder->setTimeWindow(timeWindowOf(element));
+        if (leaveOriginals(active, element, *folder))
+            active.addWatchFolder(folder, element);
+    }
+}
+
+// Problem jobs of this flow, or of all flows, go on over the first such element that leads somewhere.
+void addProblemFolder(ActiveFlow &active)
+{
+    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("ProblemFilesFolder"))) {
+        if (active.flow->getOutgoingConnections(element.getId()).isEmpty())
+            continue;
+        const auto settings = active.settings->values();
+        const bool allFlows = element.getFieldAsString(QStringLiteral("ProblemFilesFolderScope")) == u"All flows";
+        const QString own = settings->problemFiles + u'/' + active.flow->getFolderName();
+        if (allFlows) {
+            active.addWatchFolder(std::make_shared<SubmitHierarchy>(settings->problemFiles, FlowObject(), 1, settings->scanInputSeconds), element);
+        } else if (QDir().mkpath(own)) {
+            active.addWatchFolder(std::make_shared<WatchFolder>(own, settings->scanInputSeconds), element);
+        }
+        return;
+    }
+}

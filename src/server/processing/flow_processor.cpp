@@ -1,0 +1,184 @@
+#include "server/processing/flow_processor.h"
+
+#include "corekit/jobs/file_manager.h"
+#include "corekit/log/log_interface.h"
+#include "corekit/watch/watch_folder_manager.h"
+#include "server/processing/intake.h"
+#include "server/tools/next_hop.h"
+
+#include <QFileInfo>
+
+#include <ranges>
+
+using namespace ZECore;
+
+namespace {
+
+void report(LogType type, const char *text, const QString &flowName)
+{
+    LogMessage record{type, QLatin1String(text), flowName};
+    record.flow = flowName;
+    Logging::instance().log(record);
+}
+
+} // namespace
+
+FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, const OstrelSettings &settings)
+    : queue_(queue), tools_(tools), settings_(settings), folderObserver_(std::make_shared<WatchFolderObserver>(queue, settings)),
+      ftpObserver_(std::make_shared<FtpWatchFolderObserver>(queue))
+{
+}
+
+FlowProcessor::~FlowProcessor()
+{
+    for (const QString &id : getActiveFlowIds())
+        deactivateFlow(id);
+}
+
+bool FlowProcessor::process(FlowPtr flow)
+{
+    if (getActiveFlowIds().contains(flow->getId())) {
+        report(LogType::Error, "Flow is already active", flow->getFlowName());
+        return false;
+    }
+    const auto active = std::make_shared<ActiveFlow>();
+    active->flow = flow;
+    active->folderObserver = folderObserver_;
+    active->ftpObserver = ftpObserver_;
+    active->settings = &settings_;
+    ProblemProcessManager::instance().resetFlow(flow->getId());
+    ProblemTransferManager::instance().resetFlow(flow->getId());
+    queue_.addFlowIJT(flow->getId());
+    for (const auto build : {addSubmitPoints, addDismantlers, addApplications, addFtpReceivers, addFolders, addSubmitHierarchies, addProblemFolder})
+        build(*active);
+    {
+        const std::lock_guard lock(mutex_);
+        active_.emplace(flow->getId(), active);
+    }
+    takeUpWaitingJobs(*flow);
+    for (const auto &runnable : active->runnables) {
+        if (const auto folder = std::dynamic_pointer_cast<BasicWatchFolder>(runnable))
+            WatchFolderManager::instance().registerWatchFolder(folder);
+        runnable->start();
+    }
+    return true;
+}
+
+// Jobs whose next step was decided before the flow stopped. Those that stand in a folder are found by its first scan.
+void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
+{
+    for (const QString &jobId : FileManager::instance().getJobIds(flow.getId())) {
+        auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
+        if (!ticket || ticket->getState() != IJTState::Waiting || !QFileInfo::exists(ticket->getActiveFileName()))
+            continue;
+        const FlowObject connection = flow.getFlowObject(ticket->getCopiedForConnection());
+        const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().getProperty(QStringLiteral("ObjectId")));
+        if (connection.isNull() || destination.isNull()) {  // it arrives anew
+            const QString elementId = flow.findFolderObjectId(ticket->getActiveFileName());
+            ticket->setNextAction(elementId, elementId, QStringLiteral("Arrival"));
+        } else {
+            ticket->setHold(!connection.acceptFile() || !destination.acceptFile());
+        }
+        enqueue(queue_, *ticket);
+    }
+}
+
+bool FlowProcessor::deactivateFlow(const QString &id)
+{
+    std::shared_ptr<ActiveFlow> active;
+    {
+        const std::lock_guard lock(mutex_);
+        const auto found = active_.find(id);
+        if (found == active_.end())
+            return false;
+        active = found->second;
+    }
+    ProblemProcessManager::instance().resetFlow(id);
+    ProblemTransferManager::instance().resetFlow(id);
+    for (const FlowObject &element : active->flow->getFlowObjects()) {
+        if (IDawnlitPlugin *tool = tools_.findTool(element.getType()))
+            tool->stop(id);
+    }
+    for (const auto &runnable : active->runnables | std::views::reverse) {
+        runnable->stop();
+        if (const auto folder = std::dynamic_pointer_cast<BasicWatchFolder>(runnable))
+            WatchFolderManager::instance().uregisterWatchFolder(*folder);
+    }
+    queue_.clearFlowIJT(id);
+    return true;
+}
+
+bool FlowProcessor::hasStopped(const QString &id) const
+{
+    const auto runnables = runnablesOf(id);
+    return std::all_of(runnables.begin(), runnables.end(), [](const auto &runnable) { return runnable->hasStopped(); });
+}
+
+void FlowProcessor::deleteFlow(const QString &id)
+{
+    std::shared_ptr<ActiveFlow> active;
+    {
+        const std::lock_guard lock(mutex_);
+        const auto found = active_.find(id);
+        if (found == active_.end())
+            return;
+        active = found->second;
+        active_.erase(found);
+    }
+    queue_.removeFlowIJT(id);
+    while (!active->leases.empty())
+        active->leases.pop_back();
+}
+
+QStringList FlowProcessor::getActiveFlowIds() const
+{
+    const std::lock_guard lock(mutex_);
+    QStringList ids;
+    for (const auto &entry : active_)
+        ids << entry.first;
+    return ids;
+}
+
+std::vector<std::shared_ptr<Runnable>> FlowProcessor::runnablesOf(const QString &flowId) const
+{
+    const std::lock_guard lock(mutex_);
+    const auto found = active_.find(flowId);
+    return found == active_.end() ? std::vector<std::shared_ptr<Runnable>>() : found->second->runnables;
+}
+
+void FlowProcessor::scanFoldersNow(const QString &flowId, const QString &elementId)
+{
+    for (const auto &runnable : runnablesOf(flowId)) {
+        const auto folder = std::dynamic_pointer_cast<BasicWatchFolder>(runnable);
+        if (folder && (elementId.isEmpty() || folder->flowObjectId() == elementId))
+            folder->forceUpdate();
+    }
+}
+
+std::shared_ptr<FtpWatchFolder> FlowProcessor::getFtpWatchFolder(const QString &flowId, const QString &elementId) const
+{
+    for (const auto &runnable : runnablesOf(flowId)) {
+        const auto folder = std::dynamic_pointer_cast<FtpWatchFolder>(runnable);
+        if (folder && folder->flowObjectId() == elementId)
+            return folder;
+    }
+    return nullptr;
+}
+
+bool FlowProcessor::checkFtpNow(const QString &flowId, const QString &elementId)
+{
+    const auto folder = getFtpWatchFolder(flowId, elementId);
+    if (folder)
+        folder->forceUpdate();
+    return folder != nullptr;
+}
+
+bool FlowProcessor::checkMailNow(const QString &, const QString &) { return false; }
+
+void FlowProcessor::endOverdueApplications()
+{
+    for (const QString &id : getActiveFlowIds())
+        for (const auto &runnable : runnablesOf(id))
+            if (const auto input = std::dynamic_pointer_cast<GAInputFolder>(runnable))
+                input->killExternalApp();
+}

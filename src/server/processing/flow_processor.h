@@ -1,0 +1,43 @@
+#pragma once
+
+#include "corekit/ftp/ftp_watch_folder.h"
+#include "corekit/jobs/ijt_queue.h"
+#include "corekit/problems/problem_managers.h"
+#include "server/processing/active_flow.h"
+#include "server/tools/tool_registry.h"
+
+#include <QString>
+#include <QStringList>
+
+#include <map>
+#include <memory>
+#include <mutex>
+
+// The active flows and what they consist of. `process` is called by one thread, everything else by any.
+class FlowProcessor : public ZECore::IFtpMailManager
+{
+public:
+    FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, const OstrelSettings &);
+    ~FlowProcessor() override;
+    [[nodiscard]] bool process(ZECore::FlowPtr);  // builds and starts everything of an active flow
+    bool deactivateFlow(const QString &id);  // no new jobs; false: not active
+    bool hasStopped(const QString &id) const;  // nothing of it runs any more
+    void deleteFlow(const QString &id);  // forgotten, after its last run
+    QStringList getActiveFlowIds() const;
+    void scanFoldersNow(const QString &flowId, const QString &elementId);  // empty element: all
+    std::shared_ptr<ZECore::FtpWatchFolder> getFtpWatchFolder(const QString &flowId, const QString &elementId) const;
+    bool checkFtpNow(const QString &flowId, const QString &elementId) override;
+    bool checkMailNow(const QString &flowId, const QString &elementId) override;
+    void endOverdueApplications();
+
+private:
+    std::vector<std::shared_ptr<ZECore::Runnable>> runnablesOf(const QString &flowId) const;
+    void takeUpWaitingJobs(const ZECore::Flow &);
+
+    ZECore::IJTQueue &queue_;
+    const ToolRegistry &tools_;
+    const OstrelSettings &settings_;
+    const std::shared_ptr<ZECore::Observer> folderObserver_, ftpObserver_;
+    mutable std::mutex mutex_;
+    std::map<QString, std::shared_ptr<ActiveFlow>> active_;
+};

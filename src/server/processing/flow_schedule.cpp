@@ -1,0 +1,289 @@
+#include "server/processing/flow_schedule.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/jobs/job_info_manager.h"
+#include "corekit/jobs/progress_info_manager.h"
+#include "corekit/log/log_interface.h"
+#include "env/env_manager.h"
+#include "platform/settings_store.h"
+#include "server/settings/ostrel_settings.h"
+
+using namespace ZECore;
+
+namespace {
+
+using namespace std::chrono_literals;
+
+const QString toReactivate = QStringLiteral("FlowsToReactivate"), toSkip = QStringLiteral("FlowsToSkip");
+
+void reportFlow(LogType type, const char *text, const QString &argument, const QString &flowName = {})
+{
+    LogMessage record{type, QLatin1String(text), argument};
+    record.flow = flowName;
+    Logging::instance().log(record);
+}
+
+platform::ProgramId serverId()
+{
+    return {EnvManager::company(3, 1), EnvManager::serverName(3, 1)};
+}
+
+// A file server often boots later than this one.
+bool foldersAnswer(const Flow &flow)
+{
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        const QString folder = element.getProperty(QStringLiteral("Class")) == u"connection" ? QString() : element.getFolderPath();
+        if (!folder.isEmpty() && !FileHandler::isReachable(folder))
+            return false;
+    }
+    return true;
+}
+
+} // namespace
+
+FlowSchedule::FlowSchedule(FlowRegistry &flows, FlowProcessor &processor, IJTQueue &queue, Dispatcher &dispatcher, const OstrelSettings &settings)
+    : flows_(flows), processor_(processor), queue_(queue), dispatcher_(dispatcher), settings_(settings)
+{
+}
+
+void FlowSchedule::setWakeUp(std::function<void()> wakeUp) { wakeUp_ = std::move(wakeUp); }
+
+bool FlowSchedule::hasGlobalProblemFolder(const Flow &flow)
+{
+    for (const FlowObject &element : flow.getFlowObjects(QStringLiteral("ProblemFilesFolder")))
+        if (element.getFieldAsString(QStringLiteral("ProblemFilesFolderScope")) == u"All flows")
+            return true;
+    return false;
+}
+
+bool FlowSchedule::activeWithGlobalFolder(const QString &exceptId) const
+{
+    for (const QString &id : flows_.getFlowIdList()) {
+        const FlowPtr flow = flows_.getFlow(id);
+        if (id != exceptId && flow && flows_.getFlowState(id) != FlowState::Ready && hasGlobalProblemFolder(*flow))
+            return true;
+    }
+    return false;
+}
+
+bool FlowSchedule::mayStart(const Flow &flow) const
+{
+    const QString name = flow.getFlowName();
+    if (refuses_ || flows_.getFlowState(flow.getId()) != FlowState::Ready) {
+        reportFlow(LogType::Error, "Flow '%1' is not ready for activation", name, name);
+        return false;
+    }
+    const auto space = FileHandler::getFreeSpace(settings_.values()->root);
+    if (space && *space < quint64(settings_.values()->stopBelowMB) << 20) {
+        reportFlow(LogType::Error, "There is not enough free disk space", {}, name);
+        return false;
+    }
+    if (hasGlobalProblemFolder(flow) && activeWithGlobalFolder(flow.getId())) {
+        reportFlow(LogType::Error, "Another flow with a global problem jobs folder is already active", {}, name);
+        return false;
+    }
+    return true;
+}
+
+bool FlowSchedule::startFlowById(const QString &id)
+{
+    const FlowPtr flow = flows_.getFlow(id);
+    if (!flow) {
+        reportFlow(LogType::Error, "Flow with internal ID = %1 is not loaded", id);
+        return false;
+    }
+    if (!mayStart(*flow) || !flows_.changeState(id, FlowState::Ready, FlowState::Starting)) {
+        reportFlow(LogType::Error, "Flow '%1' can't be activated", flow->getFlowName(), flow->getFlowName());
+        return false;
+    }
+    ProgressInfoManager::instance().invalidateItemsForFlow(id);
+    JobInfoManager::instance().invalidateCachedInfoForFlow(id);
+    {
+        const std::lock_guard lock(mutex_);
+        starting_ << id;
+        unreachable_.remove(id);
+    }
+    remember();
+    if (wakeUp_)
+        wakeUp_();
+    return true;
+}
+
+bool FlowSchedule::stopFlowById(const QString &id)
+{
+    const FlowPtr flow = flows_.getFlow(id);
+    if (!flow) {
+        reportFlow(LogType::Error, "Flow with internal ID = %1 is not loaded", id);
+        return false;
+    }
+    const QString name = flow->getFlowName();
+    {
+        const std::lock_guard lock(mutex_);
+        unreachable_.remove(id);
+    }
+    if (!flows_.changeState(id, FlowState::Running, FlowState::Stopping)) {
+        reportFlow(LogType::Error, "Flow '%1' is not active", name, name);
+        reportFlow(LogType::Error, "Flow '%1' can't be deactivated", name, name);
+        return false;
+    }
+    {
+        const std::lock_guard lock(mutex_);
+        stopping_.insert(id, false);
+    }
+    remember();
+    if (wakeUp_)
+        wakeUp_();
+    return true;
+}
+
+bool FlowSchedule::stopAllFlows(QStringList &stillRunning)
+{
+    stillRunning.clear();
+    for (const QString &id : flows_.getFlowIdList()) {
+        const FlowState state = flows_.getFlowState(id);
+        if (state == FlowState::Running)
+            stopFlowById(id);
+        if (state != FlowState::Ready && state != FlowState::CheckedOut)
+            stillRunning << id;
+    }
+    return stillRunning.isEmpty();
+}
+
+bool FlowSchedule::hasWork() const
+{
+    const std::lock_guard lock(mutex_);
+    return !starting_.isEmpty() || !stopping_.isEmpty();
+}
+
+void FlowSchedule::processScheduledFlows()
+{
+    QStringList starting, stopping;
+    {
+        const std::lock_guard lock(mutex_);
+        starting = std::exchange(starting_, {});
+        stopping = stopping_.keys();
+    }
+    for (const QString &id : std::as_const(starting))
+        carryOutStart(id);
+    for (const QString &id : std::as_const(stopping))
+        carryOutStop(id);
+    retryUnreachable();
+}
+
+void FlowSchedule::carryOutStart(const QString &id)
+{
+    if (flows_.isReserved(id)) {  // a submission is just ending
+        const std::lock_guard lock(mutex_);
+        starting_ << id;
+        return;
+    }
+    const FlowPtr flow = flows_.getFlow(id);
+    if (!flow)
+        return;
+    const bool running = processor_.process(flow);
+    (void)flows_.changeState(id, FlowState::Starting, running ? FlowState::Running : FlowState::Ready);
+    reportFlow(running ? LogType::Info : LogType::Error, running ? "Flow '%1' was activated" : "Flow '%1' can't be activated",
+               flow->getFlowName(), flow->getFlowName());
+    remember();
+}
+
+void FlowSchedule::carryOutStop(const QString &id)
+{
+    const FlowPtr flow = flows_.getFlow(id);
+    const QString name = flow ? flow->getFlowName() : QString();
+    bool told;
+    {
+        const std::lock_guard lock(mutex_);
+        told = std::exchange(stopping_[id], true);
+    }
+    if (!told) {
+        if (!processor_.deactivateFlow(id))
+            reportFlow(LogType::Error, "Flow '%1' can't be deactivated", name, name);
+        dispatcher_.stopTransfers(id);
+    }
+    if (queue_.containsActiveIJTs(id) || !processor_.hasStopped(id)) {
+        const std::lock_guard lock(mutex_);
+        if (!std::exchange(waitingIsReported_, true) && queue_.containsActiveIJTs(id))
+            reportFlow(LogType::Warning, "Some jobs are being processed in the flow '%1'; the flow will be stopped as soon as they completed", name, name);
+        return;
+    }
+    processor_.deleteFlow(id);
+    {
+        const std::lock_guard lock(mutex_);
+        stopping_.remove(id);
+        waitingIsReported_ = false;
+    }
+    reportFlow(LogType::Info, "Flow '%1' was deactivated", name, name);
+    (void)flows_.changeState(id, FlowState::Stopping, FlowState::Ready);
+    remember();
+}
+
+void FlowSchedule::refuseStarts()
+{
+    refuses_ = true;
+    remembers_ = false;
+}
+
+void FlowSchedule::startRemembering()
+{
+    remembers_ = true;
+    remember();
+}
+
+// A server killed while it reactivates forgets none.
+void FlowSchedule::remember() const
+{
+    if (!remembers_)
+        return;
+    QStringList active;
+    for (const QString &id : flows_.getFlowIdList()) {
+        const FlowState state = flows_.getFlowState(id);
+        if (state == FlowState::Starting || state == FlowState::Running)
+            active << id;
+    }
+    {
+        const std::lock_guard lock(mutex_);
+        active += unreachable_.values();
+    }
+    const auto settings = platform::openSettings(platform::SettingsScope::User, serverId());
+    settings->setValue(toReactivate, active.join(u';'));
+    settings->setValue(toSkip, QString());
+}
+
+void FlowSchedule::reactivateMemorizedFlows(bool lastRunWasKilled)
+{
+    const auto settings = platform::openSettings(platform::SettingsScope::User, serverId());
+    const QStringList remembered = settings->value(toReactivate).toString().split(u';', Qt::SkipEmptyParts);
+    const QStringList skipped = lastRunWasKilled ? settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts) : QStringList();
+    if (!settings_.values()->reactivateFlows)
+        return;
+    for (const QString &id : remembered) {
+        const FlowPtr flow = flows_.getFlow(id);
+        if (!flow || skipped.contains(id))
+            continue;
+        if (!foldersAnswer(*flow)) {
+            const std::lock_guard lock(mutex_);
+            unreachable_.insert(id);
+            retryAt_ = std::chrono::steady_clock::now() + 1min;
+            continue;
+        }
+        startFlowById(id);
+    }
+}
+
+void FlowSchedule::retryUnreachable()
+{
+    QSet<QString> waiting;
+    {
+        const std::lock_guard lock(mutex_);
+        if (unreachable_.isEmpty() || std::chrono::steady_clock::now() < retryAt_)
+            return;
+        retryAt_ = std::chrono::steady_clock::now() + 1min;
+        waiting = unreachable_;
+    }
+    for (const QString &id : std::as_const(waiting)) {
+        const FlowPtr flow = flows_.getFlow(id);
+        if (flow && foldersAnswer(*flow))
+            startFlowById(id);
+    }
+}

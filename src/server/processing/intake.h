@@ -1,0 +1,35 @@
+#pragma once
+
+#include "corekit/jobs/ijt_queue.h"
+#include "corekit/watch/watch_folder.h"
+
+#include <memory>
+
+class OstrelSettings;
+
+// Makes jobs of what a folder has found: a new file gets its prefix and its ticket, a known job an "Arrival" at the element.
+class WatchFolderObserver : public ZECore::Observer
+{
+public:
+    WatchFolderObserver(ZECore::IJTQueue &, const OstrelSettings &);
+    bool update(ZECore::BasicWatchFolder &, ZECore::FolderEvent, const QString &path) override;
+
+private:
+    bool takeNewJob(ZECore::BasicWatchFolder &, ZECore::FlowPtr, const QString &path);
+    bool takeOutputOfApplication(ZECore::GAOutputFolder &, const ZECore::Flow &, const QString &path);
+    void arrive(ZECore::IJT, const ZECore::Flow &, const ZECore::FlowObject &element);
+
+    ZECore::IJTQueue &queue_;
+    const OstrelSettings &settings_;
+};
+
+// An item on an FTP server is queued as a ticket that is not on disk yet; its element's tool fetches it.
+class FtpWatchFolderObserver : public ZECore::Observer
+{
+public:
+    explicit FtpWatchFolderObserver(ZECore::IJTQueue &);
+    bool update(ZECore::BasicWatchFolder &, ZECore::FolderEvent, const QString &remotePath) override;
+
+private:
+    ZECore::IJTQueue &queue_;
+};
