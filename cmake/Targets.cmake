@@ -3,7 +3,8 @@
 #   nevaro_target(corekit SHARED FOLDERS base text LINKS platform Qt6::Core)
 #
 # KIND is SHARED, STATIC, PROGRAM or PLUGIN. NO_QT targets get neither moc nor the Qt precompiled headers; WIDGETS ones
-# get the one with Qt Widgets. FOLDERS narrows the search to these subfolders.
+# get the one with Qt Widgets. FOLDERS narrows the search to these subfolders, SOURCES names further files; a program with
+# SOURCES consists of these alone. A main.cpp belongs to programs only.
 set(NEVARO_CORE_HEADERS <algorithm> <array> <atomic> <chrono> <functional> <map> <memory> <mutex> <optional> <set>
     <stop_token> <string> <thread> <unordered_map> <utility> <variant> <vector> <QtCore>)
 
@@ -56,7 +57,14 @@ function(nevaro_target name kind)
         set(sources *.cpp)
         set(headers *.h)
     endif()
-    file(GLOB_RECURSE files CONFIGURE_DEPENDS ${sources} ${headers})
+    if(ARG_SOURCES AND kind STREQUAL PROGRAM)
+        set(files "")
+    else()
+        file(GLOB_RECURSE files CONFIGURE_DEPENDS ${sources} ${headers})
+    endif()
+    if(NOT kind STREQUAL PROGRAM)
+        list(FILTER files EXCLUDE REGEX "/main\\.cpp$")
+    endif()
     list(APPEND files ${ARG_SOURCES})
     if(kind STREQUAL PROGRAM)
         add_executable(${name} ${files})

@@ -19,6 +19,11 @@ struct FtpAccess { QString server, login, password, directory; quint16 port = 21
 class FtpWatchFolder : public BasicWatchFolder {
 public:
     FtpWatchFolder(const FtpAccess &, int levels, std::chrono::milliseconds interval, std::shared_ptr<ILogInterface>);
+    void start() override, stop() override;
+    bool hasStopped() const override;
+    RunnableType getType() const override { return RunnableType::FtpFolder; }
+    void forceUpdate() override;
+    int getNumberOfItems() const override;
     void allowCleanUp(bool, int startingLevel);
     bool setDownloadFolder(const QString &), isDir(const QString &remote) const;
     QString getDownloadFolder() const;

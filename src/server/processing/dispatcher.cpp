@@ -4,6 +4,7 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/alert_manager.h"
+#include "corekit/problems/problem_managers.h"
 #include "server/settings/ostrel_settings.h"
 
 #include <QFileInfo>
@@ -19,8 +20,8 @@ constexpr auto fullLookEvery = 5s, graceTime = 30s;
 
 } // namespace
 
-Dispatcher::Dispatcher(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &slots, ExecutionGroupCounter &groups, const OstrelSettings &settings)
-    : queue_(queue), tools_(tools), slots_(slots), groups_(groups), settings_(settings)
+Dispatcher::Dispatcher(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &taskSlots, ExecutionGroupCounter &groups, const OstrelSettings &settings)
+    : queue_(queue), tools_(tools), slots_(taskSlots), groups_(groups), settings_(settings)
 {
     pool_.setMaxThreadCount(mostRuns);
     pool_.setExpiryTimeout(30'000);
