@@ -31,7 +31,7 @@ public:
     virtual bool getPluginXml(QString &defaults, QString &injected) const;
     virtual QStringList getData(const QString &property, ILogInterface &, const QString &argument), getData2(const QString &property, ILogInterface &, const QString &argument);
     virtual bool isSettableAppPath() const, isSearchableAppPath() const, isReadyForUse() const, libraryRequiresAdditionalInfo() const;  // false, false, applicationFound, false
-    virtual QString getApplicationPath() const, searchForApplication(), getElementsPaneSection(bool raw) const, getElementsPanePosition() const;  // "Processing", by name
+    virtual QString getApplicationPath() const, searchForApplication() const, getElementsPaneSection(bool raw) const, getElementsPanePosition() const;  // "Processing", by name
     virtual void setApplicationPath(const QString &), stop(const QString &flowId), finalize(), rename(const QString &prefix);
     virtual bool needsOutgoingConnection(const FlowObject &) const, hasProperty(const QString &value, const QString &field) const;
     virtual bool exportProperty(QString &value, const QString &folder, QString &file, bool &isPlainFile), importProperty(const QString &value, const QString &file);
@@ -46,6 +46,9 @@ protected:
     virtual bool moveProblemJobOnLogError() const;  // true: a decisive error makes a problem job though the run says 0
     virtual JobResult executeJobImpl(JobRun &) = 0;
     std::atomic<bool> applicationFound{true};
+
+private:
+    std::atomic<bool> inUse_{false};
 };
 
 } // namespace ZECore

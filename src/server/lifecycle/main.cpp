@@ -11,6 +11,8 @@
 #include <cstdlib>
 #include <sys/stat.h>
 
+using ZECore::EnvManager;
+
 int main(int argc, char **argv)
 {
     ::umask(0002);
@@ -29,8 +31,8 @@ int main(int argc, char **argv)
     {
         OstrelServer server;
         server.setStopped([&] { QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection); });
-        platform::ShutdownSignals signals;
-        QObject::connect(&signals, &platform::ShutdownSignals::requested, [&] { server.shutdownServer(); });
+        platform::ShutdownSignals endSignals;
+        QObject::connect(&endSignals, &platform::ShutdownSignals::requested, [&] { server.shutdownServer(); });
         if (server.startWork()) {
             application.exec();
         } else {
