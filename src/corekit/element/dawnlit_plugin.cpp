@@ -42,11 +42,26 @@ ProblemJobInfo problemOf(const JobRun &run, const IDawnlitPlugin &tool)
 
 } // namespace
 
-QString IDawnlitPlugin::getFullName() const { return getName(); }
-QString IDawnlitPlugin::getExecutionGroup() const { return getName(); }
-ExecutionMode IDawnlitPlugin::getExecutionMode() const { return ExecutionMode::Serialized; }
-TaskCategory IDawnlitPlugin::getTaskCategory() const { return TaskCategory::Internal; }
-Lease IDawnlitPlugin::acquirePlugin(const QString &, const QString &, const IJT *) { return acquirePlugin(); }
+QString IDawnlitPlugin::getFullName() const
+{
+    return getName();
+}
+QString IDawnlitPlugin::getExecutionGroup() const
+{
+    return getName();
+}
+ExecutionMode IDawnlitPlugin::getExecutionMode() const
+{
+    return ExecutionMode::Serialized;
+}
+TaskCategory IDawnlitPlugin::getTaskCategory() const
+{
+    return TaskCategory::Internal;
+}
+Lease IDawnlitPlugin::acquirePlugin(const QString &, const QString &, const IJT *)
+{
+    return acquirePlugin();
+}
 
 Lease IDawnlitPlugin::acquirePlugin()
 {
@@ -72,7 +87,8 @@ QString IDawnlitPlugin::getUIXml() const
         const XmlNode *child = definition->child(QLatin1String(name));
         return child ? child->text : QString();
     };
-    const auto picture = FileHandler::readFile(QStringLiteral(":/elements/") + definition->attribute(QStringLiteral("DefaultIcon")));
+    const auto picture =
+        FileHandler::readFile(QStringLiteral(":/elements/") + definition->attribute(QStringLiteral("DefaultIcon")));
     addText("Keywords", textOf("Keywords"));
     addText("LibraryRequiresAdditionalInfo", libraryRequiresAdditionalInfo() ? yes : no);
     addText("DefaultIconBody", QString::fromLatin1(picture.value_or(QByteArray()).toBase64()), true);
@@ -100,31 +116,79 @@ bool IDawnlitPlugin::getPluginXml(QString &defaults, QString &injected) const
     return !defaults.isEmpty();
 }
 
-QStringList IDawnlitPlugin::getData(const QString &, ILogInterface &, const QString &) { return {}; }
-QStringList IDawnlitPlugin::getData2(const QString &, ILogInterface &, const QString &) { return {}; }
-bool IDawnlitPlugin::isSettableAppPath() const { return false; }
-bool IDawnlitPlugin::isSearchableAppPath() const { return false; }
-bool IDawnlitPlugin::isReadyForUse() const { return applicationFound; }
-bool IDawnlitPlugin::libraryRequiresAdditionalInfo() const { return false; }
-QString IDawnlitPlugin::getApplicationPath() const { return {}; }
-QString IDawnlitPlugin::searchForApplication() const { return {}; }
-QString IDawnlitPlugin::getElementsPaneSection(bool) const { return QStringLiteral("Processing"); }
-QString IDawnlitPlugin::getElementsPanePosition() const { return getFullName().toLower(); }
+QStringList IDawnlitPlugin::getData(const QString &, ILogInterface &, const QString &)
+{
+    return {};
+}
+QStringList IDawnlitPlugin::getData2(const QString &, ILogInterface &, const QString &)
+{
+    return {};
+}
+bool IDawnlitPlugin::isSettableAppPath() const
+{
+    return false;
+}
+bool IDawnlitPlugin::isSearchableAppPath() const
+{
+    return false;
+}
+bool IDawnlitPlugin::isReadyForUse() const
+{
+    return applicationFound;
+}
+bool IDawnlitPlugin::libraryRequiresAdditionalInfo() const
+{
+    return false;
+}
+QString IDawnlitPlugin::getApplicationPath() const
+{
+    return {};
+}
+QString IDawnlitPlugin::searchForApplication()
+{
+    return {};
+}
+QString IDawnlitPlugin::getElementsPaneSection(bool) const
+{
+    return QStringLiteral("Processing");
+}
+QString IDawnlitPlugin::getElementsPanePosition() const
+{
+    return getFullName().toLower();
+}
 void IDawnlitPlugin::setApplicationPath(const QString &) {}
 void IDawnlitPlugin::stop(const QString &) {}
 void IDawnlitPlugin::finalize() {}
 void IDawnlitPlugin::rename(const QString &) {}
-bool IDawnlitPlugin::needsOutgoingConnection(const FlowObject &) const { return false; }
-bool IDawnlitPlugin::hasProperty(const QString &, const QString &) const { return true; }
-bool IDawnlitPlugin::exportProperty(QString &, const QString &, QString &, bool &) { return false; }
-bool IDawnlitPlugin::importProperty(const QString &, const QString &) { return false; }
-bool IDawnlitPlugin::abortWork(const QString &) { return false; }
+bool IDawnlitPlugin::needsOutgoingConnection(const FlowObject &) const
+{
+    return false;
+}
+bool IDawnlitPlugin::hasProperty(const QString &, const QString &) const
+{
+    return true;
+}
+bool IDawnlitPlugin::exportProperty(QString &, const QString &, QString &, bool &)
+{
+    return false;
+}
+bool IDawnlitPlugin::importProperty(const QString &, const QString &)
+{
+    return false;
+}
+bool IDawnlitPlugin::abortWork(const QString &)
+{
+    return false;
+}
 
 void IDawnlitPlugin::initBeforeStart() {}
 void IDawnlitPlugin::cleanupBeforeExit() {}
 void IDawnlitPlugin::cleanupAfterCrash() {}
 void IDawnlitPlugin::cleanupAfterTermination() {}
-bool IDawnlitPlugin::moveProblemJobOnLogError() const { return false; }
+bool IDawnlitPlugin::moveProblemJobOnLogError() const
+{
+    return false;
+}
 
 JobResult IDawnlitPlugin::executeJob(JobRun &run)
 {
@@ -142,7 +206,8 @@ JobResult IDawnlitPlugin::executeJob(JobRun &run)
 
 bool IDawnlitPlugin::finalizeJobExecution(JobRun &run, JobResult result)
 {
-    const bool failed = result == JobResult::Finalize && moveProblemJobOnLogError() && run.log().lastRecord().type == LogType::Error;
+    const bool failed =
+        result == JobResult::Finalize && moveProblemJobOnLogError() && run.log().lastRecord().type == LogType::Error;
     if (result != JobResult::Discard && !failed)
         return run.close(result);
     return run.close(JobResult::Discard, [&](JobClaim &claim) {
@@ -150,6 +215,9 @@ bool IDawnlitPlugin::finalizeJobExecution(JobRun &run, JobResult result)
     });
 }
 
-void IDawnlitPlugin::terminatePlugin(JobRun &) { cleanupAfterTermination(); }
+void IDawnlitPlugin::terminatePlugin(JobRun &)
+{
+    cleanupAfterTermination();
+}
 
 } // namespace ZECore

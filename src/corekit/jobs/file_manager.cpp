@@ -101,7 +101,10 @@ JobClaim &JobClaim::operator=(JobClaim &&other) noexcept
     return *this;
 }
 
-JobClaim::~JobClaim() { release(); }
+JobClaim::~JobClaim()
+{
+    release();
+}
 
 void JobClaim::release()
 {
@@ -140,7 +143,10 @@ FileManager &FileManager::instance()
     return *manager;
 }
 
-void FileManager::finalize() { TicketStore::instance().close(); }
+void FileManager::finalize()
+{
+    TicketStore::instance().close();
+}
 
 bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, const QString &newRoot)
 {
@@ -161,7 +167,8 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
             store.finish(ticket);
         }
     }
-    for (const IJT &ticket : std::as_const(tickets))  // first all open steps: a further job's file comes with the step that made it
+    for (const IJT &ticket :
+         std::as_const(tickets)) // first all open steps: a further job's file comes with the step that made it
         if (!ticket.openStep().isEmpty())
             settle(ticket);
     for (const IJT &ticket : std::as_const(tickets))
@@ -177,8 +184,14 @@ std::optional<IJT> FileManager::getFileIJT(const QString &path) const
     return ticket && ticket->getActiveFileName() == path ? ticket : std::nullopt;
 }
 
-std::optional<IJT> FileManager::getFileIJTByPrefix(const QString &jobId) const { return TicketStore::instance().find(jobId); }
-QStringList FileManager::getJobIds(const QString &flowId) const { return TicketStore::instance().jobIds(flowId); }
+std::optional<IJT> FileManager::getFileIJTByPrefix(const QString &jobId) const
+{
+    return TicketStore::instance().find(jobId);
+}
+QStringList FileManager::getJobIds(const QString &flowId) const
+{
+    return TicketStore::instance().jobIds(flowId);
+}
 
 JobClaim FileManager::claim(const QString &jobId)
 {
@@ -191,7 +204,10 @@ JobClaim FileManager::claim(const QString &jobId)
     return JobClaim(std::move(held));
 }
 
-bool FileManager::isClaimed(const QString &jobId) const { return TicketStore::instance().isClaimed(jobId); }
+bool FileManager::isClaimed(const QString &jobId) const
+{
+    return TicketStore::instance().isClaimed(jobId);
+}
 
 void FileManager::setArrivalListener(std::function<void(const QString &)> listener)
 {

@@ -10,13 +10,16 @@ namespace {
 
 constexpr auto suspendedFor = std::chrono::minutes(1);
 
-int actionNumber(const IJT &ticket) { return ticket.getActiveAction().getProperty(QStringLiteral("Id")).toInt(); }
+int actionNumber(const IJT &ticket)
+{
+    return ticket.getActiveAction().getProperty(QStringLiteral("Id")).toInt();
+}
 
 // What waits was decided when it was added. Somebody may have carried the job further since.
 bool isStillNext(const IJT &waiting, const IJT &now)
 {
     if (now.isNull())
-        return true;  // it was never on disk
+        return true; // it was never on disk
     const int decided = actionNumber(now), next = actionNumber(waiting);
     const bool same = next == decided && waiting.getActiveActionType() == now.getActiveActionType();
     return (same || next == decided + 1) && QFileInfo::exists(waiting.getActiveFileName());
@@ -92,7 +95,10 @@ void IJTQueue::leave(const QString &jobId)
     places_.erase(found);
 }
 
-void IJTQueue::addIJT(const IJT &ticket) { addIJTs({ticket}); }
+void IJTQueue::addIJT(const IJT &ticket)
+{
+    addIJTs({ticket});
+}
 
 void IJTQueue::addIJTs(const QList<IJT> &tickets)
 {
@@ -178,7 +184,7 @@ std::shared_ptr<JobRun> IJTQueue::makeRun(const Waiting &waiting)
         return nullptr;
     };
     JobClaim claim = FileManager::instance().claim(wanted.getJobId());
-    if (!claim) {  // whoever works on it wakes us when the claim ends, or the next full look finds it
+    if (!claim) { // whoever works on it wakes us when the claim ends, or the next full look finds it
         return giveUp([&] {
             if (!places_.contains(wanted.getJobId()))
                 enter({wanted, std::chrono::steady_clock::now() + std::chrono::milliseconds(200)});
@@ -208,7 +214,7 @@ void IJTQueue::runEnded(const JobRun::End &end)
         const QString jobId = end.began.getJobId();
         --running_[end.began.getFlowId()];
         if (const auto next = places_.constFind(jobId); next != places_.cend()) {
-            type = next->type;  // it could not be claimed until now
+            type = next->type; // it could not be claimed until now
             elements_[type][next->element].jobs[next->place].notBefore = {};
         } else if (!end.started) {
             enter({end.began}, true);

@@ -4,10 +4,11 @@
 
 namespace ZECore {
 
-struct JobClaim::Held {
+struct JobClaim::Held
+{
     QString jobId;
     IJT ticket;
-    QStringList reached;  // paths under which jobs have come to rest in folders
+    QStringList reached; // paths under which jobs have come to rest in folders
 };
 
 } // namespace ZECore

@@ -10,11 +10,18 @@ JobRun::JobRun(JobClaim claim, const IJT &ticket, Ended ended)
 {
 }
 
-JobRun::~JobRun() { (void)close(JobResult::Suspend); }
+JobRun::~JobRun()
+{
+    (void)close(JobResult::Suspend);
+}
 
-void JobRun::setTicket(const IJT &ticket) { ticket_ = ticket; }
+void JobRun::setTicket(const IJT &ticket)
+{
+    ticket_ = ticket;
+}
 
-void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, std::chrono::seconds timeOut, const QString &tempServerFolder)
+void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, std::chrono::seconds timeOut,
+                     const QString &tempServerFolder)
 {
     flow_ = std::move(flow);
     log_ = std::move(log);
@@ -22,11 +29,26 @@ void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, std::chro
     tempFolder_ = tempServerFolder;
 }
 
-QString JobRun::jobPath() const { return ticket_.getActiveAction().getProperty(QStringLiteral("SourceFileName")); }
-QString JobRun::elementId() const { return ticket_.getActiveAction().getProperty(QStringLiteral("ObjectId")); }
-const Flow &JobRun::flow() const { return *flow_; }
-FlowObject JobRun::element() const { return flow_ ? flow_->getFlowObject(elementId()) : FlowObject(); }
-ILogInterface &JobRun::log() const { return log_ ? *log_ : Logging::instance(); }
+QString JobRun::jobPath() const
+{
+    return ticket_.getActiveAction().getProperty(QStringLiteral("SourceFileName"));
+}
+QString JobRun::elementId() const
+{
+    return ticket_.getActiveAction().getProperty(QStringLiteral("ObjectId"));
+}
+const Flow &JobRun::flow() const
+{
+    return *flow_;
+}
+FlowObject JobRun::element() const
+{
+    return flow_ ? flow_->getFlowObject(elementId()) : FlowObject();
+}
+ILogInterface &JobRun::log() const
+{
+    return log_ ? *log_ : Logging::instance();
+}
 
 QString JobRun::workFolder() const
 {
@@ -50,16 +72,23 @@ JobStep JobRun::step()
     return step;
 }
 
-void JobRun::abort() { stop_.request_stop(); }
+void JobRun::abort()
+{
+    stop_.request_stop();
+}
 
 int JobRun::secondsLeft() const
 {
     using namespace std::chrono;
     const auto left = deadline_ - steady_clock::now();
-    return deadline_ == steady_clock::time_point::max() ? 86400 : int(std::max<long long>(0, duration_cast<seconds>(left).count()));
+    return deadline_ == steady_clock::time_point::max() ? 86400
+                                                        : int(std::max<long long>(0, duration_cast<seconds>(left).count()));
 }
 
-bool JobRun::isTimeOver() const { return std::chrono::steady_clock::now() >= deadline_; }
+bool JobRun::isTimeOver() const
+{
+    return std::chrono::steady_clock::now() >= deadline_;
+}
 
 bool JobRun::close(JobResult result, const std::function<void(JobClaim &)> &last)
 {

@@ -27,28 +27,30 @@ enum class JobResult { Finalize = 0, Suspend = 1, Discard = 2, Hold = 3 };
 class JobRun : public std::enable_shared_from_this<JobRun>
 {
 public:
-    struct End {
+    struct End
+    {
         const IJT &began, &now;
         JobResult result;
-        bool started, isProblem;  // a run that was never prepared was dropped before it started
+        bool started, isProblem; // a run that was never prepared was dropped before it started
     };
-    using Ended = std::function<void(const End &)>;  // called once, when the claim is given back
-    JobRun(JobClaim, const IJT &, Ended);  // made by IJTQueue
+    using Ended = std::function<void(const End &)>; // called once, when the claim is given back
+    JobRun(JobClaim, const IJT &, Ended);           // made by IJTQueue
     ~JobRun();
 
-    const IJT &ticket() const { return ticket_; }  // as it was when the run began
-    void setTicket(const IJT &);  // dispatcher only, before the run starts; the next step builds on it
-    void prepare(FlowPtr, std::shared_ptr<ILogInterface>, std::chrono::seconds timeOut, const QString &tempServerFolder);  // dispatcher
+    const IJT &ticket() const { return ticket_; } // as it was when the run began
+    void setTicket(const IJT &);                  // dispatcher only, before the run starts; the next step builds on it
+    void prepare(FlowPtr, std::shared_ptr<ILogInterface>, std::chrono::seconds timeOut,
+                 const QString &tempServerFolder); // dispatcher
     QString jobPath() const, elementId() const;
     const Flow &flow() const;
     FlowObject element() const;
     ILogInterface &log() const;
-    QString workFolder() const;  // made when first asked for, gone when the run closes
-    void keep(Lease);  // given back when the run closes, last taken first
-    JobStep step();  // cannot commit once the run is closed
-    std::stop_token stopToken() const { return stop_.get_token(); }  // every blocking call of an element watches it
+    QString workFolder() const;                                     // made when first asked for, gone when the run closes
+    void keep(Lease);                                               // given back when the run closes, last taken first
+    JobStep step();                                                 // cannot commit once the run is closed
+    std::stop_token stopToken() const { return stop_.get_token(); } // every blocking call of an element watches it
     void abort();
-    void setProblemRegistered() { isProblem_ = true; }  // a held job then waits for the retry of its element
+    void setProblemRegistered() { isProblem_ = true; } // a held job then waits for the retry of its element
     int secondsLeft() const;
     bool isTimeOver() const;
     // The first caller wins; an unclosed run suspends. False also while a step is being committed: then try again.
@@ -65,7 +67,7 @@ private:
     std::shared_ptr<StepGate> gate_;
     std::stop_source stop_;
     std::atomic<bool> isProblem_{false};
-    mutable std::mutex mutex_;  // guards the two below
+    mutable std::mutex mutex_; // guards the two below
     mutable QString workFolder_;
     std::vector<Lease> leases_;
 };

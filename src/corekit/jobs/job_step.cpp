@@ -21,7 +21,8 @@ namespace {
 bool onOneVolume(const QString &path, const QString &folder)
 {
     struct stat one, other;
-    return ::lstat(QFile::encodeName(path), &one) == 0 && ::stat(QFile::encodeName(folder), &other) == 0 && one.st_dev == other.st_dev;
+    return ::lstat(QFile::encodeName(path), &one) == 0 && ::stat(QFile::encodeName(folder), &other) == 0 &&
+           one.st_dev == other.st_dev;
 }
 
 QString companionOf(const QString &path)
@@ -41,7 +42,10 @@ bool answers(const QString &folder)
 
 JobStep::JobStep(JobClaim &claim) : claim_(&claim), base_(claim.ticket()) {}
 JobStep::JobStep(const QString &flowId, const QString &flowName) : flowId_(flowId), flowName_(flowName) {}
-void JobStep::setTicket(const IJT &ticket) { base_ = ticket; }
+void JobStep::setTicket(const IJT &ticket)
+{
+    base_ = ticket;
+}
 
 JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const QString &folder, const QString &name,
                                 const FlowObject &destination)
@@ -72,14 +76,18 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const QS
     return item;
 }
 
-IJT &JobStep::keepJob() { return addItem(Item::Kept, {}, {}, {}, {}).ticket; }
+IJT &JobStep::keepJob()
+{
+    return addItem(Item::Kept, {}, {}, {}, {}).ticket;
+}
 
 IJT &JobStep::putJob(const QString &source, const QString &folder, const QString &name, const FlowObject &destination)
 {
     return addItem(Item::Put, source, folder, name, destination).ticket;
 }
 
-IJT &JobStep::putNewJob(const QString &source, const QString &folder, const QString &name, Take take, const FlowObject &destination)
+IJT &JobStep::putNewJob(const QString &source, const QString &folder, const QString &name, Take take,
+                        const FlowObject &destination)
 {
     Item &item = addItem(Item::New, source, folder, name, destination);
     item.take = take;
@@ -127,14 +135,15 @@ bool JobStep::stage(OpenStep &step)
     }
     const QString present = claim_ ? claim_->ticket().getActiveFileName() : QString();
     const bool stays = std::any_of(items_.begin(), items_.end(), [](const Item &item) { return item.kind == Item::Kept; });
-    const bool moves = std::any_of(step.puts.begin(), step.puts.end(), [&](const OpenStep::Put &put) { return put.from == present; });
+    const bool moves =
+        std::any_of(step.puts.begin(), step.puts.end(), [&](const OpenStep::Put &put) { return put.from == present; });
     if (!present.isEmpty() && !stays) {
         if (!moves)
             step.drops << present;
         if (!moves && QFileInfo::exists(companionOf(present)))
             step.drops << companionOf(present);
     }
-    if (claim_) {  // what an earlier step could not remove is still to be removed
+    if (claim_) { // what an earlier step could not remove is still to be removed
         for (const QString &drop : claim_->ticket().openStep().drops)
             if (!step.drops.contains(drop) && StepWork::isLeftover(drop))
                 step.drops << drop;
@@ -150,12 +159,13 @@ bool JobStep::stageItem(Item &item, OpenStep &step)
     const QString folder = QFileInfo(target).path();
     if (!answers(folder) || !QFileInfo::exists(folder))
         return refuse(Failure::FolderUnreachable);
-    if (item.kind == Item::New && (!TicketStore::instance().claim(item.ticket.getJobId()) || !TicketStore::instance().write(item.ticket)))
+    if (item.kind == Item::New &&
+        (!TicketStore::instance().claim(item.ticket.getJobId()) || !TicketStore::instance().write(item.ticket)))
         return refuse(Failure::Other);
     const bool sameVolume = onOneVolume(item.source, folder);
     if (item.take == Take::Copy || !sameVolume) {
         item.staged = folder + u'/' + u'.' + item.ticket.getJobId() + QStringLiteral(".part");
-        (void)FileHandler::remove(item.staged);  // of a step that was killed
+        (void)FileHandler::remove(item.staged); // of a step that was killed
         if (!FileHandler::copy(item.source, item.staged)) {
             const auto space = FileHandler::getFreeSpace(folder);
             const bool full = space && qint64(*space) < FileHandler::getByteCount(item.source);
@@ -182,7 +192,7 @@ bool JobStep::decide(OpenStep &step)
     const auto own = std::find_if(items_.begin(), items_.end(), [](const Item &item) { return item.kind != Item::New; });
     if (own != items_.end()) {
         decider_ = own->ticket;
-    } else if (claim_) {  // the job ends here; its results are jobs of their own
+    } else if (claim_) { // the job ends here; its results are jobs of their own
         decider_ = base_;
         decider_.setLeftFlow(true);
     } else {
@@ -204,7 +214,7 @@ bool JobStep::carryOut(OpenStep &step, ILogInterface &log)
 
     for (Item &item : items_) {
         if (item.put >= 0)
-            item.ticket.setActiveFileName(step.puts[item.put].to);  // a taken name may have become another
+            item.ticket.setActiveFileName(step.puts[item.put].to); // a taken name may have become another
         settle(item, rest);
     }
     if (claim_ && decider_.hasLeftFlow() && claim_->ticket().getJobId() == decider_.getJobId()) {

@@ -26,27 +26,30 @@ public:
     enum class Take { Move, Copy };
     enum class Failure { None, FolderUnreachable, NoPermission, NoSpace, NameTaken, RunClosed, Other };
 
-    explicit JobStep(JobClaim &);  // the next step of a job
-    JobStep(const QString &flowId, const QString &flowName);  // files that enter the system
-    void setTicket(const IJT &);  // what the step's tickets are made from; else the job's as it stands
-    IJT &keepJob();  // same place, new ticket content
-    IJT &putJob(const QString &source, const QString &folder, const QString &name = {}, const FlowObject &destination = {});  // the job goes on as this file
+    explicit JobStep(JobClaim &);                            // the next step of a job
+    JobStep(const QString &flowId, const QString &flowName); // files that enter the system
+    void setTicket(const IJT &);                             // what the step's tickets are made from; else the job's as it stands
+    IJT &keepJob();                                          // same place, new ticket content
+    IJT &putJob(const QString &source, const QString &folder, const QString &name = {},
+                const FlowObject &destination = {}); // the job goes on as this file
     IJT &putNewJob(const QString &source, const QString &folder, const QString &name, Take = Take::Move,
-                   const FlowObject &destination = {});  // a further job: new prefix, history kept
-    void takeOriginal(std::shared_ptr<LeaveOriginalsList>, const QString &entry, const QDateTime &modified, qint64 size);  // entered with the step
-    [[nodiscard]] bool commit(ILogInterface &);  // false: nothing happened
+                   const FlowObject &destination = {}); // a further job: new prefix, history kept
+    void takeOriginal(std::shared_ptr<LeaveOriginalsList>, const QString &entry, const QDateTime &modified,
+                      qint64 size);             // entered with the step
+    [[nodiscard]] bool commit(ILogInterface &); // false: nothing happened
     Failure failure() const { return failure_; }
-    QList<IJT> tickets() const;  // as committed
+    QList<IJT> tickets() const; // as committed
 
 private:
     friend class JobRun;
-    struct Item {
+    struct Item
+    {
         enum Kind { Kept, Put, New } kind;
         IJT ticket;
         QString source, duplicates;
         Take take = Take::Move;
-        QString staged;  // a copy beside the target, under a hidden name
-        qsizetype put = -1;  // its entry in the step
+        QString staged;     // a copy beside the target, under a hidden name
+        qsizetype put = -1; // its entry in the step
     };
     Item &addItem(Item::Kind, const QString &source, const QString &folder, const QString &name, const FlowObject &destination);
     bool stage(OpenStep &);
@@ -61,10 +64,10 @@ private:
     std::shared_ptr<StepGate> gate_;
     IJT base_;
     QString flowId_, flowName_;
-    std::deque<Item> items_;  // references to its tickets are out
+    std::deque<Item> items_; // references to its tickets are out
     QList<OpenStep::Original> originals_;
     QList<std::shared_ptr<LeaveOriginalsList>> lists_;
-    IJT decider_;  // the ticket that carries the step
+    IJT decider_; // the ticket that carries the step
     Failure failure_ = Failure::None;
 };
 

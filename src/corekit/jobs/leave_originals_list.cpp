@@ -25,8 +25,8 @@ QByteArray fileLine(const QString &entry, const QString &date, qint64 size)
                .setAttribute(QStringLiteral("FileDate"), date)
                .setAttribute(QStringLiteral("FileSize"), QString::number(size))
                .toXml(0)
-               .trimmed()
-        + '\n';
+               .trimmed() +
+           '\n';
 }
 
 } // namespace
@@ -75,10 +75,11 @@ bool LeaveOriginalsList::read()
         ++lines;
         const auto entry = XmlNode::parse(file.readLine().trimmed());
         if (!entry)
-            continue;  // the last line of a killed server
+            continue; // the last line of a killed server
         const QString path = entry->attribute(QStringLiteral("Path"));
         if (entry->name == u"File")
-            entries_.insert(path, {entry->attribute(QStringLiteral("FileDate")), entry->attribute(QStringLiteral("FileSize")).toLongLong()});
+            entries_.insert(
+                path, {entry->attribute(QStringLiteral("FileDate")), entry->attribute(QStringLiteral("FileSize")).toLongLong()});
         else if (entry->name == u"Removed")
             entries_.remove(path);
     }

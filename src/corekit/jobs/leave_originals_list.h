@@ -15,25 +15,27 @@ namespace ZECore {
 class LeaveOriginalsList
 {
 public:
-    static std::shared_ptr<LeaveOriginalsList> open(const QString &file);  // null: missing or unreadable
-    static std::shared_ptr<LeaveOriginalsList> create(const QString &file, const QString &backing);  // begins anew; null: cannot be written
+    static std::shared_ptr<LeaveOriginalsList> open(const QString &file); // null: missing or unreadable
+    static std::shared_ptr<LeaveOriginalsList> create(const QString &file,
+                                                      const QString &backing); // begins anew; null: cannot be written
     QString getFile() const { return file_; }
-    QString getBackingFolderPath() const;  // whose originals these are: with another one the list begins anew
+    QString getBackingFolderPath() const; // whose originals these are: with another one the list begins anew
     bool hasFile(const QString &entry) const;
     bool hasChanged(const QString &entry, const QDateTime &modified, qint64 size) const;
-    bool addFile(const QString &entry, const QDateTime &modified, qint64 size);  // also updates
-    void removeFile(const QString &entry), clear();  // clear also counts for the running folder
+    bool addFile(const QString &entry, const QDateTime &modified, qint64 size); // also updates
+    void removeFile(const QString &entry), clear();                             // clear also counts for the running folder
     QStringList getStoredFilesPath() const;
 
 private:
-    struct Entry {
+    struct Entry
+    {
         QString date;
         qint64 size = 0;
     };
     explicit LeaveOriginalsList(const QString &file) : file_(file) {}
     static std::shared_ptr<LeaveOriginalsList> shared(const QString &file);
     bool read();
-    bool rewrite();  // the lock is held
+    bool rewrite(); // the lock is held
 
     const QString file_;
     mutable std::mutex mutex_;

@@ -54,7 +54,8 @@ bool renameUnderFreeName(OpenStep::Put &put, const QString &from)
         return false;
     }
     if (put.duplicates.startsWith(keepPrefix)) {
-        put.to = QFileInfo(wanted).path() + u'/' + JobName::make(put.duplicates.mid(keepPrefix.size() + 1), QFileInfo(wanted).fileName());
+        put.to = QFileInfo(wanted).path() + u'/' +
+                 JobName::make(put.duplicates.mid(keepPrefix.size() + 1), QFileInfo(wanted).fileName());
         return FileHandler::rename(from, put.to);
     }
     return FileHandler::replace(from, wanted);
@@ -191,7 +192,8 @@ bool StepWork::complete(IJT &ticket)
             return false;
     }
     for (const OpenStep::Put &put : step.puts) {
-        // A name with a prefix belongs to one job alone: when it is there, the rename was done, whatever lies under the old name now.
+        // A name with a prefix belongs to one job alone: when it is there, the rename was done, whatever lies under the old name
+        // now.
         if (!existsHere(put.from) || (put.duplicates.isEmpty() && existsHere(put.to)))
             continue;
         OpenStep single;

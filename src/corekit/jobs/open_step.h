@@ -6,12 +6,14 @@
 namespace ZECore {
 
 // Carries out what a ticket has decided. Repeating is safe: an entry whose source is gone is done.
-struct StepWork {
+struct StepWork
+{
     // The renames, in order. On failure those before it are undone, and `failed` names the entry that could not be done.
     // Where a name had to be changed because it was taken, the entry's `to` says the real one afterwards.
     static JobStep::Failure rename(OpenStep &, int *failed = nullptr);
     static void enterOriginals(const OpenStep &);
-    static QStringList remove(const QStringList &drops, ILogInterface *);  // what cannot be removed: it is logged and tried again every minute
+    static QStringList remove(const QStringList &drops,
+                              ILogInterface *); // what cannot be removed: it is logged and tried again every minute
     static bool isLeftover(const QString &path);
 
     // For tickets found at start. False: a folder does not answer, try again later.

@@ -23,7 +23,7 @@ public:
         inside_ = false;
     }
 
-    bool close()  // false: closed already, or a step is under way
+    bool close() // false: closed already, or a step is under way
     {
         const std::lock_guard lock(mutex_);
         if (closed_ || inside_)

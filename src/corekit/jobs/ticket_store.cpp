@@ -141,7 +141,7 @@ bool TicketStore::write(const IJT &ticket)
             return false;
         path = file(jobId, false);
         if (!tickets_.contains(jobId))
-            finished = file(jobId, true);  // a finished job may have come back
+            finished = file(jobId, true); // a finished job may have come back
     }
     const QByteArray content = ticket.toXml();
     if (!writeTicketFile(path, content) && !(QDir().mkpath(QFileInfo(path).path()) && writeTicketFile(path, content)))
@@ -167,7 +167,7 @@ void TicketStore::finish(const IJT &ticket)
     }
     const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
     if (::rename(source, target) != 0 && QDir().mkpath(QFileInfo(to).path()))
-        ::rename(source, target);  // if that fails too, the next start moves it
+        ::rename(source, target); // if that fails too, the next start moves it
 }
 
 void TicketStore::remove(const QString &jobId)

@@ -16,18 +16,18 @@ class TicketStore
 {
 public:
     static TicketStore &instance();
-    bool open(const QString &folder);  // forgets what was there; false: no such folder to be had
+    bool open(const QString &folder); // forgets what was there; false: no such folder to be had
     void close();
     bool isOpen() const;
-    QString dataRoot() const;  // the folder around the tickets
+    QString dataRoot() const; // the folder around the tickets
 
-    QList<IJT> read(bool finished);  // from disk, into memory unless finished; an unreadable one is set aside as ".bad"
+    QList<IJT> read(bool finished); // from disk, into memory unless finished; an unreadable one is set aside as ".bad"
     std::optional<IJT> find(const QString &jobId) const;
     QStringList jobIds(const QString &flowId) const;
-    QList<IJT> all() const;  // of jobs on their way
+    QList<IJT> all() const; // of jobs on their way
 
     [[nodiscard]] bool write(const IJT &);
-    void finish(const IJT &);  // the job has left its flow
+    void finish(const IJT &); // the job has left its flow
     void remove(const QString &jobId);
 
     bool claim(const QString &jobId);

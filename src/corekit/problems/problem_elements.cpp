@@ -8,9 +8,15 @@ namespace {
 
 const QString mailKind = QStringLiteral("Mail");
 
-QString problemId(const QString &kind, const QString &flowId, const QString &elementId) { return kind + u'_' + flowId + u'_' + elementId; }
+QString problemId(const QString &kind, const QString &flowId, const QString &elementId)
+{
+    return kind + u'_' + flowId + u'_' + elementId;
+}
 
-bool isDue(const QDateTime &time, int minutes) { return minutes > 0 && time.addSecs(60 * qint64(minutes)) <= QDateTime::currentDateTime(); }
+bool isDue(const QDateTime &time, int minutes)
+{
+    return minutes > 0 && time.addSecs(60 * qint64(minutes)) <= QDateTime::currentDateTime();
+}
 
 // Takes out what is due and gives it back to be worked on without a lock.
 template<class Info, class Due>
@@ -60,7 +66,8 @@ void ProblemProcessManager::setRetryIntervals(int folder, int process, int ftp, 
 void ProblemProcessManager::addProblemObject(const ProblemProcessInfo &info)
 {
     const std::lock_guard lock(mutex_);
-    objects_.removeIf([&](const ProblemProcessInfo &old) { return old.flowId == info.flowId && old.elementId == info.elementId; });
+    objects_.removeIf(
+        [&](const ProblemProcessInfo &old) { return old.flowId == info.flowId && old.elementId == info.elementId; });
     objects_ << info;
     if (!objects_.last().time.isValid())
         objects_.last().time = QDateTime::currentDateTime();
@@ -115,8 +122,8 @@ bool ProblemProcessManager::retryProcess(const QString &id)
     {
         const std::lock_guard lock(mutex_);
         wanted = takeDue(objects_, [&](const ProblemProcessInfo &object) {
-            return id == problemId(QStringLiteral("Process"), object.flowId, object.elementId)
-                || id == problemId(QStringLiteral("Transfer"), object.flowId, object.elementId);
+            return id == problemId(QStringLiteral("Process"), object.flowId, object.elementId) ||
+                   id == problemId(QStringLiteral("Transfer"), object.flowId, object.elementId);
         });
     }
     for (const ProblemProcessInfo &object : std::as_const(wanted))
@@ -201,7 +208,8 @@ void ProblemTransferManager::check(const ProblemTransferInfo &info)
         manager = manager_;
     }
     if (manager)
-        info.elementType.startsWith(mailKind) ? manager->checkMailNow(info.flowId, info.elementId) : manager->checkFtpNow(info.flowId, info.elementId);
+        info.elementType.startsWith(mailKind) ? manager->checkMailNow(info.flowId, info.elementId)
+                                              : manager->checkFtpNow(info.flowId, info.elementId);
 }
 
 bool ProblemTransferManager::retryTransferOnDemand(const QString &id)

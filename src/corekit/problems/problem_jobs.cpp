@@ -15,9 +15,14 @@ ProblemJobManager &ProblemJobManager::instance()
     return *manager;
 }
 
-void ProblemJobManager::finalize() { instance().retry_.stopAndWait(); }
+void ProblemJobManager::finalize()
+{
+    instance().retry_.stopAndWait();
+}
 
-ProblemJobManager::ProblemJobManager() : retry_(std::chrono::minutes(1), [this](std::stop_token) { forceProcessingQueuedJobs(); }) {}
+ProblemJobManager::ProblemJobManager() : retry_(std::chrono::minutes(1), [this](std::stop_token) { forceProcessingQueuedJobs(); })
+{
+}
 
 void ProblemJobManager::setProblemFilesFolder(const QString &folder)
 {
@@ -25,7 +30,10 @@ void ProblemJobManager::setProblemFilesFolder(const QString &folder)
     folder_ = folder;
 }
 
-void ProblemJobManager::startScanning() { retry_.start(); }
+void ProblemJobManager::startScanning()
+{
+    retry_.start();
+}
 
 bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &info, const Flow &flow, ILogInterface &log)
 {
@@ -58,7 +66,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         if (step.commit(log))
             return true;
     }
-    JobStep stay(claim);  // better a problem job in the wrong place than none
+    JobStep stay(claim); // better a problem job in the wrong place than none
     fill(stay.keepJob());
     return stay.commit(log);
 }
@@ -66,7 +74,9 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
 void ProblemJobManager::queueJobForRetry(const QString &id)
 {
     const QString name = QFileInfo(id).fileName();
-    const QString jobId = id.startsWith(QStringLiteral("Job_")) ? id.mid(4) : JobName::getPrefix(name).isEmpty() ? id : JobName::getPrefix(name);
+    const QString jobId = id.startsWith(QStringLiteral("Job_")) ? id.mid(4)
+                          : JobName::getPrefix(name).isEmpty()  ? id
+                                                                : JobName::getPrefix(name);
     {
         const std::lock_guard lock(mutex_);
         queued_.insert(jobId);
@@ -125,8 +135,16 @@ QList<ProblemJobDetails> ProblemJobManager::getDisplayData() const
         if (ticket.getState() != IJTState::EndedBadly)
             continue;
         const ProblemJobInfo problem = ticket.getProblem();
-        jobs << ProblemJobDetails{ticket.getJobId(), ticket.getFlowId(), problem.elementId, problem.time, problem.module, problem.jobPath,
-                                  problem.message, ticket.getActiveFileName(), queued.contains(ticket.getJobId()) ? 1 : 2, problem.logMessage};
+        jobs << ProblemJobDetails{ticket.getJobId(),
+                                  ticket.getFlowId(),
+                                  problem.elementId,
+                                  problem.time,
+                                  problem.module,
+                                  problem.jobPath,
+                                  problem.message,
+                                  ticket.getActiveFileName(),
+                                  queued.contains(ticket.getJobId()) ? 1 : 2,
+                                  problem.logMessage};
     }
     return jobs;
 }

@@ -17,15 +17,18 @@
 
 namespace ZECore {
 
-class IFtpMailManager {  // the server's flow processor
+class IFtpMailManager
+{ // the server's flow processor
 public:
     virtual ~IFtpMailManager() = default;
-    virtual bool checkFtpNow(const QString &flowId, const QString &elementId) = 0, checkMailNow(const QString &flowId, const QString &elementId) = 0;
+    virtual bool checkFtpNow(const QString &flowId, const QString &elementId) = 0, checkMailNow(const QString &flowId,
+                                                                                                const QString &elementId) = 0;
 };
 
-struct ProblemJobDetails {
+struct ProblemJobDetails
+{
     QString jobId, flowId, elementId, timeStamp, module, jobPath, message, pathInProblemFolder;
-    int status = 2;  // 1 queued for retry, 2 problem
+    int status = 2; // 1 queued for retry, 2 problem
     LogMessage logMessage;
 };
 
@@ -33,13 +36,13 @@ struct ProblemJobDetails {
 class ProblemJobManager
 {
 public:
-    static ProblemJobManager &instance();  // never dies
+    static ProblemJobManager &instance(); // never dies
     static void finalize();
 
     void setProblemFilesFolder(const QString &), startScanning();
-    bool moveProblemFile(JobClaim &, const ProblemJobInfo &, const Flow &, ILogInterface &);  // to <folder>/<flow folder name>
-    void queueJobForRetry(const QString &id);  // job id, "Job_<id>" or the job's path
-    void forceProcessingQueuedJobs();  // back into the folder they came from, as newly arrived
+    bool moveProblemFile(JobClaim &, const ProblemJobInfo &, const Flow &, ILogInterface &); // to <folder>/<flow folder name>
+    void queueJobForRetry(const QString &id); // job id, "Job_<id>" or the job's path
+    void forceProcessingQueuedJobs();         // back into the folder they came from, as newly arrived
     QList<ProblemJobDetails> getDisplayData() const;
 
 private:
@@ -52,24 +55,25 @@ private:
     TimerThread retry_;
 };
 
-struct ProblemProcessInfo {
+struct ProblemProcessInfo
+{
     QString flowId, elementId;
     QDateTime time;
     QString module, jobPath, message;
     LogMessage logMessage;
-    int kind = 1;  // 0 folder, 1 process, 2 transfer
+    int kind = 1; // 0 folder, 1 process, 2 transfer
 };
 
 // Elements whose held problem jobs are tried again at intervals.
 class ProblemProcessManager
 {
 public:
-    static ProblemProcessManager &instance();  // never dies
+    static ProblemProcessManager &instance(); // never dies
     static void finalize();
 
-    void setQueue(IJTQueue *), setRetryIntervals(int folder, int process, int ftp, int mail);  // minutes, 0: never
+    void setQueue(IJTQueue *), setRetryIntervals(int folder, int process, int ftp, int mail); // minutes, 0: never
     void addProblemObject(const ProblemProcessInfo &), resetFlow(const QString &flowId);
-    bool retryProcess(const QString &id);  // "Process_<flow>_<element>" or "Transfer_..."; known?
+    bool retryProcess(const QString &id); // "Process_<flow>_<element>" or "Transfer_..."; known?
     QList<ProblemProcessInfo> getProblemObjects() const;
 
 private:
@@ -85,12 +89,14 @@ private:
     TimerThread retry_;
 };
 
-struct ProblemTransferJobInfo {
+struct ProblemTransferJobInfo
+{
     QString jobPath, message;
     LogMessage logMessage;
 };
 
-struct ProblemTransferInfo {
+struct ProblemTransferInfo
+{
     QString flowId, elementType, elementId;
     QDateTime time;
     QString module;
@@ -101,14 +107,14 @@ struct ProblemTransferInfo {
 class ProblemTransferManager
 {
 public:
-    static ProblemTransferManager &instance();  // never dies
+    static ProblemTransferManager &instance(); // never dies
     static void finalize();
 
     void setFtpMailManager(IFtpMailManager *), setRetryIntervals(int ftp, int mail);
     void addProblemObject(const QString &flowId, const QString &elementType, const QString &elementId, const QString &module,
                           const ProblemTransferJobInfo &);
     void resetFlow(const QString &flowId);
-    bool retryTransferOnDemand(const QString &id);  // "Transfer_<flow>_<element>"
+    bool retryTransferOnDemand(const QString &id); // "Transfer_<flow>_<element>"
     QList<ProblemTransferInfo> getProblemObjects() const;
 
 private:

@@ -15,28 +15,37 @@ constexpr int historyLength = 200;
 const QString yes = QStringLiteral("Yes"), no = QStringLiteral("No");
 
 template<class Record>
-struct TextField {
+struct TextField
+{
     const char *name;
     QString Record::*value;
 };
 
-constexpr TextField<OccurrenceFullInfo> occurrenceFields[] = {
-    {"Type", &OccurrenceFullInfo::type}, {"Time", &OccurrenceFullInfo::time}, {"Module", &OccurrenceFullInfo::module},
-    {"Flow", &OccurrenceFullInfo::flow}, {"Element", &OccurrenceFullInfo::element},
-    {"ElementId", &OccurrenceFullInfo::elementId}, {"OutElement", &OccurrenceFullInfo::outElement},
-    {"ConnectionType", &OccurrenceFullInfo::connectionType}, {"Origin", &OccurrenceFullInfo::origin},
-    {"User", &OccurrenceFullInfo::user}};
+constexpr TextField<OccurrenceFullInfo> occurrenceFields[] = {{"Type", &OccurrenceFullInfo::type},
+                                                              {"Time", &OccurrenceFullInfo::time},
+                                                              {"Module", &OccurrenceFullInfo::module},
+                                                              {"Flow", &OccurrenceFullInfo::flow},
+                                                              {"Element", &OccurrenceFullInfo::element},
+                                                              {"ElementId", &OccurrenceFullInfo::elementId},
+                                                              {"OutElement", &OccurrenceFullInfo::outElement},
+                                                              {"ConnectionType", &OccurrenceFullInfo::connectionType},
+                                                              {"Origin", &OccurrenceFullInfo::origin},
+                                                              {"User", &OccurrenceFullInfo::user}};
 
-constexpr TextField<ProblemJobInfo> problemFields[] = {
-    {"Message", &ProblemJobInfo::message}, {"Reason", &ProblemJobInfo::reason}, {"FlowId", &ProblemJobInfo::flowId},
-    {"ElementId", &ProblemJobInfo::elementId}, {"ActiveActionId", &ProblemJobInfo::activeActionId},
-    {"Time", &ProblemJobInfo::time}, {"JobPath", &ProblemJobInfo::jobPath}, {"Module", &ProblemJobInfo::module}};
+constexpr TextField<ProblemJobInfo> problemFields[] = {{"Message", &ProblemJobInfo::message},
+                                                       {"Reason", &ProblemJobInfo::reason},
+                                                       {"FlowId", &ProblemJobInfo::flowId},
+                                                       {"ElementId", &ProblemJobInfo::elementId},
+                                                       {"ActiveActionId", &ProblemJobInfo::activeActionId},
+                                                       {"Time", &ProblemJobInfo::time},
+                                                       {"JobPath", &ProblemJobInfo::jobPath},
+                                                       {"Module", &ProblemJobInfo::module}};
 
 constexpr TextField<LogMessage> logFields[] = {
-    {"Text", &LogMessage::text}, {"Argument", &LogMessage::argument}, {"Module", &LogMessage::module},
-    {"Ticket", &LogMessage::ticket}, {"Flow", &LogMessage::flow}, {"Element", &LogMessage::element},
-    {"User", &LogMessage::user}, {"Folder", &LogMessage::folder}, {"OutFolder", &LogMessage::outfolder},
-    {"File", &LogMessage::file}, {"OutFile", &LogMessage::outfile}};
+    {"Text", &LogMessage::text},     {"Argument", &LogMessage::argument}, {"Module", &LogMessage::module},
+    {"Ticket", &LogMessage::ticket}, {"Flow", &LogMessage::flow},         {"Element", &LogMessage::element},
+    {"User", &LogMessage::user},     {"Folder", &LogMessage::folder},     {"OutFolder", &LogMessage::outfolder},
+    {"File", &LogMessage::file},     {"OutFile", &LogMessage::outfile}};
 
 template<class Record, size_t count>
 void writeFields(XmlNode &node, const Record &record, const TextField<Record> (&fields)[count])
@@ -63,7 +72,8 @@ QString movedPath(const QString &path, const QString &from, const QString &to)
 
 } // namespace
 
-struct IJTData : QSharedData {
+struct IJTData : QSharedData
+{
     QString id, familyId, flowId, flowName, activeFileName, activeFileNameTime, copiedForConnection, hiddenMark{no};
     QString locationPath, originalPath, checkpointEnterTime, checkpointLock, checkTime;
     IJTState state = IJTState::New;
@@ -83,18 +93,25 @@ struct IJTData : QSharedData {
 
 namespace {
 
-struct TicketText {
+struct TicketText
+{
     const char *name;
     QString IJTData::*value;
 };
 
-constexpr TicketText ticketTexts[] = {
-    {"Id", &IJTData::id}, {"FamilyID", &IJTData::familyId}, {"FlowId", &IJTData::flowId}, {"FlowName", &IJTData::flowName},
-    {"ActiveFileName", &IJTData::activeFileName}, {"ActiveFileNameTime", &IJTData::activeFileNameTime},
-    {"CopiedForConnection", &IJTData::copiedForConnection}, {"HiddenFromClient", &IJTData::hiddenMark},
-    {"LocationPath", &IJTData::locationPath}, {"OriginalPath", &IJTData::originalPath},
-    {"CheckpointEnterTime", &IJTData::checkpointEnterTime}, {"CheckpointLockData", &IJTData::checkpointLock},
-    {"DeletionCheckTime", &IJTData::checkTime}};
+constexpr TicketText ticketTexts[] = {{"Id", &IJTData::id},
+                                      {"FamilyID", &IJTData::familyId},
+                                      {"FlowId", &IJTData::flowId},
+                                      {"FlowName", &IJTData::flowName},
+                                      {"ActiveFileName", &IJTData::activeFileName},
+                                      {"ActiveFileNameTime", &IJTData::activeFileNameTime},
+                                      {"CopiedForConnection", &IJTData::copiedForConnection},
+                                      {"HiddenFromClient", &IJTData::hiddenMark},
+                                      {"LocationPath", &IJTData::locationPath},
+                                      {"OriginalPath", &IJTData::originalPath},
+                                      {"CheckpointEnterTime", &IJTData::checkpointEnterTime},
+                                      {"CheckpointLockData", &IJTData::checkpointLock},
+                                      {"DeletionCheckTime", &IJTData::checkTime}};
 
 void writeEmails(XmlNode &ticket, const QList<EmailInfo> &emails)
 {
@@ -135,10 +152,10 @@ OpenStep readStep(const XmlNode &node)
             step.puts << OpenStep::Put{entry.attribute(QStringLiteral("From")), entry.attribute(QStringLiteral("To")),
                                        entry.attribute(QStringLiteral("Duplicates"))};
         } else if (entry.name == u"Original") {
-            step.originals << OpenStep::Original{entry.attribute(QStringLiteral("List")), entry.attribute(QStringLiteral("Backing")),
-                                                 entry.attribute(QStringLiteral("Path")),
-                                                 fromStampTime(entry.attribute(QStringLiteral("FileDate"))),
-                                                 entry.attribute(QStringLiteral("FileSize")).toLongLong()};
+            step.originals << OpenStep::Original{
+                entry.attribute(QStringLiteral("List")), entry.attribute(QStringLiteral("Backing")),
+                entry.attribute(QStringLiteral("Path")), fromStampTime(entry.attribute(QStringLiteral("FileDate"))),
+                entry.attribute(QStringLiteral("FileSize")).toLongLong()};
         } else if (entry.name == u"Drop") {
             step.drops << entry.attribute(QStringLiteral("Path"));
         }
@@ -162,8 +179,10 @@ void readChild(IJTData &data, const XmlNode &node)
                                         node.attribute(QStringLiteral("SubmitPoint")), node.attribute(QStringLiteral("User"))};
     } else if (node.name == u"EmailInfo") {
         for (const XmlNode &value : node.children) {
-            data.emails << EmailInfo{value.attribute(QStringLiteral("SendTo")).split(u';', Qt::SkipEmptyParts), value.text,
-                                     value.attribute(QStringLiteral("UseHtml")) == yes, {}};
+            data.emails << EmailInfo{value.attribute(QStringLiteral("SendTo")).split(u';', Qt::SkipEmptyParts),
+                                     value.text,
+                                     value.attribute(QStringLiteral("UseHtml")) == yes,
+                                     {}};
         }
     } else if (node.name == u"UserData") {
         for (const XmlNode &value : node.children)
@@ -215,7 +234,10 @@ IJT &IJT::operator=(const IJT &) = default;
 IJT &IJT::operator=(IJT &&) noexcept = default;
 IJT::~IJT() = default;
 
-IJT IJT::createEmptyIJT() { return {}; }
+IJT IJT::createEmptyIJT()
+{
+    return {};
+}
 
 IJT IJT::createIJT(const QString &path, const QString &flowId, const QString &flowName)
 {
@@ -319,16 +341,46 @@ QByteArray IJT::toXml() const
     return ticket.toXml();
 }
 
-bool IJT::isNull() const { return d_->id.isEmpty(); }
-QString IJT::getJobId() const { return d_->id; }
-QString IJT::getFamilyID() const { return d_->familyId; }
-IJTState IJT::getState() const { return d_->state; }
-void IJT::setFamilyID(const QString &id) { d_->familyId = id; }
-void IJT::setState(IJTState state) { d_->state = state; }
-QString IJT::getFlowId() const { return d_->flowId; }
-QString IJT::getFlowName() const { return d_->flowName; }
-QString IJT::getActiveFileName() const { return d_->activeFileName; }
-QString IJT::getActiveFileNameTime() const { return d_->activeFileNameTime; }
+bool IJT::isNull() const
+{
+    return d_->id.isEmpty();
+}
+QString IJT::getJobId() const
+{
+    return d_->id;
+}
+QString IJT::getFamilyID() const
+{
+    return d_->familyId;
+}
+IJTState IJT::getState() const
+{
+    return d_->state;
+}
+void IJT::setFamilyID(const QString &id)
+{
+    d_->familyId = id;
+}
+void IJT::setState(IJTState state)
+{
+    d_->state = state;
+}
+QString IJT::getFlowId() const
+{
+    return d_->flowId;
+}
+QString IJT::getFlowName() const
+{
+    return d_->flowName;
+}
+QString IJT::getActiveFileName() const
+{
+    return d_->activeFileName;
+}
+QString IJT::getActiveFileNameTime() const
+{
+    return d_->activeFileNameTime;
+}
 
 void IJT::setFlowInfo(const QString &id, const QString &name)
 {
@@ -342,9 +394,18 @@ void IJT::setActiveFileName(const QString &path)
     d_->activeFileNameTime = ticketTime();
 }
 
-IJTAction IJT::getActiveAction() const { return d_->action; }
-void IJT::setActiveAction(const IJTAction &action) { d_->action = action; }
-QString IJT::getActiveActionType() const { return d_->action.getProperty(QStringLiteral("Type")); }
+IJTAction IJT::getActiveAction() const
+{
+    return d_->action;
+}
+void IJT::setActiveAction(const IJTAction &action)
+{
+    d_->action = action;
+}
+QString IJT::getActiveActionType() const
+{
+    return d_->action.getProperty(QStringLiteral("Type"));
+}
 
 void IJT::setNextAction(const QString &sourceId, const QString &destinationId, const QString &type, const QString &threadPriority)
 {
@@ -360,14 +421,38 @@ void IJT::setNextAction(const QString &sourceId, const QString &destinationId, c
     d_->action = action;
 }
 
-void IJT::setHold(bool hold) { d_->action.setProperty(QStringLiteral("Hold"), hold ? yes : no); }
-bool IJT::isHeld() const { return d_->action.getProperty(QStringLiteral("Hold")) == yes; }
-QString IJT::getCopiedForConnection() const { return d_->copiedForConnection; }
-QString IJT::getHiddenMark() const { return d_->hiddenMark; }
-QString IJT::getLocationPath() const { return d_->locationPath; }
-QString IJT::getOriginalPath() const { return d_->originalPath; }
-void IJT::setCopiedForConnection(const QString &id) { d_->copiedForConnection = id; }
-void IJT::setHiddenMark(const QString &mark) { d_->hiddenMark = mark; }
+void IJT::setHold(bool hold)
+{
+    d_->action.setProperty(QStringLiteral("Hold"), hold ? yes : no);
+}
+bool IJT::isHeld() const
+{
+    return d_->action.getProperty(QStringLiteral("Hold")) == yes;
+}
+QString IJT::getCopiedForConnection() const
+{
+    return d_->copiedForConnection;
+}
+QString IJT::getHiddenMark() const
+{
+    return d_->hiddenMark;
+}
+QString IJT::getLocationPath() const
+{
+    return d_->locationPath;
+}
+QString IJT::getOriginalPath() const
+{
+    return d_->originalPath;
+}
+void IJT::setCopiedForConnection(const QString &id)
+{
+    d_->copiedForConnection = id;
+}
+void IJT::setHiddenMark(const QString &mark)
+{
+    d_->hiddenMark = mark;
+}
 
 void IJT::setLocationPath(const QString &path)
 {
@@ -376,12 +461,30 @@ void IJT::setLocationPath(const QString &path)
     d_->locationPath = path.isEmpty() ? QString() : u'/' + components.join(u'/');
 }
 
-void IJT::setOriginalPath(const QString &path) { d_->originalPath = path; }
-QString IJT::getJobState() const { return d_->jobState; }
-QString IJT::getCheckpointEnterTime() const { return d_->checkpointEnterTime; }
-QString IJT::getCheckpointLock() const { return d_->checkpointLock; }
-QString IJT::getCheckTime() const { return d_->checkTime; }
-QDateTime IJT::getJobStateTime() const { return fromTicketTime(d_->jobStateTime); }
+void IJT::setOriginalPath(const QString &path)
+{
+    d_->originalPath = path;
+}
+QString IJT::getJobState() const
+{
+    return d_->jobState;
+}
+QString IJT::getCheckpointEnterTime() const
+{
+    return d_->checkpointEnterTime;
+}
+QString IJT::getCheckpointLock() const
+{
+    return d_->checkpointLock;
+}
+QString IJT::getCheckTime() const
+{
+    return d_->checkTime;
+}
+QDateTime IJT::getJobStateTime() const
+{
+    return fromTicketTime(d_->jobStateTime);
+}
 
 void IJT::setJobState(const QString &state)
 {
@@ -389,13 +492,34 @@ void IJT::setJobState(const QString &state)
     d_->jobStateTime = ticketTime();
 }
 
-void IJT::setCheckpointEnterTime() { d_->checkpointEnterTime = ticketTime(); }
-void IJT::setCheckpointLock(const QString &lock) { d_->checkpointLock = lock; }
-void IJT::setCheckTime(const QString &time) { d_->checkTime = time; }
-void IJT::clearCheckTime() { d_->checkTime.clear(); }
-std::pair<QString, QString> IJT::getTimeStamp() const { return {d_->stamp, d_->stampFolder}; }
-int IJT::getPriority() const { return d_->priority; }
-quint64 IJT::getArrivalStamp() const { return d_->arrivalStamp; }
+void IJT::setCheckpointEnterTime()
+{
+    d_->checkpointEnterTime = ticketTime();
+}
+void IJT::setCheckpointLock(const QString &lock)
+{
+    d_->checkpointLock = lock;
+}
+void IJT::setCheckTime(const QString &time)
+{
+    d_->checkTime = time;
+}
+void IJT::clearCheckTime()
+{
+    d_->checkTime.clear();
+}
+std::pair<QString, QString> IJT::getTimeStamp() const
+{
+    return {d_->stamp, d_->stampFolder};
+}
+int IJT::getPriority() const
+{
+    return d_->priority;
+}
+quint64 IJT::getArrivalStamp() const
+{
+    return d_->arrivalStamp;
+}
 
 void IJT::setTimeStamp(const QString &stamp, const QString &folder)
 {
@@ -403,8 +527,14 @@ void IJT::setTimeStamp(const QString &stamp, const QString &folder)
     d_->stampFolder = folder;
 }
 
-void IJT::setPriority(int priority) { d_->priority = priority; }
-void IJT::setArrivalStamp(quint64 stamp) { d_->arrivalStamp = stamp; }
+void IJT::setPriority(int priority)
+{
+    d_->priority = priority;
+}
+void IJT::setArrivalStamp(quint64 stamp)
+{
+    d_->arrivalStamp = stamp;
+}
 
 bool IJT::getSubmitInfo(IJFSubmitInfo &info) const
 {
@@ -413,12 +543,30 @@ bool IJT::getSubmitInfo(IJFSubmitInfo &info) const
     return d_->submitInfo.has_value();
 }
 
-bool IJT::failedOnce() const { return d_->failedOnce; }
-void IJT::setSubmitInfo(const IJFSubmitInfo &info) { d_->submitInfo = info; }
-void IJT::setFailedOnce(bool failed) { d_->failedOnce = failed; }
-QList<EmailInfo> IJT::getEmailList() const { return d_->emails; }
-void IJT::addEmailInfo(const QList<EmailInfo> &emails) { d_->emails += emails; }
-void IJT::setEmailList(const QList<EmailInfo> &emails) { d_->emails = emails; }
+bool IJT::failedOnce() const
+{
+    return d_->failedOnce;
+}
+void IJT::setSubmitInfo(const IJFSubmitInfo &info)
+{
+    d_->submitInfo = info;
+}
+void IJT::setFailedOnce(bool failed)
+{
+    d_->failedOnce = failed;
+}
+QList<EmailInfo> IJT::getEmailList() const
+{
+    return d_->emails;
+}
+void IJT::addEmailInfo(const QList<EmailInfo> &emails)
+{
+    d_->emails += emails;
+}
+void IJT::setEmailList(const QList<EmailInfo> &emails)
+{
+    d_->emails = emails;
+}
 
 QString IJT::getPrivateData(const QString &tag) const
 {
@@ -448,7 +596,10 @@ void IJT::setPrivateData(const QString &tag, const QString &value)
     d_->privateData.emplace_back(tag, value);
 }
 
-QList<DatasetEntry> IJT::getDatasets() const { return d_->datasets; }
+QList<DatasetEntry> IJT::getDatasets() const
+{
+    return d_->datasets;
+}
 
 void IJT::setDataset(const DatasetEntry &entry)
 {
@@ -470,9 +621,18 @@ OccurrenceFullInfo IJT::takeLastOccurrence()
     return d_->occurrences.isEmpty() ? OccurrenceFullInfo() : d_->occurrences.takeLast();
 }
 
-QList<OccurrenceFullInfo> IJT::getOccurrences() const { return d_->occurrences; }
-ProblemJobInfo IJT::getProblem() const { return d_->problem; }
-void IJT::setProblem(const ProblemJobInfo &problem) { d_->problem = problem; }
+QList<OccurrenceFullInfo> IJT::getOccurrences() const
+{
+    return d_->occurrences;
+}
+ProblemJobInfo IJT::getProblem() const
+{
+    return d_->problem;
+}
+void IJT::setProblem(const ProblemJobInfo &problem)
+{
+    d_->problem = problem;
+}
 
 void IJT::updatePath(const QString &from, const QString &to)
 {
@@ -491,9 +651,21 @@ void IJT::updatePath(const QString &from, const QString &to)
         original.list = movedPath(original.list, from, to);
 }
 
-bool IJT::hasLeftFlow() const { return d_->leftFlow; }
-void IJT::setLeftFlow(bool left) { d_->leftFlow = left; }
-const OpenStep &IJT::openStep() const { return d_->step; }
-void IJT::setOpenStep(const OpenStep &step) { d_->step = step; }
+bool IJT::hasLeftFlow() const
+{
+    return d_->leftFlow;
+}
+void IJT::setLeftFlow(bool left)
+{
+    d_->leftFlow = left;
+}
+const OpenStep &IJT::openStep() const
+{
+    return d_->step;
+}
+void IJT::setOpenStep(const OpenStep &step)
+{
+    d_->step = step;
+}
 
 } // namespace ZECore

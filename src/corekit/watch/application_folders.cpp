@@ -20,8 +20,14 @@ void GAInputFolder::start()
         timer_.start();
 }
 
-void GAInputFolder::stop() { timer_.stop(); }
-bool GAInputFolder::hasStopped() const { return !timer_.isRunning(); }
+void GAInputFolder::stop()
+{
+    timer_.stop();
+}
+bool GAInputFolder::hasStopped() const
+{
+    return !timer_.isRunning();
+}
 
 void GAInputFolder::setApplication(const ProcessRef &application, const QDateTime &killTime)
 {
@@ -60,7 +66,7 @@ void GAInputFolder::removeOldJobs()
 {
     const QDateTime oldest = QDateTime::currentDateTime().addSecs(-60 * qint64(afterMinutes_));
     for (const QFileInfo &item : QDir(folder_).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
-        const QDateTime arrived = item.metadataChangeTime();  // a move into the folder counts, the age of the file doesn't
+        const QDateTime arrived = item.metadataChangeTime(); // a move into the folder counts, the age of the file doesn't
         if (arrived < oldest)
             removeJob(item.absoluteFilePath());
     }
@@ -73,7 +79,7 @@ void GAInputFolder::removeJob(const QString &path)
         (void)FileHandler::remove(path);
         return;
     }
-    JobStep end(claim);  // nothing goes on: the job ends here
+    JobStep end(claim); // nothing goes on: the job ends here
     (void)end.commit(Logging::instance());
 }
 

@@ -43,7 +43,8 @@ bool TimeWindow::accordWithTime(const QDateTime &moment) const
 {
     const QDate date = moment.date();
     const QTime time = moment.time();
-    if (hours_ && !(hours_->from < hours_->to ? hours_->from <= time && time < hours_->to : time >= hours_->from || time < hours_->to))
+    if (hours_ &&
+        !(hours_->from < hours_->to ? hours_->from <= time && time < hours_->to : time >= hours_->from || time < hours_->to))
         return false;
     if (weekdays_ && !isBetween(weekdays_->from, date.dayOfWeek(), weekdays_->to))
         return false;

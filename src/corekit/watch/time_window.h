@@ -12,19 +12,22 @@ namespace ZECore {
 class TimeWindow
 {
 public:
-    void setTimeOfDayWindow(const QString &from, const QString &to);  // "08:30"
-    void setDayOfWeekWindow(const QString &from, const QString &to);  // "Monday"
-    void setDayOfMonthWindow(int day, const QString &relativeTo);  // "Start of the month", "End of the month"
+    void setTimeOfDayWindow(const QString &from, const QString &to); // "08:30"
+    void setDayOfWeekWindow(const QString &from, const QString &to); // "Monday"
+    void setDayOfMonthWindow(int day, const QString &relativeTo);    // "Start of the month", "End of the month"
     bool accordWithTime(const QDateTime &) const;
 
 private:
-    struct Hours {
+    struct Hours
+    {
         QTime from, to;
     };
-    struct Weekdays {
-        int from, to;  // 1 is Monday
+    struct Weekdays
+    {
+        int from, to; // 1 is Monday
     };
-    struct MonthDay {
+    struct MonthDay
+    {
         int day;
         bool fromEnd;
     };

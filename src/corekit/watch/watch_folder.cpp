@@ -22,12 +22,15 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int listAnywayEvery = 10;  // some file systems keep lazy times
-constexpr auto stampNeedsRest = 2s;  // a change within one tick of the clock leaves the time as it is
+constexpr int listAnywayEvery = 10; // some file systems keep lazy times
+constexpr auto stampNeedsRest = 2s; // a change within one tick of the clock leaves the time as it is
 
 std::atomic<int> restSeconds{5};
 
-qint64 nanoseconds(const timespec &time) { return qint64(time.tv_sec) * 1'000'000'000 + time.tv_nsec; }
+qint64 nanoseconds(const timespec &time)
+{
+    return qint64(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
+}
 
 bool isOnNetwork(const QString &folder)
 {
@@ -35,17 +38,18 @@ bool isOnNetwork(const QString &folder)
     if (::statfs(QFile::encodeName(folder), &system) != 0)
         return true;
     switch (quint32(system.f_type)) {
-    case 0x6969:  // NFS
-    case 0x517B:  // SMB
-    case 0xFE534D42:  // SMB2
-    case 0xFF534D42:  // CIFS
-    case 0x65735546:  // FUSE
+    case 0x6969:     // NFS
+    case 0x517B:     // SMB
+    case 0xFE534D42: // SMB2
+    case 0xFF534D42: // CIFS
+    case 0x65735546: // FUSE
         return true;
     }
     return false;
 }
 
-struct Directory {
+struct Directory
+{
     explicit Directory(const QByteArray &path) : stream(::opendir(path)) {}
     ~Directory()
     {
@@ -58,7 +62,10 @@ struct Directory {
 } // namespace
 
 BasicWatchFolder::BasicWatchFolder(const QString &folder) : folder_(folder) {}
-void BasicWatchFolder::addObserver(std::shared_ptr<Observer> observer) { observers_.push_back(std::move(observer)); }
+void BasicWatchFolder::addObserver(std::shared_ptr<Observer> observer)
+{
+    observers_.push_back(std::move(observer));
+}
 
 void BasicWatchFolder::setFlowObject(const QString &flowId, const QString &objectId)
 {
@@ -66,7 +73,10 @@ void BasicWatchFolder::setFlowObject(const QString &flowId, const QString &objec
     objectId_ = objectId;
 }
 
-void BasicWatchFolder::setTimeWindow(const TimeWindow &window) { window_ = window; }
+void BasicWatchFolder::setTimeWindow(const TimeWindow &window)
+{
+    window_ = window;
+}
 
 void BasicWatchFolder::setLeaveOriginals(std::shared_ptr<LeaveOriginalsList> list, bool leave, bool ignoreUpdates)
 {
@@ -75,12 +85,27 @@ void BasicWatchFolder::setLeaveOriginals(std::shared_ptr<LeaveOriginalsList> lis
     ignoreUpdates_ = ignoreUpdates;
 }
 
-void BasicWatchFolder::setCheckSizeThenMovePeriod(int seconds) { restSeconds = std::max(0, seconds); }
-std::chrono::seconds BasicWatchFolder::checkSizeThenMovePeriod() { return std::chrono::seconds(restSeconds.load()); }
+void BasicWatchFolder::setCheckSizeThenMovePeriod(int seconds)
+{
+    restSeconds = std::max(0, seconds);
+}
+std::chrono::seconds BasicWatchFolder::checkSizeThenMovePeriod()
+{
+    return std::chrono::seconds(restSeconds.load());
+}
 
-void BasicWatchFolder::resume() { stopping_ = false; }
-void BasicWatchFolder::stop() { stopping_ = true; }
-bool BasicWatchFolder::hasStopped() const { return stopping_ && !isReporting_; }
+void BasicWatchFolder::resume()
+{
+    stopping_ = false;
+}
+void BasicWatchFolder::stop()
+{
+    stopping_ = true;
+}
+bool BasicWatchFolder::hasStopped() const
+{
+    return stopping_ && !isReporting_;
+}
 
 bool BasicWatchFolder::report(FolderEvent event, const QString &path)
 {
@@ -108,8 +133,14 @@ void WatchFolder::forceUpdate()
     WatchFolderManager::instance().forceQuickUpdate(getFolder());
 }
 
-bool WatchFolder::searches(int) const { return false; }
-bool WatchFolder::takes(const QString &, bool) const { return true; }
+bool WatchFolder::searches(int) const
+{
+    return false;
+}
+bool WatchFolder::takes(const QString &, bool) const
+{
+    return true;
+}
 void WatchFolder::sawEmptyFolder(const QString &, int) {}
 
 std::chrono::milliseconds WatchFolder::scan()
@@ -126,7 +157,7 @@ std::chrono::milliseconds WatchFolder::scan()
         listed_ = std::chrono::system_clock::now();
         list(QFile::encodeName(getFolder()), {}, 1, found, folders);
         if (folders.isEmpty())
-            return period_;  // the folder is gone, or cannot be read now: what we know of it stays
+            return period_; // the folder is gone, or cannot be read now: what we know of it stays
         folders_ = folders;
         compare(found);
     } else if (leavesOriginals() && !ignoresUpdates()) {
@@ -141,14 +172,15 @@ bool WatchFolder::hasRested(const Folders &folders) const
     const qint64 listed = std::chrono::duration_cast<std::chrono::nanoseconds>(listed_.time_since_epoch()).count();
     for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder) {
         struct stat now;
-        if (::stat(QFile::encodeName(folder.key()), &now) != 0 || nanoseconds(now.st_mtim) != folder.value()
-            || folder.value() + std::chrono::nanoseconds(stampNeedsRest).count() > listed)
+        if (::stat(QFile::encodeName(folder.key()), &now) != 0 || nanoseconds(now.st_mtim) != folder.value() ||
+            folder.value() + std::chrono::nanoseconds(stampNeedsRest).count() > listed)
             return false;
     }
     return !folders.isEmpty();
 }
 
-void WatchFolder::list(const QByteArray &folder, const QString &relative, int level, QHash<QString, bool> &found, Folders &folders)
+void WatchFolder::list(const QByteArray &folder, const QString &relative, int level, QHash<QString, bool> &found,
+                       Folders &folders)
 {
     struct stat now;
     const Directory directory(folder);
@@ -166,7 +198,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         const QString name = nameOf(folder, bytes);
         const QByteArray path = folder + '/' + QFile::encodeName(name);
         bool isFolder = entry->d_type == DT_DIR;
-        struct stat target;  // a link counts as what it leads to
+        struct stat target; // a link counts as what it leads to
         if ((entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) && ::stat(path, &target) == 0)
             isFolder = S_ISDIR(target.st_mode);
         const QString item = relative.isEmpty() ? name : relative + u'/' + name;
@@ -258,7 +290,8 @@ std::chrono::milliseconds WatchFolder::settle()
         const QString name = item.key(), path = getFolder() + u'/' + name;
         const QByteArray bytes = QFile::encodeName(path);
         const bool isListed = list && list->hasFile(name);
-        if (isListed && (ignoresUpdates() || !list->hasChanged(name, QFileInfo(path).lastModified(), FileHandler::getByteCount(path)))) {
+        if (isListed &&
+            (ignoresUpdates() || !list->hasChanged(name, QFileInfo(path).lastModified(), FileHandler::getByteCount(path)))) {
             known_.insert(name);
             item = settling_.erase(item);
             continue;
@@ -270,7 +303,7 @@ std::chrono::milliseconds WatchFolder::settle()
             *item = {look, now};
         const auto age = std::chrono::duration_cast<std::chrono::nanoseconds>(wallClock).count() - look.changed;
         const bool oldEnough = trustsClock_ && age >= std::chrono::nanoseconds(rest).count();
-        const bool isJob = !JobName::getPrefix(QFileInfo(name).fileName()).isEmpty();  // jobs arrive complete
+        const bool isJob = !JobName::getPrefix(QFileInfo(name).fileName()).isEmpty(); // jobs arrive complete
         const bool rests = look.size >= 0 && (isJob || oldEnough || now - item->since >= rest);
         if (rests && FileHandler::checkAccess(path) && report(isListed ? FolderEvent::Changed : FolderEvent::Found, path)) {
             known_.insert(name);
@@ -318,7 +351,10 @@ void SubmitHierarchy::allowCleanUp(bool allow, int startingLevel)
     cleanUpFrom_ = startingLevel;
 }
 
-bool SubmitHierarchy::searches(int level) const { return level <= levels_; }
+bool SubmitHierarchy::searches(int level) const
+{
+    return level <= levels_;
+}
 
 bool SubmitHierarchy::takes(const QString &relativePath, bool isFolder) const
 {
@@ -331,7 +367,7 @@ void SubmitHierarchy::sawEmptyFolder(const QString &path, int level)
     if (!cleanUp_ || level < cleanUpFrom_)
         return;
     if (emptyOnce_.remove(path))
-        ::rmdir(QFile::encodeName(path));  // refuses when something has come
+        ::rmdir(QFile::encodeName(path)); // refuses when something has come
     else
         emptyOnce_.insert(path);
 }
@@ -342,12 +378,16 @@ QString SubmitHierarchy::getLocationPath(const QString &item) const
     if (!folders.isEmpty())
         folders.removeLast();
     if (attachedLevels_ >= 0)
-        folders = fromTop_ ? folders.mid(0, attachedLevels_) : folders.mid(std::max<qsizetype>(0, folders.size() - attachedLevels_));
+        folders =
+            fromTop_ ? folders.mid(0, attachedLevels_) : folders.mid(std::max<qsizetype>(0, folders.size() - attachedLevels_));
     if (includeName_ && !element_.isNull())
         folders.prepend(element_.getName());
     return u'/' + folders.join(u'/');
 }
 
-QString SubmitHierarchy::getFullItemPath(const QString &item) const { return item.mid(getFolder().size()); }
+QString SubmitHierarchy::getFullItemPath(const QString &item) const
+{
+    return item.mid(getFolder().size());
+}
 
 } // namespace ZECore

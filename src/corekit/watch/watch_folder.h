@@ -21,14 +21,15 @@
 
 namespace ZECore {
 
-enum class FolderEvent { Found = 0, Gone = 1, Changed = 2 };  // Changed: an original left in place
+enum class FolderEvent { Found = 0, Gone = 1, Changed = 2 }; // Changed: an original left in place
 
 class BasicWatchFolder;
 class Observer
 {
 public:
     virtual ~Observer() = default;
-    virtual bool update(BasicWatchFolder &, FolderEvent, const QString &path) = 0;  // false: not now, report it again at the next scan
+    virtual bool update(BasicWatchFolder &, FolderEvent,
+                        const QString &path) = 0; // false: not now, report it again at the next scan
 };
 
 // A folder that an element of an active flow gets its jobs from. Set up before it starts. Calls of one folder to its
@@ -41,12 +42,13 @@ public:
     QString flowId() const { return flowId_; }
     QString flowObjectId() const { return objectId_; }
     QString getFolder() const { return folder_; }
-    void setTimeWindow(const TimeWindow &), setLeaveOriginals(std::shared_ptr<LeaveOriginalsList>, bool leave, bool ignoreUpdates);
+    void setTimeWindow(const TimeWindow &),
+        setLeaveOriginals(std::shared_ptr<LeaveOriginalsList>, bool leave, bool ignoreUpdates);
     std::shared_ptr<LeaveOriginalsList> getLeaveOriginals() const { return originals_; }
     bool leavesOriginals() const { return leave_; }
-    virtual void forceUpdate() = 0;  // scan now
-    virtual int getNumberOfItems() const = 0;  // as of the last scan
-    static void setCheckSizeThenMovePeriod(int seconds);  // size and time must rest that long
+    virtual void forceUpdate() = 0;                      // scan now
+    virtual int getNumberOfItems() const = 0;            // as of the last scan
+    static void setCheckSizeThenMovePeriod(int seconds); // size and time must rest that long
     static std::chrono::seconds checkSizeThenMovePeriod();
 
     void stop() override;
@@ -54,9 +56,9 @@ public:
 
 protected:
     explicit BasicWatchFolder(const QString &folder);
-    bool report(FolderEvent, const QString &path);  // false: refused for now, or the folder has stopped
+    bool report(FolderEvent, const QString &path); // false: refused for now, or the folder has stopped
     bool isStopping() const { return stopping_; }
-    void resume();  // at the beginning of start
+    void resume(); // at the beginning of start
     bool isOpenNow() const { return window_.accordWithTime(QDateTime::currentDateTime()); }
     bool ignoresUpdates() const { return ignoreUpdates_; }
 
@@ -68,7 +70,7 @@ private:
     std::shared_ptr<LeaveOriginalsList> originals_;
     bool leave_ = false, ignoreUpdates_ = false;
     std::atomic<bool> stopping_{true};
-    mutable std::mutex reporting_;  // held during a call of the observers
+    mutable std::mutex reporting_; // held during a call of the observers
     std::atomic<bool> isReporting_{false};
 };
 
@@ -82,25 +84,27 @@ public:
     void forceUpdate() override;
     int getNumberOfItems() const override { return items_; }
 
-    std::chrono::milliseconds scan();  // how long until the next look
-    bool takeArrival(const QString &path);  // a job that has come here complete
+    std::chrono::milliseconds scan();      // how long until the next look
+    bool takeArrival(const QString &path); // a job that has come here complete
 
 protected:
-    virtual bool searches(int level) const;  // is a subfolder on that level searched, or a job?
+    virtual bool searches(int level) const; // is a subfolder on that level searched, or a job?
     virtual bool takes(const QString &relativePath, bool isFolder) const;
     virtual void sawEmptyFolder(const QString &path, int level);
 
 private:
-    struct Look {  // a file; or a folder with all that is in it
-        qint64 size = -1, changed = 0;  // nanoseconds
+    struct Look
+    {                                  // a file; or a folder with all that is in it
+        qint64 size = -1, changed = 0; // nanoseconds
         int entries = 0;
         bool operator==(const Look &) const = default;
     };
-    struct Settling {
+    struct Settling
+    {
         Look look;
         std::chrono::steady_clock::time_point since;
     };
-    using Folders = QHash<QString, qint64>;  // path, time of change
+    using Folders = QHash<QString, qint64>; // path, time of change
 
     static Look lookAt(const QByteArray &path);
     bool hasRested(const Folders &) const;
@@ -113,11 +117,11 @@ private:
     const std::chrono::seconds period_;
     std::atomic<bool> forced_{false};
     std::atomic<int> items_{0};
-    bool trustsClock_ = false;  // a network share has a clock of its own
+    bool trustsClock_ = false; // a network share has a clock of its own
     int scans_ = 0;
     Folders folders_;
     std::chrono::system_clock::time_point listed_;
-    QSet<QString> known_;  // reported, and still there
+    QSet<QString> known_; // reported, and still there
     QHash<QString, Settling> settling_;
     std::mutex scanning_;
 };
@@ -126,11 +130,12 @@ private:
 class SubmitHierarchy : public WatchFolder
 {
 public:
-    SubmitHierarchy(const QString &path, const FlowObject &element, int levels, int periodSeconds);  // null element: no folder rules
+    SubmitHierarchy(const QString &path, const FlowObject &element, int levels,
+                    int periodSeconds); // null element: no folder rules
     RunnableType getType() const override { return RunnableType::SubmitHierarchy; }
     void attachHierarchyInfo(bool attach, bool includeName, int levels, bool fromTop), allowCleanUp(bool, int startingLevel);
     bool attachesHierarchyInfo() const { return attach_; }
-    QString getLocationPath(const QString &item) const, getFullItemPath(const QString &item) const;  // "/a/b" | "/a/b/x.pdf"
+    QString getLocationPath(const QString &item) const, getFullItemPath(const QString &item) const; // "/a/b" | "/a/b/x.pdf"
 
 protected:
     bool searches(int level) const override;
@@ -166,7 +171,7 @@ private:
     std::mutex mutex_;
     ProcessRef application_;
     QDateTime killTime_;
-    QHash<QString, int> outputs_;  // by job id
+    QHash<QString, int> outputs_; // by job id
     TimerThread timer_;
 };
 

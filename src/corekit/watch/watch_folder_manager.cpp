@@ -166,7 +166,8 @@ void WatchFolderManager::work()
 void WatchFolderManager::giveUpPlace()
 {
     --surplus_;
-    const auto self = std::find_if(workers_.begin(), workers_.end(), [](const std::thread &worker) { return worker.get_id() == std::this_thread::get_id(); });
+    const auto self = std::find_if(workers_.begin(), workers_.end(),
+                                   [](const std::thread &worker) { return worker.get_id() == std::this_thread::get_id(); });
     if (self == workers_.end())
         return;
     self->detach();

@@ -19,32 +19,34 @@ namespace ZECore {
 class WatchFolderManager
 {
 public:
-    static WatchFolderManager &instance();  // never dies
-    static void finalize();  // ends the workers; every later call is harmless
+    static WatchFolderManager &instance(); // never dies
+    static void finalize();                // ends the workers; every later call is harmless
 
     void registerWatchFolder(std::shared_ptr<BasicWatchFolder>), uregisterWatchFolder(BasicWatchFolder &);
     std::shared_ptr<BasicWatchFolder> getWatchFolderForPath(const QString &folder) const;
     void forceQuickUpdate(const QString &folder);
-    void jobArrived(const QString &path);  // a finished step calls it: no scan needed
+    void jobArrived(const QString &path); // a finished step calls it: no scan needed
 
 private:
     using Clock = std::chrono::steady_clock;
-    struct Slot {
+    struct Slot
+    {
         std::shared_ptr<BasicWatchFolder> folder;
-        WatchFolder *local = nullptr;  // null: it looks after itself
+        WatchFolder *local = nullptr; // null: it looks after itself
         quint64 device = 0;
         Clock::time_point due, nextScan, began;
         bool isWorking = false, hangs = false, again = false;
         QStringList arrivals;
     };
     using SlotPtr = std::shared_ptr<Slot>;
-    struct Sooner {
+    struct Sooner
+    {
         bool operator()(const SlotPtr &a, const SlotPtr &b) const;
     };
 
     WatchFolderManager() = default;
     void work();
-    SlotPtr next(std::unique_lock<std::mutex> &);  // null: this worker is to end
+    SlotPtr next(std::unique_lock<std::mutex> &); // null: this worker is to end
     Clock::time_point replaceHangingWorkers();
     void schedule(const SlotPtr &, Clock::time_point);
     void ensureWorkers();
@@ -52,11 +54,11 @@ private:
 
     mutable std::mutex mutex_;
     std::condition_variable changed_;
-    std::multimap<QString, SlotPtr> slots_;  // by folder
+    std::multimap<QString, SlotPtr> slots_; // by folder
     std::set<SlotPtr, Sooner> waiting_;
     std::vector<std::thread> workers_;
     bool hasTimekeeper_ = false, ending_ = false;
-    int surplus_ = 0;  // workers that end as soon as they return
+    int surplus_ = 0; // workers that end as soon as they return
 };
 
 } // namespace ZECore

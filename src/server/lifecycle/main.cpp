@@ -25,7 +25,8 @@ int main(int argc, char **argv)
         return 0;
 
     const QStringList arguments = application.arguments();
-    ZECore::LogManager::instance().initialize(arguments.contains(QStringLiteral("-csv")), arguments.contains(QStringLiteral("-v")), {});
+    ZECore::LogManager::instance().initialize(arguments.contains(QStringLiteral("-csv")),
+                                              arguments.contains(QStringLiteral("-v")), {});
 
     int status = 0;
     {
@@ -41,5 +42,5 @@ int main(int argc, char **argv)
         }
     }
     std::fflush(nullptr);
-    std::_Exit(status);  // a thread that hangs in foreign code holds up nobody
+    std::_Exit(status); // a thread that hangs in foreign code holds up nobody
 }

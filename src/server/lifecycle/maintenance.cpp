@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
-Maintenance::~Maintenance() { stop(); }
+Maintenance::~Maintenance()
+{
+    stop();
+}
 
 void Maintenance::add(const char *name, std::chrono::milliseconds period, Task task)
 {
@@ -20,7 +23,10 @@ void Maintenance::setDue(const char *name, Clock::time_point due)
     changed_.notify_all();
 }
 
-void Maintenance::wake(const char *name) { setDue(name, Clock::now()); }
+void Maintenance::wake(const char *name)
+{
+    setDue(name, Clock::now());
+}
 
 void Maintenance::setNext(const char *name, std::chrono::system_clock::time_point moment)
 {
@@ -44,16 +50,18 @@ void Maintenance::work(std::stop_token stop)
 {
     std::unique_lock lock(mutex_);
     while (!stop.stop_requested()) {
-        const auto next = std::min_element(entries_.begin(), entries_.end(), [](const Entry &a, const Entry &b) { return a.due < b.due; });
+        const auto next =
+            std::min_element(entries_.begin(), entries_.end(), [](const Entry &a, const Entry &b) { return a.due < b.due; });
         if (next == entries_.end() || next->due > Clock::now()) {
             const auto due = next == entries_.end() ? Clock::now() + std::chrono::hours(1) : next->due;
             changed_.wait_until(lock, stop, due, [&] {
-                return std::any_of(entries_.begin(), entries_.end(), [](const Entry &entry) { return entry.due <= Clock::now(); });
+                return std::any_of(entries_.begin(), entries_.end(),
+                                   [](const Entry &entry) { return entry.due <= Clock::now(); });
             });
             continue;
         }
         next->due = Clock::now() + next->period;
-        const Task &task = next->task;  // entries stay where they are while the thread runs
+        const Task &task = next->task; // entries stay where they are while the thread runs
         lock.unlock();
         task(stop);
         lock.lock();

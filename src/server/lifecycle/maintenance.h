@@ -15,14 +15,15 @@ class Maintenance
 public:
     using Task = std::function<void(std::stop_token)>;
     ~Maintenance();
-    void add(const char *name, std::chrono::milliseconds period, Task);  // before start
-    void wake(const char *name);  // due now
-    void setNext(const char *name, std::chrono::system_clock::time_point);  // once at that time, then by its period
+    void add(const char *name, std::chrono::milliseconds period, Task);    // before start
+    void wake(const char *name);                                           // due now
+    void setNext(const char *name, std::chrono::system_clock::time_point); // once at that time, then by its period
     void start(), stop();
 
 private:
     using Clock = std::chrono::steady_clock;
-    struct Entry {
+    struct Entry
+    {
         std::string name;
         std::chrono::milliseconds period;
         Task task;

@@ -72,7 +72,8 @@ bool OstrelServer::startWork()
     applySettings(*settings_.values());
     settings_.setChanged([this](const SettingsValues &values) { applySettings(values); });
     if (lastRunWasKilled_)
-        report(LogType::Warning, QStringLiteral("Execution log was not properly finalized; probably the server was terminated unexpectedly"));
+        report(LogType::Warning,
+               QStringLiteral("Execution log was not properly finalized; probably the server was terminated unexpectedly"));
     addMaintenance();
     dispatcher_.start();
     schedule_.reactivateMemorizedFlows(lastRunWasKilled_);
@@ -142,7 +143,8 @@ bool OstrelServer::loadFlows()
     if (!loaded->names.isEmpty())
         report(LogType::Info, QStringLiteral("Loaded flows: %1"), loaded->names.join(QStringLiteral("; ")), values->flows);
     if (!loaded->duplicates.isEmpty())
-        report(LogType::Info, QStringLiteral("Following duplicate flows can't be loaded: %1"), loaded->duplicates.join(QStringLiteral("; ")), values->flows);
+        report(LogType::Info, QStringLiteral("Following duplicate flows can't be loaded: %1"),
+               loaded->duplicates.join(QStringLiteral("; ")), values->flows);
     for (const QString &file : loaded->unreadable)
         report(LogType::Error, QStringLiteral("Flow definition '%1' can't be read"), file, values->flows);
     return true;
@@ -152,7 +154,8 @@ bool OstrelServer::loadFlows()
 void OstrelServer::applySettings(const SettingsValues &values)
 {
     BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
-    ProblemProcessManager::instance().setRetryIntervals(values.retryFolderMinutes, values.retryProcessMinutes, values.retryFtpMinutes, values.retryMailMinutes);
+    ProblemProcessManager::instance().setRetryIntervals(values.retryFolderMinutes, values.retryProcessMinutes,
+                                                        values.retryFtpMinutes, values.retryMailMinutes);
     ProblemTransferManager::instance().setRetryIntervals(values.retryFtpMinutes, values.retryMailMinutes);
     AlertManager::instance().setAlertSettings(values.mail);
     LogManager::instance().setLogMessaging(values.logSaving);
@@ -172,7 +175,9 @@ void OstrelServer::addMaintenance()
         processor_.endOverdueApplications();
     });
     maintenance_.add("disk space", 30s, [this](std::stop_token) { checkDiskSpace(); });
-    maintenance_.add("log", 1min, [this](std::stop_token) { LogManager::instance().deleteLogItems(3600ll * settings_.values()->keepLogHours); });
+    maintenance_.add("log", 1min, [this](std::stop_token) {
+        LogManager::instance().deleteLogItems(3600ll * settings_.values()->keepLogHours);
+    });
     maintenance_.add("clean-up", 1h, [this](std::stop_token stop) { cleanUpJobs(*settings_.values(), stop); });
     schedule_.setWakeUp([this] { maintenance_.wake("flows"); });
 }
@@ -190,7 +195,8 @@ void OstrelServer::checkDiskSpace()
             report(LogType::Error, QStringLiteral("There is not enough free disk space"));
     } else if (megabytes < quint64(values->alertBelowMB)) {
         if (!std::exchange(diskWarningIsOut_, true))
-            report(LogType::Warning, QStringLiteral("There is little free disk space left: %1"), FileHandler::formatSize(qint64(*space)));
+            report(LogType::Warning, QStringLiteral("There is little free disk space left: %1"),
+                   FileHandler::formatSize(qint64(*space)));
     } else {
         diskWarningIsOut_ = false;
     }
@@ -208,7 +214,10 @@ void OstrelServer::setStatus(const QString &status)
     status_ = status;
 }
 
-void OstrelServer::setStopped(std::function<void()> stopped) { stopped_ = std::move(stopped); }
+void OstrelServer::setStopped(std::function<void()> stopped)
+{
+    stopped_ = std::move(stopped);
+}
 
 bool OstrelServer::isNoActivity() const
 {

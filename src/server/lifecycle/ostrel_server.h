@@ -23,13 +23,13 @@ class OstrelServer
 {
 public:
     OstrelServer();
-    ~OstrelServer();  // after shutdownServer; waits for it
-    [[nodiscard]] bool startWork();  // false: errorText() says why
+    ~OstrelServer();                // after shutdownServer; waits for it
+    [[nodiscard]] bool startWork(); // false: errorText() says why
     QString errorText() const { return errorText_; }
     QString getServerStatus() const;
-    void shutdownServer();  // any thread, returns at once; the second call does nothing
-    bool isNoActivity() const;  // no run, no waiting job, and none in the last 5 s
-    void setStopped(std::function<void()>);  // called when nothing runs any more
+    void shutdownServer();                  // any thread, returns at once; the second call does nothing
+    bool isNoActivity() const;              // no run, no waiting job, and none in the last 5 s
+    void setStopped(std::function<void()>); // called when nothing runs any more
 
 private:
     bool fail(const char *why);

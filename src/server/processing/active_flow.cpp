@@ -16,7 +16,7 @@ namespace {
 
 int inputPeriod(const ActiveFlow &active, const FlowObject &element)
 {
-    const int own = element.getFieldAsString(QStringLiteral("ScanEvery")).toInt();  // "Default" is 0
+    const int own = element.getFieldAsString(QStringLiteral("ScanEvery")).toInt(); // "Default" is 0
     return own > 0 ? own : active.settings->values()->scanInputSeconds;
 }
 
@@ -83,7 +83,8 @@ void launch(const ActiveFlow &active, const FlowObject &application, GAInputFold
         return;
     }
     if (input && application.getFieldAsBool(QStringLiteral("AbortApp")))
-        input->setApplication(*process, QDateTime::currentDateTime().addSecs(60 * active.settings->values()->abortProcessesMinutes));
+        input->setApplication(*process,
+                              QDateTime::currentDateTime().addSecs(60 * active.settings->values()->abortProcessesMinutes));
 }
 
 std::shared_ptr<WatchFolder> makeFolder(const ActiveFlow &active, const FlowObject &element, const QString &path, int period)
@@ -115,7 +116,10 @@ FtpAccess accessOf(const FlowObject &element, const SettingsValues &settings)
 
 } // namespace
 
-void ActiveFlow::add(std::shared_ptr<Runnable> runnable) { runnables.push_back(std::move(runnable)); }
+void ActiveFlow::add(std::shared_ptr<Runnable> runnable)
+{
+    runnables.push_back(std::move(runnable));
+}
 
 void ActiveFlow::addWatchFolder(std::shared_ptr<BasicWatchFolder> folder, const FlowObject &element)
 {
@@ -128,9 +132,11 @@ TimeWindow timeWindowOf(const FlowObject &element)
 {
     TimeWindow window;
     if (element.getFieldAsBool(QStringLiteral("TimeOfDayWindow")))
-        window.setTimeOfDayWindow(element.getFieldAsString(QStringLiteral("AllowFromHour")), element.getFieldAsString(QStringLiteral("AllowToHour")));
+        window.setTimeOfDayWindow(element.getFieldAsString(QStringLiteral("AllowFromHour")),
+                                  element.getFieldAsString(QStringLiteral("AllowToHour")));
     if (element.getFieldAsBool(QStringLiteral("DayOfWeekWindow")))
-        window.setDayOfWeekWindow(element.getFieldAsString(QStringLiteral("AllowFromDay")), element.getFieldAsString(QStringLiteral("AllowToDay")));
+        window.setDayOfWeekWindow(element.getFieldAsString(QStringLiteral("AllowFromDay")),
+                                  element.getFieldAsString(QStringLiteral("AllowToDay")));
     if (element.getFieldAsBool(QStringLiteral("DayOfMonthWindow"))) {
         const int day = element.getFieldAsInt(QStringLiteral("Day"));
         if (day >= 1 && day <= 31)
@@ -164,10 +170,9 @@ void addApplications(ActiveFlow &active)
         std::shared_ptr<GAInputFolder> input;
         if (!incoming.isEmpty()) {
             const QString sourceId = incoming.first().getFieldAsString(QStringLiteral("Sourceobject"));
-            input = std::make_shared<GAInputFolder>(active.flow->getFlowObject(sourceId).getFolderPath(),
-                                                    element.getFieldAsBool(QStringLiteral("Cleanup")),
-                                                    element.getFieldAsInt(QStringLiteral("DetectOut")),
-                                                    element.getFieldAsInt(QStringLiteral("After")));
+            input = std::make_shared<GAInputFolder>(
+                active.flow->getFlowObject(sourceId).getFolderPath(), element.getFieldAsBool(QStringLiteral("Cleanup")),
+                element.getFieldAsInt(QStringLiteral("DetectOut")), element.getFieldAsInt(QStringLiteral("After")));
             active.applicationInputs.insert(sourceId);
             for (const FlowObject &connection : active.flow->getOutgoingConnections(element.getId()))
                 active.applicationOutputs.insert(connection.getFieldAsString(QStringLiteral("Destobject")), input);
@@ -181,18 +186,21 @@ void addFtpReceivers(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("FTPReceive"))) {
         const FtpAccess access = accessOf(element, *active.settings->values());
-        const auto log = LogManager::instance().createLogInterface(QStringLiteral("FTP receive"), active.flow->getFlowName(), element.getName(),
-                                                                   active.flow->getId(), element.getId());
+        const auto log = LogManager::instance().createLogInterface(QStringLiteral("FTP receive"), active.flow->getFlowName(),
+                                                                   element.getName(), active.flow->getId(), element.getId());
         const auto period = std::chrono::minutes(std::max(1, element.getFieldAsInt(QStringLiteral("CheckTime"))));
-        const auto folder = std::make_shared<FtpWatchFolder>(access, element.getFieldAsInt(QStringLiteral("SubfolderLevels")), period, log);
-        folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")), element.getFieldAsInt(QStringLiteral("StartingLevel")));
+        const auto folder =
+            std::make_shared<FtpWatchFolder>(access, element.getFieldAsInt(QStringLiteral("SubfolderLevels")), period, log);
+        folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")),
+                             element.getFieldAsInt(QStringLiteral("StartingLevel")));
         folder->setTimeWindow(timeWindowOf(element));
         // There is a list in any case: where originals are to go, an entry means "taken, still to be deleted on the server".
         const bool leaves = element.getFieldAsBool(QStringLiteral("LeaveOriginals"));
-        const QString backing = FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' + access.login
-            + QLatin1String(leaves ? "" : " (taken)");
+        const QString backing = FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' +
+                                access.login + QLatin1String(leaves ? "" : " (taken)");
         const auto list = originalsOf(element, backing);
-        if (!list || !addHiddenFolder(active, element) || !folder->setDownloadFolder(element.getFieldAsString(QStringLiteral("InjectedPath"))))
+        if (!list || !addHiddenFolder(active, element) ||
+            !folder->setDownloadFolder(element.getFieldAsString(QStringLiteral("InjectedPath"))))
             continue;
         folder->setLeaveOriginals(list, leaves, element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
         active.addWatchFolder(folder, element);
@@ -203,12 +211,13 @@ void addFolders(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("Folder"))) {
         const QString path = element.getFolderPath();
-        if (active.applicationInputs.contains(element.getId()) || !isUsable(active, element, path)
-            || active.flow->getOutgoingConnections(element.getId()).isEmpty())
+        if (active.applicationInputs.contains(element.getId()) || !isUsable(active, element, path) ||
+            active.flow->getOutgoingConnections(element.getId()).isEmpty())
             continue;
         const bool isInput = active.flow->getIncomingConnections(element.getId()).isEmpty();
         const bool isOutput = active.applicationOutputs.contains(element.getId());
-        const int period = isInput || isOutput ? inputPeriod(active, element) : active.settings->values()->scanIntermediateSeconds;
+        const int period =
+            isInput || isOutput ? inputPeriod(active, element) : active.settings->values()->scanIntermediateSeconds;
         const auto folder = makeFolder(active, element, path, period);
         if (isInput) {
             folder->setTimeWindow(timeWindowOf(element));
@@ -225,13 +234,14 @@ void addSubmitHierarchies(ActiveFlow &active)
         const QString path = element.getFolderPath();
         if (!isUsable(active, element, path))
             continue;
-        const auto folder = std::make_shared<SubmitHierarchy>(path, element, element.getFieldAsInt(QStringLiteral("SubfolderLevels")),
-                                                              inputPeriod(active, element));
+        const auto folder = std::make_shared<SubmitHierarchy>(
+            path, element, element.getFieldAsInt(QStringLiteral("SubfolderLevels")), inputPeriod(active, element));
         folder->attachHierarchyInfo(element.getFieldAsBool(QStringLiteral("AttachHierarchyInfo")),
                                     element.getFieldAsBool(QStringLiteral("IncludeHierarchyName")),
                                     element.getFieldAsInt(QStringLiteral("IncludeSubfolderLevels")),
                                     element.getFieldAsBool(QStringLiteral("SaveTopSubfolders")));
-        folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")), element.getFieldAsInt(QStringLiteral("StartingLevel")));
+        folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")),
+                             element.getFieldAsInt(QStringLiteral("StartingLevel")));
         folder->setTimeWindow(timeWindowOf(element));
         if (leaveOriginals(active, element, *folder))
             active.addWatchFolder(folder, element);
@@ -248,7 +258,8 @@ void addProblemFolder(ActiveFlow &active)
         const bool allFlows = element.getFieldAsString(QStringLiteral("ProblemFilesFolderScope")) == u"All flows";
         const QString own = settings->problemFiles + u'/' + active.flow->getFolderName();
         if (allFlows) {
-            active.addWatchFolder(std::make_shared<SubmitHierarchy>(settings->problemFiles, FlowObject(), 1, settings->scanInputSeconds), element);
+            active.addWatchFolder(
+                std::make_shared<SubmitHierarchy>(settings->problemFiles, FlowObject(), 1, settings->scanInputSeconds), element);
         } else if (QDir().mkpath(own)) {
             active.addWatchFolder(std::make_shared<WatchFolder>(own, settings->scanInputSeconds), element);
         }

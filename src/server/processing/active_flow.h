@@ -14,18 +14,19 @@
 class OstrelSettings;
 
 // What an active flow consists of: built in the order of its elements' kinds, ended in reverse.
-struct ActiveFlow {
+struct ActiveFlow
+{
     ZECore::FlowPtr flow;
     std::vector<std::shared_ptr<ZECore::Runnable>> runnables;
     std::vector<ZECore::Lease> leases;
     std::shared_ptr<ZECore::Observer> folderObserver, ftpObserver;
     const OstrelSettings *settings = nullptr;
 
-    QSet<QString> applicationInputs;  // folders that an outside application empties
-    QHash<QString, std::shared_ptr<ZECore::GAInputFolder>> applicationOutputs;  // folder element -> where its jobs come from
+    QSet<QString> applicationInputs;                                           // folders that an outside application empties
+    QHash<QString, std::shared_ptr<ZECore::GAInputFolder>> applicationOutputs; // folder element -> where its jobs come from
 
     void add(std::shared_ptr<ZECore::Runnable>);
-    void addWatchFolder(std::shared_ptr<ZECore::BasicWatchFolder>, const ZECore::FlowObject &element);  // started with the others
+    void addWatchFolder(std::shared_ptr<ZECore::BasicWatchFolder>, const ZECore::FlowObject &element); // started with the others
 };
 
 ZECore::TimeWindow timeWindowOf(const ZECore::FlowObject &element);

@@ -20,14 +20,18 @@ constexpr auto fullLookEvery = 5s, graceTime = 30s;
 
 } // namespace
 
-Dispatcher::Dispatcher(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &taskSlots, ExecutionGroupCounter &groups, const OstrelSettings &settings)
+Dispatcher::Dispatcher(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &taskSlots, ExecutionGroupCounter &groups,
+                       const OstrelSettings &settings)
     : queue_(queue), tools_(tools), slots_(taskSlots), groups_(groups), settings_(settings)
 {
     pool_.setMaxThreadCount(mostRuns);
     pool_.setExpiryTimeout(30'000);
 }
 
-Dispatcher::~Dispatcher() { stop(); }
+Dispatcher::~Dispatcher()
+{
+    stop();
+}
 
 void Dispatcher::start()
 {
@@ -92,7 +96,7 @@ void Dispatcher::dispatch(const QStringList &elementTypes)
     while (true) {
         const int free = mostRuns - pool_.activeThreadCount();
         if (free <= 0) {
-            isFull_ = true;  // the next run that ends wakes us
+            isFull_ = true; // the next run that ends wakes us
             return;
         }
         auto runs = queue_.getExecutableIJTs(elementTypes, free);
@@ -118,7 +122,7 @@ bool Dispatcher::begin(const std::shared_ptr<JobRun> &run)
         return true;
     }
     if (!takeWhatItNeeds(*run, *tool))
-        return false;  // dropped: it goes back to its place
+        return false; // dropped: it goes back to its place
     if (ticket.getActiveActionType() == u"Checkpoint") {
         IJT entering = ticket;
         entering.setCheckpointEnterTime();
@@ -139,11 +143,12 @@ bool Dispatcher::takeWhatItNeeds(JobRun &run, IDawnlitPlugin &tool)
 {
     const QString type = run.ticket().getActiveActionType();
     Lease plugin = tool.acquirePlugin(run.ticket().getFlowId(), run.elementId(), &run.ticket());
-    Lease group = plugin && tool.getExecutionMode() == ExecutionMode::Serialized ? groups_.acquire(tool.getExecutionGroup()) : Lease([] {});
+    Lease group =
+        plugin && tool.getExecutionMode() == ExecutionMode::Serialized ? groups_.acquire(tool.getExecutionGroup()) : Lease([] {});
     Lease slot = plugin && group ? slots_.acquire(tool.getTaskCategory()) : Lease();
     if (!slot)
         return false;
-    run.keep(Lease([this, type] {  // given back last: the element may have more to do
+    run.keep(Lease([this, type] { // given back last: the element may have more to do
         queue_.offerAgain({type});
         wake({type});
     }));
@@ -164,7 +169,8 @@ void Dispatcher::refuse(JobRun &run, FlowPtr flow, const QString &why)
     problem.flowId = flow->getId();
     problem.elementId = run.elementId();
     problem.module = QStringLiteral("Control");
-    run.close(JobResult::Discard, [&](JobClaim &claim) { ProblemJobManager::instance().moveProblemFile(claim, problem, *flow, *log); });
+    run.close(JobResult::Discard,
+              [&](JobClaim &claim) { ProblemJobManager::instance().moveProblemFile(claim, problem, *flow, *log); });
 }
 
 std::chrono::seconds Dispatcher::timeOutFor(const IDawnlitPlugin &tool) const
@@ -191,10 +197,12 @@ void Dispatcher::runJob(std::shared_ptr<JobRun> run, IDawnlitPlugin &tool)
 {
     const auto log = run->log().shared_from_this();
     log->log(LogType::Started, QStringLiteral("Job was started"));
-    const Lease alert = AlertManager::instance().setLongProcessStart(tool.getShortName(), run->flow().getFlowName(), run->element().getName());
+    const Lease alert =
+        AlertManager::instance().setLongProcessStart(tool.getShortName(), run->flow().getFlowName(), run->element().getName());
     JobResult result = tool.executeJob(*run);
-    if (result == JobResult::Suspend && run->isTimeOver()) {  // or it would come back for ever
-        log->log(LogType::Error, QStringLiteral("Configurator was terminated because the operation timed out"), LogWeight::Decisive);
+    if (result == JobResult::Suspend && run->isTimeOver()) { // or it would come back for ever
+        log->log(LogType::Error, QStringLiteral("Configurator was terminated because the operation timed out"),
+                 LogWeight::Decisive);
         result = JobResult::Discard;
     }
     const bool closed = tool.finalizeJobExecution(*run, result);
@@ -257,11 +265,12 @@ void Dispatcher::closeOverdueRuns()
             continue;
         }
         active.tool->terminatePlugin(*active.run);
-        active.run->log().log(LogType::Error, QStringLiteral("Configurator was terminated because the operation timed out"), LogWeight::Decisive);
+        active.run->log().log(LogType::Error, QStringLiteral("Configurator was terminated because the operation timed out"),
+                              LogWeight::Decisive);
         if (!active.tool->finalizeJobExecution(*active.run, JobResult::Discard))
             continue;
         active.run->log().log(LogType::Finished, QStringLiteral("Job was finished"));
         ended(*active.run);
-        pool_.releaseThread();  // its thread may never come back; its place goes to another
+        pool_.releaseThread(); // its thread may never come back; its place goes to another
     }
 }

@@ -19,8 +19,9 @@
 
 class OstrelSettings;
 
-struct RunningJob {
-    QString flowId, module, elementName, fileName;  // module: short name of the tool
+struct RunningJob
+{
+    QString flowId, module, elementName, fileName; // module: short name of the tool
 };
 
 // Takes the jobs that can run now and gives each to a thread. One thread on one condition: element types that have something
@@ -31,15 +32,16 @@ public:
     Dispatcher(ZECore::IJTQueue &, const ToolRegistry &, TaskSlots &, ExecutionGroupCounter &, const OstrelSettings &);
     ~Dispatcher();
     void start();
-    void stop();  // returns when no run is open, but those whose thread no longer answers
-    void wake(const QStringList &elementTypes = {});  // empty: all
+    void stop();                                     // returns when no run is open, but those whose thread no longer answers
+    void wake(const QStringList &elementTypes = {}); // empty: all
     QList<RunningJob> runningJobs(const QString &flowId = {}) const;
     void stopTransfers(const QString &flowId);
     void closeOverdueRuns();
 
 private:
     using Clock = std::chrono::steady_clock;
-    struct Active {
+    struct Active
+    {
         std::shared_ptr<ZECore::JobRun> run;
         IDawnlitPlugin *tool = nullptr;
         Clock::time_point abortedAt{};

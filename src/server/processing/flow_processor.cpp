@@ -49,7 +49,8 @@ bool FlowProcessor::process(FlowPtr flow)
     ProblemProcessManager::instance().resetFlow(flow->getId());
     ProblemTransferManager::instance().resetFlow(flow->getId());
     queue_.addFlowIJT(flow->getId());
-    for (const auto build : {addSubmitPoints, addDismantlers, addApplications, addFtpReceivers, addFolders, addSubmitHierarchies, addProblemFolder})
+    for (const auto build :
+         {addSubmitPoints, addDismantlers, addApplications, addFtpReceivers, addFolders, addSubmitHierarchies, addProblemFolder})
         build(*active);
     {
         const std::lock_guard lock(mutex_);
@@ -73,7 +74,7 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
             continue;
         const FlowObject connection = flow.getFlowObject(ticket->getCopiedForConnection());
         const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().getProperty(QStringLiteral("ObjectId")));
-        if (connection.isNull() || destination.isNull()) {  // it arrives anew
+        if (connection.isNull() || destination.isNull()) { // it arrives anew
             const QString elementId = flow.findFolderObjectId(ticket->getActiveFileName());
             ticket->setNextAction(elementId, elementId, QStringLiteral("Arrival"));
         } else {
@@ -173,7 +174,10 @@ bool FlowProcessor::checkFtpNow(const QString &flowId, const QString &elementId)
     return folder != nullptr;
 }
 
-bool FlowProcessor::checkMailNow(const QString &, const QString &) { return false; }
+bool FlowProcessor::checkMailNow(const QString &, const QString &)
+{
+    return false;
+}
 
 void FlowProcessor::endOverdueApplications()
 {

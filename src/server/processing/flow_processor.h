@@ -19,12 +19,12 @@ class FlowProcessor : public ZECore::IFtpMailManager
 public:
     FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, const OstrelSettings &);
     ~FlowProcessor() override;
-    [[nodiscard]] bool process(ZECore::FlowPtr);  // builds and starts everything of an active flow
-    bool deactivateFlow(const QString &id);  // no new jobs; false: not active
-    bool hasStopped(const QString &id) const;  // nothing of it runs any more
-    void deleteFlow(const QString &id);  // forgotten, after its last run
+    [[nodiscard]] bool process(ZECore::FlowPtr); // builds and starts everything of an active flow
+    bool deactivateFlow(const QString &id);      // no new jobs; false: not active
+    bool hasStopped(const QString &id) const;    // nothing of it runs any more
+    void deleteFlow(const QString &id);          // forgotten, after its last run
     QStringList getActiveFlowIds() const;
-    void scanFoldersNow(const QString &flowId, const QString &elementId);  // empty element: all
+    void scanFoldersNow(const QString &flowId, const QString &elementId); // empty element: all
     std::shared_ptr<ZECore::FtpWatchFolder> getFtpWatchFolder(const QString &flowId, const QString &elementId) const;
     bool checkFtpNow(const QString &flowId, const QString &elementId) override;
     bool checkMailNow(const QString &flowId, const QString &elementId) override;

@@ -32,7 +32,8 @@ platform::ProgramId serverId()
 bool foldersAnswer(const Flow &flow)
 {
     for (const FlowObject &element : flow.getFlowObjects()) {
-        const QString folder = element.getProperty(QStringLiteral("Class")) == u"connection" ? QString() : element.getFolderPath();
+        const QString folder =
+            element.getProperty(QStringLiteral("Class")) == u"connection" ? QString() : element.getFolderPath();
         if (!folder.isEmpty() && !FileHandler::isReachable(folder))
             return false;
     }
@@ -41,12 +42,16 @@ bool foldersAnswer(const Flow &flow)
 
 } // namespace
 
-FlowSchedule::FlowSchedule(FlowRegistry &flows, FlowProcessor &processor, IJTQueue &queue, Dispatcher &dispatcher, const OstrelSettings &settings)
+FlowSchedule::FlowSchedule(FlowRegistry &flows, FlowProcessor &processor, IJTQueue &queue, Dispatcher &dispatcher,
+                           const OstrelSettings &settings)
     : flows_(flows), processor_(processor), queue_(queue), dispatcher_(dispatcher), settings_(settings)
 {
 }
 
-void FlowSchedule::setWakeUp(std::function<void()> wakeUp) { wakeUp_ = std::move(wakeUp); }
+void FlowSchedule::setWakeUp(std::function<void()> wakeUp)
+{
+    wakeUp_ = std::move(wakeUp);
+}
 
 bool FlowSchedule::hasGlobalProblemFolder(const Flow &flow)
 {
@@ -172,7 +177,7 @@ void FlowSchedule::processScheduledFlows()
 
 void FlowSchedule::carryOutStart(const QString &id)
 {
-    if (flows_.isReserved(id)) {  // a submission is just ending
+    if (flows_.isReserved(id)) { // a submission is just ending
         const std::lock_guard lock(mutex_);
         starting_ << id;
         return;
@@ -204,7 +209,9 @@ void FlowSchedule::carryOutStop(const QString &id)
     if (queue_.containsActiveIJTs(id) || !processor_.hasStopped(id)) {
         const std::lock_guard lock(mutex_);
         if (!std::exchange(waitingIsReported_, true) && queue_.containsActiveIJTs(id))
-            reportFlow(LogType::Warning, "Some jobs are being processed in the flow '%1'; the flow will be stopped as soon as they completed", name, name);
+            reportFlow(LogType::Warning,
+                       "Some jobs are being processed in the flow '%1'; the flow will be stopped as soon as they completed", name,
+                       name);
         return;
     }
     processor_.deleteFlow(id);
@@ -254,7 +261,8 @@ void FlowSchedule::reactivateMemorizedFlows(bool lastRunWasKilled)
 {
     const auto settings = platform::openSettings(platform::SettingsScope::User, serverId());
     const QStringList remembered = settings->value(toReactivate).toString().split(u';', Qt::SkipEmptyParts);
-    const QStringList skipped = lastRunWasKilled ? settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts) : QStringList();
+    const QStringList skipped =
+        lastRunWasKilled ? settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts) : QStringList();
     if (!settings_.values()->reactivateFlows)
         return;
     for (const QString &id : remembered) {

@@ -19,14 +19,14 @@ class FlowSchedule
 {
 public:
     FlowSchedule(FlowRegistry &, FlowProcessor &, ZECore::IJTQueue &, Dispatcher &, const OstrelSettings &);
-    void setWakeUp(std::function<void()>);  // called when there is something to carry out
+    void setWakeUp(std::function<void()>); // called when there is something to carry out
     bool startFlowById(const QString &id), stopFlowById(const QString &id);
-    bool stopAllFlows(QStringList &stillRunning);  // true: none is starting, running or stopping
-    void processScheduledFlows();  // all starts, then the stops
+    bool stopAllFlows(QStringList &stillRunning); // true: none is starting, running or stopping
+    void processScheduledFlows();                 // all starts, then the stops
     bool hasWork() const;
     void reactivateMemorizedFlows(bool lastRunWasKilled);
-    void refuseStarts();  // from the beginning of the shutdown
-    void startRemembering();  // the server runs: from now on "FlowsToReactivate" follows the flows
+    void refuseStarts();     // from the beginning of the shutdown
+    void startRemembering(); // the server runs: from now on "FlowsToReactivate" follows the flows
     static bool hasGlobalProblemFolder(const ZECore::Flow &);
 
 private:
@@ -45,8 +45,8 @@ private:
     mutable std::mutex mutex_;
     std::function<void()> wakeUp_;
     QStringList starting_;
-    QHash<QString, bool> stopping_;  // id -> its folders have been told to stop
-    QSet<QString> unreachable_;  // remembered flows whose folders did not answer
+    QHash<QString, bool> stopping_; // id -> its folders have been told to stop
+    QSet<QString> unreachable_;     // remembered flows whose folders did not answer
     std::chrono::steady_clock::time_point retryAt_{};
     bool waitingIsReported_ = false;
     std::atomic<bool> refuses_{false}, remembers_{false};

@@ -39,7 +39,8 @@ LogMessage recordFor(LogType type, const char *text, const QString &path, const 
 QString nameWithExtension(const QString &path, bool addExtension)
 {
     const QString name = QFileInfo(path).fileName();
-    const QString extension = addExtension && QFileInfo(path).isFile() ? FileExtensionManager::getExtension(path).toLower() : QString();
+    const QString extension =
+        addExtension && QFileInfo(path).isFile() ? FileExtensionManager::getExtension(path).toLower() : QString();
     return extension.isEmpty() || u'.' + QFileInfo(name).suffix().toLower() == extension ? name : name + extension;
 }
 
@@ -74,7 +75,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     if (output && ticket->getActiveFileName() != path)
         return takeOutputOfApplication(*output, *flow, path);
     if (ticket->getActiveFileName() != path)
-        ticket->setActiveFileName(path);  // somebody has moved it by hand
+        ticket->setActiveFileName(path); // somebody has moved it by hand
     arrive(*ticket, *flow, element);
     return true;
 }
@@ -130,8 +131,9 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
     if (!step.commit(Logging::instance()))
         return false;
     const IJT job = step.tickets().first();
-    LogMessage record = recordFor(LogType::Info, "Added unique name prefix to file in generic application output folder, new name is '%1'",
-                                  path, flow, element);
+    LogMessage record =
+        recordFor(LogType::Info, "Added unique name prefix to file in generic application output folder, new name is '%1'", path,
+                  flow, element);
     record.argument = QFileInfo(job.getActiveFileName()).fileName();
     Logging::instance().log(record);
     folder.notifyInputFolder(path);
@@ -163,7 +165,8 @@ bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event,
     if (!remote || element.isNull())
         return true;
     const QString directory = FileHandler::splitOffSlashesFromPath(element.getFieldAsString(QStringLiteral("FTPDirectory")));
-    const QString relative = FileHandler::splitOffSlashesFromPath(FileHandler::splitOffSlashesFromPath(remotePath).mid(directory.size()));
+    const QString relative =
+        FileHandler::splitOffSlashesFromPath(FileHandler::splitOffSlashesFromPath(remotePath).mid(directory.size()));
     if (!element.canTransmitFile(relative, remote->isDir(remotePath)))
         return true;
     IJT ticket = IJT::createIJT(remotePath, flow->getId(), flow->getFlowName());

@@ -14,7 +14,8 @@ void cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
 {
     const QDateTime oldest = QDateTime::currentDateTime().addSecs(-3600 * qint64(settings.keepTicketsHours));
     QStringList removed;
-    QDirIterator finished(settings.tickets + QStringLiteral("/done"), {QStringLiteral("*.xml")}, QDir::Files, QDirIterator::Subdirectories);
+    QDirIterator finished(settings.tickets + QStringLiteral("/done"), {QStringLiteral("*.xml")}, QDir::Files,
+                          QDirIterator::Subdirectories);
     while (finished.hasNext() && !stop.stop_requested()) {
         finished.next();
         if (finished.fileInfo().lastModified() > oldest)

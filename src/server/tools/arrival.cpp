@@ -66,7 +66,8 @@ bool takesTheRest(const FlowObject &connection)
     return connection.getFieldAsString(QStringLiteral("IncludeMask")).compare(u"All Other Files", Qt::CaseInsensitive) == 0;
 }
 
-struct Takers {
+struct Takers
+{
     QList<FlowObject> specific, rest;
 };
 
@@ -129,7 +130,7 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     const QList<FlowObject> takers = takersOf(run, ticket);
     if (takers.isEmpty()) {
         if (ticket.getActiveAction().getProperty(QStringLiteral("Info")) == u"ProblemFilesFolder")
-            return JobResult::Finalize;  // it stays a problem job
+            return JobResult::Finalize; // it stays a problem job
         run.log().log(LogType::Error, QStringLiteral("No outgoing connection accepts this job"), LogWeight::Decisive);
         return JobResult::Discard;
     }

@@ -81,7 +81,8 @@ LogMessage moveRecord(const JobRun &run, LogType type, const QString &text, cons
     record.file = target.fileName();
     record.folder = target.path();
     record.argument = QFileInfo(target.path()).fileName().isEmpty() ? target.path() : QFileInfo(target.path()).fileName();
-    record.element = run.flow().getFlowObject(run.ticket().getActiveAction().getProperty(QStringLiteral("Sourceobject"))).getName();
+    record.element =
+        run.flow().getFlowObject(run.ticket().getActiveAction().getProperty(QStringLiteral("Sourceobject"))).getName();
     return record;
 }
 
@@ -105,12 +106,14 @@ JobResult ActionMove::executeJobImpl(JobRun &run)
     ticket.setState(IJTState::New);
     noteMove(ticket, run, getName());
     if (step.commit(run.log())) {
-        run.log().log(moveRecord(run, LogType::Info, QStringLiteral("Moved job to folder '%1'"), step.tickets().first().getActiveFileName()));
+        run.log().log(moveRecord(run, LogType::Info, QStringLiteral("Moved job to folder '%1'"),
+                                 step.tickets().first().getActiveFileName()));
         return JobResult::Finalize;
     }
     if (step.failure() == JobStep::Failure::RunClosed)
         return JobResult::Suspend;
-    run.log().log(moveRecord(run, LogType::Error, QStringLiteral("Failed to move job to folder '%1'"), wanted), LogWeight::Decisive);
+    run.log().log(moveRecord(run, LogType::Error, QStringLiteral("Failed to move job to folder '%1'"), wanted),
+                  LogWeight::Decisive);
     const QString reason = reasonFor(step.failure());
     return reason.isEmpty() ? JobResult::Discard : holdForRetry(run, reason);
 }
@@ -132,7 +135,8 @@ QString ArchiveHierarchy::targetFolder(const JobRun &run, LogMessage &trouble) c
         trouble = {LogType::Error, QStringLiteral("Can not create hierarchy path: path '%1' does not exist"), archive};
         return {};
     }
-    QStringList levels = run.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts);  // without "." and "..": the ticket sees to it
+    QStringList levels =
+        run.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts); // without "." and "..": the ticket sees to it
     const int wanted = run.element().getFieldAsInt(QStringLiteral("SubfolderLevels"));
     if (wanted > 0)
         levels = levels.mid(0, wanted);

@@ -18,9 +18,9 @@ class TaskSlots
 {
 public:
     explicit TaskSlots(const OstrelSettings &);
-    ZECore::Lease acquire(ZECore::TaskCategory);  // false: none free
+    ZECore::Lease acquire(ZECore::TaskCategory); // false: none free
     int freeSlots(ZECore::TaskCategory) const;
-    void setFreed(std::function<void(ZECore::TaskCategory, bool wasFull)>);  // after a lease ended
+    void setFreed(std::function<void(ZECore::TaskCategory, bool wasFull)>); // after a lease ended
 
 private:
     int limit(ZECore::TaskCategory) const;

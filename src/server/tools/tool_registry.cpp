@@ -14,8 +14,14 @@ IDawnlitPlugin *findIn(const std::map<QString, ToolRegistry::ToolPtr> &tools, co
 
 } // namespace
 
-void ToolRegistry::addBuiltIn(const QString &elementType, ToolPtr tool) { builtIns_.insert_or_assign(elementType, std::move(tool)); }
-void ToolRegistry::addPlugin(const QString &name, ToolPtr tool) { plugins_.insert_or_assign(name, std::move(tool)); }
+void ToolRegistry::addBuiltIn(const QString &elementType, ToolPtr tool)
+{
+    builtIns_.insert_or_assign(elementType, std::move(tool));
+}
+void ToolRegistry::addPlugin(const QString &name, ToolPtr tool)
+{
+    plugins_.insert_or_assign(name, std::move(tool));
+}
 
 IDawnlitPlugin *ToolRegistry::findTool(const QString &elementType) const
 {
@@ -23,7 +29,10 @@ IDawnlitPlugin *ToolRegistry::findTool(const QString &elementType) const
     return tool ? tool : findPlugin(elementType);
 }
 
-IDawnlitPlugin *ToolRegistry::findPlugin(const QString &elementType) const { return findIn(plugins_, elementType); }
+IDawnlitPlugin *ToolRegistry::findPlugin(const QString &elementType) const
+{
+    return findIn(plugins_, elementType);
+}
 
 bool ToolRegistry::isKnownElementType(const QString &elementType) const
 {

@@ -14,11 +14,11 @@ class ToolRegistry
 public:
     using ToolPtr = std::shared_ptr<IDawnlitPlugin>;
     void addBuiltIn(const QString &elementType, ToolPtr), addPlugin(const QString &name, ToolPtr);
-    IDawnlitPlugin *findTool(const QString &elementType) const;  // built-in ones first
+    IDawnlitPlugin *findTool(const QString &elementType) const; // built-in ones first
     IDawnlitPlugin *findPlugin(const QString &elementType) const;
     const std::map<QString, ToolPtr> &builtIns() const { return builtIns_; }
     const std::map<QString, ToolPtr> &plugins() const { return plugins_; }
-    bool isKnownElementType(const QString &) const;  // also those that no tool carries out: SubmitPoint, MailReceive, Filter ...
+    bool isKnownElementType(const QString &) const; // also those that no tool carries out: SubmitPoint, MailReceive, Filter ...
     QStringList elementTypes() const, elementTypes(ZECore::TaskCategory) const;
 
 private:
