@@ -3,23 +3,30 @@
 #include <QObject>
 #include <QStringList>
 
+// Programs that the system's service manager (systemd) runs: as root for the machine, under the user "nevaro"; otherwise for
+// the session of whoever calls. They start on demand, not with the machine.
 namespace platform {
 
 struct ServiceDescription
 {
-    QString name, program;
-}; // "Corvane Nevaro Watchdog" and its absolute path
-bool installService(const ServiceDescription &service, QString &error);
-bool removeService(const QString &name, QString &error);
-bool startService(const QString &name, const QStringList &arguments, QString &error);
-bool startedAsService();                      // NOTIFY_SOCKET was set; programs started later do not inherit it
-void notifyServiceManager(const char *state); // "READY=1", "STOPPING=1": one datagram, no library
-class ShutdownSignals : public QObject        // TERM, INT, HUP
+    QString name, program; // "Corvane Nevaro Watchdog" and its absolute path
+};
+
+[[nodiscard]] bool installService(const ServiceDescription &service, QString &error);
+[[nodiscard]] bool removeService(const QString &name, QString &error);
+[[nodiscard]] bool startService(const QString &name, const QStringList &arguments, QString &error);
+
+[[nodiscard]] bool startedAsService();        // this program; what it starts later does not take itself for a service
+void notifyServiceManager(const char *state); // "READY=1", "STOPPING=1"
+
+// Somebody asks this program to end: the service manager, a log-off, Ctrl+C. One object for a program.
+class ShutdownSignals : public QObject
 {
     Q_OBJECT
 public:
     ShutdownSignals();
-    static bool wasRequested(); // for loops without events
+    [[nodiscard]] static bool wasRequested(); // for loops without events
+
 signals:
     void requested();
 };
