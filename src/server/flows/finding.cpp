@@ -1,0 +1,51 @@
+#include "server/flows/finding.h"
+
+#include "corekit/log/localize_manager.h"
+#include "corekit/xml/xml_node.h"
+
+#include <QRegularExpression>
+
+using namespace ZECore;
+
+namespace {
+
+// In one pass, since a name may hold a "%1" of its own.
+QString fillIn(const QString &text, const QStringList &arguments)
+{
+    static const QRegularExpression placeholder("%([1-9])");
+    QString filled;
+    qsizetype end = 0;
+    for (auto matches = placeholder.globalMatch(text); matches.hasNext();) {
+        const auto match = matches.next();
+        filled += text.mid(end, match.capturedStart() - end) + arguments.value(match.captured(1).toInt() - 1);
+        end = match.capturedEnd();
+    }
+    return filled + text.mid(end);
+}
+
+} // namespace
+
+Finding refusal(const QString &text, const QStringList &arguments)
+{
+    return {.text = text, .arguments = arguments, .objectId = "Abort", .kind = "Abort"};
+}
+
+QString filledIn(const Finding &finding)
+{
+    return fillIn(finding.text, finding.arguments);
+}
+
+QString findingsXml(const QList<Finding> &findings, const QString &flowId)
+{
+    XmlNode data{.name = "Data"};
+    for (const Finding &finding : findings) {
+        const QString text = LocalizeManager::instance().translate(finding.text, "Logging");
+        data.add(finding.kind)
+            .setAttribute("Success", "false")
+            .setAttribute("Message", fillIn(text, finding.arguments))
+            .setAttribute("FlowId", flowId)
+            .setAttribute("ObjectId", finding.objectId)
+            .setAttribute("FieldName", finding.fieldName);
+    }
+    return data.toXml(4);
+}

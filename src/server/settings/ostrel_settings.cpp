@@ -1,0 +1,288 @@
+#include "server/settings/ostrel_settings.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/log/log_interface.h"
+#include "env/env_manager.h"
+#include "platform/secrets.h"
+#include "platform/settings_store.h"
+#include "server/settings/data_root.h"
+
+#include <QDir>
+#include <QSettings>
+
+using namespace ZECore;
+using platform::SettingsScope;
+
+namespace {
+
+const QString rootKey = "ApplicationData/ApplicationDataRoot";
+const QString exportKey = "Logging/DestinationFolder";
+const QString serverNameKey = "InternalCommunication/ServerName";
+const QString previousRoot = "Path";  // attribute of the root while its data are being moved
+const QString isStandard = "Default"; // attribute of the export folder while it follows the root
+
+const QString fileName = "settingsNew.xml";
+
+struct Port
+{
+    const char *key;
+    unsigned (EnvManager::*customized)() const;
+    int SettingsValues::*member;
+};
+const Port ports[] = {
+    {"InternalCommunication/PortForListeningToPictora", &EnvManager::getCustomPortNumber, &SettingsValues::designerPort},
+    {"InternalCommunication/PortForListeningToQuillon", &EnvManager::getCustomClientPortNumber, &SettingsValues::clientPort},
+    {"InternalCommunication/PortForListeningByWatchdog", &EnvManager::getCustomWatchdogPortNumber, &SettingsValues::watchdogPort},
+    {"InternalCommunication/PortForWatchdogServer", &EnvManager::getCustomWatchdogServerPortNumber,
+     &SettingsValues::watchdogServerPort},
+};
+
+std::unique_ptr<QSettings> machineSettings()
+{
+    return platform::openSettings(SettingsScope::Machine, EnvManager::serverId());
+}
+
+// What somebody has chosen in the designer. The machine's own entries are ours, from the last start.
+std::unique_ptr<QSettings> designerSettings()
+{
+    auto settings = platform::openSettings(SettingsScope::User, EnvManager::designerId());
+    settings->setFallbacksEnabled(false);
+    return settings;
+}
+
+std::optional<SettingsDocument> readDocument(const QString &path)
+{
+    const auto content = FileHandler::readFile(path);
+    return content ? SettingsDocument::parse(*content) : std::nullopt;
+}
+
+SettingsDocument firstValues()
+{
+    SettingsDocument document = SettingsDocument::firstValues();
+    const EnvManager *names = EnvManager::instance();
+    if (const auto customized = names ? readDocument(names->getPreferenceFilePath()) : std::nullopt)
+        document.merge(*customized);
+    if (document.value(serverNameKey).compare("Default", Qt::CaseInsensitive) == 0)
+        document.setValue(serverNameKey, EnvManager::serverName(2, 1));
+    document.stampVersion();
+    return document;
+}
+
+void setAside(const QString &path)
+{
+    const QString bad = QFileInfo(path).path() + "/settingsNew.bad";
+    FileHandler::remove(bad);
+    FileHandler::copy(path, bad);
+}
+
+// What these members name is bound when the server starts.
+void keepUntilRestart(const SettingsValues &old, SettingsValues &values)
+{
+    for (const Port &port : ports)
+        values.*port.member = old.*port.member;
+    values.secureCommunication = old.secureCommunication;
+}
+
+SettingsValues valuesOf(const SettingsDocument &document, SettingsValues values)
+{
+    document.readInto(values);
+    values.logExportFolder = document.value(exportKey);
+    if (values.designerPassword.isEmpty())
+        values.designerPassword = platform::installationSecret("designer-login");
+    return values;
+}
+
+bool chooseRoot(SettingsDocument &document, const QString &root)
+{
+    const QString chosen = dataRoot::resolve(document.value(rootKey));
+    const bool stays = !chosen.isEmpty() && QDir(chosen) == QDir(root);
+    document.setValue(rootKey, chosen);
+    document.setAttribute(rootKey, previousRoot, stays ? QString() : root);
+    return stays || (!chosen.isEmpty() && dataRoot::mayMove(root, chosen));
+}
+
+bool chooseExportFolder(SettingsDocument &document, const QString &root)
+{
+    const QString chosen = document.value(exportKey), standard = dataRoot::exportFolder(root);
+    const bool follows = chosen.compare("Default", Qt::CaseInsensitive) == 0 || chosen == standard;
+    document.setValue(exportKey, follows ? standard : chosen);
+    document.setAttribute(exportKey, isStandard, follows ? "Yes" : "No");
+    return !document.value(exportKey).isEmpty();
+}
+
+} // namespace
+
+OstrelSettings::Loaded OstrelSettings::load()
+{
+    document = firstValues();
+    const QString folder = machineSettings()->value("SettingsFolder").toString();
+    const Loaded result = takeStored(folder);
+    const QString root = findRoot(folder);
+    SettingsValues values;
+    if (root.isEmpty() || !dataRoot::makeFolders(root, values))
+        return Loaded::Failed;
+
+    if (document.attribute(rootKey, previousRoot).isEmpty())
+        document.setValue(rootKey, root);
+    if (document.attribute(exportKey, isStandard) == "Yes")
+        document.setValue(exportKey, dataRoot::exportFolder(root));
+    takePorts();
+    values = valuesOf(document, values);
+    values.uiLanguage = designerSettings()->value("UserInterface/Language", values.uiLanguage).toString();
+    current = std::make_shared<SettingsValues>(std::move(values));
+
+    if (!store())
+        notice = "Failed save file: " + current->settings + '/' + fileName;
+    machineSettings()->setValue("SettingsFolder", current->settings); // last: until now the old place counted
+    return result;
+}
+
+OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
+{
+    const QString path = folder + '/' + fileName;
+    if (folder.isEmpty() || !QFileInfo::exists(path)) {
+        notice = "Can't find server settings; loading default settings";
+        if (const auto old = readDocument(folder + "/settings.xml"))
+            document.merge(*old);
+        return Loaded::New;
+    }
+    const auto stored = readDocument(path);
+    const QStringList unfit = stored ? document.merge(*stored) : QStringList();
+    if (stored) {
+        document.setAttribute(rootKey, previousRoot, stored->attribute(rootKey, previousRoot));
+        document.setAttribute(exportKey, isStandard, stored->attribute(exportKey, isStandard));
+        if (!stored->hasOurVersion())
+            machineSettings()->setValue("VersionChanged", "Yes");
+    }
+    if (stored && unfit.isEmpty())
+        return Loaded::Ok;
+    notice = "Server settings are corrupt; loading default settings" + (unfit.isEmpty() ? QString() : ": " + unfit.join(", "));
+    setAside(path);
+    return Loaded::Repaired;
+}
+
+// The settings lie in the root, so the root is known even when its entry is bad. A chosen root that isn't there, on a disk that
+// isn't mounted for example, is never replaced by an empty one.
+QString OstrelSettings::findRoot(const QString &settingsFolder)
+{
+    if (settingsFolder.isEmpty())
+        return dataRoot::resolve(document.value(rootKey));
+    const QString standard = dataRoot::resolve("systemdata"); // made anew when somebody has deleted it
+    const QString root = QFileInfo(settingsFolder).path(), chosen = document.value(rootKey);
+    if (root != standard && !QDir(root).exists())
+        return {};
+    if (document.attribute(rootKey, previousRoot).isEmpty() || chosen == root)
+        return root;
+    if (!dataRoot::resolve(chosen).isEmpty() && dataRoot::copy(root, chosen))
+        return chosen;
+    notice = "Data can not be copied from a previous location: " + root;
+    return root;
+}
+
+// A port that somebody has chosen in the designer, or the customization, wins. Designers and watchdogs find the ports in force in
+// the designer's machine settings.
+void OstrelSettings::takePorts()
+{
+    const EnvManager *names = EnvManager::instance();
+    const auto chosen = designerSettings();
+    const auto shared = platform::openSettings(SettingsScope::Machine, EnvManager::designerId());
+    for (const Port &port : ports) {
+        const unsigned customized = names ? (names->*port.customized)() : 0;
+        const unsigned number = chosen->value(port.key, customized).toUInt();
+        if (number > 0 && number <= 0xffff)
+            document.setValue(port.key, QString::number(number));
+        shared->setValue(port.key, document.value(port.key).toInt());
+    }
+}
+
+bool OstrelSettings::store() const
+{
+    const QString path = current->settings + '/' + fileName;
+    return readDocument(path) == document || document.save(path);
+}
+
+QString OstrelSettings::loadNotice() const
+{
+    return notice;
+}
+
+std::shared_ptr<const SettingsValues> OstrelSettings::values() const
+{
+    std::lock_guard lock(mutex);
+    return current;
+}
+
+QString OstrelSettings::getXml() const
+{
+    std::lock_guard lock(mutex);
+    return document.toXml();
+}
+
+bool OstrelSettings::submit(const QString &xml)
+{
+    std::lock_guard oneAfterTheOther(submission);
+    QString error;
+    const auto submitted = SettingsDocument::parse(xml.toUtf8(), &error);
+    if (!submitted) {
+        log_assert("Parse error: " + error, "OstrelSettings::submit");
+        return false;
+    }
+    SettingsDocument next = document;
+    const QStringList unfit = next.merge(*submitted);
+    if (!unfit.isEmpty() || !chooseRoot(next, current->root) || !chooseExportFolder(next, current->root)) {
+        Logging::instance().log(LogType::Error, "Server settings are refused: %1", unfit.value(0, rootKey));
+        return false;
+    }
+    SettingsValues values = valuesOf(next, *current);
+    keepUntilRestart(*current, values);
+    if (!next.save(current->settings + '/' + fileName)) {
+        log_assert("Failed save file: " + current->settings + '/' + fileName, "OstrelSettings::submit");
+        return false;
+    }
+    std::unique_lock lock(mutex);
+    document = std::move(next);
+    current = std::make_shared<SettingsValues>(std::move(values));
+    const auto apply = changed;
+    const auto inForce = current;
+    lock.unlock();
+    if (apply)
+        apply(*inForce);
+    return true;
+}
+
+void OstrelSettings::setChanged(std::function<void(const SettingsValues &)> apply)
+{
+    apply(*values());
+    std::lock_guard lock(mutex);
+    changed = std::move(apply);
+}
+
+std::optional<std::pair<QString, QString>> OstrelSettings::getAppDataMoveInfo() const
+{
+    std::lock_guard lock(mutex);
+    const QString previous = document.attribute(rootKey, previousRoot);
+    if (previous.isEmpty() || document.value(rootKey) != current->root)
+        return std::nullopt;
+    return std::pair(previous, current->root);
+}
+
+void OstrelSettings::finishAppDataMove()
+{
+    if (const auto move = getAppDataMoveInfo()) {
+        dataRoot::remove(move->first);
+        std::lock_guard lock(mutex);
+        document.setAttribute(rootKey, previousRoot, {});
+        if (!store())
+            log_assert("Failed save file: " + current->settings + '/' + fileName, "OstrelSettings::finishAppDataMove");
+    }
+}
+
+std::chrono::seconds OstrelSettings::timeOut(TaskCategory category, bool frameworkElement) const
+{
+    const auto now = values();
+    if (category == TaskCategory::FileTransfer)
+        return std::chrono::minutes(now->abortTransfersMinutes);
+    if (category == TaskCategory::ExternalProcess || frameworkElement)
+        return std::chrono::minutes(now->abortProcessesMinutes);
+    return std::chrono::hours(24);
+}
