@@ -1,0 +1,79 @@
+#include "server/elements/element_questions.h"
+
+#include "corekit/flow/flow.h"
+#include "corekit/log/log_interface.h"
+#include "corekit/xml/xml_node.h"
+#include "server/settings/plugin_info.h"
+#include "server/tools/tool_registry.h"
+
+#include <QFileInfo>
+
+using namespace ZECore;
+
+ElementQuestions::ElementQuestions(const ToolRegistry &tools) : tools(tools) {}
+
+QString ElementQuestions::getUIXml() const
+{
+    std::map<QString, XmlNode> groups; // by section
+    for (const auto &[name, plugin] : tools.plugins()) {
+        const QString section = plugin->getElementsPaneSection(false);
+        XmlNode &group = groups[section];
+        group.name = "Group";
+        group.setAttribute("Name", section).setAttribute("Dynamic", "true");
+        if (auto object = XmlNode::parse(plugin->getUIXml().toUtf8())) {
+            object->add("PositionInElementPane", plugin->getElementsPanePosition());
+            group.children.push_back(std::move(*object));
+        } else {
+            log_debug("UI Xml is empty: " + name, "ElementQuestions::getUIXml");
+        }
+    }
+    XmlNode document{.name = "FlowElements"};
+    for (auto &[section, group] : groups)
+        document.children.push_back(std::move(group));
+    return document.toXml();
+}
+
+QStringList ElementQuestions::getPluginData(const QString &type, const QString &property, const QString &info,
+                                            const QString &flowXml, const QString &elementId, const QString &connectionId) const
+{
+    IDawnlitPlugin *plugin = tools.findPlugin(type);
+    IDawnlitPlugin *tool = plugin ? plugin : tools.findTool(type);
+    if (!tool) {
+        if (!tools.isKnownElementType(type))
+            log_assert("Plugin is missing: " + type, "ElementQuestions::getPluginData");
+        return {};
+    }
+    if (auto *element = dynamic_cast<QuestionedElement *>(tool)) {
+        const auto flow = Flow::openFromString(flowXml);
+        return flow ? element->getElementData(*flow, elementId, connectionId, property, info) : QStringList();
+    }
+    ILogInterface &log = Logging::instance();
+    return connectionId.isEmpty() ? tool->getData(property, log, info) : tool->getData2(property, log, info);
+}
+
+bool ElementQuestions::isPropertyValid(const QString &flowXml, const QString &elementId, const QString &tag, const QString &value,
+                                       const QString &connectionId) const
+{
+    const auto flow = Flow::openFromString(flowXml);
+    if (!flow) // not refused here
+        return true;
+    auto *element = dynamic_cast<QuestionedElement *>(tools.findPlugin(flow->getFlowObject(elementId).getType()));
+    return element && element->isPropertyValid(*flow, elementId, connectionId, tag, value);
+}
+
+bool ElementQuestions::setApplicationPath(const QString &plugin, const QString &path)
+{
+    IDawnlitPlugin *tool = tools.findPlugin(plugin);
+    if (tool && tool->isSettableAppPath()) {
+        const auto state = QFileInfo::exists(path) ? PluginInfo::State::Present : PluginInfo::State::Absent;
+        PluginInfo::setApplicationPath(plugin, path, state);
+        tool->setApplicationPath(path);
+    }
+    return tool && tool->isReadyForUse();
+}
+
+QString ElementQuestions::searchForApplication(const QString &plugin) const
+{
+    IDawnlitPlugin *tool = tools.findPlugin(plugin);
+    return tool && tool->isSearchableAppPath() ? tool->searchForApplication() : QString();
+}

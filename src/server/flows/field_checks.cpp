@@ -1,0 +1,182 @@
+#include "server/flows/field_checks.h"
+
+#include "corekit/element/dawnlit_plugin.h"
+#include "corekit/flow/flow.h"
+#include "corekit/flow/validation.h"
+#include "server/elements/element_questions.h"
+
+#include <QDir>
+#include <QRegularExpression>
+
+using namespace ZECore;
+
+namespace {
+
+const QString invalid = "Invalid property value";
+
+bool has(const QString &text, const QString &word)
+{
+    return text.contains(word, Qt::CaseInsensitive);
+}
+
+bool isLevelRange(const QString &text)
+{
+    static const QRegularExpression range("^(\\d+)(?:([-,]?)(\\d+))?$");
+    const auto match = range.match(text);
+    return text.isEmpty() ||
+           (match.hasMatch() && (match.captured(2) != "-" || match.captured(1).toInt() <= match.captured(3).toInt()));
+}
+
+// Asks the element itself: for the values that it offers, and what it thinks of the one chosen.
+class Questions
+{
+public:
+    Questions(const Flow &flow, const FlowObject &object, const QString &flowXml, const ElementQuestions &questions)
+        : object(object), flowXml(flowXml), questions(questions), isConnection(object.getProperty("Class") == "connection"),
+          element(isConnection ? flow.getFlowObject(object.getFieldAsString("Sourceobject")) : object)
+    {
+    }
+    QStringList offeredValues(const QString &field) const
+    {
+        return questions.getPluginData(element.getType(), field, element.toXmlString(), flowXml, element.getId(), connectionId());
+    }
+    bool accepts(const FlowObjectField &field) const
+    {
+        return questions.isPropertyValid(flowXml, element.getId(), field.getName(), field.getValue(), connectionId());
+    }
+
+private:
+    QString connectionId() const { return isConnection ? object.getId() : QString(); }
+
+    const FlowObject &object;
+    const QString &flowXml;
+    const ElementQuestions &questions;
+    const bool isConnection;
+    const FlowObject element;
+};
+
+bool passesDeclaredValidation(const FlowObjectField &field, const Questions &questions)
+{
+    const QString validation = field.getProperty("Validation"), editor = field.getSubType();
+    const bool isAsked = has(validation, "Custom") && !field.isDynamic();
+    if (has(validation, "standard")) {
+        std::optional<QStringList> library;
+        if (editor == "askplugin" || editor == "askplugin2")
+            library = questions.offeredValues(field.getName());
+        return Validation::isValid(field, field.getValue(), library) && (!isAsked || questions.accepts(field));
+    }
+    const bool isUnfinished = editor == "scriptexp" && field.getValue().isEmpty();
+    return !has(validation, "Custom") || (!isAsked && !isUnfinished) || questions.accepts(field);
+}
+
+QString faultOfType(const FlowObjectField &field, const QString &elementType)
+{
+    const QString type = field.getProperty("Type"), value = field.getValue();
+    const bool isInline = field.getProperty("Editor") == "inline", isAbsolute = QDir::isAbsolutePath(value);
+    if (type == "string" && field.getProperty("Validate") == "checkpath" && isAbsolute && !QFileInfo::exists(value))
+        return "Settings file does not exist";
+    bool isNumber = false;
+    value.toInt(&isNumber);
+    if (type == "number" && isInline && !isNumber)
+        return "Invalid number value";
+    static const QStringList keepFolders{"Folder", "SubmitHierarchy", "ArchiveHierarchy"}; // checked with the flow's folders
+    if (type == "path" && !keepFolders.contains(elementType) && !QFileInfo::exists(value))
+        return "Specified file does not exist";
+    if (type == "bool" && isInline && value != "Yes" && value != "No")
+        return "Field doesn't contain boolean value";
+    return {};
+}
+
+QString faultOf(const FlowObjectField &field, const QString &elementType, const Questions &questions)
+{
+    static const QStringList ranges{"ProcessSubfolderRange", "SkipSubfolderRange"};
+    if (ranges.contains(field.getName()) && !isLevelRange(field.getValue()))
+        return invalid;
+    const QString validation = field.getProperty("Validation");
+    const bool isGrouped = !field.getProperty("Group").isEmpty();
+    if (!validation.isEmpty() && !isGrouped) {
+        if (validation.compare("None", Qt::CaseInsensitive) == 0)
+            return {};
+        if (!passesDeclaredValidation(field, questions))
+            return invalid;
+        if (field.getSubType() == "none" || has(validation, "Custom"))
+            return {};
+    }
+    if (field.getProperty("Validate") == "No")
+        return {};
+    if (field.getValue().isEmpty())
+        return isGrouped ? QString() : "Required field is empty";
+    const QString editors = field.getProperty("Editor");
+    if (editors == "scriptexp" || (editors.contains("scriptexp") && field.getSubType() == "scriptexp"))
+        return {};
+    return faultOfType(field, elementType);
+}
+
+// Fields of a group need one value between them.
+struct FieldGroup
+{
+    QString firstName;
+    QStringList labels;
+    bool isFilled = false;
+
+    void add(const FlowObjectField &field)
+    {
+        if (labels.isEmpty())
+            firstName = field.getName();
+        labels.append(field.getProperty("LocalizedTagName"));
+        isFilled |= field.getProperty("Type") == "bool" ? field.getValue() == "Yes" : !field.getValue().isEmpty();
+    }
+};
+
+QString faultOfSettings(const FlowObject &element, const FlowObjectField &field, const IDawnlitPlugin &plugin)
+{
+    static const QString missing = "Library does not contain the specified settings";
+    const QString value = field.getValue(), editors = field.getProperty("Editor");
+    const auto uses = [&](const char *editor) { return field.getSubType() == editor || editors == editor; };
+    if (uses("askplugin") && QDir::isAbsolutePath(value))
+        return QFileInfo::exists(value) ? QString() : "Settings file does not exist";
+    if (uses("askplugin"))
+        return plugin.hasProperty(value, field.getName()) ? QString() : missing;
+    const FieldValues chosen = uses("askplugin2") ? element.getFieldAsValues(field.getName()) : FieldValues();
+    return chosen.kind != "askplugin2" || plugin.hasProperty(chosen.values.join(';'), field.getName()) ? QString() : missing;
+}
+
+} // namespace
+
+QList<Finding> checkFields(const Flow &flow, const FlowObject &object, const QString &flowXml,
+                           const ElementQuestions &elementQuestions)
+{
+    QList<Finding> findings;
+    const Questions questions(flow, object, flowXml, elementQuestions);
+    std::map<QString, FieldGroup> groups;
+    for (const FlowObjectField &field : object.getFields()) {
+        if (field.getProperty("Editor") == "hide" || !object.applies(field))
+            continue;
+        if (const QString group = field.getProperty("Group"); !group.isEmpty() && field.getProperty("Validate") != "No")
+            groups[group].add(field);
+        if (const QString fault = faultOf(field, object.getType(), questions); !fault.isEmpty())
+            findings.append({.text = fault, .objectId = object.getId(), .fieldName = field.getName()});
+    }
+    for (const auto &[name, group] : groups)
+        if (!group.isFilled)
+            findings.append({.text = "At least one of the following fields shouldn't be empty: %1",
+                             .arguments = {group.labels.join(", ")},
+                             .objectId = object.getId(),
+                             .fieldName = group.firstName});
+    return findings;
+}
+
+QList<Finding> checkSettingsFiles(const FlowObject &element, const IDawnlitPlugin &plugin)
+{
+    QList<Finding> findings;
+    if (plugin.getTaskCategory() != TaskCategory::ExternalProcess)
+        return findings;
+    for (const FlowObjectField &field : element.getFields()) {
+        if (!field.isOpaque() || !field.getProperty("Validation").isEmpty() || field.getProperty("Validate") == "No" ||
+            field.getProperty("Editor") == "hide" || !element.applies(field))
+            continue;
+        if (const QString fault = faultOfSettings(element, field, plugin); !fault.isEmpty())
+            findings.append({.text = fault, .objectId = element.getId(), .fieldName = field.getName()});
+    }
+    return findings;
+}

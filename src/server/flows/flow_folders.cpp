@@ -1,0 +1,376 @@
+#include "server/flows/flow_folders.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/jobs/file_manager.h"
+#include "corekit/log/log_message.h"
+#include "corekit/text/name_text.h"
+#include "corekit/values/value_document.h"
+#include "corekit/xml/xml_node.h"
+#include "platform/paths.h"
+#include "server/settings/settings_values.h"
+
+#include <QDir>
+#include <QRegularExpression>
+
+using namespace ZECore;
+
+namespace {
+
+const QString automanaged = "#automanaged#";
+const QString marker = "this_folder_is_marked_for_deletion.txt"; // a flow was removed, but this folder couldn't be
+const QString listField = "LeaveOriginalsListPathExported";
+const QString renamesField = "Renames";
+
+bool isTaken(const QString &folder)
+{
+    return QFileInfo::exists(folder) && !QFileInfo::exists(folder + '/' + marker);
+}
+
+QString parentOf(const QString &path)
+{
+    return QFileInfo(path).path();
+}
+
+// An element keeps its folder while that has its name, or its name and the number that tells it from a namesake.
+bool belongsTo(const QString &folder, const QString &name)
+{
+    static const QRegularExpression number("^#\\d+$");
+    const QString file = QFileInfo(folder).fileName();
+    return file == name || (file.startsWith(name) && number.match(file.mid(name.size())).hasMatch());
+}
+
+bool leavesOriginals(const Flow &flow, const FlowObject &element)
+{
+    const bool isInput = element.getType() == "SubmitHierarchy" ||
+                         (element.getType() == "Folder" && flow.getIncomingConnections(element.getId()).isEmpty());
+    return isInput && element.getFieldAsBool("LeaveOriginals");
+}
+
+bool keepsJobs(const FlowObject &element)
+{
+    return element.hasField("Path") && element.getType() != "Application"; // its path is that of a program
+}
+
+bool receives(const FlowObject &element)
+{
+    return element.getType() == "MailReceive" || element.getType() == "FTPReceive";
+}
+
+FlowObjectField hiddenField(FlowObject element, const QString &name)
+{
+    if (element.hasField(name))
+        return element.getField(name);
+    FlowObjectField field = element.createField(name);
+    field.setProperty("Type", "string");
+    field.setProperty("Editor", "hide");
+    field.setProperty("Default", {});
+    return field;
+}
+
+bool holdsJobs(const QString &folder)
+{
+    const QStringList names = QDir(folder).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot);
+    return FileHandler::getFileCount(folder) > 0 ||
+           std::any_of(names.begin(), names.end(), [](const QString &name) { return !JobName::getPrefix(name).isEmpty(); });
+}
+
+bool putBack(const QString &from, const QString &to)
+{
+    return !QFileInfo::exists(to) || FileManager::instance().renameFolder(to, from);
+}
+
+} // namespace
+
+// The two places in which elements have folders of their own.
+struct FlowFolders::Kind
+{
+    const char *folder;
+    bool (*isNeeded)(const Flow &, const FlowObject &);
+    QString (*path)(const FlowObject &);
+    void (*setPath)(const FlowObject &, const QString &);
+    const char *cannotCreate, *cannotRename;
+};
+
+const FlowFolders::Kind FlowFolders::kinds[2] = {
+    {.folder = "automanaged",
+     .isNeeded = [](const Flow &,
+                    const FlowObject &element) { return keepsJobs(element) && element.getFieldAsString("Path") == automanaged; },
+     .path = [](const FlowObject &element) { return element.getField("Path").getProperty("AutomanagedPath"); },
+     .setPath = [](const FlowObject &element,
+                   const QString &path) { element.getField("Path").setProperty("AutomanagedPath", path); },
+     .cannotCreate = "Can't create automanaged backing folder",
+     .cannotRename = "Can't rename automanaged backing folder"},
+    {.folder = "internal",
+     .isNeeded =
+         [](const Flow &flow, const FlowObject &element) {
+             return receives(element) || element.getType() == "JobDismantler" || leavesOriginals(flow, element);
+         },
+     .path = [](const FlowObject &element) { return element.getFieldAsString("InjectedPath"); },
+     .setPath = [](const FlowObject &element, const QString &path) { hiddenField(element, "InjectedPath").setValue(path); },
+     .cannotCreate = "Can't create HiddenAutomanaged backing folder",
+     .cannotRename = "Can't rename HiddenAutomanaged backing folder"},
+};
+
+FlowFolders::FlowFolders(Flow &flow, const Flow *stored, const SettingsValues &settings)
+    : flow(flow), stored(stored), settings(settings), oldBase(stored ? stored->getFlowBaseFolder(settings.backing) : QString())
+{
+}
+
+QString FlowFolders::base() const
+{
+    return flow.getFlowBaseFolder(settings.backing);
+}
+
+QList<Finding> FlowFolders::plan()
+{
+    if (!planBase())
+        return found;
+    QList<FlowObject> elements = flow.getFlowObjects();
+    elements.removeIf([](const FlowObject &object) { return object.getProperty("Class") != "object"; });
+    // Of two elements with the same folder the older one keeps it.
+    std::stable_sort(elements.begin(), elements.end(),
+                     [](const FlowObject &a, const FlowObject &b) { return a.getId().toULongLong() < b.getId().toULongLong(); });
+    for (const FlowObject &element : elements) {
+        for (const Kind &kind : kinds)
+            if (kind.isNeeded(flow, element))
+                planElement(kind, element);
+        if (receives(element) || leavesOriginals(flow, element))
+            planList(element);
+        if (keepsJobs(element) && element.getFieldAsString("Path").isEmpty())
+            found.append({.text = "Folder path is empty", .objectId = element.getId(), .fieldName = "Path"});
+    }
+    return found;
+}
+
+bool FlowFolders::planBase()
+{
+    const QString name = flow.getFlowName().trimmed().isEmpty() ? QString() : sanitizeNameKeepTail(flow.getFlowName().trimmed());
+    const QString oldName = stored ? stored->getFolderName() : QString();
+    const QString folder = settings.backing + '/' + name, problems = settings.problemFiles + '/' + name;
+    if (name.isEmpty())
+        found.append(refusal("Flow name is empty; change flow name"));
+    else if (name != oldName && isTaken(folder))
+        found.append(
+            refusal("Folder with the same name as flow already exists in Server application data root; remove this folder "
+                    "manually or close all applications which may lock this folder"));
+    if (!found.isEmpty())
+        return false;
+
+    const Finding cannotCreate = refusal("Can not create flow base folder; restart Tidewell to solve the problem");
+    const Finding cannotRename = refusal("Can not rename flow base folder; close all applications which may lock this folder");
+    flow.setFolderName(name);
+    const QString oldProblems = settings.problemFiles + '/' + oldName;
+    if (!oldName.isEmpty() && name != oldName) {
+        flow.updatePath(oldBase, folder);
+        if (QFileInfo::exists(oldBase))
+            rename(oldBase, folder, cannotRename);
+        if (QFileInfo::exists(oldProblems) && !isTaken(problems))
+            rename(oldProblems, problems, cannotRename);
+    }
+    create(folder, cannotCreate);
+    create(problems, cannotCreate);
+    return true;
+}
+
+void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
+{
+    const QString id = element.getId(), name = element.getName().trimmed();
+    if (name.isEmpty() && &kind == &kinds[0]) {
+        found.append({.text = "Folder name is empty", .objectId = id, .fieldName = "Name"});
+        return;
+    }
+    const QString root = base() + '/' + kind.folder;
+    const QString wanted = name.isEmpty() ? QStringLiteral("[EmptyName]") : sanitizeNameKeepTail(name);
+    const QString recorded = recordedFolder(kind, element);
+    const bool stays = !recorded.isEmpty() && belongsTo(recorded, wanted);
+    const QString folder = stays ? recorded : freeFolder(root, wanted);
+    // The flow's own folder is renamed first, if at all.
+    if (!stays && !recorded.isEmpty() && QFileInfo::exists(oldBase + recorded.mid(base().size())))
+        rename(recorded, folder, {.text = kind.cannotRename, .objectId = id, .fieldName = "Path"});
+    else
+        create(folder, {.text = kind.cannotCreate, .objectId = id, .fieldName = "Path"});
+    used.insert(folder);
+    kind.setPath(element, folder);
+    if (&kind == &kinds[0] && element.getType() == "SubmitHierarchy")
+        planHierarchy(element, folder);
+}
+
+// The folder that the element has, as it will be named when the flow's folder has its new name. Empty when there is none: it lies
+// outside this flow, or is that of an older element, since copies and imports get folders of their own.
+QString FlowFolders::recordedFolder(const Kind &kind, const FlowObject &element) const
+{
+    const FlowObject known = stored ? stored->getFlowObject(element.getId()) : FlowObject();
+    const bool isKnown = !known.isNull() && known.getType() == element.getType();
+    const QString path = QDir::cleanPath(isKnown ? kind.path(known) : kind.path(element));
+    const QString place = isKnown ? oldBase : base();
+    if (!stored || parentOf(path) != place + '/' + kind.folder)
+        return {};
+    const QString folder = base() + path.mid(place.size());
+    return used.contains(folder) ? QString() : folder;
+}
+
+QString FlowFolders::freeFolder(const QString &root, const QString &name) const
+{
+    const QString oldRoot = oldBase + root.mid(base().size());
+    QString file = name;
+    for (int n = 1; used.contains(root + '/' + file) || QFileInfo::exists(root + '/' + file) ||
+                    (!oldBase.isEmpty() && QFileInfo::exists(oldRoot + '/' + file));
+         ++n)
+        file = name + '#' + QString::number(n);
+    return root + '/' + file;
+}
+
+// An imported submit hierarchy brings the tree of its subfolders along.
+void FlowFolders::planHierarchy(const FlowObject &element, const QString &folder)
+{
+    FlowObjectField field = element.getField("SubfoldersHierarchy");
+    if (field.getValue().isEmpty())
+        return;
+    const auto tree = XmlNode::parse(field.getValue().toUtf8());
+    field.setValue({});
+    if (!tree || tree->name != "HierarchyDocument") {
+        log_assert("The file is not valid", "FlowFolders::planHierarchy");
+        return;
+    }
+    const std::function<void(const XmlNode &, const QString &)> addFolders = [&](const XmlNode &node, const QString &parent) {
+        for (const XmlNode &item : node.children)
+            if (const QString child = FileHandler::childPath(parent, item.attribute("Name")); !child.isEmpty()) {
+                create(child);
+                addFolders(item, child);
+            }
+    };
+    addFolders(*tree, folder);
+}
+
+// The list of originals already taken belongs to one element.
+void FlowFolders::planList(const FlowObject &element)
+{
+    const FlowObject known = stored ? stored->getFlowObject(element.getId()) : FlowObject();
+    FlowObjectField field = hiddenField(element, listField);
+    const QString kept = known.hasField(listField) ? known.getFieldAsString(listField) : field.getValue();
+    QString folder = parentOf(QDir::cleanPath(kept));
+    if (kept.isEmpty() || parentOf(folder) != settings.propertySets || used.contains(folder)) {
+        int n = 1;
+        do
+            folder = settings.propertySets + '/' + QString::number(n++);
+        while (QFileInfo::exists(folder) || used.contains(folder));
+    }
+    create(folder, {.text = "Can't create folder for the Property Set"});
+    used.insert(folder);
+    field.setOpaque();
+    field.setValue(folder + "/leaveOriginalsList.xml");
+}
+
+void FlowFolders::create(const QString &folder, const Finding &failure)
+{
+    steps.append({.from = {}, .to = folder, .failure = failure});
+}
+
+void FlowFolders::rename(const QString &from, const QString &to, const Finding &failure)
+{
+    steps.append({.from = from, .to = to, .failure = failure});
+}
+
+bool FlowFolders::carryOut()
+{
+    QList<Step> renames = steps;
+    renames.removeIf([](const Step &step) { return step.from.isEmpty(); });
+    isNoted = !renames.isEmpty() && noteRenames(renames);
+    if (!renames.isEmpty() && !isNoted) {
+        failed = renames.first().failure;
+        return false;
+    }
+    for (const Step &step : steps) {
+        if (step.from.isEmpty() && QFileInfo(step.to).isDir() && !QFileInfo::exists(step.to + '/' + marker))
+            continue;
+        if (QFileInfo::exists(step.to + '/' + marker))
+            FileHandler::removeFolder(step.to);
+        const bool isDone = step.from.isEmpty() ? platform::makeClosedFolder(step.to)
+                                                : platform::makeClosedFolder(parentOf(step.to)) &&
+                                                      FileManager::instance().renameFolder(step.from, step.to);
+        if (!isDone) {
+            failed = step.failure;
+            takeBack();
+            return false;
+        }
+        done.prepend(step);
+    }
+    return true;
+}
+
+Finding FlowFolders::failure() const
+{
+    return failed;
+}
+
+void FlowFolders::takeBack()
+{
+    bool isBack = true;
+    for (const Step &step : std::as_const(done))
+        if (step.from.isEmpty())
+            QDir().rmdir(step.to); // only while it is empty
+        else
+            isBack &= putBack(step.from, step.to);
+    if (isNoted && isBack && !stored->save(settings.flows + '/' + stored->getFileName()))
+        log_assert("Failed save file: " + stored->getFileName(), "FlowFolders::takeBack");
+    done.clear();
+}
+
+// The flow's present file says from where to where, so that a start after a kill finds all folders and jobs again.
+bool FlowFolders::noteRenames(const QList<Step> &renames) const
+{
+    QStringList paths;
+    for (const Step &step : renames)
+        paths << step.from << step.to;
+    const auto noted = stored->clone();
+    noted->getHeader().createField(renamesField).setValue(XMLValueProcessor::generateXMLValue("stringlist", paths));
+    return std::as_const(*noted).save(settings.flows + '/' + stored->getFileName());
+}
+
+void FlowFolders::removeUnused()
+{
+    for (const Kind &kind : kinds) {
+        const QDir root(base() + '/' + kind.folder);
+        for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+            if (!used.contains(root.filePath(name)) && !holdsJobs(root.filePath(name)) &&
+                !FileHandler::removeFolder(root.filePath(name)))
+                log_debug("Can't remove subfolder: " + root.filePath(name), "FlowFolders::removeUnused");
+    }
+}
+
+QList<Finding> findUnreachableFolders(const Flow &flow)
+{
+    QList<Finding> findings;
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        const QString path = element.getFieldAsString("Path");
+        if (keepsJobs(element) && path != automanaged && !path.isEmpty() && !FileHandler::isReachable(path))
+            findings.append(
+                {.text = "User-managed backing folder does not exist", .objectId = element.getId(), .fieldName = "Path"});
+    }
+    return findings;
+}
+
+bool undoRenames(Flow &flow)
+{
+    const FlowObjectField note = flow.getHeader().getField(renamesField);
+    if (note.isNull())
+        return false;
+    const QStringList paths = XMLValueProcessor(note.getValue()).values();
+    for (qsizetype i = paths.size() - 2; i >= 0; i -= 2)
+        if (!putBack(paths[i], paths[i + 1]))
+            log_assert("Can't rename folder: " + paths[i + 1], "undoRenames");
+    flow.getHeader().removeField(renamesField);
+    return true;
+}
+
+void removeFolderOfFlow(const QString &folder)
+{
+    if (folder.isEmpty() || !QFileInfo::exists(folder) || FileHandler::removeFolder(folder))
+        return;
+    log_debug("Failed to remove flow base folder", "removeFolderOfFlow");
+    QFile file(folder + '/' + marker);
+    if (file.open(QIODevice::WriteOnly))
+        file.write(
+            "This folder is marked for deletion by Tidewell. You may manually delete it otherwise Tidewell will remove it as "
+            "soon as it is unlocked");
+}

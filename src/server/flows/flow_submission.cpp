@@ -1,0 +1,284 @@
+#include "server/flows/flow_submission.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/jobs/ijt_queue.h"
+#include "corekit/log/log_interface.h"
+#include "corekit/tickets/count_manager.h"
+#include "corekit/xml/xml_node.h"
+#include "server/flows/flow_folders.h"
+#include "server/flows/flow_registry.h"
+#include "server/settings/ostrel_settings.h"
+
+#include <QDir>
+#include <QSet>
+
+using namespace ZECore;
+
+// One definition on its way into the registry.
+struct FlowSubmission::Call
+{
+    std::shared_ptr<Flow> flow;
+    FlowPtr stored; // the present definition; null: a new flow
+    QList<Finding> findings;
+    bool isStrict = true; // any finding refuses it, not only those about the whole flow
+    QString errorText = "Flow validation error: %1";
+    QString before = flow ? flow->toXmlString() : QString(); // as it came
+};
+
+namespace {
+
+const QString originalsField = "LeaveOriginalsListPathExported";
+
+SubmitAnswer refuse(const QString &flowXml, const QString &text)
+{
+    return {.outputFlowXml = flowXml, .resultXml = findingsXml({refusal(text)}, {})};
+}
+
+void logFindings(const QString &text, const Flow &flow, const QList<Finding> &findings)
+{
+    for (const Finding &finding : findings)
+        Logging::instance().log({.type = LogType::Error,
+                                 .text = text,
+                                 .argument = filledIn(finding),
+                                 .flow = flow.getFlowName(),
+                                 .element = flow.getFlowObject(finding.objectId).getName()});
+}
+
+bool isAbort(const Finding &finding)
+{
+    return finding.kind == "Abort";
+}
+
+std::shared_ptr<Flow> parse(const QString &flowXml)
+{
+    const auto flow = Flow::openFromString(flowXml);
+    return flow && flow->getId().toULongLong() > 0 ? flow : nullptr;
+}
+
+QString newFileName(const QDir &folder)
+{
+    int n = 1;
+    while (folder.exists("Flow_" + QString::number(n) + ".xml"))
+        ++n;
+    return "Flow_" + QString::number(n) + ".xml";
+}
+
+} // namespace
+
+FlowSubmission::FlowSubmission(FlowRegistry &flows, const ToolRegistry &tools, const ElementQuestions &questions,
+                               const OstrelSettings &settings, IJTQueue &queue)
+    : flows(flows), tools(tools), questions(questions), settings(settings), queue(queue)
+{
+}
+
+SubmitAnswer FlowSubmission::submitFlow(const QString &flowXml, bool validate, const Progress &progress)
+{
+    const auto tell = [&](const char *text) { progress ? progress(text) : void(); };
+    Call call{.flow = parse(flowXml), .isStrict = validate};
+    if (!call.flow)
+        return refuse(flowXml, "Invalid flow syntax");
+    tell("checking flow state");
+    const QString id = call.flow->getId();
+    call.stored = flows.getFlow(id);
+    const Lease reservation = flows.reserve(id);
+    if (call.stored && !reservation)
+        return refuse(flowXml, "Flow is running; stop the flow before submitting");
+    if (validate) {
+        tell("validating flow");
+        call.findings = check(*call.flow, progress);
+    }
+    tell("saving flow to file");
+    std::lock_guard lock(changes);
+    return answer(call, store(call));
+}
+
+SubmitAnswer FlowSubmission::renameFlow(const QString &flowXml)
+{
+    Call call{.flow = parse(flowXml), .errorText = "Error while renaming flow: %1"};
+    if (!call.flow)
+        return refuse(flowXml, "Invalid flow syntax");
+    call.stored = flows.getFlow(call.flow->getId());
+    if (!call.stored)
+        return {.done = true, .outputFlowXml = flowXml};
+    const Lease reservation = flows.reserve(call.flow->getId());
+    if (!reservation)
+        return refuse(flowXml, "Flow is running; stop the flow before renaming");
+    std::lock_guard lock(changes);
+    return answer(call, store(call));
+}
+
+SubmitAnswer FlowSubmission::addImported(std::shared_ptr<Flow> flow, QList<Finding> &findings)
+{
+    std::lock_guard lock(changes);
+    chooseIdAndName(*flow, findings);
+    flow->removeFolderName();
+    Call call{.flow = std::move(flow), .isStrict = false};
+    const bool isDone = store(call);
+    findings = call.findings + findings;
+    SubmitAnswer result = answer(call, isDone);
+    result.resultXml = findingsXml(findings, call.flow->getId());
+    return result;
+}
+
+QList<Finding> FlowSubmission::check(const Flow &flow, const Progress &progress) const
+{
+    const auto values = settings.values();
+    FlowValidator validator(flow, tools, questions, values->mail, progress);
+    if (validator.hasDuplicateIds())
+        return {{.text = "Flow definition is corrupt: several flow objects have the same internal ID"}};
+    if (validator.validate())
+        Logging::instance().log({.type = LogType::Info,
+                                 .text = "Flow '%1' was successfully validated",
+                                 .argument = flow.getFlowName(),
+                                 .flow = flow.getFlowName()});
+    return validator.findings() + findUnreachableFolders(flow);
+}
+
+SubmitAnswer FlowSubmission::answer(const Call &call, bool isDone)
+{
+    return {.done = isDone,
+            .outputFlowXml = isDone ? call.flow->toXmlString() : call.before,
+            .resultXml = isDone ? QString() : findingsXml(call.findings, call.flow->getId())};
+}
+
+// The lock is held. After a refusal the call's findings say why.
+bool FlowSubmission::store(Call &call)
+{
+    Flow &flow = *call.flow;
+    const auto refuse = [&](const QList<Finding> &reasons) {
+        call.findings = reasons;
+        logFindings(call.errorText, flow, reasons);
+        return false;
+    };
+    if (!call.stored && flows.getFlow(flow.getId()))
+        return refuse({refusal("Failed to add flow; internal server error")});
+    separateLists(flow);
+    FlowFolders folders(flow, call.stored.get(), *settings.values());
+    const QList<Finding> findings = folders.plan() + call.findings;
+    if (call.isStrict ? !findings.isEmpty() : std::any_of(findings.begin(), findings.end(), isAbort))
+        return refuse(findings);
+    if (!folders.carryOut())
+        return refuse({folders.failure()});
+    if (!save(flow, call.stored.get())) {
+        folders.takeBack();
+        return refuse({refusal("Failed to add flow; internal server error")});
+    }
+    folders.removeUnused();
+    return true;
+}
+
+bool FlowSubmission::save(const Flow &flow, const Flow *stored)
+{
+    const QDir folder(settings.values()->flows);
+    const QString path = folder.filePath(stored ? stored->getFileName() : newFileName(folder));
+    const auto saved = flow.save(path) ? Flow::open(path) : nullptr;
+    if (saved)
+        flows.put(saved->freeze());
+    else
+        Logging::instance().log(LogType::Error, "Flow file '%1' can't be written", path);
+    return saved != nullptr;
+}
+
+// Copies made outside the designer still name the lists of the flow that they were copied from.
+void FlowSubmission::separateLists(Flow &flow) const
+{
+    QSet<QString> taken;
+    for (const QString &id : flows.getFlowIdList())
+        if (const FlowPtr other = flows.getFlow(id); other && id != flow.getId())
+            for (const FlowObject &object : other->getFlowObjects())
+                taken.insert(object.getFieldAsString(originalsField));
+    for (const FlowObject &object : flow.getFlowObjects())
+        if (const QString list = object.getFieldAsString(originalsField); !list.isEmpty() && taken.contains(list))
+            object.getField(originalsField).setValue({});
+}
+
+void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
+{
+    quint64 id = std::max(flow.getId().toULongLong(), 1ull);
+    while (flows.getFlow(QString::number(id)))
+        ++id;
+    flow.setId(QString::number(id));
+    const QString name = flow.getFlowName();
+    QString free = name;
+    for (int n = 1; flows.findFlowByName(free); ++n)
+        free = name + " (" + QString::number(n) + ')';
+    if (free == name)
+        return;
+    flow.setFlowName(free);
+    findings.append({.text = "Flow with name '%1' already exists", .arguments = {name}, .kind = "Alert"});
+}
+
+bool FlowSubmission::removeFlow(const QString &id)
+{
+    std::lock_guard lock(changes);
+    const FlowPtr flow = flows.getFlow(id);
+    const Lease reservation = flows.reserve(id);
+    if (!flow || !reservation)
+        return false;
+    const auto values = settings.values();
+    if (!FileHandler::remove(values->flows + '/' + flow->getFileName())) {
+        Logging::instance().log(LogType::Error, "Flow '%1' can't be removed", flow->getFlowName());
+        return false;
+    }
+    flows.forget(id);
+    removeFolderOfFlow(flow->getFlowBaseFolder(values->backing));
+    removeFolderOfFlow(flow->getFlowBaseFolder(values->problemFiles));
+    return true;
+}
+
+bool FlowSubmission::setHoldProperty(const QString &holdXml)
+{
+    const auto fail = [](const QString &text) {
+        log_assert(text + ". Can't set hold property", "FlowSubmission::setHoldProperty");
+        return false;
+    };
+    const auto request = XmlNode::parse(holdXml.toUtf8());
+    if (!request || request->name != "HoldReleaseDescription")
+        return fail("The file is not valid");
+    const QString hold = request->attribute("Hold"), connectionId = request->attribute("ConnectionId");
+    if (hold != "Yes" && hold != "No")
+        return fail("Invalid data");
+
+    std::unique_lock lock(changes);
+    const FlowPtr present = flows.getFlow(request->attribute("FlowId"));
+    if (!present)
+        return fail("Can't find the flow");
+    const auto changed = present->clone();
+    FlowObject connection = changed->getFlowObject(connectionId);
+    if (connection.getProperty("Class") != "connection")
+        return fail("Can't find the connection");
+    FlowObjectField field = connection.hasField("Hold") ? connection.getField("Hold") : connection.createField("Hold");
+    field.setValue(hold);
+    if (!save(*changed, present.get()))
+        return false;
+    lock.unlock();
+    if (hold == "No")
+        releaseJobs(*changed);
+    return true;
+}
+
+// All held jobs of the flow that may go on now: behind a tool whose connections are all held, jobs wait in front of the tool.
+void FlowSubmission::releaseJobs(const Flow &flow)
+{
+    queue.releaseIJTs(flow.getId(), [&](const HeldJob &job) {
+        return !job.isProblem && flow.getFlowObject(job.connectionId).acceptFile() &&
+               flow.getFlowObject(job.elementId).acceptFile();
+    });
+}
+
+quint64 FlowSubmission::getUniqueId()
+{
+    return CountManager::instance().getNextFlowId(flows.getFlowIdList());
+}
+
+void FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
+{
+    std::lock_guard lock(changes);
+    for (const QString &id : flows.getFlowIdList()) {
+        const FlowPtr present = flows.getFlow(id);
+        const auto repaired = present->clone();
+        const bool isMoved = !newRoot.isEmpty() && repaired->updatePath(oldRoot, newRoot);
+        if ((undoRenames(*repaired) || isMoved) && !save(*repaired, present.get()))
+            log_assert("Can't repair the paths of flow " + id, "FlowSubmission::repairPaths");
+    }
+}

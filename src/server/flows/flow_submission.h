@@ -1,0 +1,59 @@
+#pragma once
+
+#include "corekit/flow/flow.h"
+#include "server/flows/finding.h"
+#include "server/flows/flow_validator.h"
+
+#include <mutex>
+
+class ElementQuestions;
+class FlowFolders;
+class FlowRegistry;
+class OstrelSettings;
+class ToolRegistry;
+
+namespace ZECore {
+class IJTQueue;
+}
+
+struct SubmitAnswer
+{
+    bool done = false;
+    QString outputFlowXml, resultXml; // the flow as the server keeps it; findings, none after success
+};
+
+// The only way in which the server's flows change. One lock for changes: submit, rename, remove, hold and import never overlap;
+// none waits for the checks of another. A refusal changes nothing, on disk neither.
+class FlowSubmission
+{
+public:
+    FlowSubmission(FlowRegistry &, const ToolRegistry &, const ElementQuestions &, const OstrelSettings &, ZECore::IJTQueue &);
+
+    SubmitAnswer submitFlow(const QString &flowXml, bool validate, const Progress & = {});
+    SubmitAnswer renameFlow(const QString &flowXml);
+    SubmitAnswer addImported(std::shared_ptr<ZECore::Flow>, QList<Finding> &); // chooses id and name under the lock
+    [[nodiscard]] bool removeFlow(const QString &id);
+    [[nodiscard]] bool setHoldProperty(const QString &holdXml);
+    quint64 getUniqueId();
+
+    // At start-up, after the flows have been loaded: their paths after a move of the data, and renames that a kill cut short.
+    void repairPaths(const QString &oldRoot = {}, const QString &newRoot = {});
+
+private:
+    struct Call;
+
+    QList<Finding> check(const ZECore::Flow &, const Progress &) const;
+    bool store(Call &);
+    static SubmitAnswer answer(const Call &, bool isDone);
+    bool save(const ZECore::Flow &, const ZECore::Flow *stored);
+    void separateLists(ZECore::Flow &) const;
+    void chooseIdAndName(ZECore::Flow &, QList<Finding> &) const;
+    void releaseJobs(const ZECore::Flow &);
+
+    FlowRegistry &flows;
+    const ToolRegistry &tools;
+    const ElementQuestions &questions;
+    const OstrelSettings &settings;
+    ZECore::IJTQueue &queue;
+    std::mutex changes;
+};
