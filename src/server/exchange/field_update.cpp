@@ -1,0 +1,138 @@
+#include "server/exchange/field_update.h"
+
+#include "corekit/values/value_document.h"
+#include "server/exchange/conversion_tables.h"
+
+#include <QSet>
+
+using namespace ZECore;
+
+namespace {
+
+using Fields = QMap<QString, FlowObjectField>; // by name
+
+// What describes a field comes from its definition, what was chosen for it stays.
+void describe(FlowObjectField field, const FlowObjectField &definition)
+{
+    static const QSet<QString> renewed{"Tooltip",         "Type",       "Editor",          "Validation",
+                                       "Dependencyvalue", "Dependency", "LocalizedTagName"};
+    for (const QString &name : definition.propertyNames())
+        if (renewed.contains(name) || !field.hasProperty(name))
+            field.setProperty(name, definition.getProperty(name));
+}
+
+void setText(const FlowObject &object, const QString &field, const QString &value, const QString &editor)
+{
+    FlowObjectField target = object.getField(field);
+    target.setValue(value);
+    target.setProperty("Subtype", editor);
+}
+
+// Addresses and text were one field, in two kinds of elements.
+bool convertEmailInfo(const FlowObject &object, const FlowObjectField &old, const QString &addresses, const QString &body)
+{
+    if (old.getValue().isEmpty())
+        return true;
+    const QList<EmailInfo> mails = XMLValueProcessor(old.getValue()).emailInfos();
+    if (mails.isEmpty())
+        return false;
+    setText(object, addresses, mails.first().addresses.join('\n'), "mltextwithvar");
+    setText(object, body, mails.first().bodyText, "mltextwithvar");
+    return true;
+}
+
+void convertMailFields(const FlowObject &object, Fields &old)
+{
+    const QString type = object.getType();
+    const bool sends = type == "MailSend" || type == "CheckpointViaMail";
+    if ((type == "Folder" || sends) && old.contains("EmailInfo") &&
+        convertEmailInfo(object, old["EmailInfo"], sends ? "ToAddresses" : "AttachEmailAddresses",
+                         sends ? "BodyText" : "AttachEmailBodyText"))
+        old.remove("EmailInfo");
+    if (sends && old.contains("AttachedEmailInfo")) {
+        const QString value = old.take("AttachedEmailInfo").getValue();
+        object.getField("IncludeAttachedAddresses").setValue(value);
+        object.getField("IncludeAttachedBodyText").setValue(value);
+    }
+}
+
+// Two filters have become the first two of five rules.
+void convertFolderFilters(const FlowObject &object, Fields &old)
+{
+    if (object.getType() != "SubmitHierarchy" && object.getType() != "FTPReceive")
+        return;
+    struct Filter
+    {
+        const char *field, *levels, *nothing, *rule;
+    };
+    static const Filter filters[] = {
+        {"ProcessOnlyTheseFolders", "ProcessSubfolderRange", "allfolders", "Excluding folders not named"},
+        {"SkipTheseFolders", "SkipSubfolderRange", "nofolders", "Excluding folders named"}};
+    int rule = 1;
+    for (const Filter &filter : filters) {
+        const FlowObjectField folders = old.take(filter.field);
+        const QString levels = old.take(filter.levels).getValue(), number = QString::number(rule);
+        if (folders.isNull() || folders.getSubType() == filter.nothing)
+            continue;
+        object.getField("AdjustedByRule" + number).setValue(filter.rule);
+        setText(object, "FolderNameRule" + number, folders.getValue(), folders.getSubType());
+        if (!levels.isEmpty())
+            object.getField("OnLevelsRule" + number).setValue(levels);
+        ++rule;
+    }
+}
+
+bool isMadeFromOldFields(const FlowObject &object, const QString &field)
+{
+    static const QSet<QString> converted{"CorneringFactor", "AttachEmailAddresses",     "AttachEmailBodyText",    "ToAddresses",
+                                         "BodyText",        "IncludeAttachedAddresses", "IncludeAttachedBodyText"};
+    return converted.contains(field) || object.getField(field).getProperty("Editor") == "hide";
+}
+
+Finding about(const FlowObject &object, const char *kind, const QString &text, const QString &field, const QStringList &arguments)
+{
+    return {.text = text, .arguments = arguments, .objectId = object.getId(), .fieldName = field, .kind = kind};
+}
+
+} // namespace
+
+void updateFields(FlowObject object, const FlowObject &definition, QList<Finding> &findings)
+{
+    Fields old;
+    for (const FlowObjectField &field : object.getFields())
+        old.insert(field.getName(), field);
+    const QString name = object.getName(), type = object.getType();
+    QStringList missing;
+    object.removeAllFields();
+    for (const FlowObjectField &defined : definition.getFields()) {
+        const QString fieldName = defined.getName();
+        const FlowObjectField present = old.take(fieldName);
+        object.addField(present.isNull() ? defined : present);
+        if (present.isNull())
+            missing.append(fieldName);
+        else
+            describe(object.getField(fieldName), defined);
+    }
+    for (const QString &field : missing)
+        if (!isMadeFromOldFields(object, field))
+            findings.append(
+                about(object, "Info", "Missing property '%1' for object '%2'; default value was used", field, {field, name}));
+    if (missing.contains("CorneringFactor") && object.hasField("Straightline")) // once a connection was bent or not
+        object.getField("CorneringFactor").setValue(object.getFieldAsBool("Straightline") ? "0" : "-90");
+    convertMailFields(object, old);
+    convertFolderFilters(object, old);
+    for (const FlowObjectField &field : old)
+        if (field.getName() != "LeaveOriginalsListPath" && field.getName() != "Cornering")
+            findings.append(about(object, "Fatal", "Skipped unsupported property '%1' for '%2' of type '%3'", field.getName(),
+                                  {field.getName(), name, type}));
+}
+
+void repairEditors(const FlowObject &object)
+{
+    for (FlowObjectField field : object.getFields()) {
+        const QStringList offered = field.getProperty("Editor").split(';', Qt::SkipEmptyParts);
+        const QString chosen = field.getSubType();
+        if (field.hasProperty("Subtype") && !conversion::isKnownEditor(chosen) && !offered.contains(chosen))
+            field.setProperty("Subtype", offered.value(0));
+    }
+}

@@ -1,0 +1,131 @@
+#include "server/exchange/flow_export.h"
+
+#include "corekit/element/dawnlit_plugin.h"
+#include "corekit/files/archive.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/flow/flow.h"
+#include "corekit/flow/manifest.h"
+#include "corekit/log/log_interface.h"
+#include "corekit/xml/xml_node.h"
+#include "server/tools/tool_registry.h"
+
+#include <QDir>
+
+using namespace ZECore;
+
+namespace {
+
+using PropertySets = QMap<QString, PropertySet>; // by the value that names them
+
+const std::pair<QString, QString> manifestFields[] = {
+    {"ProductInfo", "NEVARO Version 9"}, {"ExportFormatVersion", "1.0"},        {"FlowFile", "flow.xml"},
+    {"TidewellFlavour", "Nevaro"},       {"TidewellReleaseVersionNumber", "9"}, {"TidewellReleaseType", ""},
+    {"TidewellReleaseTypeNumber", "1"},  {"TidewellUpdateVersionNumber", "0"}};
+
+// Older readers know only whether a connection is straight.
+void describeBend(const FlowObject &connection)
+{
+    FlowObjectField straight = connection.getField("Straightline");
+    connection.getField("CorneringFactor").setProperty("Editor", "hide");
+    straight.setProperty("Editor", "inline");
+    straight.setValue(connection.getFieldAsString("CorneringFactor").contains("90") ? "No" : "Yes");
+}
+
+void addSubfolders(const QDir &folder, int levels, XmlNode &parent)
+{
+    if (levels <= 0)
+        return;
+    for (const QString &name : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        XmlNode item{.name = "HierarchyItem"};
+        item.setAttribute("Name", name);
+        addSubfolders(folder.filePath(name), levels - 1, item);
+        parent.children.push_back(std::move(item));
+    }
+}
+
+void storeHierarchy(const FlowObject &element)
+{
+    const QString folder = element.getFolderPath();
+    if (element.getFieldAsString("Path") != "#automanaged#" || folder.isEmpty() || !QFileInfo::exists(folder))
+        return;
+    XmlNode tree{.name = "HierarchyDocument"};
+    addSubfolders(folder, element.getFieldAsInt("SubfolderLevels"), tree);
+    element.getField("SubfoldersHierarchy").setValue(tree.toXml());
+}
+
+// A file that a field names, or an entry in the library of an outside application, written to a file by its plug-in.
+void collect(const FlowObject &object, FlowObjectField field, IDawnlitPlugin *plugin, const QString &folder, PropertySets &sets)
+{
+    QString value = field.getValue(), file;
+    bool isPlainFile = false;
+    if (QFileInfo(value).isFile())
+        sets.insert(value, {.path = value, .value = value});
+    else if (!value.isEmpty() && plugin && plugin->hasProperty(value, {}) &&
+             plugin->exportProperty(value, folder, file, isPlainFile)) {
+        sets.insert(value,
+                    {.path = file, .kind = isPlainFile ? "file" : "plugin", .elementType = object.getType(), .value = value});
+        if (value != field.getValue())
+            field.setValue(value);
+    }
+}
+
+void copyPropertySets(const PropertySets &sets, const QDir &folder, Manifest &manifest)
+{
+    int n = 0;
+    for (const PropertySet &set : sets) {
+        const QString place = "Property Sets/" + QString::number(++n), inside = place + '/' + QFileInfo(set.path).fileName();
+        if (folder.mkpath(place) && FileHandler::copy(set.path, folder.filePath(inside)))
+            manifest.addPropertySet(set, inside);
+        else
+            Logging::instance().log(LogType::Warning, "Export error: can't copy property set '%1'", set.value);
+    }
+}
+
+bool write(Flow &flow, const QString &package, const ToolRegistry &tools)
+{
+    const QString work = FileHandler::createTempFolderForFile("Export");
+    const QDir folder(work + "/package"), exported(work + "/exported");
+    const FileAutoCleaner cleaner(work);
+    if (work.isEmpty() || !QDir().mkdir(folder.path()) || !QDir().mkdir(exported.path()))
+        return false;
+
+    QList<FlowObject> objects = flow.getFlowObjects();
+    objects.append(flow.getHeader());
+    PropertySets sets;
+    for (const FlowObject &object : objects) {
+        if (object.getProperty("Class") == "connection")
+            describeBend(object);
+        if (object.getType() == "SubmitHierarchy")
+            storeHierarchy(object);
+        IDawnlitPlugin *plugin = object.uses3rdPartyApplication() ? tools.findPlugin(object.getType()) : nullptr;
+        for (const FlowObjectField &field : object.getFields())
+            if (field.isOpaque())
+                collect(object, field, plugin, exported.path(), sets);
+    }
+
+    Manifest manifest;
+    for (const auto &[key, value] : manifestFields)
+        manifest.setField(key, value);
+    manifest.setOperatingSystemName();
+    copyPropertySets(sets, folder, manifest);
+
+    const QString archive = work + "/package.zip";
+    return flow.save(folder.filePath("flow.xml"), true) && manifest.save(folder.filePath("manifest.xml")) &&
+           ZipHelper::compressFolderContents(folder.path(), archive) &&
+           (QFileInfo::exists(package) ? FileHandler::replace(archive, package) : FileHandler::rename(archive, package));
+}
+
+} // namespace
+
+bool FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegistry &tools)
+{
+    const auto copy = flow->clone();
+    for (const char *picture : {"ImagePath", "HeaderImagePath"})
+        if (copy->getHeader().hasField(picture))
+            copy->getHeader().getField(picture).setOpaque();
+    const bool isWritten = write(*copy, package, tools);
+    Logging::instance().log({.type = isWritten ? LogType::Info : LogType::Error,
+                             .text = isWritten ? "Flow was successfully exported" : "Failed to export flow",
+                             .flow = flow->getFlowName()});
+    return isWritten;
+}

@@ -1,0 +1,133 @@
+#include "server/exchange/flow_import.h"
+
+#include "corekit/element/dawnlit_plugin.h"
+#include "corekit/files/archive.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/flow/manifest.h"
+#include "corekit/log/log_interface.h"
+#include "server/exchange/flow_repair.h"
+#include "server/settings/ostrel_settings.h"
+#include "server/tools/tool_registry.h"
+
+#include <QDir>
+
+using namespace ZECore;
+
+namespace {
+
+void logImport(const QList<Finding> &findings, const QString &flowName, bool isDone)
+{
+    static const QMap<QString, LogType> types{{"Info", LogType::Info}, {"Alert", LogType::Warning}};
+    for (const Finding &finding : findings)
+        Logging::instance().log({.type = types.value(finding.kind, LogType::Error), .text = filledIn(finding), .flow = flowName});
+    Logging::instance().log({.type = isDone ? LogType::Info : LogType::Error,
+                             .text = isDone ? "Flow was successfully imported" : "Failed to import flow",
+                             .flow = flowName});
+}
+
+// A file of the package. Empty when the path leads out of it.
+QString insidePackage(const QString &folder, const QString &path)
+{
+    const QString file = QFileInfo(folder + '/' + path).canonicalFilePath();
+    return file.startsWith(QFileInfo(folder).canonicalFilePath() + '/') ? file : QString();
+}
+
+// A new numbered folder: making it is what takes the number.
+QString newPropertySet(const QDir &folder)
+{
+    int n = 1;
+    while (folder.exists(QString::number(n)) || !folder.mkdir(QString::number(n)))
+        if (++n > 1'000'000)
+            return {};
+    return folder.filePath(QString::number(n));
+}
+
+// Puts the files that a flow brings along where they stay, and hands what belongs to outside applications to their plug-ins.
+class PropertySetImport
+{
+public:
+    PropertySetImport(const QString &package, const QDir &target, const ToolRegistry &tools)
+        : package(package), target(target), tools(tools), sets(Manifest::read(package + "/manifest.xml").getPropertySets())
+    {
+    }
+
+    void install(const FlowObject &object)
+    {
+        for (FlowObjectField field : object.getFields()) {
+            const auto set = sets.find(field.getValue());
+            const QString file = set == sets.end() ? QString() : insidePackage(package, set->path);
+            if (file.isEmpty() || !field.isOpaque())
+                continue;
+            if (set->kind == "plugin")
+                giveToPlugin(object, *set, file);
+            else if (field.getName() == "LeaveOriginalsListPathExported" || !QFileInfo::exists(field.getValue()))
+                copy(file, field);
+        }
+    }
+    void takeBack() const
+    {
+        for (const QString &folder : created)
+            FileHandler::removeFolder(folder);
+    }
+
+private:
+    void giveToPlugin(const FlowObject &object, const PropertySet &set, const QString &file) const
+    {
+        IDawnlitPlugin *plugin = object.getType() == set.elementType ? tools.findPlugin(set.elementType) : nullptr;
+        if (plugin && !plugin->hasProperty(set.value, {}) && !plugin->importProperty(set.value, file))
+            Logging::instance().log(LogType::Warning, "Can't import property set '%1'", set.value);
+    }
+    void copy(const QString &file, FlowObjectField &field)
+    {
+        const QString folder = newPropertySet(target), copied = folder + '/' + QFileInfo(file).fileName();
+        created.append(folder);
+        if (folder.isEmpty() || !FileHandler::copy(file, copied))
+            return Logging::instance().log(LogType::Warning, "Can't import property set '%1'", field.getValue());
+        field.setValue(copied);
+        if (field.getSubType() == "askplugin")
+            field.setProperty("Subtype", "choosefile");
+    }
+
+    const QString package;
+    const QDir target;
+    const ToolRegistry &tools;
+    const QMap<QString, PropertySet> sets;
+    QStringList created;
+};
+
+SubmitAnswer fail(const QString &text)
+{
+    const QList<Finding> findings{refusal(text)};
+    logImport(findings, {}, false);
+    return {.resultXml = findingsXml(findings, {})};
+}
+
+} // namespace
+
+FlowImport::FlowImport(FlowSubmission &submission, const ToolRegistry &tools, const OstrelSettings &settings)
+    : submission(submission), tools(tools), settings(settings)
+{
+}
+
+SubmitAnswer FlowImport::importFlow(const QString &package)
+{
+    const QString folder = FileHandler::createTempFolderForFile("Import");
+    const FileAutoCleaner cleaner(folder);
+    if (folder.isEmpty() || !ZipHelper::extractFiles(package, folder, {}, {.bytes = 4ll << 30, .entries = 100'000}))
+        return fail("Input file is not a valid archive");
+    const auto flow = Flow::open(folder + "/flow.xml");
+    if (!flow)
+        return fail("Flow definition is not valid XML or doesn't conform to the schema");
+
+    QList<Finding> findings;
+    PropertySetImport propertySets(folder, settings.values()->propertySets, tools);
+    propertySets.install(flow->getHeader());
+    for (const FlowObject &object : flow->getFlowObjects())
+        propertySets.install(object);
+    FlowRepair(*flow, tools, findings).run();
+    const SubmitAnswer answer = submission.addImported(flow, findings);
+    if (!answer.done)
+        propertySets.takeBack();
+    logImport(findings, flow->getFlowName(), answer.done);
+    return answer;
+}

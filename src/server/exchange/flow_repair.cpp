@@ -1,0 +1,225 @@
+#include "server/exchange/flow_repair.h"
+
+#include "corekit/element/dawnlit_plugin.h"
+#include "corekit/files/job_name.h"
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/log/log_message.h"
+#include "server/exchange/conversion_tables.h"
+#include "server/exchange/field_update.h"
+#include "server/tools/tool_registry.h"
+
+#include <QDir>
+#include <QSet>
+
+using namespace ZECore;
+
+namespace {
+
+bool isConnection(const FlowObject &object)
+{
+    return object.getProperty("Class") == "connection";
+}
+
+void carryOver(const FlowObjectField &from, FlowObjectField to, const QString &value)
+{
+    to.setValue(value);
+    if (to.getProperty("Editor").split(';').contains(from.getSubType()))
+        to.setProperty("Subtype", from.getSubType());
+}
+
+void setFixed(const FlowObject &object, const std::vector<conversion::FixedValue> &values)
+{
+    for (const auto &[field, value, editor] : values)
+        if (object.hasField(field))
+            object.getField(field).setValue(value);
+}
+
+void carryFieldsOver(const conversion::TypeRule &rule, const FlowObject &old, const FlowObject &made)
+{
+    static const QSet<QString> placed{"Xpos", "Ypos", "Name"};
+    for (const FlowObjectField &field : old.getFields()) {
+        const QString name = field.getName();
+        if (made.hasField(name) && (field.getProperty("Editor") != "hide" || placed.contains(name)))
+            carryOver(field, made.getField(name), field.getValue());
+    }
+    for (const conversion::FieldRule &change : rule.fields) {
+        const QString value = old.getFieldAsString(change.oldField);
+        if (value.isEmpty() || !made.hasField(change.newField))
+            continue;
+        carryOver(old.getField(change.oldField), made.getField(change.newField), change.convert ? change.convert(value) : value);
+        setFixed(made, change.fixed);
+    }
+    if (rule.finish)
+        rule.finish(old, made);
+}
+
+} // namespace
+
+FlowRepair::FlowRepair(Flow &flow, const ToolRegistry &tools, QList<Finding> &findings)
+    : flow(flow), tools(tools), findings(findings)
+{
+}
+
+void FlowRepair::run()
+{
+    separateIds();
+    replaceOldTypes();
+    renewConnections();
+    checkPlaces();
+    updateAllFields();
+}
+
+void FlowRepair::report(const char *kind, const QString &text, const QStringList &arguments, const QString &objectId,
+                        const QString &field)
+{
+    findings.append({.text = text, .arguments = arguments, .objectId = objectId, .fieldName = field, .kind = kind});
+}
+
+// Of objects with the same id connections get new ones; when elements share it, nobody can tell whose the connections are.
+void FlowRepair::separateIds()
+{
+    QMap<QString, QList<FlowObject>> byId;
+    quint64 last = flow.getHeader().getFieldAsString("LastObjId").toULongLong();
+    for (const FlowObject &object : flow.getFlowObjects()) {
+        byId[object.getId()].append(object);
+        last = std::max(last, object.getId().toULongLong());
+    }
+    const auto renumber = [&](FlowObject object) { object.setProperty("Id", QString::number(++last)); };
+    for (const auto &[id, objects] : byId.asKeyValueRange()) {
+        QList<FlowObject> elements = objects;
+        elements.removeIf(isConnection);
+        if (elements.size() > 1) {
+            QStringList names;
+            for (const FlowObject &element : elements)
+                names.append(element.getName());
+            flow.removeIncomingConnections(id);
+            flow.removeOutgoingConnections(id);
+            report("Fatal",
+                   "Flow elements %1 had the same internal ID; all connections to and from these objects have been removed",
+                   {names.join(", ")}, id);
+            std::for_each(elements.begin(), elements.end(), renumber);
+        } else if (objects.size() > 1) {
+            for (const FlowObject &object : objects)
+                if (isConnection(object))
+                    renumber(object);
+        }
+    }
+    flow.getHeader().createField("LastObjId").setValue(QString::number(last));
+}
+
+void FlowRepair::replaceOldTypes()
+{
+    for (const FlowObject &object : flow.getFlowObjects()) {
+        const QString renamed = conversion::renamedType(object.getType());
+        if (!renamed.isEmpty() && !tools.findPlugin(object.getType()) && tools.findPlugin(renamed))
+            object.getField("Type").setValue(renamed);
+        const IDawnlitPlugin *tool = tools.findTool(object.getType());
+        if (!tools.isKnownElementType(object.getType()))
+            replaceElement(object);
+        else if (tool && object.uses3rdPartyApplication() && !tool->isReadyForUse())
+            report("Alert", "Application %1 is not available", {tool->getFullName()}, object.getId());
+    }
+}
+
+void FlowRepair::replaceElement(const FlowObject &old)
+{
+    const QString name = old.getName(), type = old.getType(), id = old.getId();
+    if (flow.getFlowObject(id).isNull()) // a connection that has gone with its element
+        return;
+    if (isConnection(old))
+        report("Fatal", "Skipped unsupported connection between '%1' and '%2'",
+               {flow.getFlowObject(old.getFieldAsString("Sourceobject")).getName(),
+                flow.getFlowObject(old.getFieldAsString("Destobject")).getName()},
+               id);
+    else if (isReplaced(old))
+        report("Info", "Replaced flow element '%1' of type '%2' for corresponding scripted plugin", {name, type}, id);
+    else
+        report("Fatal", "Skipped unsupported flow element '%1' of type '%2' and all its connections", {name, type}, id);
+    flow.removeFlowObject(id);
+}
+
+bool FlowRepair::isReplaced(const FlowObject &old)
+{
+    const conversion::TypeRule *rule = conversion::findType(old.getType());
+    if (!rule || !tools.findPlugin(rule->newType))
+        return false;
+    const FlowObject made = flow.createFlowObject(FlowStaticInfoManager::instance().getStaticObject(rule->newType));
+    if (made.isNull())
+        return false;
+    carryFieldsOver(*rule, old, made);
+    for (const FlowObject &connection : flow.getIncomingConnections(old.getId()))
+        connection.getField("Destobject").setValue(made.getId());
+    for (const FlowObject &connection : flow.getOutgoingConnections(old.getId())) {
+        connection.getField("Sourceobject").setValue(made.getId());
+        renewConnection(connection, made);
+        setFixed(flow.getFlowObject(connection.getId()), rule->connection);
+    }
+    return true;
+}
+
+// Connections that leave an element are of the type that its definition names.
+void FlowRepair::renewConnections()
+{
+    for (const FlowObject &connection : flow.getFlowObjects())
+        if (isConnection(connection))
+            renewConnection(connection, flow.getFlowObject(connection.getFieldAsString("Sourceobject")));
+}
+
+void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject &source)
+{
+    const auto &definitions = FlowStaticInfoManager::instance();
+    const QString type = definitions.getStaticObject(source.getType()).getFieldAsString("ConnectionType");
+    FlowObject made = definitions.getStaticConnection(source.getType(), type);
+    if (type.isEmpty() || type == connection.getType() || made.isNull())
+        return;
+    made.setProperty("Id", connection.getId());
+    for (const char *kept : {"Sourceobject", "Destobject", "Name", "Hold", "CorneringFactor"})
+        if (made.hasField(kept) && connection.hasField(kept))
+            made.getField(kept).setValue(connection.getFieldAsString(kept));
+    setFixed(made, {{"TrafficType", "Data"}, {"Success", "Yes"}, {"Warning", "No"}, {"Error", "No"}});
+    if (connection.hasField("IncludeMask") &&
+        (connection.getFieldAsString("IncludeMask") != "All Files" || connection.getFieldAsString("ExcludeMask") != "No Files"))
+        log_assert("Object fields cannot be fully converted: " + connection.getName(), "FlowRepair::renewConnection");
+    flow.removeFlowObject(connection.getId());
+    flow.createFlowObject(made);
+}
+
+void FlowRepair::checkPlaces()
+{
+    static const QSet<QString> folders{"Folder",     "Checkpoint",       "SubmitPoint",
+                                       "RecycleBin", "ArchiveHierarchy", "SubmitHierarchy"};
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        if (!folders.contains(element.getType()))
+            continue;
+        element.getField("Name").setValue(JobName::fixupUnallowedSymbols(element.getName()));
+        FlowObjectField path = element.getField("Path");
+        if (path.getValue() == "#automanaged#") {
+            path.removeProperty("AutomanagedPath");
+            path.setProperty("Subtype", "automanaged");
+            report("Info", "Auto-managed folder '%1' will be recreated", {element.getName()}, element.getId(), "Path");
+        } else if (!QDir(path.getValue()).exists()) {
+            report("Alert", "Folder '%1' does not exist", {element.getName()}, element.getId(), "Path");
+        }
+    }
+}
+
+void FlowRepair::updateAllFields()
+{
+    const auto &definitions = FlowStaticInfoManager::instance();
+    for (const FlowObject &object : flow.getFlowObjects()) {
+        const FlowObject source = flow.getFlowObject(object.getFieldAsString("Sourceobject"));
+        const QString package = (isConnection(object) ? source : object).getFieldAsString("ScriptPackage");
+        FlowObject definition;
+        if (isConnection(object))
+            definition = definitions.getStaticConnection(source.getType(), object.getType());
+        else if (!package.isEmpty())
+            definition = definitions.getScriptStaticObject(package);
+        else
+            definition = definitions.getStaticObject(object.getType());
+        if (isConnection(object) && !package.isEmpty() && !definition.injectScriptConnectProp(package))
+            log_assert("Can't read script package: " + package, "FlowRepair::updateAllFields");
+        if (!definition.isNull())
+            updateFields(object, definition, findings);
+        repairEditors(object);
+    }
+}
