@@ -15,6 +15,8 @@ int main(int argc, char **argv)
 {
     QTemporaryDir root;
     qputenv("NEVARO_ROOT", root.path().toUtf8());
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
     ::testing::InitGoogleTest(&argc, argv);
     Application application(argc, argv);
     return RUN_ALL_TESTS();

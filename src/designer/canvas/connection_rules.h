@@ -1,0 +1,19 @@
+#pragma once
+
+#include "corekit/flow/flow.h"
+
+namespace Pictora {
+
+enum class Allowed { No, Yes, WithFolder }; // WithFolder: a new folder goes in between
+
+// What may be connected with what.
+struct ConnectionRules
+{
+    static Allowed canConnect(const ZECore::Flow &flow, const QString &from, const QString &to);
+    static bool acceptsOutgoingConnection(const ZECore::Flow &flow, const QString &from);
+    // Whether an end of the connection may lead to another element. Its source can only become an element of the same kind,
+    // since its fields come from there.
+    static Allowed canRelocate(const ZECore::Flow &flow, const QString &connection, bool destinationEnd, const QString &to);
+};
+
+} // namespace Pictora

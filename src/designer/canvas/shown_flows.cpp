@@ -1,0 +1,32 @@
+#include "designer/canvas/shown_flows.h"
+
+#include "designer/canvas/flow_view.h"
+
+namespace Pictora {
+
+void ShownFlows::show(const QList<FlowView *> &flows)
+{
+    if (flows == this->flows())
+        return;
+    m_flows = QList<QPointer<FlowView>>(flows.begin(), flows.end());
+    for (FlowView *flow : flows)
+        connect(flow, &QObject::destroyed, this, &ShownFlows::changed, Qt::UniqueConnection);
+    emit changed();
+}
+
+QList<FlowView *> ShownFlows::flows() const
+{
+    QList<FlowView *> there;
+    for (const QPointer<FlowView> &flow : m_flows)
+        if (flow)
+            there << flow;
+    return there;
+}
+
+FlowView *ShownFlows::current() const
+{
+    const QList<FlowView *> shown = flows();
+    return shown.size() == 1 ? shown.first() : nullptr;
+}
+
+} // namespace Pictora

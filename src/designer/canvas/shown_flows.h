@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+
+namespace Pictora {
+
+class FlowView;
+
+// Which flows are on the canvas; flows pane, canvas and properties explorer listen.
+class ShownFlows : public QObject
+{
+    Q_OBJECT
+
+public:
+    using QObject::QObject;
+
+    void show(const QList<FlowView *> &flows);
+    QList<FlowView *> flows() const;
+    FlowView *current() const; // the only one shown, or null
+
+signals:
+    void changed();
+
+private:
+    QList<QPointer<FlowView>> m_flows;
+};
+
+} // namespace Pictora

@@ -1,0 +1,92 @@
+#pragma once
+
+#include "corekit/jobs/metadata_manager.h"
+#include "designer/connection/soap_caller.h"
+
+#include <QObject>
+#include <QStringList>
+
+struct SubmitAnswer
+{
+    QString outputFlowXml, resultXml; // the flow as the server keeps it; an empty result: no remarks
+};
+
+struct VariableQuery
+{ // texts with variables, to be worked out for a sample job
+    QStringList texts;
+    QString jobPrefix, flowId, propertyName, elementId;
+    bool lastIsCondition = false;
+};
+
+// The designer service of the server on this machine. Each call is a future, cancelled when the call failed; one call runs at
+// a time, in the order of asking. May be asked from any thread. Whoever polls asks only while no request is pending.
+class OstrelConnection : public QObject
+{
+    Q_OBJECT
+
+public:
+    OstrelConnection(const QString &clientName, const QString &password, quint16 port);
+    ~OstrelConnection() override; // open futures end cancelled
+
+    void setServerPort(quint16 port);
+    quint16 serverPort() const;
+    bool isRequestPending() const;
+    void abort(); // the running call ends now
+
+    QFuture<QString> getServerStatus();
+    QFuture<QString> getUIXml();
+    QFuture<QString> getUniqueId();
+    QFuture<QString> getServerSettings();
+    QFuture<bool> submitSettings(QString xml);
+    QFuture<QString> getDatabase();
+    QFuture<QString> getUserDatabase();
+    QFuture<bool> cleanUpNow();
+    QFuture<bool> shutdownServer();
+
+    QFuture<QStringList> getAllFlows();
+    QFuture<QString> getFlowById(QString id);
+    QFuture<QString> getFlowStatus(QString id);
+    QFuture<bool> startFlow(QString id);
+    QFuture<bool> stopFlow(QString id);
+    QFuture<bool> removeFlow(QString id);
+    QFuture<SubmitAnswer> submitFlow(QString xml, bool validate);
+    QFuture<SubmitAnswer> submitFlowName(QString xml);
+    QFuture<QString> exportFlow(QString id, QString path); // empty: done; else the reason
+
+    QFuture<bool> scanFoldersNow(QString flowId);
+    QFuture<bool> scanNow(QString flowId, QString elementId);
+    QFuture<bool> checkAllFTPsNow(QString flowId);
+    QFuture<bool> checkFTPNow(QString flowId, QString elementId);
+    QFuture<bool> checkAllMailsNow(QString flowId);
+    QFuture<bool> checkMailNow(QString flowId, QString elementId);
+    QFuture<bool> clearLeaveOriginalsList(QString flowId, QString elementId);
+    QFuture<bool> setHoldProperty(QString xml);
+
+    QFuture<bool> isPropertyValid(QString flowXml, QString objectId, QString tag, QString value);
+    QFuture<bool> isConnectionPropertyValid(QString flowXml, QString objectId, QString connectionId, QString tag, QString value);
+    QFuture<QStringList> getPluginData(QString type, QString flowXml, QString objectId, QString property, QString info);
+    QFuture<QStringList> getConnectionData(QString type, QString flowXml, QString objectId, QString connectionId,
+                                           QString property, QString info);
+    QFuture<QStringList> getVariableValue(VariableQuery query);
+    QFuture<QString> searchForApplication(QString type);
+    QFuture<bool> setApplicationPath(QString type, QString path);
+
+    QFuture<QList<ZECore::JobDataset>> getJobDatasets(QString jobId);
+    QFuture<bool> retryJob(QString path);
+    QFuture<bool> retryJobs(QStringList paths);
+    QFuture<QString> getProgressInfo();
+    QFuture<QString> getDashboardData();
+    QFuture<bool> retryDashboardItems(QStringList ids);
+    QFuture<bool> resetStatistics();
+    QFuture<bool> clearLogs();
+
+    QFuture<QString> sendDesignerRequest(QString xml);
+    QFuture<QString> checkRequestStatus(QList<int> ids);
+    QFuture<QString> abortDesignerRequest(QList<int> ids);
+
+private:
+    template<class Result, class Operation, class... Arguments>
+    QFuture<Result> ask(Patience patience, Operation operation, Arguments... arguments);
+
+    SoapCaller m_caller;
+};

@@ -1,0 +1,263 @@
+#include "designer/connection/request_collector.h"
+
+#include "corekit/text/cdata_fixer.h"
+#include "designer/connection/server_operation_dialog.h"
+
+#include <QFileInfo>
+
+using ZECore::BasicRequest;
+using ZECore::JobInfoRecord;
+using ZECore::RequestType;
+using ZECore::XmlNode;
+
+namespace {
+
+// A request of the designer: what it sends, and whom it answers. One that is dropped unanswered cancels its future.
+class DesignerRequest : public BasicRequest
+{
+public:
+    DesignerRequest(RequestType type, const QString &caption, XmlNode data, BasicRequest *parent = nullptr)
+        : BasicRequest(type, parent), caption(caption), m_data(std::move(data))
+    {
+    }
+
+    void fillRequestData(XmlNode &request) const override { request.children.push_back(m_data); }
+    void processRelults(const XmlNode &answer) override
+    {
+        if (answered)
+            answered(answer);
+    }
+
+    const QString caption;
+    std::function<void(const XmlNode &answer)> answered;
+
+private:
+    const XmlNode m_data;
+};
+
+template<class Result>
+struct Promised
+{
+    std::shared_ptr<QPromise<Result>> promise = std::make_shared<QPromise<Result>>();
+
+    Promised() { promise->start(); }
+    void operator()(const Result &result) const
+    {
+        promise->addResult(result);
+        promise->finish();
+    }
+};
+
+XmlNode dataNode()
+{
+    return {QStringLiteral("Data")};
+}
+
+void addFlow(XmlNode &data, const FlowText &flow)
+{
+    data.add(QStringLiteral("FlowId"), flow.id);
+    XmlNode &xml = data.add(QStringLiteral("FlowXml"), ZECore::CDATAFixer::encodeCDATASection(flow.xml));
+    xml.cdata = !flow.xml.isEmpty();
+}
+
+QString resultText(const XmlNode &answer, const char *name)
+{
+    const XmlNode *result = answer.child(QStringLiteral("Result"));
+    const XmlNode *text = result ? result->child(QLatin1String(name)) : nullptr;
+    return text ? ZECore::CDATAFixer::decodeCDATASection(text->text) : QString();
+}
+
+DesignerRequest *makeSubmit(const FlowText &flow, bool validate, BasicRequest *parent)
+{
+    XmlNode data = dataNode();
+    addFlow(data, flow);
+    auto *submit = new DesignerRequest(RequestType::SubmitFlow, flow.name, data, parent);
+    if (validate) {
+        XmlNode nothing = dataNode();
+        addFlow(nothing, {});
+        new DesignerRequest(RequestType::ValidateFlow, flow.name, nothing, submit);
+    }
+    return submit;
+}
+
+SubmitAnswer submitAnswer(const XmlNode &answer)
+{
+    return {resultText(answer, "OutputFlowXml"), resultText(answer, "SubmitResultXml")};
+}
+
+QString actionOf(RequestType type)
+{
+    switch (type) {
+    case RequestType::ValidateFlow:
+        return RequestCollector::tr("validating flow");
+    case RequestType::SubmitFlow:
+        return RequestCollector::tr("submitting flow");
+    case RequestType::StartFlow:
+        return RequestCollector::tr("activating flow");
+    case RequestType::ImportFlow:
+        return RequestCollector::tr("importing flow");
+    default:
+        return {};
+    }
+}
+
+} // namespace
+
+RequestCollector::RequestCollector(OstrelConnection &connection, ServerOperationDialog &dialog)
+    : m_connection(connection), m_dialog(dialog)
+{
+    connect(&dialog, &ServerOperationDialog::abortRequest, this, &BasicRequestCollector::abortRequest);
+}
+
+RequestCollector::~RequestCollector()
+{
+    shutDown();
+}
+
+QList<QFuture<StartAnswer>> RequestCollector::startFlows(const QList<FlowText> &flows)
+{
+    QList<QFuture<StartAnswer>> answers;
+    std::vector<std::unique_ptr<BasicRequest>> requests;
+    for (const FlowText &flow : flows) {
+        XmlNode data = dataNode();
+        data.add(QStringLiteral("FlowId"), flow.id);
+        auto start = std::make_unique<DesignerRequest>(RequestType::StartFlow, flow.name, data);
+        makeSubmit(flow, true, start.get());
+        const Promised<StartAnswer> done;
+        start->answered = [done, request = start.get()](const XmlNode &answer) {
+            const XmlNode *submit = answer.child(QStringLiteral("Request"));
+            done({request->getState() == ZECore::RequestState::Finished, submit ? submitAnswer(*submit) : SubmitAnswer()});
+        };
+        answers << done.promise->future();
+        requests.push_back(std::move(start));
+    }
+    addRequests(std::move(requests));
+    return answers;
+}
+
+QList<QFuture<SubmitAnswer>> RequestCollector::submitFlows(const QList<FlowText> &flows, bool validate)
+{
+    QList<QFuture<SubmitAnswer>> answers;
+    std::vector<std::unique_ptr<BasicRequest>> requests;
+    for (const FlowText &flow : flows) {
+        std::unique_ptr<DesignerRequest> submit(makeSubmit(flow, validate, nullptr));
+        const Promised<SubmitAnswer> done;
+        submit->answered = [done](const XmlNode &answer) { done(submitAnswer(answer)); };
+        answers << done.promise->future();
+        requests.push_back(std::move(submit));
+    }
+    addRequests(std::move(requests));
+    return answers;
+}
+
+QList<QFuture<SubmitAnswer>> RequestCollector::importFlows(const QStringList &paths)
+{
+    QList<QFuture<SubmitAnswer>> answers;
+    std::vector<std::unique_ptr<BasicRequest>> requests;
+    for (const QString &path : paths) {
+        XmlNode data = dataNode();
+        data.add(QStringLiteral("FlowPath"), path);
+        auto import = std::make_unique<DesignerRequest>(RequestType::ImportFlow, QFileInfo(path).fileName(), data);
+        const Promised<SubmitAnswer> done;
+        import->answered = [done](const XmlNode &answer) {
+            done({resultText(answer, "ImportedFlowXml"), resultText(answer, "ImportResultXml")});
+    };
+    answers << done.promise->future();
+    requests.push_back(std::move(import));
+}
+addRequests(std::move(requests));
+return answers;
+}
+
+QFuture<QList<JobInfoRecord>> RequestCollector::jobsInfo(const QStringList &jobPaths,
+                                                         const QList<ZECore::JobInfoPair> &customColumns)
+{
+    XmlNode data = dataNode();
+    XmlNode jobs{QStringLiteral("JobPrefixList")}, columns{QStringLiteral("CustomDataList")};
+    for (const QString &path : jobPaths)
+        jobs.add(QStringLiteral("JobPath"), path);
+    for (const ZECore::JobInfoPair &column : customColumns) {
+        XmlNode &entry = columns.add(QStringLiteral("CustomData"));
+        entry.add(QStringLiteral("EditorType"), column.editorType);
+        entry.add(QStringLiteral("Expression"), column.expression);
+    }
+    data.children = {jobs, columns};
+
+    auto request = std::make_unique<DesignerRequest>(RequestType::JobsInfo, QString(), data);
+    const Promised<QList<JobInfoRecord>> done;
+    request->answered = [done](const XmlNode &answer) {
+        const XmlNode *result = answer.child(QStringLiteral("Result"));
+        const XmlNode *list = result ? result->child(QStringLiteral("JobInfoList")) : nullptr;
+        if (!list)
+            return;
+        QList<JobInfoRecord> records;
+        for (const XmlNode &record : list->children)
+            records << JobInfoRecord::fromXml(record);
+        done(records);
+    };
+    std::vector<std::unique_ptr<BasicRequest>> requests;
+    requests.push_back(std::move(request));
+    addRequests(std::move(requests));
+    return done.promise->future();
+}
+
+void RequestCollector::saveMessage(const QString &text, const QStringList &arguments)
+{
+    XmlNode data = dataNode();
+    data.add(QStringLiteral("MessageStr"), text);
+    XmlNode &list = data.add(QStringLiteral("ArgumentList"));
+    for (const QString &argument : arguments)
+        list.add(QStringLiteral("ArgumentStr"), argument);
+    std::vector<std::unique_ptr<BasicRequest>> requests;
+    requests.push_back(std::make_unique<DesignerRequest>(RequestType::SaveMessage, QString(), data));
+    addRequests(std::move(requests));
+}
+
+namespace {
+
+// The collector's own thread may wait for the answer.
+bool waitFor(const QFuture<QString> &future, QString &answer)
+{
+    QFuture<QString> waiting = future;
+    waiting.waitForFinished();
+    if (waiting.isCanceled() || !waiting.resultCount())
+        return false;
+    answer = waiting.result();
+    return true;
+}
+
+} // namespace
+
+bool RequestCollector::sendRequestXml(const QString &xml, QString &answer)
+{
+    return waitFor(m_connection.sendDesignerRequest(xml), answer);
+}
+
+bool RequestCollector::checkRequestsStatus(const QList<int> &ids, QString &answer)
+{
+    return waitFor(m_connection.checkRequestStatus(ids), answer);
+}
+
+bool RequestCollector::abortRequests(const QList<int> &ids, QString &answer)
+{
+    return waitFor(m_connection.abortDesignerRequest(ids), answer);
+}
+
+void RequestCollector::showProgress() {}
+
+void RequestCollector::showRequestProgress(const BasicRequest &request, const QString &status, bool hide)
+{
+    const auto *ours = dynamic_cast<const DesignerRequest *>(&request);
+    if (ours && !actionOf(request.getType()).isEmpty())
+        showProgressMessage(QStringLiteral("%1 '%2'").arg(actionOf(request.getType()), ours->caption), status, hide);
+}
+
+void RequestCollector::showProgressMessage(const QString &action, const QString &status, bool hide)
+{
+    m_dialog.showRequestProgress(action, status, hide);
+}
+
+void RequestCollector::hideProgress()
+{
+    m_dialog.showRequestProgress({}, {}, true);
+}

@@ -1,0 +1,159 @@
+#include "designer/connection/server_operation_dialog.h"
+
+#include "designer/connection/ostrel_connection.h"
+#include "designer/widgets/tones.h"
+
+#include <QApplication>
+#include <QDialogButtonBox>
+#include <QEvent>
+#include <QLabel>
+#include <QPointer>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QTimer>
+#include <QVBoxLayout>
+
+using GuiLib::space;
+
+namespace {
+
+bool comesFromUser(QEvent::Type type)
+{
+    switch (type) {
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonRelease:
+    case QEvent::MouseButtonDblClick:
+    case QEvent::MouseMove:
+    case QEvent::Wheel:
+    case QEvent::KeyPress:
+    case QEvent::KeyRelease:
+    case QEvent::ShortcutOverride:
+    case QEvent::Shortcut:
+    case QEvent::ContextMenu:
+    case QEvent::DragEnter:
+    case QEvent::Drop:
+    case QEvent::TouchBegin:
+    case QEvent::TabletPress:
+        return true;
+    default:
+        return false;
+    }
+}
+
+} // namespace
+
+ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidget *parent)
+    : QDialog(parent), m_connection(connection), m_operationText(new QLabel), m_statusText(new QLabel),
+      m_patience(new QTimer(this))
+{
+    setWindowTitle(tr("Please Wait..."));
+    setObjectName(QStringLiteral("serverOperation"));
+    for (QLabel *label : {m_operationText, m_statusText}) {
+        label->setTextFormat(Qt::PlainText);
+        label->setWordWrap(true);
+    }
+    m_statusText->setForegroundRole(QPalette::PlaceholderText);
+    auto *progress = new QProgressBar;
+    progress->setRange(0, 0);
+    progress->setTextVisible(false);
+    auto *buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
+    m_cancel = buttons->button(QDialogButtonBox::Cancel);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+
+    auto *layout = new QVBoxLayout(this);
+    layout->setSpacing(space(3));
+    layout->addWidget(m_operationText);
+    layout->addWidget(progress);
+    layout->addWidget(m_statusText);
+    layout->addWidget(buttons);
+    setMinimumWidth(360);
+
+    m_patience->setSingleShot(true);
+    m_patience->setInterval(1500);
+    connect(m_patience, &QTimer::timeout, this, [this] {
+        showTexts();
+        show();
+    });
+}
+
+ServerOperationDialog::~ServerOperationDialog()
+{
+    if (isHeld())
+        QApplication::restoreOverrideCursor();
+}
+
+ZECore::Lease ServerOperationDialog::hold(const QString &operation)
+{
+    if (!isHeld()) {
+        qApp->installEventFilter(this);
+        QApplication::setOverrideCursor(Qt::WaitCursor);
+        m_patience->start();
+    }
+    m_operations << operation;
+    showTexts();
+    return ZECore::Lease([dialog = QPointer(this)] {
+        if (dialog)
+            dialog->letGo();
+    });
+}
+
+bool ServerOperationDialog::isHeld() const
+{
+    return !m_operations.isEmpty();
+}
+
+void ServerOperationDialog::setOperation(const QString &operation)
+{
+    if (isHeld())
+        m_operations.last() = operation;
+    showTexts();
+}
+
+void ServerOperationDialog::showRequestProgress(const QString &action, const QString &status, bool last)
+{
+    m_action = last ? QString() : action;
+    m_status = last ? QString() : status;
+    showTexts();
+    if (!last && !isVisible() && !m_patience->isActive())
+        m_patience->start();
+    else if (last && !isHeld()) {
+        m_patience->stop();
+        hide();
+    }
+}
+
+void ServerOperationDialog::letGo()
+{
+    m_operations.removeLast();
+    if (isHeld())
+        return showTexts();
+    qApp->removeEventFilter(this);
+    QApplication::restoreOverrideCursor();
+    if (m_action.isEmpty()) {
+        m_patience->stop();
+        hide();
+    }
+}
+
+void ServerOperationDialog::showTexts()
+{
+    m_operationText->setText(isHeld() ? m_operations.last() : m_action);
+    m_statusText->setText(m_status);
+    m_cancel->setEnabled(true);
+}
+
+// Clicks and keys rest, but for this dialog and others that ask something meanwhile.
+bool ServerOperationDialog::eventFilter(QObject *object, QEvent *event)
+{
+    if (!comesFromUser(event->type()))
+        return false;
+    const auto *widget = qobject_cast<QWidget *>(object);
+    return !widget || !qobject_cast<QDialog *>(widget->window());
+}
+
+void ServerOperationDialog::reject()
+{
+    m_cancel->setEnabled(false);
+    m_connection.abort();
+    emit abortRequest();
+}

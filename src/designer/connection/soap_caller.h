@@ -1,0 +1,84 @@
+#pragma once
+
+#include <QFuture>
+#include <QPromise>
+#include <QString>
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+
+struct Namespace;
+struct soap;
+
+// How long a call may be silent.
+enum class Patience {
+    Poll = 5,      // asked again and again
+    Question = 60, // beside the work
+    Work = 0,      // without limit; the user can cancel
+};
+
+// Makes one SOAP call after the other on a thread of its own. A call that failed, was aborted or whose caller has gone gives
+// a cancelled future. May be asked from any thread.
+class SoapCaller
+{
+public:
+    struct Peer
+    {
+        const Namespace *namespaces = nullptr;
+        std::string user, password;
+        bool unicode = true;
+    };
+    SoapCaller(Peer peer, quint16 port);
+    ~SoapCaller(); // aborts, joins
+
+    void setPort(quint16 port);
+    quint16 port() const;
+    bool isPending() const; // a call runs or waits
+    void abort();           // the running call ends now, and so does the work that waits behind it
+
+    template<class Result>
+    QFuture<Result> call(Patience patience, std::function<std::optional<Result>(soap *, const char *address)> operation)
+    {
+        auto promise = std::make_shared<QPromise<Result>>();
+        promise->start();
+        const QFuture<Result> future = promise->future();
+        enqueue(patience, [promise, operation = std::move(operation)](soap *context, const char *address) -> Delivery {
+            return [promise, result = operation(context, address)] {
+                if (result) {
+                    promise->addResult(*result);
+                    promise->finish();
+                }
+            };
+        });
+        return future;
+    }
+
+private:
+    using Delivery = std::function<void()>;
+    using Operation = std::function<Delivery(soap *, const char *address)>;
+    struct Call
+    {
+        Patience patience = Patience::Question;
+        Operation operation;
+    };
+    void enqueue(Patience patience, Operation operation);
+    void work(const std::stop_token &stop);
+    Delivery make(const Call &call, quint16 port);
+
+    const Peer m_peer;
+    mutable std::mutex m_mutex;
+    std::condition_variable_any m_changed;
+    std::deque<Call> m_waiting;
+    quint16 m_port;
+    bool m_running = false, m_aborted = false;
+    int m_socket = -1;
+    std::jthread m_thread; // last: joined before the rest goes
+
+    friend struct SocketHooks;
+};

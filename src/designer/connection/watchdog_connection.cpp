@@ -1,0 +1,88 @@
+#include "designer/connection/watchdog_connection.h"
+
+#include "env/env_manager.h"
+#include "platform/process.h"
+#include "services/krdH.h"
+#include "services/namespaces.h"
+
+#include <QCoreApplication>
+#include <QTimer>
+
+using ZECore::EnvManager;
+
+namespace {
+
+template<class Operation, class... Texts>
+QFuture<bool> ask(SoapCaller &caller, Operation operation, Texts... texts)
+{
+    return caller.call<bool>(Patience::Question, [=](soap *context, const char *address) -> std::optional<bool> {
+        int nothing = 0;
+        return operation(context, address, nullptr, texts..., nothing) == SOAP_OK;
+    });
+}
+
+QFuture<bool> pause(int milliseconds)
+{
+    auto promise = std::make_shared<QPromise<bool>>();
+    promise->start();
+    QTimer::singleShot(milliseconds, [promise] {
+        promise->addResult(true);
+        promise->finish();
+    });
+    return promise->future();
+}
+
+std::string serverAsPeopleSeeIt()
+{
+    return (EnvManager::company(2, 1) + QLatin1Char(' ') + EnvManager::serverName(2, 1)).toStdString();
+}
+
+} // namespace
+
+WatchdogConnection::WatchdogConnection(quint16 port) : m_caller({krd::namespaces, {}, {}, false}, port) {}
+
+void WatchdogConnection::setPort(quint16 port)
+{
+    m_caller.setPort(port);
+}
+
+QFuture<bool> WatchdogConnection::ping()
+{
+    return ask(m_caller, krd::soap_call_KRD__Ping);
+}
+
+QFuture<bool> WatchdogConnection::stopMonitoringProcess()
+{
+    return ask(m_caller, krd::soap_call_KRD__StopMonitoringProcess, serverAsPeopleSeeIt(), std::string());
+}
+
+QFuture<bool> WatchdogConnection::quit()
+{
+    return ask(m_caller, krd::soap_call_KRD__Quit);
+}
+
+QFuture<bool> WatchdogConnection::restartWatchedProcesses()
+{
+    return ask(m_caller, krd::soap_call_KRD__RestartWatchedProcesses);
+}
+
+QFuture<bool> WatchdogConnection::resetRestartCounts()
+{
+    return ask(m_caller, krd::soap_call_KRD__ResetRestartCounts);
+}
+
+QFuture<bool> WatchdogConnection::ensureRunning()
+{
+    constexpr int pauseBetweenPings = 500, pings = 30;
+    if (co_await ping() == true)
+        co_return true;
+    const QString program = QCoreApplication::applicationDirPath() + QStringLiteral("/NevaroWatchdog");
+    if (!SystemProcess::startDetached(program, {QStringLiteral("standalone")}))
+        co_return false;
+    for (int i = 0; i < pings; ++i) {
+        co_await pause(pauseBetweenPings);
+        if (co_await ping() == true)
+            co_return true;
+    }
+    co_return false;
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QString>
+
+namespace GuiLib {
+
+// What a stored value looks like to people: "Auto-managed", "*.pdf; *.ps", asterisks for secrets.
+QString propertyDisplayText(const QString &type, const QString &editor, const QString &value, const QString &editors);
+QString propertyValueSummary(const QString &tag, const QString &type, const QString &editor, const QString &value,
+                             const QString &editors);
+bool isSecret(const QString &tag, const QString &type, const QString &editors); // never shown, searched or logged
+
+} // namespace GuiLib

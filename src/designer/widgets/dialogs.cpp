@@ -1,0 +1,258 @@
+#include "designer/widgets/dialogs.h"
+
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/tones.h"
+
+#include <QCheckBox>
+#include <QDialogButtonBox>
+#include <QFileDialog>
+#include <QGuiApplication>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QScreen>
+#include <QStandardPaths>
+#include <QVBoxLayout>
+
+namespace GuiLib {
+
+namespace {
+
+QPointer<QWidget> theMainWindow;
+
+template<class T>
+std::shared_ptr<QPromise<T>> startedPromise()
+{
+    auto promise = std::make_shared<QPromise<T>>();
+    promise->start();
+    return promise;
+}
+
+template<class T>
+void answer(const std::shared_ptr<QPromise<T>> &promise, const T &value)
+{
+    promise->addResult(value);
+    promise->finish();
+}
+
+QMessageBox *messageBox(QMessageBox::Icon icon, const QString &title, const QString &text)
+{
+    auto *box = new QMessageBox(icon, title, text, QMessageBox::NoButton, mainWindow());
+    box->setTextFormat(Qt::PlainText);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    return box;
+}
+
+QMessageBox::ButtonRole roleOf(int index, int count)
+{
+    if (index == 0)
+        return QMessageBox::AcceptRole;
+    return index == count - 1 ? QMessageBox::RejectRole : QMessageBox::ActionRole;
+}
+
+QString firstOf(const QStringList &details)
+{
+    constexpr int shown = 12;
+    QString text = details.mid(0, shown).join(QLatin1Char('\n'));
+    if (details.size() > shown)
+        text += QLatin1Char('\n') + QObject::tr("... and %n more", nullptr, int(details.size()) - shown);
+    return text;
+}
+
+QString suffixOf(const QString &filter) // "Flows (*.sflow)": sflow
+{
+    const int start = filter.indexOf(QLatin1String("*."));
+    if (start < 0)
+        return {};
+    int end = start + 2;
+    while (end < filter.size() && filter[end].isLetterOrNumber())
+        ++end;
+    return filter.mid(start + 2, end - start - 2);
+}
+
+void prepare(QFileDialog &dialog, Choose what, const QString &filter)
+{
+    const bool saves = what == Choose::SaveFile;
+    dialog.setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    if (what == Choose::Folder) {
+        dialog.setFileMode(QFileDialog::Directory);
+        dialog.setOption(QFileDialog::ShowDirsOnly);
+        return;
+    }
+    dialog.setFileMode(saves                       ? QFileDialog::AnyFile
+                       : what == Choose::OpenFiles ? QFileDialog::ExistingFiles
+                                                   : QFileDialog::ExistingFile);
+    dialog.setNameFilter(filter);
+    if (saves)
+        dialog.setDefaultSuffix(suffixOf(filter));
+}
+
+} // namespace
+
+QWidget *mainWindow()
+{
+    return theMainWindow;
+}
+
+void setMainWindow(QWidget *window)
+{
+    theMainWindow = window;
+}
+
+DialogFrame::DialogFrame(const QString &title, const QString &help, QWidget *parent)
+    : QDialog(parent), m_content(new QVBoxLayout), m_error(new QLabel),
+      m_buttons(new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel))
+{
+    setWindowTitle(title);
+    auto *layout = new QVBoxLayout(this);
+    layout->setSpacing(space(3));
+    if (!help.isEmpty()) {
+        auto *text = new QLabel(help);
+        text->setTextFormat(Qt::PlainText);
+        text->setWordWrap(true);
+        text->setObjectName(QStringLiteral("help"));
+        layout->addWidget(text);
+    }
+    layout->addLayout(m_content, 1);
+    m_error->setTextFormat(Qt::PlainText);
+    m_error->setWordWrap(true);
+    m_error->setObjectName(QStringLiteral("error"));
+    m_error->hide();
+    layout->addWidget(m_error);
+    layout->addWidget(m_buttons);
+    connect(m_buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(m_buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+}
+
+QVBoxLayout *DialogFrame::content()
+{
+    return m_content;
+}
+
+QDialogButtonBox *DialogFrame::buttons()
+{
+    return m_buttons;
+}
+
+void DialogFrame::setError(const QString &error)
+{
+    QPalette colours = palette();
+    colours.setColor(QPalette::WindowText, tone(Tone::Problem));
+    m_error->setPalette(colours);
+    m_error->setText(error);
+    m_error->setVisible(!error.isEmpty());
+    if (QPushButton *ok = m_buttons->button(QDialogButtonBox::Ok))
+        ok->setEnabled(error.isEmpty());
+}
+
+void DialogFrame::rememberAs(const QString &settingsKey)
+{
+    m_settingsKey = settingsKey;
+    const QSize size = readDesignerSetting(settingsKey + QLatin1String("_Size")).toSize();
+    if (size.isValid())
+        resize(size);
+    const QVariant place = readDesignerSetting(settingsKey + QLatin1String("_Pos"));
+    if (place.isValid() && QGuiApplication::screenAt(place.toPoint() + QPoint(width() / 2, space(4))))
+        move(place.toPoint());
+}
+
+void DialogFrame::hideEvent(QHideEvent *event)
+{
+    if (!m_settingsKey.isEmpty()) {
+        writeDesignerSetting(m_settingsKey + QLatin1String("_Size"), size());
+        writeDesignerSetting(m_settingsKey + QLatin1String("_Pos"), pos());
+    }
+    QDialog::hideEvent(event);
+}
+
+QFuture<int> ask(const Question &question)
+{
+    const QString remembered = question.dontAskKey;
+    if (!remembered.isEmpty()) {
+        const int before = readDesignerSetting(remembered, -1).toInt();
+        if (before >= 0 && before < question.buttons.size())
+            return QtFuture::makeReadyFuture(before);
+    }
+    QMessageBox *box = messageBox(QMessageBox::Question, question.title, question.text);
+    for (int i = 0; i < question.buttons.size(); ++i) {
+        QPushButton *button = box->addButton(question.buttons[i], roleOf(i, int(question.buttons.size())));
+        button->setProperty("answer", i);
+        if (i == 0)
+            box->setDefaultButton(button);
+        box->setEscapeButton(button);
+    }
+    if (!remembered.isEmpty())
+        box->setCheckBox(new QCheckBox(QObject::tr("Don't ask me again")));
+
+    const auto promise = startedPromise<int>();
+    QObject::connect(box, &QDialog::finished, box, [box, promise, remembered] {
+        const int chosen = box->clickedButton() ? box->clickedButton()->property("answer").toInt() : -1;
+        if (box->checkBox() && box->checkBox()->isChecked())
+            writeDesignerSetting(remembered, chosen);
+        answer(promise, chosen);
+    });
+    box->open();
+    return promise->future();
+}
+
+void tell(const QString &title, const QString &text, const QStringList &details)
+{
+    static QHash<QString, QPointer<QMessageBox>> open;
+    const QString key = title + QLatin1Char('\n') + text + QLatin1Char('\n') + details.join(QLatin1Char('\n'));
+    if (open.value(key))
+        return open[key]->raise();
+    open.removeIf([](const auto &entry) { return !entry.value(); });
+    QMessageBox *box = messageBox(QMessageBox::Warning, title, text);
+    box->setInformativeText(firstOf(details));
+    box->addButton(QMessageBox::Ok);
+    open.insert(key, box);
+    box->open();
+}
+
+QFuture<QString> askPassword(const QString &title, const QString &message, bool mayBeEmpty)
+{
+    auto *dialog = new DialogFrame(title, message);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    auto *line = new QLineEdit;
+    line->setEchoMode(QLineEdit::Password);
+    line->setObjectName(QStringLiteral("password"));
+    dialog->content()->addWidget(line);
+    QPushButton *ok = dialog->buttons()->button(QDialogButtonBox::Ok);
+    ok->setEnabled(mayBeEmpty);
+    QObject::connect(line, &QLineEdit::textChanged, ok,
+                     [ok, mayBeEmpty](const QString &text) { ok->setEnabled(mayBeEmpty || !text.isEmpty()); });
+
+    const auto promise = startedPromise<QString>();
+    QObject::connect(dialog, &QDialog::finished, dialog, [line, promise](int result) {
+        if (result == QDialog::Accepted)
+            promise->addResult(line->text());
+        promise->finish();
+    });
+    dialog->open();
+    line->setFocus();
+    return promise->future();
+}
+
+QFuture<QStringList> choose(Choose what, const QString &title, const QString &filter, const QString &rememberKey)
+{
+    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    const QString last = readDesignerSetting(rememberKey, documents).toString();
+    auto *dialog = new QFileDialog(mainWindow(), title);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    prepare(*dialog, what, filter);
+    const QFileInfo start(last);
+    dialog->setDirectory(start.isDir() ? last : start.path());
+
+    const auto promise = startedPromise<QStringList>();
+    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, promise, rememberKey](int result) {
+        const QStringList chosen = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList();
+        if (!chosen.isEmpty())
+            writeDesignerSetting(rememberKey, chosen.first());
+        answer(promise, chosen);
+    });
+    dialog->open();
+    return promise->future();
+}
+
+} // namespace GuiLib

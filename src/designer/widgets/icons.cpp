@@ -1,0 +1,97 @@
+#include "designer/widgets/icons.h"
+
+#include <QFile>
+#include <QGuiApplication>
+#include <QIconEngine>
+#include <QPainter>
+#include <QPalette>
+#include <QPixmapCache>
+#include <QSvgRenderer>
+
+namespace GuiLib {
+
+namespace {
+
+QColor inkFor(QIcon::Mode mode)
+{
+    const QPalette palette = QGuiApplication::palette();
+    if (mode == QIcon::Disabled)
+        return palette.color(QPalette::Disabled, QPalette::WindowText);
+    return palette.color(mode == QIcon::Selected ? QPalette::HighlightedText : QPalette::WindowText);
+}
+
+class SvgIconEngine : public QIconEngine
+{
+public:
+    SvgIconEngine(const QString &name, const QByteArray &drawing)
+        : m_name(name), m_drawing(drawing), m_takesInk(drawing.contains("currentColor"))
+    {
+    }
+
+    void paint(QPainter *painter, const QRect &rect, QIcon::Mode mode, QIcon::State state) override
+    {
+        const qreal density = painter->device() ? painter->device()->devicePixelRatioF() : 1;
+        painter->drawPixmap(rect.topLeft(), scaledPixmap(rect.size() * density, mode, state, density));
+    }
+
+    QPixmap pixmap(const QSize &size, QIcon::Mode mode, QIcon::State state) override
+    {
+        return scaledPixmap(size, mode, state, 1);
+    }
+
+    QPixmap scaledPixmap(const QSize &size, QIcon::Mode mode, QIcon::State, qreal density) override
+    {
+        const QColor ink = inkFor(mode);
+        const QString key = QStringLiteral("icon %1 %2x%3@%4 %5 %6")
+                                .arg(m_name)
+                                .arg(size.width())
+                                .arg(size.height())
+                                .arg(density)
+                                .arg(ink.rgba())
+                                .arg(mode);
+        QPixmap picture;
+        if (QPixmapCache::find(key, &picture))
+            return picture;
+        picture = render(size, ink, mode == QIcon::Disabled && !m_takesInk);
+        picture.setDevicePixelRatio(density);
+        QPixmapCache::insert(key, picture);
+        return picture;
+    }
+
+    QIconEngine *clone() const override { return new SvgIconEngine(*this); }
+    QString key() const override { return QStringLiteral("svg"); }
+    QString iconName() override { return m_name; }
+    bool isNull() override { return m_drawing.isEmpty(); }
+
+private:
+    QPixmap render(const QSize &size, const QColor &ink, bool faded) const
+    {
+        QPixmap picture(size);
+        picture.fill(Qt::transparent);
+        QSvgRenderer renderer(QByteArray(m_drawing).replace("currentColor", ink.name().toLatin1()));
+        renderer.setAspectRatioMode(Qt::KeepAspectRatio);
+        QPainter painter(&picture);
+        if (faded)
+            painter.setOpacity(0.4);
+        else if (m_takesInk)
+            painter.setOpacity(ink.alphaF());
+        renderer.render(&painter, QRectF(QPointF(), QSizeF(size)));
+        return picture;
+    }
+
+    QString m_name;
+    QByteArray m_drawing;
+    bool m_takesInk;
+};
+
+} // namespace
+
+QIcon icon(const QString &name)
+{
+    QFile file(QStringLiteral(":/icons/%1.svg").arg(name));
+    if (!file.open(QIODevice::ReadOnly))
+        return {};
+    return QIcon(new SvgIconEngine(name, file.readAll()));
+}
+
+} // namespace GuiLib

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <QIcon>
+
+namespace GuiLib {
+
+// The icon resources/icons/<name>.svg, sharp at every size and density. Commands are drawn in the text colour of the
+// palette in force, "elements/..." in their own colours. An unknown name gives a null icon.
+QIcon icon(const QString &name);
+
+} // namespace GuiLib

@@ -1,0 +1,116 @@
+#include "designer/widgets/pane_frame.h"
+
+#include "designer/widgets/tones.h"
+
+#include <QAction>
+#include <QLabel>
+#include <QPainter>
+#include <QStackedLayout>
+#include <QTimer>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+namespace GuiLib {
+
+namespace {
+
+// A short piece that wanders along the top of the pane.
+class BusyBar : public QWidget
+{
+public:
+    explicit BusyBar(QWidget *parent) : QWidget(parent)
+    {
+        setFixedHeight(2);
+        hide();
+    }
+
+protected:
+    void showEvent(QShowEvent *) override { m_timer = startTimer(30); }
+    void hideEvent(QHideEvent *) override { killTimer(m_timer); }
+    void timerEvent(QTimerEvent *) override
+    {
+        m_place = (m_place + 2) % 130;
+        update();
+    }
+    void paintEvent(QPaintEvent *) override
+    {
+        QPainter(this).fillRect(QRect((m_place - 30) * width() / 100, 0, width() * 3 / 10, height()), palette().highlight());
+    }
+
+private:
+    int m_timer = 0, m_place = 0;
+};
+
+} // namespace
+
+PaneFrame::PaneFrame(QWidget *content, QWidget *parent)
+    : QWidget(parent), m_content(content), m_notice(new QWidget), m_bar(new BusyBar(this)), m_sentence(new QLabel),
+      m_button(new QToolButton), m_pages(new QStackedLayout), m_barDelay(new QTimer(this))
+{
+    m_sentence->setTextFormat(Qt::PlainText);
+    m_sentence->setAlignment(Qt::AlignCenter);
+    m_sentence->setWordWrap(true);
+    m_sentence->setObjectName(QStringLiteral("emptyText"));
+    m_sentence->setForegroundRole(QPalette::PlaceholderText);
+    m_button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    m_button->setObjectName(QStringLiteral("emptyButton"));
+
+    auto *column = new QVBoxLayout(m_notice);
+    column->setSpacing(space(2));
+    column->addStretch(2);
+    column->addWidget(m_sentence);
+    column->addWidget(m_button, 0, Qt::AlignHCenter);
+    column->addStretch(3);
+
+    auto *layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addLayout(m_pages);
+    m_pages->addWidget(m_content);
+    m_pages->addWidget(m_notice);
+    setFocusProxy(m_content);
+
+    m_barDelay->setSingleShot(true);
+    m_barDelay->setInterval(300);
+    connect(m_barDelay, &QTimer::timeout, this, [this] {
+        m_bar->setFixedWidth(width());
+        m_bar->raise();
+        m_bar->show();
+    });
+    showPage();
+}
+
+void PaneFrame::setBusy(bool busy)
+{
+    m_busy = busy;
+    m_hadContent |= !busy;
+    if (busy && m_hadContent) {
+        if (!m_bar->isVisible())
+            m_barDelay->start();
+    } else {
+        m_barDelay->stop();
+        m_bar->hide();
+    }
+    showPage();
+}
+
+void PaneFrame::setEmptyText(const QString &sentence, QAction *whatToDo)
+{
+    m_emptyText = sentence;
+    m_button->setDefaultAction(whatToDo);
+    showPage();
+}
+
+QString PaneFrame::emptyText() const
+{
+    return m_emptyText;
+}
+
+void PaneFrame::showPage()
+{
+    const bool loading = m_busy && !m_hadContent;
+    m_sentence->setText(loading ? tr("Loading...") : m_emptyText);
+    m_button->setVisible(!loading && m_button->defaultAction());
+    m_pages->setCurrentWidget(loading || !m_emptyText.isEmpty() ? m_notice : m_content);
+}
+
+} // namespace GuiLib

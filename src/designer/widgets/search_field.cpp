@@ -1,0 +1,97 @@
+#include "designer/widgets/search_field.h"
+
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/icons.h"
+
+#include <QKeyEvent>
+#include <QMenu>
+#include <QRegularExpression>
+#include <QTimer>
+
+namespace GuiLib {
+
+SearchWidgetBase::SearchWidgetBase(const QString &hint, const QString &historyKey, int historyLength, QWidget *parent)
+    : QLineEdit(parent), m_historyKey(historyKey), m_historyLength(historyLength), m_menu(new QMenu(this)),
+      m_pause(new QTimer(this))
+{
+    setPlaceholderText(hint);
+    setClearButtonEnabled(true);
+    QAction *options = addAction(icon(QStringLiteral("search")), LeadingPosition);
+    options->setToolTip(tr("Options and earlier searches"));
+    connect(options, &QAction::triggered, this, [this] {
+        fillMenu();
+        if (!m_menu->isEmpty())
+            m_menu->popup(mapToGlobal(rect().bottomLeft()));
+    });
+    m_pause->setSingleShot(true);
+    m_pause->setInterval(200);
+    connect(this, &QLineEdit::textChanged, m_pause, qOverload<>(&QTimer::start));
+    connect(m_pause, &QTimer::timeout, this, [this] { emit search(terms()); });
+}
+
+QAction *SearchWidgetBase::addOption(const QString &text, bool on)
+{
+    auto *option = new QAction(text, this);
+    option->setCheckable(true);
+    option->setChecked(on);
+    connect(option, &QAction::toggled, m_pause, qOverload<>(&QTimer::start));
+    m_options << option;
+    return option;
+}
+
+QStringList SearchWidgetBase::terms() const
+{
+    return splitSearchString(text());
+}
+
+QStringList SearchWidgetBase::splitSearchString(const QString &text)
+{
+    static const QRegularExpression term(QStringLiteral("\"([^\"]*)\"?|([^\\s,;\"]+)"));
+    QStringList terms;
+    for (auto match = term.globalMatch(text); match.hasNext();) {
+        const QRegularExpressionMatch found = match.next();
+        const QString word = found.captured(1) + found.captured(2);
+        if (!word.trimmed().isEmpty())
+            terms << word;
+    }
+    return terms;
+}
+
+void SearchWidgetBase::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Escape && !text().isEmpty())
+        return clear();
+    if (event->key() == Qt::Key_Return)
+        remember();
+    QLineEdit::keyPressEvent(event);
+}
+
+void SearchWidgetBase::focusOutEvent(QFocusEvent *event)
+{
+    remember();
+    QLineEdit::focusOutEvent(event);
+}
+
+void SearchWidgetBase::fillMenu()
+{
+    m_menu->clear();
+    m_menu->addActions(m_options);
+    const QStringList earlier = m_historyKey.isEmpty() ? QStringList() : readDesignerSetting(m_historyKey).toStringList();
+    if (!earlier.isEmpty() && !m_options.isEmpty())
+        m_menu->addSeparator();
+    for (const QString &words : earlier)
+        connect(m_menu->addAction(QString(words).replace(QLatin1Char('&'), QLatin1String("&&"))), &QAction::triggered, this,
+                [this, words] { setText(words); });
+}
+
+void SearchWidgetBase::remember()
+{
+    if (m_historyKey.isEmpty() || text().trimmed().isEmpty())
+        return;
+    QStringList words = readDesignerSetting(m_historyKey).toStringList();
+    words.removeAll(text());
+    words.prepend(text());
+    writeDesignerSetting(m_historyKey, QStringList(words.mid(0, m_historyLength)));
+}
+
+} // namespace GuiLib

@@ -1,0 +1,68 @@
+#include "designer/widgets/tones.h"
+
+#include <QGuiApplication>
+#include <QPalette>
+
+#include <array>
+
+namespace GuiLib {
+
+namespace {
+
+struct ToneRow
+{
+    Tone tone;
+    QColor light, dark;
+};
+
+const std::array<ToneRow, 18> toneRows{{
+    {Tone::Canvas, {255, 255, 255}, {36, 36, 38}},
+    {Tone::RunningCanvas, {205, 205, 200}, {58, 58, 55}},
+    {Tone::Connection, {160, 160, 160}, {130, 130, 130}},
+    {Tone::ConnectionEdge, {236, 236, 236}, {62, 62, 62}},
+    {Tone::SelectedConnection, {126, 0, 255}, {180, 125, 255}},
+    {Tone::Selection, {210, 220, 255}, {50, 60, 105}},
+    {Tone::SelectionEdge, {35, 35, 125}, {150, 165, 255}},
+    {Tone::SearchHit, {0, 180, 40}, {20, 110, 50}},
+    {Tone::SearchHitEdge, {0, 133, 69}, {90, 210, 130}},
+    {Tone::Problem, {146, 13, 13}, {255, 140, 130}},
+    {Tone::ProblemGround, {243, 198, 198}, {90, 36, 36}},
+    {Tone::Warning, {220, 150, 0}, {240, 180, 70}},
+    {Tone::RefusedInput, {255, 151, 151}, {120, 45, 45}},
+    {Tone::Bar, {166, 202, 240}, {60, 95, 140}},
+    {Tone::GroupRow, {}, {}},
+    {Tone::Success, {0, 133, 69}, {90, 210, 130}},
+    {Tone::Quiet, {105, 108, 117}, {155, 158, 168}},
+    {Tone::Line, {220, 221, 226}, {62, 63, 68}},
+}};
+
+} // namespace
+
+bool isDark(const QPalette &palette)
+{
+    return palette.color(QPalette::WindowText).lightness() > palette.color(QPalette::Window).lightness();
+}
+
+bool isDark()
+{
+    return isDark(QGuiApplication::palette());
+}
+
+QColor tone(Tone tone, bool dark)
+{
+    const ToneRow &row = toneRows[size_t(tone)];
+    const QColor colour = dark ? row.dark : row.light;
+    return colour.isValid() ? colour : QGuiApplication::palette().color(QPalette::Button);
+}
+
+QColor tone(Tone wanted)
+{
+    return tone(wanted, isDark());
+}
+
+int space(int steps)
+{
+    return 4 * steps;
+}
+
+} // namespace GuiLib

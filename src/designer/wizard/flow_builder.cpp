@@ -1,0 +1,32 @@
+#include "designer/wizard/flow_builder.h"
+
+#include "designer/elements/new_objects.h"
+
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+FlowObject filled(FlowObject object, const FlowBuilder::Fields &fields)
+{
+    for (auto field = fields.begin(); field != fields.end(); ++field)
+        object.getField(field.key()).setValue(field.value(), true);
+    return object;
+}
+
+} // namespace
+
+FlowBuilder::FlowBuilder(const QString &flowName) : m_flow(ZECore::Flow::createEmptyFlow(flowName)) {}
+
+FlowObject FlowBuilder::add(const QString &type, QPoint position, const Fields &fields)
+{
+    return filled(newElement(*m_flow, type, position), fields);
+}
+
+FlowObject FlowBuilder::connect(const FlowObject &from, const FlowObject &to, const Fields &fields)
+{
+    return filled(newConnection(*m_flow, from, to), fields);
+}
+
+} // namespace Pictora

@@ -1,0 +1,72 @@
+#include "designer/connection/ostrel_connection.h"
+#include "designer/connection/watchdog_connection.h"
+#include "designer/eventually.h"
+#include "designer/stand_in/stand_in.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+template<class T>
+std::optional<T> answerOf(QFuture<T> future)
+{
+    eventually([&] { return future.isFinished(); });
+    return future.isFinished() && !future.isCanceled() && future.resultCount() ? std::optional<T>(future.result()) : std::nullopt;
+}
+
+} // namespace
+
+TEST(Connection, AnswersInTheOrderOfAsking)
+{
+    StandIn server;
+    OstrelConnection connection(QStringLiteral("Nevaro"), QStringLiteral("secret"), server.port());
+    const auto status = connection.getServerStatus();
+    const auto id = connection.getUniqueId();
+    const auto scan = connection.scanNow(QStringLiteral("12"), QStringLiteral("3 \u00fc\x01"));
+    EXPECT_EQ(answerOf(status), QStringLiteral("Server is Running"));
+    EXPECT_EQ(answerOf(id), QStringLiteral("1"));
+    EXPECT_EQ(answerOf(scan), true);
+    EXPECT_EQ(server.asked().mid(0, 2), (QStringList{QStringLiteral("GetServerStatus"), QStringLiteral("GetUniqueId")}));
+    EXPECT_TRUE(server.asked().last().startsWith(QStringLiteral("ScanNow 12 3 \u00fc")));
+}
+
+TEST(Connection, CancelEndsACallThatIsNeverAnswered)
+{
+    StandIn server;
+    server.swallow(QStringLiteral("RemoveFlow"));
+    OstrelConnection connection(QStringLiteral("Nevaro"), {}, server.port());
+    const auto removal = connection.removeFlow(QStringLiteral("1"));
+    const auto next = connection.stopFlow(QStringLiteral("1"));
+    const auto status = connection.getServerStatus();
+    ASSERT_TRUE(eventually([&] { return server.wasAsked(QStringLiteral("RemoveFlow 1")); }));
+    connection.abort();
+    EXPECT_FALSE(answerOf(removal));
+    EXPECT_FALSE(answerOf(next)) << "work that waited behind it goes too";
+    EXPECT_TRUE(answerOf(status)) << "what polls goes on";
+    EXPECT_FALSE(connection.isRequestPending());
+}
+
+TEST(Connection, ASilentOrMissingServerEndsWithTheConnection)
+{
+    StandIn server;
+    server.swallow(QStringLiteral("GetUIXml"));
+    QFuture<QString> open;
+    {
+        OstrelConnection connection(QStringLiteral("Nevaro"), {}, server.port());
+        open = connection.getUIXml();
+        ASSERT_TRUE(eventually([&] { return server.wasAsked(QStringLiteral("GetUIXml")); }));
+    }
+    EXPECT_TRUE(open.isFinished() && open.isCanceled());
+    server.stopListening();
+    OstrelConnection nobody(QStringLiteral("Nevaro"), {}, server.port());
+    EXPECT_FALSE(answerOf(nobody.getServerStatus()));
+}
+
+TEST(Connection, WatchdogAnswersItsOrders)
+{
+    StandIn server;
+    WatchdogConnection watchdog(server.watchdogPort());
+    EXPECT_EQ(answerOf(watchdog.ensureRunning()), true);
+    EXPECT_EQ(answerOf(watchdog.restartWatchedProcesses()), true);
+    EXPECT_EQ(server.asked(), (QStringList{QStringLiteral("Ping"), QStringLiteral("RestartWatchedProcesses")}));
+}

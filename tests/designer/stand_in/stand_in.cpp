@@ -1,0 +1,383 @@
+#include "designer/stand_in/stand_in.h"
+
+#include "corekit/text/cdata_fixer.h"
+#include "designer/stand_in/services.h"
+#include "services/soap_listener.h"
+
+#include <QDir>
+#include <QFile>
+
+using ZECore::CDATAFixer;
+using ZECore::Flow;
+using ZECore::FlowObject;
+using ZECore::FlowPtr;
+using ZECore::XmlNode;
+
+namespace {
+
+constexpr int finished = 4, failed = 5;
+
+QString root()
+{
+    return qEnvironmentVariable("NEVARO_ROOT", QDir::tempPath() + QStringLiteral("/nevaro_stand_in"));
+}
+
+XmlNode textNode(const char *name, const QString &text)
+{
+    XmlNode node{QLatin1String(name), CDATAFixer::encodeCDATASection(text)};
+    node.cdata = !text.isEmpty();
+    return node;
+}
+
+QString childText(const XmlNode *parent, const char *name)
+{
+    const XmlNode *child = parent ? parent->child(QLatin1String(name)) : nullptr;
+    return child ? child->text : QString();
+}
+
+const char *doneText(int type)
+{
+    switch (type) {
+    case 50:
+        return "validating flow id";
+    case 51:
+        return "saving flow to file";
+    case 52:
+        return "flow started";
+    case 53:
+        return "flow imported";
+    default:
+        return "done";
+    }
+}
+
+} // namespace
+
+StandIn::StandIn(const QList<std::shared_ptr<Flow>> &flows, int port, int watchdogPort) : m_ports{port, watchdogPort}
+{
+    m_answers = defaultAnswers(root());
+    for (const auto &flow : flows) {
+        if (flow->getId().isEmpty())
+            flow->setId(QString::number(m_lastId + 1));
+        m_lastId = std::max(m_lastId, flow->getId().toInt());
+        makeFolders(*flow);
+        m_flows[flow->getId()].flow = flow->freeze();
+    }
+    listenAgain();
+}
+
+StandIn::~StandIn()
+{
+    stopListening();
+}
+
+bool StandIn::isListening() const
+{
+    return m_designerService && m_designerService->port() && m_watchdogService->port();
+}
+
+quint16 StandIn::port() const
+{
+    return quint16(m_ports[0]);
+}
+
+quint16 StandIn::watchdogPort() const
+{
+    return quint16(m_ports[1]);
+}
+
+void StandIn::stopListening()
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_ending = true;
+        m_changed.notify_all();
+    }
+    m_designerService.reset();
+    m_watchdogService.reset();
+}
+
+void StandIn::listenAgain()
+{
+    m_ending = false;
+    m_designerService = designerService(*this, m_ports[0]);
+    m_watchdogService = watchdogService(*this, m_ports[1]);
+    m_designerService->start();
+    m_watchdogService->start();
+    m_ports[0] = m_designerService->port();
+    m_ports[1] = m_watchdogService->port();
+}
+
+void StandIn::delay(const QString &operation, int milliseconds)
+{
+    const std::lock_guard lock(m_mutex);
+    m_trouble[operation].delay = milliseconds;
+}
+
+void StandIn::swallow(const QString &operation)
+{
+    const std::lock_guard lock(m_mutex);
+    m_trouble[operation].swallowed = true;
+}
+
+void StandIn::refuse(const QString &operation, const QString &elementName, const QString &field, const QString &reason)
+{
+    const std::lock_guard lock(m_mutex);
+    Trouble &trouble = m_trouble[operation];
+    trouble.refused = true;
+    trouble.elementName = elementName;
+    trouble.field = field;
+    trouble.reason = reason;
+}
+
+void StandIn::heal()
+{
+    const std::lock_guard lock(m_mutex);
+    m_trouble.clear();
+    m_changed.notify_all();
+}
+
+QStringList StandIn::asked() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_asked;
+}
+
+int StandIn::timesAsked(const QString &operation) const
+{
+    const QStringList calls = asked();
+    return int(std::count_if(calls.begin(), calls.end(),
+                             [&](const QString &call) { return call.section(QLatin1Char(' '), 0, 0) == operation; }));
+}
+
+bool StandIn::wasAsked(const QString &call) const
+{
+    return asked().contains(call);
+}
+
+FlowPtr StandIn::flow(const QString &id) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_flows.value(id).flow;
+}
+
+QString StandIn::state(const QString &id) const
+{
+    const std::lock_guard lock(m_mutex);
+    const auto kept = m_flows.find(id);
+    if (kept == m_flows.end())
+        return {};
+    if (kept->asksUntilSettled > 0 && --kept->asksUntilSettled == 0)
+        kept->state = kept->state == QLatin1String("Starting") ? QStringLiteral("Running") : QStringLiteral("Ready");
+    return kept->state;
+}
+
+void StandIn::setState(const QString &id, const QString &state)
+{
+    const std::lock_guard lock(m_mutex);
+    m_flows[id].state = state;
+    m_flows[id].asksUntilSettled = 0;
+}
+
+void StandIn::setAnswer(const QString &operation, const QString &text)
+{
+    const std::lock_guard lock(m_mutex);
+    m_answers[operation] = text;
+}
+
+bool StandIn::admit(const QString &operation, const QStringList &arguments)
+{
+    std::unique_lock lock(m_mutex);
+    QStringList call{operation};
+    for (const QString &argument : arguments)
+        call << argument.left(80);
+    m_asked << call.join(QLatin1Char(' '));
+    const Trouble trouble = m_trouble.value(operation);
+    if (trouble.delay)
+        m_changed.wait_for(lock, std::chrono::milliseconds(trouble.delay), [this] { return m_ending; });
+    if (trouble.swallowed)
+        m_changed.wait(lock, [&] { return m_ending || !m_trouble.contains(operation); });
+    return !m_ending && !trouble.refused;
+}
+
+StandIn::Trouble StandIn::troubleOf(const QString &operation) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_trouble.value(operation);
+}
+
+QString StandIn::answer(const QString &operation) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_answers.value(operation);
+}
+
+QStringList StandIn::flowIds() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_flows.keys();
+}
+
+QString StandIn::uniqueId()
+{
+    const std::lock_guard lock(m_mutex);
+    return QString::number(++m_lastId);
+}
+
+bool StandIn::start(const QString &id)
+{
+    const std::lock_guard lock(m_mutex);
+    if (!m_flows.contains(id))
+        return false;
+    m_flows[id].state = QStringLiteral("Starting");
+    m_flows[id].asksUntilSettled = 2;
+    return true;
+}
+
+bool StandIn::stop(const QString &id)
+{
+    const std::lock_guard lock(m_mutex);
+    if (!m_flows.contains(id))
+        return false;
+    m_flows[id].state = QStringLiteral("Stopping");
+    m_flows[id].asksUntilSettled = 2;
+    return true;
+}
+
+bool StandIn::remove(const QString &id)
+{
+    const std::lock_guard lock(m_mutex);
+    const QString state = m_flows.value(id).state;
+    return (state == QLatin1String("Ready") || state == QLatin1String("CheckedOut")) && m_flows.remove(id);
+}
+
+bool StandIn::hold(const QString &xml)
+{
+    const auto order = XmlNode::parse(xml.toUtf8());
+    const FlowPtr now = order ? flow(order->attribute(QStringLiteral("FlowId"))) : nullptr;
+    if (!now)
+        return false;
+    const auto changed = now->clone();
+    changed->getFlowObject(order->attribute(QStringLiteral("ConnectionId")))
+        .getField(QStringLiteral("Hold"))
+        .setValue(order->attribute(QStringLiteral("Hold")));
+    const std::lock_guard lock(m_mutex);
+    m_flows[now->getId()].flow = changed->freeze();
+    return true;
+}
+
+FlowPtr StandIn::submit(const QString &xml, QString &remarks)
+{
+    const auto flow = Flow::openFromString(xml);
+    if (!flow) {
+        remarks = QStringLiteral("<Data><Abort Message=\"Invalid flow syntax\"/></Data>");
+        return nullptr;
+    }
+    if (const Trouble trouble = troubleOf(QStringLiteral("SubmitFlow")); trouble.refused) {
+        XmlNode data{QStringLiteral("Data")};
+        XmlNode &remark = data.add(QStringLiteral("SubmitResult"));
+        remark.setAttribute(QStringLiteral("Success"), QStringLiteral("false"));
+        for (const FlowObject &object : flow->getFlowObjects())
+            if (object.getName() == trouble.elementName)
+                remark.setAttribute(QStringLiteral("ObjectId"), object.getId());
+        remark.setAttribute(QStringLiteral("FieldName"), trouble.field).setAttribute(QStringLiteral("Message"), trouble.reason);
+        remarks = QString::fromUtf8(data.toXml());
+    }
+    makeFolders(*flow);
+    const std::lock_guard lock(m_mutex);
+    m_flows[flow->getId()].flow = flow->freeze();
+    return m_flows[flow->getId()].flow;
+}
+
+QString StandIn::exportFlow(const QString &id, const QString &path) const
+{
+    const FlowPtr exported = flow(id);
+    return exported && exported->save(path) ? QString() : QStringLiteral("Cannot write '%1'").arg(path);
+}
+
+FlowPtr StandIn::import(const QString &path, QString &remarks)
+{
+    const auto flow = Flow::open(path);
+    if (!flow) {
+        remarks = QStringLiteral("<Data><Abort Message=\"Input file is not a valid archive\"/></Data>");
+        return nullptr;
+    }
+    flow->setId(uniqueId());
+    return submit(flow->toXmlString(), remarks);
+}
+
+// Auto-managed folders get a real place, as on the server.
+void StandIn::makeFolders(Flow &flow) const
+{
+    if (flow.getFolderName().isEmpty())
+        flow.setFolderName(flow.getFlowName());
+    for (const FlowObject &object : flow.getFlowObjects()) {
+        ZECore::FlowObjectField path = object.getField(QStringLiteral("Path"));
+        if (path.isNull() || path.getValue() != QLatin1String("#automanaged#"))
+            continue;
+        const QString folder = QStringLiteral("%1/backing/%2/automanaged/%3").arg(root(), flow.getFolderName(), object.getName());
+        QDir().mkpath(folder);
+        path.setProperty(QStringLiteral("AutomanagedPath"), folder);
+    }
+}
+
+QString StandIn::takeRequests(const QString &xml)
+{
+    const auto list = XmlNode::parse(xml.toUtf8());
+    if (!list)
+        return QStringLiteral("<SendResult><Error>Parse error</Error></SendResult>");
+    for (const XmlNode &request : list->children) {
+        const XmlNode done = carryOut(request);
+        const std::lock_guard lock(m_mutex);
+        m_requests[request.attribute(QStringLiteral("Id"))] = done;
+    }
+    return QStringLiteral("<SendResult><Success>Requests accepted</Success></SendResult>");
+}
+
+QString StandIn::requestStates(const QStringList &ids) const
+{
+    XmlNode list{QStringLiteral("StatusList")};
+    const std::lock_guard lock(m_mutex);
+    for (const QString &id : ids)
+        if (m_requests.contains(id))
+            list.children.push_back(m_requests[id]);
+    return list.children.empty() ? QString() : QString::fromUtf8(list.toXml());
+}
+
+// The request with its outcome, as the status list shows it. Those inside come first.
+XmlNode StandIn::carryOut(const XmlNode &request)
+{
+    const int type = request.attribute(QStringLiteral("Type")).toInt();
+    const XmlNode *data = request.child(QStringLiteral("Data"));
+    XmlNode done{QStringLiteral("Request")}, result{QStringLiteral("Result")};
+    done.attributes = request.attributes;
+    std::vector<XmlNode> inside;
+    for (const XmlNode &child : request.children)
+        if (child.name == QLatin1String("Request"))
+            inside.push_back(carryOut(child));
+
+    int state = finished;
+    if (type == 51 || type == 53) {
+        const QString source = CDATAFixer::decodeCDATASection(childText(data, type == 51 ? "FlowXml" : "FlowPath"));
+        QString remarks;
+        const bool admitted = admit(type == 51 ? QStringLiteral("SubmitFlow") : QStringLiteral("ImportFlow"), {});
+        const FlowPtr flow = type == 51 ? submit(source, remarks) : admitted ? import(source, remarks) : nullptr;
+        result.children.push_back(
+            textNode(type == 51 ? "OutputFlowXml" : "ImportedFlowXml", flow ? flow->toXmlString() : QString()));
+        result.children.push_back(textNode(type == 51 ? "SubmitResultXml" : "ImportResultXml", remarks));
+        state = admitted && flow ? finished : failed;
+    } else if (type == 52) {
+        const bool ready = inside.empty() ||
+                           inside.front().child(QStringLiteral("Status"))->attribute(QStringLiteral("State")).toInt() == finished;
+        const QString id = childText(data, "FlowId");
+        state = ready && admit(QStringLiteral("StartFlow"), {id}) && start(id) ? finished : failed;
+    } else if (type == 54) {
+        result.add(QStringLiteral("JobInfoList"));
+    }
+    done.add(QStringLiteral("Status"), QLatin1String(doneText(type)))
+        .setAttribute(QStringLiteral("State"), QString::number(state));
+    if (!result.children.empty())
+        done.children.push_back(result);
+    done.children.insert(done.children.end(), inside.begin(), inside.end());
+    return done;
+}

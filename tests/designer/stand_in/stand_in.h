@@ -1,0 +1,84 @@
+#pragma once
+
+#include "corekit/flow/flow.h"
+#include "corekit/xml/xml_node.h"
+
+#include <QMap>
+#include <QStringList>
+
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+
+class SoapListener;
+struct soap;
+
+// A small server for the designer: its service and the watchdog's on two ports, flows in memory, folders on disk. It moves no
+// jobs. It can be told to delay, refuse or swallow an operation, and records what was asked. Any thread.
+class StandIn
+{
+public:
+    explicit StandIn(const QList<std::shared_ptr<ZECore::Flow>> &flows = {}, int port = 0, int watchdogPort = 0);
+    ~StandIn();
+
+    bool isListening() const;
+    quint16 port() const;
+    quint16 watchdogPort() const;
+    void stopListening(); // as a server that was killed
+    void listenAgain();   // on the same ports
+
+    // Trouble, until heal(). Operations by their names on the wire: "SubmitFlow", "Ping".
+    void delay(const QString &operation, int milliseconds);
+    void swallow(const QString &operation); // the call is taken and never answered
+    void refuse(const QString &operation, const QString &elementName = {}, const QString &field = {}, const QString &reason = {});
+    void heal();
+
+    QStringList asked() const;                      // "StopFlow 12"
+    int timesAsked(const QString &operation) const; // of one operation
+    bool wasAsked(const QString &call) const;
+
+    ZECore::FlowPtr flow(const QString &id) const;
+    QString state(const QString &id) const;
+    void setState(const QString &id, const QString &state);
+    void setAnswer(const QString &operation, const QString &text); // of operations that answer a text
+
+    // For the services' functions.
+    bool admit(const QString &operation, const QStringList &arguments); // false: refused
+    QString answer(const QString &operation) const;
+    QStringList flowIds() const;
+    QString uniqueId();
+    bool start(const QString &id), stop(const QString &id), remove(const QString &id), hold(const QString &xml);
+    ZECore::FlowPtr submit(const QString &xml, QString &remarks); // null: refused
+    QString exportFlow(const QString &id, const QString &path) const;
+    ZECore::FlowPtr import(const QString &path, QString &remarks);
+    QString takeRequests(const QString &xml), requestStates(const QStringList &ids) const;
+
+private:
+    struct Trouble
+    {
+        int delay = 0;
+        bool swallowed = false, refused = false;
+        QString elementName, field, reason;
+    };
+    struct Kept
+    {
+        ZECore::FlowPtr flow;
+        QString state = QStringLiteral("Ready");
+        int asksUntilSettled = 0; // how long "Starting" and "Stopping" last
+    };
+    void makeFolders(ZECore::Flow &flow) const;
+    ZECore::XmlNode carryOut(const ZECore::XmlNode &request);
+    Trouble troubleOf(const QString &operation) const;
+
+    mutable std::mutex m_mutex;
+    mutable std::condition_variable m_changed;
+    mutable QMap<QString, Kept> m_flows;
+    QMap<QString, Trouble> m_trouble;
+    QMap<QString, QString> m_answers;
+    QMap<QString, ZECore::XmlNode> m_requests;
+    QStringList m_asked;
+    int m_lastId = 0, m_ports[2];
+    bool m_ending = false;
+    std::unique_ptr<SoapListener> m_designerService, m_watchdogService;
+};

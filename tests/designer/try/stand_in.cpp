@@ -1,0 +1,17 @@
+// The stand-in for people: `NEVARO_ROOT=/tmp/try nevaro_stand_in`, then the designer with the same root.
+#include "designer/stand_in/stand_in.h"
+#include "designer/stand_in/example_flows.h"
+
+#include <QCoreApplication>
+
+#include <cstdio>
+
+int main(int argc, char **argv)
+{
+    QCoreApplication application(argc, argv);
+    const StandIn server(exampleFlows(), 51003, 51053);
+    if (!server.isListening())
+        return std::puts("The ports 51003 and 51053 are taken."), 1;
+    std::printf("Listening on %d, watchdog on %d\n", server.port(), server.watchdogPort());
+    return QCoreApplication::exec();
+}
