@@ -1,0 +1,13 @@
+#include "server/requests/server_parts.h"
+
+#include "corekit/text/name_text.h"
+
+std::string toWire(const QString &text)
+{
+    return ZECore::toSanitizedUtf8(text).toStdString();
+}
+
+QString fromWire(const std::string &text)
+{
+    return QString::fromStdString(text);
+}

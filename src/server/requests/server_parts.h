@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QString>
+
+#include <functional>
+#include <string>
+
+class ElementQuestions;
+class FlowImport;
+class FlowProcessor;
+class FlowRegistry;
+class FlowSchedule;
+class FlowSubmission;
+class OstrelSettings;
+class ToolRegistry;
+
+// What those who answer calls may use. A handler finds it in soap->user, so there is no global server.
+struct ServerParts
+{
+    OstrelSettings &settings;
+    ToolRegistry &tools;
+    ElementQuestions &questions;
+    FlowRegistry &flows;
+    FlowSubmission &submission;
+    FlowImport &importer;
+    FlowSchedule &schedule;
+    FlowProcessor &processor;
+    std::function<QString()> getServerStatus;
+    std::function<bool()> isNoActivity;
+    std::function<void()> requestCleanUp, shutdownServer;
+};
+
+std::string toWire(const QString &); // UTF-8 without characters that XML cannot hold
+QString fromWire(const std::string &);
