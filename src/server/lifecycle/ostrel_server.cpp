@@ -40,7 +40,21 @@ void report(LogType type, const QString &text, const QString &argument = {}, con
 
 OstrelServer::OstrelServer()
     : slots_(settings_), processor_(queue_, tools_, settings_), dispatcher_(queue_, tools_, slots_, groups_, settings_),
-      schedule_(flows_, processor_, queue_, dispatcher_, settings_)
+      schedule_(flows_, processor_, queue_, dispatcher_, settings_), questions_(tools_),
+      submission_(flows_, tools_, questions_, settings_, queue_), importer_(submission_, tools_, settings_),
+      parts_{.settings = settings_,
+             .tools = tools_,
+             .questions = questions_,
+             .flows = flows_,
+             .submission = submission_,
+             .importer = importer_,
+             .schedule = schedule_,
+             .processor = processor_,
+             .getServerStatus = [this] { return getServerStatus(); },
+             .isNoActivity = [this] { return isNoActivity(); },
+             .requestCleanUp = [this] { maintenance_.wake("clean-up"); },
+             .shutdownServer = [this] { shutdownServer(); }},
+      designerService_(parts_), watchedAppService_(parts_.shutdownServer)
 {
     IFlowManager::setInstance(&flows_);
     ProblemProcessManager::instance().setQueue(&queue_);
@@ -80,8 +94,20 @@ bool OstrelServer::startWork()
     maintenance_.start();
     setStatus(runningText);
     schedule_.startRemembering();
+    startServices();
     log_debug(QStringLiteral("Server has been started successfully"), "OstrelServer::startWork");
     return true;
+}
+
+// A port that is taken is an error in the log; the server works on.
+void OstrelServer::startServices()
+{
+    const auto values = settings_.values();
+    if (!watchedAppService_.start(values->watchdogServerPort))
+        report(LogType::Error, QStringLiteral("Port %1 for the watchdog is not to be had"),
+               QString::number(values->watchdogServerPort));
+    if (!designerService_.start(values->designerPort))
+        report(LogType::Error, QStringLiteral("Port %1 for the designer is not to be had"), QString::number(values->designerPort));
 }
 
 bool OstrelServer::openData()
@@ -147,6 +173,9 @@ bool OstrelServer::loadFlows()
                loaded->duplicates.join(QStringLiteral("; ")), values->flows);
     for (const QString &file : loaded->unreadable)
         report(LogType::Error, QStringLiteral("Flow definition '%1' can't be read"), file, values->flows);
+    const auto [oldRoot, newRoot] = settings_.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
+    submission_.repairPaths(oldRoot, newRoot);
+    settings_.finishAppDataMove();
     return true;
 }
 
@@ -261,6 +290,8 @@ void OstrelServer::stopWork()
     UserDBManager::instance().closeDatabase();
     LogManager::instance().closeDatabase();
     LogManager::instance().stopServerLog();
+    designerService_.stop();
+    watchedAppService_.stop();
     if (stopped_)
         stopped_();
 }

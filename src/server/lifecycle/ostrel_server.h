@@ -1,7 +1,12 @@
 #pragma once
 
 #include "corekit/jobs/ijt_queue.h"
+#include "server/designer_service/designer_service.h"
+#include "server/designer_service/watched_app_service.h"
+#include "server/elements/element_questions.h"
+#include "server/exchange/flow_import.h"
 #include "server/flows/flow_registry.h"
+#include "server/flows/flow_submission.h"
 #include "server/lifecycle/maintenance.h"
 #include "server/processing/dispatcher.h"
 #include "server/processing/flow_processor.h"
@@ -37,6 +42,7 @@ private:
     bool loadFlows();
     void addTools();
     void addMaintenance();
+    void startServices();
     void applySettings(const SettingsValues &);
     void emptyTemporaryFolder();
     void checkDiskSpace();
@@ -55,6 +61,12 @@ private:
     Dispatcher dispatcher_;
     FlowSchedule schedule_;
     Maintenance maintenance_;
+    ElementQuestions questions_;
+    FlowSubmission submission_;
+    FlowImport importer_;
+    ServerParts parts_;
+    DesignerService designerService_;
+    WatchedAppService watchedAppService_;
 
     QString errorText_;
     bool lastRunWasKilled_ = false, diskWarningIsOut_ = false;

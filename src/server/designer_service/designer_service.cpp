@@ -1,0 +1,38 @@
+#include "server/designer_service/designer_service.h"
+
+#include "corekit/log/log_message.h"
+#include "server/designer_service/designer_call.h"
+#include "services/namespaces.h"
+#include "services/ostrelserviceH.h"
+
+using namespace ZECore;
+
+DesignerService::DesignerService(ServerParts &server) : server_(server), requests_(server) {}
+
+// Logins and flows with their passwords travel in the clear, so they never leave this machine.
+bool DesignerService::start(int port)
+{
+    listener_ = std::make_unique<SoapListener>(
+        SoapService{.address = "127.0.0.1",
+                    .port = port,
+                    .namespaces = ostrelservice::namespaces,
+                    .serve = ostrelservice::soap_serve,
+                    .prepare =
+                        [this](soap *context) {
+                            context->user = this;
+                            context->recv_maxlength = 256 << 20;
+                            return true;
+                        },
+                    .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "DesignerService"); }});
+    return listener_->start();
+}
+
+int DesignerService::port() const
+{
+    return listener_ ? listener_->port() : 0;
+}
+
+void DesignerService::stop()
+{
+    listener_.reset();
+}

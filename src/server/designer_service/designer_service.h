@@ -1,0 +1,23 @@
+#pragma once
+
+#include "server/designer_service/designer_call.h"
+#include "server/requests/request_manager.h"
+#include "services/soap_listener.h"
+
+#include <memory>
+
+// Answers the designer's calls, each in a thread of its own. Only a designer that knows the configured login gets answers.
+class DesignerService
+{
+public:
+    explicit DesignerService(ServerParts &);
+    [[nodiscard]] bool start(int port);
+    int port() const; // in use
+    void stop();
+    DesignerCall call() { return {server_, requests_}; } // for the handlers
+
+private:
+    ServerParts &server_;
+    RequestManager requests_;
+    std::unique_ptr<SoapListener> listener_;
+};

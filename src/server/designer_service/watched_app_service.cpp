@@ -1,0 +1,55 @@
+#include "server/designer_service/watched_app_service.h"
+
+#include "corekit/log/log_interface.h"
+#include "services/krpH.h"
+#include "services/namespaces.h"
+
+using namespace ZECore;
+
+namespace krp {
+
+int KRP__Ping(soap *, int &outNoReturnValue)
+{
+    outNoReturnValue = 0;
+    return SOAP_OK;
+}
+
+int KRP__Quit(soap *context, int &outNoReturnValue)
+{
+    (*static_cast<const std::function<void()> *>(context->user))();
+    outNoReturnValue = 1;
+    return SOAP_OK;
+}
+
+} // namespace krp
+
+WatchedAppService::WatchedAppService(std::function<void()> shutdownServer) : shutdownServer_(std::move(shutdownServer)) {}
+
+bool WatchedAppService::start(int port)
+{
+    listener_ = std::make_unique<SoapListener>(
+        SoapService{.address = "127.0.0.1",
+                    .port = port,
+                    .namespaces = krp::namespaces,
+                    .serve = krp::soap_serve,
+                    .connections = 10,
+                    .seconds = 10,
+                    .prepare =
+                        [this](soap *context) {
+                            context->user = const_cast<std::function<void()> *>(&shutdownServer_);
+                            context->recv_maxlength = 64 << 10;
+                            return true;
+                        },
+                    .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "WatchedAppService"); }});
+    return listener_->start();
+}
+
+int WatchedAppService::port() const
+{
+    return listener_ ? listener_->port() : 0;
+}
+
+void WatchedAppService::stop()
+{
+    listener_.reset();
+}
