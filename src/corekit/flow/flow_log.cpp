@@ -1,0 +1,27 @@
+#include "corekit/flow/flow.h"
+#include "corekit/log/log_manager.h"
+#include "corekit/log/managed_log.h"
+#include "corekit/tickets/ijt.h"
+
+#include <QFileInfo>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+// The log of a job names the flow, the element and the file that it is about.
+std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &module, const IJT *ijt, const Flow *flow)
+{
+    LogMessage about{.module = module, .flow = flow ? flow->getFlowName() : ijt ? ijt->getFlowName() : QString()};
+    if (ijt) {
+        about.ticket = ijt->getJobId();
+        about.file = QFileInfo(ijt->getActiveFileName()).fileName();
+        if (IJFSubmitInfo submitted; ijt->getSubmitInfo(submitted))
+            about.user = submitted.userName;
+        if (flow)
+            about.element = flow->getFlowObject(ijt->getActiveAction().getProperty(u"ObjectId"_s)).getName();
+    }
+    return std::make_shared<ManagedLog>(about);
+}
+
+} // namespace ZECore
