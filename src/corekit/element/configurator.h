@@ -6,12 +6,17 @@
 
 namespace ZECore {
 
-// Common frame around one outside operation per job
-class IConfigurator : public IDawnlitPlugin {
+// An element that does one outside operation for each job. The custom part describes the outcome; what it describes is then
+// delivered.
+class IConfigurator : public IDawnlitPlugin
+{
 public:
     using CustomPartData = ZECore::CustomPartData;
+
 protected:
-    virtual JobResult executeJobImplCustomPart(JobRun &, CustomPartData &) = 0;
+    // Finalize: deliver what `data` says. Every other result ends the run at once.
+    virtual JobResult executeJobImplCustomPart(JobRun &, CustomPartData &data) = 0;
+    JobResult executeJobImpl(JobRun &) override;
 };
 
 } // namespace ZECore

@@ -62,7 +62,8 @@ public:
 
     QString getFolderPath() const; // "Path", or its AutomanagedPath; empty while there is none
     bool isEndFolder() const;      // jobs that reach it have left the flow
-    bool acceptFile() const;       // connection: not on hold. Element: no outgoing connection, or one not on hold
+    // Connection: not on hold. Folder: always. Other elements: no outgoing connection, or one not on hold.
+    bool acceptFile() const;
     // A connection's masks. `siblings` are the element's connections, asked by one that takes what the others leave; empty when
     // the caller knows that no other one took the job.
     bool canTransmitFile(const QFileInfo &job, const IJT &, const QList<FlowObject> &siblings, ILogInterface *) const;

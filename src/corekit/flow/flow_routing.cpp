@@ -32,6 +32,8 @@ bool FlowObject::acceptFile() const
 {
     if (isConnection(*this))
         return !getFieldAsBool(u"Hold"_s);
+    if (getFieldAsString(u"Category"_s) == "folder"_L1)
+        return true; // jobs rest there, in front of the connections that are on hold
     const FlowPtr owner = getFlow();
     return !owner || owner->getOutgoingConnections(getId()).isEmpty() || hasNonHoldOutgoingConnection();
 }

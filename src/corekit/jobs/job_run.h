@@ -51,6 +51,7 @@ public:
     std::stop_token stopToken() const { return stop_.get_token(); } // every blocking call of an element watches it
     void abort();
     void setProblemRegistered() { isProblem_ = true; } // a held job then waits for the retry of its element
+    bool isProblemRegistered() const { return isProblem_; }
     int secondsLeft() const;
     bool isTimeOver() const;
     // The first caller wins; an unclosed run suspends. False also while a step is being committed: then try again.

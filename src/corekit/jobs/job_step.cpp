@@ -81,9 +81,11 @@ IJT &JobStep::keepJob()
     return addItem(Item::Kept, {}, {}, {}, {}).ticket;
 }
 
-IJT &JobStep::putJob(const QString &source, const QString &folder, const QString &name, const FlowObject &destination)
+IJT &JobStep::putJob(const QString &source, const QString &folder, const QString &name, const FlowObject &destination, Take take)
 {
-    return addItem(Item::Put, source, folder, name, destination).ticket;
+    Item &item = addItem(Item::Put, source, folder, name, destination);
+    item.take = take;
+    return item.ticket;
 }
 
 IJT &JobStep::putNewJob(const QString &source, const QString &folder, const QString &name, Take take,
@@ -261,6 +263,11 @@ void JobStep::takeBack()
     }
     if (claim_ && *claim_ && !decider_.isNull() && !claim_->ticket().isNull() && !store.write(claim_->ticket()))
         log_assert(QStringLiteral("Job ticket can't be saved: ") + claim_->ticket().getJobId(), "JobStep::commit");
+}
+
+bool JobStep::jobGoesOn() const
+{
+    return std::any_of(items_.begin(), items_.end(), [](const Item &item) { return item.kind != Item::New; });
 }
 
 QList<IJT> JobStep::tickets() const

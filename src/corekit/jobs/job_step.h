@@ -30,8 +30,8 @@ public:
     JobStep(const QString &flowId, const QString &flowName); // files that enter the system
     void setTicket(const IJT &);                             // what the step's tickets are made from; else the job's as it stands
     IJT &keepJob();                                          // same place, new ticket content
-    IJT &putJob(const QString &source, const QString &folder, const QString &name = {},
-                const FlowObject &destination = {}); // the job goes on as this file
+    IJT &putJob(const QString &source, const QString &folder, const QString &name = {}, const FlowObject &destination = {},
+                Take = Take::Move); // the job goes on as this file
     IJT &putNewJob(const QString &source, const QString &folder, const QString &name, Take = Take::Move,
                    const FlowObject &destination = {}); // a further job: new prefix, history kept
     void takeOriginal(std::shared_ptr<LeaveOriginalsList>, const QString &entry, const QDateTime &modified,
@@ -39,6 +39,8 @@ public:
     [[nodiscard]] bool commit(ILogInterface &); // false: nothing happened
     Failure failure() const { return failure_; }
     QList<IJT> tickets() const; // as committed
+    const IJT &ticket() const { return base_; } // what the step's tickets are made from
+    bool jobGoesOn() const;                     // keepJob or putJob was called
 
 private:
     friend class JobRun;

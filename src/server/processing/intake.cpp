@@ -8,6 +8,7 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/log_manager.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/tools/next_hop.h"
 
 #include <QFileInfo>
 
@@ -60,6 +61,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     }
     switch (FileManager::instance().identify(path)) {
     case Newcomer::Ignore:
+        sendOn(path);
         return true;
     case Newcomer::Busy:
         return false;
@@ -78,6 +80,15 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
         ticket->setActiveFileName(path); // somebody has moved it by hand
     arrive(*ticket, *flow, element);
     return true;
+}
+
+// The result of an element waits here when the folder behind its connection could not take it. A job that is queued already just
+// has its place there renewed.
+void WatchFolderObserver::sendOn(const QString &path)
+{
+    const auto ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(QFileInfo(path).fileName()));
+    if (ticket && ticket->getActiveFileName() == path && ticket->getState() == IJTState::Waiting)
+        enqueue(queue_, *ticket);
 }
 
 bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, FlowPtr flow, const QString &path)

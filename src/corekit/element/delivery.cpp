@@ -1,0 +1,251 @@
+#include "corekit/element/delivery.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/flow/flow.h"
+#include "corekit/jobs/metadata_manager.h"
+#include "corekit/log/log_interface.h"
+
+#include <QFile>
+#include <QFileInfo>
+
+#include <algorithm>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+// Over one connection
+
+namespace {
+
+QString connectionKind(const FlowObject &connection)
+{
+    if (connection.getType() != "TrafficLight"_L1)
+        return connection.getType();
+    return "Traffic-"_L1 + connection.getFieldAsString(u"TrafficType"_s).toLower().remove(u' ');
+}
+
+// The last entry of the history is the element's own, or there is none yet; it learns where the file went.
+void noteWay(IJT &ticket, const FlowObject &element, const FlowObject &connection, const FlowObject &destination)
+{
+    OccurrenceFullInfo entry = ticket.takeLastOccurrence();
+    if (entry.elementId != element.getId() || !entry.outElement.isEmpty()) {
+        if (!entry.type.isEmpty())
+            ticket.addOccurrence(entry);
+        entry = {.type = u"Processed"_s,
+                 .module = element.getFieldAsString(u"LogModuleName"_s),
+                 .flow = ticket.getFlowName(),
+                 .element = element.getName(),
+                 .elementId = element.getId()};
+    }
+    entry.outElement = destination.getName();
+    entry.connectionType = connectionKind(connection);
+    ticket.addOccurrence(entry);
+}
+
+} // namespace
+
+// Into the folder behind the connection, or beside the job as it stands: from there the job moves on when the way is free.
+static IJT &sendOver(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
+                     JobStep::Take take, bool mustWait)
+{
+    const FlowPtr flow = connection.getFlow();
+    const FlowObject source = flow->getFlowObject(connection.getFieldAsString(u"Sourceobject"_s));
+    const FlowObject destination = flow->getFlowObject(connection.getFieldAsString(u"Destobject"_s));
+    const bool isHeld = !connection.acceptFile() || !destination.acceptFile(), waits = mustWait || isHeld;
+    const QString folder = waits ? QFileInfo(step.ticket().getActiveFileName()).path() : destination.getFolderPath();
+    const FlowObject reached = waits ? FlowObject() : destination;
+    IJT &ticket = isLog || step.jobGoesOn() ? step.putNewJob(path, folder, name, take, reached)
+                                            : step.putJob(path, folder, name, reached, take);
+    ticket.setFlowInfo(flow->getId(), flow->getFlowName());
+    ticket.setCopiedForConnection(connection.getId());
+    ticket.setHiddenMark(u"No"_s);
+    ticket.setNextAction(source.getId(), destination.getId(), destination.getType());
+    IJTAction action = ticket.getActiveAction();
+    action.setProperty(u"SourceFileName"_s, ticket.getActiveFileName());
+    ticket.setActiveAction(action);
+    ticket.setState(waits ? IJTState::Waiting : IJTState::New);
+    ticket.setHold(isHeld);
+    noteWay(ticket, source, connection, destination);
+    return ticket;
+}
+
+IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
+               JobStep::Take take)
+{
+    return sendOver(step, connection, path, name, isLog, take, false);
+}
+
+// Over all that take them
+
+bool takesLevel(const FlowObject &connection, int level)
+{
+    if (connection.getType() != "TrafficLight"_L1)
+        return true;
+    const FlowObjectField light = connection.getField(level == 0 ? u"Success"_s : level == 1 ? u"Warning"_s : u"Error"_s);
+    const QString onlyFor = light.getProperty(u"AvailableFor"_s);
+    return light.getValue() == "Yes"_L1 && (onlyFor.isEmpty() || onlyFor == connection.getFieldAsString(u"TrafficType"_s));
+}
+
+namespace {
+
+struct Result
+{
+    QString path, name;
+};
+
+QList<Result> filesOf(const QStringList &paths, const QStringList &names)
+{
+    QList<Result> files;
+    for (qsizetype i = 0; i < paths.size(); ++i) {
+        if (QFileInfo::exists(paths[i]))
+            files.append({paths[i], names.value(i).isEmpty() ? QFileInfo(paths[i]).fileName() : names[i]});
+    }
+    return files;
+}
+
+QList<Result> logFileOf(const CustomPartData &data)
+{
+    if (data.logText.isEmpty())
+        return {};
+    const QString name = QFileInfo(data.inputPath).completeBaseName() + (data.logText.startsWith('<') ? ".xml"_L1 : ".log"_L1);
+    const QString path = FileHandler::getTempFilePath(name, data.workFolder);
+    QFile file(path);
+    const bool written = file.open(QIODevice::WriteOnly) && file.write(data.logText) == data.logText.size();
+    return written ? QList<Result>{{path, name}} : QList<Result>();
+}
+
+// What one element hands on, and where each file went so far.
+class Results
+{
+public:
+    Results(JobStep &step, const CustomPartData &data, bool mustWait)
+        : step(step), mustWait(mustWait), occurrence(data.occurrence), level(data.level),
+          files(filesOf(data.dataPaths, data.dataNames)), logs(filesOf(data.logPaths, data.logNames))
+    {
+        if (level < 2 && files.isEmpty())
+            level = 2;
+        if (files.isEmpty())
+            files = filesOf({data.inputPath}, {});
+        if (logs.isEmpty())
+            logs = logFileOf(data);
+        attached = !data.logPath.isEmpty() ? data.logPath : logs.isEmpty() ? QString() : logs.first().path;
+    }
+
+    bool send(const QList<FlowObject> &connections)
+    {
+        bool dataTaken = false;
+        for (const FlowObject &connection : connections) {
+            const bool isLight = connection.getType() == "TrafficLight"_L1;
+            if (!takesLevel(connection, level) ||
+                connection.getFlow()->getFlowObject(connection.getFieldAsString(u"Destobject"_s)).isNull())
+                continue;
+            const QString traffic = isLight ? connection.getFieldAsString(u"TrafficType"_s) : u"Data"_s;
+            if (traffic == "Log"_L1) {
+                sendAll(connection, logs, true);
+                continue;
+            }
+            if (!isLight && dataTaken)
+                continue;
+            sendAll(connection, files, false,
+                    traffic == "Data with log"_L1 ? connection.getFieldAsString(u"DatasetName"_s) : QString());
+            dataTaken = true;
+        }
+        return dataTaken;
+    }
+
+private:
+    void sendAll(const FlowObject &connection, const QList<Result> &results, bool isLog, const QString &dataset = {})
+    {
+        for (const Result &result : results) {
+            const auto take = sent.contains(result.path) ? JobStep::Take::Copy : JobStep::Take::Move;
+            sent.append(result.path);
+            IJT &ticket = sendOver(step, connection, result.path, result.name, isLog, take, mustWait);
+            note(ticket);
+            if (!dataset.isEmpty() && QFileInfo::exists(attached))
+                attach(ticket, dataset);
+        }
+    }
+
+    void note(IJT &ticket) const
+    {
+        if (occurrence.type.isEmpty())
+            return;
+        const OccurrenceFullInfo way = ticket.takeLastOccurrence();
+        OccurrenceFullInfo entry = occurrence;
+        entry.outElement = way.outElement;
+        entry.connectionType = way.connectionType;
+        ticket.addOccurrence(entry);
+    }
+
+    void attach(IJT &ticket, const QString &dataset) const
+    {
+        const QString suffix = QFileInfo(attached).suffix().toUpper();
+        const QString model = suffix == "XML"_L1 || suffix == "XMP"_L1 || suffix == "JDF"_L1 ? suffix : u"Opaque"_s;
+        if (!MetadataManager::instance().createDataset(ticket, dataset, model, attached))
+            log_assert("Dataset can't be created: "_L1 + dataset, "Results::attach");
+    }
+
+    JobStep &step;
+    const bool mustWait;
+    const OccurrenceFullInfo occurrence;
+    int level;
+    QList<Result> files, logs;
+    QString attached;
+    QStringList sent;
+};
+
+QList<FlowObject> connectionsOf(const FlowObject &element)
+{
+    const FlowPtr flow = element.getFlow();
+    return flow ? flow->getOutgoingConnections(element.getId()) : QList<FlowObject>();
+}
+
+// Senders have done their work when nobody takes the job any further.
+bool mayEndHere(const FlowObject &element, int level)
+{
+    return level < 2 && element.getField(u"OutgoingConnections"_s).getProperty(u"RequireAtLeastOne"_s) != "Yes"_L1;
+}
+
+void logMoves(ILogInterface &log, const QList<IJT> &tickets)
+{
+    for (const IJT &ticket : tickets) {
+        const QFileInfo file(ticket.getActiveFileName());
+        if (ticket.getState() == IJTState::New)
+            log.log({.type = LogType::Info,
+                     .text = u"Moved job to folder '%1'"_s,
+                     .argument = file.dir().dirName(),
+                     .folder = file.path(),
+                     .file = file.fileName()});
+    }
+}
+
+} // namespace
+
+bool addResults(JobStep &step, const CustomPartData &data)
+{
+    return Results(step, data, false).send(connectionsOf(data.element));
+}
+
+JobResult deliver(JobRun &run, const CustomPartData &data)
+{
+    if (data.level > 2)
+        return run.isProblemRegistered() ? JobResult::Hold : JobResult::Suspend;
+    for (const bool mustWait : {false, true}) { // a folder that cannot be reached now must not cost the work that is done
+        JobStep step = run.step();
+        const bool taken = Results(step, data, mustWait).send(connectionsOf(data.element));
+        const bool fails = !taken && !mayEndHere(data.element, data.level);
+        if (fails)
+            step.keepJob(); // the job goes to the problem jobs, after its logs have left
+        if (!step.commit(run.log()))
+            continue;
+        logMoves(run.log(), step.tickets());
+        if (!fails)
+            return JobResult::Finalize;
+        run.log().log(LogType::Error, u"No outgoing connection accepts this job"_s, LogWeight::Decisive);
+        return JobResult::Discard;
+    }
+    return JobResult::Suspend;
+}
+
+} // namespace ZECore
