@@ -1,0 +1,243 @@
+#include "corekit/jobs/metadata_manager.h"
+
+#include "corekit/flow/flow.h"
+#include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/ticket_store.h"
+#include "corekit/jobs/xmp_packet.h"
+#include "corekit/variables/evaluators.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QSaveFile>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+MetadataManager &MetadataManager::instance()
+{
+    static MetadataManager *manager = new MetadataManager;
+    return *manager;
+}
+
+void MetadataManager::finalize()
+{
+    instance().setDatasetsFolder({});
+}
+
+void MetadataManager::setDatasetsFolder(const QString &path)
+{
+    const std::lock_guard lock(mutex);
+    folder = path;
+}
+
+QString MetadataManager::datasetsFolder() const
+{
+    const std::lock_guard lock(mutex);
+    return folder;
+}
+
+// Documents
+
+XmlNode MetadataManager::createEmailMetadata(const EmailData &mail)
+{
+    XmlNode document{.name = u"Email"_s};
+    for (const auto &[name, value] : {std::pair(u"Subject"_s, mail.subject),
+                                      {u"Date"_s, mail.date},
+                                      {u"From"_s, mail.from},
+                                      {u"Sender"_s, mail.sender},
+                                      {u"ReplyTo"_s, mail.replyTo},
+                                      {u"To"_s, mail.to},
+                                      {u"CC"_s, mail.cc},
+                                      {u"MessageId"_s, mail.messageId},
+                                      {u"Text"_s, mail.text}})
+        document.add(name, value);
+    return document;
+}
+
+XmlNode MetadataManager::createQuillonMetadata(const QList<MetadataToFill> &fields)
+{
+    XmlNode document{.name = u"Metadata"_s};
+    for (const MetadataToFill &field : fields)
+        document.add(u"Field"_s, field.value).setAttribute(u"Label"_s, field.label).setAttribute(u"DataType"_s, field.dataType);
+    return document;
+}
+
+// Datasets
+
+static QString suffixFor(const QString &model)
+{
+    static const QStringList textModels = {u"XML"_s, u"XMP"_s, u"JDF"_s};
+    return textModels.contains(model) ? model.toLower() : u"dat"_s;
+}
+
+// A name that nobody has; taken at once, since jobs of one family may get datasets side by side.
+QString MetadataManager::newFile(const IJT &ijt, const QString &model) const
+{
+    const QString place = datasetsFolder();
+    if (place.isEmpty() || ijt.isNull() || !QDir().mkpath(place))
+        return {};
+    for (int number = 1; number < 100000; ++number) {
+        const QString path = "%1/%2-%3.%4"_L1.arg(place, ijt.getJobId(), QString::number(number), suffixFor(model));
+        QFile file(path);
+        if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly))
+            return path;
+        if (!file.exists())
+            return {}; // the folder cannot be written
+    }
+    return {};
+}
+
+bool MetadataManager::createDataset(IJT &ijt, const QString &name, const QString &model, const QByteArray &body)
+{
+    const QString path = newFile(ijt, model);
+    QSaveFile file(path);
+    if (path.isEmpty() || !file.open(QIODevice::WriteOnly) || file.write(body) != body.size() || !file.commit()) {
+        QFile::remove(path);
+        return false;
+    }
+    ijt.setDataset({name, model, QFileInfo(path).fileName()});
+    return true;
+}
+
+bool MetadataManager::createDataset(IJT &ijt, const QString &name, const QString &model, const QString &source)
+{
+    const QString path = newFile(ijt, model);
+    if (path.isEmpty())
+        return false;
+    QFile::remove(path);
+    if (!QFile::copy(source, path)) {
+        QFile::remove(path);
+        return false;
+    }
+    ijt.setDataset({name, model, QFileInfo(path).fileName()});
+    return true;
+}
+
+QString MetadataManager::getDatasetPath(const IJT &ijt, const QString &name) const
+{
+    for (const DatasetEntry &entry : ijt.getDatasets()) {
+        if (entry.name == name)
+            return datasetsFolder() + u'/' + QFileInfo(entry.file).fileName();
+    }
+    return {};
+}
+
+QList<JobDataset> MetadataManager::getJobDatasets(const IJT &ijt, bool withBody) const
+{
+    QList<JobDataset> datasets;
+    if (const QByteArray packet = readXmpPacket(ijt.getActiveFileName()); !packet.isEmpty())
+        datasets.append({{}, u"Embedded"_s, withBody ? packet : QByteArray(), {}});
+    for (const DatasetEntry &entry : ijt.getDatasets()) {
+        QFile file(getDatasetPath(ijt, entry.name));
+        JobDataset dataset{entry.name, entry.model, {}, {}};
+        if (!file.open(QIODevice::ReadOnly))
+            dataset.error = file.errorString();
+        else if (withBody)
+            dataset.body = file.readAll();
+        datasets.append(dataset);
+    }
+    return datasets;
+}
+
+// A dataset is named after the job that got it first; others of its family may need it longer.
+void MetadataManager::removeUnreferenced()
+{
+    const QString place = datasetsFolder();
+    if (place.isEmpty())
+        return;
+    const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
+    QStringList candidates;
+    for (const QFileInfo &file : QDir(place).entryInfoList(QDir::Files)) {
+        if (file.lastModified() < yesterday && !FileManager::instance().getFileIJTByPrefix(file.fileName().section(u'-', 0, 0)))
+            candidates.append(file.fileName());
+    }
+    if (candidates.isEmpty())
+        return;
+    QSet<QString> needed;
+    for (const IJT &ijt : TicketStore::instance().all()) {
+        for (const DatasetEntry &entry : ijt.getDatasets())
+            needed.insert(entry.file);
+    }
+    for (const QString &name : std::as_const(candidates)) {
+        if (!needed.contains(name))
+            QFile::remove(place + u'/' + name);
+    }
+}
+
+// Fields that an element shows or asks for
+
+namespace {
+
+struct Evaluation
+{
+    const FlowObject &element;
+    const IJT &ijt;
+    ILogInterface *log;
+    QString property;
+
+    QString text(const QString &value) const
+    {
+        IVariableEvaluator *variables = IVariableEvaluator::instance();
+        return variables ? variables->evaluateText(value, property, element.getFlow().get(), element.getId(), &ijt, log) : value;
+    }
+
+    QString condition(const QString &xml) const
+    {
+        IVariableEvaluator *variables = IVariableEvaluator::instance();
+        return variables ? variables->evaluateCondition(xml, property, element.getFlow().get(), element.getId(), &ijt, log)
+                         : QString();
+    }
+
+    QString expression(const QString &script) const
+    {
+        IScriptExpressionEvaluator *scripts = IScriptExpressionEvaluator::instance();
+        return scripts ? scripts->evaluate(script, element.getFlow().get(), element.getId(), &ijt, property, log).toString()
+                       : QString();
+    }
+};
+
+QList<MetadataField> fieldsOf(const FlowObject &element, const QString &name)
+{
+    const FlowObjectField field = element.getField(name);
+    return !field.isNull() && element.applies(field) ? XMLValueProcessor(field.getValue()).metadataFields()
+                                                     : QList<MetadataField>();
+}
+
+} // namespace
+
+QList<MetadataToDisplay> MetadataManager::getMetadataToDisplay(const FlowObject &element, const IJT &ijt, ILogInterface *log)
+{
+    const QString name = u"DisplayMetadataFields"_s;
+    const Evaluation evaluation{element, ijt, log, element.getField(name).getProperty(u"LocalizedTagName"_s)};
+    QList<MetadataToDisplay> result;
+    for (const MetadataField &field : fieldsOf(element, name)) {
+        const QString kind = field.attributes[u"DefineVariables"_s].toLower();
+        const QString value = kind == "yes"_L1 || kind == "sltextwithvar"_L1 ? evaluation.text(field.value)
+                              : kind == "conditionwithvar"_L1                ? evaluation.condition(field.value)
+                                                                             : evaluation.expression(field.value);
+        result.append({field.attributes[u"Label"_s], field.attributes[u"Description"_s], field.attributes[u"DataType"_s], value});
+    }
+    return result;
+}
+
+QList<MetadataToFill> MetadataManager::getMetadataToFill(const FlowObject &element, const IJT &ijt, ILogInterface *log)
+{
+    const QString name = u"MetadataFields"_s;
+    const Evaluation evaluation{element, ijt, log, element.getField(name).getProperty(u"LocalizedTagName"_s)};
+    QList<MetadataToFill> result;
+    for (const MetadataField &field : fieldsOf(element, name)) {
+        const bool isScript = field.attributes[u"DefineAsScriptExpression"_s] == "Yes"_L1;
+        result.append({.label = field.attributes[u"Label"_s],
+                       .description = field.attributes[u"Description"_s],
+                       .dataType = field.attributes[u"DataType"_s],
+                       .dataFormat = field.attributes[u"DataFormat"_s],
+                       .valueIsRequired = field.attributes[u"ValueIsRequired"_s] == "Yes"_L1,
+                       .rememberLastValue = field.attributes[u"RememberLastValue"_s] == "Yes"_L1,
+                       .value = isScript ? evaluation.expression(field.value) : evaluation.text(field.value)});
+    }
+    return result;
+}
+
+} // namespace ZECore
