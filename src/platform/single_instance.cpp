@@ -27,6 +27,14 @@ int openLock(const QString &path)
     return lock >= 0 ? lock : ::open(name, O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
 }
 
+void writeOwner(int lock)
+{
+    const ProcessRef self = SystemProcess::of(::getpid());
+    const QByteArray text = QByteArray::number(self.pid) + ' ' + QByteArray::number(self.startTime) + '\n';
+    if (::ftruncate(lock, 0) == 0) [[maybe_unused]]
+        const ssize_t written = ::pwrite(lock, text, size_t(text.size()), 0);
+}
+
 QByteArray readBytes(QLocalSocket &socket, qint64 count)
 {
     const QDeadlineTimer deadline(5000);
@@ -44,6 +52,7 @@ SingleInstance::SingleInstance(const QString &id, const QString &lockFolder) : m
     m_running = ::flock(m_lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     if (m_running)
         return;
+    writeOwner(m_lock);
     m_thread.reset(QThread::create([this] { listen(); }));
     m_thread->start();
 }
@@ -56,6 +65,15 @@ SingleInstance::~SingleInstance()
     }
     if (m_lock >= 0)
         ::close(m_lock); // last, so that the next one finds no socket in its way
+}
+
+// Without a look at the lock itself: whoever just tries to take it would find it taken.
+ProcessRef SingleInstance::owner(const QString &id, const QString &lockFolder)
+{
+    QFile file(lockFolder + '/' + id + ".lock");
+    const QList<QByteArray> words = file.open(QIODevice::ReadOnly) ? file.readAll().simplified().split(' ') : QList<QByteArray>();
+    const ProcessRef process{words.value(0).toLongLong(), words.value(1).toULongLong()};
+    return SystemProcess::isAlive(process) ? process : ProcessRef();
 }
 
 bool SingleInstance::isRunning() const

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/paths.h"
+#include "platform/process.h"
 
 #include <QObject>
 #include <QStringList>
@@ -23,6 +24,7 @@ public:
     explicit SingleInstance(const QString &id, const QString &lockFolder = runtimeFolder());
     ~SingleInstance() override;
 
+    [[nodiscard]] static ProcessRef owner(const QString &id, const QString &lockFolder = runtimeFolder()); // pid -1: nobody
     [[nodiscard]] bool isRunning() const;                               // another process is the one
     [[nodiscard]] bool sendMessage(const QString &text, int timeoutMs); // true when the other process has taken the text
     void startDelivery(); // from now on messageReceived; what came before arrives first

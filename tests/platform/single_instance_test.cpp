@@ -17,6 +17,7 @@ TEST(SingleInstance, TakesTextsBeforeItDeliversThem)
         EXPECT_FALSE(first.isRunning());
         EXPECT_TRUE(second.isRunning());
         EXPECT_FALSE(other.isRunning());
+        EXPECT_EQ(SingleInstance::owner("one").pid, QCoreApplication::applicationPid());
         EXPECT_TRUE(second.sendMessage("grün", 5000));
         EXPECT_TRUE(second.sendMessage(QString(3'000'000, 'x'), 5000));
 
@@ -37,5 +38,6 @@ TEST(SingleInstance, NobodyTakesATextWhenTheFirstIsGone)
     auto first = std::make_unique<SingleInstance>("left");
     SingleInstance second("left");
     first.reset();
+    EXPECT_EQ(SingleInstance::owner("none").pid, -1);
     EXPECT_FALSE(second.sendMessage("text", 100));
 }

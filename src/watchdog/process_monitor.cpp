@@ -1,0 +1,145 @@
+#include "watchdog/process_monitor.h"
+
+#include <utility>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto longestSilence = 60s; // of a program that closes its databases, when it was asked to leave
+
+} // namespace
+
+int KRDProcessMonitor::add(bool watched, bool running)
+{
+    Program program;
+    program.watched = watched;
+    program.wasAlive = running;
+    program.state = running ? State::Up : State::Down;
+    m_programs[++m_lastNumber] = program;
+    return m_lastNumber;
+}
+
+std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::pass(Moment now, const std::function<bool(int)> &isAlive)
+{
+    std::vector<Order> orders;
+    for (auto it = m_programs.begin(); it != m_programs.end();) {
+        auto &[number, program] = *it;
+        forgetOldRestarts(program, now);
+        const bool alive = isAlive(number);
+        if (program.wasAlive && !alive && !m_quitting)
+            orders.push_back({number, Do::ReportRestart});
+        program.wasAlive = alive;
+        const std::optional<Do> order = alive ? whenAlive(program, now) : whenDead(program, now);
+        if (order)
+            orders.push_back({number, *order});
+        it = order == Do::Forget ? m_programs.erase(it) : std::next(it);
+    }
+    return orders;
+}
+
+std::optional<KRDProcessMonitor::Do> KRDProcessMonitor::whenAlive(Program &program, Moment now) const
+{
+    if (program.terminated)
+        return Do::Kill;
+    if (program.call != Call::None)
+        return std::nullopt;
+    if (program.state == State::Asked) {
+        program.call = Call::Quit;
+        return Do::Quit;
+    }
+    if (!program.lastPing)
+        program.lastPing = now;
+    if (m_rules.pingInterval <= 0s || now - *program.lastPing < m_rules.pingInterval)
+        return std::nullopt;
+    program.lastPing = now;
+    program.call = Call::Ping;
+    return Do::Ping;
+}
+
+std::optional<KRDProcessMonitor::Do> KRDProcessMonitor::whenDead(Program &program, Moment now) const
+{
+    const bool hadItsRun = !program.watched && program.state != State::Down;
+    if (m_quitting || program.terminated || hadItsRun)
+        return Do::Forget;
+    program.call = Call::None;
+    const State before = std::exchange(program.state, State::Down);
+    if (program.starts > m_rules.restarts)
+        return before == State::Down ? std::nullopt : std::optional(Do::GiveUp);
+    if (++program.starts == 2)
+        program.firstRestart = now;
+    program.state = State::Up;
+    program.hasSpoken = false;
+    program.silentSince.reset();
+    program.lastPing = now;
+    return Do::Start;
+}
+
+std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::answered(int number, bool ok, Moment now)
+{
+    const auto found = m_programs.find(number);
+    if (found == m_programs.end() || found->second.call == Call::None)
+        return {};
+    Program &program = found->second;
+    const Call call = std::exchange(program.call, Call::None);
+    if (ok) {
+        program.hasSpoken = true;
+        program.silentSince.reset();
+        if (call == Call::Quit)
+            program.state = State::Leaving;
+        return {};
+    }
+    if (!program.silentSince)
+        program.silentSince = now;
+    const bool patient = program.state == State::Asked || program.state == State::Leaving;
+    const bool hangs = program.hasSpoken && (!patient || now - *program.silentSince >= longestSilence);
+    return hangs ? std::vector<Order>{{number, Do::EndHung}} : std::vector<Order>{};
+}
+
+void KRDProcessMonitor::quit()
+{
+    m_quitting = true;
+    for (auto &[number, program] : m_programs)
+        askToLeave(program);
+}
+
+void KRDProcessMonitor::restartWatchedProcesses()
+{
+    for (auto &[number, program] : m_programs)
+        askToLeave(program);
+    resetRestartCounts();
+}
+
+// Not twice: a second accepted Quit might start a second shutdown.
+void KRDProcessMonitor::askToLeave(Program &program) const
+{
+    if (program.state == State::Up)
+        program.state = State::Asked;
+}
+
+void KRDProcessMonitor::resetRestartCounts()
+{
+    for (auto &[number, program] : m_programs) {
+        program.starts = 0;
+        program.firstRestart.reset();
+    }
+}
+
+void KRDProcessMonitor::forgetOldRestarts(Program &program, Moment now) const
+{
+    if (!program.firstRestart || now - *program.firstRestart <= m_rules.period)
+        return;
+    program.starts = 1;
+    program.firstRestart.reset();
+}
+
+void KRDProcessMonitor::terminateWatchedProcesses()
+{
+    for (auto &[number, program] : m_programs)
+        program.terminated = true;
+}
+
+void KRDProcessMonitor::stopMonitoringProcess(int program)
+{
+    m_programs.erase(program);
+}

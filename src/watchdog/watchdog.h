@@ -1,0 +1,57 @@
+#pragma once
+
+#include "services/soap_listener.h"
+#include "watchdog/preferences.h"
+
+#include <QObject>
+#include <QThreadPool>
+#include <QTimer>
+
+#include <map>
+
+// Carries out the monitor's orders: starts the programs, asks them over KRP and serves KRD, by which the designer commands.
+// Only the calls into a program leave this object's thread, so nothing that the server does can stop the watch.
+class Watchdog : public QObject
+{
+    Q_OBJECT
+public:
+    explicit Watchdog(KRDPreferences &preferences); // takes over what still runs
+    [[nodiscard]] bool start();                     // false: the port is taken, most likely by another watchdog
+
+    void quit();
+    void restartWatchedProcesses();
+    void resetRestartCounts();
+    void terminateWatchedProcesses();
+    void stopMonitoringProcess(const QString &name, const QString &instanceId);
+
+signals:
+    void finished(); // asked to quit, and every program has gone
+
+private:
+    struct Watched
+    {
+        KRDWatchedProcess program;
+        ProcessRef process;
+        quint16 port = 0; // by which this process has answered; 0: ask the settings again
+    };
+
+    void pass();
+    void carryOut(const std::vector<KRDProcessMonitor::Order> &orders);
+    void startProgram(int number);
+    ProcessRef launch(const KRDWatchedProcess &program) const;
+    void callProgram(int number, bool quit);
+    void endHungProgram(const Watched &watched) const;
+    void terminate(const Watched &watched) const;
+    void forget(int number);
+    std::unique_ptr<SoapListener> listenOn(quint16 port);
+    void followPort();
+
+    KRDPreferences &m_preferences;
+    const KRDProcessMonitor::Rules m_rules;
+    KRDProcessMonitor m_monitor;
+    std::map<int, Watched> m_programs;
+    std::unique_ptr<SoapListener> m_listener;
+    quint16 m_port = 0, m_refusedPort = 0;
+    QTimer m_timer;
+    QThreadPool m_calls; // last: its destructor waits for the calls on their way
+};

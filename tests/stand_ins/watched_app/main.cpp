@@ -1,0 +1,64 @@
+// A server that does nothing but answer the watchdog. The files "starts" and "pings" below NEVARO_ROOT get its
+// process id for each; what "behaviour" there says is what it does: "crash" at once, "slow" to leave.
+#include "env/env_manager.h"
+#include "env/xml_values.h"
+#include "platform/single_instance.h"
+#include "services/krpH.h"
+#include "services/namespaces.h"
+#include "services/soap_listener.h"
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QTimer>
+
+using ZECore::EnvManager;
+
+namespace {
+
+QByteArray behaviour()
+{
+    QFile file(qEnvironmentVariable("NEVARO_ROOT") + "/behaviour");
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+void noteProcessIn(const QString &name)
+{
+    QFile file(qEnvironmentVariable("NEVARO_ROOT") + '/' + name);
+    if (file.open(QIODevice::Append))
+        file.write(QByteArray::number(QCoreApplication::applicationPid()) + '\n');
+}
+
+} // namespace
+
+namespace krp {
+
+int KRP__Ping(soap *, int &)
+{
+    noteProcessIn("pings");
+    return SOAP_OK;
+}
+
+int KRP__Quit(soap *, int &)
+{
+    QMetaObject::invokeMethod(qApp, [] { QTimer::singleShot(behaviour() == "slow" ? 1500 : 0, qApp, &QCoreApplication::quit); });
+    return SOAP_OK;
+}
+
+} // namespace krp
+
+int main(int argc, char **argv)
+{
+    QCoreApplication application(argc, argv);
+    const QString machine = platform::specialFolderPath(platform::SpecialFolder::MachineData);
+    const platform::SingleInstance instance(EnvManager::getServiceName(), machine + '/' + EnvManager::company(3, 1));
+    if (instance.isRunning())
+        return 0;
+    noteProcessIn("starts");
+    if (behaviour() == "crash")
+        return 1;
+    SoapListener listener({.address = "127.0.0.1",
+                           .port = EnvManager::port(ZECore::XMLValues::UP_IC_WATCHDOGSERVERPORT),
+                           .namespaces = krp::namespaces,
+                           .serve = krp::soap_serve});
+    return listener.start() ? application.exec() : 1;
+}

@@ -1,0 +1,205 @@
+#include "watchdog/process_monitor.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <sstream>
+
+using namespace std::chrono_literals;
+using Do = KRDProcessMonitor::Do;
+
+namespace {
+
+enum class Event { Crash, Hang, Wake, RestartAll, Quit, Reset, Terminate, StopWatching };
+
+struct Night
+{
+    const char *name;
+    std::vector<std::pair<double, Event>> events; // at these seconds
+    double until;
+    std::string log;         // seconds and what was ordered, without pings; "left" when the program ended by itself
+    double listensAfter = 1; // since its start
+    double closesFor = 1;    // after an accepted Quit, without a listener
+    double livesFor = 1e9;   // then it crashes
+    bool watched = true, running = false;
+    int restarts = 10;
+};
+
+// A program and a clock that are nothing but numbers.
+class Simulation
+{
+public:
+    explicit Simulation(const Night &night)
+        : m_night(night), m_monitor({.restarts = night.restarts, .period = 10min, .pingInterval = 30s}),
+          m_program(m_monitor.add(night.watched, night.running)), m_alive(night.running)
+    {
+    }
+
+    std::string run()
+    {
+        for (m_now = 0; m_now <= m_night.until && !m_monitor.isFinished(); m_now += 0.5) {
+            for (const auto &[when, event] : m_night.events)
+                if (when == m_now)
+                    happen(event);
+            if (m_alive && (m_now >= m_leavesAt || m_now - m_startedAt >= m_night.livesFor))
+                m_alive = false;
+            if (m_callFailsAt <= m_now)
+                answer(false);
+            carryOut(m_monitor.pass(moment(), [this](int) { return m_alive; }));
+        }
+        if (m_monitor.isFinished())
+            m_log << "finished";
+        return m_log.str();
+    }
+
+private:
+    KRDProcessMonitor::Moment moment() const { return KRDProcessMonitor::Moment(std::lround(m_now * 1000)); }
+    void note(const char *what) { m_log << m_now << " " << what << ", "; }
+
+    void happen(Event event)
+    {
+        switch (event) {
+        case Event::Crash:
+            m_alive = false;
+            break;
+        case Event::Hang:
+            m_hangs = true;
+            break;
+        case Event::Wake:
+            m_hangs = false;
+            break;
+        case Event::RestartAll:
+            m_monitor.restartWatchedProcesses();
+            break;
+        case Event::Quit:
+            m_monitor.quit();
+            break;
+        case Event::Reset:
+            m_monitor.resetRestartCounts();
+            break;
+        case Event::Terminate:
+            m_monitor.terminateWatchedProcesses();
+            break;
+        case Event::StopWatching:
+            m_monitor.stopMonitoringProcess(m_program);
+            break;
+        }
+    }
+
+    void answer(bool ok)
+    {
+        m_callFailsAt = 1e9;
+        carryOut(m_monitor.answered(m_program, ok, moment()));
+    }
+
+    void call(bool quit)
+    {
+        const bool listens = m_now - m_startedAt >= m_night.listensAfter && m_leavesAt > 1e8;
+        if (m_hangs) {
+            m_callFailsAt = m_now + 30;
+            return;
+        }
+        if (quit && listens) {
+            note("quits");
+            m_leavesAt = m_now + m_night.closesFor;
+        }
+        answer(listens);
+    }
+
+    void carryOut(const std::vector<KRDProcessMonitor::Order> &orders)
+    {
+        for (const auto &order : orders)
+            switch (order.what) {
+            case Do::Start:
+                note("start");
+                m_alive = true;
+                m_hangs = false;
+                m_startedAt = m_now;
+                m_leavesAt = m_callFailsAt = 1e9;
+                break;
+            case Do::EndHung:
+                note("end hung");
+                m_alive = false;
+                break;
+            case Do::Kill:
+                note("kill");
+                m_alive = false;
+                break;
+            case Do::GiveUp:
+                note("give up");
+                break;
+            case Do::Forget:
+                note("forget");
+                break;
+            case Do::ReportRestart:
+                note("report");
+                break;
+            case Do::Ping:
+                call(false);
+                break;
+            case Do::Quit:
+                call(true);
+                break;
+            }
+    }
+
+    const Night &m_night;
+    KRDProcessMonitor m_monitor;
+    const int m_program;
+    std::ostringstream m_log;
+    double m_now = 0, m_startedAt = 0, m_leavesAt = 1e9, m_callFailsAt = 1e9;
+    bool m_alive = false, m_hangs = false;
+};
+
+} // namespace
+
+TEST(KRDProcessMonitor, BringsTheServerThroughTheNight)
+{
+    const Night nights[] = {
+        {"calm", {}, 3600, "0 start, "},
+        {"crash", {{100, Event::Crash}}, 200, "0 start, 100 report, 100 start, "},
+        {"hang: two pings, one lost", {{40, Event::Hang}}, 200, "0 start, 90 end hung, 90 report, 90 start, "},
+        {"hangs before it ever listened", {{0.5, Event::Hang}}, 900, "0 start, "},
+        {"late listener, asked to leave at once", {{1, Event::Quit}}, 200, "0 start, 20 quits, 21 forget, finished", 20},
+        {"slow shutdown is not a hang", {{50, Event::Quit}}, 200, "0 start, 50 quits, 95 forget, finished", 1, 45},
+        {"shutdown that never ends", {{50, Event::Quit}}, 300, "0 start, 50 quits, 120 end hung, 120.5 forget, finished", 1, 1e5},
+        {"restart asked for, twice",
+         {{50, Event::RestartAll}, {51, Event::RestartAll}},
+         100,
+         "0 start, 50 quits, 55 report, 55 start, ",
+         1,
+         5},
+        {"hang while asked to leave",
+         {{40, Event::Hang}, {41, Event::RestartAll}},
+         300,
+         "0 start, 131 end hung, 131 report, 131 start, "},
+        {"crash loop, then the period is over",
+         {},
+         620,
+         "0 start, 1 report, 1 start, 2 report, 2 start, 3 report, 3 give up, "
+         "601.5 start, 602.5 report, 602.5 start, 603.5 report, 603.5 give up, ",
+         1,
+         1,
+         1,
+         true,
+         false,
+         2},
+        {"the designer resets the count",
+         {{10, Event::Reset}},
+         20,
+         "0 start, 1 report, 1 give up, 10 start, 11 report, 11 give up, ",
+         1,
+         1,
+         1,
+         true,
+         false,
+         0},
+        {"quit is final", {{5, Event::Quit}, {5, Event::RestartAll}}, 20, "0 start, 5 quits, 6 forget, finished"},
+        {"killed, and the watchdog goes on", {{5, Event::Terminate}}, 20, "0 start, 5 kill, 5.5 report, 5.5 forget, "},
+        {"not watched: one run", {{5, Event::Crash}}, 20, "0 start, 5 report, 5 forget, ", 1, 1, 1e9, false},
+        {"let go", {{5, Event::StopWatching}, {6, Event::Crash}}, 20, "0 start, "},
+        {"taken over", {{40, Event::Hang}}, 200, "90 end hung, 90 report, 90 start, ", 0, 1, 1e9, true, true},
+    };
+    for (const Night &night : nights)
+        EXPECT_EQ(Simulation(night).run(), night.log) << night.name;
+}

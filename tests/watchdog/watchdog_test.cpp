@@ -1,0 +1,188 @@
+#include "platform/paths.h"
+#include "platform/process.h"
+#include "services/krdH.h"
+#include "services/namespaces.h"
+#include "services/soap_context.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFile>
+#include <QFileInfo>
+#include <QTcpServer>
+#include <QTemporaryDir>
+#include <QThread>
+
+#include <csignal>
+
+// The real program watches a stand-in, in an installation and a program folder of their own.
+class WatchdogTest : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        const QString programs = QFileInfo(platform::applicationFilePath()).path();
+        ASSERT_TRUE(QFile::copy(programs + "/NevaroWatchdog", m_root.filePath("NevaroWatchdog")));
+        ASSERT_TRUE(QFile::copy(programs + "/stand_ins/Nevaro_Service", m_root.filePath("Nevaro_Service")));
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("NEVARO_ROOT", m_root.path());
+        environment.insert("LD_LIBRARY_PATH", programs);
+        m_watchdog.setProcessEnvironment(environment);
+        QTcpServer one, another; // two free ports
+        ASSERT_TRUE(one.listen(QHostAddress::LocalHost) && another.listen(QHostAddress::LocalHost));
+        m_port = one.serverPort();
+        write("config/Corvane/Nevaro Designer.conf",
+              QString("[InternalCommunication]\nPortForListeningByWatchdog=%1\nPortForWatchdogServer=%2\n")
+                  .arg(m_port)
+                  .arg(another.serverPort())
+                  .toUtf8());
+        write("machine/Corvane/Nevaro Watchdog/CustomSettings.prefs",
+              "#BEGINPREFS\n\"ProcessMonitoring\"\n#BEGINDICT\n\"PingInterval\" \"1\"\n\"MaxNumberOfRestarts\" \"2\"\n"
+              "\"SoapTimeout\" \"1\"\n#ENDDICT\n#ENDPREFS\n");
+    }
+
+    void TearDown() override
+    {
+        m_watchdog.kill();
+        m_watchdog.waitForFinished();
+        for (const ProcessRef &server : SystemProcess::find("Nevaro_Service", m_root.path()))
+            SystemProcess::kill(server);
+    }
+
+    void write(const QString &name, const QByteArray &content)
+    {
+        QDir().mkpath(QFileInfo(m_root.filePath(name)).path());
+        QFile file(m_root.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+    }
+
+    QByteArray read(const QString &name) const
+    {
+        QFile file(m_root.filePath(name));
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    }
+
+    void start()
+    {
+        m_watchdog.start(m_root.filePath("NevaroWatchdog"), {"standalone"});
+        ASSERT_TRUE(m_watchdog.waitForStarted());
+    }
+
+    int starts() const { return read("starts").count('\n'); }
+    QByteArray log() const { return read("machine/Corvane/Nevaro Watchdog/log.txt"); }
+
+    // The server that was started last.
+    ProcessRef server(int start)
+    {
+        EXPECT_TRUE(comesTrue([&] { return starts() >= start; }, 5000)) << log().constData();
+        return SystemProcess::of(read("starts").trimmed().split('\n').last().toLongLong());
+    }
+
+    static bool comesTrue(const std::function<bool()> &condition, int milliseconds)
+    {
+        for (const QDeadlineTimer deadline(milliseconds); !deadline.hasExpired(); QThread::msleep(20))
+            if (condition())
+                return true;
+        return condition();
+    }
+
+    using Request = int (*)(soap *, const char *, const char *, int &);
+    bool ask(Request request) const
+    {
+        int answer = -1;
+        const SoapContext context = newSoapClient(krd::namespaces, 5);
+        const std::string address = "http://127.0.0.1:" + std::to_string(m_port);
+        return request(context.get(), address.c_str(), nullptr, answer) == SOAP_OK && answer == 0;
+    }
+
+    QTemporaryDir m_root;
+    QProcess m_watchdog;
+    int m_port = 0;
+};
+
+TEST_F(WatchdogTest, BringsBackAServerThatDiedOrHangs)
+{
+    start();
+    const ProcessRef first = server(1);
+    SystemProcess::kill(first);
+    EXPECT_TRUE(comesTrue([&] { return starts() == 2; }, 2000));
+    const ProcessRef second = server(2);
+    EXPECT_TRUE(comesTrue([&] { return read("pings").contains(QByteArray::number(second.pid)); }, 5000));
+    QThread::msleep(100); // the answer is on its way
+    ::kill(pid_t(second.pid), SIGSTOP);
+    EXPECT_TRUE(comesTrue([&] { return starts() == 3; }, 5000));
+    EXPECT_FALSE(SystemProcess::isAlive(second));
+    EXPECT_TRUE(log().contains("Corvane Nevaro Watchdog has restarted Corvane Nevaro Server because of an unexpected problem."));
+    EXPECT_TRUE(log().contains("has force quit"));
+}
+
+TEST_F(WatchdogTest, GivesUpAServerThatDiesTooOftenAndSaysSo)
+{
+    write("behaviour", "crash");
+    start();
+    EXPECT_TRUE(comesTrue([&] { return log().contains("has crashed 3 times in the last 60 minutes"); }, 5000));
+    EXPECT_EQ(starts(), 3);
+    write("behaviour", "");
+    EXPECT_TRUE(ask(krd::soap_call_KRD__ResetRestartCounts));
+    EXPECT_TRUE(SystemProcess::isAlive(server(4)));
+}
+
+TEST_F(WatchdogTest, TakesOverTheServerOfAnEarlierWatchdogAndNoStranger)
+{
+    start();
+    const ProcessRef running = server(1);
+    m_watchdog.kill();
+    m_watchdog.waitForFinished();
+    EXPECT_TRUE(SystemProcess::isAlive(running));
+
+    QProcess stranger;
+    stranger.start("sleep", {"60"});
+    ASSERT_TRUE(stranger.waitForStarted());
+    write("machine/Corvane/Nevaro Watchdog/SessionInfo.dat",
+          "#BEGINPREFS\n\"WatchedProcesses\"\n#BEGINDICT\n\"Server PID\" \"" + QByteArray::number(stranger.processId()) + "\"\n");
+    start();
+    ASSERT_TRUE(comesTrue([&] { return ask(krd::soap_call_KRD__Ping); }, 5000));
+    EXPECT_TRUE(ask(krd::soap_call_KRD__TerminateWatchedProcesses));
+    EXPECT_TRUE(comesTrue([&] { return !SystemProcess::isAlive(running); }, 2000));
+    EXPECT_EQ(starts(), 1);
+    EXPECT_EQ(stranger.state(), QProcess::Running);
+    stranger.kill();
+    stranger.waitForFinished();
+}
+
+TEST_F(WatchdogTest, RestartsAndQuitsWhenTheDesignerAsks)
+{
+    start();
+    const ProcessRef first = server(1);
+    write("behaviour", "slow");
+    EXPECT_TRUE(ask(krd::soap_call_KRD__RestartWatchedProcesses));
+    const ProcessRef second = server(2);
+    EXPECT_FALSE(SystemProcess::isAlive(first));
+
+    QProcess another;
+    another.setProcessEnvironment(m_watchdog.processEnvironment());
+    another.start(m_watchdog.program(), {});
+    EXPECT_TRUE(another.waitForFinished());
+    EXPECT_EQ(another.exitCode(), 1);
+
+    EXPECT_TRUE(ask(krd::soap_call_KRD__Quit));
+    EXPECT_TRUE(m_watchdog.waitForFinished(10000));
+    EXPECT_EQ(m_watchdog.exitCode(), 0);
+    EXPECT_FALSE(SystemProcess::isAlive(second));
+    EXPECT_EQ(starts(), 2);
+}
+
+TEST_F(WatchdogTest, EndsOnASignalWhenTheServerHasLeft)
+{
+    write("behaviour", "slow");
+    start();
+    const ProcessRef running = server(1);
+    m_watchdog.terminate();
+    EXPECT_FALSE(m_watchdog.waitForFinished(1000));
+    EXPECT_TRUE(m_watchdog.waitForFinished(10000));
+    EXPECT_EQ(m_watchdog.exitStatus(), QProcess::NormalExit);
+    EXPECT_EQ(m_watchdog.exitCode(), 0);
+    EXPECT_FALSE(SystemProcess::isAlive(running));
+}
