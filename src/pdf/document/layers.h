@@ -1,0 +1,61 @@
+#pragma once
+
+#include "pdf/objects/document.h"
+
+// A layer of a document: parts of its pages that are shown or hidden together.
+class GOOCGroup
+{
+public:
+    explicit GOOCGroup(GADict dictionary) : dictionary(std::move(dictionary)) {}
+    std::string GetName() const; // "" when it has none
+    void SetName(std::string_view name);
+    bool operator==(const GOOCGroup &other) const { return dictionary.IsSame(other.dictionary); }
+
+    GADict dictionary;
+};
+
+// The tree in which readers list the layers: a layer, or a list with or without a label.
+struct GOOCOrderNode
+{
+    std::string label;
+    std::optional<GOOCGroup> group;
+    std::vector<GOOCOrderNode> children;
+};
+
+// One set of states of the layers.
+class GOOCConfig
+{
+public:
+    explicit GOOCConfig(GADict dictionary) : dictionary(std::move(dictionary)) {}
+
+    bool GetGroupState(const GOOCGroup &group) const; // true: shown
+    void SetGroupState(const GOOCGroup &group, bool on);
+    GOOCOrderNode ReadOrderTree() const;
+    void WriteOrderTree(const GOOCOrderNode &root); // without children the order goes
+    void AddToOrder(const GOOCGroup &group);
+    void RemoveGroup(const GOOCGroup &group);
+
+    GADict dictionary;
+};
+
+// All layers of a document with their configurations. A missing list or default configuration is made on loading.
+class GOOCProperties
+{
+public:
+    static std::optional<GOOCProperties> Find(const GADoc &document);
+    static GOOCProperties FindOrCreate(GADoc document);
+
+    std::vector<GOOCGroup> GetGroups() const;
+    GOOCGroup CreateGroup(std::string_view name);
+    void AddGroup(const GOOCGroup &group, bool toOrder);
+    void RemoveGroup(const GOOCGroup &group);
+    GOOCConfig GetDefaultConfig() const;
+    std::vector<GOOCConfig> GetAlternateConfigs() const;
+    void AddConfig(GADict config);
+
+private:
+    GOOCProperties(GADoc document, GADict properties);
+
+    GADoc document_;
+    GADict properties_;
+};

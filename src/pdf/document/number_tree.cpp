@@ -1,0 +1,35 @@
+#include "pdf/document/number_tree.h"
+
+#include <set>
+
+std::map<int, GAObject> ReadNumberTree(const GADict &root)
+{
+    std::map<int, GAObject> entries;
+    std::set<std::uint32_t> entered; // damaged trees contain themselves
+    std::vector<GADict> waiting{root};
+    while (!waiting.empty()) {
+        const GADict node = waiting.back();
+        waiting.pop_back();
+        const auto kids = node.FindArray(kNameKids), pairs = node.FindArray(kNameNums);
+        for (int i = 0; kids && i < kids->GetCount(); ++i)
+            if (const GAObject kid = kids->Get(i);
+                kid.IsDict() && kid.IsIndirect() && entered.insert(kid.GetObjectNumber()).second)
+                waiting.emplace_back(kid);
+        for (int i = 0; pairs && i + 1 < pairs->GetCount(); i += 2)
+            if (const GAObject key = pairs->Get(i); key.GetType() == GAType::Number)
+                entries.emplace(key.GetInteger(), pairs->Get(i + 1));
+    }
+    return entries;
+}
+
+void WriteNumberTree(GADict root, const std::map<int, GAObject> &entries)
+{
+    GAArray pairs;
+    for (const auto &[key, value] : entries) {
+        pairs.Append(key);
+        pairs.Append(value);
+    }
+    root.Remove(kNameKids);
+    root.Remove(kNameLimits);
+    root.Put(kNameNums, pairs);
+}

@@ -1,0 +1,148 @@
+#include "pdf/document/page_copy.h"
+
+#include "pdf/document/document.h"
+#include "pdf/document/layer_copy.h"
+#include "pdf/document/page_tree.h"
+#include "pdf/objects/copy.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+namespace {
+// Knows where the pages of a run end.
+class PageCloneStrategy : public GACloneStrategy
+{
+public:
+    PageCloneStrategy(GODocument &source, const GADoc &target) : GACloneStrategy(target), source_(source) {}
+
+    GAObject CloneEntry(GNameAtom key, const GAObject &value)
+    {
+        return !FindCopy(value) && Decide(key, value) == GACopy::Skip ? GAObject() : Clone(value);
+    }
+
+private:
+    GACopy Decide(GNameAtom key, const GAObject &value) override
+    {
+        // The elements of a document's structure lead to all its other pages, and a form field to its widgets on them.
+        if (key == kNameSD || key == kNameStructTreeRoot || (key == kNameKids && IsFieldList(value)))
+            return GACopy::Skip;
+        return value.IsIndirect() && value.IsDict() && IsForeign(GADict(value)) ? GACopy::Skip : GACopy::Deep;
+    }
+
+    bool IsForeign(const GADict &dict) const
+    {
+        const GAObject type = dict.Get(kNameType);
+        for (const GNameAtom foreign : {kNamePage, kNamePages, kNameCatalog, kNameStructElem, kNameStructTreeRoot})
+            if (type == foreign)
+                return true;
+        return type.IsNull() && source_.GetPageIndex(dict) >= 0;
+    }
+
+    static bool IsFieldList(const GAObject &kids)
+    {
+        const GAObject first = kids.IsArray() ? GAArray(kids).Get(0) : GAObject();
+        return first.IsDict() && GADict(first).HasKey(kNameParent);
+    }
+
+    GODocument &source_;
+};
+
+class PageCopier
+{
+public:
+    PageCopier(GODocument &source, GODocument &target) : source_(source), target_(target), strategy_(source, target.GetGADoc()) {}
+    void Run(int first, int count, int index);
+
+private:
+    void FillPage(int index, GADict copy);
+    void FollowAnnotations(const GADict &page);
+    void ListInField(GADict widget);
+    void ResolveDestination(GADict holder, GNameAtom key);
+
+    GODocument &source_, &target_;
+    PageCloneStrategy strategy_;
+    std::unordered_set<std::uint32_t> listed_; // the widgets and fields that their fields know again
+};
+} // namespace
+
+void PageCopier::Run(int first, int count, int index)
+{
+    CopyLayers(source_.GetGADoc(), target_.GetGADoc(), strategy_);
+    std::vector<GADict> copies;
+    for (int i = 0; i < count; ++i) {
+        copies.push_back(target_.InsertPage(index + i, {}).GetDictionary());
+        strategy_.RecordCopy(source_.GetPage(first + i).GetDictionary(), copies.back());
+    }
+    for (int i = 0; i < count; ++i)
+        FillPage(first + i, copies[i]);
+    for (const GADict &copy : copies)
+        FollowAnnotations(copy);
+    for (int i = 0; i < count && source_.HasPageLabels(); ++i)
+        target_.SetPageLabel(index + i, source_.GetPageLabel(first + i));
+}
+
+void PageCopier::FillPage(int index, GADict copy)
+{
+    const GADict page = source_.GetPage(index).GetDictionary();
+    GNameAtom key;
+    for (GADictIterator keys(page); keys.NextKey(key);)
+        if (!(key == kNameParent) && !(key == kNameB)) // the beads of articles lead to other pages
+            copy.Put(key, strategy_.CloneEntry(key, page.Get(key)));
+    for (const GNameAtom inherited : inheritablePageKeys)
+        if (!page.HasKey(inherited)) {
+            const GAObject value = strategy_.Clone(source_.GetInherited(index, inherited));
+            // As an object of its own, it is written once for all pages that have it.
+            copy.Put(inherited, value.IsDict() && !value.IsIndirect() ? target_.GetGADoc().AddIndirect(value) : value);
+        }
+    if (!copy.FindArray(kNameMediaBox))
+        GOPage(target_, copy).SetBox(GOBox::Media, source_.GetPage(index).GetBox(GOBox::Media));
+}
+
+void PageCopier::FollowAnnotations(const GADict &page)
+{
+    const auto annotations = page.FindArray(kNameAnnots);
+    for (int i = 0; annotations && i < annotations->GetCount(); ++i) {
+        const GAObject object = annotations->Get(i);
+        if (!object.IsDict())
+            continue;
+        const GADict annotation(object);
+        if (annotation.Get(kNameSubtype) == kNameWidget)
+            ListInField(annotation);
+        ResolveDestination(annotation, kNameDest);
+        if (const auto action = annotation.FindDict(kNameA); action && action->Get(kNameS) == kNameGoTo)
+            ResolveDestination(*action, kNameD);
+    }
+}
+
+void PageCopier::ListInField(GADict widget)
+{
+    for (GADict kid = widget; kid.IsIndirect() && listed_.insert(kid.GetObjectNumber()).second;) {
+        auto field = kid.FindDict(kNameParent);
+        if (!field)
+            return;
+        if (!field->FindArray(kNameKids))
+            field->Put(kNameKids, GAArray());
+        field->GetArray(kNameKids).Append(kid);
+        kid = *field;
+    }
+}
+
+// The names stay behind with the source's catalog, so a link takes along what its name stands for.
+void PageCopier::ResolveDestination(GADict holder, GNameAtom key)
+{
+    const GAObject name = holder.Get(key);
+    if (name.GetType() != GAType::String && name.GetType() != GAType::Name)
+        return;
+    if (const auto destination = source_.FindDestination(name)) {
+        GAArray copy;
+        for (int i = 0; i < destination->GetCount(); ++i)
+            copy.Append(i > 0 ? strategy_.Clone(destination->Get(i))
+                              : strategy_.FindCopy(destination->Get(i)).value_or(GAObject()));
+        holder.Put(key, copy);
+    }
+}
+
+void CopyPages(GODocument &source, int first, int count, GODocument &target, int index)
+{
+    PageCopier(source, target).Run(first, std::min(count, source.GetPageCount() - first), index);
+}

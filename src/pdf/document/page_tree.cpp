@@ -1,0 +1,223 @@
+#include "pdf/document/page_tree.h"
+
+#include "pdf/document/errors.h"
+#include "pdf/objects/copy.h"
+
+#include <algorithm>
+
+static bool isNode(const GAObject &kid)
+{
+    return kid.IsDict() && (GADict(kid).HasKey(kNameKids) || GADict(kid).Get(kNameType) == kNamePages);
+}
+
+// ---- Reading
+
+void GOPageTree::Read()
+{
+    if (isRead_)
+        return;
+    if (!ReadOnce() && document_.Repair())
+        ReadOnce();
+    if (nodes_.empty())
+        throw GOSimpleException(1119002);
+    isRead_ = true;
+}
+
+bool GOPageTree::ReadOnce()
+{
+    nodes_.clear();
+    leaves_.clear();
+    entered_.clear();
+    const GAObject root = document_.GetRoot().Get(kNamePages);
+    return root.IsDict() && Walk(GADict(root), -1, 0);
+}
+
+bool GOPageTree::Walk(const GADict &node, int outer, int depth)
+{
+    if (depth > GLimits::Get().nesting || (node.IsIndirect() && !entered_.insert(node.GetObjectNumber()).second))
+        throw GOSimpleException(1119002);
+    const int self = static_cast<int>(nodes_.size());
+    nodes_.push_back({node, outer});
+    const auto kids = node.FindArray(kNameKids);
+    bool complete = true;
+    for (int i = 0; kids && i < kids->GetCount(); ++i) {
+        const GAObject kid = kids->Get(i);
+        if (isNode(kid))
+            complete &= Walk(GADict(kid), self, depth + 1);
+        else if (kid.IsDict())
+            leaves_.push_back({GADict(kid), self});
+        else
+            complete = false;
+    }
+    return complete;
+}
+
+int GOPageTree::GetCount()
+{
+    Read();
+    return static_cast<int>(leaves_.size());
+}
+
+GADict GOPageTree::GetPage(int index)
+{
+    if (index < 0 || index >= GetCount())
+        throw GOSimpleException(1119000);
+    return leaves_[index].page;
+}
+
+int GOPageTree::GetIndex(const GAObject &page)
+{
+    if (!page.IsIndirect())
+        return -1;
+    if (indexes_.empty())
+        for (int i = GetCount() - 1; i >= 0; --i)
+            if (leaves_[i].page.IsIndirect())
+                indexes_[leaves_[i].page.GetObjectNumber()] = i;
+    const auto found = indexes_.find(page.GetObjectNumber());
+    return found != indexes_.end() ? found->second : -1;
+}
+
+GAObject GOPageTree::GetInherited(int index, GNameAtom key)
+{
+    GAObject value = GetPage(index).Get(key);
+    for (int node = leaves_[index].node; value.IsNull() && node >= 0; node = nodes_[node].outer)
+        value = nodes_[node].dict.Get(key);
+    return value;
+}
+
+// ---- Changing
+
+static void copyInto(GADict page, GNameAtom key, const GAObject &value)
+{
+    if (value.IsIndirect() || value.GetType() < GAType::Array)
+        page.Put(key, value);
+    else
+        page.Put(key, GAShallowCloneStrategy(page.GetDocument()).Clone(value));
+}
+
+void GOPageTree::PushDownAttributes()
+{
+    for (int i = 0; i < GetCount(); ++i)
+        for (const GNameAtom key : inheritablePageKeys)
+            if (!leaves_[i].page.HasKey(key))
+                copyInto(leaves_[i].page, key, GetInherited(i, key));
+    for (Node &node : nodes_)
+        for (const GNameAtom key : inheritablePageKeys)
+            node.dict.Remove(key);
+}
+
+// Pages may now move between nodes, and the counts are those that the list gives.
+void GOPageTree::PrepareForChange()
+{
+    indexes_.clear();
+    if (std::exchange(isPrepared_, true))
+        return;
+    PushDownAttributes();
+    std::vector<int> counts(nodes_.size());
+    for (const Leaf &leaf : leaves_)
+        ++counts[leaf.node];
+    for (std::size_t i = nodes_.size(); i-- > 0;) {
+        nodes_[i].dict.Put(kNameCount, counts[i]);
+        if (nodes_[i].outer >= 0)
+            counts[nodes_[i].outer] += counts[i];
+    }
+    nodes_.resize(1);
+    for (Leaf &leaf : leaves_)
+        leaf.node = 0;
+}
+
+void GOPageTree::Insert(int index, GADict page)
+{
+    if (index < 0 || index > GetCount())
+        throw GOSimpleException(1119001);
+    PrepareForChange();
+    const GADict root = document_.GetRoot().GetDict(kNamePages);
+    InsertInto(root, 0, page, index);
+    leaves_.insert(leaves_.begin() + index, {page, 0});
+    if (const std::optional<GADict> sibling = Split(root)) {
+        GADict top(document_.AddIndirect(
+            GADict{{kNameType, kNamePages}, {kNameKids, GAArray::Of({root, *sibling})}, {kNameCount, GetCount()}}));
+        GADict(root).Put(kNameParent, top);
+        GADict(*sibling).Put(kNameParent, top);
+        document_.GetRoot().Put(kNamePages, top);
+        nodes_[0].dict = top;
+    }
+}
+
+static int countPages(const GADict &kid)
+{
+    return isNode(kid) ? kid.Get(kNameCount).GetInteger() : 1;
+}
+
+// A target at the edge between two nodes goes into the earlier one.
+void GOPageTree::InsertInto(GADict node, int first, GADict page, int target)
+{
+    if (!node.FindArray(kNameKids))
+        node.Put(kNameKids, GAArray());
+    GAArray kids = node.GetArray(kNameKids);
+    node.Put(kNameCount, node.Get(kNameCount).GetInteger() + 1);
+    int place = 0;
+    for (; place < kids.GetCount(); ++place) {
+        const GAObject kid = kids.Get(place);
+        const int end = first + (kid.IsDict() ? countPages(GADict(kid)) : 0);
+        if (isNode(kid) && end >= target) {
+            InsertInto(GADict(kid), first, page, target);
+            if (const std::optional<GADict> sibling = Split(GADict(kid))) {
+                kids.Insert(place + 1, *sibling);
+                GADict(*sibling).Put(kNameParent, node);
+            }
+            return;
+        }
+        if (!isNode(kid) && first == target)
+            break;
+        first = end;
+    }
+    kids.Insert(place, page);
+    page.Put(kNameParent, node);
+}
+
+std::optional<GADict> GOPageTree::Split(GADict node)
+{
+    constexpr int mostKids = 10, moved = 5;
+    GAArray kids = node.GetArray(kNameKids);
+    if (kids.GetCount() <= mostKids)
+        return std::nullopt;
+    GADict sibling(document_.AddIndirect(GADict{{kNameType, kNamePages}}));
+    GAArray movedKids;
+    int pages = 0;
+    for (const int from = kids.GetCount() - moved; movedKids.GetCount() < moved;) {
+        GADict kid = kids.GetDict(from);
+        kids.Remove(from);
+        movedKids.Append(kid);
+        kid.Put(kNameParent, sibling);
+        pages += countPages(kid);
+    }
+    sibling.Put(kNameKids, movedKids);
+    sibling.Put(kNameCount, pages);
+    node.Put(kNameCount, node.Get(kNameCount).GetInteger() - pages);
+    return sibling;
+}
+
+void GOPageTree::Remove(int index)
+{
+    const GADict page = GetPage(index);
+    PrepareForChange();
+    if (!RemoveFrom(document_.GetRoot().GetDict(kNamePages), page))
+        throw GOSimpleException(1119003);
+    leaves_.erase(leaves_.begin() + index);
+}
+
+bool GOPageTree::RemoveFrom(GADict node, const GADict &page)
+{
+    GAArray kids = node.GetArray(kNameKids);
+    for (int i = 0; i < kids.GetCount(); ++i) {
+        const GAObject kid = kids.Get(i);
+        if (!kid.IsSame(page) && !(isNode(kid) && RemoveFrom(GADict(kid), page)))
+            continue;
+        if (kid.IsSame(page) || countPages(GADict(kid)) == 0)
+            kids.Remove(i);
+        node.Put(kNameCount, node.Get(kNameCount).GetInteger() - 1);
+        return true;
+    }
+    return false;
+}

@@ -1,0 +1,177 @@
+#include "pdf/document/xmp.h"
+
+#include "pdf/document/errors.h"
+
+#include <exempi/xmp.h>
+#include <exempi/xmperrors.h>
+
+#include <mutex>
+
+static XmpPtr packetOf(const std::shared_ptr<void> &packet)
+{
+    return static_cast<XmpPtr>(packet.get());
+}
+
+static std::shared_ptr<void> parsePacket(std::string_view packet)
+{
+    static std::once_flag started;
+    std::call_once(started, [] {
+        if (!xmp_init())
+            throw GOSimpleException(1119501);
+        xmp_register_namespace("http://www.npes.org/pdfx/ns/id/", "pdfxid:", nullptr);
+    });
+    const XmpPtr parsed = packet.empty() ? nullptr : xmp_new(packet.data(), packet.size());
+    return {parsed ? parsed : xmp_new_empty(), [](void *xmp) { xmp_free(static_cast<XmpPtr>(xmp)); }};
+}
+
+static std::string readPacket(const GADoc &document)
+{
+    const GAObject metadata = document.GetRoot().Get(kNameMetadata);
+    if (metadata.GetType() != GAType::Stream)
+        return {};
+    try {
+        return GAStream(metadata).GetData();
+    } catch (const GException &) {
+        return {};
+    }
+}
+
+GOXMPMetadata::GOXMPMetadata(const GADoc &document) : packet_(parsePacket(readPacket(document))) {}
+
+namespace {
+class Text // of the toolkit
+{
+public:
+    Text() : text_(xmp_string_new()) {}
+    ~Text() { xmp_string_free(text_); }
+    Text(const Text &) = delete;
+    Text &operator=(const Text &) = delete;
+    operator XmpStringPtr() const { return text_; }
+    std::string Get() const { return xmp_string_cstr(text_); }
+
+private:
+    XmpStringPtr text_;
+};
+} // namespace
+
+static std::optional<std::string> joinItems(XmpPtr packet, const char *schema, const char *name)
+{
+    std::optional<std::string> joined;
+    const Text item;
+    for (int index = 1; xmp_get_array_item(packet, schema, name, index, item, nullptr); ++index)
+        joined = joined ? *joined + "," + item.Get() : item.Get();
+    return joined;
+}
+
+static std::optional<std::string> getDate(XmpPtr packet, const char *schema, const char *name)
+{
+    XmpDateTime date{};
+    if (!xmp_get_property_date(packet, schema, name, &date, nullptr))
+        return std::nullopt;
+    using namespace std::chrono;
+    const year_month_day day{year(date.year), month(std::max(date.month, 1)), std::chrono::day(std::max(date.day, 1))};
+    if (!day.ok())
+        return std::nullopt;
+    const minutes zone = (hours(date.tzHour) + minutes(date.tzMinute)) * date.tzSign;
+    const sys_seconds local = sys_days(day) + hours(date.hour) + minutes(date.minute) + seconds(date.second);
+    return GDateTime(local - zone, zone).ToPDFString();
+}
+
+std::optional<std::string> GOXMPMetadata::Get(std::string_view schema, std::string_view name, GOXMPKind kind) const
+{
+    const std::string uri(schema), path(name);
+    const XmpPtr packet = packetOf(packet_);
+    const Text text;
+    switch (kind) {
+    case GOXMPKind::Date:
+        return getDate(packet, uri.c_str(), path.c_str());
+    case GOXMPKind::List:
+    case GOXMPKind::OrderedList:
+        return joinItems(packet, uri.c_str(), path.c_str());
+    case GOXMPKind::Localized:
+        if (xmp_get_array_item(packet, uri.c_str(), path.c_str(), 1, text, nullptr))
+            return text.Get();
+        return std::nullopt;
+    case GOXMPKind::Text:
+        if (xmp_get_property(packet, uri.c_str(), path.c_str(), text, nullptr))
+            return text.Get();
+    }
+    return std::nullopt;
+}
+
+static void check(bool succeeded)
+{
+    if (succeeded)
+        return;
+    const int error = -xmp_get_error();
+    throw GOSimpleException(error == -XMPErr_BadSchema ? 1119503 : error == -XMPErr_BadValue ? 1119504 : 1119500);
+}
+
+// 2024-01-15T10:30:00+01:00
+static std::string makeDate(std::string_view pdfDate)
+{
+    const auto date = pdfDate.size() < 2 ? GDateTime() : GDateTime::FromPDFString(pdfDate);
+    if (!date)
+        throw GOSimpleException(1119004);
+    using namespace std::chrono;
+    const sys_seconds local = date->GetUTC() + date->GetZone();
+    const sys_days day = floor<days>(local);
+    const year_month_day calendar(day);
+    const hh_mm_ss time(local - day);
+    const hh_mm_ss zone(abs(date->GetZone()));
+    char text[64];
+    int length = std::snprintf(text, sizeof text, "%04d-%02u-%02uT%02d:%02d:%02d", int(calendar.year()),
+                               unsigned(calendar.month()), unsigned(calendar.day()), int(time.hours().count()),
+                               int(time.minutes().count()), int(time.seconds().count()));
+    if (date->GetZone() == minutes(0))
+        return std::string(text, length) + "Z";
+    length += std::snprintf(text + length, sizeof text - length, "%c%02d:%02d", date->GetZone() < minutes(0) ? '-' : '+',
+                            int(zone.hours().count()), int(zone.minutes().count()));
+    return std::string(text, length);
+}
+
+static void appendItems(XmpPtr packet, const char *schema, const char *name, std::uint32_t form, std::string_view list)
+{
+    for (std::size_t end = 0; end != list.npos; list.remove_prefix(end == list.npos ? 0 : end + 1)) {
+        end = list.find(',');
+        check(xmp_append_array_item(packet, schema, name, form, std::string(list.substr(0, end)).c_str(), 0));
+    }
+}
+
+void GOXMPMetadata::Set(std::string_view schema, std::string_view name, GOXMPKind kind, std::string_view text)
+{
+    Delete(schema, name);
+    const std::string uri(schema), path(name), value(text);
+    const XmpPtr packet = packetOf(packet_);
+    switch (kind) {
+    case GOXMPKind::Text:
+        check(xmp_set_property(packet, uri.c_str(), path.c_str(), value.c_str(), 0));
+        break;
+    case GOXMPKind::Date:
+        check(xmp_set_property(packet, uri.c_str(), path.c_str(), makeDate(text).c_str(), 0));
+        break;
+    case GOXMPKind::Localized:
+        check(xmp_set_localized_text(packet, uri.c_str(), path.c_str(), "", "x-default", value.c_str(), 0));
+        break;
+    case GOXMPKind::List:
+        appendItems(packet, uri.c_str(), path.c_str(), XMP_PROP_ARRAY_IS_UNORDERED, text);
+        break;
+    case GOXMPKind::OrderedList:
+        appendItems(packet, uri.c_str(), path.c_str(), XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED, text);
+    }
+}
+
+void GOXMPMetadata::Delete(std::string_view schema, std::string_view name)
+{
+    xmp_delete_property(packetOf(packet_), std::string(schema).c_str(), std::string(name).c_str());
+}
+
+void GOXMPMetadata::Store(GADoc document) const
+{
+    constexpr int padding = 75;
+    const Text packet;
+    if (!xmp_serialize_and_format(packetOf(packet_), packet, 0, padding, "", "", 0))
+        throw GOSimpleException(1119505);
+    const GAStream stream(document, GADict{{kNameType, kNameMetadata}, {kNameSubtype, kNameXML}}, GBytes(packet.Get()));
+    document.GetRoot().Put(kNameMetadata, stream);
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "pdf/document/document.h"
+
+#include <array>
+
+// The four entries that parts and merged files take over from their sources.
+class GKeptInfo
+{
+public:
+    explicit GKeptInfo(GODocument &source);
+    void KeepShared(const GKeptInfo &other); // what differs goes
+    void ApplyTo(GODocument &target) const;
+
+private:
+    static constexpr std::array keys{kNameAuthor, kNameKeywords, kNameSubject, kNameTitle};
+    std::array<std::string, keys.size()> texts_;
+};

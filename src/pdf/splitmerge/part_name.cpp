@@ -1,0 +1,46 @@
+#include "pdf/splitmerge/part_name.h"
+
+#include "foundation/files/path_name.h"
+
+static std::string padded(int number, int total)
+{
+    const std::string digits = std::to_string(number);
+    const std::size_t width = std::to_string(total).size();
+    return digits.size() < width ? std::string(width - digits.size(), '0') + digits : digits;
+}
+
+static void replaceAll(std::string &text, std::string_view tag, const std::string &value)
+{
+    for (std::size_t found = text.find(tag); found != text.npos; found = text.find(tag, found + value.size()))
+        text.replace(found, tag.size(), value);
+}
+
+static std::string replaceTags(std::string text, const GPartNumbers &numbers)
+{
+    replaceAll(text, "[Index]", padded(numbers.index, numbers.total));
+    replaceAll(text, "[LastIndex]", padded(numbers.lastIndex, numbers.total));
+    replaceAll(text, "[Label]", numbers.label);
+    replaceAll(text, "[LastLabel]", numbers.lastLabel);
+    replaceAll(text, "[Total]", std::to_string(numbers.total));
+    return text;
+}
+
+static constexpr char extension[] = ".pdf";
+
+std::string BuildSplitFileName(const std::string &baseName, const std::string &prefix, const std::string &suffix,
+                               const GPartNumbers &numbers)
+{
+    const std::string name = replaceTags(prefix, numbers) + baseName + replaceTags(suffix, numbers) + extension;
+    return GPathName::ReplaceIllegalFileNameChars(name, '#');
+}
+
+std::string GPartNames::MakeUnique(const std::string &name, const GPartNumbers &numbers)
+{
+    if (taken_.insert(name).second)
+        return name;
+    std::string other = name.substr(0, name.size() - (sizeof extension - 1));
+    do
+        other += "_" + padded(numbers.index, numbers.total);
+    while (!taken_.insert(other + extension).second);
+    return other + extension;
+}

@@ -1,0 +1,69 @@
+#include "pdf/document/page_copy.h"
+#include "pdf/splitmerge/document_info.h"
+#include "pdf/splitmerge/operations.h"
+#include "pdf/splitmerge/part_name.h"
+#include "pdf/splitmerge/split_merge_exception.h"
+
+#include <algorithm>
+
+static void checkPaths(const GSplitMergeOptions &options)
+{
+    if (!options.inPath.IsFile() && !options.inPath.IsFolder())
+        throw GSplitMergeException(GExitCode::InputMissing);
+    if (options.inPath.IsFolder())
+        throw GSplitMergeException(GExitCode::InputIsFolder);
+    if (!options.outPath.GetFolder().IsFolder())
+        throw GSplitMergeException(GExitCode::OutputFolderMissing);
+    if (options.outPath.IsFolder())
+        throw GSplitMergeException(GExitCode::OutputExists);
+    if (options.pagesPerFile <= 0)
+        throw GSplitMergeException(GExitCode::WrongPageCount);
+}
+
+static void savePart(GODocument &part, const GPathName &path)
+{
+    const GExceptionContext context(path.GetNativeString());
+    try {
+        part.Save({.path = path, .mergeDuplicates = true});
+    } catch (const GException &) {
+        throw GSplitMergeException(GExitCode::OutputFailed);
+    }
+}
+
+static void splitFile(const GSplitMergeOptions &options)
+{
+    GODocument source(options.inPath);
+    const int total = source.GetPageCount();
+    const GKeptInfo info(source);
+    const GAVersion version = source.GetGADoc().GetVersion();
+    options.outPath.CreateFolder();
+    GPartNames names;
+    const std::string suffix = options.prefix.empty() && options.suffix.empty() ? "[Index]" : options.suffix;
+    for (int first = 0, count = 0; first < total; first += count) {
+        count = std::min(options.pagesPerFile, total - first);
+        GODocument part;
+        part.GetGADoc().SetVersion(version);
+        info.ApplyTo(part);
+        CopyPages(source, first, count, part, 0);
+        GPartNumbers numbers{first + 1, first + count, total, std::to_string(first + 1), std::to_string(first + count)};
+        if (source.HasPageLabels()) {
+            numbers.label = source.GetPageLabel(first).GetText();
+            numbers.lastLabel = source.GetPageLabel(first + count - 1).GetText();
+        }
+        const std::string name = BuildSplitFileName(options.inPath.GetBaseName(), options.prefix, suffix, numbers);
+        savePart(part, options.outPath.Join(names.MakeUnique(name, numbers)));
+    }
+}
+
+void RunSplit(const GSplitMergeOptions &options)
+{
+    checkPaths(options);
+    const GExceptionContext context(options.inPath.GetNativeString());
+    try {
+        splitFile(options);
+    } catch (const GSplitMergeException &) {
+        throw;
+    } catch (const GException &) {
+        throw GSplitMergeException(GExitCode::InputUnreadable);
+    }
+}
