@@ -20,6 +20,7 @@ public:
     GODocument &operator=(const GODocument &) = delete;
 
     GADoc &GetGADoc() { return document_; }
+    const GADoc &GetGADoc() const { return document_; }
 
     int GetPageCount();                     // as found in the tree; no readable tree: 1119002
     GOPage GetPage(int index);              // 1119000

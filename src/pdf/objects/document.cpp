@@ -154,7 +154,7 @@ int GADoc::GetEncryptionKind() const
     const auto &security = core_->security;
     if (!security)
         return 1;
-    if (security->GetVersion() == 4)
+    if (security->GetVersion() >= 4)
         return security->UsesAES() ? 64 : 32;
     return security->GetVersion() == 2 ? 16 : 8;
 }

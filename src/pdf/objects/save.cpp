@@ -1,6 +1,6 @@
 #include "foundation/streams/output_file.h"
+#include "pdf/objects/digest.h"
 #include "pdf/objects/document_core.h"
-#include "pdf/objects/md5.h"
 #include "pdf/objects/writer.h"
 
 // The first identifier names the document, the second one this state of it.

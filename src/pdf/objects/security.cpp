@@ -1,7 +1,8 @@
 #include "pdf/objects/security.h"
 
 #include "foundation/filters/cipher.h"
-#include "pdf/objects/md5.h"
+#include "pdf/objects/digest.h"
+#include "pdf/objects/long_key.h"
 
 #include <algorithm>
 #include <limits>
@@ -39,9 +40,15 @@ GAStandardSecurityHandler::GAStandardSecurityHandler(const GADict &encrypt, std:
 {
     try {
         ReadEntries(encrypt);
+        if (version_ == 5) {
+            UnlockLongKey(encrypt, password);
+            return;
+        }
     } catch (const GAExWrongObjectType &) {
         throw GAExLowLevel(1000124);
     }
+    if (ownerEntry_.size() != 32 || userEntry_.size() != 32)
+        throw GAExLowLevel(1000124);
     Authenticate(password);
 }
 
@@ -63,15 +70,25 @@ void GAStandardSecurityHandler::ReadEntries(const GADict &encrypt)
     Validate();
     ReadMethods(encrypt);
     ReadKeyLength(encrypt);
-    if (ownerEntry_.size() != 32 || userEntry_.size() != 32)
-        throw GAExLowLevel(1000124);
+}
+
+void GAStandardSecurityHandler::UnlockLongKey(const GADict &encrypt, std::string_view password)
+{
+    auto found = FindLongKey(encrypt, revision_, password);
+    if (!found && !password.empty())
+        found = FindLongKey(encrypt, revision_, {});
+    if (!found)
+        throw GAExLowLevel(1000123);
+    fileKey_ = found->key;
+    userAccess_ = true;
+    ownerAccess_ = found->isOwner;
 }
 
 void GAStandardSecurityHandler::Validate() const
 {
-    if (version_ != 1 && version_ != 2 && version_ != 4)
+    if (version_ < 1 || version_ == 3 || version_ > 5)
         throw GAExLowLevel(1000121);
-    if (revision_ < 2 || revision_ > 4)
+    if (revision_ < 2 || revision_ > 6 || (revision_ > 4) != (version_ == 5))
         throw GAExLowLevel(1000122);
 }
 
@@ -82,7 +99,9 @@ void GAStandardSecurityHandler::ReadMethods(const GADict &encrypt)
     const GAObject cipher = standard ? standard->Get(kNameCFM) : GAObject();
     if (cipher == kNameNone)
         throw GAExLowLevel(1000124);
-    const Method defined = cipher == kNameV2 ? Method::RC4 : cipher == kNameAESV2 ? Method::AES : Method::Unset;
+    const Method defined = cipher == kNameV2                              ? Method::RC4
+                           : cipher == kNameAESV2 || cipher == kNameAESV3 ? Method::AES
+                                                                          : Method::Unset;
     const auto methodFor = [&](GNameAtom key) {
         const GAObject filter = encrypt.Get(key);
         if (filter.IsNull() || filter == kNameIdentity)
@@ -189,6 +208,8 @@ void GAStandardSecurityHandler::Authenticate(std::string_view password)
 
 std::string GAStandardSecurityHandler::ObjectKey(GAObjectID id, Method method) const
 {
+    if (version_ == 5)
+        return fileKey_;
     std::string input = fileKey_ + lowBytes(id.number, 3) + lowBytes(id.generation, 2);
     if (method == Method::AES)
         input += "sAlT";
@@ -243,6 +264,8 @@ void GAStandardSecurityHandler::ChangePasswords(std::optional<std::string> user,
 {
     if (!ownerAccess_)
         throw GAExLowLevel(1000126);
+    if (version_ == 5)
+        throw GAExLowLevel(1000125);
     ownerPassword_ = owner.value_or(ownerPassword_);
     userPassword_ = user.value_or(userPassword_);
     if (ownerPassword_ == userPassword_)
@@ -297,6 +320,8 @@ void GAStandardSecurityHandler::ApplyPermissions(const GAEncryptionSettings &set
 
 void GAStandardSecurityHandler::WriteEncryptDictionary(GADict encrypt) const
 {
+    if (version_ == 5) // never changed
+        return;
     encrypt.Put(kNameFilter, kNameStandard);
     encrypt.Put(kNameV, version_);
     encrypt.Put(kNameLength, static_cast<int>(keyLength_ * 8));

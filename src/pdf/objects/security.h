@@ -14,7 +14,8 @@ struct GAEncryptionSettings
     bool operator==(const GAEncryptionSettings &) const = default;
 };
 
-// Passwords and ciphers of one document: the "Standard" handler, versions 1, 2 and 4.
+// Passwords and ciphers of one document: the "Standard" handler, versions 1, 2, 4 and 5. Version 5 is read and kept; new
+// passwords for it: 1000125.
 class GAStandardSecurityHandler
 {
 public:
@@ -27,7 +28,7 @@ public:
     int GetVersion() const { return version_; }
     int GetRevision() const { return revision_; }
     int GetPermissionBits() const { return permissions_; }
-    bool UsesAES() const { return version_ == 4 && (streams_ == Method::AES || strings_ == Method::AES); }
+    bool UsesAES() const { return version_ >= 4 && (streams_ == Method::AES || strings_ == Method::AES); }
     bool EncryptsMetadata() const { return encryptMetadata_; }
 
     void ChangePasswords(std::optional<std::string> user, std::optional<std::string> owner,
@@ -45,6 +46,7 @@ private:
     void ReadEntries(const GADict &encrypt);
     void ReadKeyLength(const GADict &encrypt);
     void ReadMethods(const GADict &encrypt);
+    void UnlockLongKey(const GADict &encrypt, std::string_view password);
     void Validate() const;
     void Authenticate(std::string_view password);
     void ApplySettings(const GAEncryptionSettings &settings);
@@ -58,7 +60,7 @@ private:
     std::optional<std::string> FindUserPassword(std::string_view ownerPassword) const;
 
     std::string ObjectKey(GAObjectID id, Method method) const;
-    Method EffectiveMethod(Method method) const { return version_ == 4 ? method : Method::RC4; }
+    Method EffectiveMethod(Method method) const { return version_ >= 4 ? method : Method::RC4; }
     GSource NewStream(GSource source, GAObjectID id, Method method, bool encrypt) const;
 
     int version_ = 0, revision_ = -1, permissions_ = -1;

@@ -94,6 +94,7 @@ class GAString : public GAObject
 {
 public:
     explicit GAString(std::string bytes, bool hex = false);
+    explicit GAString(const char *bytes) : GAString(std::string(bytes)) {}
     explicit GAString(const GAObject &object); // this cast, like all below: another kind throws 1000000
     static GAString FromText(std::string_view text);
 

@@ -37,5 +37,7 @@ int main(int argc, char **argv)
         return report(GExitCode::General, error.GetFullDescription());
     } catch (const std::bad_alloc &) {
         return report(GExitCode::General, GSimpleException(2451).GetDescription());
+    } catch (const std::exception &error) {
+        return report(GExitCode::General, error.what());
     }
 }

@@ -36,7 +36,8 @@ static void splitFile(const GSplitMergeOptions &options)
     const int total = source.GetPageCount();
     const GKeptInfo info(source);
     const GAVersion version = source.GetGADoc().GetVersion();
-    options.outPath.CreateFolder();
+    if (!options.outPath.IsFile()) // a file there is found out when the first part is written
+        options.outPath.CreateFolder();
     GPartNames names;
     const std::string suffix = options.prefix.empty() && options.suffix.empty() ? "[Index]" : options.suffix;
     for (int first = 0, count = 0; first < total; first += count) {

@@ -1,0 +1,212 @@
+#include "pdf/document/document.h"
+#include "pdf_file.h"
+
+#include <gtest/gtest.h>
+
+// Runs qpdf, whose exit status 3 means warnings.
+static bool qpdf(const std::string &arguments)
+{
+    return std::system(("qpdf " + arguments + " >/dev/null 2>&1").c_str()) == 0;
+}
+
+static std::string quoted(const GPathName &path)
+{
+    return " '" + path.GetNativeString() + "' ";
+}
+
+static void expectThreePages(const GPathName &file, bool isRepaired, const std::string &what)
+{
+    SCOPED_TRACE(what);
+    GODocument document(file);
+    ASSERT_EQ(document.GetPageCount(), 3);
+    EXPECT_EQ(document.GetPage(2).GetContentStreams().at(0).GetData(), "% page 3");
+    EXPECT_EQ(document.GetPage(1).GetBox(GOBox::Media), (GRect{0, 0, 200, 100}));
+    EXPECT_EQ(document.GetDocInfo(kNameTitle), "A (good) title");
+    EXPECT_EQ(document.GetGADoc().IsRepaired(), isRepaired);
+}
+
+static std::string makeThreePages()
+{
+    auto objects = makePages(3);
+    objects[3] = "<< /Title (A \\(good\\) title) >>";
+    return makeFile(objects, "/Root 1 0 R /Info 3 0 R");
+}
+
+TEST(Document, OpensEveryLayoutOfAFile)
+{
+    const TemporaryFolder folder;
+    const GPathName plain = folder.Write("plain.pdf", makeThreePages()), other = folder / "other.pdf";
+    expectThreePages(plain, false, "plain");
+    for (const std::string options :
+         {"--object-streams=generate", "--linearize", "--linearize --object-streams=generate", "--qdf",
+          "--allow-weak-crypto --encrypt '' owner 40 --", "--allow-weak-crypto --encrypt '' owner 128 --use-aes=n --",
+          "--allow-weak-crypto --encrypt '' owner 128 --use-aes=y --", "--allow-weak-crypto --encrypt '' owner 128 --force-V4 --",
+          "--object-streams=generate --encrypt '' owner 256 --"}) {
+        ASSERT_TRUE(qpdf(options + quoted(plain) + quoted(other)));
+        expectThreePages(other, false, options);
+    }
+}
+
+static void replace(std::string &text, const std::string &old, const std::string &now)
+{
+    const std::size_t found = text.rfind(old);
+    ASSERT_NE(found, text.npos) << old;
+    text.replace(found, old.size(), now);
+}
+
+TEST(Document, FindsTheObjectsOfDamagedFiles)
+{
+    const TemporaryFolder folder;
+    const std::string whole = makeThreePages();
+    const struct
+    {
+        const char *what;
+        std::function<void(std::string &)> damage;
+    } cases[] = {
+        {"startxref leads nowhere", [](std::string &file) { replace(file, "startxref\n", "startxref\n9"); }},
+        {"the tail is cut off", [](std::string &file) { file.resize(file.rfind("startxref")); }},
+        {"line ends were converted", [](std::string &file) { file.insert(9, "\n\n\n"); }},
+        {"the table is garbage", [](std::string &file) { replace(file, "00000 n", "nonsense"); }},
+        {"the chain of sections is a ring",
+         [](std::string &file) {
+             const std::string start = file.substr(file.rfind("startxref\n") + 10);
+             replace(file, "/Size", "/Prev " + start.substr(0, start.find('\n')) + " /Size");
+         }},
+        {"an older state lies in front",
+         [](std::string &file) {
+             file.insert(9, "10 0 obj << /Type /Page /Old true >> endobj 1 0 obj << /Type /Catalog >> endobj\n");
+         }},
+    };
+    for (const auto &[what, damage] : cases) {
+        std::string file = whole;
+        damage(file);
+        expectThreePages(folder.Write("damaged.pdf", file), true, what);
+    }
+    std::string noTrailer = whole.substr(0, whole.rfind("xref\n0 1"));
+    EXPECT_EQ(GODocument(folder.Write("damaged.pdf", noTrailer)).GetPageCount(), 3);
+    EXPECT_NO_THROW(expectThreePages(folder.Write("front.pdf", "some bytes in front\n" + whole), false, "bytes in front"));
+}
+
+TEST(Document, FindsWhatTheObjectStreamsOfDamagedFilesHold)
+{
+    const TemporaryFolder folder;
+    const GPathName plain = folder.Write("plain.pdf", makeThreePages()), packed = folder / "packed.pdf";
+    for (const std::string options : {"", "--allow-weak-crypto --encrypt '' owner 128 --use-aes=y -- "}) {
+        ASSERT_TRUE(qpdf("--object-streams=generate " + options + quoted(plain) + quoted(packed)));
+        std::string file = readAll(packed);
+        replace(file, "startxref\n", "startxref\n7");
+        expectThreePages(folder.Write("damaged.pdf", file), true, options);
+    }
+}
+
+TEST(Document, PrefersTheHiddenObjectsOfHybridFiles)
+{
+    // The table calls object 5 free; only the cross-reference stream beside it knows where it lies.
+    std::string file = "%PDF-1.5\n1 0 obj << /Type /Catalog /Pages 5 0 R >> endobj\n";
+    const std::size_t hidden = file.size();
+    file += "5 0 obj << /Type /Pages /Count 0 /Kids [] >> endobj\n";
+    const std::size_t stream = file.size();
+    char row[16];
+    std::snprintf(row, sizeof row, "01%04zx00>", hidden);
+    file +=
+        "6 0 obj " + makeStream("/Type /XRef /W [1 2 1] /Index [5 1] /Size 7 /Filter /ASCIIHexDecode /Prev 1", row) + " endobj\n";
+    const std::size_t table = file.size();
+    file += "xref\n0 2\n0000000000 65535 f \n0000000009 00000 n \n5 1\n0000000000 00000 f \ntrailer << /Size 7 /Root 1 0 R "
+            "/XRefStm " +
+            std::to_string(stream) + " >>\nstartxref\n" + std::to_string(table) + "\n%%EOF";
+    const TemporaryFolder folder;
+    GODocument document(folder.Write("hybrid.pdf", file));
+    EXPECT_EQ(document.GetPageCount(), 0);
+    EXPECT_FALSE(document.GetGADoc().IsRepaired());
+}
+
+TEST(Document, EndsOnFilesMadeToHarm)
+{
+    const TemporaryFolder folder;
+    const auto withObject = [](int number, const std::string &body) {
+        auto objects = makePages(1);
+        objects[number] = body;
+        return makeFile(objects);
+    };
+    const struct
+    {
+        const char *what;
+        std::string file;
+        bool opens;
+    } cases[] = {
+        {"no PDF at all", "Hello", false},
+        {"an empty file", "", false},
+        {"the page tree contains itself", withObject(2, "<< /Type /Pages /Kids [2 0 R] /Count 1 >>"), false},
+        {"no page tree", withObject(2, "17"), false},
+        {"a length that refers to itself", withObject(1010, "<< /Length 1010 0 R >> stream\nx\nendstream"), true},
+        {"an object that refers to itself", withObject(1010, "1010 0 R"), true},
+        {"endless nesting", withObject(1010, std::string(100000, '[')), true},
+        {"a huge object number", withObject(1010, "[ 4294967295 0 R 8388608 0 R ]"), true},
+        {"an object stream inside itself",
+         "%PDF-1.5\n1 0 obj << /Type /ObjStm /N 1 /First 4 /Length 9 >> stream\n1 0 <<>> \nendstream endobj", false},
+    };
+    for (const auto &[what, file, opens] : cases) {
+        SCOPED_TRACE(what);
+        const GPathName path = folder.Write("hostile.pdf", file);
+        const auto readAllPages = [&path] {
+            GODocument document(path);
+            for (int i = 0; i < document.GetPageCount(); ++i)
+                document.GetPage(i).GetContentStreams();
+        };
+        if (opens)
+            EXPECT_NO_THROW(readAllPages());
+        else
+            EXPECT_THROW(readAllPages(), GException);
+    }
+}
+
+TEST(Document, SavesOneObjectForAllEqualOnes)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(4);
+    for (int i = 0; i < 4; ++i) { // a ring of two fonts for each page, all alike but the last
+        objects[10 + i] = "<< /Type /Page /Parent 2 0 R /Resources << /Font << /F " + std::to_string(20 + i) + " 0 R >> >> >>";
+        objects[20 + i] = "<< /Next " + std::to_string(30 + i) + " 0 R /Type /Font >>";
+        objects[30 + i] = "<< /Back " + std::to_string(20 + i) + " 0 R /File " + std::to_string(40 + i) + " 0 R >>";
+        objects[40 + i] = makeStream("", i < 3 ? "same" : "else");
+    }
+    GADoc document(folder.Write("in.pdf", makeFile(objects)));
+    document.Save({.path = folder / "out.pdf", .mergeDuplicates = true});
+    EXPECT_TRUE(qpdf("--check" + quoted(folder / "out.pdf")));
+    GODocument saved(folder / "out.pdf");
+    const auto fontOf = [&saved](int page) {
+        return saved.GetPage(page).GetDictionary().GetDict(kNameResources).GetDict(kNameFont).GetReference(kNameF)->number;
+    };
+    EXPECT_EQ(fontOf(0), fontOf(1));
+    EXPECT_EQ(fontOf(0), fontOf(2));
+    EXPECT_NE(fontOf(0), fontOf(3));
+    EXPECT_EQ(saved.GetGADoc().GetMaxObjectNumber(), 1u + 1 + 4 + 2 * 3 + 1);
+}
+
+TEST(Document, EncryptsAndDecryptsOnSaving)
+{
+    const TemporaryFolder folder;
+    const GPathName plain = folder.Write("plain.pdf", makeThreePages()), locked = folder / "locked.pdf",
+                    open = folder / "open.pdf";
+    for (const int algorithm : {1, 2, 3}) {
+        GADoc(plain).Save({.path = locked, .userPassword = "me", .ownerPassword = "boss", .encryption = {{algorithm, 1, 1, 1}}});
+        EXPECT_TRUE(qpdf("--password=me --check" + quoted(locked)));
+        EXPECT_THROW(GADoc{locked}, GAExLowLevel);
+        EXPECT_THROW(GADoc(locked, "me").Save({.path = open, .removeEncryption = true}), GAExLowLevel);
+        GADoc(locked, "boss").Save({.path = open, .removeEncryption = true});
+        expectThreePages(open, false, "algorithm " + std::to_string(algorithm));
+    }
+    GADoc(locked, "boss").Save({.path = open});
+    EXPECT_EQ(GADoc(open, "me").GetEncryptionKind(), 64);
+}
+
+TEST(Document, LeavesEverythingAsItWasWhenSavingFails)
+{
+    const TemporaryFolder folder;
+    GADoc document(folder.Write("in.pdf", makeThreePages()));
+    const GPathName taken = folder / "taken";
+    taken.CreateFolder();
+    EXPECT_THROW(document.Save({.path = taken}), GException);
+    EXPECT_EQ(folder.List().size(), 2u);
+    EXPECT_EQ(document.GetPathName(), folder / "in.pdf");
+}

@@ -1,0 +1,194 @@
+#include "pdf/document/document.h"
+#include "pdf/document/page_copy.h"
+#include "pdf_file.h"
+
+#include <gtest/gtest.h>
+
+// "[36 36 48]": the pages below each kid of the root; a page counts as "p".
+static std::string shapeOf(const GODocument &document)
+{
+    const GAArray kids = document.GetGADoc().GetRoot().GetDict(kNamePages).GetArray(kNameKids);
+    std::string shape;
+    for (int i = 0; i < kids.GetCount(); ++i)
+        shape += (i ? " " : "") +
+                 (kids.GetDict(i).HasKey(kNameKids) ? std::to_string(kids.GetDict(i).Get(kNameCount).GetInteger()) : "p");
+    return shape;
+}
+
+static void numberPages(GODocument &document, int count, int at = -1)
+{
+    for (int i = 0; i < count; ++i)
+        document.InsertPage(at < 0 ? document.GetPageCount() : at, {0, 0, 100.0 + document.GetPageCount(), 100});
+}
+
+TEST(Pages, FillATreeOfSmallNodes)
+{
+    GODocument document;
+    EXPECT_EQ(document.GetPageCount(), 0);
+    EXPECT_THROW(document.GetPage(0), GAException);
+    numberPages(document, 10);
+    EXPECT_EQ(shapeOf(document), "p p p p p p p p p p");
+    numberPages(document, 1);
+    EXPECT_EQ(shapeOf(document), "6 5");
+    numberPages(document, 109);
+    EXPECT_EQ(shapeOf(document), "36 36 48");
+    numberPages(document, 1, 36); // at the edge: into the earlier node
+    EXPECT_EQ(shapeOf(document), "37 36 48");
+    EXPECT_EQ(document.GetPage(36).GetBox(GOBox::Media).Width(), 220);
+    EXPECT_EQ(document.GetPage(37).GetBox(GOBox::Media).Width(), 136);
+}
+
+TEST(Pages, AreDeletedWithTheNodesTheyEmpty)
+{
+    GODocument document;
+    numberPages(document, 11);
+    const GADict last = document.GetPage(10).GetDictionary();
+    for (int i = 0; i < 6; ++i)
+        document.DeletePage(0);
+    EXPECT_EQ(shapeOf(document), "5");
+    EXPECT_EQ(document.GetPageIndex(last), 4);
+    EXPECT_EQ(document.GetGADoc().GetRoot().GetDict(kNamePages).Get(kNameCount).GetInteger(), 5);
+}
+
+TEST(Pages, KeepWhatTheyInheritWhenTheTreeChanges)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(2, "/Rotate 90");
+    objects[2].insert(3, "/Rotate 180 /Resources << /Font << >> >> ");
+    objects[11].replace(objects[11].find("/Rotate 90"), 10, "");
+    GODocument document(folder.Write("in.pdf", makeFile(objects)));
+    EXPECT_EQ(document.GetPage(1).GetRotate(), 180);
+    document.InsertPage(0, {0, 0, 10, 10});
+    EXPECT_EQ(document.GetPage(0).GetRotate(), 0);
+    EXPECT_EQ(document.GetPage(1).GetRotate(), 90);
+    EXPECT_EQ(document.GetPage(2).GetRotate(), 180);
+    EXPECT_TRUE(document.GetPage(2).GetDictionary().HasKey(kNameResources));
+    EXPECT_EQ(document.GetPage(2).GetBox(GOBox::Trim).Width(), 200);
+}
+
+TEST(PageLabels, HaveTheStylesOfTheirRanges)
+{
+    const std::pair<GOPageLabel, const char *> cases[] = {
+        {{0, "Cover", 7}, "Cover"}, {{1, "A-", 12}, "A-12"}, {{2, "", 4}, "IV"}, {{3, "", 1999}, "mcmxcix"},
+        {{4, "", 26}, "Z"},         {{5, "", 53}, "aaa"},    {{4, "", 0}, ""},
+    };
+    for (const auto &[label, text] : cases)
+        EXPECT_EQ(label.GetText(), text);
+    EXPECT_EQ((GOPageLabel{4, "", 2'000'000'000}.GetText().size()), 1000u);
+}
+
+TEST(PageLabels, AreKeptInAsFewRangesAsPossible)
+{
+    GODocument document;
+    for (int page = 0; page < 4; ++page)
+        document.SetPageLabel(page, {3, "", page + 1});
+    const TemporaryFolder folder;
+    document.Save({.path = folder / "out.pdf"});
+    std::string text;
+    const GAArray ranges = document.GetGADoc().GetRoot().GetDict(kNamePageLabels).GetArray(kNameNums);
+    ASSERT_EQ(ranges.GetCount(), 4);
+    EXPECT_EQ(ranges.Get(0).GetInteger(), 0);
+    EXPECT_EQ(ranges.GetDict(1).GetName(kNameS), kNamer);
+    EXPECT_EQ(ranges.Get(2).GetInteger(), 4);
+    EXPECT_EQ(ranges.GetDict(3).Get(kNameSt).GetInteger(), 5);
+    EXPECT_EQ(document.GetPageLabel(5), (GOPageLabel{1, "", 6}));
+}
+
+// ---- Copies
+
+TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
+{
+    auto objects = makePages(4, "", "/Names << /Dests << /Names [ (third) [ 12 0 R /Fit ] ] >> >>");
+    const auto link = [](const std::string &destination) { return "<< /Subtype /Link /Border [ 0 0 0 ] " + destination + " >>"; };
+    objects[11] = "<< /Type /Page /Parent 2 0 R /B [ 30 0 R ] /Annots [ " + link("/Dest [ 12 0 R /XYZ 1 2 3 ]") +
+                  link("/Dest [ 13 0 R /Fit ]") + link("/A << /S /GoTo /D (third) >>") +
+                  link("/A << /S /GoToR /D (third) /F (other.pdf) >>") + " 20 0 R ] >>";
+    objects[12] = "<< /Type /Page /Parent 2 0 R /Annots [ 21 0 R ] >>";
+    objects[13] = "<< /Type /Page /Parent 2 0 R /Annots [ 22 0 R ] /Secret (of page 4) >>";
+    for (int i = 0; i < 3; ++i) // one form field with a widget on each page
+        objects[20 + i] = "<< /Subtype /Widget /Parent 25 0 R /P " + std::to_string(11 + i) + " 0 R >>";
+    objects[25] = "<< /FT /Btn /T (Yes) /Kids [ 20 0 R 21 0 R 22 0 R ] >>";
+    objects[30] = "<< /N 31 0 R /P 11 0 R >>";
+    objects[31] = "<< /N 30 0 R /P 13 0 R >>";
+    const TemporaryFolder folder;
+    GODocument source(folder.Write("in.pdf", makeFile(objects))), target;
+    CopyPages(source, 1, 2, target, 0);
+    target.Save({.path = folder / "out.pdf"});
+    EXPECT_EQ(readAll(folder / "out.pdf").find("of page 4"), std::string::npos);
+
+    GODocument part(folder / "out.pdf");
+    const GAArray annotations = part.GetPage(0).GetDictionary().GetArray(kNameAnnots);
+    const GADict second = part.GetPage(1).GetDictionary();
+    EXPECT_TRUE(annotations.GetDict(0).GetArray(kNameDest).Get(0).IsSame(second));
+    EXPECT_TRUE(annotations.GetDict(1).GetArray(kNameDest).Get(0).IsNull());
+    EXPECT_TRUE(annotations.GetDict(2).GetDict(kNameA).GetArray(kNameD).Get(0).IsSame(second));
+    EXPECT_EQ(annotations.GetDict(3).GetDict(kNameA).GetString(kNameD).GetBytes(), "third");
+    const GAArray widgets = annotations.GetDict(4).GetDict(kNameParent).GetArray(kNameKids);
+    ASSERT_EQ(widgets.GetCount(), 2);
+    EXPECT_TRUE(widgets.Get(1).IsSame(second.GetArray(kNameAnnots).Get(0)));
+}
+
+TEST(CopiedPages, BringTheirLayersInTheStateTheyHad)
+{
+    const auto makeLayers = [](const std::string &second, const std::string &config) {
+        auto objects = makePages(1, "/Resources << /Properties << /MC0 41 0 R >> >>",
+                                 "/OCProperties << /OCGs [ 40 0 R 41 0 R ] /D << " + config + " >> >>");
+        objects[40] = "<< /Type /OCG /Name (Shared) >>";
+        objects[41] = "<< /Type /OCG /Name (" + second + ") >>";
+        return makeFile(objects);
+    };
+    const TemporaryFolder folder;
+    GODocument first(folder.Write("1.pdf", makeLayers("One", "/Order [ 40 0 R 41 0 R ] /OFF [ 40 0 R ]"))),
+        second(folder.Write("2.pdf", makeLayers("Hidden", "/BaseState /OFF /ON [ 40 0 R ]"))), target;
+    CopyPages(first, 0, 1, target, 0);
+    CopyPages(second, 0, 1, target, 1);
+    const auto layers = GOOCProperties::Find(target.GetGADoc());
+    ASSERT_TRUE(layers);
+    const GOOCConfig config = layers->GetDefaultConfig();
+    std::string states;
+    for (const GOOCGroup &group : layers->GetGroups())
+        states += group.GetName() + (config.GetGroupState(group) ? " on, " : " off, ");
+    EXPECT_EQ(states, "Shared off, One on, Hidden off, ");
+    EXPECT_EQ(config.ReadOrderTree().children.size(), 2u);
+    const GAObject used =
+        target.GetPage(1).GetDictionary().GetDict(kNameResources).GetDict(GNameAtom("Properties")).Get(GNameAtom("MC0"));
+    EXPECT_TRUE(used.IsSame(layers->GetGroups()[2].dictionary));
+}
+
+TEST(Layers, AreRemovedFromEveryList)
+{
+    GADoc document = GODocument().GetGADoc();
+    GOOCProperties layers = GOOCProperties::FindOrCreate(document);
+    const GOOCGroup first = layers.CreateGroup("First"), second = layers.CreateGroup("Second");
+    GOOCConfig config = layers.GetDefaultConfig();
+    config.SetGroupState(first, false);
+    EXPECT_FALSE(config.GetGroupState(first));
+    layers.RemoveGroup(first);
+    EXPECT_FALSE(config.dictionary.HasKey(kNameOFF));
+    ASSERT_EQ(config.ReadOrderTree().children.size(), 1u);
+    EXPECT_EQ(config.ReadOrderTree().children[0].group, second);
+}
+
+// ---- Information
+
+TEST(DocInfo, IsBelievedWhereItWasChangedLast)
+{
+    const TemporaryFolder folder;
+    const GPathName path = folder / "out.pdf";
+    GODocument document;
+    document.SetDocInfo(kNameTitle, "From both sides");
+    document.SetDocInfo(kNameAuthor, "Ann,Bob");
+    document.SetDocInfo(kNameKeywords, "a,,b");
+    document.Save({.path = path});
+    const auto titleWith = [&path](const char *modDate) {
+        GODocument changed(path);
+        GADict info = changed.GetGADoc().GetOrCreateInfo();
+        info.Put(kNameTitle, GAString("Info's own"));
+        info.Put(kNameModDate, GAString(modDate));
+        return changed.GetDocInfo(kNameTitle);
+    };
+    EXPECT_EQ(titleWith("D:20010101000000Z"), "From both sides");
+    EXPECT_EQ(titleWith("D:21010101000000Z"), "Info's own");
+    EXPECT_EQ(GODocument(path).GetDocInfo(kNameAuthor), "Ann,Bob");
+    EXPECT_EQ(GODocument(path).GetDocInfo(kNameKeywords), "a,,b");
+}

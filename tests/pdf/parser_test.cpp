@@ -1,0 +1,57 @@
+#include "pdf/objects/parser.h"
+#include "pdf/objects/syntax.h"
+
+#include <gtest/gtest.h>
+
+static std::string rewrite(std::string_view text)
+{
+    std::string out;
+    GAFileSyntax().Write(GAParser(text).ParseObject(), {}, out);
+    return out;
+}
+
+TEST(Parser, ReadsEveryKindOfObjectAndWritesItBack)
+{
+    const std::pair<std::string, std::string> cases[] = {
+        {"true", " true"},
+        {"null", " null"},
+        {"+17", " 17"},
+        {"-.5", " -0.5"},
+        {"3.", " 3"},
+        {"0.00048828125", " 0.00048828125"},
+        {"--5-3", " -5"},
+        {"9223372036854775807", " 9223372036854775807"},
+        {"/A#20B#2F", " /A#20B#2F"},
+        {"/A#2", " /A#232"},
+        {"(a\\(b(c)\\053\\\r\nd\re)", " (a\\(b\\(c\\)+d\ne)"},
+        {"<48 656C6>", " <48656c60>"},
+        {"% a remark\r[1 2 R 0 R/N(x)]", "\r[ 1 0 R 0 null /N (x)\r]"},
+        {"[7 0 R]", "\r[ 7 0 R\r]"},
+        {"<</A 1/B<</C[]>>/A 2>>", "\r<< /A 2 /B\r<< /C\r[\r]\r>>\r>>"},
+        {"<</A nan/B 1>>", "\r<< /B 1\r>>"},
+        {"5 6", " 5"},
+    };
+    for (const auto &[text, expected] : cases)
+        EXPECT_EQ(rewrite(text), expected) << text;
+}
+
+TEST(Parser, RefusesBrokenSyntax)
+{
+    for (const std::string text : {"", "%only", ")", "<< 1 2 >>", "<< /A 1", "[1 2", "(a", "<4G>", "endobj", "[ endobj"})
+        EXPECT_THROW(GAParser(text).ParseObject(), GASimpleException) << text;
+    EXPECT_THROW(GAParser(std::string(5000, '[')).ParseObject(), GASimpleException);
+}
+
+TEST(Parser, MeasuresStreamsWhoseLengthIsWrong)
+{
+    const std::string file = "stream\nabcde\nendstream xx stream\nfg\r\nendstream";
+    GAStreamMeasurer measurer(file);
+    const auto dataFrom = [&](std::uint64_t start, std::optional<std::int64_t> length) {
+        return file.substr(start, measurer.FindEnd(start, length) - start);
+    };
+    EXPECT_EQ(dataFrom(7, 5), "abcde");
+    EXPECT_EQ(dataFrom(7, 3), "abcde");
+    EXPECT_EQ(dataFrom(7, -1), "abcde");
+    EXPECT_EQ(dataFrom(33, 99), "fg");
+    EXPECT_EQ(dataFrom(7, {}), "abcde");
+}
