@@ -10,12 +10,12 @@
 
 using namespace ZECore;
 
-ElementQuestions::ElementQuestions(const ToolRegistry &tools) : tools(tools) {}
+ElementQuestions::ElementQuestions(const ToolRegistry &tools) : tools_(tools) {}
 
 QString ElementQuestions::getUIXml() const
 {
     std::map<QString, XmlNode> groups; // by section
-    for (const auto &[name, plugin] : tools.plugins()) {
+    for (const auto &[name, plugin] : tools_.plugins()) {
         const QString section = plugin->getElementsPaneSection(false);
         XmlNode &group = groups[section];
         group.name = "Group";
@@ -36,10 +36,10 @@ QString ElementQuestions::getUIXml() const
 QStringList ElementQuestions::getPluginData(const QString &type, const QString &property, const QString &info,
                                             const QString &flowXml, const QString &elementId, const QString &connectionId) const
 {
-    IDawnlitPlugin *plugin = tools.findPlugin(type);
-    IDawnlitPlugin *tool = plugin ? plugin : tools.findTool(type);
+    IDawnlitPlugin *plugin = tools_.findPlugin(type);
+    IDawnlitPlugin *tool = plugin ? plugin : tools_.findTool(type);
     if (!tool) {
-        if (!tools.isKnownElementType(type))
+        if (!tools_.isKnownElementType(type))
             log_assert("Plugin is missing: " + type, "ElementQuestions::getPluginData");
         return {};
     }
@@ -57,13 +57,13 @@ bool ElementQuestions::isPropertyValid(const QString &flowXml, const QString &el
     const auto flow = Flow::openFromString(flowXml);
     if (!flow) // not refused here
         return true;
-    auto *element = dynamic_cast<QuestionedElement *>(tools.findPlugin(flow->getFlowObject(elementId).getType()));
+    auto *element = dynamic_cast<QuestionedElement *>(tools_.findPlugin(flow->getFlowObject(elementId).getType()));
     return element && element->isPropertyValid(*flow, elementId, connectionId, tag, value);
 }
 
 bool ElementQuestions::setApplicationPath(const QString &plugin, const QString &path)
 {
-    IDawnlitPlugin *tool = tools.findPlugin(plugin);
+    IDawnlitPlugin *tool = tools_.findPlugin(plugin);
     if (tool && tool->isSettableAppPath()) {
         const auto state = QFileInfo::exists(path) ? PluginInfo::State::Present : PluginInfo::State::Absent;
         PluginInfo::setApplicationPath(plugin, path, state);
@@ -74,6 +74,6 @@ bool ElementQuestions::setApplicationPath(const QString &plugin, const QString &
 
 QString ElementQuestions::searchForApplication(const QString &plugin) const
 {
-    IDawnlitPlugin *tool = tools.findPlugin(plugin);
+    IDawnlitPlugin *tool = tools_.findPlugin(plugin);
     return tool && tool->isSearchableAppPath() ? tool->searchForApplication() : QString();
 }

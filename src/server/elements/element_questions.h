@@ -36,5 +36,5 @@ public:
     QString searchForApplication(const QString &plugin) const;
 
 private:
-    const ToolRegistry &tools;
+    const ToolRegistry &tools_;
 };

@@ -47,15 +47,15 @@ class PropertySetImport
 {
 public:
     PropertySetImport(const QString &package, const QDir &target, const ToolRegistry &tools)
-        : package(package), target(target), tools(tools), sets(Manifest::read(package + "/manifest.xml").getPropertySets())
+        : package_(package), target_(target), tools_(tools), sets_(Manifest::read(package + "/manifest.xml").getPropertySets())
     {
     }
 
     void install(const FlowObject &object)
     {
         for (FlowObjectField field : object.getFields()) {
-            const auto set = sets.find(field.getValue());
-            const QString file = set == sets.end() ? QString() : insidePackage(package, set->path);
+            const auto set = sets_.find(field.getValue());
+            const QString file = set == sets_.end() ? QString() : insidePackage(package_, set->path);
             if (file.isEmpty() || !field.isOpaque())
                 continue;
             if (set->kind == "plugin")
@@ -66,21 +66,21 @@ public:
     }
     void takeBack() const
     {
-        for (const QString &folder : created)
+        for (const QString &folder : created_)
             FileHandler::removeFolder(folder);
     }
 
 private:
     void giveToPlugin(const FlowObject &object, const PropertySet &set, const QString &file) const
     {
-        IDawnlitPlugin *plugin = object.getType() == set.elementType ? tools.findPlugin(set.elementType) : nullptr;
+        IDawnlitPlugin *plugin = object.getType() == set.elementType ? tools_.findPlugin(set.elementType) : nullptr;
         if (plugin && !plugin->hasProperty(set.value, {}) && !plugin->importProperty(set.value, file))
             Logging::instance().log(LogType::Warning, "Can't import property set '%1'", set.value);
     }
     void copy(const QString &file, FlowObjectField &field)
     {
-        const QString folder = newPropertySet(target), copied = folder + '/' + QFileInfo(file).fileName();
-        created.append(folder);
+        const QString folder = newPropertySet(target_), copied = folder + '/' + QFileInfo(file).fileName();
+        created_.append(folder);
         if (folder.isEmpty() || !FileHandler::copy(file, copied))
             return Logging::instance().log(LogType::Warning, "Can't import property set '%1'", field.getValue());
         field.setValue(copied);
@@ -88,11 +88,11 @@ private:
             field.setProperty("Subtype", "choosefile");
     }
 
-    const QString package;
-    const QDir target;
-    const ToolRegistry &tools;
-    const QMap<QString, PropertySet> sets;
-    QStringList created;
+    const QString package_;
+    const QDir target_;
+    const ToolRegistry &tools_;
+    const QMap<QString, PropertySet> sets_;
+    QStringList created_;
 };
 
 SubmitAnswer fail(const QString &text)
@@ -105,7 +105,7 @@ SubmitAnswer fail(const QString &text)
 } // namespace
 
 FlowImport::FlowImport(FlowSubmission &submission, const ToolRegistry &tools, const OstrelSettings &settings)
-    : submission(submission), tools(tools), settings(settings)
+    : submission_(submission), tools_(tools), settings_(settings)
 {
 }
 
@@ -120,12 +120,12 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
         return fail("Flow definition is not valid XML or doesn't conform to the schema");
 
     QList<Finding> findings;
-    PropertySetImport propertySets(folder, settings.values()->propertySets, tools);
+    PropertySetImport propertySets(folder, settings_.values()->propertySets, tools_);
     propertySets.install(flow->getHeader());
     for (const FlowObject &object : flow->getFlowObjects())
         propertySets.install(object);
-    FlowRepair(*flow, tools, findings).run();
-    const SubmitAnswer answer = submission.addImported(flow, findings);
+    FlowRepair(*flow, tools_, findings).run();
+    const SubmitAnswer answer = submission_.addImported(flow, findings);
     if (!answer.done)
         propertySets.takeBack();
     logImport(findings, flow->getFlowName(), answer.done);

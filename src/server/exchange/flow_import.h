@@ -10,7 +10,7 @@ public:
     SubmitAnswer importFlow(const QString &package);
 
 private:
-    FlowSubmission &submission;
-    const ToolRegistry &tools;
-    const OstrelSettings &settings;
+    FlowSubmission &submission_;
+    const ToolRegistry &tools_;
+    const OstrelSettings &settings_;
 };

@@ -56,7 +56,7 @@ void carryFieldsOver(const conversion::TypeRule &rule, const FlowObject &old, co
 } // namespace
 
 FlowRepair::FlowRepair(Flow &flow, const ToolRegistry &tools, QList<Finding> &findings)
-    : flow(flow), tools(tools), findings(findings)
+    : flow_(flow), tools_(tools), findings_(findings)
 {
 }
 
@@ -72,15 +72,15 @@ void FlowRepair::run()
 void FlowRepair::report(const char *kind, const QString &text, const QStringList &arguments, const QString &objectId,
                         const QString &field)
 {
-    findings.append({.text = text, .arguments = arguments, .objectId = objectId, .fieldName = field, .kind = kind});
+    findings_.append({.text = text, .arguments = arguments, .objectId = objectId, .fieldName = field, .kind = kind});
 }
 
 // Of objects with the same id connections get new ones; when elements share it, nobody can tell whose the connections are.
 void FlowRepair::separateIds()
 {
     QMap<QString, QList<FlowObject>> byId;
-    quint64 last = flow.getHeader().getFieldAsString("LastObjId").toULongLong();
-    for (const FlowObject &object : flow.getFlowObjects()) {
+    quint64 last = flow_.getHeader().getFieldAsString("LastObjId").toULongLong();
+    for (const FlowObject &object : flow_.getFlowObjects()) {
         byId[object.getId()].append(object);
         last = std::max(last, object.getId().toULongLong());
     }
@@ -92,8 +92,8 @@ void FlowRepair::separateIds()
             QStringList names;
             for (const FlowObject &element : elements)
                 names.append(element.getName());
-            flow.removeIncomingConnections(id);
-            flow.removeOutgoingConnections(id);
+            flow_.removeIncomingConnections(id);
+            flow_.removeOutgoingConnections(id);
             report("Fatal",
                    "Flow elements %1 had the same internal ID; all connections to and from these objects have been removed",
                    {names.join(", ")}, id);
@@ -104,17 +104,17 @@ void FlowRepair::separateIds()
                     renumber(object);
         }
     }
-    flow.getHeader().createField("LastObjId").setValue(QString::number(last));
+    flow_.getHeader().createField("LastObjId").setValue(QString::number(last));
 }
 
 void FlowRepair::replaceOldTypes()
 {
-    for (const FlowObject &object : flow.getFlowObjects()) {
+    for (const FlowObject &object : flow_.getFlowObjects()) {
         const QString renamed = conversion::renamedType(object.getType());
-        if (!renamed.isEmpty() && !tools.findPlugin(object.getType()) && tools.findPlugin(renamed))
+        if (!renamed.isEmpty() && !tools_.findPlugin(object.getType()) && tools_.findPlugin(renamed))
             object.getField("Type").setValue(renamed);
-        const IDawnlitPlugin *tool = tools.findTool(object.getType());
-        if (!tools.isKnownElementType(object.getType()))
+        const IDawnlitPlugin *tool = tools_.findTool(object.getType());
+        if (!tools_.isKnownElementType(object.getType()))
             replaceElement(object);
         else if (tool && object.uses3rdPartyApplication() && !tool->isReadyForUse())
             report("Alert", "Application %1 is not available", {tool->getFullName()}, object.getId());
@@ -124,35 +124,35 @@ void FlowRepair::replaceOldTypes()
 void FlowRepair::replaceElement(const FlowObject &old)
 {
     const QString name = old.getName(), type = old.getType(), id = old.getId();
-    if (flow.getFlowObject(id).isNull()) // a connection that has gone with its element
+    if (flow_.getFlowObject(id).isNull()) // a connection that has gone with its element
         return;
     if (isConnection(old))
         report("Fatal", "Skipped unsupported connection between '%1' and '%2'",
-               {flow.getFlowObject(old.getFieldAsString("Sourceobject")).getName(),
-                flow.getFlowObject(old.getFieldAsString("Destobject")).getName()},
+               {flow_.getFlowObject(old.getFieldAsString("Sourceobject")).getName(),
+                flow_.getFlowObject(old.getFieldAsString("Destobject")).getName()},
                id);
     else if (isReplaced(old))
         report("Info", "Replaced flow element '%1' of type '%2' for corresponding scripted plugin", {name, type}, id);
     else
         report("Fatal", "Skipped unsupported flow element '%1' of type '%2' and all its connections", {name, type}, id);
-    flow.removeFlowObject(id);
+    flow_.removeFlowObject(id);
 }
 
 bool FlowRepair::isReplaced(const FlowObject &old)
 {
     const conversion::TypeRule *rule = conversion::findType(old.getType());
-    if (!rule || !tools.findPlugin(rule->newType))
+    if (!rule || !tools_.findPlugin(rule->newType))
         return false;
-    const FlowObject made = flow.createFlowObject(FlowStaticInfoManager::instance().getStaticObject(rule->newType));
+    const FlowObject made = flow_.createFlowObject(FlowStaticInfoManager::instance().getStaticObject(rule->newType));
     if (made.isNull())
         return false;
     carryFieldsOver(*rule, old, made);
-    for (const FlowObject &connection : flow.getIncomingConnections(old.getId()))
+    for (const FlowObject &connection : flow_.getIncomingConnections(old.getId()))
         connection.getField("Destobject").setValue(made.getId());
-    for (const FlowObject &connection : flow.getOutgoingConnections(old.getId())) {
+    for (const FlowObject &connection : flow_.getOutgoingConnections(old.getId())) {
         connection.getField("Sourceobject").setValue(made.getId());
         renewConnection(connection, made);
-        setFixed(flow.getFlowObject(connection.getId()), rule->connection);
+        setFixed(flow_.getFlowObject(connection.getId()), rule->connection);
     }
     return true;
 }
@@ -160,9 +160,9 @@ bool FlowRepair::isReplaced(const FlowObject &old)
 // Connections that leave an element are of the type that its definition names.
 void FlowRepair::renewConnections()
 {
-    for (const FlowObject &connection : flow.getFlowObjects())
+    for (const FlowObject &connection : flow_.getFlowObjects())
         if (isConnection(connection))
-            renewConnection(connection, flow.getFlowObject(connection.getFieldAsString("Sourceobject")));
+            renewConnection(connection, flow_.getFlowObject(connection.getFieldAsString("Sourceobject")));
 }
 
 void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject &source)
@@ -180,15 +180,15 @@ void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject 
     if (connection.hasField("IncludeMask") &&
         (connection.getFieldAsString("IncludeMask") != "All Files" || connection.getFieldAsString("ExcludeMask") != "No Files"))
         log_assert("Object fields cannot be fully converted: " + connection.getName(), "FlowRepair::renewConnection");
-    flow.removeFlowObject(connection.getId());
-    flow.createFlowObject(made);
+    flow_.removeFlowObject(connection.getId());
+    flow_.createFlowObject(made);
 }
 
 void FlowRepair::checkPlaces()
 {
     static const QSet<QString> folders{"Folder",     "Checkpoint",       "SubmitPoint",
                                        "RecycleBin", "ArchiveHierarchy", "SubmitHierarchy"};
-    for (const FlowObject &element : flow.getFlowObjects()) {
+    for (const FlowObject &element : flow_.getFlowObjects()) {
         if (!folders.contains(element.getType()))
             continue;
         element.getField("Name").setValue(JobName::fixupUnallowedSymbols(element.getName()));
@@ -206,8 +206,8 @@ void FlowRepair::checkPlaces()
 void FlowRepair::updateAllFields()
 {
     const auto &definitions = FlowStaticInfoManager::instance();
-    for (const FlowObject &object : flow.getFlowObjects()) {
-        const FlowObject source = flow.getFlowObject(object.getFieldAsString("Sourceobject"));
+    for (const FlowObject &object : flow_.getFlowObjects()) {
+        const FlowObject source = flow_.getFlowObject(object.getFieldAsString("Sourceobject"));
         const QString package = (isConnection(object) ? source : object).getFieldAsString("ScriptPackage");
         FlowObject definition;
         if (isConnection(object))
@@ -219,7 +219,7 @@ void FlowRepair::updateAllFields()
         if (isConnection(object) && !package.isEmpty() && !definition.injectScriptConnectProp(package))
             log_assert("Can't read script package: " + package, "FlowRepair::updateAllFields");
         if (!definition.isNull())
-            updateFields(object, definition, findings);
+            updateFields(object, definition, findings_);
         repairEditors(object);
     }
 }

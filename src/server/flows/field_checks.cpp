@@ -32,27 +32,28 @@ class Questions
 {
 public:
     Questions(const Flow &flow, const FlowObject &object, const QString &flowXml, const ElementQuestions &questions)
-        : object(object), flowXml(flowXml), questions(questions), isConnection(object.getProperty("Class") == "connection"),
-          element(isConnection ? flow.getFlowObject(object.getFieldAsString("Sourceobject")) : object)
+        : object_(object), flowXml_(flowXml), questions_(questions), isConnection_(object.getProperty("Class") == "connection"),
+          element_(isConnection_ ? flow.getFlowObject(object.getFieldAsString("Sourceobject")) : object)
     {
     }
     QStringList offeredValues(const QString &field) const
     {
-        return questions.getPluginData(element.getType(), field, element.toXmlString(), flowXml, element.getId(), connectionId());
+        return questions_.getPluginData(element_.getType(), field, element_.toXmlString(), flowXml_, element_.getId(),
+                                        connectionId());
     }
     bool accepts(const FlowObjectField &field) const
     {
-        return questions.isPropertyValid(flowXml, element.getId(), field.getName(), field.getValue(), connectionId());
+        return questions_.isPropertyValid(flowXml_, element_.getId(), field.getName(), field.getValue(), connectionId());
     }
 
 private:
-    QString connectionId() const { return isConnection ? object.getId() : QString(); }
+    QString connectionId() const { return isConnection_ ? object_.getId() : QString(); }
 
-    const FlowObject &object;
-    const QString &flowXml;
-    const ElementQuestions &questions;
-    const bool isConnection;
-    const FlowObject element;
+    const FlowObject &object_;
+    const QString &flowXml_;
+    const ElementQuestions &questions_;
+    const bool isConnection_;
+    const FlowObject element_;
 };
 
 bool passesDeclaredValidation(const FlowObjectField &field, const Questions &questions)

@@ -112,58 +112,60 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
 };
 
 FlowFolders::FlowFolders(Flow &flow, const Flow *stored, const SettingsValues &settings)
-    : flow(flow), stored(stored), settings(settings), oldBase(stored ? stored->getFlowBaseFolder(settings.backing) : QString())
+    : flow_(flow), stored_(stored), settings_(settings),
+      oldBase_(stored ? stored->getFlowBaseFolder(settings.backing) : QString())
 {
 }
 
 QString FlowFolders::base() const
 {
-    return flow.getFlowBaseFolder(settings.backing);
+    return flow_.getFlowBaseFolder(settings_.backing);
 }
 
 QList<Finding> FlowFolders::plan()
 {
     if (!planBase())
-        return found;
-    QList<FlowObject> elements = flow.getFlowObjects();
+        return found_;
+    QList<FlowObject> elements = flow_.getFlowObjects();
     elements.removeIf([](const FlowObject &object) { return object.getProperty("Class") != "object"; });
     // Of two elements with the same folder the older one keeps it.
     std::stable_sort(elements.begin(), elements.end(),
                      [](const FlowObject &a, const FlowObject &b) { return a.getId().toULongLong() < b.getId().toULongLong(); });
     for (const FlowObject &element : elements) {
         for (const Kind &kind : kinds)
-            if (kind.isNeeded(flow, element))
+            if (kind.isNeeded(flow_, element))
                 planElement(kind, element);
-        if (receives(element) || leavesOriginals(flow, element))
+        if (receives(element) || leavesOriginals(flow_, element))
             planList(element);
         if (keepsJobs(element) && element.getFieldAsString("Path").isEmpty())
-            found.append({.text = "Folder path is empty", .objectId = element.getId(), .fieldName = "Path"});
+            found_.append({.text = "Folder path is empty", .objectId = element.getId(), .fieldName = "Path"});
     }
-    return found;
+    return found_;
 }
 
 bool FlowFolders::planBase()
 {
-    const QString name = flow.getFlowName().trimmed().isEmpty() ? QString() : sanitizeNameKeepTail(flow.getFlowName().trimmed());
-    const QString oldName = stored ? stored->getFolderName() : QString();
-    const QString folder = settings.backing + '/' + name, problems = settings.problemFiles + '/' + name;
+    const QString name =
+        flow_.getFlowName().trimmed().isEmpty() ? QString() : sanitizeNameKeepTail(flow_.getFlowName().trimmed());
+    const QString oldName = stored_ ? stored_->getFolderName() : QString();
+    const QString folder = settings_.backing + '/' + name, problems = settings_.problemFiles + '/' + name;
     if (name.isEmpty())
-        found.append(refusal("Flow name is empty; change flow name"));
+        found_.append(refusal("Flow name is empty; change flow name"));
     else if (name != oldName && isTaken(folder))
-        found.append(
+        found_.append(
             refusal("Folder with the same name as flow already exists in Server application data root; remove this folder "
                     "manually or close all applications which may lock this folder"));
-    if (!found.isEmpty())
+    if (!found_.isEmpty())
         return false;
 
     const Finding cannotCreate = refusal("Can not create flow base folder; restart Tidewell to solve the problem");
     const Finding cannotRename = refusal("Can not rename flow base folder; close all applications which may lock this folder");
-    flow.setFolderName(name);
-    const QString oldProblems = settings.problemFiles + '/' + oldName;
+    flow_.setFolderName(name);
+    const QString oldProblems = settings_.problemFiles + '/' + oldName;
     if (!oldName.isEmpty() && name != oldName) {
-        flow.updatePath(oldBase, folder);
-        if (QFileInfo::exists(oldBase))
-            rename(oldBase, folder, cannotRename);
+        flow_.updatePath(oldBase_, folder);
+        if (QFileInfo::exists(oldBase_))
+            rename(oldBase_, folder, cannotRename);
         if (QFileInfo::exists(oldProblems) && !isTaken(problems))
             rename(oldProblems, problems, cannotRename);
     }
@@ -176,7 +178,7 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
 {
     const QString id = element.getId(), name = element.getName().trimmed();
     if (name.isEmpty() && &kind == &kinds[0]) {
-        found.append({.text = "Folder name is empty", .objectId = id, .fieldName = "Name"});
+        found_.append({.text = "Folder name is empty", .objectId = id, .fieldName = "Name"});
         return;
     }
     const QString root = base() + '/' + kind.folder;
@@ -185,11 +187,11 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
     const bool stays = !recorded.isEmpty() && belongsTo(recorded, wanted);
     const QString folder = stays ? recorded : freeFolder(root, wanted);
     // The flow's own folder is renamed first, if at all.
-    if (!stays && !recorded.isEmpty() && QFileInfo::exists(oldBase + recorded.mid(base().size())))
+    if (!stays && !recorded.isEmpty() && QFileInfo::exists(oldBase_ + recorded.mid(base().size())))
         rename(recorded, folder, {.text = kind.cannotRename, .objectId = id, .fieldName = "Path"});
     else
         create(folder, {.text = kind.cannotCreate, .objectId = id, .fieldName = "Path"});
-    used.insert(folder);
+    used_.insert(folder);
     kind.setPath(element, folder);
     if (&kind == &kinds[0] && element.getType() == "SubmitHierarchy")
         planHierarchy(element, folder);
@@ -199,22 +201,22 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
 // outside this flow, or is that of an older element, since copies and imports get folders of their own.
 QString FlowFolders::recordedFolder(const Kind &kind, const FlowObject &element) const
 {
-    const FlowObject known = stored ? stored->getFlowObject(element.getId()) : FlowObject();
+    const FlowObject known = stored_ ? stored_->getFlowObject(element.getId()) : FlowObject();
     const bool isKnown = !known.isNull() && known.getType() == element.getType();
     const QString path = QDir::cleanPath(isKnown ? kind.path(known) : kind.path(element));
-    const QString place = isKnown ? oldBase : base();
-    if (!stored || parentOf(path) != place + '/' + kind.folder)
+    const QString place = isKnown ? oldBase_ : base();
+    if (!stored_ || parentOf(path) != place + '/' + kind.folder)
         return {};
     const QString folder = base() + path.mid(place.size());
-    return used.contains(folder) ? QString() : folder;
+    return used_.contains(folder) ? QString() : folder;
 }
 
 QString FlowFolders::freeFolder(const QString &root, const QString &name) const
 {
-    const QString oldRoot = oldBase + root.mid(base().size());
+    const QString oldRoot = oldBase_ + root.mid(base().size());
     QString file = name;
-    for (int n = 1; used.contains(root + '/' + file) || QFileInfo::exists(root + '/' + file) ||
-                    (!oldBase.isEmpty() && QFileInfo::exists(oldRoot + '/' + file));
+    for (int n = 1; used_.contains(root + '/' + file) || QFileInfo::exists(root + '/' + file) ||
+                    (!oldBase_.isEmpty() && QFileInfo::exists(oldRoot + '/' + file));
          ++n)
         file = name + '#' + QString::number(n);
     return root + '/' + file;
@@ -245,42 +247,42 @@ void FlowFolders::planHierarchy(const FlowObject &element, const QString &folder
 // The list of originals already taken belongs to one element.
 void FlowFolders::planList(const FlowObject &element)
 {
-    const FlowObject known = stored ? stored->getFlowObject(element.getId()) : FlowObject();
+    const FlowObject known = stored_ ? stored_->getFlowObject(element.getId()) : FlowObject();
     FlowObjectField field = hiddenField(element, listField);
     const QString kept = known.hasField(listField) ? known.getFieldAsString(listField) : field.getValue();
     QString folder = parentOf(QDir::cleanPath(kept));
-    if (kept.isEmpty() || parentOf(folder) != settings.propertySets || used.contains(folder)) {
+    if (kept.isEmpty() || parentOf(folder) != settings_.propertySets || used_.contains(folder)) {
         int n = 1;
         do
-            folder = settings.propertySets + '/' + QString::number(n++);
-        while (QFileInfo::exists(folder) || used.contains(folder));
+            folder = settings_.propertySets + '/' + QString::number(n++);
+        while (QFileInfo::exists(folder) || used_.contains(folder));
     }
     create(folder, {.text = "Can't create folder for the Property Set"});
-    used.insert(folder);
+    used_.insert(folder);
     field.setOpaque();
     field.setValue(folder + "/leaveOriginalsList.xml");
 }
 
 void FlowFolders::create(const QString &folder, const Finding &failure)
 {
-    steps.append({.from = {}, .to = folder, .failure = failure});
+    steps_.append({.from = {}, .to = folder, .failure = failure});
 }
 
 void FlowFolders::rename(const QString &from, const QString &to, const Finding &failure)
 {
-    steps.append({.from = from, .to = to, .failure = failure});
+    steps_.append({.from = from, .to = to, .failure = failure});
 }
 
 bool FlowFolders::carryOut()
 {
-    QList<Step> renames = steps;
+    QList<Step> renames = steps_;
     renames.removeIf([](const Step &step) { return step.from.isEmpty(); });
-    isNoted = !renames.isEmpty() && noteRenames(renames);
-    if (!renames.isEmpty() && !isNoted) {
-        failed = renames.first().failure;
+    isNoted_ = !renames.isEmpty() && noteRenames(renames);
+    if (!renames.isEmpty() && !isNoted_) {
+        failed_ = renames.first().failure;
         return false;
     }
-    for (const Step &step : steps) {
+    for (const Step &step : steps_) {
         if (step.from.isEmpty() && QFileInfo(step.to).isDir() && !QFileInfo::exists(step.to + '/' + marker))
             continue;
         if (QFileInfo::exists(step.to + '/' + marker))
@@ -289,31 +291,31 @@ bool FlowFolders::carryOut()
                                                 : platform::makeClosedFolder(parentOf(step.to)) &&
                                                       FileManager::instance().renameFolder(step.from, step.to);
         if (!isDone) {
-            failed = step.failure;
+            failed_ = step.failure;
             takeBack();
             return false;
         }
-        done.prepend(step);
+        done_.prepend(step);
     }
     return true;
 }
 
 Finding FlowFolders::failure() const
 {
-    return failed;
+    return failed_;
 }
 
 void FlowFolders::takeBack()
 {
     bool isBack = true;
-    for (const Step &step : std::as_const(done))
+    for (const Step &step : std::as_const(done_))
         if (step.from.isEmpty())
             QDir().rmdir(step.to); // only while it is empty
         else
             isBack &= putBack(step.from, step.to);
-    if (isNoted && isBack && !stored->save(settings.flows + '/' + stored->getFileName()))
-        log_assert("Failed save file: " + stored->getFileName(), "FlowFolders::takeBack");
-    done.clear();
+    if (isNoted_ && isBack && !stored_->save(settings_.flows + '/' + stored_->getFileName()))
+        log_assert("Failed save file: " + stored_->getFileName(), "FlowFolders::takeBack");
+    done_.clear();
 }
 
 // The flow's present file says from where to where, so that a start after a kill finds all folders and jobs again.
@@ -322,9 +324,9 @@ bool FlowFolders::noteRenames(const QList<Step> &renames) const
     QStringList paths;
     for (const Step &step : renames)
         paths << step.from << step.to;
-    const auto noted = stored->clone();
+    const auto noted = stored_->clone();
     noted->getHeader().createField(renamesField).setValue(XMLValueProcessor::generateXMLValue("stringlist", paths));
-    return std::as_const(*noted).save(settings.flows + '/' + stored->getFileName());
+    return std::as_const(*noted).save(settings_.flows + '/' + stored_->getFileName());
 }
 
 void FlowFolders::removeUnused()
@@ -332,7 +334,7 @@ void FlowFolders::removeUnused()
     for (const Kind &kind : kinds) {
         const QDir root(base() + '/' + kind.folder);
         for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-            if (!used.contains(root.filePath(name)) && !holdsJobs(root.filePath(name)) &&
+            if (!used_.contains(root.filePath(name)) && !holdsJobs(root.filePath(name)) &&
                 !FileHandler::removeFolder(root.filePath(name)))
                 log_debug("Can't remove subfolder: " + root.filePath(name), "FlowFolders::removeUnused");
     }

@@ -45,15 +45,15 @@ private:
     bool noteRenames(const QList<Step> &) const;
     QString base() const;
 
-    ZECore::Flow &flow;
-    const ZECore::Flow *const stored;
-    const SettingsValues &settings;
-    QString oldBase;
-    QSet<QString> used; // folders that elements have, or will have
-    QList<Step> steps, done;
-    bool isNoted = false; // the flow's present file names the renames
-    QList<Finding> found;
-    Finding failed;
+    ZECore::Flow &flow_;
+    const ZECore::Flow *const stored_;
+    const SettingsValues &settings_;
+    QString oldBase_;
+    QSet<QString> used_; // folders that elements have, or will have
+    QList<Step> steps_, done_;
+    bool isNoted_ = false; // the flow's present file names the renames
+    QList<Finding> found_;
+    Finding failed_;
 };
 
 // Folders that the user has chosen for elements and that don't exist, or don't answer.

@@ -50,6 +50,6 @@ private:
         bool reserved = false;
     };
 
-    mutable std::shared_mutex mutex;
-    std::map<QString, Record> flows;
+    mutable std::shared_mutex mutex_;
+    std::map<QString, Record> flows_;
 };

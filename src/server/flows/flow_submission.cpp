@@ -67,7 +67,7 @@ QString newFileName(const QDir &folder)
 
 FlowSubmission::FlowSubmission(FlowRegistry &flows, const ToolRegistry &tools, const ElementQuestions &questions,
                                const OstrelSettings &settings, IJTQueue &queue)
-    : flows(flows), tools(tools), questions(questions), settings(settings), queue(queue)
+    : flows_(flows), tools_(tools), questions_(questions), settings_(settings), queue_(queue)
 {
 }
 
@@ -79,8 +79,8 @@ SubmitAnswer FlowSubmission::submitFlow(const QString &flowXml, bool validate, c
         return refuse(flowXml, "Invalid flow syntax");
     tell("checking flow state");
     const QString id = call.flow->getId();
-    call.stored = flows.getFlow(id);
-    const Lease reservation = flows.reserve(id);
+    call.stored = flows_.getFlow(id);
+    const Lease reservation = flows_.reserve(id);
     if (call.stored && !reservation)
         return refuse(flowXml, "Flow is running; stop the flow before submitting");
     if (validate) {
@@ -88,7 +88,7 @@ SubmitAnswer FlowSubmission::submitFlow(const QString &flowXml, bool validate, c
         call.findings = check(*call.flow, progress);
     }
     tell("saving flow to file");
-    std::lock_guard lock(changes);
+    std::lock_guard lock(changes_);
     return answer(call, store(call));
 }
 
@@ -97,19 +97,19 @@ SubmitAnswer FlowSubmission::renameFlow(const QString &flowXml)
     Call call{.flow = parse(flowXml), .errorText = "Error while renaming flow: %1"};
     if (!call.flow)
         return refuse(flowXml, "Invalid flow syntax");
-    call.stored = flows.getFlow(call.flow->getId());
+    call.stored = flows_.getFlow(call.flow->getId());
     if (!call.stored)
         return {.done = true, .outputFlowXml = flowXml};
-    const Lease reservation = flows.reserve(call.flow->getId());
+    const Lease reservation = flows_.reserve(call.flow->getId());
     if (!reservation)
         return refuse(flowXml, "Flow is running; stop the flow before renaming");
-    std::lock_guard lock(changes);
+    std::lock_guard lock(changes_);
     return answer(call, store(call));
 }
 
 SubmitAnswer FlowSubmission::addImported(std::shared_ptr<Flow> flow, QList<Finding> &findings)
 {
-    std::lock_guard lock(changes);
+    std::lock_guard lock(changes_);
     chooseIdAndName(*flow, findings);
     flow->removeFolderName();
     Call call{.flow = std::move(flow), .isStrict = false};
@@ -122,8 +122,8 @@ SubmitAnswer FlowSubmission::addImported(std::shared_ptr<Flow> flow, QList<Findi
 
 QList<Finding> FlowSubmission::check(const Flow &flow, const Progress &progress) const
 {
-    const auto values = settings.values();
-    FlowValidator validator(flow, tools, questions, values->mail, progress);
+    const auto values = settings_.values();
+    FlowValidator validator(flow, tools_, questions_, values->mail, progress);
     if (validator.hasDuplicateIds())
         return {{.text = "Flow definition is corrupt: several flow objects have the same internal ID"}};
     if (validator.validate())
@@ -150,10 +150,10 @@ bool FlowSubmission::store(Call &call)
         logFindings(call.errorText, flow, reasons);
         return false;
     };
-    if (!call.stored && flows.getFlow(flow.getId()))
+    if (!call.stored && flows_.getFlow(flow.getId()))
         return refuse({refusal("Failed to add flow; internal server error")});
     separateLists(flow);
-    FlowFolders folders(flow, call.stored.get(), *settings.values());
+    FlowFolders folders(flow, call.stored.get(), *settings_.values());
     const QList<Finding> findings = folders.plan() + call.findings;
     if (call.isStrict ? !findings.isEmpty() : std::any_of(findings.begin(), findings.end(), isAbort))
         return refuse(findings);
@@ -169,11 +169,11 @@ bool FlowSubmission::store(Call &call)
 
 bool FlowSubmission::save(const Flow &flow, const Flow *stored)
 {
-    const QDir folder(settings.values()->flows);
+    const QDir folder(settings_.values()->flows);
     const QString path = folder.filePath(stored ? stored->getFileName() : newFileName(folder));
     const auto saved = flow.save(path) ? Flow::open(path) : nullptr;
     if (saved)
-        flows.put(saved->freeze());
+        flows_.put(saved->freeze());
     else
         Logging::instance().log(LogType::Error, "Flow file '%1' can't be written", path);
     return saved != nullptr;
@@ -183,8 +183,8 @@ bool FlowSubmission::save(const Flow &flow, const Flow *stored)
 void FlowSubmission::separateLists(Flow &flow) const
 {
     QSet<QString> taken;
-    for (const QString &id : flows.getFlowIdList())
-        if (const FlowPtr other = flows.getFlow(id); other && id != flow.getId())
+    for (const QString &id : flows_.getFlowIdList())
+        if (const FlowPtr other = flows_.getFlow(id); other && id != flow.getId())
             for (const FlowObject &object : other->getFlowObjects())
                 taken.insert(object.getFieldAsString(originalsField));
     for (const FlowObject &object : flow.getFlowObjects())
@@ -195,12 +195,12 @@ void FlowSubmission::separateLists(Flow &flow) const
 void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 {
     quint64 id = std::max(flow.getId().toULongLong(), 1ull);
-    while (flows.getFlow(QString::number(id)))
+    while (flows_.getFlow(QString::number(id)))
         ++id;
     flow.setId(QString::number(id));
     const QString name = flow.getFlowName();
     QString free = name;
-    for (int n = 1; flows.findFlowByName(free); ++n)
+    for (int n = 1; flows_.findFlowByName(free); ++n)
         free = name + " (" + QString::number(n) + ')';
     if (free == name)
         return;
@@ -210,17 +210,17 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 
 bool FlowSubmission::removeFlow(const QString &id)
 {
-    std::lock_guard lock(changes);
-    const FlowPtr flow = flows.getFlow(id);
-    const Lease reservation = flows.reserve(id);
+    std::lock_guard lock(changes_);
+    const FlowPtr flow = flows_.getFlow(id);
+    const Lease reservation = flows_.reserve(id);
     if (!flow || !reservation)
         return false;
-    const auto values = settings.values();
+    const auto values = settings_.values();
     if (!FileHandler::remove(values->flows + '/' + flow->getFileName())) {
         Logging::instance().log(LogType::Error, "Flow '%1' can't be removed", flow->getFlowName());
         return false;
     }
-    flows.forget(id);
+    flows_.forget(id);
     removeFolderOfFlow(flow->getFlowBaseFolder(values->backing));
     removeFolderOfFlow(flow->getFlowBaseFolder(values->problemFiles));
     return true;
@@ -239,8 +239,8 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
     if (hold != "Yes" && hold != "No")
         return fail("Invalid data");
 
-    std::unique_lock lock(changes);
-    const FlowPtr present = flows.getFlow(request->attribute("FlowId"));
+    std::unique_lock lock(changes_);
+    const FlowPtr present = flows_.getFlow(request->attribute("FlowId"));
     if (!present)
         return fail("Can't find the flow");
     const auto changed = present->clone();
@@ -260,7 +260,7 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
 // All held jobs of the flow that may go on now: behind a tool whose connections are all held, jobs wait in front of the tool.
 void FlowSubmission::releaseJobs(const Flow &flow)
 {
-    queue.releaseIJTs(flow.getId(), [&](const HeldJob &job) {
+    queue_.releaseIJTs(flow.getId(), [&](const HeldJob &job) {
         return !job.isProblem && flow.getFlowObject(job.connectionId).acceptFile() &&
                flow.getFlowObject(job.elementId).acceptFile();
     });
@@ -268,14 +268,14 @@ void FlowSubmission::releaseJobs(const Flow &flow)
 
 quint64 FlowSubmission::getUniqueId()
 {
-    return CountManager::instance().getNextFlowId(flows.getFlowIdList());
+    return CountManager::instance().getNextFlowId(flows_.getFlowIdList());
 }
 
 void FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
 {
-    std::lock_guard lock(changes);
-    for (const QString &id : flows.getFlowIdList()) {
-        const FlowPtr present = flows.getFlow(id);
+    std::lock_guard lock(changes_);
+    for (const QString &id : flows_.getFlowIdList()) {
+        const FlowPtr present = flows_.getFlow(id);
         const auto repaired = present->clone();
         const bool isMoved = !newRoot.isEmpty() && repaired->updatePath(oldRoot, newRoot);
         if ((undoRenames(*repaired) || isMoved) && !save(*repaired, present.get()))

@@ -50,10 +50,10 @@ private:
     void chooseIdAndName(ZECore::Flow &, QList<Finding> &) const;
     void releaseJobs(const ZECore::Flow &);
 
-    FlowRegistry &flows;
-    const ToolRegistry &tools;
-    const ElementQuestions &questions;
-    const OstrelSettings &settings;
-    ZECore::IJTQueue &queue;
-    std::mutex changes;
+    FlowRegistry &flows_;
+    const ToolRegistry &tools_;
+    const ElementQuestions &questions_;
+    const OstrelSettings &settings_;
+    ZECore::IJTQueue &queue_;
+    std::mutex changes_;
 };

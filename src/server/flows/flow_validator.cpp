@@ -41,14 +41,14 @@ QString titleOf(const FlowObject &object)
 
 FlowValidator::FlowValidator(const Flow &flow, const ToolRegistry &tools, const ElementQuestions &questions,
                              const AlertSettings &mail, Progress progress)
-    : flow(flow), tools(tools), questions(questions), mail(mail),
-      progress(progress ? std::move(progress) : [](const QString &) {})
+    : flow_(flow), tools_(tools), questions_(questions), mail_(mail),
+      progress_(progress ? std::move(progress) : [](const QString &) {})
 {
 }
 
 bool FlowValidator::hasDuplicateIds() const
 {
-    const QList<FlowObject> objects = flow.getFlowObjects();
+    const QList<FlowObject> objects = flow_.getFlowObjects();
     QSet<QString> ids;
     for (const FlowObject &object : objects)
         ids.insert(object.getId());
@@ -57,20 +57,20 @@ bool FlowValidator::hasDuplicateIds() const
 
 bool FlowValidator::validate()
 {
-    progress("validating flow objects");
-    const QString flowXml = flow.toXmlString();
-    for (const FlowObject &object : flow.getFlowObjects()) {
-        progress("validating '" + titleOf(object) + "'");
-        found += checkFields(flow, object, flowXml, questions);
+    progress_("validating flow objects");
+    const QString flowXml = flow_.toXmlString();
+    for (const FlowObject &object : flow_.getFlowObjects()) {
+        progress_("validating '" + titleOf(object) + "'");
+        found_ += checkFields(flow_, object, flowXml, questions_);
         if (object.getProperty("Class") == "object")
             checkElement(object);
     }
-    return found.isEmpty();
+    return found_.isEmpty();
 }
 
 QList<Finding> FlowValidator::findings() const
 {
-    return found;
+    return found_;
 }
 
 void FlowValidator::checkElement(const FlowObject &element)
@@ -78,7 +78,7 @@ void FlowValidator::checkElement(const FlowObject &element)
     checkConnections(element);
     static const QStringList withoutTool{"SubmitHierarchy", "MailReceive", "SubmitPoint", "ProblemFilesFolder", "Application"};
     const QString type = element.getType();
-    if (type == "ProblemFilesFolder" && ++problemFolders > 1)
+    if (type == "ProblemFilesFolder" && ++problemFolders_ > 1)
         add(element, "There is more than one problem files folder in the flow");
     if (type == "MailSend" || type == "CheckpointViaMail")
         checkMailSettings(element);
@@ -90,11 +90,11 @@ void FlowValidator::checkElement(const FlowObject &element)
 
 void FlowValidator::checkConnections(const FlowObject &element)
 {
-    if (requiresOne(element, "IncomingConnections") && flow.getIncomingConnections(element.getId()).isEmpty())
+    if (requiresOne(element, "IncomingConnections") && flow_.getIncomingConnections(element.getId()).isEmpty())
         add(element, "Flow element requires at least one incoming connection");
     if (!requiresOne(element, "OutgoingConnections"))
         return;
-    const QList<FlowObject> outgoing = flow.getOutgoingConnections(element.getId());
+    const QList<FlowObject> outgoing = flow_.getOutgoingConnections(element.getId());
     if (element.getFieldAsString("ConnectionType") != "TrafficLight") {
         if (outgoing.isEmpty())
             add(element, "Flow element requires at least one outgoing connection");
@@ -105,16 +105,16 @@ void FlowValidator::checkConnections(const FlowObject &element)
 
 void FlowValidator::checkMailSettings(const FlowObject &element)
 {
-    const bool canLogIn = !mail.smtpAuthentication || (!mail.smtpUser.isEmpty() && !mail.smtpPassword.isEmpty());
-    if (mail.smtpServer.isEmpty() || !canLogIn)
+    const bool canLogIn = !mail_.smtpAuthentication || (!mail_.smtpUser.isEmpty() && !mail_.smtpPassword.isEmpty());
+    if (mail_.smtpServer.isEmpty() || !canLogIn)
         add(element, "Please fill out the Mail Send category in the Preferences dialog");
 }
 
 void FlowValidator::checkTool(const FlowObject &element)
 {
-    if (!tools.findTool(element.getType()))
+    if (!tools_.findTool(element.getType()))
         add(element, "Specified tool is not available on the server");
-    else if (const IDawnlitPlugin *plugin = tools.findPlugin(element.getType()))
+    else if (const IDawnlitPlugin *plugin = tools_.findPlugin(element.getType()))
         checkPlugin(element, *plugin);
 }
 
@@ -122,14 +122,14 @@ void FlowValidator::checkPlugin(const FlowObject &element, const IDawnlitPlugin 
 {
     if (!plugin.isReadyForUse())
         add(element, "Application is not available on the server");
-    const bool isConnected = !flow.getOutgoingConnections(element.getId()).isEmpty();
+    const bool isConnected = !flow_.getOutgoingConnections(element.getId()).isEmpty();
     const bool needsConnection = plugin.needsOutgoingConnection(element);
     if (needsConnection && !isConnected)
         add(element, "Configurator should have outgoing connection");
     if (!needsConnection && isConnected && !element.hasField("OutgoingConnections"))
         add(element, "Configurator shouldn't have outgoing connection with these property values");
-    progress("validating opaque properties");
-    found += checkSettingsFiles(element, plugin);
+    progress_("validating opaque properties");
+    found_ += checkSettingsFiles(element, plugin);
 }
 
 void FlowValidator::checkApplicationFields(const FlowObject &element)
@@ -137,7 +137,7 @@ void FlowValidator::checkApplicationFields(const FlowObject &element)
     static const char *const set = "GroundControlsSet";
     const QString type = element.getType();
     if (type == "FlightCheck" && !isWorkedOutPerJob(element, "GroundControlsFile") && !isWorkedOutPerJob(element, set) &&
-        !questions.getPluginData(type, set, element.toXmlString(), {}, {}).contains(element.getFieldAsString(set)))
+        !questions_.getPluginData(type, set, element.toXmlString(), {}, {}).contains(element.getFieldAsString(set)))
         add(element, "The specified FlightCheck ground controls set is not available", set);
     if (type == "Acrobat" && isText(element, "SaveAs", "None") && isText(element, "Command", "None"))
         add(element, "The combination of 'None' for both \"Command\" and \"Save as\" fields is not possible", "SaveAs");
@@ -149,5 +149,5 @@ void FlowValidator::checkApplicationFields(const FlowObject &element)
 
 void FlowValidator::add(const FlowObject &element, const QString &text, const QString &fieldName)
 {
-    found.append({.text = text, .objectId = element.getId(), .fieldName = fieldName});
+    found_.append({.text = text, .objectId = element.getId(), .fieldName = fieldName});
 }

@@ -35,11 +35,11 @@ private:
     void checkApplicationFields(const ZECore::FlowObject &);
     void add(const ZECore::FlowObject &, const QString &text, const QString &fieldName = "Type");
 
-    const ZECore::Flow &flow;
-    const ToolRegistry &tools;
-    const ElementQuestions &questions;
-    const ZECore::AlertSettings &mail;
-    const Progress progress;
-    QList<Finding> found;
-    int problemFolders = 0;
+    const ZECore::Flow &flow_;
+    const ToolRegistry &tools_;
+    const ElementQuestions &questions_;
+    const ZECore::AlertSettings &mail_;
+    const Progress progress_;
+    QList<Finding> found_;
+    int problemFolders_ = 0;
 };

@@ -114,7 +114,7 @@ bool chooseExportFolder(SettingsDocument &document, const QString &root)
 
 OstrelSettings::Loaded OstrelSettings::load()
 {
-    document = firstValues();
+    document_ = firstValues();
     const QString folder = machineSettings()->value("SettingsFolder").toString();
     const Loaded result = takeStored(folder);
     const QString root = findRoot(folder);
@@ -122,18 +122,18 @@ OstrelSettings::Loaded OstrelSettings::load()
     if (root.isEmpty() || !dataRoot::makeFolders(root, values))
         return Loaded::Failed;
 
-    if (document.attribute(rootKey, previousRoot).isEmpty())
-        document.setValue(rootKey, root);
-    if (document.attribute(exportKey, isStandard) == "Yes")
-        document.setValue(exportKey, dataRoot::exportFolder(root));
+    if (document_.attribute(rootKey, previousRoot).isEmpty())
+        document_.setValue(rootKey, root);
+    if (document_.attribute(exportKey, isStandard) == "Yes")
+        document_.setValue(exportKey, dataRoot::exportFolder(root));
     takePorts();
-    values = valuesOf(document, values);
+    values = valuesOf(document_, values);
     values.uiLanguage = designerSettings()->value("UserInterface/Language", values.uiLanguage).toString();
-    current = std::make_shared<SettingsValues>(std::move(values));
+    current_ = std::make_shared<SettingsValues>(std::move(values));
 
     if (!store())
-        notice = "Failed save file: " + current->settings + '/' + fileName;
-    machineSettings()->setValue("SettingsFolder", current->settings); // last: until now the old place counted
+        notice_ = "Failed save file: " + current_->settings + '/' + fileName;
+    machineSettings()->setValue("SettingsFolder", current_->settings); // last: until now the old place counted
     return result;
 }
 
@@ -141,22 +141,22 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
 {
     const QString path = folder + '/' + fileName;
     if (folder.isEmpty() || !QFileInfo::exists(path)) {
-        notice = "Can't find server settings; loading default settings";
+        notice_ = "Can't find server settings; loading default settings";
         if (const auto old = readDocument(folder + "/settings.xml"))
-            document.merge(*old);
+            document_.merge(*old);
         return Loaded::New;
     }
     const auto stored = readDocument(path);
-    const QStringList unfit = stored ? document.merge(*stored) : QStringList();
+    const QStringList unfit = stored ? document_.merge(*stored) : QStringList();
     if (stored) {
-        document.setAttribute(rootKey, previousRoot, stored->attribute(rootKey, previousRoot));
-        document.setAttribute(exportKey, isStandard, stored->attribute(exportKey, isStandard));
+        document_.setAttribute(rootKey, previousRoot, stored->attribute(rootKey, previousRoot));
+        document_.setAttribute(exportKey, isStandard, stored->attribute(exportKey, isStandard));
         if (!stored->hasOurVersion())
             machineSettings()->setValue("VersionChanged", "Yes");
     }
     if (stored && unfit.isEmpty())
         return Loaded::Ok;
-    notice = "Server settings are corrupt; loading default settings" + (unfit.isEmpty() ? QString() : ": " + unfit.join(", "));
+    notice_ = "Server settings are corrupt; loading default settings" + (unfit.isEmpty() ? QString() : ": " + unfit.join(", "));
     setAside(path);
     return Loaded::Repaired;
 }
@@ -166,16 +166,16 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
 QString OstrelSettings::findRoot(const QString &settingsFolder)
 {
     if (settingsFolder.isEmpty())
-        return dataRoot::resolve(document.value(rootKey));
+        return dataRoot::resolve(document_.value(rootKey));
     const QString standard = dataRoot::resolve("systemdata"); // made anew when somebody has deleted it
-    const QString root = QFileInfo(settingsFolder).path(), chosen = document.value(rootKey);
+    const QString root = QFileInfo(settingsFolder).path(), chosen = document_.value(rootKey);
     if (root != standard && !QDir(root).exists())
         return {};
-    if (document.attribute(rootKey, previousRoot).isEmpty() || chosen == root)
+    if (document_.attribute(rootKey, previousRoot).isEmpty() || chosen == root)
         return root;
     if (!dataRoot::resolve(chosen).isEmpty() && dataRoot::copy(root, chosen))
         return chosen;
-    notice = "Data can not be copied from a previous location: " + root;
+    notice_ = "Data can not be copied from a previous location: " + root;
     return root;
 }
 
@@ -190,60 +190,60 @@ void OstrelSettings::takePorts()
         const unsigned customized = names ? (names->*port.customized)() : 0;
         const unsigned number = chosen->value(port.key, customized).toUInt();
         if (number > 0 && number <= 0xffff)
-            document.setValue(port.key, QString::number(number));
-        shared->setValue(port.key, document.value(port.key).toInt());
+            document_.setValue(port.key, QString::number(number));
+        shared->setValue(port.key, document_.value(port.key).toInt());
     }
 }
 
 bool OstrelSettings::store() const
 {
-    const QString path = current->settings + '/' + fileName;
-    return readDocument(path) == document || document.save(path);
+    const QString path = current_->settings + '/' + fileName;
+    return readDocument(path) == document_ || document_.save(path);
 }
 
 QString OstrelSettings::loadNotice() const
 {
-    return notice;
+    return notice_;
 }
 
 std::shared_ptr<const SettingsValues> OstrelSettings::values() const
 {
-    std::lock_guard lock(mutex);
-    return current;
+    std::lock_guard lock(mutex_);
+    return current_;
 }
 
 QString OstrelSettings::getXml() const
 {
-    std::lock_guard lock(mutex);
-    return document.toXml();
+    std::lock_guard lock(mutex_);
+    return document_.toXml();
 }
 
 bool OstrelSettings::submit(const QString &xml)
 {
-    std::lock_guard oneAfterTheOther(submission);
+    std::lock_guard oneAfterTheOther(submission_);
     QString error;
     const auto submitted = SettingsDocument::parse(xml.toUtf8(), &error);
     if (!submitted) {
         log_assert("Parse error: " + error, "OstrelSettings::submit");
         return false;
     }
-    SettingsDocument next = document;
+    SettingsDocument next = document_;
     const QStringList unfit = next.merge(*submitted);
-    if (!unfit.isEmpty() || !chooseRoot(next, current->root) || !chooseExportFolder(next, current->root)) {
+    if (!unfit.isEmpty() || !chooseRoot(next, current_->root) || !chooseExportFolder(next, current_->root)) {
         Logging::instance().log(LogType::Error, "Server settings are refused: %1", unfit.value(0, rootKey));
         return false;
     }
-    SettingsValues values = valuesOf(next, *current);
-    keepUntilRestart(*current, values);
-    if (!next.save(current->settings + '/' + fileName)) {
-        log_assert("Failed save file: " + current->settings + '/' + fileName, "OstrelSettings::submit");
+    SettingsValues values = valuesOf(next, *current_);
+    keepUntilRestart(*current_, values);
+    if (!next.save(current_->settings + '/' + fileName)) {
+        log_assert("Failed save file: " + current_->settings + '/' + fileName, "OstrelSettings::submit");
         return false;
     }
-    std::unique_lock lock(mutex);
-    document = std::move(next);
-    current = std::make_shared<SettingsValues>(std::move(values));
-    const auto apply = changed;
-    const auto inForce = current;
+    std::unique_lock lock(mutex_);
+    document_ = std::move(next);
+    current_ = std::make_shared<SettingsValues>(std::move(values));
+    const auto apply = changed_;
+    const auto inForce = current_;
     lock.unlock();
     if (apply)
         apply(*inForce);
@@ -253,27 +253,27 @@ bool OstrelSettings::submit(const QString &xml)
 void OstrelSettings::setChanged(std::function<void(const SettingsValues &)> apply)
 {
     apply(*values());
-    std::lock_guard lock(mutex);
-    changed = std::move(apply);
+    std::lock_guard lock(mutex_);
+    changed_ = std::move(apply);
 }
 
 std::optional<std::pair<QString, QString>> OstrelSettings::getAppDataMoveInfo() const
 {
-    std::lock_guard lock(mutex);
-    const QString previous = document.attribute(rootKey, previousRoot);
-    if (previous.isEmpty() || document.value(rootKey) != current->root)
+    std::lock_guard lock(mutex_);
+    const QString previous = document_.attribute(rootKey, previousRoot);
+    if (previous.isEmpty() || document_.value(rootKey) != current_->root)
         return std::nullopt;
-    return std::pair(previous, current->root);
+    return std::pair(previous, current_->root);
 }
 
 void OstrelSettings::finishAppDataMove()
 {
     if (const auto move = getAppDataMoveInfo()) {
         dataRoot::remove(move->first);
-        std::lock_guard lock(mutex);
-        document.setAttribute(rootKey, previousRoot, {});
+        std::lock_guard lock(mutex_);
+        document_.setAttribute(rootKey, previousRoot, {});
         if (!store())
-            log_assert("Failed save file: " + current->settings + '/' + fileName, "OstrelSettings::finishAppDataMove");
+            log_assert("Failed save file: " + current_->settings + '/' + fileName, "OstrelSettings::finishAppDataMove");
     }
 }
 

@@ -38,10 +38,10 @@ private:
     void takePorts();
     bool store() const;
 
-    std::mutex submission;    // one after the other
-    mutable std::mutex mutex; // for the members below
-    SettingsDocument document;
-    std::shared_ptr<const SettingsValues> current = std::make_shared<SettingsValues>();
-    QString notice;
-    std::function<void(const SettingsValues &)> changed;
+    std::mutex submission_;    // one after the other
+    mutable std::mutex mutex_; // for the members below
+    SettingsDocument document_;
+    std::shared_ptr<const SettingsValues> current_ = std::make_shared<SettingsValues>();
+    QString notice_;
+    std::function<void(const SettingsValues &)> changed_;
 };

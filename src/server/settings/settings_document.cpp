@@ -84,14 +84,14 @@ std::optional<SettingsDocument> SettingsDocument::parse(const QByteArray &xml, Q
         return std::nullopt;
     }
     SettingsDocument document;
-    document.root = std::move(*root);
+    document.root_ = std::move(*root);
     return document;
 }
 
 const XmlNode *SettingsDocument::find(const QString &key) const
 {
     const XmlNode *found = nullptr;
-    forEachEntry(root, [&](const XmlNode &entry) {
+    forEachEntry(root_, [&](const XmlNode &entry) {
         if (!found && entry.attribute("QSettingsKey") == key)
             found = &entry;
     });
@@ -133,7 +133,7 @@ void SettingsDocument::setAttribute(const QString &key, const QString &name, con
 QStringList SettingsDocument::merge(const SettingsDocument &other)
 {
     QStringList unfit;
-    forEachEntry(other.root, [&](const XmlNode &theirs) {
+    forEachEntry(other.root_, [&](const XmlNode &theirs) {
         const QString key = theirs.attribute("QSettingsKey");
         XmlNode *ours = find(renamedKeys.value(key, key));
         if (!ours)
@@ -148,7 +148,7 @@ QStringList SettingsDocument::merge(const SettingsDocument &other)
 
 void SettingsDocument::readInto(SettingsValues &values) const
 {
-    forEachEntry(root, [&](const XmlNode &entry) {
+    forEachEntry(root_, [&](const XmlNode &entry) {
         const QString key = entry.attribute("QSettingsKey");
         if (!putSetting(values, key, readable(entry)))
             log_assert("A setting has a value that doesn't fit: " + key, "SettingsDocument::readInto");
@@ -158,28 +158,28 @@ void SettingsDocument::readInto(SettingsValues &values) const
 bool SettingsDocument::hasOurVersion() const
 {
     return std::all_of(std::begin(versionStamp), std::end(versionStamp),
-                       [&](const auto &part) { return root.attribute(part.first) == part.second; });
+                       [&](const auto &part) { return root_.attribute(part.first) == part.second; });
 }
 
 void SettingsDocument::stampVersion()
 {
     for (const auto &[name, value] : versionStamp)
-        root.setAttribute(name, value);
+        root_.setAttribute(name, value);
 }
 
 QByteArray SettingsDocument::toXml() const
 {
-    XmlNode copy = root;
+    XmlNode copy = root_;
     forEachEntry(copy, [](XmlNode &entry) { entry.text = readable(entry); });
     return copy.toXml();
 }
 
 bool SettingsDocument::save(const QString &path) const
 {
-    return root.save(path);
+    return root_.save(path);
 }
 
 bool SettingsDocument::operator==(const SettingsDocument &other) const
 {
-    return root.toXml() == other.root.toXml();
+    return root_.toXml() == other.root_.toXml();
 }

@@ -35,5 +35,5 @@ private:
     const ZECore::XmlNode *find(const QString &key) const;
     ZECore::XmlNode *find(const QString &key);
 
-    ZECore::XmlNode root;
+    ZECore::XmlNode root_;
 };
