@@ -117,7 +117,7 @@ void updateFields(FlowObject object, const FlowObject &definition, QList<Finding
         if (!isMadeFromOldFields(object, field))
             findings.append(
                 about(object, "Info", "Missing property '%1' for object '%2'; default value was used", field, {field, name}));
-    if (missing.contains("CorneringFactor") && object.hasField("Straightline")) // once a connection was bent or not
+    if (missing.contains("CorneringFactor") && !missing.contains("Straightline")) // once a connection was bent or not
         object.getField("CorneringFactor").setValue(object.getFieldAsBool("Straightline") ? "0" : "-90");
     convertMailFields(object, old);
     convertFolderFilters(object, old);

@@ -23,7 +23,7 @@ bool isConnection(const FlowObject &object)
 void carryOver(const FlowObjectField &from, FlowObjectField to, const QString &value)
 {
     to.setValue(value);
-    if (to.getProperty("Editor").split(';').contains(from.getSubType()))
+    if (to.getProperty("Editor").split(';', Qt::SkipEmptyParts).contains(from.getSubType()))
         to.setProperty("Subtype", from.getSubType());
 }
 
@@ -39,7 +39,7 @@ void carryFieldsOver(const conversion::TypeRule &rule, const FlowObject &old, co
     static const QSet<QString> placed{"Xpos", "Ypos", "Name"};
     for (const FlowObjectField &field : old.getFields()) {
         const QString name = field.getName();
-        if (made.hasField(name) && (field.getProperty("Editor") != "hide" || placed.contains(name)))
+        if (placed.contains(name) || (made.hasField(name) && made.getField(name).getProperty("Editor") != "hide"))
             carryOver(field, made.getField(name), field.getValue());
     }
     for (const conversion::FieldRule &change : rule.fields) {
