@@ -1,0 +1,66 @@
+#include "server/settings/settings_in_force.h"
+
+#include "corekit/ftp/ftp_manager.h"
+#include "corekit/log/localize_manager.h"
+#include "corekit/problems/problem_managers.h"
+#include "corekit/text/encode.h"
+#include "corekit/watch/watch_folder.h"
+#include "env/env_manager.h"
+#include "platform/settings_store.h"
+#include "server/settings/settings_values.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QSettings>
+#include <QTranslator>
+
+using namespace ZECore;
+
+namespace {
+
+// Languages are folders beside the programs, "deDE/Strings/Common_deDE.qm", and each says its own name.
+void setLanguage(const QString &name)
+{
+    const QDir languages(QCoreApplication::applicationDirPath() + "/languages");
+    QString chosen = "enUS";
+    for (const QString &code : languages.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+        if (QTranslator texts; texts.load("Common_" + code, languages.filePath(code + "/Strings")) &&
+                               texts.translate("LangSupport", "language") == name)
+            chosen = code;
+    LocalizeManager::instance().setLanguage(languages.path(), chosen);
+}
+
+// Days are exported from the one on which this was switched on.
+void exportLog(const SettingsValues &values)
+{
+    const auto remembered = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
+    QDate since = QDate::fromString(remembered->value("XmlExportingActivated").toString(), Qt::ISODate);
+    if (values.exportLog && !since.isValid())
+        since = QDate::currentDate();
+    remembered->setValue("XmlExportingActivated", values.exportLog ? since.toString(Qt::ISODate) : QString());
+    LogManager::instance().setXMLExport(values.exportLog, values.serverName, values.logExportFolder, since);
+}
+
+} // namespace
+
+void putInForce(const SettingsValues &values)
+{
+    EncodeEnvironment::setRunningInJapaneseEnvironment(values.languageEnvironment == "Japanese");
+    setLanguage(values.uiLanguage);
+
+    LogManager &log = LogManager::instance();
+    log.setLogMessaging(values.logSaving);
+    log.setLogDebugMessages(values.logDebugMessages);
+    log.setLogToTextFile(values.logToTextFile);
+    exportLog(values);
+
+    AlertManager::instance().setAlertSettings(values.mail);
+    ProblemJobManager::instance().setProblemFilesFolder(values.problemFiles);
+    ProblemProcessManager::instance().setRetryIntervals(values.retryFolderMinutes, values.retryProcessMinutes,
+                                                        values.retryFtpMinutes, values.retryMailMinutes);
+    ProblemTransferManager::instance().setRetryIntervals(values.retryFtpMinutes, values.retryMailMinutes);
+
+    BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
+    const bool isAutomatic = values.ftpConnections == "Automatic";
+    FtpServersAcquisition::instance().setMaxConnections(isAutomatic ? values.fileTransfers : values.ftpConnections.toInt());
+}
