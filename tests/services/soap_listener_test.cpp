@@ -91,6 +91,7 @@ TEST(SoapListener, AnswersAnyClient)
     };
     for (const auto &[call, answer] : answers)
         EXPECT_NE(curl(service.url(), envelope(call)).find(answer), std::string::npos) << curl(service.url(), envelope(call));
+    EXPECT_NE(curl(service.url(), "<hello/>").find("Method 'hello' not implemented"), std::string::npos);
 }
 
 TEST(SoapListener, RefusesWhatAWebPageCouldSendAndAttachments)

@@ -81,7 +81,7 @@ DatasetInfo toWire(const JobDataset &dataset)
     info.model = toWire(dataset.model);
     info.error = toWire(dataset.error);
     const bool isText = std::all_of(dataset.body.begin(), dataset.body.end(),
-                                    [](char byte) { return uchar(byte) >= ' ' || byte == '\n' || byte == '\t'; });
+                                    [](char byte) { return uchar(byte) >= ' ' || QByteArrayView("\t\n\r").contains(byte); });
     if (isText)
         info.body = QString::fromLatin1(dataset.body).toStdString();
     else
