@@ -244,10 +244,13 @@ void Evaluator::resumeAfterErrors(bool resume)
 
 platform::DispatchPtr Evaluator::createObject(const QString &name, const QVariantList &arguments)
 {
-    const platform::DispatchPtr object = m_createObject(name, arguments);
-    if (!object)
-        fail(429, QString("Can't create object: '%1'").arg(name));
-    return object;
+    try {
+        if (const platform::DispatchPtr object = m_createObject(name, arguments))
+            return object;
+    } catch (const platform::AutomationError &error) {
+        throw Failure{error.code, error.description, error.source};
+    }
+    fail(429, QString("Can't create object: '%1'").arg(name));
 }
 
 } // namespace vbs

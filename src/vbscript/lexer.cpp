@@ -1,8 +1,13 @@
 #include "vbscript/lexer.h"
 
+#include <QRegularExpression>
+
 namespace vbs {
 
 namespace {
+
+const QRegularExpression decimalForm(R"(\d*\.?\d*([eE][+-]?\d+)?)");
+const QRegularExpression bitsForm("&([hH][0-9a-fA-F]+|[oO][0-7]+)&?");
 
 class Lexer
 {
@@ -49,9 +54,9 @@ private:
         else if (sign == '#')
             readDateLiteral();
         else if (sign.isDigit() || (sign == '.' && at(m_position + 1).isDigit()))
-            readNumberLiteral(R"(\d*\.?\d*([eE][+-]?\d+)?)");
+            readNumberLiteral(decimalForm);
         else if (sign == '&' && QString("hHoO").contains(at(m_position + 1)) && at(m_position + 2).isLetterOrNumber())
-            readNumberLiteral("&([hH][0-9a-fA-F]+|[oO][0-7]+)&?");
+            readNumberLiteral(bitsForm);
         else
             readSymbol();
         return true;
@@ -93,10 +98,10 @@ private:
         add(Token::Literal, {}, *date);
     }
 
-    void readNumberLiteral(const QString &form)
+    void readNumberLiteral(const QRegularExpression &form)
     {
-        const auto match = QRegularExpression(form).match(m_line, m_start, QRegularExpression::NormalMatch,
-                                                          QRegularExpression::AnchorAtOffsetMatchOption);
+        const auto match =
+            form.match(m_line, m_start, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
         m_position = match.capturedEnd();
         QString digits = match.captured();
         if (digits.size() > 1 && digits.endsWith('&'))

@@ -2,6 +2,11 @@
 
 #include "vbscript/evaluator.h"
 
+#include <QScopeGuard>
+
+#include <algorithm>
+#include <limits>
+
 namespace vbs {
 
 Flow Assignment::execute(Evaluator &evaluator) const

@@ -1,5 +1,9 @@
 #include "vbscript/builtins.h"
 
+#include <QLocale>
+
+#include <algorithm>
+
 namespace vbs {
 
 namespace {

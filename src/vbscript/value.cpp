@@ -1,6 +1,10 @@
 #include "vbscript/value.h"
 
+#include <QLocale>
+#include <QMap>
+
 #include <cmath>
+#include <limits>
 
 namespace vbs {
 
