@@ -11,7 +11,10 @@ template<typename Evaluator>
 static void setOnce(std::atomic<Evaluator *> &slot, Evaluator *evaluator)
 {
     Evaluator *none = nullptr;
-    slot.compare_exchange_strong(none, evaluator);
+    if (evaluator)
+        slot.compare_exchange_strong(none, evaluator);
+    else
+        slot = nullptr;
 }
 
 IVariableEvaluator *IVariableEvaluator::instance()

@@ -9,8 +9,8 @@ class Flow;
 class IJT;
 class ILogInterface;
 
-// Works out the values that depend on a job. The scripting host fills both hooks at start-up, and the first one stays; the
-// designer has none. Any thread may call them.
+// Works out the values that depend on a job. The scripting host fills both hooks at start-up, and the first one stays until it
+// ends and sets null; the designer has none. Any thread may call them.
 class IVariableEvaluator
 {
 public:

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "corekit/base/lease.h"
+#include "corekit/base/timer_thread.h"
+#include "supportkit/engine/script_engine.h"
+#include "supportkit/environment/entries_manager.h"
+#include "supportkit/environment/user_global_data.h"
+
+#include <QHash>
+#include <QLatin1StringView>
+
+#include <memory>
+#include <mutex>
+
+class Environment;
+
+struct ScriptCodeAndLangStruct
+{
+    QString text;
+    bool isJavaScript = true;
+};
+
+struct ScriptPersistentState // lives and dies on its element's thread
+{
+    std::unique_ptr<ScriptEngine> engine; // of JavaScript, with all that the script keeps
+    QVariant persistentValue = QString();
+};
+
+// Calls the functions of element scripts, and keeps what they share: timers, temporary folders, global data. One per process;
+// any thread.
+class BaseEntriesManager : public IFrameworkEntriesManager
+{
+public:
+    static BaseEntriesManager *instanceSE();
+
+    // Calls one function of a script; invalid after an error, which is logged. `first` is s or environment: it brings log,
+    // deadline and stop token. Script objects among the arguments travel as QObject pointers.
+    QVariant callEntryPoint(const ScriptCodeAndLangStruct &code, QLatin1StringView function, Environment &first,
+                            const QVariantList &arguments, ScriptPersistentState *state = nullptr);
+    [[nodiscard]] ZECore::Lease registerTimer(const QString &flowId, const QString &elementId,
+                                              ZECore::TimerThread &timer); // reachable while the lease lives
+    void clearTempFolderForJob(const ZECore::IJT &ticket, const QString &name);
+
+    int getTimerInterval(const QString &flowId, const QString &elementId) override;
+    void setTimerInterval(const QString &flowId, const QString &elementId, int seconds) override;
+    UserGlobalData &getUserGlobalData() override { return m_globalData; }
+    QString getTempFolderForJob(const ZECore::IJT *ticket, const QString &name, BaseFrameworkEnvironment &environment) override;
+    ZECore::JobResult finishEntryPoint(BaseFrameworkEnvironment &environment) override;
+
+protected:
+    BaseEntriesManager(const QString &temporaryFolder, const QString &settingsFolder);
+
+private:
+    struct Timers // shared with the leases, which may outlive this object
+    {
+        std::mutex mutex;
+        QHash<QString, ZECore::TimerThread *> running; // by flow and element
+    };
+
+    QString folderFor(const ZECore::IJT *ticket, const QString &name) const;
+
+    const QString m_temporaryFolder;
+    UserGlobalData m_globalData;
+    const std::shared_ptr<Timers> m_timers = std::make_shared<Timers>();
+    std::mutex m_mutex;
+    QHash<QString, int> m_folderNumbers; // the last one given, by name
+};

@@ -1,0 +1,179 @@
+#include "scripthost/evaluators.h"
+
+#include "corekit/flow/flow.h"
+#include "corekit/log/log_manager.h"
+#include "corekit/variables/variable_manager.h"
+#include "supportkit/engine/script_engine.h"
+#include "supportkit/objects/job.h"
+#include "supportkit/objects/tidewell.h"
+#include "supportkit/variables/variable_values.h"
+
+using namespace Qt::StringLiterals;
+using ZECore::Condition;
+using ZECore::Flow;
+using ZECore::IJT;
+using ZECore::ILogInterface;
+using ZECore::LogType;
+using ZECore::VariableManager;
+
+namespace {
+
+constexpr int secondsForExpression = 10;
+
+// The job and the element that a value is wanted for, as script objects.
+class Subject
+{
+public:
+    Subject(const Flow *flow, const QString &elementId, const IJT *job, ILogInterface *log,
+            const GlobalUserPreferences &preferences, const QString &applicationDataRoot = {})
+    {
+        FrameworkCall call;
+        call.mode = FrameworkRunMode::Processing;
+        call.preferences = preferences;
+        call.server.applicationDataRoot = applicationDataRoot;
+        call.log = log ? std::shared_ptr<ILogInterface>(std::shared_ptr<void>(), log)
+                       : ZECore::LogManager::instance().createLogInterface({}, job, flow);
+        call.timeout = std::make_shared<TimeoutController>();
+        call.timeout->initTimeOut(secondsForExpression);
+        environment = std::make_shared<BaseFrameworkEnvironment>(std::move(call));
+        const auto ticket = std::make_shared<IJT>(job ? *job : IJT::createEmptyIJT());
+        if (flow && !elementId.isEmpty())
+            root.emplace(flow->shared_from_this(), elementId, environment, ticket);
+        this->job.emplace(ticket, environment);
+    }
+
+    const TidewellBasic *rootObject() const { return root ? &*root : nullptr; }
+    ILogInterface &log() const { return environment->log(); }
+
+    std::shared_ptr<BaseFrameworkEnvironment> environment;
+    std::optional<TidewellBasic> root;
+    std::optional<JobBasic> job;
+};
+
+void reportErrors(const QList<ZECore::VariableError> &errors, const QString &property, ILogInterface &log)
+{
+    for (const ZECore::VariableError &error : errors) {
+        QStringList arguments{property};
+        for (size_t i = 2; i < error.texts.size(); ++i)
+            arguments.append(error.texts[i]);
+        log.log(scriptMessage(2, error.texts[0], arguments));
+    }
+}
+
+// One after the other from the left; the operator that binds first goes first.
+bool combined(QList<bool> answers, QList<int> operators, int first)
+{
+    const auto combine = [&](qsizetype i) {
+        answers[i] = operators[i] == 1 ? answers[i] || answers[i + 1] : answers[i] && answers[i + 1];
+        answers.removeAt(i + 1);
+        operators.removeAt(i);
+    };
+    for (qsizetype i = 0; i < operators.size();)
+        operators[i] == first ? combine(i) : void(++i);
+    while (!operators.isEmpty())
+        combine(0);
+    return answers.first();
+}
+
+bool meets(const Subject &subject, const ZECore::ConditionTerm &term, const QString &property)
+{
+    const QVariant value = variableValue(term.variable, *subject.job, subject.rootObject());
+    const auto answer = value.isValid() ? compare(value, term) : std::nullopt;
+    if (!answer)
+        subject.log().log(
+            scriptMessage(2, u"Error while evaluating property %12: %11"_s,
+                          QStringList{value.isValid() ? u"'%1' can't be compared with %2"_s.arg(term.value, term.variable.name)
+                                                      : u"There is no variable %1"_s.arg(term.variable.name),
+                                      property}));
+    return answer.value_or(false);
+}
+
+} // namespace
+
+// Variables
+
+VariableEvaluator::VariableEvaluator(std::function<GlobalUserPreferences()> preferences) : m_preferences(std::move(preferences))
+{
+    if (!instance())
+        setInstance(this);
+}
+
+VariableEvaluator::~VariableEvaluator()
+{
+    if (instance() == this)
+        setInstance(nullptr);
+}
+
+QString VariableEvaluator::evaluateText(const QString &text, const QString &property, const Flow *flow, const QString &elementId,
+                                        const IJT *job, ILogInterface *log)
+{
+    if (!text.contains(u'['))
+        return text;
+    ZECore::ParsedTextProperty parsed;
+    QList<ZECore::VariableError> errors;
+    const bool isReadable = VariableManager::instance().getParsedTextProperty(text, parsed, errors);
+    if (isReadable && parsed.variables.isEmpty())
+        return text;
+    const Subject subject(flow, elementId, job, log, m_preferences());
+    if (!isReadable) {
+        reportErrors(errors, property, subject.log());
+        return text;
+    }
+    QString result = parsed.pieces.value(0);
+    for (qsizetype i = 0; i < parsed.variables.size(); ++i) {
+        const QVariant value = subject.job->getTextForVariable(parsed.variables[i], subject.rootObject());
+        result += (value.isValid() ? value.toString() : parsed.variables[i]) + parsed.pieces.value(i + 1);
+    }
+    return result;
+}
+
+QString VariableEvaluator::evaluateCondition(const QString &xml, const QString &property, const Flow *flow,
+                                             const QString &elementId, const IJT *job, ILogInterface *log)
+{
+    Condition condition;
+    if (xml.isEmpty())
+        return u"false"_s;
+    if (!VariableManager::getConditionFromXML(xml, condition) || condition.terms.isEmpty() ||
+        condition.terms.size() != condition.combinations.size() + 1) {
+        ZECore::log_assert("Can't parse property: "_L1 + property, "VariableEvaluator::evaluateCondition");
+        return u"false"_s;
+    }
+    const Subject subject(flow, elementId, job, log, m_preferences());
+    QList<bool> answers;
+    for (const ZECore::ConditionTerm &term : condition.terms)
+        answers.append(meets(subject, term, property));
+    return combined(answers, condition.combinations, condition.precedence) ? u"true"_s : u"false"_s;
+}
+
+// Expressions
+
+ScriptExpressionEvaluator::ScriptExpressionEvaluator(std::function<GlobalUserPreferences()> preferences,
+                                                     const QString &applicationDataRoot)
+    : m_preferences(std::move(preferences)), m_applicationDataRoot(applicationDataRoot)
+{
+    if (!instance())
+        setInstance(this);
+}
+
+ScriptExpressionEvaluator::~ScriptExpressionEvaluator()
+{
+    if (instance() == this)
+        setInstance(nullptr);
+}
+
+QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Flow *flow, const QString &elementId,
+                                             const IJT *job, const QString &property, ILogInterface *log)
+{
+    Subject subject(flow, elementId, job, log, m_preferences(), m_applicationDataRoot);
+    const auto engine = ScriptEngine::create(ScriptLanguage::JavaScript, subject.environment);
+    engine->onError = [&subject](const ScriptError &error) {
+        subject.log().log(LogType::Warning, u"Error while evaluating script expression: %1"_s, error.message);
+    };
+    if (subject.root)
+        engine->setObject(u"s"_s, *subject.root);
+    engine->setObject(u"job"_s, *subject.job);
+    const QString value = engine->evaluate(expression, property).toString();
+    if (subject.environment->isAborting())
+        subject.log().log(LogType::Warning, u"Error while evaluating script expression: %1"_s, u"It takes too long"_s);
+    return value;
+}

@@ -1,0 +1,157 @@
+#include "supportkit/engine/qobject_dispatch.h"
+
+#include "supportkit/engine/vbscript_engine.h"
+#include "supportkit/objects/framework_object.h"
+
+#include <QMetaMethod>
+#include <QPointer>
+
+#include <array>
+
+using platform::AutomationError;
+using platform::Dispatch;
+using platform::DispatchPtr;
+
+namespace {
+
+constexpr int maxArguments = 10; // as many as Qt calls
+
+[[noreturn]] void fail(int code, const QString &description)
+{
+    throw AutomationError{code, QStringLiteral("Nevaro"), description};
+}
+
+class ObjectDispatch : public Dispatch
+{
+public:
+    ObjectDispatch(FrameworkObject &object, std::unique_ptr<FrameworkObject> owned) : m_object(&object), m_owned(std::move(owned))
+    {
+    }
+    QVariant invoke(const QString &member, Access access, const QVariantList &arguments) override;
+    QObject *object() const { return m_object; }
+
+private:
+    bool findProperty(const QString &name, QMetaProperty &property) const;
+    QMetaMethod findMethod(const QString &name, qsizetype arguments) const;
+    QVariant call(const QMetaMethod &method, const QVariantList &arguments);
+
+    const QPointer<FrameworkObject> m_object; // a persistent script may keep what its caller has ended
+    const std::unique_ptr<FrameworkObject> m_owned;
+};
+
+// An argument as the parameter wants it; null and what was left out become its empty value.
+QVariant converted(const QVariant &argument, QMetaType type)
+{
+    if (type == QMetaType::fromType<QVariant>())
+        return argument;
+    const auto dispatch = std::dynamic_pointer_cast<ObjectDispatch>(argument.value<DispatchPtr>());
+    if (type.flags() & QMetaType::PointerToQObject) {
+        QObject *object = dispatch ? type.metaObject()->cast(dispatch->object()) : nullptr;
+        if (dispatch && !object)
+            fail(13, QStringLiteral("Type mismatch"));
+        return QVariant(type, &object);
+    }
+    QVariant value = argument;
+    const bool isMissing = !argument.isValid() || argument.isNull();
+    if (!value.convert(type) && !isMissing)
+        fail(13, QStringLiteral("Type mismatch"));
+    return value;
+}
+
+// Objects without a parent belong to whoever asked for them.
+QVariant resultForScript(const QVariant &result)
+{
+    if (!(result.metaType().flags() & QMetaType::PointerToQObject))
+        return result;
+    auto *object = qobject_cast<FrameworkObject *>(result.value<QObject *>());
+    if (!object)
+        return QVariant::fromValue(DispatchPtr());
+    return QVariant::fromValue(object->parent() ? wrapForVBScript(*object)
+                                                : wrapForVBScript(std::unique_ptr<FrameworkObject>(object)));
+}
+
+QVariant ObjectDispatch::invoke(const QString &member, Access access, const QVariantList &arguments)
+{
+    if (!m_object)
+        fail(91, QStringLiteral("The object belongs to a call that has ended"));
+    const QString name = member.isEmpty() ? QStringLiteral("at") : member;
+    QMetaProperty property;
+    if (findProperty(name, property)) {
+        if (access == Call)
+            return property.read(m_object);
+        if (arguments.size() == 1 && property.write(m_object, arguments.first()))
+            return {};
+    }
+    if (access == Set)
+        fail(438, QStringLiteral("Object doesn't support this property or method: '%1'").arg(member));
+    return call(findMethod(name, arguments.size()), arguments);
+}
+
+bool ObjectDispatch::findProperty(const QString &name, QMetaProperty &property) const
+{
+    const QMetaObject *meta = m_object->metaObject();
+    for (int i = QObject::staticMetaObject.propertyCount(); i < meta->propertyCount(); ++i) {
+        property = meta->property(i);
+        if (name.compare(QLatin1StringView(property.name()), Qt::CaseInsensitive) == 0)
+            return true;
+    }
+    return false;
+}
+
+QMetaMethod ObjectDispatch::findMethod(const QString &name, qsizetype arguments) const
+{
+    const QMetaObject *meta = m_object->metaObject();
+    bool isKnown = false;
+    for (int i = QObject::staticMetaObject.methodCount(); i < meta->methodCount(); ++i) {
+        const QMetaMethod method = meta->method(i);
+        if (name.compare(QLatin1StringView(method.name()), Qt::CaseInsensitive) != 0)
+            continue;
+        if (method.parameterCount() == arguments)
+            return method;
+        isKnown = true;
+    }
+    if (isKnown)
+        fail(450, QStringLiteral("Wrong number of arguments: '%1'").arg(name));
+    fail(438, QStringLiteral("Object doesn't support this property or method: '%1'").arg(name));
+}
+
+QVariant ObjectDispatch::call(const QMetaMethod &method, const QVariantList &arguments)
+{
+    QVariantList values;
+    for (int i = 0; i < method.parameterCount(); ++i)
+        values.append(converted(arguments[i], method.parameterMetaType(i)));
+    const QMetaType resultType = method.returnMetaType();
+    const bool isVariant = resultType == QMetaType::fromType<QVariant>();
+    QVariant result = isVariant || resultType.id() == QMetaType::Void ? QVariant() : QVariant(resultType);
+
+    std::array<void *, maxArguments + 1> places{isVariant ? &result : result.data()};
+    for (int i = 0; i < method.parameterCount(); ++i) {
+        const bool takesVariant = method.parameterMetaType(i) == QMetaType::fromType<QVariant>();
+        places[size_t(i) + 1] = takesVariant ? static_cast<void *>(&values[i]) : values[i].data();
+    }
+    QMetaObject::metacall(m_object, QMetaObject::InvokeMetaMethod, method.methodIndex(), places.data());
+
+    const QVariant returned = resultForScript(result);
+    if (const QString error = VBScriptEngine::takeThrownError(); !error.isEmpty())
+        fail(vbUserError, error);
+    return returned;
+}
+
+} // namespace
+
+DispatchPtr wrapForVBScript(FrameworkObject &object)
+{
+    return std::make_shared<ObjectDispatch>(object, nullptr);
+}
+
+DispatchPtr wrapForVBScript(std::unique_ptr<FrameworkObject> object)
+{
+    FrameworkObject &target = *object;
+    return std::make_shared<ObjectDispatch>(target, std::move(object));
+}
+
+QObject *wrappedObject(const QVariant &value)
+{
+    const auto dispatch = std::dynamic_pointer_cast<ObjectDispatch>(value.value<DispatchPtr>());
+    return dispatch ? dispatch->object() : nullptr;
+}

@@ -1,0 +1,70 @@
+#include "supportkit/engine/script_run.h"
+
+#include "supportkit/environment/call_watch.h"
+#include "supportkit/environment/framework_environment.h"
+
+#include <QFile>
+
+#include <unistd.h>
+
+namespace {
+
+constexpr qint64 memoryOfOneScript = 1024LL * 1024 * 1024;
+
+thread_local ScriptEngine *runningEngine = nullptr;
+
+qint64 numberIn(const QString &path, qsizetype field)
+{
+    QFile file(path);
+    const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    const QByteArray afterName = text.mid(text.lastIndexOf(')') + 1); // of /proc/…/stat; a name may hold blanks
+    return afterName.simplified().split(' ').value(field).toLongLong();
+}
+
+// The kernel counts memory for the process, and pages taken for each thread: a script that took most of the growth is the one.
+struct MemoryUse
+{
+    qint64 resident, pagesOfProcess, pagesOfThread;
+
+    static MemoryUse now(pid_t thread)
+    {
+        constexpr qsizetype minorFaults = 7; // fields behind the name
+        return {numberIn(QStringLiteral("/proc/self/statm"), 1) * ::sysconf(_SC_PAGESIZE),
+                numberIn(QStringLiteral("/proc/self/stat"), minorFaults),
+                numberIn(QStringLiteral("/proc/self/task/%1/stat").arg(thread), minorFaults)};
+    }
+};
+
+std::shared_ptr<void> watchMemory(const std::shared_ptr<BaseFrameworkEnvironment> &environment)
+{
+    const std::weak_ptr<BaseFrameworkEnvironment> weak = environment;
+    return CallWatch::watch([weak, thread = ::gettid(), start = MemoryUse::now(::gettid())] {
+        const MemoryUse use = MemoryUse::now(thread);
+        const bool isLarge = use.resident - start.resident > memoryOfOneScript;
+        const bool isCause = 2 * (use.pagesOfThread - start.pagesOfThread) > use.pagesOfProcess - start.pagesOfProcess;
+        const auto call = isLarge && isCause ? weak.lock() : nullptr;
+        if (!call || call->isAborting())
+            return;
+        call->log().log(ZECore::LogType::Error, QStringLiteral("The script was stopped because it needs too much memory"));
+        call->setAborting();
+    });
+}
+
+} // namespace
+
+ScriptEngine *ScriptEngine::running()
+{
+    return runningEngine;
+}
+
+ScriptEngine::Run::Run(ScriptEngine &engine, const std::shared_ptr<BaseFrameworkEnvironment> &environment)
+    : m_outer(runningEngine), m_stopped(environment->stopToken(), [&engine] { engine.interrupt(); }),
+      m_memoryWatch(watchMemory(environment))
+{
+    runningEngine = &engine;
+}
+
+ScriptEngine::Run::~Run()
+{
+    runningEngine = m_outer;
+}

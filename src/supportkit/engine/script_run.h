@@ -1,0 +1,22 @@
+#pragma once
+
+#include "supportkit/engine/script_engine.h"
+
+#include <functional>
+#include <optional>
+#include <stop_token>
+
+// While it lives, a script runs in this thread: it is the running one, ends when its call has to stop, and when it makes the
+// process grow beyond what one script may have.
+class ScriptEngine::Run
+{
+public:
+    Run(ScriptEngine &engine, const std::shared_ptr<BaseFrameworkEnvironment> &environment);
+    ~Run();
+    Q_DISABLE_COPY(Run)
+
+private:
+    ScriptEngine *const m_outer;
+    const std::stop_callback<std::function<void()>> m_stopped;
+    const std::shared_ptr<void> m_memoryWatch;
+};

@@ -1,0 +1,117 @@
+#include "supportkit/engine/vbscript_engine.h"
+
+#include "supportkit/engine/class_table.h"
+#include "supportkit/engine/qobject_dispatch.h"
+#include "supportkit/engine/script_run.h"
+#include "supportkit/environment/framework_environment.h"
+#include "supportkit/objects/framework_object.h"
+
+using platform::DispatchPtr;
+
+VBScriptEngine::VBScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> environment) : m_environment(std::move(environment))
+{
+    for (const ScriptClass &entry : scriptClasses())
+        if (entry.makeStatics)
+            m_globals.insert(entry.name, QVariant::fromValue(wrapForVBScript(entry.makeStatics(m_environment))));
+}
+
+VBScriptEngine::~VBScriptEngine() = default;
+
+void VBScriptEngine::setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment)
+{
+    m_environment = std::move(environment);
+}
+
+void VBScriptEngine::setObject(const QString &name, FrameworkObject &object)
+{
+    setVariable(name, QVariant::fromValue(wrapForVBScript(object)));
+}
+
+bool VBScriptEngine::load(const QString &script, const QString &name)
+{
+    m_scriptName = name;
+    vbs::Problem problem;
+    const auto program = vbs::Program::parse(script, problem);
+    if (!program) {
+        report({problem.text(), m_scriptName, problem.line, problem.code, problem.lineText});
+        return false;
+    }
+    m_interpreter = std::make_unique<vbs::Interpreter>(program);
+    m_interpreter->setObjectFactory(
+        [this](const QString &className, const QVariantList &arguments) { return createObject(className, arguments); });
+    for (auto global = m_globals.begin(); global != m_globals.end(); ++global)
+        m_interpreter->setGlobal(global.key(), global.value());
+    const Run run(*this, m_environment);
+    const bool succeeded = m_interpreter->run();
+    if (!succeeded)
+        reportProblem(m_interpreter->problem());
+    return succeeded;
+}
+
+QVariant VBScriptEngine::evaluate(const QString &, const QString &name)
+{
+    report({QStringLiteral("Expressions are written in JavaScript"), name});
+    return {};
+}
+
+QVariant VBScriptEngine::call(const QString &function, const QVariantList &arguments)
+{
+    if (!m_interpreter)
+        return {};
+    QVariantList values;
+    for (const QVariant &argument : arguments) {
+        auto *object = qobject_cast<FrameworkObject *>(argument.value<QObject *>());
+        if (object)
+            setObject(object->objectName(), *object);
+        values.append(object ? QVariant::fromValue(wrapForVBScript(*object)) : argument);
+    }
+    const Run run(*this, m_environment);
+    const auto result = m_interpreter->call(function, values);
+    if (!result)
+        reportProblem(m_interpreter->problem());
+    return result.value_or(QVariant());
+}
+
+QVariant VBScriptEngine::variable(const QString &name) const
+{
+    return m_interpreter ? m_interpreter->global(name) : m_globals.value(name);
+}
+
+void VBScriptEngine::setVariable(const QString &name, const QVariant &value)
+{
+    m_globals.insert(name, value);
+    if (m_interpreter)
+        m_interpreter->setGlobal(name, value);
+}
+
+void VBScriptEngine::interrupt()
+{
+    m_interpreter->interrupt();
+}
+
+QString VBScriptEngine::takeThrownError()
+{
+    auto *engine = dynamic_cast<VBScriptEngine *>(running());
+    return engine ? std::exchange(engine->m_thrown, {}) : QString();
+}
+
+DispatchPtr VBScriptEngine::createObject(const QString &name, const QVariantList &arguments)
+{
+    const ScriptClass *known = findScriptClass(name);
+    if (!known)
+        return platform::createObject(name, m_environment->stopToken());
+    QVariantList values = arguments;
+    for (QVariant &value : values)
+        if (QObject *object = wrappedObject(value))
+            value = QVariant::fromValue(object);
+    auto object = known->create ? known->create(m_environment, values) : nullptr;
+    if (const QString error = takeThrownError(); !error.isEmpty())
+        throw platform::AutomationError{vbUserError, name, error};
+    return object ? wrapForVBScript(std::move(object)) : nullptr;
+}
+
+void VBScriptEngine::reportProblem(const vbs::Problem &problem) const
+{
+    if (!m_environment->isAborting())
+        report({problem.description, m_scriptName, problem.line, problem.code, problem.lineText});
+}

@@ -1,0 +1,235 @@
+#include "supportkit/environment/call_jobs.h"
+
+#include "corekit/element/delivery.h"
+#include "corekit/flow/flow_manager.h"
+#include "corekit/jobs/metadata_manager.h"
+#include "corekit/problems/problem_managers.h"
+#include "supportkit/environment/entries_manager.h"
+#include "supportkit/environment/framework_environment.h"
+
+#include <QFileInfo>
+
+#include <algorithm>
+
+using ZECore::IJT;
+using ZECore::JobResult;
+using ZECore::LogMessage;
+using ZECore::LogType;
+using ZECore::LogWeight;
+
+namespace {
+
+bool becomesDataset(const JobOutput &output)
+{
+    return output.isLog && output.connection.getFieldAsString(QStringLiteral("TrafficType")) == u"Data with log";
+}
+
+LogMessage errorMessage(const QString &text, const QString &argument = {})
+{
+    LogMessage message;
+    message.type = LogType::Error;
+    message.text = text;
+    message.argument = argument;
+    return message;
+}
+
+} // namespace
+
+bool CallJob::isChanged() const
+{
+    return ticket->toXml() != before.toXml();
+}
+
+CallJob &CallJobs::add(std::shared_ptr<IJT> ticket, CallJob::Origin origin, ZECore::JobClaim claim)
+{
+    CallJob &job = m_jobs[ticket->getJobId()];
+    if (!job.ticket) {
+        job.before = *ticket;
+        job.ticket = std::move(ticket);
+        job.origin = origin;
+        job.claim = std::move(claim);
+    }
+    return job;
+}
+
+CallJob *CallJobs::find(const QString &jobId)
+{
+    const auto found = m_jobs.find(jobId);
+    return found == m_jobs.end() ? nullptr : &found->second;
+}
+
+QList<std::shared_ptr<IJT>> CallJobs::heldTickets() const
+{
+    QList<std::shared_ptr<IJT>> tickets;
+    for (const auto &[id, job] : m_jobs)
+        if (job.origin == CallJob::Origin::Held)
+            tickets.append(job.ticket);
+    std::sort(tickets.begin(), tickets.end(),
+              [](const auto &one, const auto &other) { return one->getArrivalStamp() < other->getArrivalStamp(); });
+    return tickets;
+}
+
+void CallJobs::abandon(const LogMessage &reason)
+{
+    bool isReported = false; // as the reason why the job failed, when it does
+    for (auto &[id, job] : m_jobs) {
+        if (job.origin == CallJob::Origin::Arrived && m_environment.call().run && job.wish != CallJob::Wish::Fail) {
+            job.wish = CallJob::Wish::Fail;
+            job.reason = reason;
+            isReported = true;
+        } else if (job.origin != CallJob::Origin::Arrived) {
+            *job.ticket = job.before;
+            job.outputs.clear();
+            job.wish = CallJob::Wish::None;
+        }
+    }
+    if (!isReported)
+        m_environment.log().log(reason);
+}
+
+JobResult CallJobs::carryOut()
+{
+    JobResult result = JobResult::Finalize;
+    for (auto &[id, job] : m_jobs) {
+        if (job.origin == CallJob::Origin::Arrived && !m_environment.call().run)
+            continue; // a job that was only looked at
+        const JobResult ofJob = carryOut(job);
+        if (job.origin == CallJob::Origin::Arrived)
+            result = ofJob;
+        else if (job.origin == CallJob::Origin::Held)
+            closeHeldJob(job, ofJob);
+    }
+    m_jobs.clear();
+    return result;
+}
+
+JobResult CallJobs::carryOut(CallJob &job)
+{
+    const bool isData =
+        std::any_of(job.outputs.begin(), job.outputs.end(), [](const JobOutput &output) { return !output.isLog; });
+    if (m_environment.isAborting())
+        return fail(job, errorMessage(QStringLiteral("Job execution was aborted")));
+    switch (job.wish) {
+    case CallJob::Wish::Fail:
+        return fail(job, job.reason);
+    case CallJob::Wish::Retry:
+        if (job.before.failedOnce())
+            return fail(job, job.reason);
+        m_retried.append(job.ticket->getActiveFileName());
+        job.ticket->setFailedOnce(true);
+        return keep(job, JobResult::Suspend);
+    case CallJob::Wish::ProblemProcess:
+        m_environment.reportProblemProcess(job.reason, job.before.getActiveFileName());
+        return keep(job, JobResult::Hold);
+    case CallJob::Wish::End:
+        return send(job);
+    case CallJob::Wish::None:
+        break;
+    }
+    if (isData)
+        return send(job);
+    if (job.mayWait || job.origin != CallJob::Origin::Arrived)
+        return keep(job, JobResult::Hold);
+    if (!job.outputs.isEmpty() && keep(job, JobResult::Hold) == JobResult::Suspend)
+        return JobResult::Suspend;
+    return fail(job, errorMessage(QStringLiteral("Script did not send job '%1'"),
+                                  ZECore::JobName::fileNameWithoutPrefix(QFileInfo(job.ticket->getActiveFileName()).fileName())));
+}
+
+// The job goes on as what was sent.
+JobResult CallJobs::send(CallJob &job)
+{
+    if (job.outputs.isEmpty() && job.origin == CallJob::Origin::New)
+        return JobResult::Finalize;
+    ZECore::JobStep step = stepOf(job);
+    addOutputs(step, job);
+    if (step.commit(m_environment.log()))
+        return JobResult::Finalize;
+    m_environment.log().log(LogType::Error,
+                            QStringLiteral("The results of the script can't be delivered; the job is tried again"));
+    return JobResult::Suspend;
+}
+
+// The job stays where it is, with what the script has changed in its ticket and with the logs it has sent.
+JobResult CallJobs::keep(CallJob &job, JobResult result)
+{
+    if (job.origin == CallJob::Origin::New || (job.outputs.isEmpty() && !job.isChanged()))
+        return result;
+    ZECore::JobStep step = stepOf(job);
+    step.keepJob();
+    if (job.wish == CallJob::Wish::None)
+        addOutputs(step, job);
+    return step.commit(m_environment.log()) ? result : JobResult::Suspend;
+}
+
+JobResult CallJobs::fail(CallJob &job, const LogMessage &reason)
+{
+    LogMessage message = reason;
+    message.ticket = job.ticket->getJobId();
+    m_environment.log().log(message, LogWeight::Decisive);
+    job.reason = message;
+    return JobResult::Discard;
+}
+
+ZECore::JobStep CallJobs::stepOf(CallJob &job)
+{
+    ZECore::JobStep step = job.origin == CallJob::Origin::Arrived ? m_environment.call().run->step()
+                           : job.origin == CallJob::Origin::Held
+                               ? ZECore::JobStep(job.claim)
+                               : ZECore::JobStep(job.ticket->getFlowId(), job.ticket->getFlowName());
+    step.setTicket(*job.ticket);
+    return step;
+}
+
+void CallJobs::addOutputs(ZECore::JobStep &step, const CallJob &job)
+{
+    for (qsizetype i = 0; i < job.outputs.size(); ++i) {
+        const JobOutput &output = job.outputs[i];
+        if (becomesDataset(output))
+            continue;
+        const bool isNewJob = output.isLog || job.origin == CallJob::Origin::New;
+        IJT &ticket = ZECore::addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, i));
+        for (const JobOutput &log : job.outputs)
+            if (becomesDataset(log) && log.connection == output.connection)
+                attachLog(ticket, log);
+    }
+}
+
+void CallJobs::attachLog(IJT &ticket, const JobOutput &log)
+{
+    const QString name = log.connection.getFieldAsString(QStringLiteral("DatasetName"));
+    if (!ZECore::MetadataManager::instance().createDataset(ticket, name, log.model, log.path))
+        m_environment.log().log(LogType::Warning, QStringLiteral("Can't attach the report as dataset '%1'"), name);
+}
+
+// Results are moved. What is needed once more, or belongs to somebody else, goes as a copy.
+ZECore::JobStep::Take CallJobs::takeOf(const CallJob &job, qsizetype output) const
+{
+    const QString path = job.outputs[output].path;
+    const bool isOurs = path == job.before.getActiveFileName() || m_environment.isTemporary(path);
+    const bool isFirstUse = std::none_of(job.outputs.begin(), job.outputs.begin() + output,
+                                         [&](const JobOutput &earlier) { return earlier.path == path; });
+    return isOurs && isFirstUse ? ZECore::JobStep::Take::Move : ZECore::JobStep::Take::Copy;
+}
+
+void CallJobs::closeHeldJob(CallJob &job, JobResult result)
+{
+    const QString jobId = job.before.getJobId();
+    IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+    if (result == JobResult::Hold || result == JobResult::Suspend || !manager)
+        return;
+    if (result == JobResult::Discard) {
+        ZECore::ProblemJobInfo problem;
+        problem.logMessage = job.reason;
+        problem.message = problem.reason = job.reason.text;
+        problem.flowId = job.before.getFlowId();
+        problem.elementId = job.before.getActiveAction().getProperty(QStringLiteral("ObjectId"));
+        problem.jobPath = job.before.getActiveFileName();
+        problem.module = m_environment.call().elementName;
+        const ZECore::FlowPtr flow =
+            ZECore::IFlowManager::instance() ? ZECore::IFlowManager::instance()->getFlow(problem.flowId) : ZECore::FlowPtr();
+        if (!flow || !ProblemJobManager::instance().moveProblemFile(job.claim, problem, *flow, m_environment.log()))
+            return;
+    }
+    manager->heldJobMovedOn(jobId);
+}

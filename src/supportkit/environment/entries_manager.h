@@ -1,0 +1,35 @@
+#pragma once
+
+#include "corekit/flow/flow.h"
+#include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/job_run.h"
+
+#include <QString>
+
+#include <vector>
+
+class BaseFrameworkEnvironment;
+class UserGlobalData;
+
+// What script objects need of the server. There is one, made by the server at start-up; any thread.
+class IFrameworkEntriesManager
+{
+public:
+    static IFrameworkEntriesManager *instance(); // the one alive, or null
+    IFrameworkEntriesManager();
+    virtual ~IFrameworkEntriesManager();
+    Q_DISABLE_COPY(IFrameworkEntriesManager)
+
+    virtual int getTimerInterval(const QString &flowId, const QString &elementId) = 0; // seconds
+    virtual void setTimerInterval(const QString &flowId, const QString &elementId, int seconds) = 0;
+    virtual UserGlobalData &getUserGlobalData() = 0;
+    // New each time, and gone after the call; empty when it can't be made.
+    virtual QString getTempFolderForJob(const ZECore::IJT *ticket, const QString &name,
+                                        BaseFrameworkEnvironment &environment) = 0;
+    virtual ZECore::FlowPtr getFlowByName(const QString &name) = 0;
+    virtual QString getApplicationName() = 0;
+    virtual ZECore::JobResult finishEntryPoint(BaseFrameworkEnvironment &environment) = 0;
+    virtual std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId,
+                                                       const QString &elementId) = 0; // held at the element
+    virtual void heldJobMovedOn(const QString &jobId) = 0;                            // off the held list
+};

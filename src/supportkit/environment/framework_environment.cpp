@@ -1,0 +1,172 @@
+#include "supportkit/environment/framework_environment.h"
+
+#include "corekit/problems/problem_managers.h"
+#include "supportkit/engine/script_engine.h"
+#include "supportkit/environment/call_watch.h"
+#include "supportkit/environment/entries_manager.h"
+#include "supportkit/environment/user_global_data.h"
+
+namespace {
+
+FrameworkCall withLog(FrameworkCall call)
+{
+    if (!call.log)
+        call.log = {std::shared_ptr<void>(), &ZECore::Logging::instance()}; // which never dies
+    return call;
+}
+
+} // namespace
+
+BaseFrameworkEnvironment::BaseFrameworkEnvironment(FrameworkCall call) : m_call(withLog(std::move(call))), m_jobs(*this)
+{
+    if (m_call.run) {
+        m_runStopped.emplace(m_call.run->stopToken(), [this] { setAborting(); });
+    } else if (m_call.timeout) {
+        m_deadline = CallWatch::watch([timeout = m_call.timeout, stop = m_stop]() mutable {
+            if (timeout->isTimeOver())
+                stop.request_stop();
+        });
+    }
+}
+
+BaseFrameworkEnvironment::~BaseFrameworkEnvironment()
+{
+    end();
+}
+
+int BaseFrameworkEnvironment::getSecondsLeft() const
+{
+    if (m_call.run)
+        return m_call.run->secondsLeft();
+    return m_call.timeout ? m_call.timeout->getSecondsLeft() : TimeoutController().getSecondsLeft();
+}
+
+// Stopping
+
+void BaseFrameworkEnvironment::setAborting()
+{
+    m_stop.request_stop();
+}
+
+bool BaseFrameworkEnvironment::isAborting() const
+{
+    return m_stop.stop_requested();
+}
+
+void BaseFrameworkEnvironment::addProcess(const ProcessRef &process)
+{
+    const std::lock_guard lock(m_processMutex);
+    m_processes.append(process);
+    if (isAborting())
+        SystemProcess::killGroup(process);
+}
+
+bool BaseFrameworkEnvironment::killAllExternalProcesses()
+{
+    QList<ProcessRef> processes;
+    {
+        const std::lock_guard lock(m_processMutex);
+        processes.swap(m_processes);
+    }
+    processes.removeIf([](const ProcessRef &process) { return !SystemProcess::isAlive(process); });
+    for (const ProcessRef &process : processes)
+        SystemProcess::killGroup(process);
+    return !processes.isEmpty();
+}
+
+void BaseFrameworkEnvironment::throwException(const QString &text)
+{
+    if (ScriptEngine *engine = ScriptEngine::running())
+        engine->throwError(text);
+    else
+        log().log(ZECore::LogType::Error, text);
+}
+
+// Jobs and files
+
+void BaseFrameworkEnvironment::addOutput(const ZECore::IJT &ticket, const JobOutput &output)
+{
+    if (CallJob *job = m_jobs.find(ticket.getJobId()))
+        job->outputs.append(output);
+}
+
+ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
+{
+    return m_jobs.carryOut();
+}
+
+void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &message, const QString &jobPath)
+{
+    log().log(message);
+    ZECore::ProblemProcessInfo problem;
+    problem.flowId = m_element.getFlow() ? m_element.getFlow()->getId() : QString();
+    problem.elementId = m_element.getId();
+    problem.time = QDateTime::currentDateTime();
+    problem.module = m_call.elementName;
+    problem.jobPath = jobPath;
+    problem.message = message.text;
+    problem.logMessage = message;
+    ProblemProcessManager::instance().addProblemObject(problem);
+    if (m_call.run && !jobPath.isEmpty())
+        m_call.run->setProblemRegistered();
+}
+
+QString BaseFrameworkEnvironment::createTemporaryFolder(const ZECore::IJT *ticket)
+{
+    IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+    return manager ? manager->getTempFolderForJob(ticket, m_call.elementName, *this) : QString();
+}
+
+void BaseFrameworkEnvironment::markForRemoval(const QString &path)
+{
+    if (!path.isEmpty() && !m_removed.contains(path))
+        m_removed.append(path);
+}
+
+bool BaseFrameworkEnvironment::isTemporary(const QString &path) const
+{
+    return std::any_of(m_removed.begin(), m_removed.end(),
+                       [&](const QString &folder) { return path == folder || path.startsWith(folder + u'/'); });
+}
+
+QStringList BaseFrameworkEnvironment::getRetriedFiles() const
+{
+    return m_jobs.retriedFiles();
+}
+
+// What a call holds
+
+void BaseFrameworkEnvironment::activateFonts(const QString &folder)
+{
+    m_fontsFolder = folder;
+    m_fonts.emplace(folder);
+}
+
+void BaseFrameworkEnvironment::deactivateFonts()
+{
+    m_fonts.reset();
+    m_fontsFolder.clear();
+}
+
+void BaseFrameworkEnvironment::lockGlobalData(const QString &scope)
+{
+    IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+    if (m_globalData)
+        throwException(QStringLiteral("Global data is locked already; a script can lock one scope at a time"));
+    else if (manager)
+        m_globalData = manager->getUserGlobalData().lock(scope, stopToken());
+}
+
+void BaseFrameworkEnvironment::unlockGlobalData()
+{
+    m_globalData.release();
+}
+
+void BaseFrameworkEnvironment::end()
+{
+    m_runStopped.reset();
+    m_deadline.reset();
+    killAllExternalProcesses();
+    deactivateFonts();
+    unlockGlobalData();
+}

@@ -1,0 +1,81 @@
+#include "supportkit/environment/user_global_data.h"
+
+#include "corekit/log/log_interface.h"
+#include "corekit/xml/xml_node.h"
+
+#include <QFile>
+
+using ZECore::XmlNode;
+
+UserGlobalData::UserGlobalData(const QString &path) : m_path(path)
+{
+    read();
+}
+
+void UserGlobalData::read()
+{
+    QFile file(m_path);
+    if (!file.exists())
+        return;
+    const auto document = file.open(QIODevice::ReadOnly) ? XmlNode::parse(file.readAll()) : std::nullopt;
+    file.close();
+    if (!document) {
+        const QString aside = m_path + QStringLiteral(".bad");
+        QFile::remove(aside);
+        const bool moved = QFile::rename(m_path, aside);
+        ZECore::Logging::instance().log(
+            ZECore::LogType::Error,
+            moved ? QStringLiteral("The data that scripts share can't be read; it was set aside as '%1'")
+                  : QStringLiteral("The data that scripts share can't be read from '%1'"),
+            moved ? aside : m_path);
+        return;
+    }
+    for (const XmlNode &field : document->children)
+        m_values.insert({field.attribute(QStringLiteral("scope")), field.attribute(QStringLiteral("tag"))},
+                        field.attribute(QStringLiteral("value")));
+}
+
+QString UserGlobalData::value(const QString &scope, const QString &tag) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_values.value({scope, tag});
+}
+
+bool UserGlobalData::setValue(const QString &scope, const QString &tag, const QString &value)
+{
+    const std::lock_guard lock(m_mutex);
+    const Key key(scope, tag);
+    if (m_values.contains(key) && m_values.value(key) == value)
+        return true;
+    QMap<Key, QString> changed = m_values;
+    changed.insert(key, value);
+    if (!save(changed))
+        return false;
+    m_values = changed;
+    return true;
+}
+
+bool UserGlobalData::save(const QMap<Key, QString> &values) const
+{
+    XmlNode root{.name = QStringLiteral("UserGlobalData")};
+    for (auto entry = values.begin(); entry != values.end(); ++entry) {
+        root.add(QStringLiteral("globaldatafield"))
+            .setAttribute(QStringLiteral("scope"), entry.key().first)
+            .setAttribute(QStringLiteral("tag"), entry.key().second)
+            .setAttribute(QStringLiteral("value"), entry.value());
+    }
+    return root.save(m_path);
+}
+
+ZECore::Lease UserGlobalData::lock(const QString &scope, std::stop_token stop)
+{
+    std::unique_lock lock(m_locks->mutex);
+    if (!m_locks->freed.wait(lock, stop, [&] { return !m_locks->scopes.contains(scope); }))
+        return {};
+    m_locks->scopes.insert(scope);
+    return ZECore::Lease([locks = m_locks, scope] {
+        const std::lock_guard lock(locks->mutex);
+        locks->scopes.remove(scope);
+        locks->freed.notify_all();
+    });
+}

@@ -1,0 +1,25 @@
+#include "supportkit/io/dir.h"
+
+#include "corekit/files/file_handler.h"
+
+ScriptDir::ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path)
+    : FrameworkObject(std::move(environment)), m_folder(path)
+{
+}
+
+std::unique_ptr<FrameworkObject> ScriptDir::create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
+                                                   const QVariantList &arguments)
+{
+    return arguments.size() == 1 ? std::make_unique<ScriptDir>(environment, arguments[0].toString()) : nullptr;
+}
+
+QStringList ScriptDir::entryList(const QString &pattern) const
+{
+    const QStringList patterns = pattern.isEmpty() ? QStringList() : QStringList{pattern};
+    return m_folder.entryList(patterns, QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
+}
+
+bool DirFunctions::remove(const QString &path) const
+{
+    return exists(path) && ZECore::FileHandler::remove(path);
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "supportkit/objects/framework_object.h"
+
+#include <QDir>
+
+class ScriptDir : public FrameworkObject
+{
+    Q_OBJECT
+    Q_CLASSINFO("entryList", "The names of all files and folders in it, or of those that match a pattern such as *.pdf.")
+    Q_CLASSINFO("path", "The path of the folder.")
+public:
+    ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path);
+    static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
+                                                   const QVariantList &arguments); // path
+
+    Q_INVOKABLE QStringList entryList(const QString &pattern = {}) const;
+    Q_INVOKABLE QString path() const { return m_folder.absolutePath(); }
+
+private:
+    const QDir m_folder;
+};
+
+// Dir.exists(path) and its kin
+class DirFunctions : public FrameworkObject
+{
+    Q_OBJECT
+    Q_CLASSINFO("exists", "Whether there is a folder of this path.")
+    Q_CLASSINFO("create", "Makes a folder and those above it; true when it is there.")
+    Q_CLASSINFO("remove", "Removes a folder with all that is in it; true when it is gone.")
+public:
+    using FrameworkObject::FrameworkObject;
+
+    Q_INVOKABLE bool exists(const QString &path) const { return !path.isEmpty() && QDir(path).exists(); }
+    Q_INVOKABLE bool create(const QString &path) const { return QDir().mkpath(path); }
+    Q_INVOKABLE bool remove(const QString &path) const;
+};

@@ -1,0 +1,111 @@
+#include "supportkit/io/file.h"
+
+#include "corekit/files/file_handler.h"
+#include "supportkit/environment/framework_environment.h"
+#include "supportkit/io/text_coding.h"
+
+#include <QFileInfo>
+#include <QSaveFile>
+
+using namespace Qt::StringLiterals;
+
+ScriptFile::ScriptFile(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path, const QString &encoding)
+    : FrameworkObject(std::move(environment)), m_file(path), m_encoding(encoding)
+{
+}
+
+std::unique_ptr<FrameworkObject> ScriptFile::create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
+                                                    const QVariantList &arguments)
+{
+    if (arguments.isEmpty() || arguments.size() > 2)
+        return nullptr;
+    return std::make_unique<ScriptFile>(environment, arguments[0].toString(), arguments.value(1).toString());
+}
+
+bool ScriptFile::open(const QString &mode)
+{
+    close();
+    const QString kind = mode.toLower();
+    if (kind == "w"_L1)
+        return m_file.open(QIODevice::WriteOnly);
+    if (kind == "a"_L1)
+        return m_file.open(QIODevice::WriteOnly | QIODevice::Append);
+    if (kind != "r"_L1 || !m_file.open(QIODevice::ReadOnly))
+        return false;
+    m_text = decodeText(m_file.readAll(), m_encoding);
+    m_position = 0;
+    return true;
+}
+
+QVariant ScriptFile::readLine()
+{
+    if (m_position >= m_text.size())
+        return QVariant::fromValue(nullptr);
+    const qsizetype found = m_text.indexOf(u'\n', m_position);
+    const qsizetype end = found < 0 ? m_text.size() : found;
+    QString line = m_text.mid(m_position, end - m_position);
+    m_position = end + 1;
+    if (line.endsWith(u'\r'))
+        line.chop(1);
+    return line;
+}
+
+QString ScriptFile::read()
+{
+    const QString rest = m_text.mid(m_position);
+    m_position = m_text.size();
+    return rest;
+}
+
+bool ScriptFile::write(const QString &text)
+{
+    const auto bytes = encodeText(text, m_encoding);
+    if (!bytes)
+        environment()->throwException(u"Unknown encoding '%1'"_s.arg(m_encoding));
+    return bytes && m_file.isWritable() && m_file.write(*bytes) == bytes->size();
+}
+
+bool ScriptFile::close()
+{
+    m_text.clear();
+    const bool complete = !m_file.isWritable() || m_file.flush();
+    m_file.close();
+    return complete;
+}
+
+bool FileFunctions::exists(const QString &path) const
+{
+    return QFileInfo(path).isFile();
+}
+
+bool FileFunctions::remove(const QString &path) const
+{
+    return QFile::remove(path);
+}
+
+bool FileFunctions::move(const QString &from, const QString &to) const
+{
+    return ZECore::FileHandler::rename(from, to, &environment()->log());
+}
+
+bool FileFunctions::copy(const QString &from, const QString &to) const
+{
+    return ZECore::FileHandler::copy(from, to, &environment()->log());
+}
+
+double FileFunctions::size(const QString &path) const
+{
+    return double(QFileInfo(path).size());
+}
+
+QString FileFunctions::read(const QString &path, const QString &encoding) const
+{
+    return decodeText(ZECore::FileHandler::readFile(path).value_or(QByteArray()), encoding);
+}
+
+bool FileFunctions::write(const QString &path, const QString &text, const QString &encoding) const
+{
+    const auto bytes = encodeText(text, encoding);
+    QSaveFile file(path);
+    return bytes && file.open(QIODevice::WriteOnly) && file.write(*bytes) == bytes->size() && file.commit();
+}

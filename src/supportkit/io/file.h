@@ -1,0 +1,57 @@
+#pragma once
+
+#include "supportkit/objects/framework_object.h"
+
+#include <QFile>
+
+// A text file.
+class ScriptFile : public FrameworkObject
+{
+    Q_OBJECT
+    Q_CLASSINFO("open", "Opens the file for reading (r), for writing anew (w) or at its end (a); true when that was possible.")
+    Q_CLASSINFO("readLine", "The next line without its end; null behind the last one.")
+    Q_CLASSINFO("read", "All that is left to read.")
+    Q_CLASSINFO("write", "Writes a text.")
+    Q_CLASSINFO("writeLine", "Writes a text and a line feed.")
+    Q_CLASSINFO("close", "Closes the file; true when all was written.")
+public:
+    ScriptFile(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path, const QString &encoding);
+    static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
+                                                   const QVariantList &arguments); // path[, encoding]
+
+    Q_INVOKABLE bool open(const QString &mode);
+    Q_INVOKABLE QVariant readLine();
+    Q_INVOKABLE QString read();
+    Q_INVOKABLE bool write(const QString &text);
+    Q_INVOKABLE bool writeLine(const QString &text) { return write(text + u'\n'); }
+    Q_INVOKABLE bool close();
+
+private:
+    QFile m_file;
+    const QString m_encoding;
+    QString m_text; // while reading
+    qsizetype m_position = 0;
+};
+
+// File.exists(path) and its kin
+class FileFunctions : public FrameworkObject
+{
+    Q_OBJECT
+    Q_CLASSINFO("exists", "Whether there is a file of this path.")
+    Q_CLASSINFO("remove", "Removes a file; true when it is gone.")
+    Q_CLASSINFO("move", "Moves a file; false when the other path is taken.")
+    Q_CLASSINFO("copy", "Copies a file; true when it is complete.")
+    Q_CLASSINFO("size", "The number of bytes.")
+    Q_CLASSINFO("read", "All text of a file.")
+    Q_CLASSINFO("write", "Replaces a file by this text; true when all was written.")
+public:
+    using FrameworkObject::FrameworkObject;
+
+    Q_INVOKABLE bool exists(const QString &path) const;
+    Q_INVOKABLE bool remove(const QString &path) const;
+    Q_INVOKABLE bool move(const QString &from, const QString &to) const;
+    Q_INVOKABLE bool copy(const QString &from, const QString &to) const;
+    Q_INVOKABLE double size(const QString &path) const;
+    Q_INVOKABLE QString read(const QString &path, const QString &encoding = {}) const;
+    Q_INVOKABLE bool write(const QString &path, const QString &text, const QString &encoding = {}) const;
+};

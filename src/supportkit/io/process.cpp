@@ -1,0 +1,120 @@
+#include "supportkit/io/process.h"
+
+#include "corekit/text/encode.h"
+#include "platform/process.h"
+#include "supportkit/environment/framework_environment.h"
+
+#include <QElapsedTimer>
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+QStringList flattened(const QVariantList &arguments)
+{
+    QStringList texts;
+    for (const QVariant &argument : arguments)
+        if (argument.isValid())
+            texts += plainVariant(argument).canConvert<QVariantList>() ? textList(argument)
+                                                                       : QStringList{plainVariant(argument).toString()};
+    return texts;
+}
+
+} // namespace
+
+ScriptProcess::ScriptProcess(std::shared_ptr<BaseFrameworkEnvironment> environment, const QStringList &command)
+    : FrameworkObject(std::move(environment)), m_command(command)
+{
+}
+
+ScriptProcess::~ScriptProcess()
+{
+    kill();
+}
+
+std::unique_ptr<FrameworkObject> ScriptProcess::create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
+                                                       const QVariantList &arguments)
+{
+    return std::make_unique<ScriptProcess>(environment, flattened(arguments));
+}
+
+bool ScriptProcess::start()
+{
+    if (m_command.isEmpty() || m_process.state() != QProcess::NotRunning || environment()->isAborting())
+        return false;
+    if (!SystemProcess::repeatingStart(m_process, m_command.first(), m_command.mid(1), 1)) {
+        logVariant(2, u"Can't start program '%1'"_s, m_command.first());
+        return false;
+    }
+    environment()->addProcess(SystemProcess::of(m_process));
+    return true;
+}
+
+bool ScriptProcess::wait(double seconds)
+{
+    QElapsedTimer clock;
+    clock.start();
+    while (m_process.state() != QProcess::NotRunning && !environment()->isAborting()) {
+        if (seconds >= 0 && clock.elapsed() >= qint64(seconds * 1000))
+            return false;
+        m_process.waitForFinished(100);
+    }
+    return m_process.state() == QProcess::NotRunning;
+}
+
+void ScriptProcess::kill()
+{
+    if (m_process.state() == QProcess::NotRunning)
+        return;
+    SystemProcess::killGroup(SystemProcess::of(m_process));
+    m_process.waitForFinished(2000);
+}
+
+bool ScriptProcess::write(const QString &text)
+{
+    const QByteArray bytes = text.toUtf8();
+    return m_process.state() == QProcess::Running && m_process.write(bytes) == bytes.size();
+}
+
+void ScriptProcess::closeInput()
+{
+    m_process.closeWriteChannel();
+}
+
+QString ScriptProcess::getOutput()
+{
+    m_process.waitForReadyRead(0);
+    return Helmfern::Encode::decodeUnicodeOrLocal(m_process.readAllStandardOutput());
+}
+
+QString ScriptProcess::getErrors()
+{
+    m_process.waitForReadyRead(0);
+    return Helmfern::Encode::decodeUnicodeOrLocal(m_process.readAllStandardError());
+}
+
+int ScriptProcess::getExitCode() const
+{
+    const bool hasEnded = m_process.processId() == 0 && m_process.state() == QProcess::NotRunning &&
+                          m_process.error() == QProcess::UnknownError && m_process.exitStatus() == QProcess::NormalExit;
+    return hasEnded ? m_process.exitCode() : -1;
+}
+
+int ProcessFunctions::execute(const QString &program, const QVariant &a, const QVariant &b, const QVariant &c, const QVariant &d,
+                              const QVariant &e, const QVariant &f, const QVariant &g, const QVariant &h) const
+{
+    platform::RunOptions options;
+    options.stop = environment()->stopToken();
+    options.attempts = 1;
+    const platform::RunResult result = platform::runProgram(program, flattened({a, b, c, d, e, f, g, h}), options);
+    if (result.end == platform::RunResult::NotStarted)
+        logVariant(2, u"Can't start program '%1'"_s, program);
+    return result.end == platform::RunResult::Finished ? result.exitCode : -1;
+}
+
+bool ProcessFunctions::startDetached(const QString &program, const QVariant &a, const QVariant &b, const QVariant &c,
+                                     const QVariant &d, const QVariant &e, const QVariant &f, const QVariant &g,
+                                     const QVariant &h) const
+{
+    return SystemProcess::startDetached(program, flattened({a, b, c, d, e, f, g, h})).has_value();
+}

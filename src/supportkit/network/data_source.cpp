@@ -1,0 +1,111 @@
+#include "supportkit/network/data_source.h"
+
+#include "supportkit/environment/framework_environment.h"
+
+#include <QSqlDriver>
+#include <QSqlError>
+#include <QSqlRecord>
+#include <QUuid>
+
+#include <sqlite3.h>
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+const QString sqlitePrefix = u"sqlite:"_s;
+
+sqlite3 *sqliteHandle(const QSqlDatabase &database)
+{
+    const QVariant handle = database.driver()->handle();
+    return handle.isValid() && qstrcmp(handle.typeName(), "sqlite3*") == 0 ? *static_cast<sqlite3 *const *>(handle.data())
+                                                                           : nullptr;
+}
+
+} // namespace
+
+DataSource::DataSource(std::shared_ptr<BaseFrameworkEnvironment> environment)
+    : FrameworkObject(std::move(environment)), m_name(QUuid::createUuid().toString())
+{
+}
+
+DataSource::~DataSource()
+{
+    disconnect();
+}
+
+QSqlDatabase DataSource::database() const
+{
+    return QSqlDatabase::database(m_name, false);
+}
+
+bool DataSource::connect(const QString &source, const QString &user, const QString &password)
+{
+    disconnect();
+    const bool isSqlite = source.startsWith(sqlitePrefix, Qt::CaseInsensitive);
+    QSqlDatabase database = QSqlDatabase::addDatabase(isSqlite ? u"QSQLITE"_s : u"QODBC"_s, m_name);
+    database.setDatabaseName(isSqlite ? source.mid(sqlitePrefix.size()) : source);
+    const bool opened = database.open(user, password);
+    m_error = opened ? QString() : database.lastError().text();
+    return opened;
+}
+
+bool DataSource::isConnected() const
+{
+    return database().isOpen();
+}
+
+void DataSource::disconnect()
+{
+    if (QSqlDatabase::contains(m_name)) {
+        database().close();
+        QSqlDatabase::removeDatabase(m_name);
+    }
+}
+
+// Statements
+
+Statement::Statement(std::shared_ptr<BaseFrameworkEnvironment> environment, DataSource &source)
+    : FrameworkObject(std::move(environment)), m_source(&source), m_query(source.database())
+{
+    m_query.setForwardOnly(true);
+}
+
+std::unique_ptr<FrameworkObject> Statement::create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
+                                                   const QVariantList &arguments)
+{
+    auto *source = arguments.isEmpty() ? nullptr : qobject_cast<DataSource *>(arguments[0].value<QObject *>());
+    if (arguments.size() == 1 && source)
+        return std::make_unique<Statement>(environment, *source);
+    environment->throwException(arguments.size() == 1 ? u"Invalid argument passed to Statement constructor"_s
+                                                      : u"Invalid number of arguments passed to Statement constructor"_s);
+    return nullptr;
+}
+
+bool Statement::execute(const QString &sql, const QVariant &a, const QVariant &b, const QVariant &c, const QVariant &d,
+                        const QVariant &e, const QVariant &f, const QVariant &g, const QVariant &h)
+{
+    m_isSuccess = m_query.prepare(sql);
+    for (const QVariant &argument : {a, b, c, d, e, f, g, h}) {
+        const QVariant value = plainVariant(argument);
+        if (value.typeId() == QMetaType::QVariantList)
+            for (const QVariant &item : value.toList())
+                m_query.addBindValue(plainVariant(item));
+        else if (value.isValid())
+            m_query.addBindValue(value);
+    }
+    sqlite3 *sqlite = m_source ? sqliteHandle(m_source->database()) : nullptr;
+    const std::stop_callback interrupt(environment()->stopToken(), [sqlite] {
+        if (sqlite)
+            sqlite3_interrupt(sqlite);
+    });
+    m_isSuccess = m_isSuccess && m_query.exec();
+    if (m_source)
+        m_source->setError(m_isSuccess ? QString() : m_query.lastError().text());
+    return m_isSuccess;
+}
+
+int Statement::getColumnCount() const
+{
+    return m_query.record().count();
+}

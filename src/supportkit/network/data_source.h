@@ -1,0 +1,63 @@
+#pragma once
+
+#include "supportkit/objects/framework_object.h"
+
+#include <QPointer>
+#include <QSqlDatabase>
+#include <QSqlQuery>
+
+// A connection to a database. Statements keep it open.
+class DataSource : public FrameworkObject
+{
+    Q_OBJECT
+    Q_CLASSINFO("connect", "Opens sqlite:/path/of/the/file, or the ODBC data source of this name; true when that was possible.")
+    Q_CLASSINFO("isConnected", "Whether the database is open.")
+    Q_CLASSINFO("disconnect", "Closes the database.")
+    Q_CLASSINFO("getErrorMessage", "Why the last operation failed; empty after a success.")
+public:
+    explicit DataSource(std::shared_ptr<BaseFrameworkEnvironment> environment);
+    ~DataSource() override;
+
+    Q_INVOKABLE bool connect(const QString &source, const QString &user = {}, const QString &password = {});
+    Q_INVOKABLE bool isConnected() const;
+    Q_INVOKABLE void disconnect();
+    Q_INVOKABLE QString getErrorMessage() const { return m_error; }
+
+    QSqlDatabase database() const;
+    void setError(const QString &error) { m_error = error; }
+
+private:
+    const QString m_name;
+    QString m_error;
+};
+
+class Statement : public FrameworkObject
+{
+    Q_OBJECT
+    Q_CLASSINFO("execute",
+                "Runs a statement. Values take the places of its question marks, so they need no quotes; more than eight "
+                "go as a list. True when it succeeded.")
+    Q_CLASSINFO("fetchRow", "Goes to the next row of the result; false behind the last one.")
+    Q_CLASSINFO("getString", "A column of the row as text, counted from 0.")
+    Q_CLASSINFO("getNumber", "A column of the row as number, counted from 0.")
+    Q_CLASSINFO("getColumnCount", "The number of columns of the result.")
+    Q_CLASSINFO("isSuccess", "Whether the last statement succeeded.")
+public:
+    Statement(std::shared_ptr<BaseFrameworkEnvironment> environment, DataSource &source);
+    static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
+                                                   const QVariantList &arguments); // data source
+
+    Q_INVOKABLE bool execute(const QString &sql, const QVariant &a = {}, const QVariant &b = {}, const QVariant &c = {},
+                             const QVariant &d = {}, const QVariant &e = {}, const QVariant &f = {}, const QVariant &g = {},
+                             const QVariant &h = {});
+    Q_INVOKABLE bool fetchRow() { return m_query.next(); }
+    Q_INVOKABLE QString getString(int column) const { return m_query.value(column).toString(); }
+    Q_INVOKABLE double getNumber(int column) const { return m_query.value(column).toDouble(); }
+    Q_INVOKABLE int getColumnCount() const;
+    Q_INVOKABLE bool isSuccess() const { return m_isSuccess; }
+
+private:
+    QPointer<DataSource> m_source;
+    QSqlQuery m_query;
+    bool m_isSuccess = false;
+};

@@ -1,0 +1,85 @@
+#include "supportkit/network/soap.h"
+
+#include "corekit/xml/sdocument.h"
+#include "corekit/xml/xml_node.h"
+#include "supportkit/environment/framework_environment.h"
+#include "supportkit/network/web_request.h"
+#include "supportkit/xml/node.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr int timeOut = 60; // seconds
+
+QByteArray envelopeFor(const QString &nameSpace, const QString &operation, const Map *values)
+{
+    ZECore::XmlNode envelope{.name = u"soap:Envelope"_s};
+    envelope.setAttribute(u"xmlns:soap"_s, u"http://schemas.xmlsoap.org/soap/envelope/"_s);
+    ZECore::XmlNode &call = envelope.add(u"soap:Body"_s).add(operation);
+    if (!nameSpace.isEmpty())
+        call.setAttribute(u"xmlns"_s, nameSpace);
+    if (values)
+        for (const auto &[name, value] : values->entries())
+            call.add(name, value);
+    return envelope.toXml(0, true);
+}
+
+WebAnswer post(const FrameworkObject &caller, WebRequest request, const QByteArray &envelope, const QString &action)
+{
+    request.body = envelope;
+    request.headers = {"Content-Type: text/xml; charset=utf-8", "SOAPAction: \"" + action.toUtf8() + '"', "Expect:"};
+    request.timeOut = timeOut;
+    request.stop = caller.environment()->stopToken();
+    const WebAnswer answer = sendWebRequest(request);
+    if (!answer.isSuccess() && !caller.environment()->isAborting())
+        caller.logVariant(3, u"SOAP service '%11' can't be reached: %12"_s, QStringList{request.url, answer.error});
+    return answer;
+}
+
+} // namespace
+
+Soap::Soap(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &endpoint)
+    : FrameworkObject(std::move(environment)), m_endpoint(endpoint)
+{
+}
+
+std::unique_ptr<FrameworkObject> Soap::create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
+                                              const QVariantList &arguments)
+{
+    return arguments.size() == 1 ? std::make_unique<Soap>(environment, arguments[0].toString()) : nullptr;
+}
+
+void Soap::setLogin(const QString &user, const QString &password)
+{
+    m_user = user;
+    m_password = password;
+}
+
+QObject *Soap::call(const QString &nameSpace, const QString &operation, Map *values, const QString &action) const
+{
+    WebRequest request;
+    request.url = m_endpoint;
+    request.user = m_user;
+    request.password = m_password;
+    const WebAnswer answer = post(*this, request, envelopeFor(nameSpace, operation, values), action);
+    if (!answer.isSuccess())
+        return nullptr;
+    ZECore::SDocument document;
+    document.setContent(answer.body);
+    const auto content = document.evalToNodes(u"/*[local-name()='Envelope']/*[local-name()='Body']/*"_s);
+    const bool isFault = !content.isEmpty() && content.first().getQualifiedName().section(u':', -1) == "Fault"_L1;
+    if (!content.isEmpty() && !isFault)
+        return newNodeObject(environment(), content.first());
+    const QString reason = isFault ? document.evalToString(u"//*[local-name()='faultstring' or local-name()='Text']"_s)
+                                   : u"status %1"_s.arg(answer.status);
+    logVariant(3, u"SOAP operation '%11' failed: %12"_s, QStringList{operation, reason});
+    return nullptr;
+}
+
+QString SoapFunctions::request(const QString &url, const QString &envelope, const QString &action) const
+{
+    WebRequest request;
+    request.url = url;
+    return QString::fromUtf8(post(*this, request, envelope.toUtf8(), action).body);
+}

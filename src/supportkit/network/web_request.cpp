@@ -1,0 +1,91 @@
+#include "supportkit/network/web_request.h"
+
+#include <curl/curl.h>
+
+#include <memory>
+
+namespace {
+
+constexpr qint64 largestBody = 256 * 1024 * 1024;
+constexpr long patience = 60; // seconds without a single byte
+
+struct Transfer
+{
+    const WebRequest &request;
+    WebAnswer &answer;
+};
+
+size_t takeData(char *data, size_t size, size_t count, void *context)
+{
+    const auto &transfer = *static_cast<Transfer *>(context);
+    const qint64 length = qint64(size * count);
+    if (transfer.request.target)
+        return size_t(qMax(0LL, transfer.request.target->write(data, length)));
+    if (transfer.answer.body.size() + length > largestBody)
+        return 0;
+    transfer.answer.body.append(data, length);
+    return size_t(length);
+}
+
+int shouldStop(void *context, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
+{
+    return static_cast<Transfer *>(context)->request.stop.stop_requested();
+}
+
+void setSecurity(CURL *curl, const WebRequest &request)
+{
+    curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, request.mayUseFtp ? "http,https,ftp,ftps" : "http,https");
+    curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, 1L);
+    curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 10L);
+    if (request.user.isEmpty())
+        return;
+    curl_easy_setopt(curl, CURLOPT_USERNAME, request.user.toUtf8().constData());
+    curl_easy_setopt(curl, CURLOPT_PASSWORD, request.password.toUtf8().constData());
+    curl_easy_setopt(curl, CURLOPT_HTTPAUTH, CURLAUTH_ANYSAFE | CURLAUTH_BASIC);
+}
+
+void setLimits(CURL *curl, const WebRequest &request, Transfer &transfer)
+{
+    curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, patience);
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, patience);
+    curl_easy_setopt(curl, CURLOPT_TIMEOUT, long(request.timeOut));
+    curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, shouldStop);
+    curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &transfer);
+}
+
+} // namespace
+
+WebAnswer sendWebRequest(const WebRequest &request)
+{
+    WebAnswer answer;
+    Transfer transfer{request, answer};
+    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl(curl_easy_init(), curl_easy_cleanup);
+    curl_slist *headers = nullptr;
+    for (const QByteArray &header : request.headers)
+        headers = curl_slist_append(headers, header.constData());
+    const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> ownedHeaders(headers, curl_slist_free_all);
+
+    curl_easy_setopt(curl.get(), CURLOPT_URL, request.url.toUtf8().constData());
+    curl_easy_setopt(curl.get(), CURLOPT_HTTPHEADER, headers);
+    curl_easy_setopt(curl.get(), CURLOPT_WRITEFUNCTION, takeData);
+    curl_easy_setopt(curl.get(), CURLOPT_WRITEDATA, &transfer);
+    curl_easy_setopt(curl.get(), CURLOPT_FAILONERROR, request.target ? 1L : 0L); // an error page is no download
+    if (!request.body.isEmpty()) {
+        curl_easy_setopt(curl.get(), CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
+        curl_easy_setopt(curl.get(), CURLOPT_POSTFIELDS, request.body.constData());
+    }
+    setSecurity(curl.get(), request);
+    setLimits(curl.get(), request, transfer);
+
+    const CURLcode code = curl_easy_perform(curl.get());
+    long status = 0;
+    curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &status);
+    answer.status = int(status);
+    if (code != CURLE_OK)
+        answer.error = QString::fromUtf8(curl_easy_strerror(code));
+    return answer;
+}

@@ -1,0 +1,106 @@
+#include "supportkit/objects/connection.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/flow/flow.h"
+#include "supportkit/environment/framework_environment.h"
+#include "supportkit/objects/property_values.h"
+#include "supportkit/objects/tidewell.h"
+#include "supportkit/objects/traffic_light.h"
+
+#include <QDir>
+
+using namespace Qt::StringLiterals;
+
+Connection::Connection(const ZECore::FlowObject &connection, const TidewellBasic &root)
+    : FrameworkObject(root.environment(), u"connection"_s), m_connection(connection), m_rootId(root.getFlowObject().getId()),
+      m_ticket(root.ticket())
+{
+}
+
+ZECore::FlowObject Connection::otherEnd() const
+{
+    const ZECore::FlowPtr flow = m_connection.getFlow();
+    const QString source = m_connection.getFieldAsString(u"Sourceobject"_s);
+    return flow ? flow->getFlowObject(source == m_rootId ? m_connection.getFieldAsString(u"Destobject"_s) : source)
+                : ZECore::FlowObject();
+}
+
+QString Connection::getName() const
+{
+    return m_connection.getName();
+}
+
+QString Connection::getElementID() const
+{
+    return otherEnd().getId();
+}
+
+QString Connection::getFolderName() const
+{
+    return otherEnd().getName();
+}
+
+QString Connection::getConnectionType() const
+{
+    return m_connection.getType();
+}
+
+QString Connection::getPropertyValue(const QString &tag, JobBasic *job) const
+{
+    return propertyValue(m_connection, tag, job ? job->ticket() : m_ticket, environment()->log());
+}
+
+QStringList Connection::getPropertyValueList(const QString &tag, JobBasic *job) const
+{
+    return propertyValueList(m_connection, tag, job ? job->ticket() : m_ticket, environment()->log());
+}
+
+QString Connection::getPropertyEditor(const QString &tag) const
+{
+    return m_connection.getField(tag).getSubType();
+}
+
+bool Connection::isPropertyValueStatic(const QString &tag) const
+{
+    return !m_connection.getField(tag).isDynamic();
+}
+
+bool Connection::isPropertyValueActual(const QString &tag) const
+{
+    return m_connection.hasField(tag) && m_connection.applies(m_connection.getField(tag));
+}
+
+bool Connection::isOnHold() const
+{
+    return !m_connection.acceptFile();
+}
+
+int Connection::getFileCount(bool nested) const
+{
+    const QString folder = otherEnd().getFolderPath();
+    if (folder.isEmpty())
+        return 0;
+    return nested ? ZECore::FileHandler::getFileCount(folder)
+                  : int(QDir(folder).entryList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot).size());
+}
+
+double Connection::getByteCount() const
+{
+    const QString folder = otherEnd().getFolderPath();
+    return folder.isEmpty() ? 0 : double(ZECore::FileHandler::getByteCount(folder));
+}
+
+bool Connection::allowsSuccess() const
+{
+    return TrafficLight::allows(m_connection, 1);
+}
+
+bool Connection::allowsWarning() const
+{
+    return TrafficLight::allows(m_connection, 2);
+}
+
+bool Connection::allowsError() const
+{
+    return TrafficLight::allows(m_connection, 3);
+}

@@ -1,0 +1,277 @@
+#include "corekit/files/file_handler.h"
+#include "corekit/flow/flow.h"
+#include "corekit/jobs/metadata_manager.h"
+#include "corekit/text/name_text.h"
+#include "corekit/tickets/count_manager.h"
+#include "supportkit/datasets/dataset.h"
+#include "supportkit/environment/framework_environment.h"
+#include "supportkit/objects/connection.h"
+#include "supportkit/objects/environment.h"
+#include "supportkit/objects/job.h"
+#include "supportkit/objects/traffic_light.h"
+
+#include <QDir>
+#include <QDirIterator>
+#include <QFileInfo>
+
+using namespace Qt::StringLiterals;
+using ZECore::FlowObject;
+
+namespace {
+
+// The first failure tells why the job ended; sending something afterwards changes nothing.
+void setWish(CallJob &job, CallJob::Wish wish, const ZECore::LogMessage &reason = {})
+{
+    if (job.wish == CallJob::Wish::Fail)
+        return;
+    job.wish = wish;
+    job.reason = reason;
+}
+
+} // namespace
+
+Job::Job(std::shared_ptr<ZECore::IJT> ticket, std::shared_ptr<BaseFrameworkEnvironment> call)
+    : JobBasic(std::move(ticket), std::move(call))
+{
+    environment()->jobs().add(this->ticket(), CallJob::Origin::Arrived);
+}
+
+// Sending
+
+QList<FlowObject> Job::outgoing() const
+{
+    const FlowObject element = environment()->element();
+    return element.getFlow() ? element.getFlow()->getOutgoingConnections(element.getId()) : QList<FlowObject>();
+}
+
+void Job::send(const QList<FlowObject> &connections, const JobOutput &output)
+{
+    if (!QFileInfo::exists(output.path))
+        return failVariant(u"The script sent '%1', which does not exist"_s, output.path);
+    if (connections.isEmpty() && !output.isLog)
+        return failVariant(u"No outgoing connection accepts this job"_s);
+    for (const FlowObject &connection : connections) {
+        JobOutput over = output;
+        over.path = QFileInfo(output.path).absoluteFilePath();
+        over.connection = connection;
+        environment()->addOutput(*ticket(), over);
+    }
+}
+
+void Job::sendToSingle(const QString &path, const QString &name)
+{
+    const QList<FlowObject> connections = outgoing();
+    send(connections.first(qMin(connections.size(), 1)), {path, name});
+}
+
+void Job::sendTo(Connection *connection, const QString &path, const QString &name)
+{
+    send(connection ? QList{connection->getFlowObject()} : QList<FlowObject>(), {path, name});
+}
+
+void Job::sendToData(int level, const QString &path, const QString &name)
+{
+    send(TrafficLight::connectionsForData(outgoing(), level), {path, name});
+}
+
+void Job::sendToLog(int level, const QString &path, const QString &name, const QString &model)
+{
+    JobOutput output{path, name};
+    output.isLog = true;
+    output.model = model.isEmpty() ? u"Opaque"_s : model;
+    send(TrafficLight::connectionsForLogs(outgoing(), level), output);
+}
+
+void Job::sendToFilter(const QString &path, const QString &name)
+{
+    const QList<FlowObject> all = outgoing();
+    QList<FlowObject> takers = all;
+    takers.removeIf([&](const FlowObject &connection) {
+        return !connection.canTransmitFile(QFileInfo(path), *ticket(), all, &environment()->log());
+    });
+    send(takers, {path, name});
+}
+
+void Job::sendToFolderFilter(const QVariant &folders, const QString &path, const QString &name)
+{
+    const QStringList names = textList(folders);
+    QList<FlowObject> takers = outgoing();
+    takers.removeIf([&](const FlowObject &connection) {
+        const ZECore::FlowPtr flow = connection.getFlow();
+        return !flow || !names.contains(flow->getFlowObject(connection.getFieldAsString(u"Destobject"_s)).getName());
+    });
+    send(takers, {path, name});
+}
+
+void Job::sendToNull(const QString &path)
+{
+    if (path != getPath())
+        environment()->markForRemoval(path);
+    if (CallJob *job = environment()->jobs().find(ticket()->getJobId()); job && job->wish == CallJob::Wish::None)
+        job->wish = CallJob::Wish::End;
+}
+
+// Failing
+
+void Job::fail(const QString &message, const QVariant &extra)
+{
+    failVariant(message, extra);
+}
+
+void Job::failAndRetry(const QString &message, const QVariant &extra)
+{
+    if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
+        setWish(*job, CallJob::Wish::Retry, scriptMessage(3, message, extra));
+}
+
+void Job::failProcess(const QString &message, const QVariant &extra)
+{
+    if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
+        setWish(*job, CallJob::Wish::ProblemProcess, scriptMessage(3, message, extra));
+}
+
+void Job::setAutoComplete(bool flag)
+{
+    if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
+        job->mayWait = !flag;
+}
+
+// Paths
+
+QString Job::createPathWithName(const QString &name, bool createFolder) const
+{
+    return temporaryPath(*environment(), ticket().get(), name, createFolder);
+}
+
+QString Job::createPathWithExtension(const QString &extension, bool createFolder) const
+{
+    const QString suffix = extension.startsWith(u'.') ? extension.mid(1) : extension;
+    return createPathWithName(suffix.isEmpty() ? getNameProper() : getNameProper() + u'.' + suffix, createFolder);
+}
+
+// The ticket
+
+void Job::setHierarchyPath(const QVariant &segments)
+{
+    QStringList names;
+    for (const QString &segment : textList(segments))
+        if (!segment.isEmpty())
+            names.append(ZECore::sanitizeNameKeepTail(segment)); // a plain name: no slash and no ".." leads out of an archive
+    ticket()->setLocationPath(names.isEmpty() ? QString() : u'/' + names.join(u'/'));
+}
+
+void Job::addTopHierarchySegment(const QString &segment)
+{
+    setHierarchyPath(QStringList{segment} + getHierarchyPath());
+}
+
+void Job::addBottomHierarchySegment(const QString &segment)
+{
+    setHierarchyPath(getHierarchyPath() + QStringList{segment});
+}
+
+void Job::setEmail(const QStringList &addresses, const QString &body)
+{
+    const QList<ZECore::EmailInfo> old = ticket()->getEmailList();
+    ZECore::EmailInfo email;
+    email.addresses = addresses;
+    email.bodyText = body;
+    email.useHtml = !old.isEmpty() && old.first().useHtml;
+    ticket()->setEmailList({email});
+}
+
+void Job::setEmailAddresses(const QVariant &addresses)
+{
+    setEmail(textList(addresses), getEmailBody());
+}
+
+void Job::addEmailAddress(const QString &address)
+{
+    setEmail(getEmailAddresses() + QStringList{address}, getEmailBody());
+}
+
+void Job::setEmailBody(const QString &text)
+{
+    setEmail(getEmailAddresses(), text);
+}
+
+void Job::appendEmailBody(const QString &text)
+{
+    const QString body = getEmailBody();
+    setEmailBody(body.isEmpty() ? text : body + u'\n' + text);
+}
+
+void Job::setJobState(const QString &state)
+{
+    ticket()->setJobState(state);
+}
+
+void Job::setUserName(const QString &name)
+{
+    ZECore::IJFSubmitInfo info;
+    ticket()->getSubmitInfo(info);
+    info.userName = name;
+    ticket()->setSubmitInfo(info);
+}
+
+void Job::setPriority(int priority)
+{
+    ticket()->setPriority(priority);
+}
+
+void Job::setPrivateData(const QString &tag, const QString &value)
+{
+    ticket()->setPrivateData(tag, value);
+}
+
+void Job::refreshArrivalStamp()
+{
+    ticket()->setArrivalStamp(ZECore::CountManager::instance().getNextArrivalStamp());
+}
+
+void Job::startNewFamily()
+{
+    ticket()->setFamilyID(ticket()->getJobId());
+}
+
+// Metadata
+
+Dataset *Job::createDataset(const QString &model) const
+{
+    return newDataset(environment(), model, createPathWithName(u"dataset"_s)).release();
+}
+
+void Job::setDataset(const QString &tag, Dataset *dataset)
+{
+    if (!dataset || tag.isEmpty())
+        return environment()->throwException(u"A dataset needs a name and a content"_s);
+    if (!ZECore::MetadataManager::instance().createDataset(*ticket(), tag, dataset->getModel(), dataset->getPath()))
+        environment()->throwException(u"The dataset '%1' can't be stored"_s.arg(tag));
+}
+
+// Fonts
+
+void Job::activateFonts(const QString &targetPath)
+{
+    static const QStringList fontFiles{u"*.ttf"_s, u"*.otf"_s, u"*.ttc"_s, u"*.pfb"_s, u"*.pfa"_s, u"*.afm"_s, u"*.pfm"_s};
+    const bool isNew = !QFileInfo::exists(targetPath);
+    if (!QDir().mkpath(targetPath))
+        return environment()->throwException(u"Can't create folder '%1'"_s.arg(targetPath));
+    for (QDirIterator font(getPath(), fontFiles, QDir::Files, QDirIterator::Subdirectories); font.hasNext();) {
+        font.next();
+        const QString target = targetPath + u'/' + font.fileName();
+        if (QFileInfo::exists(target))
+            continue;
+        if (!ZECore::FileHandler::copy(font.filePath(), target))
+            logVariant(2, u"Can't copy font '%1'"_s, font.fileName());
+        environment()->markForRemoval(target);
+    }
+    if (isNew)
+        environment()->markForRemoval(targetPath);
+    environment()->activateFonts(targetPath);
+}
+
+void Job::deactivateFonts()
+{
+    environment()->deactivateFonts();
+}

@@ -1,0 +1,124 @@
+#include "supportkit/variables/typed_text.h"
+#include "supportkit/variables/variable_values.h"
+
+#include <QRegularExpression>
+
+#include <cmath>
+
+using ZECore::ConditionTerm;
+using ZECore::VariableType;
+using Operation = ZECore::VariableOperation;
+
+namespace {
+
+// The opposite of an operation is asked as the operation itself.
+std::pair<Operation, bool> withoutNot(Operation operation)
+{
+    switch (operation) {
+    case Operation::NotEqual:
+        return {Operation::Equal, true};
+    case Operation::NotContains:
+        return {Operation::Contains, true};
+    case Operation::NotStartsWith:
+        return {Operation::StartsWith, true};
+    case Operation::NotMatches:
+        return {Operation::Matches, true};
+    default:
+        return {operation, false};
+    }
+}
+
+std::optional<bool> compareText(const QVariant &operand, const ConditionTerm &term, Operation operation)
+{
+    const QString text = applyArguments(operand, term.variable.arguments);
+    switch (operation) {
+    case Operation::Equal:
+        return text == term.value;
+    case Operation::Contains:
+        return text.contains(term.value);
+    case Operation::StartsWith:
+        return text.startsWith(term.value);
+    case Operation::Matches: {
+        const QRegularExpression pattern(term.value);
+        return pattern.isValid() ? std::optional(pattern.match(text).hasMatch()) : std::nullopt;
+    }
+    default:
+        return std::nullopt;
+    }
+}
+
+std::optional<bool> compareNumber(const QVariant &operand, const ConditionTerm &term, Operation operation)
+{
+    const auto wanted = readNumber(term.value);
+    if (!wanted)
+        return std::nullopt;
+    const auto number = operand.isNull() ? std::nullopt : readNumber(operand);
+    if (!number)
+        return false;
+    const bool isEqual = std::abs(*number - *wanted) <= 1e-9 * std::max(1.0, std::abs(*wanted));
+    switch (operation) {
+    case Operation::Equal:
+        return isEqual;
+    case Operation::Less:
+        return *number < *wanted && !isEqual;
+    case Operation::LessOrEqual:
+        return *number < *wanted || isEqual;
+    case Operation::Greater:
+        return *number > *wanted && !isEqual;
+    case Operation::GreaterOrEqual:
+        return *number > *wanted || isEqual;
+    default:
+        return std::nullopt;
+    }
+}
+
+std::optional<bool> compareDate(const QVariant &operand, const ConditionTerm &term, Operation operation)
+{
+    const TypedDate wanted = readDate(term.value);
+    if (!wanted.time.isValid())
+        return std::nullopt;
+    const QDateTime time = readDate(operand).time;
+    if (!time.isValid())
+        return false;
+    switch (operation) {
+    case Operation::Equal:
+        return time >= wanted.time && time < wanted.end;
+    case Operation::Earlier:
+    case Operation::Less:
+        return time < wanted.time;
+    case Operation::EarlierOrSame:
+    case Operation::LessOrEqual:
+        return time < wanted.end;
+    case Operation::Later:
+    case Operation::Greater:
+        return time >= wanted.end;
+    case Operation::LaterOrSame:
+    case Operation::GreaterOrEqual:
+        return time >= wanted.time;
+    default:
+        return std::nullopt;
+    }
+}
+
+std::optional<bool> compareTyped(const QVariant &operand, const ConditionTerm &term, Operation operation)
+{
+    if (operation == Operation::True || operation == Operation::False)
+        return operand.toBool() == (operation == Operation::True); // what is not there is not true
+    const bool isText = term.valueType == VariableType::Text || term.valueType == VariableType::TextIndexed;
+    if (!isText && term.value.isEmpty() && operation == Operation::Equal)
+        return operand.isNull(); // what is not there equals an empty text
+    const bool isPattern =
+        operation == Operation::Matches || operation == Operation::Contains || operation == Operation::StartsWith;
+    if (isText || isPattern)
+        return compareText(operand, term, operation);
+    return term.valueType == VariableType::Date ? compareDate(operand, term, operation) : compareNumber(operand, term, operation);
+}
+
+} // namespace
+
+std::optional<bool> compare(const QVariant &operand, const ConditionTerm &term)
+{
+    const auto [operation, isOpposite] = withoutNot(term.operation);
+    const auto result = compareTyped(operand, term, operation);
+    return result && isOpposite ? !*result : result;
+}

@@ -1,0 +1,110 @@
+#include "supportkit/variables/typed_text.h"
+
+#include <QLocale>
+
+#include <cmath>
+#include <iterator>
+
+using namespace Qt::StringLiterals;
+
+std::optional<double> readNumber(const QVariant &value)
+{
+    if (value.typeId() != QMetaType::QString) {
+        bool isNumber = false;
+        const double number = value.toDouble(&isNumber);
+        return isNumber ? std::optional(number) : std::nullopt;
+    }
+    const QString text = value.toString().trimmed();
+    bool isNumber = false, isDivisor = true;
+    const double number = text.section(u'/', 0, 0).toDouble(&isNumber);
+    const double divisor = text.contains(u'/') ? text.section(u'/', 1).toDouble(&isDivisor) : 1;
+    return isNumber && isDivisor && divisor != 0 ? std::optional(number / divisor) : std::nullopt;
+}
+
+bool readTruth(const QVariant &value)
+{
+    const QString text = value.toString().trimmed().toLower();
+    return text == "true"_L1 || text == "yes"_L1 || text == "1"_L1;
+}
+
+// The simplest fraction that is the number, as far as a double can tell.
+QString fractionText(double number)
+{
+    constexpr double largestDivisor = 1e9;
+    double above = 1, below = 0, formerAbove = 0, formerBelow = 1, rest = std::abs(number);
+    for (int step = 0; step < 40; ++step) {
+        const double whole = std::floor(rest);
+        const double nextAbove = whole * above + formerAbove, nextBelow = whole * below + formerBelow;
+        if (nextBelow > largestDivisor)
+            break;
+        formerAbove = std::exchange(above, nextAbove);
+        formerBelow = std::exchange(below, nextBelow);
+        if (rest - whole < 1e-10 || above / below == std::abs(number))
+            break;
+        rest = 1 / (rest - whole);
+    }
+    const QString sign = number < 0 ? u"-"_s : QString();
+    return sign + QString::number(above, 'f', 0) + (below == 1 ? QString() : u'/' + QString::number(below, 'f', 0));
+}
+
+// Dates
+
+namespace {
+
+struct DateForm
+{
+    const char *form;
+    enum Unit { Milliseconds, Second, Minute, Day, Month, Year } unit;
+};
+
+constexpr DateForm dateForms[] = {{"yyyy-MM-ddThh:mm:ss.zzz", DateForm::Milliseconds},
+                                  {"yyyy-MM-ddThh:mm:ss", DateForm::Second},
+                                  {"yyyy-MM-ddThh:mm", DateForm::Minute},
+                                  {"yyyy-MM-dd", DateForm::Day},
+                                  {"yyyy-MM", DateForm::Month},
+                                  {"yyyy", DateForm::Year}};
+
+QDateTime endOf(const QDateTime &time, DateForm::Unit unit)
+{
+    switch (unit) {
+    case DateForm::Milliseconds:
+        return time.addMSecs(1);
+    case DateForm::Second:
+        return time.addSecs(1);
+    case DateForm::Minute:
+        return time.addSecs(60);
+    case DateForm::Day:
+        return time.addDays(1);
+    case DateForm::Month:
+        return time.addMonths(1);
+    case DateForm::Year:
+        return time.addYears(1);
+    }
+    return time;
+}
+
+} // namespace
+
+TypedDate readDate(const QVariant &value)
+{
+    if (value.typeId() == QMetaType::QDateTime)
+        return {value.toDateTime(), value.toDateTime().addMSecs(1)};
+    QString text = value.toString().trimmed();
+    if (text.size() > 10 && text[10] == u' ')
+        text[10] = u'T';
+    if (text.endsWith(u'Z')) // a letter: everybody here writes local time
+        text.chop(1);
+    for (const DateForm &form : dateForms) {
+        const QDateTime time = QLocale::c().toDateTime(text, QLatin1StringView(form.form));
+        if (time.isValid())
+            return {time, endOf(time, form.unit)};
+    }
+    const QDateTime withZone = QDateTime::fromString(text, Qt::ISODateWithMs).toLocalTime();
+    return withZone.isValid() ? TypedDate{withZone, withZone.addSecs(1)} : TypedDate();
+}
+
+QVariant dateOrNull(const QVariant &value)
+{
+    const QDateTime time = readDate(value).time;
+    return time.isValid() ? QVariant(time) : QVariant::fromValue(nullptr);
+}

@@ -1,0 +1,55 @@
+#include "supportkit/xml/document.h"
+
+#include "corekit/files/file_handler.h"
+#include "supportkit/environment/framework_environment.h"
+
+#include <QSaveFile>
+
+ScriptDocument::ScriptDocument(std::shared_ptr<BaseFrameworkEnvironment> environment, const ZECore::SDocument &document)
+    : ScriptNode(std::move(environment), document), m_document(document)
+{
+}
+
+std::unique_ptr<FrameworkObject> ScriptDocument::create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
+                                                        const QVariantList &arguments)
+{
+    if (arguments.size() > 2)
+        return nullptr;
+    ZECore::SDocument document;
+    if (!arguments.isEmpty()) {
+        const QString path = arguments[0].toString();
+        const auto content = ZECore::FileHandler::readFile(path);
+        if (!content || !document.setContent(*content, arguments.value(1).toBool()))
+            environment->log().log(ZECore::LogType::Warning, QStringLiteral("Can't read XML document '%1'"), path);
+    }
+    return std::make_unique<ScriptDocument>(environment, document);
+}
+
+QObject *ScriptDocument::getDocumentElement() const
+{
+    for (const ZECore::SNode &child : m_document.childNodes())
+        if (child.isElement())
+            return newNodeObject(environment(), child);
+    return nullptr;
+}
+
+QObject *ScriptDocument::createElement(const QString &name)
+{
+    return newNodeObject(environment(), m_document.appendElement(name));
+}
+
+QString ScriptDocument::toText() const
+{
+    return QString::fromUtf8(m_document.getFormattedDoc());
+}
+
+bool ScriptDocument::save(const QString &path) const
+{
+    QSaveFile file(path);
+    return file.open(QIODevice::WriteOnly) && file.write(m_document.getFormattedDoc()) >= 0 && file.commit();
+}
+
+Map *ScriptDocument::createDefaultMap() const
+{
+    return new Map(environment(), m_document.createDefaultMap());
+}
