@@ -105,7 +105,7 @@ void Job::sendToFolderFilter(const QVariant &folders, const QString &path, const
 
 void Job::sendToNull(const QString &path)
 {
-    if (path != getPath())
+    if (path != getPath() && QFileInfo(path).isFile()) // never a folder that is not the job's
         environment()->markForRemoval(path);
     if (CallJob *job = environment()->jobs().find(ticket()->getJobId()); job && job->wish == CallJob::Wish::None)
         job->wish = CallJob::Wish::End;
