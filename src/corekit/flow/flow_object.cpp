@@ -14,6 +14,17 @@ namespace ZECore {
 
 // FlowObject: identity
 
+bool FlowObject::hasSameContent(const FlowObject &other) const
+{
+    if (data == other.data || !data || !other.data)
+        return data == other.data;
+    const auto same = [](const auto &one, const auto &two) {
+        return one == two || (one->name == two->name && one->value == two->value && *one->attributes == *two->attributes);
+    };
+    return data->properties == other.data->properties
+           && (data->fields == other.data->fields || std::ranges::equal(*data->fields, *other.data->fields, same));
+}
+
 QString FlowObject::getId() const
 {
     return getProperty(u"Id"_s);

@@ -34,6 +34,7 @@ public:
     FlowObject() = default;
     bool isNull() const { return !data; }
     bool operator==(const FlowObject &other) const { return data == other.data; }
+    bool hasSameContent(const FlowObject &other) const; // quick for what a clone left alone
 
     QString getId() const;
     QString getType() const;

@@ -6,28 +6,69 @@
 #include <QMap>
 
 class OstrelConnection;
-class ServerOperationDialog;
+class QMenu;
 
 namespace Pictora {
 
 class ElementCatalogue;
+class FlowScene;
+class FlowTiles;
 
-// The canvas: one flow, or tiles of several. Commands of the main window (align, select all, tiles) reach its context menus as
-// the widget's own actions().
+// The canvas: one flow, or tiles of several. Ctrl and the wheel zoom, the middle button drags the ground. Commands of the main
+// window (align, select all, tiles ...) reach its context menus as the widget's own actions().
 class FlowDesignArea : public QGraphicsView
 {
-public:
-    FlowDesignArea(ShownFlows &shown, ElementCatalogue &catalogue, OstrelConnection &connection, ServerOperationDialog &dialog);
+    Q_OBJECT
 
-    void addElement(const QString &type); // where the last context menu was opened, else in the middle
-    void scaleToFit(bool fit);
+public:
+    FlowDesignArea(ShownFlows &shown, ElementCatalogue &catalogue, OstrelConnection &connection, QWidget *parent = nullptr);
+
+    void setCreateAction(QAction *createFlow); // offered while there is no flow to show
+    void addElement(const QString &type);      // where the last context menu was opened, else in the middle
+    void scaleToFit(bool fit);                 // remembered for the flow
+    bool isScaledToFit() const;
     void zoom(int steps);
+    void showTilesAnew(); // their number or size has changed
+    FlowView *selectedTile() const;
     void
     setProblems(const QMap<std::pair<QString, QString>, QString> &problems); // flow and element id: message, from the dashboard
 
 signals:
     void folderChosen(const QString &path); // the folders pane goes there
     void retryProcess(const QString &flowId, const QString &elementId);
+
+protected:
+    bool viewportEvent(QEvent *event) override;
+    bool event(QEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void wheelEvent(QWheelEvent *event) override;
+    void focusInEvent(QFocusEvent *event) override;
+    void focusOutEvent(QFocusEvent *event) override;
+    void leaveEvent(QEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+    void drawForeground(QPainter *painter, const QRectF &rect) override;
+
+private:
+    void showFlows();
+    void watch(FlowScene &scene);
+    void showScale();
+    void countJobs();
+    void popUp(QMenu *menu, const QPoint &place);
+    QString sentence() const;
+    FlowScene *flowScene() const;
+
+    ShownFlows &m_shown;
+    ElementCatalogue &m_catalogue;
+    OstrelConnection &m_connection;
+    QGraphicsScene *m_empty;
+    FlowTiles *m_tiles;
+    QWidget *m_createButton = nullptr;
+    QMap<std::pair<QString, QString>, QString> m_problems;
+    std::optional<QPointF> m_menuAt;
+    std::optional<QPoint> m_draggedFrom; // the ground, with the middle button
 };
 
 } // namespace Pictora

@@ -8,7 +8,13 @@
 #include <QObject>
 #include <QUndoStack>
 
+#include <functional>
+
 namespace Pictora {
+
+// The flow without connections that have lost an end; null when there are none. Whoever opens a flow file sets the file aside
+// and says so ("Corrupt flow definition").
+ZECore::FlowPtr repaired(const ZECore::FlowPtr &flow);
 
 struct BackingFolderInfo
 {
@@ -69,7 +75,9 @@ public:
 
 signals:
     void edited(ZECore::FlowPtr flow, bool renewTimeStamp); // to be saved
+    void nameEntered(const QString &name);                  // in the properties; the flow manager renames
     void renamed(const QString &name);                      // by an edit, undo or redo: the server has to agree
+    void externalEditorUsed();                              // the server may have changed what belongs to the flow
     void flowChanged();
     void stateChanged();
     void selectionChanged();
@@ -78,8 +86,11 @@ signals:
 private:
     friend class FlowEdit;
     friend class FlowStep;
-    void show(ZECore::FlowPtr flow, const QStringList &selection, bool renewTimeStamp);
-    void announceSelection(const QList<BackingFolderInfo> &foldersBefore);
+    void show(ZECore::FlowPtr flow, const QStringList &selection);
+    void announceFolders();
+    void changeWithoutStep(const std::function<void(ZECore::Flow &)> &change);
+    void applyProperty(const GuiLib::IProperty &property);
+    QStringList heldTogetherWith(const QString &connectionId) const;
 
     ZECore::FlowPtr m_flow;
     const QString m_path;
@@ -87,6 +98,7 @@ private:
     QString m_state = QStringLiteral("CheckedOut");
     int m_handedOver = 0;
     FlowValidator m_validator;
+    QList<BackingFolderInfo> m_shownFolders; // as last announced
     QStringList m_selected, m_searchHits;
     QUndoStack m_undoStack;
     std::unique_ptr<FlowScene> m_scene;

@@ -1,5 +1,7 @@
 #include "designer/widgets/icons.h"
 
+#include "designer/widgets/tones.h"
+
 #include <QFile>
 #include <QGuiApplication>
 #include <QIconEngine>
@@ -14,6 +16,8 @@ namespace {
 
 QColor inkFor(QIcon::Mode mode)
 {
+    if (OnPaper::isTrue())
+        return tone(Tone::Ink);
     const QPalette palette = QGuiApplication::palette();
     if (mode == QIcon::Disabled)
         return palette.color(QPalette::Disabled, QPalette::WindowText);

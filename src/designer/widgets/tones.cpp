@@ -15,7 +15,7 @@ struct ToneRow
     QColor light, dark;
 };
 
-const std::array<ToneRow, 18> toneRows{{
+const std::array<ToneRow, 19> toneRows{{
     {Tone::Canvas, {255, 255, 255}, {36, 36, 38}},
     {Tone::RunningCanvas, {205, 205, 200}, {58, 58, 55}},
     {Tone::Connection, {160, 160, 160}, {130, 130, 130}},
@@ -34,6 +34,7 @@ const std::array<ToneRow, 18> toneRows{{
     {Tone::Success, {0, 133, 69}, {90, 210, 130}},
     {Tone::Quiet, {105, 108, 117}, {155, 158, 168}},
     {Tone::Line, {220, 221, 226}, {62, 63, 68}},
+    {Tone::Ink, {32, 34, 40}, {228, 229, 234}},
 }};
 
 } // namespace
@@ -45,19 +46,14 @@ bool isDark(const QPalette &palette)
 
 bool isDark()
 {
-    return isDark(QGuiApplication::palette());
+    return !OnPaper::isTrue() && isDark(QGuiApplication::palette());
 }
 
-QColor tone(Tone tone, bool dark)
+QColor tone(Tone tone)
 {
     const ToneRow &row = toneRows[size_t(tone)];
-    const QColor colour = dark ? row.dark : row.light;
+    const QColor colour = isDark() ? row.dark : row.light;
     return colour.isValid() ? colour : QGuiApplication::palette().color(QPalette::Button);
-}
-
-QColor tone(Tone wanted)
-{
-    return tone(wanted, isDark());
 }
 
 int space(int steps)

@@ -26,12 +26,25 @@ enum class Tone {
     Success,
     Quiet, // second lines, hints, what rests
     Line,  // hairlines between panes, rows and fields
+    Ink,   // texts on the canvas
 };
 QColor tone(Tone tone);
-QColor tone(Tone tone, bool dark); // for paper, which is always light
 
 bool isDark(const QPalette &palette);
 bool isDark(); // of the application
+
+// All that is painted while this lives is for paper, which is always light.
+class OnPaper
+{
+public:
+    OnPaper() { ++s_count; }
+    ~OnPaper() { --s_count; }
+    OnPaper(const OnPaper &) = delete;
+    static bool isTrue() { return s_count > 0; }
+
+private:
+    static inline int s_count = 0;
+};
 
 int space(int steps = 1); // steps of 4 pixels
 

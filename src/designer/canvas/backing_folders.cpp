@@ -1,0 +1,45 @@
+#include "designer/canvas/backing_folders.h"
+
+#include "env/env_manager.h"
+#include "platform/settings_store.h"
+
+#include <QFileInfo>
+#include <QSettings>
+
+using namespace Qt::StringLiterals;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+bool hasBackingFolder(const FlowObject &element)
+{
+    const QString type = element.getType();
+    return type == "ProblemFilesFolder"_L1 ||
+           (element.hasField(u"Path"_s) && type != "Application"_L1 && type != "ScriptElement"_L1);
+}
+
+QString backingFolder(const FlowObject &element, bool whereJobsArrive)
+{
+    if (element.getType() == "ProblemFilesFolder"_L1)
+        return problemJobsFolder(element);
+    if (!hasBackingFolder(element))
+        return {};
+    if (whereJobsArrive && element.getFieldAsBool(u"LeaveOriginals"_s))
+        return element.getFieldAsString(u"InjectedPath"_s);
+    return element.getFolderPath();
+}
+
+// Beside the settings of the server on this machine.
+QString problemJobsFolder(const FlowObject &element)
+{
+    const auto settings = platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
+    const QString settingsFolder = settings->value("SettingsFolder").toString();
+    if (settingsFolder.isEmpty())
+        return {};
+    const QString all = QFileInfo(settingsFolder).path() + u"/ProblemFiles"_s;
+    const bool ofAllFlows = element.getFieldAsString(u"ProblemFilesFolderScope"_s) == "All flows"_L1;
+    const ZECore::FlowPtr flow = element.getFlow();
+    return ofAllFlows || !flow ? all : all + u'/' + flow->getFolderName();
+}
+
+} // namespace Pictora

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "corekit/flow/flow.h"
+
+namespace Pictora {
+
+bool hasBackingFolder(const ZECore::FlowObject &element);
+QString backingFolder(const ZECore::FlowObject &element, bool whereJobsArrive = false); // empty: none
+QString problemJobsFolder(const ZECore::FlowObject &element);
+
+} // namespace Pictora

@@ -1,0 +1,64 @@
+#include "designer/canvas/band.h"
+
+#include "designer/canvas/element_picture.h"
+#include "designer/widgets/tones.h"
+
+#include <QPainter>
+
+using GuiLib::Tone;
+using GuiLib::tone;
+
+namespace Pictora {
+
+FlowScene::Band::Band()
+{
+    setZValue(75);
+}
+
+void FlowScene::Band::showLine(const QLineF &line, bool isAllowed, bool withFolder)
+{
+    prepareGeometryChange();
+    m_line = line;
+    m_frame = {};
+    m_isAllowed = isAllowed;
+    m_withFolder = withFolder;
+    update();
+}
+
+void FlowScene::Band::showFrame(const QRectF &frame)
+{
+    prepareGeometryChange();
+    m_frame = frame;
+    m_line = {};
+    update();
+}
+
+QRectF FlowScene::Band::boundingRect() const
+{
+    return m_frame.isNull() ? QRectF(m_line.p1(), m_line.p2()).normalized().adjusted(-16, -16, 16, 16)
+                            : m_frame.adjusted(-1, -1, 1, 1);
+}
+
+void FlowScene::Band::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *)
+{
+    if (!m_frame.isNull()) {
+        QColor ground = tone(Tone::Selection);
+        ground.setAlphaF(0.35f);
+        painter->setPen(QPen(tone(Tone::SelectionEdge), 0));
+        painter->setBrush(ground);
+        painter->drawRect(m_frame);
+        return;
+    }
+    QPen pen(m_isAllowed ? tone(Tone::SelectedConnection) : tone(Tone::Connection), 2,
+             m_isAllowed ? Qt::SolidLine : Qt::CustomDashLine, Qt::RoundCap);
+    if (!m_isAllowed)
+        pen.setDashPattern({3, 3});
+    painter->setPen(pen);
+    painter->drawLine(m_line);
+    painter->setBrush(pen.color());
+    painter->drawEllipse(m_line.p2(), 2.5, 2.5);
+    if (m_withFolder)
+        ElementPicture::of(QStringLiteral("Folder"))->paint(*painter, QRectF(m_line.center() - QPointF(12, 12), QSizeF(24, 24)));
+}
+
+} // namespace Pictora

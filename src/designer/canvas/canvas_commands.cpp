@@ -1,0 +1,193 @@
+#include "designer/canvas/canvas_commands.h"
+
+#include "corekit/flow/flow_static_info_manager.h"
+#include "designer/canvas/backing_folders.h"
+#include "designer/canvas/canvas_edits.h"
+#include "designer/widgets/dialogs.h"
+#include "designer/widgets/file_copier.h"
+#include "platform/shell.h"
+
+#include <QClipboard>
+#include <QDir>
+#include <QFileInfo>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QTimer>
+
+using namespace Qt::StringLiterals;
+using GuiLib::Choose;
+using GuiLib::choose;
+using GuiLib::tell;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+const QString automanaged = u"#automanaged#"_s;
+
+QString lastPathKey(const QString &ownerType, const QString &field)
+{
+    return u"Editors/%1_%2_Description_LastPath"_s.arg(ownerType, field);
+}
+
+// All entries; with the scope of all flows those one folder below.
+QStringList jobsIn(const FlowObject &problemJobs)
+{
+    const auto entries = [](const QString &folder, QDir::Filters filters) {
+        QStringList paths;
+        for (const QFileInfo &info : QDir(folder).entryInfoList(filters | QDir::NoDotAndDotDot))
+            paths << info.absoluteFilePath();
+        return paths;
+    };
+    const QString folder = problemJobsFolder(problemJobs);
+    if (problemJobs.getFieldAsString(u"ProblemFilesFolderScope"_s) != "All flows"_L1)
+        return entries(folder, QDir::AllEntries);
+    QStringList jobs;
+    for (const QString &ofOneFlow : entries(folder, QDir::Dirs))
+        jobs << entries(ofOneFlow, QDir::AllEntries);
+    return jobs;
+}
+
+QString nearestExisting(QString folder)
+{
+    while (!QFileInfo::exists(folder))
+        folder = QFileInfo(folder).path();
+    return folder;
+}
+
+} // namespace
+
+bool hasJobsToRetry(const FlowObject &problemJobsFolder)
+{
+    return !jobsIn(problemJobsFolder).isEmpty();
+}
+
+CanvasCommands::CanvasCommands(FlowView &view, OstrelConnection &connection)
+    : QObject(&view), m_view(view), m_connection(connection)
+{
+}
+
+QFuture<void> CanvasCommands::managePath(QString id)
+{
+    QString path = automanaged, editor = u"automanaged"_s;
+    if (object(id).getFieldAsString(u"Path"_s) == automanaged) {
+        const auto chosen =
+            co_await choose(Choose::Folder, tr("Choose Folder: Path"), {}, lastPathKey(object(id).getType(), u"Path"_s));
+        if (!chosen || chosen->isEmpty())
+            co_return;
+        path = chosen->first();
+        editor = u"choosefolder"_s;
+    }
+    edits::changeFields(m_view, {id}, {{u"Path"_s, path}}, editor);
+    emit folderChosen(backingFolder(object(id)));
+}
+
+QFuture<void> CanvasCommands::recreateFolder(QString id)
+{
+    const QString path = object(id).getFieldAsString(u"Path"_s), start = nearestExisting(path);
+    const QStringList missing = path.mid(start.size()).split(u'/', Qt::SkipEmptyParts);
+    if (missing.size() > 1) {
+        GuiLib::Question question;
+        question.title = tr("Recreate Folder");
+        question.text = tr("Parent folder(s) '%1' of the target folder will be created in folder '%2'; do you want to proceed?")
+                            .arg(missing.mid(0, missing.size() - 1).join(u'/'), start);
+        question.buttons << tr("Yes") << tr("No");
+        if (co_await GuiLib::ask(question) != 0)
+            co_return;
+    }
+    if (!QDir().mkpath(path))
+        tell(tr("Recreate Folder"), tr("Failed to create folder structure '%1'; please, check your access rights.").arg(path));
+}
+
+QFuture<void> CanvasCommands::bringFiles(QStringList paths, QString id)
+{
+    const QString folder = backingFolder(object(id));
+    if (folder.isEmpty() || !QFileInfo(folder).isDir())
+        co_return;
+    if (co_await GuiLib::carryOut(GuiLib::FileOrder::Copy, paths, folder))
+        m_connection.scanNow(m_view.flowId(), id);
+}
+
+QFuture<void> CanvasCommands::pasteFiles(QString id)
+{
+    QStringList paths;
+    const QMimeData *data = QGuiApplication::clipboard()->mimeData();
+    for (const QUrl &url : data ? data->urls() : QList<QUrl>())
+        if (url.isLocalFile())
+            paths << url.toLocalFile();
+    co_await bringFiles(paths, id);
+}
+
+QFuture<void> CanvasCommands::retryJobs(QString id)
+{
+    if (co_await m_connection.retryJobs(jobsIn(object(id))) != true)
+        tell(tr("Retry failed"), tr("Failed to retry some of the specified jobs"));
+}
+
+QFuture<void> CanvasCommands::chooseImage(QString headerField)
+{
+    const auto chosen = co_await choose(Choose::OpenFile, tr("Choose image file"), tr("Image files") + u" (*.png *.jpg)"_s,
+                                        lastPathKey(u"GenericFilePath"_s, headerField));
+    if (chosen && !chosen->isEmpty())
+        edits::changeHeader(m_view, headerField, chosen->first());
+}
+
+QFuture<void> CanvasCommands::chooseScriptPackage(QString id)
+{
+    const auto chosen = co_await choose(Choose::OpenFile, tr("Choose script package"), tr("Script packages") + u" (*.sscript)"_s,
+                                        lastPathKey(u"ScriptElement"_s, u"ScriptPackage"_s));
+    if (chosen && !chosen->isEmpty())
+        edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, chosen->first()}});
+}
+
+QFuture<void> CanvasCommands::newScriptPackage(QString id)
+{
+    const auto chosen = co_await choose(Choose::SaveFile, tr("New script package"), tr("Script package") + u" (*.sscript)"_s,
+                                        lastPathKey(u"ScriptElement"_s, u"templatePath"_s));
+    if (!chosen || chosen->isEmpty())
+        co_return;
+    const QString path = chosen->first();
+    QFile file(path);
+    if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly)) { // a package that is there is never emptied
+        tell(tr("Script package cannot be created"),
+             tr("Failed to create script package '%1'; please, check your access rights").arg(path));
+        co_return;
+    }
+    file.close();
+    edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, path}});
+    editScriptPackage(id);
+    QTimer::singleShot(2000, this, [this, id] { reloadScriptPackage(id); });
+}
+
+// Only a package is opened: a flow from elsewhere may name anything.
+void CanvasCommands::editScriptPackage(const QString &id)
+{
+    const QString path = object(id).getFieldAsString(u"ScriptPackage"_s);
+    const bool isPackage = QFileInfo(path).isFile() && path.endsWith(".sscript"_L1, Qt::CaseInsensitive);
+    if (!isPackage || !platform::openDocument(path))
+        tell(tr("Script package not found"),
+             tr("Script package cannot be opened for editing because the associated file doesn't exist anymore."));
+}
+
+void CanvasCommands::reloadScriptPackage(const QString &id)
+{
+    edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, object(id).getFieldAsString(u"ScriptPackage"_s)}}, {},
+                        tr("Reload Script Package"));
+}
+
+QFuture<void> CanvasCommands::addElement(QString type, QPoint position)
+{
+    const ZECore::FlowObjectField path = ZECore::FlowStaticInfoManager::instance().getStaticObject(type).getField(u"Path"_s);
+    FieldValues values;
+    const bool needsFolder = path.getProperty(u"Editor"_s).contains("choosefolder"_L1) && path.getValue() != automanaged;
+    if (needsFolder) {
+        const auto chosen = co_await choose(Choose::Folder, tr("Choose folder"), {}, u"General/LastDesignerPath_"_s + type);
+        if (!chosen || chosen->isEmpty())
+            co_return;
+        values.insert(u"Path"_s, chosen->first());
+    }
+    edits::addElement(m_view, type, position, values);
+}
+
+} // namespace Pictora

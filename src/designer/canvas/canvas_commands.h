@@ -1,0 +1,42 @@
+#pragma once
+
+#include "designer/canvas/flow_view.h"
+
+namespace Pictora {
+
+// What the context menus do beyond an edit: they choose files, ask the server, open folders. Each gets the id of what was
+// clicked, and looks it up again after every wait. Goes with its flow.
+class CanvasCommands : public QObject
+{
+    Q_OBJECT
+
+public:
+    CanvasCommands(FlowView &view, OstrelConnection &connection);
+
+    QFuture<void> managePath(QString id); // chooses a folder, or back to an auto-managed one
+    QFuture<void> recreateFolder(QString id);
+    QFuture<void> bringFiles(QStringList paths, QString id); // copied into the element's folder, then scanned
+    QFuture<void> pasteFiles(QString id);
+    QFuture<void> retryJobs(QString id); // of the problem jobs folder
+
+    QFuture<void> chooseImage(QString headerField);
+    QFuture<void> newScriptPackage(QString id);
+    QFuture<void> chooseScriptPackage(QString id);
+    void editScriptPackage(const QString &id);
+    void reloadScriptPackage(const QString &id);
+
+    QFuture<void> addElement(QString type, QPoint position); // asks for a folder when the type needs one
+
+signals:
+    void folderChosen(const QString &path);
+
+private:
+    ZECore::FlowObject object(const QString &id) const { return m_view.flow()->getFlowObject(id); }
+
+    FlowView &m_view;
+    OstrelConnection &m_connection;
+};
+
+bool hasJobsToRetry(const ZECore::FlowObject &problemJobsFolder);
+
+} // namespace Pictora

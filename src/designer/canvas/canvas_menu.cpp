@@ -1,0 +1,402 @@
+#include "designer/canvas/canvas_menu.h"
+
+#include "designer/canvas/backing_folders.h"
+#include "designer/canvas/canvas_commands.h"
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/connection_rules.h"
+#include "designer/canvas/flow_clipboard.h"
+#include "designer/canvas/flow_scene.h"
+#include "designer/canvas/traffic_lights.h"
+#include "designer/elements/element_catalogue.h"
+#include "designer/widgets/icons.h"
+#include "designer/widgets/languages.h"
+#include "platform/shell.h"
+
+#include <QClipboard>
+#include <QFileInfo>
+#include <QGuiApplication>
+#include <QMenu>
+#include <QMimeData>
+
+using namespace Qt::StringLiterals;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+struct Texts
+{
+    Q_DECLARE_TR_FUNCTIONS(Pictora::FlowScene)
+};
+
+// What was clicked. Commands look it up again: it may be gone when they are chosen.
+struct Clicked
+{
+    FlowScene &scene;
+    FlowView &view;
+    CanvasCommands &commands;
+    OstrelConnection &connection;
+    QString id, problem;
+    QPoint point;
+
+    FlowObject object() const { return view.flow()->getFlowObject(id); }
+    QString type() const { return object().getType(); }
+    QString field(const QString &name) const { return object().getFieldAsString(name); }
+    QString folder() const
+    {
+        const QString path = backingFolder(object());
+        return !path.isEmpty() && QFileInfo(path).isDir() ? path : QString();
+    }
+};
+
+using Test = bool (*)(const Clicked &);
+using Act = void (*)(const Clicked &);
+
+struct Row // a row without a command is a separator
+{
+    const char *command, *text, *icon;
+    Test shown, enabled;
+    Act run;
+    Test checked = nullptr;
+};
+
+bool always(const Clicked &)
+{
+    return true;
+}
+bool editable(const Clicked &clicked)
+{
+    return clicked.view.isEditable();
+}
+bool atRest(const Clicked &clicked)
+{
+    return !clicked.view.isEditable();
+}
+bool notRunning(const Clicked &clicked)
+{
+    return clicked.view.state() != "Running"_L1;
+}
+template<size_t N>
+bool isOneOf(const Clicked &clicked, const char *const (&types)[N])
+{
+    return std::any_of(std::begin(types), std::end(types),
+                       [&](const char *type) { return clicked.type() == QLatin1StringView(type); });
+}
+bool isFolderLike(const Clicked &clicked)
+{
+    return isOneOf(clicked, {"Folder", "ArchiveHierarchy", "SubmitHierarchy", "RecycleBin"});
+}
+bool isAutomanaged(const Clicked &clicked)
+{
+    return isFolderLike(clicked) && clicked.field(u"Path"_s) == "#automanaged#"_L1;
+}
+bool isScript(const Clicked &clicked)
+{
+    return clicked.type() == "ScriptElement"_L1;
+}
+bool hasPackage(const Clicked &clicked)
+{
+    return isScript(clicked) && !clicked.field(u"ScriptPackage"_s).isEmpty();
+}
+bool leavesOriginals(const Clicked &clicked)
+{
+    const bool isEntrance = isOneOf(clicked, {"FTPReceive", "MailReceive", "SubmitHierarchy"}) ||
+                            (clicked.type() == "Folder"_L1 && clicked.view.flow()->getIncomingConnections(clicked.id).isEmpty());
+    return isEntrance && clicked.object().hasField(u"LeaveOriginals"_s);
+}
+bool isProblemFolder(const Clicked &clicked)
+{
+    return clicked.type() == "ProblemFilesFolder"_L1;
+}
+bool hasFolder(const Clicked &clicked)
+{
+    return !clicked.folder().isEmpty();
+}
+bool hasFilesToPaste(const Clicked &clicked)
+{
+    const QMimeData *data = QGuiApplication::clipboard()->mimeData();
+    return hasFolder(clicked) && data && data->hasUrls();
+}
+bool fitsClipboard(const Clicked &clicked)
+{
+    return clicked.view.isEditable() && FlowClipboard::hasValuesFor(clicked.view, clicked.view.selectedIds());
+}
+bool isAlone(const Clicked &clicked)
+{
+    return clicked.view.selectedIds().size() == 1;
+}
+bool canHold(const Clicked &clicked)
+{
+    return clicked.object().hasField(u"Hold"_s);
+}
+bool isHeld(const Clicked &clicked)
+{
+    return clicked.object().getFieldAsBool(u"Hold"_s);
+}
+template<int Factor>
+bool isBent(const Clicked &clicked)
+{
+    return clicked.object().getFieldAsInt(u"CorneringFactor"_s) == Factor;
+}
+template<int Factor>
+void bend(const Clicked &clicked)
+{
+    edits::bendConnections(clicked.view, clicked.view.selectedIds(), Factor);
+}
+
+const Row separator{};
+const Row copyRow{"CNT_COPY", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Copy"),
+                  "copy",     always,
+                  editable,   [](const Clicked &c) { FlowClipboard::copyElements(c.view); }};
+const Row deleteRow{"CNT_DELETE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Delete"),       "delete", always,
+                    editable,     [](const Clicked &c) { edits::removeSelection(c.view); }};
+const Row resetRow{"CNT_RESETPROPVALUES",
+                   QT_TRANSLATE_NOOP("Pictora::FlowScene", "Reset property values"),
+                   "",
+                   always,
+                   editable,
+                   [](const Clicked &c) { edits::resetSelection(c.view); }};
+const Row copyValuesRow{"CNT_COPYPROPVALUES",
+                        QT_TRANSLATE_NOOP("Pictora::FlowScene", "Copy property values"),
+                        "",
+                        always,
+                        editable,
+                        [](const Clicked &c) { FlowClipboard::copyValues(c.view, c.id); }};
+const Row pasteValuesRow{"CNT_PASTEPROPVALUES",
+                         QT_TRANSLATE_NOOP("Pictora::FlowScene", "Paste property values"),
+                         "",
+                         always,
+                         fitsClipboard,
+                         [](const Clicked &c) { FlowClipboard::pasteValues(c.view, c.view.selectedIds()); }};
+
+const Row elementRows[] = {
+    {"CNT_STARTCONNECTION", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Start connection"), "connection", always,
+     [](const Clicked &c) { return c.view.isEditable() && ConnectionRules::acceptsOutgoingConnection(*c.view.flow(), c.id); },
+     [](const Clicked &c) { c.scene.startConnection(c.id); }},
+    separator,
+    {"CNT_RETRYALLJOBS", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Retry all jobs"), "retry", isProblemFolder,
+     [](const Clicked &c) { return hasJobsToRetry(c.object()); }, [](const Clicked &c) { c.commands.retryJobs(c.id); }},
+    separator,
+    {"CNT_MANAGEPATH", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Choose folder"), "folder-open", isAutomanaged, editable,
+     [](const Clicked &c) { c.commands.managePath(c.id); }},
+    {"CNT_MANAGEPATH", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Auto-managed"), "folder-auto",
+     [](const Clicked &c) { return isFolderLike(c) && !isAutomanaged(c); }, editable,
+     [](const Clicked &c) { c.commands.managePath(c.id); }},
+    {"CNT_RECREATEFOLDER", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Recreate folder"), "", isFolderLike,
+     [](const Clicked &c) {
+         return c.view.isEditable() && !isAutomanaged(c) && QFileInfo(c.field(u"Path"_s)).isAbsolute() &&
+                !QFileInfo(c.field(u"Path"_s)).isDir();
+     },
+     [](const Clicked &c) { c.commands.recreateFolder(c.id); }},
+    {"CNT_REPROCESSORIGINALS", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Reprocess originals"), "", leavesOriginals,
+     [](const Clicked &c) { return c.view.isEditable() && c.object().getFieldAsBool(u"LeaveOriginals"_s); },
+     [](const Clicked &c) { c.connection.clearLeaveOriginalsList(c.view.flowId(), c.id); }},
+    separator,
+    {"CNT_EDITSCRIPT", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Edit script package"), "edit", hasPackage, notRunning,
+     [](const Clicked &c) { c.commands.editScriptPackage(c.id); }},
+    {"CNT_NEWSCRIPTPACKAGE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "New script package"), "script",
+     [](const Clicked &c) { return isScript(c) && !hasPackage(c); }, notRunning,
+     [](const Clicked &c) { c.commands.newScriptPackage(c.id); }},
+    {"CNT_CHOOSESCRIPTPACKAGE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Choose script package..."), "folder-open", isScript,
+     notRunning, [](const Clicked &c) { c.commands.chooseScriptPackage(c.id); }},
+    {"CNT_RELOADSCRIPT", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Reload script package"), "refresh", isScript,
+     [](const Clicked &c) { return notRunning(c) && hasPackage(c); },
+     [](const Clicked &c) { c.commands.reloadScriptPackage(c.id); }},
+    separator,
+    copyRow,
+    deleteRow,
+    resetRow,
+    copyValuesRow,
+    pasteValuesRow,
+    separator,
+    {"CNT_OPENINEXPLORER", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Open in Explorer"), "open-outside", always, hasFolder,
+     [](const Clicked &c) { platform::openFolder(c.folder()); }},
+    {"CNT_PASTEFILES", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Paste files"), "paste", always, hasFilesToPaste,
+     [](const Clicked &c) { c.commands.pasteFiles(c.id); }},
+    {"CNT_SCANNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Scan now"), "scan",
+     [](const Clicked &c) {
+         return isOneOf(c, {"Folder", "SubmitHierarchy"});
+     },
+     atRest, [](const Clicked &c) { c.connection.scanNow(c.view.flowId(), c.id); }},
+    {"CNT_CHECKFTPNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check now"), "scan",
+     [](const Clicked &c) { return c.type() == "FTPReceive"_L1; }, atRest,
+     [](const Clicked &c) { c.connection.checkFTPNow(c.view.flowId(), c.id); }},
+    {"CNT_CHECKMAILNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check now"), "scan",
+     [](const Clicked &c) { return c.type() == "MailReceive"_L1; }, atRest,
+     [](const Clicked &c) { c.connection.checkMailNow(c.view.flowId(), c.id); }},
+    separator,
+    {"CNT_RETRYPROCESS", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Retry"), "retry",
+     [](const Clicked &c) { return !c.problem.isEmpty(); }, always, [](const Clicked &c) { emit c.scene.retryProcess(c.id); }},
+};
+
+const Row severalRows[] = {copyRow, deleteRow, resetRow, pasteValuesRow};
+
+const Row connectionRows[] = {
+    {"CNT_HORIZONTALTHENVERTICAL", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Horizontal, then vertical"), "line-horizontal",
+     always, editable, bend<90>, isBent<90>},
+    {"CNT_VERTICALTHENHORIZONTAL", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Vertical, then horizontal"), "line-vertical", always,
+     editable, bend<-90>, isBent<-90>},
+    {"CNT_STRAIGHTLINE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Straight line"), "line-straight", always, editable, bend<0>,
+     isBent<0>},
+    separator,
+    {"CNT_HOLDRELEASE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Hold"), "hold",
+     [](const Clicked &c) { return isAlone(c) && !isHeld(c); }, canHold, [](const Clicked &c) { c.view.holdRelease(c.id); }},
+    {"CNT_HOLDRELEASE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Release"), "release",
+     [](const Clicked &c) { return isAlone(c) && isHeld(c); }, canHold, [](const Clicked &c) { c.view.holdRelease(c.id); }},
+    separator,
+    deleteRow,
+    resetRow,
+    copyValuesRow,
+    pasteValuesRow,
+};
+
+bool hasAny(const Clicked &clicked, const QString &type)
+{
+    return !clicked.view.flow()->getFlowObjects(type).isEmpty();
+}
+
+const Row runningRows[] = {
+    {"CNT_SCANFOLDERSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Scan folders now"), "scan", always, always,
+     [](const Clicked &c) { c.connection.scanFoldersNow(c.view.flowId()); }},
+    {"CNT_CHECKALLFTPSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check FTP now"), "scan",
+     [](const Clicked &c) { return hasAny(c, u"FTPReceive"_s); }, always,
+     [](const Clicked &c) { c.connection.checkAllFTPsNow(c.view.flowId()); }},
+    {"CNT_CHECKALLMAILSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check mail now"), "scan",
+     [](const Clicked &c) { return hasAny(c, u"MailReceive"_s); }, always,
+     [](const Clicked &c) { c.connection.checkAllMailsNow(c.view.flowId()); }},
+};
+
+const Row groundRows[] = {
+    {"CNT_PASTE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Paste"), "paste", always,
+     [](const Clicked &) { return FlowClipboard::hasElements(); },
+     [](const Clicked &c) { FlowClipboard::pasteElements(c.view, c.point); }},
+    {"CNT_CHOOSEBACKGROUNDIMAGE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Choose background image..."), "image", always, always,
+     [](const Clicked &c) { c.commands.chooseImage(u"ImagePath"_s); }},
+    {"CNT_CHOOSEHEADERIMAGE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Choose header image..."), "image", always, always,
+     [](const Clicked &c) { c.commands.chooseImage(u"HeaderImagePath"_s); }},
+};
+
+template<size_t N>
+void addRows(QMenu &menu, const Clicked &clicked, const Row (&rows)[N])
+{
+    for (const Row &row : rows) {
+        if (!row.command) {
+            menu.addSeparator(); // the menu leaves out those that part nothing
+            continue;
+        }
+        if (!row.shown(clicked))
+            continue;
+        QAction *action = menu.addAction(GuiLib::icon(QLatin1StringView(row.icon)), Texts::tr(row.text));
+        action->setObjectName(QLatin1StringView(row.command));
+        action->setEnabled(row.enabled(clicked));
+        action->setCheckable(row.checked);
+        action->setChecked(row.checked && row.checked(clicked));
+        QObject::connect(action, &QAction::triggered, &clicked.commands, [clicked, run = row.run] { run(clicked); });
+    }
+}
+
+void addCommands(QMenu &menu, const QWidget &canvas, const QStringList &names)
+{
+    for (const QString &name : names)
+        for (QAction *action : canvas.actions())
+            if (action->objectName() == name)
+                menu.addAction(action);
+    menu.addSeparator();
+}
+
+void addElementTypes(QMenu &menu, const Clicked &clicked, const ElementCatalogue &catalogue)
+{
+    QMap<QString, QMenu *> groups;
+    QMenu *add = menu.addMenu(GuiLib::icon(u"add"_s), Texts::tr("Add"));
+    for (const ElementType &type : catalogue.elements()) {
+        if (type.id.compare("connection"_L1, Qt::CaseInsensitive) == 0)
+            continue;
+        QMenu *&group = groups[type.group];
+        if (!group)
+            group = add->addMenu(GuiLib::translateWithContext("ElementGroup", type.group));
+        QAction *action = group->addAction(type.picture, type.name);
+        action->setObjectName(type.id);
+        action->setEnabled(type.available);
+        QObject::connect(action, &QAction::triggered, &clicked.commands,
+                         [clicked, id = type.id] { clicked.commands.addElement(id, clicked.point); });
+    }
+}
+
+// What a traffic-light connection carries, and for which outcomes.
+void addTraffic(QMenu &menu, const Clicked &clicked)
+{
+    if (clicked.type() != "TrafficLight"_L1 || !clicked.view.isEditable() || !isAlone(clicked))
+        return;
+    const TrafficLights lights(clicked.object());
+    QMenu *carries = menu.addMenu(Texts::tr("Carry this type of files"));
+    const std::pair<QString, const char *> types[] = {
+        {u"Data"_s, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Data")},
+        {u"Log"_s, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Log")},
+        {u"Data with log"_s, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Data with log")}};
+    for (const auto &[type, text] : types) {
+        QAction *action = carries->addAction(Texts::tr(text));
+        action->setObjectName(type);
+        action->setCheckable(true);
+        action->setChecked(clicked.field(u"TrafficType"_s) == type);
+        QObject::connect(action, &QAction::triggered, &clicked.commands,
+                         [clicked, type = type] { edits::changeTrafficType(clicked.view, clicked.id, type); });
+    }
+    QMenu *levels = menu.addMenu(Texts::tr("Output level"));
+    for (const QString &outcome : TrafficLights::outcomes) {
+        QAction *action = levels->addAction(GuiLib::translateWithContext("Pictora::FlowScene", outcome));
+        action->setObjectName(outcome);
+        action->setCheckable(true);
+        action->setEnabled(clicked.object().hasField(outcome));
+        action->setChecked(clicked.field(outcome) == "Yes"_L1);
+        QObject::connect(action, &QAction::triggered, &clicked.commands, [clicked, outcome](bool on) {
+            edits::changeFields(clicked.view, {clicked.id}, {{outcome, on ? u"Yes"_s : u"No"_s}});
+        });
+    }
+}
+
+void addGround(QMenu &menu, const Clicked &clicked, const MenuPlace &place)
+{
+    if (!clicked.view.isEditable()) {
+        addRows(menu, clicked, runningRows);
+        menu.addSeparator();
+        return addCommands(menu, place.canvas, {u"scaleToFitAction"_s, u"tilesInRowMenu"_s, u"maximumTilesMenu"_s});
+    }
+    addElementTypes(menu, clicked, place.catalogue);
+    addCommands(menu, place.canvas, {u"selectAllAction"_s, u"scaleToFitAction"_s});
+    addRows(menu, clicked, groundRows);
+}
+
+} // namespace
+
+QMenu *makeCanvasMenu(const MenuPlace &place)
+{
+    FlowView &view = place.scene.view();
+    const FlowItem *item = place.scene.flowItemAt(place.point);
+    const QString id = item ? item->id() : QString();
+    if (!view.selectedIds().contains(id))
+        view.select(item ? QStringList(id) : QStringList());
+    const Clicked clicked{place.scene, view, place.scene.commands(), place.connection, id, place.problem, place.point.toPoint()};
+    const bool isElement = item && clicked.object().getProperty(u"Class"_s) == "object"_L1;
+    if (isElement && !isAlone(clicked) && !view.isEditable())
+        return nullptr;
+
+    auto *menu = new QMenu;
+    menu->setObjectName(u"canvasMenu"_s);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    if (!item) {
+        addGround(*menu, clicked, place);
+    } else if (!isElement) {
+        addRows(*menu, clicked, connectionRows);
+        addTraffic(*menu, clicked);
+    } else if (isAlone(clicked)) {
+        addRows(*menu, clicked, elementRows);
+    } else {
+        addRows(*menu, clicked, severalRows);
+        menu->addSeparator();
+        addCommands(*menu, place.canvas, {u"alignVerticallyAction"_s, u"alignHorizontallyAction"_s});
+    }
+    return menu;
+}
+
+} // namespace Pictora

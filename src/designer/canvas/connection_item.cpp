@@ -1,0 +1,213 @@
+#include "designer/canvas/connection_item.h"
+
+#include "designer/canvas/traffic_lights.h"
+#include "designer/widgets/tones.h"
+
+#include <QGuiApplication>
+#include <QPainter>
+#include <QStyleOptionGraphicsItem>
+
+using namespace Qt::StringLiterals;
+using GuiLib::Tone;
+using GuiLib::tone;
+
+namespace Pictora {
+
+namespace {
+
+constexpr qreal detailsFrom = 0.34, grip = 12, pinRadius = 4.5, pinGrip = 8, nameGap = 5, lightsGap = 5;
+
+bool isNear(const QPointF &one, const QPointF &other)
+{
+    return QLineF(one, other).length() <= pinGrip;
+}
+
+} // namespace
+
+struct ConnectionItem::Colours
+{
+    QColor line, arrow;
+};
+
+ConnectionItem::ConnectionItem(const ZECore::FlowObject &connection, const ElementItem &source, const ElementItem &destination)
+{
+    setZValue(50);
+    setConnection(connection, source, destination);
+}
+
+void ConnectionItem::setConnection(const ZECore::FlowObject &connection, const ElementItem &source,
+                                   const ElementItem &destination)
+{
+    setObject(connection);
+    m_source = &source;
+    m_destination = &destination;
+    m_factor = connection.getFieldAsInt(u"CorneringFactor"_s);
+    m_isHeld = connection.getFieldAsBool(u"Hold"_s);
+    const QString name = connection.getName().trimmed();
+    m_name = QStaticText(name);
+    m_name.setTextFormat(Qt::PlainText);
+    m_nameWidth = name.isEmpty() ? 0 : QFontMetricsF(QGuiApplication::font()).horizontalAdvance(name);
+    reroute();
+}
+
+void ConnectionItem::reroute()
+{
+    prepareGeometryChange();
+    m_path = ConnectionPath(m_source->outline(), m_destination->outline(), m_factor);
+    m_line = m_path.line();
+    update();
+}
+
+void ConnectionItem::bend(int corneringFactor)
+{
+    m_factor = corneringFactor;
+    reroute();
+}
+
+void ConnectionItem::showPins(bool shown)
+{
+    if (m_hasPins == shown)
+        return;
+    prepareGeometryChange();
+    m_hasPins = shown;
+    update();
+}
+
+ConnectionItem::Part ConnectionItem::partAt(const QPointF &point) const
+{
+    if (m_hasPins && isNear(point, m_path.corner))
+        return Part::Corner;
+    if (m_hasPins && isNear(point, m_path.destinationPin))
+        return Part::DestinationEnd;
+    if (m_hasPins && isNear(point, m_path.sourcePin))
+        return Part::SourceEnd;
+    return shape().contains(point) ? Part::Line : Part::None;
+}
+
+QRectF ConnectionItem::nameRect() const
+{
+    if (!m_nameWidth || m_nameWidth + 2 * nameGap > m_path.carrier.length())
+        return {};
+    const qreal height = QFontMetricsF(QGuiApplication::font()).height();
+    const QPointF middle = m_path.carrier.center();
+    return {middle.x() - m_nameWidth / 2, middle.y() - height - nameGap, m_nameWidth, height};
+}
+
+QRectF ConnectionItem::boundingRect() const
+{
+    const qreal around = std::max({grip, hasLights() ? TrafficLights::size.width() : 0, m_nameWidth ? 24.0 : 0});
+    return QPolygonF({m_path.corner, m_source->center(), m_destination->center()})
+        .boundingRect()
+        .adjusted(-around, -around, around, around);
+}
+
+QPainterPath ConnectionItem::shape() const
+{
+    QPainterPathStroker stroker;
+    stroker.setWidth(grip);
+    QPainterPath path = stroker.createStroke(m_line);
+    path.setFillRule(Qt::WindingFill);
+    if (m_hasPins)
+        for (const QPointF &pin : {m_path.corner, m_path.sourcePin, m_path.destinationPin})
+            path.addEllipse(pin, pinGrip, pinGrip);
+    return path;
+}
+
+ConnectionItem::Colours ConnectionItem::colours() const
+{
+    if (marks().testFlag(Problem) || isIncomplete())
+        return {tone(Tone::Problem), tone(Tone::Problem)};
+    if (marks().testFlag(SearchHit))
+        return {tone(Tone::SearchHitEdge), tone(Tone::SearchHit)};
+    if (marks() & (Selected | Target)) {
+        QColor line = tone(Tone::SelectedConnection);
+        line.setAlphaF(marks().testFlag(Rested) ? 0.5 : 1);
+        return {line, line};
+    }
+    const QColor line = tone(Tone::Connection);
+    return {marks().testFlag(Hovered) ? GuiLib::isDark() ? line.lighter(140) : line.darker(140) : line, line};
+}
+
+void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *)
+{
+    if (marks().testFlag(Forbidden)) // one of its ends is on its way elsewhere
+        return;
+    const qreal scale = QStyleOptionGraphicsItem::levelOfDetailFromTransform(painter->worldTransform());
+    const Colours ink = colours();
+    QPen pen(ink.line, 2, m_isHeld ? Qt::CustomDashLine : Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin);
+    if (m_isHeld)
+        pen.setDashPattern({4, 2});
+    painter->setPen(pen);
+    painter->setBrush(Qt::NoBrush);
+    if (m_path.bend.isEmpty() && !m_path.second.isNull() && !m_path.first.isNull())
+        painter->drawPolyline(QPolygonF({m_path.first.p1(), m_path.corner, m_path.second.p2()}));
+    else
+        painter->drawPath(m_line);
+    if (scale < detailsFrom)
+        return;
+    if (m_isHeld) {
+        paintHold(*painter);
+    } else {
+        painter->setPen(QPen(ink.line, 1.5, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+        painter->setBrush(ink.arrow);
+        painter->drawPolygon(m_path.arrow);
+    }
+    if (!nameRect().isNull() && !marks().testFlag(Naming))
+        paintName(*painter, marks() ? ink.line : tone(Tone::Quiet));
+    if (hasLights())
+        paintLights(*painter);
+    if (m_hasPins)
+        paintPins(*painter);
+}
+
+// A bar across the line, as on a closed road.
+void ConnectionItem::paintHold(QPainter &painter) const
+{
+    painter.save();
+    painter.translate(m_path.carrier.center());
+    painter.rotate(m_path.carrierAngle());
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(tone(Tone::Canvas));
+    painter.drawRect(QRectF(-6, -3, 12, 6));
+    painter.setBrush(tone(Tone::Warning));
+    painter.drawRoundedRect(QRectF(-4.5, -7, 3, 14), 1.5, 1.5);
+    painter.drawRoundedRect(QRectF(1.5, -7, 3, 14), 1.5, 1.5);
+    painter.restore();
+}
+
+void ConnectionItem::paintName(QPainter &painter, const QColor &ink) const
+{
+    painter.save();
+    painter.translate(m_path.carrier.center());
+    painter.rotate(m_path.carrierAngle());
+    painter.setFont(QGuiApplication::font());
+    painter.setPen(ink);
+    painter.drawStaticText(QPointF(-m_nameWidth / 2, -nameGap - QFontMetricsF(painter.font()).height()), m_name);
+    painter.restore();
+}
+
+bool ConnectionItem::hasLights() const
+{
+    return object().getType() == "TrafficLight"_L1 && m_path.carrier.length() > TrafficLights::size.width();
+}
+
+void ConnectionItem::paintLights(QPainter &painter) const
+{
+    painter.save();
+    painter.translate(m_path.carrier.center());
+    painter.rotate(m_path.carrierAngle());
+    TrafficLights(object()).paint(painter, QPointF(-TrafficLights::size.width() / 2, lightsGap));
+    painter.restore();
+}
+
+void ConnectionItem::paintPins(QPainter &painter) const
+{
+    painter.setPen(QPen(tone(Tone::SelectedConnection), 1.5));
+    painter.setBrush(tone(Tone::Canvas));
+    painter.drawEllipse(m_path.sourcePin, pinRadius - 1, pinRadius - 1);
+    painter.drawEllipse(m_path.destinationPin, pinRadius - 1, pinRadius - 1);
+    painter.setBrush(tone(Tone::SelectedConnection));
+    painter.drawEllipse(m_path.corner, pinRadius, pinRadius);
+}
+
+} // namespace Pictora

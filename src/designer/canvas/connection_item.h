@@ -1,0 +1,49 @@
+#pragma once
+
+#include "designer/canvas/element_item.h"
+
+namespace Pictora {
+
+// Line, arrow, name and lights, and the pins of a selected one. Its place is the scene's corner: all of it is drawn in scene
+// coordinates.
+class ConnectionItem : public FlowItem
+{
+public:
+    enum class Part { None, Line, Corner, SourceEnd, DestinationEnd };
+
+    ConnectionItem(const ZECore::FlowObject &connection, const ElementItem &source, const ElementItem &destination);
+
+    void setConnection(const ZECore::FlowObject &connection, const ElementItem &source, const ElementItem &destination);
+    void reroute();                 // its ends have moved
+    void bend(int corneringFactor); // while the corner is dragged
+    const ElementItem &source() const { return *m_source; }
+    const ElementItem &destination() const { return *m_destination; }
+    int corneringFactor() const { return m_factor; }
+
+    void showPins(bool shown);
+    Part partAt(const QPointF &scenePoint) const;
+
+    QRectF nameRect() const override;
+    QRectF boundingRect() const override;
+    QPainterPath shape() const override;
+    void paint(QPainter *painter, const QStyleOptionGraphicsItem *option, QWidget *widget) override;
+
+private:
+    struct Colours;
+    Colours colours() const;
+    bool hasLights() const;
+    void paintHold(QPainter &painter) const;
+    void paintName(QPainter &painter, const QColor &ink) const;
+    void paintLights(QPainter &painter) const;
+    void paintPins(QPainter &painter) const;
+
+    const ElementItem *m_source, *m_destination;
+    int m_factor = 0;
+    bool m_isHeld = false, m_hasPins = false;
+    ConnectionPath m_path;
+    QPainterPath m_line;
+    QStaticText m_name;
+    qreal m_nameWidth = 0;
+};
+
+} // namespace Pictora

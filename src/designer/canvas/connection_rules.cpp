@@ -1,0 +1,104 @@
+#include "designer/canvas/connection_rules.h"
+
+#include "designer/elements/new_objects.h"
+
+#include <QLineF>
+
+using namespace Qt::StringLiterals;
+using ZECore::Flow;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+constexpr double roomForFolder = 64;
+
+bool isType(const FlowObject &element, QLatin1StringView type)
+{
+    return element.getType().compare(type, Qt::CaseInsensitive) == 0;
+}
+
+bool isField(const FlowObject &element, const QString &field, QLatin1StringView value)
+{
+    return element.getFieldAsString(field).compare(value, Qt::CaseInsensitive) == 0;
+}
+
+QPointF placeOf(const FlowObject &element)
+{
+    return {element.getFieldAsDouble(u"Xpos"_s), element.getFieldAsDouble(u"Ypos"_s)};
+}
+
+bool areConnected(const Flow &flow, const QString &one, const QString &other)
+{
+    const auto leadsTo = [&](const QString &from, const QString &to) {
+        const QList<FlowObject> leaving = flow.getOutgoingConnections(from);
+        return std::any_of(leaving.begin(), leaving.end(),
+                           [&](const FlowObject &connection) { return connection.getFieldAsString(u"Destobject"_s) == to; });
+    };
+    return leadsTo(one, other) || leadsTo(other, one);
+}
+
+// An application works between two folders of its own.
+bool servesApplication(const Flow &flow, const FlowObject &folder)
+{
+    const QList<FlowObject> leaving = flow.getOutgoingConnections(folder.getId());
+    return std::any_of(leaving.begin(), leaving.end(), [&](const FlowObject &connection) {
+        return connection.getType() == "NoOp"_L1 ||
+               isType(flow.getFlowObject(connection.getFieldAsString(u"Destobject"_s)), "Application"_L1);
+    });
+}
+
+Allowed canEnter(const Flow &flow, const FlowObject &source, const FlowObject &target, int otherConnections)
+{
+    if (isField(target, u"IncomingConnections"_s, "No"_L1) || isField(target, u"Category"_s, "producer"_L1) ||
+        isField(source, u"Category"_s, "consumer"_L1) || areConnected(flow, source.getId(), target.getId()))
+        return Allowed::No;
+    if (isType(target, "Application"_L1))
+        return isType(source, "Folder"_L1) && !otherConnections ? Allowed::Yes : Allowed::No;
+    if (isType(source, "Folder"_L1) || isType(target, "Folder"_L1))
+        return Allowed::Yes;
+    return QLineF(placeOf(source), placeOf(target)).length() >= roomForFolder ? Allowed::WithFolder : Allowed::No;
+}
+
+} // namespace
+
+bool ConnectionRules::acceptsOutgoingConnection(const Flow &flow, const QString &from)
+{
+    const FlowObject source = flow.getFlowObject(from);
+    if (source.isNull() || isField(source, u"Category"_s, "consumer"_L1))
+        return false;
+    if (isType(source, "Folder"_L1))
+        return !servesApplication(flow, source);
+    if (!source.hasField(u"ConnectionType"_s) || isField(source, u"OutgoingConnections"_s, "Unlimited"_L1))
+        return true;
+    const bool takesOne =
+        isField(source, u"OutgoingConnections"_s, "One"_L1) || isField(source, u"OutgoingConnections"_s, "Yes"_L1);
+    return takesOne && flow.getOutgoingConnections(from).isEmpty();
+}
+
+Allowed ConnectionRules::canConnect(const Flow &flow, const QString &from, const QString &to)
+{
+    const FlowObject source = flow.getFlowObject(from), target = flow.getFlowObject(to);
+    if (source.isNull() || target.isNull() || from == to)
+        return Allowed::No;
+    return canEnter(flow, source, target, int(flow.getOutgoingConnections(from).size()));
+}
+
+Allowed ConnectionRules::canRelocate(const Flow &flow, const QString &connection, bool destinationEnd, const QString &to)
+{
+    const FlowObject moved = flow.getFlowObject(connection), target = flow.getFlowObject(to);
+    const QString sourceId = moved.getFieldAsString(u"Sourceobject"_s), destinationId = moved.getFieldAsString(u"Destobject"_s);
+    if (target.isNull() || to == sourceId || to == destinationId)
+        return Allowed::No;
+    const FlowObject source = flow.getFlowObject(sourceId), destination = flow.getFlowObject(destinationId);
+    if (destinationEnd)
+        return canEnter(flow, source, target, int(flow.getOutgoingConnections(sourceId).size()) - 1);
+    const bool isOfSameKind = target.getType() == source.getType() &&
+                              target.getFieldAsString(u"ScriptPackage"_s) == source.getFieldAsString(u"ScriptPackage"_s);
+    if (!isOfSameKind || !acceptsOutgoingConnection(flow, to))
+        return Allowed::No;
+    return canEnter(flow, target, destination, int(flow.getOutgoingConnections(to).size()));
+}
+
+} // namespace Pictora

@@ -1,0 +1,227 @@
+#include "designer/canvas/element_item.h"
+
+#include "designer/canvas/element_picture.h"
+#include "designer/widgets/icons.h"
+#include "designer/widgets/tones.h"
+
+#include <QGuiApplication>
+#include <QPainter>
+#include <QStyleOptionGraphicsItem>
+#include <QTextLayout>
+
+using namespace Qt::StringLiterals;
+using GuiLib::Tone;
+using GuiLib::tone;
+
+namespace Pictora {
+
+namespace {
+
+constexpr qreal textsFrom = 0.34; // of the full size: smaller ones are no longer read
+constexpr int nameWidth = 128, nameTop = 37, margin = 5;
+constexpr QRectF picture(0, 0, ElementItem::pictureSize, ElementItem::pictureSize);
+constexpr QRectF badge(20, 19, 15, 15), handle(40, 9, 14, 14);
+
+QFont nameFont(bool strong)
+{
+    QFont font = QGuiApplication::font();
+    font.setWeight(strong ? QFont::DemiBold : QFont::Normal);
+    return font;
+}
+
+// Two lines at most; a longer name is cut.
+QStringList linesOf(const QString &name, const QFont &font)
+{
+    QTextLayout layout(name, font);
+    QTextOption option(Qt::AlignHCenter);
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    layout.setTextOption(option);
+    layout.beginLayout();
+    QStringList lines;
+    for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+        line.setLineWidth(nameWidth);
+        const bool isLast = lines.size() == 1;
+        const QString rest = name.mid(line.textStart());
+        lines << (isLast ? QFontMetricsF(font).elidedText(rest, Qt::ElideRight, nameWidth)
+                         : rest.left(line.textLength()).trimmed());
+        if (isLast)
+            break;
+    }
+    layout.endLayout();
+    return lines;
+}
+
+} // namespace
+
+ElementItem::ElementItem(const ZECore::FlowObject &element)
+{
+    setZValue(100);
+    setElement(element);
+}
+
+void ElementItem::setElement(const ZECore::FlowObject &element)
+{
+    const QString name = object().getName(), type = object().getType();
+    setObject(element);
+    setPos(element.getFieldAsInt(u"Xpos"_s), element.getFieldAsInt(u"Ypos"_s));
+    if (!m_picture || element.getType() != type)
+        m_picture = ElementPicture::of(element.getType());
+    if (m_nameLines.isEmpty() || element.getName() != name)
+        layOutName();
+}
+
+void ElementItem::setJobs(int jobs)
+{
+    if (jobs == m_jobs)
+        return;
+    m_jobs = jobs;
+    update();
+}
+
+void ElementItem::layOutName()
+{
+    prepareGeometryChange();
+    const QFont font = nameFont(true); // selecting must not move anything
+    const QFontMetricsF metrics(font);
+    m_nameLines.clear();
+    qreal width = 0;
+    for (const QString &line : linesOf(object().getName(), font)) {
+        QStaticText text(line);
+        text.setTextFormat(Qt::PlainText);
+        m_nameLines << text;
+        width = std::max(width, metrics.horizontalAdvance(line));
+    }
+    const qreal height = metrics.height() * std::max<qsizetype>(1, m_nameLines.size());
+    m_nameRect = QRectF(pictureSize / 2. - width / 2, nameTop, width, height).adjusted(-margin, -1, margin, 1);
+}
+
+Outline ElementItem::outline() const
+{
+    return {picture.adjusted(-margin, -margin, margin, margin).translated(pos()),
+            m_nameRect.adjusted(0, -margin, 0, 0).translated(pos())};
+}
+
+void ElementItem::showHandle(bool shown)
+{
+    if (m_hasHandle == shown)
+        return;
+    m_hasHandle = shown;
+    update();
+}
+
+bool ElementItem::hasHandleAt(const QPointF &scenePoint) const
+{
+    return m_hasHandle && handle.adjusted(-4, -5, 5, 5).contains(scenePoint - pos());
+}
+
+QRectF ElementItem::nameRect() const
+{
+    return m_nameRect.translated(pos());
+}
+
+QRectF ElementItem::boundingRect() const
+{
+    return picture.adjusted(-12, -12, 26, 6).united(m_nameRect).adjusted(-1, -1, 1, 1);
+}
+
+QPainterPath ElementItem::shape() const
+{
+    QPainterPath path;
+    path.setFillRule(Qt::WindingFill);
+    path.addRect(picture.adjusted(-margin, -margin, margin, margin));
+    path.addRect(m_nameRect);
+    if (m_hasHandle)
+        path.addRect(handle.adjusted(-6, -5, 5, 5));
+    return path;
+}
+
+void ElementItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *)
+{
+    const qreal scale = QStyleOptionGraphicsItem::levelOfDetailFromTransform(painter->worldTransform());
+    painter->setOpacity(marks().testFlag(Forbidden) ? 0.35 : 1);
+    paintGround(*painter);
+    m_picture->paint(*painter, picture);
+    if (scale < textsFrom)
+        return;
+    if (!marks().testFlag(Naming))
+        paintName(*painter);
+    paintMarks(*painter);
+    if (m_jobs >= 0)
+        paintJobs(*painter);
+}
+
+void ElementItem::paintGround(QPainter &painter) const
+{
+    const auto box = [&](const QColor &edge, const QColor &ground) {
+        painter.setPen(QPen(edge, 1.5));
+        painter.setBrush(ground);
+        painter.drawRoundedRect(picture.adjusted(-4.5, -4.5, 4.5, 4.5), 6, 6);
+    };
+    const auto clear = [](QColor colour, qreal opacity) {
+        colour.setAlphaF(opacity);
+        return colour;
+    };
+    if (marks().testFlag(Problem))
+        box(tone(Tone::Problem), tone(Tone::ProblemGround));
+    else if (marks().testFlag(SearchHit))
+        box(tone(Tone::SearchHitEdge), clear(tone(Tone::SearchHit), 0.3));
+    else if (marks() & (Selected | Target))
+        box(clear(tone(Tone::SelectionEdge), marks().testFlag(Rested) ? 0.4 : 1), tone(Tone::Selection));
+    else if (marks().testFlag(Hovered))
+        box(Qt::transparent, clear(tone(Tone::Selection), 0.55));
+    if (marks().testFlag(Selected) && marks() & (Problem | SearchHit)) {
+        painter.setPen(QPen(tone(Tone::SelectionEdge), 1.5));
+        painter.setBrush(Qt::NoBrush);
+        painter.drawRoundedRect(picture.adjusted(-7, -7, 7, 7), 8, 8);
+    }
+}
+
+void ElementItem::paintName(QPainter &painter) const
+{
+    const QFont font = nameFont(marks().testFlag(Selected));
+    painter.setFont(font);
+    painter.setPen(tone(Tone::Ink));
+    const QFontMetricsF metrics(font);
+    qreal top = nameTop;
+    for (const QStaticText &line : m_nameLines) {
+        painter.drawStaticText(QPointF(pictureSize / 2. - metrics.horizontalAdvance(line.text()) / 2, top), line);
+        top += metrics.height();
+    }
+}
+
+void ElementItem::paintMarks(QPainter &painter) const
+{
+    static const QIcon warning = GuiLib::icon(u"marks/warning"_s), problem = GuiLib::icon(u"marks/problem"_s),
+                       start = GuiLib::icon(u"marks/handle"_s);
+    if (marks().testFlag(Problem))
+        problem.paint(&painter, badge.toRect());
+    else if (isIncomplete())
+        warning.paint(&painter, badge.toRect());
+    if (m_hasHandle)
+        start.paint(&painter, handle.toRect());
+}
+
+void ElementItem::paintJobs(QPainter &painter) const
+{
+    if (m_jobs == 0 && !marks().testFlag(Selected))
+        return;
+    QFont font = nameFont(true);
+    font.setPointSizeF(font.pointSizeF() * 0.8);
+    painter.setFont(font);
+    const QString text = QString::number(m_jobs);
+    const qreal width = std::max(16.0, QFontMetricsF(font).horizontalAdvance(text) + 9);
+    const QRectF pill(8 - width, -9, width, 16);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(tone(Tone::SelectionEdge));
+    painter.drawRoundedRect(pill, 8, 8);
+    painter.setPen(tone(Tone::Canvas));
+    if (m_jobs < endless) {
+        painter.drawText(pill, Qt::AlignCenter, text);
+    } else {
+        painter.setBrush(tone(Tone::Canvas));
+        const QPointF middle = pill.center();
+        painter.drawPolygon(QPolygonF({middle + QPointF(-2.5, -4), middle + QPointF(4, 0), middle + QPointF(-2.5, 4)}));
+    }
+}
+
+} // namespace Pictora

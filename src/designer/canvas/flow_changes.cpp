@@ -1,0 +1,263 @@
+#include "designer/canvas/flow_changes.h"
+
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/text/name_text.h"
+#include "designer/canvas/connection_rules.h"
+#include "designer/canvas/traffic_lights.h"
+#include "designer/elements/new_objects.h"
+#include "designer/widgets/languages.h"
+
+#include <QFileInfo>
+
+using namespace Qt::StringLiterals;
+using ZECore::Flow;
+using ZECore::FlowObject;
+using ZECore::FlowObjectField;
+
+namespace Pictora {
+
+namespace {
+
+const QString automanaged = u"#automanaged#"_s;
+
+// Where it is, whom it joins, and what the server keeps there: no reset touches these.
+bool isItsOwn(const FlowObjectField &field)
+{
+    return field.getProperty(u"Editor"_s) == "hide"_L1 || field.getName() == "ScriptPackage"_L1;
+}
+
+// While nobody has set it by hand, a folder strips the unique names when nothing leaves it.
+void settleFolder(Flow &flow, const QString &id)
+{
+    const FlowObject folder = flow.getFlowObject(id);
+    FlowObjectField strip = folder.getField(u"StripUnikName"_s);
+    if (folder.getType() != "Folder"_L1 || strip.isNull())
+        return;
+    const bool isEnd = flow.getOutgoingConnections(id).isEmpty();
+    const QString byHand =
+        strip.getProperty(u"ValueIsAutomanaged"_s) == "No"_L1 ? strip.getProperty(u"UserManagedValue"_s) : QString();
+    strip.setValue(!isEnd ? u"No"_s : byHand.isEmpty() ? u"Yes"_s : byHand);
+}
+
+QPoint middleOf(const FlowObject &one, const FlowObject &other)
+{
+    return (positionOf(one) + positionOf(other)) / 2;
+}
+
+// Connections of one element hold together; a new one carries what its lights allow.
+void settleLights(Flow &flow, FlowObject connection, const QString &from)
+{
+    if (connection.getType() != "TrafficLight"_L1)
+        return;
+    for (const FlowObject &sibling : flow.getOutgoingConnections(from)) {
+        if (sibling.getId() != connection.getId()) {
+            connection.getField(u"Hold"_s).setValue(sibling.getFieldAsString(u"Hold"_s));
+            break;
+        }
+    }
+    const TrafficLights lights(connection);
+    const bool data = lights.offersTraffic(u"Data"_s), log = lights.offersTraffic(u"Log"_s);
+    if (data != log)
+        connection.getField(u"TrafficType"_s).setValue(data ? u"Data"_s : u"Log"_s);
+}
+
+void takeConnectionFields(FlowObject connection, const QString &package)
+{
+    if (!package.isEmpty() && !connection.injectScriptConnectProp(package))
+        qWarning("The connection fields of '%s' cannot be read", qPrintable(package));
+}
+
+FlowObject joinDirectly(Flow &flow, const QString &from, const QString &to)
+{
+    const FlowObject connection = newConnection(flow, flow.getFlowObject(from), flow.getFlowObject(to));
+    takeConnectionFields(connection, flow.getFlowObject(from).getFieldAsString(u"ScriptPackage"_s));
+    settleLights(flow, connection, from);
+    settleFolder(flow, from);
+    return connection;
+}
+
+bool needsFolder(const Flow &flow, const QString &from, const QString &to)
+{
+    return ConnectionRules::canConnect(flow, from, to) == Allowed::WithFolder;
+}
+
+QString endField(bool destinationEnd)
+{
+    return destinationEnd ? u"Destobject"_s : u"Sourceobject"_s;
+}
+
+QString folderBetween(Flow &flow, const QString &one, const QString &other)
+{
+    return placeElement(flow, u"Folder"_s, middleOf(flow.getFlowObject(one), flow.getFlowObject(other))).getId();
+}
+
+// Fields of the package that is chosen now; values of equal names stay.
+void takeScriptFields(FlowObject element, const QString &package)
+{
+    const FlowObject definition = ZECore::FlowStaticInfoManager::instance().getStaticObject(u"ScriptElement"_s);
+    const FlowObject before = element.copy();
+    for (const FlowObjectField &field : before.getFields())
+        if (!definition.hasField(field.getName()))
+            element.removeField(field.getName());
+    if (package.isEmpty() || !element.injectScriptProperties(package))
+        return;
+    for (FlowObjectField field : element.getFields())
+        if (before.hasField(field.getName()) && !definition.hasField(field.getName()))
+            field.setValue(before.getFieldAsString(field.getName()), true);
+}
+
+} // namespace
+
+QPoint positionOf(const FlowObject &element)
+{
+    return {element.getFieldAsInt(u"Xpos"_s), element.getFieldAsInt(u"Ypos"_s)};
+}
+
+void setPosition(FlowObject element, QPoint position)
+{
+    element.createField(u"Xpos"_s).setValue(QString::number(position.x()));
+    element.createField(u"Ypos"_s).setValue(QString::number(position.y()));
+}
+
+QString nameForNew(Flow &flow, const FlowObject &element)
+{
+    const QString type = element.getType();
+    const QString name = GuiLib::translateWithContext("ElementName", element.getName().remove(u'\r'));
+    if (type == "SubmitPoint"_L1 || type == "Checkpoint"_L1)
+        return name + u' ' + QString::number(flow.getFlowObjects(type).size());
+    const FlowObjectField path = element.getField(u"Path"_s);
+    if (path.isNull() || type == "RecycleBin"_L1)
+        return name;
+    if (path.getValue() == automanaged) {
+        FlowObjectField counter = flow.getHeader().createField(u"AutomanagedCounter"_s);
+        counter.setValue(QString::number(counter.getValue().toInt() + 1));
+        return name + u' ' + counter.getValue();
+    }
+    const QString last = QFileInfo(path.getValue()).fileName();
+    return last.isEmpty() ? name : ZECore::sanitizeNameKeepTail(last);
+}
+
+FlowObject placeElement(Flow &flow, const QString &type, QPoint position, const FieldValues &values)
+{
+    FlowObject element = newElement(flow, type, position);
+    if (element.isNull())
+        return element;
+    for (auto value = values.begin(); value != values.end(); ++value)
+        if (element.hasField(value.key()))
+            element.getField(value.key()).setValue(value.value(), true);
+    if (element.getFieldAsString(u"Path"_s) != automanaged && values.contains(u"Path"_s))
+        element.getField(u"Path"_s).setProperty(u"Subtype"_s, u"choosefolder"_s);
+    element.getField(u"Name"_s).setValue(nameForNew(flow, element));
+    settleFolder(flow, element.getId());
+    return element;
+}
+
+FlowObject joinElements(Flow &flow, const QString &from, const QString &to, bool withFolder)
+{
+    if (!withFolder)
+        return joinDirectly(flow, from, to);
+    const QString folder = folderBetween(flow, from, to);
+    joinDirectly(flow, from, folder);
+    return joinDirectly(flow, folder, to);
+}
+
+void removeObjects(Flow &flow, const QStringList &ids)
+{
+    QStringList sources;
+    for (const QString &id : ids) {
+        const FlowObject object = flow.getFlowObject(id);
+        sources << object.getFieldAsString(u"Sourceobject"_s);
+        for (const FlowObject &connection : flow.getIncomingConnections(id))
+            sources << connection.getFieldAsString(u"Sourceobject"_s);
+        flow.removeFlowObject(id);
+    }
+    for (const QString &source : std::as_const(sources))
+        settleFolder(flow, source);
+}
+
+// The connection leads to the element now, and a new one from there to where it went before.
+void insertElement(Flow &flow, const QString &element, const QString &connection)
+{
+    const FlowObject present = flow.getFlowObject(connection);
+    const QString from = present.getFieldAsString(u"Sourceobject"_s), to = present.getFieldAsString(u"Destobject"_s);
+    const bool folderBefore = needsFolder(flow, from, element), folderAfter = needsFolder(flow, element, to);
+    const QString entry = folderBefore ? folderBetween(flow, from, element) : element;
+    present.getField(u"Destobject"_s).setValue(entry);
+    if (folderBefore)
+        joinDirectly(flow, entry, element);
+    joinElements(flow, element, to, folderAfter);
+}
+
+void leadTo(Flow &flow, const QString &connection, bool destinationEnd, const QString &element, bool withFolder)
+{
+    const FlowObject moved = flow.getFlowObject(connection);
+    const QString from = moved.getFieldAsString(u"Sourceobject"_s), to = moved.getFieldAsString(u"Destobject"_s);
+    if (!withFolder) {
+        moved.getField(endField(destinationEnd)).setValue(element);
+    } else if (destinationEnd) {
+        const QString folder = folderBetween(flow, from, element);
+        moved.getField(u"Destobject"_s).setValue(folder);
+        joinDirectly(flow, folder, element);
+    } else {
+        const QString folder = folderBetween(flow, element, to);
+        moved.getField(u"Sourceobject"_s).setValue(element);
+        moved.getField(u"Destobject"_s).setValue(folder);
+        joinDirectly(flow, folder, to);
+    }
+    settleFolder(flow, from);
+    settleFolder(flow, element);
+}
+
+FlowObject copyConnection(Flow &flow, const QString &connection, bool destinationEnd, const QString &element, bool withFolder)
+{
+    FlowObject copy = flow.getFlowObject(connection).copy();
+    copy.setProperty(u"Id"_s, {});
+    copy = flow.createFlowObject(copy);
+    leadTo(flow, copy.getId(), destinationEnd, element, withFolder);
+    return copy;
+}
+
+void resetToDefinition(Flow &flow, const QString &id)
+{
+    FlowObject object = flow.getFlowObject(id);
+    const auto &definitions = ZECore::FlowStaticInfoManager::instance();
+    const bool isElement = object.getProperty(u"Class"_s) == "object"_L1;
+    const QString source = flow.getFlowObject(object.getFieldAsString(u"Sourceobject"_s)).getType();
+    const FlowObject definition =
+        isElement ? definitions.getStaticObject(object.getType()) : definitions.getStaticConnection(source, object.getType());
+    for (const FlowObjectField &first : definition.getFields()) {
+        FlowObjectField field = object.getField(first.getName());
+        if (field.isNull() || isItsOwn(first))
+            continue;
+        field.setValue(first.getValue());
+        for (const QString &attribute : {u"Subtype"_s, u"ValueIsAutomanaged"_s, u"UserManagedValue"_s})
+            if (first.hasProperty(attribute))
+                field.setProperty(attribute, first.getProperty(attribute));
+    }
+    if (isElement)
+        object.getField(u"Name"_s).setValue(nameForNew(flow, object));
+    settleFolder(flow, id);
+}
+
+void changeField(Flow &flow, const QString &id, const QString &name, const QString &value, const QString &editor)
+{
+    FlowObject object = flow.getFlowObject(id);
+    FlowObjectField field = object.getField(name);
+    if (field.isNull())
+        return;
+    if (name == "TrafficType"_L1 && object.getType() == "TrafficLight"_L1)
+        TrafficLights(object).turnTo(value);
+    field.setValue(value, true);
+    if (!editor.isEmpty())
+        field.setProperty(u"Subtype"_s, editor);
+    if (name == "StripUnikName"_L1 && object.getType() == "Folder"_L1) {
+        field.setProperty(u"ValueIsAutomanaged"_s, u"No"_s);
+        field.setProperty(u"UserManagedValue"_s, value);
+    } else if (name == "ScriptPackage"_L1) {
+        takeScriptFields(object, value);
+        for (FlowObject connection : flow.getOutgoingConnections(id))
+            takeConnectionFields(connection, value);
+    }
+}
+
+} // namespace Pictora

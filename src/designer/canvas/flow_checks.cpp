@@ -1,0 +1,177 @@
+#include "designer/canvas/flow_checks.h"
+
+#include "corekit/flow/validation.h"
+#include "corekit/xml/xml_node.h"
+#include "designer/widgets/languages.h"
+
+#include <QCoreApplication>
+
+using namespace Qt::StringLiterals;
+using ZECore::FlowObject;
+using ZECore::FlowObjectField;
+using ZECore::XmlNode;
+
+namespace Pictora {
+
+namespace {
+
+const QString wholeObject = u"Type"_s;
+
+struct Checks
+{
+    Q_DECLARE_TR_FUNCTIONS(Pictora::FlowObjectChecker)
+};
+
+bool is(const FlowObject &object, const char *field, QLatin1StringView value)
+{
+    return object.getFieldAsString(QLatin1StringView(field)).compare(value, Qt::CaseInsensitive) == 0;
+}
+
+void read(const XmlNode &node, FlowValidator &result)
+{
+    const QString name = node.name.toLower(), message = node.attribute(u"Message"_s);
+    if (name == "abort"_L1) {
+        result.messages << message;
+    } else if (name == "fatal"_L1) {
+        result.fatalMessages << message;
+    } else if (name == "submitresult"_L1 || name == "alert"_L1) {
+        const QString id = node.attribute(u"ObjectId"_s), field = node.attribute(u"FieldName"_s);
+        if (!id.isEmpty() && !field.isEmpty()) {
+            result.objectIds << id;
+            result.fieldMessages.insert(id + u'_' + field, message);
+            result.accepted &= node.attribute(u"Success"_s) == "true"_L1;
+        }
+    }
+    for (const XmlNode &child : node.children)
+        read(child, result);
+}
+
+bool carriesData(const FlowObject &connection)
+{
+    return connection.getFieldAsString(u"TrafficType"_s).startsWith("Data"_L1);
+}
+
+QStringList missingConnections(const FlowObject &element)
+{
+    const auto flow = element.getFlow();
+    const auto needsOne = [&](const QString &field) {
+        return element.getField(field).getProperty(u"RequireAtLeastOne"_s) == "Yes"_L1;
+    };
+    QStringList missing;
+    if (!flow)
+        return missing;
+    if (needsOne(u"IncomingConnections"_s) && flow->getIncomingConnections(element.getId()).isEmpty())
+        missing << Checks::tr("the flow element requires at least one incoming connection");
+    if (!needsOne(u"OutgoingConnections"_s))
+        return missing;
+    const QList<FlowObject> leaving = flow->getOutgoingConnections(element.getId());
+    if (!is(element, "ConnectionType", "TrafficLight"_L1) && leaving.isEmpty())
+        missing << Checks::tr("the flow element requires at least one outgoing connection");
+    else if (is(element, "ConnectionType", "TrafficLight"_L1) && std::none_of(leaving.begin(), leaving.end(), carriesData))
+        missing << Checks::tr("the flow element requires at least one outgoing data connection");
+    return missing;
+}
+
+// Choices of outside programs that would do nothing.
+void checkChoices(const FlowObject &element, QMap<QString, QString> &found)
+{
+    const auto flow = element.getFlow();
+    if (is(element, "Type", "Acrobat"_L1)) {
+        const bool savesNothing = is(element, "SaveAs", "None"_L1);
+        if (savesNothing && is(element, "Command", "None"_L1))
+            found[u"SaveAs"_s] =
+                Checks::tr("The combination of 'None' for both \"Command\" and \"Save as\" fields is not possible");
+        else if (flow && flow->getOutgoingConnections(element.getId()).isEmpty() &&
+                 !(savesNothing && is(element, "Command", "Print"_L1)))
+            found[u"SaveAs"_s] =
+                Checks::tr("No outgoing connection is allowed only for \"Print\" command in combination with 'None' for "
+                           "\"Save as\" property");
+    } else if (is(element, "Type", "Photoshop"_L1) && is(element, "Open", "Automatic"_L1) && is(element, "Command", "None"_L1) &&
+               is(element, "SaveAs", "Saved by action"_L1)) {
+        found[u"SaveAs"_s] =
+            Checks::tr("The combination of 'None' for \"Command\" and 'Saved by action' for \"Save as\" fields is not possible");
+    }
+}
+
+bool isFilled(const FlowObjectField &field)
+{
+    return field.getProperty(u"Type"_s) == "bool"_L1 ? field.getValue() == "Yes"_L1 : !field.getValue().isEmpty();
+}
+
+// Of the fields of one group, one must be filled.
+bool isGroupEmpty(const FlowObject &object, const QString &group)
+{
+    const QList<FlowObjectField> fields = object.getFields();
+    return std::none_of(fields.begin(), fields.end(),
+                        [&](const FlowObjectField &field) { return field.getProperty(u"Group"_s) == group && isFilled(field); });
+}
+
+bool isFieldValid(const FlowObject &object, const FlowObjectField &field)
+{
+    if (field.getProperty(u"Editor"_s) == "hide"_L1 || !object.applies(field))
+        return true;
+    const QString group = field.getProperty(u"Group"_s);
+    if (!group.isEmpty())
+        return !isGroupEmpty(object, group);
+    const bool isStandard = field.getProperty(u"Validation"_s).contains("standard"_L1, Qt::CaseInsensitive);
+    return !isStandard || ZECore::Validation::isValid(field, field.getValue());
+}
+
+} // namespace
+
+FlowValidator FlowValidator::fromXml(const QString &resultXml)
+{
+    FlowValidator result;
+    if (const auto root = XmlNode::parse(resultXml.toUtf8()))
+        read(*root, result);
+    return result;
+}
+
+QMap<QString, QString> FlowValidator::messagesOf(const QString &objectId) const
+{
+    QMap<QString, QString> found;
+    const QString start = objectId + u'_';
+    for (auto it = fieldMessages.lowerBound(start); it != fieldMessages.end() && it.key().startsWith(start); ++it)
+        found.insert(it.key().mid(start.size()), it.value());
+    return found;
+}
+
+QMap<QString, QString> FlowObjectChecker::validateElement(const FlowObject &object)
+{
+    QMap<QString, QString> found;
+    for (const FlowObjectField &field : object.getFields())
+        if (!isFieldValid(object, field))
+            found.insert(field.getName(), Checks::tr("Required field is not valid"));
+    if (object.getProperty(u"Class"_s) != "object"_L1)
+        return found;
+    checkChoices(object, found);
+    const QStringList missing = missingConnections(object);
+    if (!missing.isEmpty())
+        found.insert(wholeObject, missing.join(u'\n'));
+    return found;
+}
+
+QString warningText(const FlowObject &object, const FlowValidator &validator)
+{
+    QMap<QString, QString> found = FlowObjectChecker::validateElement(object);
+    const QString plainFinding = Checks::tr("Required field is not valid");
+    QStringList lines = found.take(wholeObject).split(u'\n', Qt::SkipEmptyParts), invalid;
+    const QMap<QString, QString> told = validator.messagesOf(object.getId());
+    for (auto message = told.begin(); message != told.end(); ++message) {
+        const QString text = GuiLib::translateWithContext("Logging", message.value());
+        if (message.key() == wholeObject && !lines.contains(text, Qt::CaseInsensitive))
+            lines << text;
+        else if (message.key() != wholeObject)
+            found.insert(message.key(), text);
+    }
+    for (auto finding = found.begin(); finding != found.end(); ++finding) {
+        const QString label =
+            GuiLib::translateWithContext("PropertyTagName", object.getField(finding.key()).getProperty(u"LocalizedTagName"_s));
+        invalid << (finding.value() == plainFinding || finding.value().isEmpty() ? label : label + u": "_s + finding.value());
+    }
+    if (!invalid.isEmpty())
+        lines << Checks::tr("required fields are not valid:") + u"\n     "_s + invalid.join(u"\n     "_s);
+    return lines.isEmpty() ? QString() : Checks::tr("WARNING: ") + u"\n - "_s + lines.join(u"\n - "_s);
+}
+
+} // namespace Pictora

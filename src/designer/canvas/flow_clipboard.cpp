@@ -1,0 +1,191 @@
+#include "designer/canvas/flow_clipboard.h"
+
+#include "designer/canvas/clipboard_formats.h"
+#include "designer/canvas/flow_changes.h"
+#include "designer/canvas/flow_edit.h"
+
+#include <QClipboard>
+#include <QCoreApplication>
+#include <QGuiApplication>
+#include <QMimeData>
+
+using namespace Qt::StringLiterals;
+using ZECore::Flow;
+using ZECore::FlowObject;
+using ZECore::FlowObjectField;
+
+namespace Pictora {
+
+namespace {
+
+struct Texts
+{
+    Q_DECLARE_TR_FUNCTIONS(Pictora::FlowClipboard)
+};
+
+constexpr QPoint furtherOn(16, 16);
+
+bool isElement(const FlowObject &object)
+{
+    return object.getProperty(u"Class"_s) == "object"_L1;
+}
+
+QStringList textsOf(const QString &format, const QString &separator, Qt::SplitBehavior empty = Qt::KeepEmptyParts)
+{
+    const QMimeData *data = QGuiApplication::clipboard()->mimeData();
+    return QString::fromUtf8(data ? data->data(format) : QByteArray()).split(separator, empty);
+}
+
+void putTexts(QMimeData &data, const QString &format, const QStringList &texts, const QString &separator)
+{
+    data.setData(format, texts.join(separator).toUtf8());
+}
+
+// A copy is an element of its own: the server makes it folders, and it has processed nothing yet.
+void forgetPast(Flow &flow, FlowObject element)
+{
+    for (const QString &name : {u"InjectedPath"_s, u"LeaveOriginalsListPath"_s, u"LeaveOriginalsListPathExported"_s})
+        if (element.hasField(name))
+            element.getField(name).setValue({});
+    FlowObjectField path = element.getField(u"Path"_s);
+    if (path.isNull() || path.getValue() != "#automanaged#"_L1 || element.getType() == "RecycleBin"_L1)
+        return;
+    path.removeProperty(u"AutomanagedPath"_s);
+    for (const FlowObject &other : flow.getFlowObjects(element.getType()))
+        if (other.getId() != element.getId() && other.getName() == element.getName())
+            return element.getField(u"Name"_s).setValue(element.getName() + Texts::tr(" (Copy)"));
+}
+
+void moveGroup(const QList<FlowObject> &elements, std::optional<QPoint> at)
+{
+    QPoint corner = positionOf(elements.first());
+    for (const FlowObject &element : elements)
+        corner = {std::min(corner.x(), positionOf(element).x()), std::min(corner.y(), positionOf(element).y())};
+    const QPoint by = at ? *at - corner : furtherOn;
+    for (const FlowObject &element : elements)
+        setPosition(element, positionOf(element) + by);
+}
+
+// Values fit objects of the same kind; those of a connection depend on where it comes from.
+QString kindOf(const Flow &flow, const FlowObject &object)
+{
+    const FlowObject source = flow.getFlowObject(object.getFieldAsString(u"Sourceobject"_s));
+    if (isElement(object))
+        return QStringList{u"tidewell.designer.element"_s, object.getType(), u"dump"_s}.join(formats::valuesSeparator);
+    const bool fromScript = source.getType() == "ScriptElement"_L1;
+    return QStringList{fromScript ? u"tidewell.designer.connectionfromscriptelement"_s : u"tidewell.designer.connection"_s,
+                       object.getType(), fromScript ? source.getFieldAsString(u"ScriptPackage"_s) : source.getType()}
+        .join(formats::valuesSeparator);
+}
+
+} // namespace
+
+void FlowClipboard::copyElements(const FlowView &view)
+{
+    QStringList texts, ids;
+    const auto add = [&](const FlowObject &object) {
+        texts << object.toXmlString();
+        ids << object.getId();
+    };
+    const QStringList selected = view.selectedIds();
+    for (const QString &id : selected)
+        if (const FlowObject object = view.flow()->getFlowObject(id); isElement(object))
+            add(object);
+    for (const QString &id : selected)
+        for (const FlowObject &connection : view.flow()->getOutgoingConnections(id))
+            if (selected.contains(connection.getFieldAsString(u"Destobject"_s)))
+                add(connection);
+    if (ids.isEmpty())
+        return;
+    auto *data = new QMimeData;
+    putTexts(*data, formats::elements, texts, formats::elementsSeparator);
+    putTexts(*data, formats::oldIds, ids, formats::idsSeparator);
+    QGuiApplication::clipboard()->setMimeData(data);
+}
+
+bool FlowClipboard::hasElements()
+{
+    const QMimeData *data = QGuiApplication::clipboard()->mimeData();
+    return data && data->hasFormat(formats::elements) && data->hasFormat(formats::oldIds);
+}
+
+void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
+{
+    const QStringList texts = textsOf(formats::elements, formats::elementsSeparator, Qt::SkipEmptyParts);
+    const QStringList oldIds = textsOf(formats::oldIds, formats::idsSeparator, Qt::SkipEmptyParts);
+    if (texts.size() != oldIds.size())
+        return;
+    FlowEdit edit(view, Texts::tr("Paste"));
+    QMap<QString, QString> newIds;
+    QList<FlowObject> elements, connections;
+    for (qsizetype i = 0; i < texts.size(); ++i) {
+        const FlowObject object = edit.flow().createFromXml(texts[i]);
+        if (object.isNull())
+            continue;
+        newIds.insert(oldIds[i], object.getId());
+        (isElement(object) ? elements : connections) << object;
+    }
+    for (const FlowObject &connection : std::as_const(connections)) {
+        FlowObjectField source = connection.getField(u"Sourceobject"_s), destination = connection.getField(u"Destobject"_s);
+        source.setValue(newIds.value(source.getValue()));
+        destination.setValue(newIds.value(destination.getValue()));
+        if (source.getValue().isEmpty() || destination.getValue().isEmpty())
+            edit.flow().removeFlowObject(connection.getId());
+    }
+    if (elements.isEmpty())
+        return;
+    moveGroup(elements, at);
+    QStringList pasted;
+    for (const FlowObject &element : std::as_const(elements)) {
+        forgetPast(edit.flow(), element);
+        pasted << element.getId();
+    }
+    edit.select(pasted);
+    edit.commit();
+}
+
+void FlowClipboard::copyValues(const FlowView &view, const QString &id)
+{
+    const FlowObject object = view.flow()->getFlowObject(id);
+    QStringList values, tags, editors;
+    for (const FlowObjectField &field : object.getFields()) {
+        if (field.getProperty(u"Editor"_s) == "hide"_L1)
+            continue;
+        values << field.getValue();
+        tags << field.getName();
+        editors << field.getSubType();
+    }
+    auto *data = new QMimeData;
+    putTexts(*data, formats::values, values, formats::valuesSeparator);
+    putTexts(*data, formats::tags, tags, formats::valuesSeparator);
+    putTexts(*data, formats::editors, editors, formats::valuesSeparator);
+    data->setData(formats::kind, kindOf(*view.flow(), object).toUtf8());
+    QGuiApplication::clipboard()->setMimeData(data);
+}
+
+bool FlowClipboard::hasValuesFor(const FlowView &view, const QStringList &ids)
+{
+    const QMimeData *data = QGuiApplication::clipboard()->mimeData();
+    if (!data || !data->hasFormat(formats::kind) || ids.isEmpty())
+        return false;
+    const QString kind = QString::fromUtf8(data->data(formats::kind));
+    return std::all_of(ids.begin(), ids.end(),
+                       [&](const QString &id) { return kindOf(*view.flow(), view.flow()->getFlowObject(id)) == kind; });
+}
+
+void FlowClipboard::pasteValues(FlowView &view, const QStringList &ids)
+{
+    const QStringList values = textsOf(formats::values, formats::valuesSeparator),
+                      tags = textsOf(formats::tags, formats::valuesSeparator),
+                      editors = textsOf(formats::editors, formats::valuesSeparator);
+    if (values.size() != tags.size() || tags.size() != editors.size())
+        return;
+    FlowEdit edit(view, Texts::tr("Paste Property Values"));
+    for (const QString &id : ids)
+        for (qsizetype i = 0; i < tags.size(); ++i)
+            if (tags[i] != "ScriptPackage"_L1)
+                changeField(edit.flow(), id, tags[i], values[i], editors[i]);
+    edit.commit();
+}
+
+} // namespace Pictora

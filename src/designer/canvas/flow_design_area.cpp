@@ -1,0 +1,328 @@
+#include "designer/canvas/flow_design_area.h"
+
+#include "designer/canvas/canvas_commands.h"
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/canvas_menu.h"
+#include "designer/canvas/flow_scene.h"
+#include "designer/canvas/flow_tiles.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/icons.h"
+#include "designer/widgets/tones.h"
+
+#include <QContextMenuEvent>
+#include <QMenu>
+#include <QPainter>
+#include <QScrollBar>
+#include <QToolButton>
+
+using namespace Qt::StringLiterals;
+
+namespace Pictora {
+
+namespace {
+
+const QString scaledKey = u"General/ScaleToFitFlows"_s;
+constexpr qreal zoomStep = 1.25, smallest = 0.1, largest = 4;
+
+QMenu *trafficMenu(FlowView &view, const QString &connection)
+{
+    auto *menu = new QMenu;
+    menu->setObjectName(u"trafficMenu"_s);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    const std::tuple<QString, QString, QString> kinds[] = {
+        {u"Data"_s, FlowScene::tr("Carry Data"), u"traffic-data"_s},
+        {u"Log"_s, FlowScene::tr("Carry Log"), u"traffic-log"_s},
+        {u"Data with log"_s, FlowScene::tr("Carry Data with Log"), u"traffic-data-log"_s}};
+    for (const auto &[type, text, icon] : kinds) {
+        QAction *action = menu->addAction(GuiLib::icon(icon), text);
+        QObject::connect(action, &QAction::triggered, &view,
+                         [&view, connection, type = type] { edits::changeTrafficType(view, connection, type); });
+    }
+    return menu;
+}
+
+} // namespace
+
+FlowDesignArea::FlowDesignArea(ShownFlows &shown, ElementCatalogue &catalogue, OstrelConnection &connection, QWidget *parent)
+    : QGraphicsView(parent), m_shown(shown), m_catalogue(catalogue), m_connection(connection), m_empty(new QGraphicsScene(this)),
+      m_tiles(new FlowTiles(this))
+{
+    setObjectName(u"canvas"_s);
+    setFrameShape(NoFrame);
+    setAlignment(Qt::AlignLeft | Qt::AlignTop);
+    setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing | QPainter::SmoothPixmapTransform);
+    setViewportUpdateMode(MinimalViewportUpdate);
+    setOptimizationFlag(DontAdjustForAntialiasing);
+    setTransformationAnchor(AnchorUnderMouse);
+    setFocusPolicy(Qt::StrongFocus);
+    setAcceptDrops(true);
+    viewport()->setMouseTracking(true);
+    connect(&shown, &ShownFlows::changed, this, &FlowDesignArea::showFlows);
+    connect(m_tiles, &FlowTiles::opened, this, [this](FlowView *flow) { m_shown.show({flow}); });
+    for (const QScrollBar *bar : {horizontalScrollBar(), verticalScrollBar()})
+        connect(bar, &QScrollBar::valueChanged, this, &FlowDesignArea::countJobs);
+    showFlows();
+}
+
+void FlowDesignArea::setCreateAction(QAction *createFlow)
+{
+    auto *button = new QToolButton(viewport());
+    button->setDefaultAction(createFlow);
+    button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    button->setObjectName(u"createFlowButton"_s);
+    m_createButton = button;
+    showFlows();
+}
+
+FlowScene *FlowDesignArea::flowScene() const
+{
+    return qobject_cast<FlowScene *>(scene());
+}
+
+void FlowDesignArea::showFlows()
+{
+    const QList<FlowView *> flows = m_shown.flows();
+    const int maximum = FlowTiles::maximum();
+    if (FlowView *flow = m_shown.current()) {
+        setScene(&flow->scene());
+        watch(flow->scene());
+        showScale();
+        countJobs();
+    } else if (flows.isEmpty() || (maximum >= 0 && flows.size() > maximum)) {
+        setScene(m_empty);
+        resetTransform();
+    } else {
+        resetTransform();
+        m_tiles->show(flows, viewport()->width());
+        setScene(m_tiles);
+    }
+    if (m_createButton)
+        m_createButton->setVisible(flows.isEmpty());
+    viewport()->update();
+}
+
+void FlowDesignArea::watch(FlowScene &scene)
+{
+    FlowView &flow = scene.view();
+    disconnect(&scene, nullptr, this, nullptr);
+    disconnect(&flow, nullptr, this, nullptr);
+    connect(&scene, &FlowScene::folderChosen, this, &FlowDesignArea::folderChosen);
+    connect(&scene, &FlowScene::retryProcess, this,
+            [this, &flow](const QString &element) { emit retryProcess(flow.flowId(), element); });
+    connect(&scene, &FlowScene::trafficTypeWanted, this,
+            [&flow](const QString &connection) { trafficMenu(flow, connection)->popup(QCursor::pos()); });
+    connect(&flow, &FlowView::stateChanged, this, &FlowDesignArea::countJobs);
+    connect(&flow, &FlowView::flowChanged, viewport(), qOverload<>(&QWidget::update));
+    setProblems(m_problems);
+}
+
+void FlowDesignArea::setProblems(const QMap<std::pair<QString, QString>, QString> &problems)
+{
+    m_problems = problems;
+    FlowView *flow = m_shown.current();
+    if (!flow)
+        return;
+    QMap<QString, QString> ofFlow;
+    for (auto problem = problems.begin(); problem != problems.end(); ++problem)
+        if (problem.key().first == flow->flowId() && flow->state() == "Running"_L1)
+            ofFlow.insert(problem.key().second, problem.value());
+    flow->scene().showProblems(ofFlow);
+}
+
+void FlowDesignArea::countJobs()
+{
+    if (FlowScene *shown = flowScene())
+        shown->countJobs(isVisible() ? mapToScene(viewport()->rect()).boundingRect() : QRectF());
+}
+
+void FlowDesignArea::addElement(const QString &type)
+{
+    FlowScene *shown = flowScene();
+    if (!shown)
+        return;
+    const QPointF middle = mapToScene(viewport()->rect().center());
+    shown->commands().addElement(type, std::exchange(m_menuAt, std::nullopt).value_or(middle).toPoint());
+}
+
+void FlowDesignArea::scaleToFit(bool fit)
+{
+    const FlowView *flow = m_shown.current();
+    if (!flow)
+        return;
+    QStringList scaled = GuiLib::readDesignerSetting(scaledKey).toStringList();
+    scaled.removeAll(flow->flowId());
+    if (fit)
+        scaled << flow->flowId();
+    GuiLib::writeDesignerSetting(scaledKey, scaled);
+    showScale();
+}
+
+bool FlowDesignArea::isScaledToFit() const
+{
+    const FlowView *flow = m_shown.current();
+    return flow && GuiLib::readDesignerSetting(scaledKey).toStringList().contains(flow->flowId());
+}
+
+void FlowDesignArea::showScale()
+{
+    resetTransform();
+    const QRectF content = flowScene() ? flowScene()->contentRect() : QRectF();
+    if (!isScaledToFit() || content.isEmpty())
+        return;
+    const int margin = GuiLib::space(3);
+    const QSizeF room = viewport()->size() - QSize(2 * margin, 2 * margin);
+    const qreal factor = std::min({1.0, room.width() / content.width(), room.height() / content.height()});
+    scale(factor, factor);
+    centerOn(content.center());
+}
+
+void FlowDesignArea::zoom(int steps)
+{
+    const qreal now = transform().m11(), wanted = std::clamp(now * std::pow(zoomStep, steps), smallest, largest);
+    scale(wanted / now, wanted / now);
+    countJobs();
+}
+
+void FlowDesignArea::showTilesAnew()
+{
+    if (!flowScene())
+        showFlows();
+}
+
+FlowView *FlowDesignArea::selectedTile() const
+{
+    return scene() == m_tiles ? m_tiles->selectedFlow() : nullptr;
+}
+
+// Keys typed into a name are no shortcuts.
+bool FlowDesignArea::event(QEvent *event)
+{
+    if (event->type() == QEvent::ShortcutOverride && flowScene() && flowScene()->isNaming())
+        event->accept();
+    return QGraphicsView::event(event);
+}
+
+bool FlowDesignArea::viewportEvent(QEvent *event)
+{
+    if (event->type() == QEvent::ToolTip && flowScene()) {
+        const QPoint place = static_cast<QHelpEvent *>(event)->pos();
+        flowScene()->showToolTip(mapToScene(place), viewport()->mapToGlobal(place), viewport());
+        return true;
+    }
+    return QGraphicsView::viewportEvent(event);
+}
+
+void FlowDesignArea::mousePressEvent(QMouseEvent *event)
+{
+    if (event->button() != Qt::MiddleButton)
+        return QGraphicsView::mousePressEvent(event);
+    m_draggedFrom = event->pos();
+    viewport()->setCursor(Qt::ClosedHandCursor);
+}
+
+void FlowDesignArea::mouseMoveEvent(QMouseEvent *event)
+{
+    if (!m_draggedFrom)
+        return QGraphicsView::mouseMoveEvent(event);
+    const QPoint by = event->pos() - *m_draggedFrom;
+    m_draggedFrom = event->pos();
+    horizontalScrollBar()->setValue(horizontalScrollBar()->value() - by.x());
+    verticalScrollBar()->setValue(verticalScrollBar()->value() - by.y());
+}
+
+void FlowDesignArea::mouseReleaseEvent(QMouseEvent *event)
+{
+    if (event->button() != Qt::MiddleButton)
+        return QGraphicsView::mouseReleaseEvent(event);
+    m_draggedFrom.reset();
+    viewport()->unsetCursor();
+}
+
+void FlowDesignArea::wheelEvent(QWheelEvent *event)
+{
+    if (event->modifiers() != Qt::ControlModifier || !flowScene())
+        return QGraphicsView::wheelEvent(event);
+    zoom(event->angleDelta().y() > 0 ? 1 : -1);
+    event->accept();
+}
+
+void FlowDesignArea::focusInEvent(QFocusEvent *event)
+{
+    QGraphicsView::focusInEvent(event);
+    if (flowScene())
+        flowScene()->setActiveLook(true);
+}
+
+void FlowDesignArea::focusOutEvent(QFocusEvent *event)
+{
+    QGraphicsView::focusOutEvent(event);
+    if (flowScene() && event->reason() != Qt::PopupFocusReason)
+        flowScene()->setActiveLook(false);
+}
+
+void FlowDesignArea::leaveEvent(QEvent *event)
+{
+    if (flowScene())
+        flowScene()->pointerLeft();
+    QGraphicsView::leaveEvent(event);
+}
+
+void FlowDesignArea::resizeEvent(QResizeEvent *event)
+{
+    QGraphicsView::resizeEvent(event);
+    if (m_createButton)
+        m_createButton->move((viewport()->width() - m_createButton->sizeHint().width()) / 2,
+                             viewport()->height() / 2 + GuiLib::space(5));
+    if (scene() == m_tiles)
+        m_tiles->show(m_shown.flows(), viewport()->width());
+    else if (isScaledToFit())
+        showScale();
+    countJobs();
+}
+
+void FlowDesignArea::contextMenuEvent(QContextMenuEvent *event)
+{
+    if (FlowScene *shown = flowScene()) {
+        shown->leaveMode();
+        m_menuAt = mapToScene(event->pos());
+        const FlowItem *item = shown->flowItemAt(*m_menuAt);
+        const QString problem = item ? m_problems.value({shown->view().flowId(), item->id()}) : QString();
+        if (QMenu *menu = makeCanvasMenu({*shown, m_catalogue, m_connection, *this, *m_menuAt, problem}))
+            menu->popup(event->globalPos());
+        return;
+    }
+    auto *menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    for (QAction *action : actions())
+        if (QStringList{u"fullSizeAction"_s, u"tilesInRowMenu"_s, u"maximumTilesMenu"_s}.contains(action->objectName()))
+            menu->addAction(action);
+    menu->popup(event->globalPos());
+}
+
+QString FlowDesignArea::sentence() const
+{
+    if (flowScene())
+        return flowScene()->contentRect().isEmpty() ? tr("Drag elements here from the elements pane.") : QString();
+    if (m_shown.flows().isEmpty())
+        return tr("Select a flow in the flows pane.");
+    return scene() == m_tiles
+               ? QString()
+               : tr("The selection contains more than %1 flows;\nto display tiles lower the number of selected flows or\n"
+                    "right-click here to adjust the maximum number of displayed tiles")
+                     .arg(FlowTiles::maximum());
+}
+
+void FlowDesignArea::drawForeground(QPainter *painter, const QRectF &)
+{
+    const QString text = sentence();
+    if (text.isEmpty())
+        return;
+    painter->save();
+    painter->resetTransform();
+    painter->setPen(GuiLib::tone(GuiLib::Tone::Quiet));
+    painter->drawText(viewport()->rect(), Qt::AlignCenter, text);
+    painter->restore();
+}
+
+} // namespace Pictora

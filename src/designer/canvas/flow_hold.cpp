@@ -1,0 +1,65 @@
+#include "corekit/xml/xml_node.h"
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/flow_edit.h"
+#include "designer/widgets/await.h"
+#include "designer/widgets/dialogs.h"
+#include "env/env_manager.h"
+
+using namespace Qt::StringLiterals;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+QString opposite(const FlowObject &connection)
+{
+    return connection.getFieldAsBool(u"Hold"_s) ? u"No"_s : u"Yes"_s;
+}
+
+QString holdOrder(const QString &flowId, const QString &connectionId, const QString &hold)
+{
+    ZECore::XmlNode order{u"HoldReleaseDescription"_s};
+    order.setAttribute(u"FlowId"_s, flowId).setAttribute(u"ConnectionId"_s, connectionId).setAttribute(u"Hold"_s, hold);
+    return QString::fromUtf8(order.toXml());
+}
+
+} // namespace
+
+// Only what leaves a folder or another entrance can be held alone: elsewhere a job goes to all connections at once.
+QStringList FlowView::heldTogetherWith(const QString &connectionId) const
+{
+    const FlowObject connection = m_flow->getFlowObject(connectionId);
+    const QString source = connection.getFieldAsString(u"Sourceobject"_s);
+    const QStringList entrances{u"Folder"_s, u"SubmitHierarchy"_s, u"SubmitPoint"_s};
+    if (connection.getType() == "Filter"_L1 && entrances.contains(m_flow->getFlowObject(source).getType()))
+        return {connectionId};
+    QStringList ids;
+    for (const FlowObject &sibling : m_flow->getOutgoingConnections(source))
+        ids << sibling.getId();
+    return ids;
+}
+
+QFuture<void> FlowView::holdRelease(QString connectionId)
+{
+    const QString hold = opposite(m_flow->getFlowObject(connectionId));
+    const QStringList ids = heldTogetherWith(connectionId);
+    if (m_state != "Running"_L1) {
+        edits::changeFields(*this, ids, {{u"Hold"_s, hold}}, {}, tr("Hold/release"));
+        co_return;
+    }
+    bool refused = false;
+    for (const QString &id : ids) {
+        const auto agreed = co_await m_connection.setHoldProperty(holdOrder(flowId(), id, hold));
+        if (agreed == true)
+            changeWithoutStep([&](ZECore::Flow &flow) { flow.getFlowObject(id).getField(u"Hold"_s).setValue(hold); });
+        else
+            refused = true;
+    }
+    if (refused)
+        GuiLib::tell(tr("Cannot hold/release now"),
+                     tr("%1 was unable to perform hold/release operation at this time. Please try again later.")
+                         .arg(ZECore::EnvManager::serverName(2, 1)));
+}
+
+} // namespace Pictora

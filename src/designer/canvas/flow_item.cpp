@@ -1,0 +1,35 @@
+#include "designer/canvas/flow_item.h"
+
+#include "designer/canvas/flow_checks.h"
+
+namespace Pictora {
+
+void FlowItem::setObject(const ZECore::FlowObject &object)
+{
+    const ZECore::FlowPtr flow = object.getFlow();
+    const QString id = object.getId();
+    const qsizetype connections = flow ? flow->getIncomingConnections(id).size() + flow->getOutgoingConnections(id).size() : 0;
+    if (connections != m_connections || !object.hasSameContent(m_object)) {
+        m_isIncomplete.reset();
+        update();
+    }
+    m_connections = connections;
+    m_object = object;
+}
+
+bool FlowItem::isIncomplete() const
+{
+    if (!m_isIncomplete)
+        m_isIncomplete = !FlowObjectChecker::validateElement(m_object).isEmpty();
+    return *m_isIncomplete;
+}
+
+void FlowItem::setMark(Mark mark, bool on)
+{
+    if (m_marks.testFlag(mark) == on)
+        return;
+    m_marks.setFlag(mark, on);
+    update();
+}
+
+} // namespace Pictora

@@ -1,0 +1,98 @@
+#include "designer/canvas/flow_merge.h"
+
+#include <array>
+
+using ZECore::Flow;
+using ZECore::FlowObject;
+using ZECore::FlowObjectField;
+using ZECore::FlowPtr;
+
+namespace Pictora {
+
+namespace {
+
+// Stay as they are now, whatever the step did.
+bool isBeyondUndo(const QString &field)
+{
+    static const QStringList names{QStringLiteral("Hold"),
+                                   QStringLiteral("Locked"),
+                                   QStringLiteral("InjectedPath"),
+                                   QStringLiteral("LeaveOriginalsListPath"),
+                                   QStringLiteral("LeaveOriginalsListPathExported"),
+                                   QStringLiteral("SubfoldersHierarchy")};
+    return names.contains(field);
+}
+
+bool isSame(const FlowObjectField &one, const FlowObjectField &other)
+{
+    if (one.isNull() || other.isNull() || one.getValue() != other.getValue())
+        return one.isNull() && other.isNull();
+    const QStringList names = one.propertyNames();
+    return names == other.propertyNames() && std::all_of(names.begin(), names.end(), [&](const QString &name) {
+               return one.getProperty(name) == other.getProperty(name);
+           });
+}
+
+void copyField(FlowObject to, const FlowObjectField &from)
+{
+    FlowObjectField field = to.createField(from.getName());
+    field.setValue(from.getValue());
+    for (const QString &name : field.propertyNames())
+        if (!from.hasProperty(name))
+            field.removeProperty(name);
+    for (const QString &name : from.propertyNames())
+        field.setProperty(name, from.getProperty(name));
+}
+
+void carryFields(FlowObject result, const FlowObject &left, const FlowObject &now)
+{
+    if (now.hasSameContent(left))
+        return;
+    for (const FlowObjectField &field : now.getFields()) {
+        const QString name = field.getName();
+        const FlowObjectField before = left.getField(name), target = result.getField(name);
+        if (isSame(field, before))
+            continue;
+        if (target.isNull() || isSame(target, before) || isBeyondUndo(name)) {
+            copyField(result, field);
+        } else if (name == QLatin1String("Path")) {
+            FlowObjectField path = target;
+            path.setProperty(QStringLiteral("AutomanagedPath"), field.getProperty(QStringLiteral("AutomanagedPath")));
+        }
+    }
+}
+
+void carryHeader(Flow &result, const Flow &left, const Flow &now)
+{
+    FlowObject header = result.getHeader();
+    carryFields(header, left.getHeader(), now.getHeader());
+    for (const QString &counter : {QStringLiteral("LastObjId"), QStringLiteral("AutomanagedCounter")}) {
+        const int highest = std::max(header.getFieldAsInt(counter), now.getHeader().getFieldAsInt(counter));
+        if (highest > header.getFieldAsInt(counter))
+            header.createField(counter).setValue(QString::number(highest));
+    }
+    if (now.getFolderName() != left.getFolderName())
+        result.setFolderName(now.getFolderName());
+}
+
+} // namespace
+
+FlowPtr moveTo(const Flow &target, const Flow &left, const Flow &now)
+{
+    const std::shared_ptr<Flow> result = target.clone();
+    carryHeader(*result, left, now);
+    for (const FlowObject &object : now.getFlowObjects()) {
+        const FlowObject before = left.getFlowObject(object.getId());
+        const FlowObject kept = result->getFlowObject(object.getId());
+        if (before.isNull() && kept.isNull())
+            result->createFlowObject(object);
+        else if (!before.isNull() && !kept.isNull())
+            carryFields(kept, before, object);
+    }
+    for (const FlowObject &object : left.getFlowObjects())
+        if (now.getFlowObject(object.getId()).isNull())
+            result->removeFlowObject(object.getId());
+    return result->freeze();
+}
+
+} // namespace Pictora

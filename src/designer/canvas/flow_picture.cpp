@@ -1,0 +1,83 @@
+#include "designer/canvas/flow_picture.h"
+
+#include "designer/canvas/flow_scene.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/widgets/tones.h"
+#include "env/env_manager.h"
+
+#include <QCoreApplication>
+#include <QPainter>
+#include <QPrinter>
+
+namespace Pictora {
+
+namespace {
+
+// The middle of the room, at its own size or smaller.
+QRectF fitted(const QSizeF &drawing, const QRectF &room)
+{
+    const qreal scale = std::min({1.0, room.width() / drawing.width(), room.height() / drawing.height()});
+    QRectF place(QPointF(), drawing * scale);
+    place.moveCenter(room.center());
+    return place;
+}
+
+class Unselected
+{
+public:
+    explicit Unselected(FlowView &view) : m_view(view), m_selected(view.selectedIds()) { m_view.select({}); }
+    ~Unselected() { m_view.select(m_selected); }
+
+private:
+    FlowView &m_view;
+    const QStringList m_selected;
+};
+
+} // namespace
+
+QPixmap thumbnailOf(FlowView &view, const QSize &size, qreal density)
+{
+    QPixmap picture(size * density);
+    picture.setDevicePixelRatio(density);
+    picture.fill(GuiLib::tone(view.isActive() ? GuiLib::Tone::RunningCanvas : GuiLib::Tone::Canvas));
+    const QRectF content = view.scene().contentRect();
+    if (content.isEmpty())
+        return picture;
+    QPainter painter(&picture);
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing | QPainter::SmoothPixmapTransform);
+    const qreal margin = GuiLib::space(2);
+    view.scene().render(
+        &painter, fitted(content.size(), QRectF(QPointF(), QSizeF(size)).adjusted(margin, margin, -margin, -margin)), content);
+    return picture;
+}
+
+void printFlow(FlowView &view, QPrinter &printer)
+{
+    const Unselected unselected(view);
+    const GuiLib::OnPaper paper;
+    QPainter painter(&printer);
+    const qreal point = printer.resolution() / 72.0;
+    const QRectF page(QPointF(), printer.pageRect(QPrinter::DevicePixel).size());
+
+    QFont font(painter.font());
+    font.setPointSizeF(14);
+    font.setBold(true);
+    painter.setFont(font);
+    const QString title = QCoreApplication::translate("Pictora::FlowView", "%1 Flow:").arg(ZECore::EnvManager::appName(2, 1));
+    const qreal lineHeight = painter.fontMetrics().height(), nameAt = painter.fontMetrics().horizontalAdvance(title) + 6 * point;
+    painter.drawText(QRectF(0, 0, page.width(), lineHeight), Qt::AlignLeft | Qt::AlignVCenter, title);
+    font.setBold(false);
+    painter.setFont(font);
+    painter.drawText(QRectF(nameAt, 0, page.width() - nameAt, lineHeight), Qt::AlignLeft | Qt::AlignVCenter, view.flowName());
+    painter.setPen(QPen(Qt::black, point));
+    painter.drawLine(QPointF(0, lineHeight + 4 * point), QPointF(page.width(), lineHeight + 4 * point));
+
+    const QRectF content = view.scene().contentRect(), room = page.adjusted(0, lineHeight + 16 * point, 0, 0);
+    if (content.isEmpty())
+        return;
+    const QRectF place = fitted(content.size() * point, room);
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    view.scene().render(&painter, place, content);
+}
+
+} // namespace Pictora

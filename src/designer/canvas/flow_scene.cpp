@@ -1,0 +1,303 @@
+#include "designer/canvas/flow_scene.h"
+
+#include "designer/canvas/backing_folders.h"
+#include "designer/canvas/band.h"
+#include "designer/canvas/canvas_commands.h"
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/canvas/job_counter.h"
+#include "designer/canvas/name_editor.h"
+#include "designer/widgets/tones.h"
+
+#include <QFileInfo>
+#include <QGraphicsView>
+#include <QPainter>
+#include <QToolTip>
+
+using namespace Qt::StringLiterals;
+using GuiLib::Tone;
+using GuiLib::tone;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+constexpr qreal around = 24; // free ground right of and below the flow
+constexpr int dotDistance = 24;
+
+bool isRunningLook(const FlowView &view)
+{
+    return view.isActive() || view.isLocked();
+}
+
+// Removes the items whose objects are gone, makes the new ones and refreshes those that differ.
+template<class Item, class Make, class Refresh>
+void bringInStep(QGraphicsScene &scene, QMap<QString, Item *> &items, const QList<FlowObject> &objects, Make make,
+                 Refresh refresh)
+{
+    QMap<QString, Item *> gone = items;
+    for (const FlowObject &object : objects) {
+        const QString id = object.getId();
+        if (Item *item = gone.take(id)) {
+            refresh(*item, object);
+        } else if (!items.contains(id)) {
+            items.insert(id, make(object));
+            scene.addItem(items[id]);
+        }
+    }
+    for (auto it = gone.begin(); it != gone.end(); ++it)
+        delete items.take(it.key());
+}
+
+QList<FlowObject> objectsOfClass(const ZECore::Flow &flow, QLatin1StringView name)
+{
+    QList<FlowObject> objects = flow.getFlowObjects();
+    objects.removeIf([&](const FlowObject &object) { return object.getProperty(u"Class"_s) != name; });
+    return objects;
+}
+
+QPixmap pictureFrom(const QString &path)
+{
+    return path.isEmpty() || !QFileInfo(path).isFile() ? QPixmap() : QPixmap(path);
+}
+
+void paintDots(QPainter &painter, const QRectF &rect)
+{
+    painter.setPen(QPen(tone(Tone::Line), 1.5, Qt::SolidLine, Qt::RoundCap));
+    const int left = int(std::floor(rect.left() / dotDistance)) * dotDistance,
+              top = int(std::floor(rect.top() / dotDistance)) * dotDistance;
+    QList<QPoint> dots;
+    for (int x = left; x < rect.right(); x += dotDistance)
+        for (int y = top; y < rect.bottom(); y += dotDistance)
+            dots << QPoint(x, y);
+    painter.drawPoints(dots.constData(), int(dots.size()));
+}
+
+} // namespace
+
+FlowScene::FlowScene(FlowView &view, OstrelConnection &connection)
+    : m_view(view), m_commands(new CanvasCommands(view, connection)), m_band(std::make_unique<Band>())
+{
+    connect(m_commands, &CanvasCommands::folderChosen, this, &FlowScene::folderChosen);
+    showFlow();
+    connect(&view, &FlowView::stateChanged, this, &FlowScene::showFlow);
+}
+
+FlowScene::~FlowScene()
+{
+    if (m_nameEditor)
+        m_nameEditor->finish(false);
+}
+
+void FlowScene::showFlow()
+{
+    if (m_mode != Mode::Resting)
+        leaveMode();
+    showElements();
+    showConnections();
+    showBackground();
+    showSelection();
+    fitSceneRect();
+}
+
+void FlowScene::showElements()
+{
+    bringInStep(
+        *this, m_elements, objectsOfClass(*m_view.flow(), "object"_L1),
+        [](const FlowObject &element) { return new ElementItem(element); },
+        [](ElementItem &item, const FlowObject &element) { item.setElement(element); });
+}
+
+void FlowScene::showConnections()
+{
+    const auto end = [this](const FlowObject &connection, const QString &field) -> ElementItem & {
+        return *m_elements.value(connection.getFieldAsString(field));
+    };
+    bringInStep(
+        *this, m_connections, objectsOfClass(*m_view.flow(), "connection"_L1),
+        [&](const FlowObject &connection) {
+            return new ConnectionItem(connection, end(connection, u"Sourceobject"_s), end(connection, u"Destobject"_s));
+        },
+        [&](ConnectionItem &item, const FlowObject &connection) {
+            item.setConnection(connection, end(connection, u"Sourceobject"_s), end(connection, u"Destobject"_s));
+        });
+}
+
+void FlowScene::showSelection()
+{
+    const QStringList selected = m_view.selectedIds(), hits = m_view.searchHits(), &refused = m_view.validator().objectIds;
+    const auto show = [&](FlowItem &item) {
+        const QString id = item.id();
+        item.setMark(FlowItem::Selected, selected.contains(id));
+        item.setMark(FlowItem::Rested, !m_isActive);
+        item.setMark(FlowItem::SearchHit, hits.contains(id));
+        item.setMark(FlowItem::Problem, m_problems.contains(id) || refused.contains(id));
+    };
+    for (ElementItem *element : std::as_const(m_elements))
+        show(*element);
+    for (ConnectionItem *connection : std::as_const(m_connections)) {
+        show(*connection);
+        connection->showPins(selected.size() == 1 && selected.contains(connection->id()) && m_view.isEditable());
+    }
+}
+
+void FlowScene::showProblems(const QMap<QString, QString> &problems)
+{
+    m_problems = problems;
+    showSelection();
+}
+
+void FlowScene::setActiveLook(bool active)
+{
+    m_isActive = active;
+    showSelection();
+}
+
+void FlowScene::countJobs(const QRectF &visible)
+{
+    QList<FlowObject> inSight;
+    for (ElementItem *element : std::as_const(m_elements)) {
+        const bool counts = m_view.isActive() && hasBackingFolder(element->object());
+        if (counts && element->sceneBoundingRect().intersects(visible))
+            inSight << element->object();
+        else if (!counts)
+            element->setJobs(-1);
+    }
+    if (!m_jobCounter) {
+        if (inSight.isEmpty())
+            return;
+        m_jobCounter = std::make_unique<JobCounter>();
+        connect(m_jobCounter.get(), &JobCounter::counted, this, [this](const QMap<QString, int> &jobs) {
+            for (auto one = jobs.begin(); one != jobs.end(); ++one)
+                if (ElementItem *element = m_elements.value(one.key()); element && m_view.isActive())
+                    element->setJobs(one.value());
+        });
+    }
+    m_jobCounter->watch(inSight);
+}
+
+void FlowScene::showBackground()
+{
+    const FlowObject header = m_view.flow()->getHeader();
+    const QString background = header.getFieldAsString(u"ImagePath"_s), top = header.getFieldAsString(u"HeaderImagePath"_s);
+    if (background != std::exchange(m_backgroundPath, background))
+        m_background = pictureFrom(background);
+    if (top != std::exchange(m_headerPath, top))
+        m_header = pictureFrom(top);
+    invalidate({}, BackgroundLayer);
+}
+
+QRectF FlowScene::contentRect() const
+{
+    QRectF content = m_header.isNull() ? QRectF() : QRectF(m_header.rect());
+    for (const ElementItem *element : m_elements)
+        content |= element->sceneBoundingRect();
+    for (const ConnectionItem *connection : m_connections)
+        content |= connection->sceneBoundingRect();
+    return content;
+}
+
+void FlowScene::fitSceneRect()
+{
+    QRectF wanted = contentRect() | QRectF(0, 0, 1, 1);
+    wanted.adjust(wanted.left() < 0 ? -around : 0, wanted.top() < 0 ? -around : 0, around, around);
+    if (wanted != sceneRect())
+        setSceneRect(wanted);
+}
+
+void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
+{
+    const bool isRunning = isRunningLook(m_view);
+    painter->fillRect(rect, tone(isRunning ? Tone::RunningCanvas : Tone::Canvas));
+    if (!m_background.isNull()) {
+        painter->setOpacity(isRunning ? 0.4 : 1);
+        painter->drawTiledPixmap(rect, m_background, rect.topLeft());
+        painter->setOpacity(1);
+    } else if (m_view.isEditable() && !GuiLib::OnPaper::isTrue() && painter->worldTransform().m11() > 0.6) {
+        paintDots(*painter, rect);
+    }
+    if (!m_header.isNull())
+        painter->drawPixmap(0, 0, m_header);
+}
+
+FlowItem *FlowScene::flowItemAt(const QPointF &point) const
+{
+    for (QGraphicsItem *item : items(point))
+        if (item->type() == FlowItem::Type)
+            return static_cast<FlowItem *>(item);
+    return nullptr;
+}
+
+QString FlowScene::elementAt(const QPointF &point) const
+{
+    const FlowItem *item = flowItemAt(point);
+    return item && m_elements.contains(item->id()) ? item->id() : QString();
+}
+
+QStringList FlowScene::connectionsUnder(const QString &element) const
+{
+    const ElementItem *item = m_elements.value(element);
+    QStringList touched;
+    if (!item)
+        return touched;
+    const QRectF picture = item->outline()[0];
+    for (const ConnectionItem *connection : m_connections)
+        if (connection->shape().intersects(picture))
+            touched << connection->id();
+    return touched;
+}
+
+void FlowScene::keepVisible(const QPointF &point)
+{
+    for (QGraphicsView *shown : views())
+        shown->ensureVisible(QRectF(point, QSizeF(1, 1)), 24, 24);
+}
+
+void FlowScene::pointerLeft()
+{
+    if (m_mode == Mode::Connecting)
+        leaveMode();
+    if (m_mode == Mode::Resting)
+        hover({-1e6, -1e6});
+}
+
+void FlowScene::showToolTip(const QPointF &point, const QPoint &globalPlace, QWidget *over) const
+{
+    const FlowItem *item = m_mode == Mode::Resting ? flowItemAt(point) : nullptr;
+    if (!item)
+        return QToolTip::hideText();
+    QStringList texts{item->object().getName(), warningText(item->object(), m_view.validator())};
+    if (m_problems.contains(item->id()))
+        texts << tr("WARNING: ") + u"\n - "_s + m_problems[item->id()];
+    texts.removeAll(QString());
+    const QString text = texts.join(u"\n\n"_s).toHtmlEscaped().replace(u'\n', u"<br>"_s);
+    QToolTip::showText(globalPlace, text.isEmpty() ? QString() : u"<span>"_s + text + u"</span>"_s, over, {});
+}
+
+void FlowScene::editName(const QString &id)
+{
+    FlowItem *item = m_elements.value(id);
+    if (!item)
+        item = m_connections.value(id);
+    if (!item || !m_view.isEditable())
+        return;
+    leaveMode();
+    m_mode = Mode::Naming;
+    item->setMark(FlowItem::Naming);
+    const QRectF place = item->nameRect();
+    const QPointF middle = place.isNull() ? item->sceneBoundingRect().center() : QPointF(place.center().x(), place.top());
+    m_nameEditor = new NameEditor(item->object().getName(), middle, [this, id](const QString *name) {
+        if (m_nameEditor)
+            m_nameEditor->deleteLater();
+        m_mode = Mode::Resting;
+        if (name)
+            edits::renameObject(m_view, id, *name);
+        if (FlowItem *named = m_elements.contains(id) ? static_cast<FlowItem *>(m_elements[id]) : m_connections.value(id))
+            named->setMark(FlowItem::Naming, false);
+    });
+    addItem(m_nameEditor);
+    m_nameEditor->setFocus();
+}
+
+} // namespace Pictora

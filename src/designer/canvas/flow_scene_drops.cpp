@@ -1,0 +1,98 @@
+// What can be dropped on the canvas: element types, one folder, files.
+#include "designer/canvas/backing_folders.h"
+#include "designer/canvas/canvas_commands.h"
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/clipboard_formats.h"
+#include "designer/canvas/flow_scene.h"
+#include "designer/canvas/flow_view.h"
+
+#include <QFileInfo>
+#include <QGraphicsSceneDragDropEvent>
+#include <QMimeData>
+
+using namespace Qt::StringLiterals;
+
+namespace Pictora {
+
+namespace {
+
+QStringList localPaths(const QMimeData &data)
+{
+    QStringList paths;
+    for (const QUrl &url : data.urls())
+        if (url.isLocalFile())
+            paths << url.toLocalFile();
+    return paths;
+}
+
+QString typeIn(const QMimeData &data)
+{
+    return QString::fromUtf8(data.data(formats::elementType));
+}
+
+bool isConnectionTool(const QString &type)
+{
+    return type.compare("connection"_L1, Qt::CaseInsensitive) == 0;
+}
+
+// Where the files would go: an existing folder, never an empty path.
+QString folderFor(const ZECore::FlowObject &element)
+{
+    const QString folder = element.isNull() ? QString() : backingFolder(element);
+    return !folder.isEmpty() && QFileInfo(folder).isDir() ? folder : QString();
+}
+
+} // namespace
+
+void FlowScene::dragEnterEvent(QGraphicsSceneDragDropEvent *event)
+{
+    event->setAccepted(event->mimeData()->hasUrls() || event->mimeData()->hasFormat(formats::elementType));
+}
+
+void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
+{
+    const QMimeData &data = *event->mimeData();
+    const QString under = elementAt(event->scenePos());
+    const QStringList paths = localPaths(data);
+    const bool hasFolder = !folderFor(m_view.flow()->getFlowObject(under)).isEmpty();
+    bool accepted = !paths.isEmpty() && hasFolder;
+    if (m_view.isEditable()) {
+        const bool isOurs = data.hasFormat(formats::fromOurPanes); // only a running flow takes jobs out of our own panes
+        const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir();
+        accepted = data.hasFormat(formats::elementType) || (!isOurs && (isFolder || accepted));
+    }
+    for (ElementItem *element : std::as_const(m_elements))
+        element->setMark(FlowItem::Target, accepted && element->id() == under);
+    event->setAccepted(accepted);
+}
+
+void FlowScene::dragLeaveEvent(QGraphicsSceneDragDropEvent *)
+{
+    leaveMode();
+}
+
+void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
+{
+    leaveMode();
+    const QString under = elementAt(event->scenePos()), type = typeIn(*event->mimeData());
+    const QStringList paths = localPaths(*event->mimeData());
+    const QPoint corner = (event->scenePos() - QPointF(ElementItem::pictureSize, ElementItem::pictureSize) / 2).toPoint();
+    const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir();
+
+    if (m_view.isEditable() && isConnectionTool(type)) {
+        startConnection(under);
+    } else if (m_view.isEditable() && !type.isEmpty()) {
+        const FlowItem *item = flowItemAt(event->scenePos());
+        edits::addElement(m_view, type, corner, {}, item && m_connections.contains(item->id()) ? item->id() : QString());
+    } else if (m_view.isEditable() && isFolder && under.isEmpty()) {
+        edits::addElement(m_view, u"Folder"_s, corner, {{u"Path"_s, QFileInfo(paths.first()).canonicalFilePath()}});
+    } else if (m_view.isEditable() && isFolder && m_view.flow()->getFlowObject(under).hasField(u"Path"_s)) {
+        edits::changeFields(m_view, {under}, {{u"Path"_s, paths.first()}}, u"choosefolder"_s);
+    } else if (!paths.isEmpty() && !under.isEmpty()) {
+        event->setDropAction(Qt::CopyAction);
+        m_commands->bringFiles(paths, under);
+    }
+    event->accept();
+}
+
+} // namespace Pictora

@@ -1,0 +1,380 @@
+// Mouse and keys of the canvas: one switch over the mode for each event.
+#include "designer/canvas/backing_folders.h"
+#include "designer/canvas/band.h"
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/connection_rules.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/canvas/name_editor.h"
+#include "designer/canvas/traffic_lights.h"
+
+#include <QGraphicsSceneMouseEvent>
+#include <QGuiApplication>
+#include <QKeyEvent>
+#include <QStyleHints>
+
+using namespace Qt::StringLiterals;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+bool adds(Qt::KeyboardModifiers modifiers)
+{
+    return modifiers & (Qt::ControlModifier | Qt::ShiftModifier);
+}
+
+QStringList toggled(QStringList ids, const QString &id)
+{
+    if (!ids.removeOne(id))
+        ids << id;
+    return ids;
+}
+
+} // namespace
+
+void FlowScene::mousePressEvent(QGraphicsSceneMouseEvent *event)
+{
+    event->accept();
+    switch (m_mode) {
+    case Mode::Naming:
+        if (m_nameEditor && m_nameEditor->sceneBoundingRect().contains(event->scenePos()))
+            return QGraphicsScene::mousePressEvent(event);
+        leaveMode();
+        return press(event);
+    case Mode::Connecting:
+        return event->button() == Qt::LeftButton ? finishConnecting(event->scenePos()) : leaveMode();
+    default:
+        return press(event);
+    }
+}
+
+void FlowScene::mouseMoveEvent(QGraphicsSceneMouseEvent *event)
+{
+    const QPointF point = event->scenePos();
+    switch (m_mode) {
+    case Mode::Resting:
+        return hover(point);
+    case Mode::Pressed:
+        return drag(event);
+    case Mode::Framing:
+        return frame(point);
+    case Mode::Moving:
+        return moveBy(point - m_pressedAt);
+    case Mode::Connecting:
+    case Mode::MovingEnd:
+        return followTarget(point);
+    case Mode::Bending: {
+        ConnectionItem &bent = *m_connections[m_pressed];
+        return bent.bend(corneringFactorFor(bent.source().center(), bent.destination().center(), point));
+    }
+    case Mode::Naming:
+        return QGraphicsScene::mouseMoveEvent(event);
+    }
+}
+
+void FlowScene::mouseReleaseEvent(QGraphicsSceneMouseEvent *event)
+{
+    if (event->button() == Qt::LeftButton)
+        release(event);
+    else if (m_mode == Mode::Naming)
+        QGraphicsScene::mouseReleaseEvent(event);
+}
+
+void FlowScene::release(QGraphicsSceneMouseEvent *event)
+{
+    const QPointF point = event->scenePos();
+    switch (m_mode) {
+    case Mode::Pressed:
+        m_mode = Mode::Resting;
+        return clicked(point, event->modifiers());
+    case Mode::Framing:
+        return leaveMode();
+    case Mode::Moving:
+        return finishMoving();
+    case Mode::MovingEnd:
+        return finishMovingEnd(point, event->modifiers() == Qt::ControlModifier);
+    case Mode::Bending: {
+        const int factor = m_connections[m_pressed]->corneringFactor();
+        m_mode = Mode::Resting;
+        return edits::bendConnections(m_view, {m_pressed}, factor);
+    }
+    case Mode::Connecting: // drawn from the handle in one go, or the next click ends it
+        if (QLineF(point, m_pressedAt).length() > ElementItem::pictureSize)
+            finishConnecting(point);
+        return;
+    case Mode::Naming:
+        return QGraphicsScene::mouseReleaseEvent(event);
+    case Mode::Resting:
+        return;
+    }
+}
+
+void FlowScene::mouseDoubleClickEvent(QGraphicsSceneMouseEvent *event)
+{
+    if (m_mode == Mode::Naming && m_nameEditor && m_nameEditor->sceneBoundingRect().contains(event->scenePos()))
+        return QGraphicsScene::mouseDoubleClickEvent(event);
+    event->accept();
+    const QString element = elementAt(event->scenePos());
+    if (event->button() == Qt::LeftButton && !event->modifiers() && !element.isEmpty())
+        startConnection(element);
+}
+
+void FlowScene::keyPressEvent(QKeyEvent *event)
+{
+    if (m_mode == Mode::Naming)
+        return QGraphicsScene::keyPressEvent(event);
+    switch (event->key()) {
+    case Qt::Key_Escape:
+        return m_mode == Mode::Resting ? m_view.select({}) : leaveMode();
+    case Qt::Key_Delete:
+    case Qt::Key_Backspace:
+        return edits::removeSelection(m_view);
+    case Qt::Key_Left:
+        return edits::nudgeSelection(m_view, {-1, 0});
+    case Qt::Key_Right:
+        return edits::nudgeSelection(m_view, {1, 0});
+    case Qt::Key_Up:
+        return edits::nudgeSelection(m_view, {0, -1});
+    case Qt::Key_Down:
+        return edits::nudgeSelection(m_view, {0, 1});
+    default:
+        event->ignore();
+    }
+}
+
+// Whatever is on its way goes back to where it was.
+void FlowScene::leaveMode()
+{
+    const Mode left = std::exchange(m_mode, Mode::Resting);
+    if (left == Mode::Naming && m_nameEditor)
+        m_nameEditor->finish(true);
+    if (left == Mode::Moving)
+        for (auto place = m_places.begin(); place != m_places.end(); ++place)
+            if (ElementItem *element = m_elements.value(place.key()))
+                element->setElement(element->object());
+    if (left == Mode::Bending && m_connections.contains(m_pressed))
+        m_connections[m_pressed]->bend(m_connections[m_pressed]->object().getFieldAsInt(u"CorneringFactor"_s));
+    if (m_band->scene())
+        removeItem(m_band.get());
+    m_places.clear();
+    m_source.clear();
+    m_target.clear();
+    const auto unmark = [](FlowItem &item) {
+        item.setMark(FlowItem::Target, false);
+        item.setMark(FlowItem::Forbidden, false);
+    };
+    for (ElementItem *element : std::as_const(m_elements))
+        unmark(*element);
+    for (ConnectionItem *connection : std::as_const(m_connections)) {
+        unmark(*connection);
+        if (left == Mode::Moving)
+            connection->reroute();
+    }
+}
+
+// Resting: what is under the pointer shows what can be done with it.
+void FlowScene::hover(const QPointF &point)
+{
+    FlowItem *item = flowItemAt(point);
+    const QString id = item ? item->id() : QString();
+    if (id != m_hovered) {
+        for (FlowItem *left :
+             {static_cast<FlowItem *>(m_elements.value(m_hovered)), static_cast<FlowItem *>(m_connections.value(m_hovered))})
+            if (left)
+                left->setMark(FlowItem::Hovered, false);
+        if (ElementItem *left = m_elements.value(m_hovered))
+            left->showHandle(false);
+        m_hovered = id;
+        if (item)
+            item->setMark(FlowItem::Hovered);
+        if (ElementItem *element = m_elements.value(id))
+            element->showHandle(m_view.isEditable() && ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), id));
+    }
+}
+
+void FlowScene::press(QGraphicsSceneMouseEvent *event)
+{
+    m_pressedAt = event->scenePos();
+    FlowItem *item = flowItemAt(m_pressedAt);
+    if (event->button() != Qt::LeftButton) {
+        event->ignore();
+        return;
+    }
+    if (item)
+        return pressItem(*item, event);
+    m_selectedBefore = adds(event->modifiers()) ? m_view.selectedIds() : QStringList();
+    m_view.select(m_selectedBefore);
+    m_mode = Mode::Framing;
+}
+
+void FlowScene::pressItem(FlowItem &item, QGraphicsSceneMouseEvent *event)
+{
+    m_pressed = item.id();
+    ElementItem *element = m_elements.value(m_pressed);
+    if (element && element->hasHandleAt(m_pressedAt))
+        return startConnection(m_pressed);
+    const auto part = element ? ConnectionItem::Part::None : m_connections[m_pressed]->partAt(m_pressedAt);
+    if (part == ConnectionItem::Part::Corner) {
+        m_mode = Mode::Bending;
+        return;
+    }
+    if (part == ConnectionItem::Part::SourceEnd || part == ConnectionItem::Part::DestinationEnd) {
+        m_mode = Mode::MovingEnd;
+        m_destinationEnd = part == ConnectionItem::Part::DestinationEnd;
+        m_source = (m_destinationEnd ? m_connections[m_pressed]->source() : m_connections[m_pressed]->destination()).id();
+        item.setMark(FlowItem::Forbidden, event->modifiers() != Qt::ControlModifier);
+        addItem(m_band.get());
+        showAllowed();
+        return followTarget(m_pressedAt);
+    }
+    m_wasSelected = m_view.selectedIds() == QStringList(m_pressed);
+    if (adds(event->modifiers()))
+        m_view.select(toggled(m_view.selectedIds(), m_pressed));
+    else if (!m_view.selectedIds().contains(m_pressed))
+        m_view.select({m_pressed});
+    if (element && hasBackingFolder(element->object()))
+        emit folderChosen(backingFolder(element->object()));
+    m_mode = Mode::Pressed;
+}
+
+void FlowScene::drag(QGraphicsSceneMouseEvent *event)
+{
+    if (adds(event->modifiers())) { // adds what it passes over
+        const QString passed = elementAt(event->scenePos());
+        if (!passed.isEmpty() && !m_view.selectedIds().contains(passed))
+            m_view.select(m_view.selectedIds() << passed);
+        return;
+    }
+    const QPoint distance = event->screenPos() - event->buttonDownScreenPos(Qt::LeftButton);
+    const bool isFar = distance.manhattanLength() >= QGuiApplication::styleHints()->startDragDistance();
+    if (isFar && m_view.isEditable() && m_elements.contains(m_pressed)) {
+        beginMoving();
+        moveBy(event->scenePos() - m_pressedAt);
+    }
+}
+
+void FlowScene::clicked(const QPointF &point, Qt::KeyboardModifiers modifiers)
+{
+    const FlowItem *item = flowItemAt(point);
+    if (!item || item->id() != m_pressed || adds(modifiers))
+        return;
+    if (m_wasSelected && item->nameRect().contains(point))
+        return editName(m_pressed);
+    m_view.select({m_pressed});
+}
+
+void FlowScene::frame(const QPointF &point)
+{
+    const QRectF frame = QRectF(m_pressedAt, point).normalized();
+    if (!m_band->scene())
+        addItem(m_band.get());
+    m_band->showFrame(frame);
+    QStringList ids = m_selectedBefore;
+    for (const ElementItem *element : std::as_const(m_elements))
+        if (element->outline()[0].intersects(frame) && !ids.contains(element->id()))
+            ids << element->id();
+    m_view.select(ids);
+    keepVisible(point);
+}
+
+void FlowScene::beginMoving()
+{
+    m_mode = Mode::Moving;
+    for (const QString &id : m_view.selectedIds())
+        if (ElementItem *element = m_elements.value(id))
+            m_places.insert(id, element->pos());
+}
+
+void FlowScene::moveBy(const QPointF &distance)
+{
+    for (auto place = m_places.begin(); place != m_places.end(); ++place)
+        m_elements[place.key()]->setPos((place.value() + distance).toPoint());
+    const QString into = m_places.size() == 1
+                             ? connectionUnder(*m_view.flow(), m_places.firstKey(), connectionsUnder(m_places.firstKey()))
+                             : QString();
+    for (ConnectionItem *connection : std::as_const(m_connections)) {
+        if (m_places.contains(connection->source().id()) || m_places.contains(connection->destination().id()))
+            connection->reroute();
+        connection->setMark(FlowItem::Target, connection->id() == into);
+    }
+    m_target = into;
+    keepVisible(m_pressedAt + distance);
+}
+
+void FlowScene::finishMoving()
+{
+    QMap<QString, QPoint> places;
+    for (auto place = m_places.begin(); place != m_places.end(); ++place)
+        places.insert(place.key(), m_elements[place.key()]->pos().toPoint());
+    const QString into = m_target;
+    leaveMode();
+    edits::moveElements(m_view, places, into);
+}
+
+void FlowScene::startConnection(const QString &source)
+{
+    if (!m_view.isEditable() || !ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), source))
+        return;
+    leaveMode();
+    hover({-1e6, -1e6});
+    m_mode = Mode::Connecting;
+    m_source = source;
+    m_view.select({source});
+    addItem(m_band.get());
+    showAllowed();
+    followTarget(m_elements[source]->center() + QPointF(ElementItem::pictureSize, 0));
+}
+
+// Elements that cannot be the other end step back.
+void FlowScene::showAllowed()
+{
+    for (ElementItem *element : std::as_const(m_elements)) {
+        const Allowed allowed = m_mode == Mode::MovingEnd
+                                    ? ConnectionRules::canRelocate(*m_view.flow(), m_pressed, m_destinationEnd, element->id())
+                                    : ConnectionRules::canConnect(*m_view.flow(), m_source, element->id());
+        element->setMark(FlowItem::Forbidden, allowed == Allowed::No && element->id() != m_source);
+    }
+}
+
+void FlowScene::followTarget(const QPointF &point)
+{
+    const QString under = elementAt(point);
+    Allowed allowed = Allowed::No;
+    if (!under.isEmpty())
+        allowed = m_mode == Mode::MovingEnd ? ConnectionRules::canRelocate(*m_view.flow(), m_pressed, m_destinationEnd, under)
+                                            : ConnectionRules::canConnect(*m_view.flow(), m_source, under);
+    const QString target = allowed == Allowed::No ? QString() : under;
+    if (ElementItem *left = m_elements.value(m_target); left && m_target != target)
+        left->setMark(FlowItem::Target, false);
+    m_target = target;
+    if (ElementItem *reached = m_elements.value(target))
+        reached->setMark(FlowItem::Target);
+    m_band->showLine({m_elements[m_source]->center(), point}, !target.isEmpty(), allowed == Allowed::WithFolder);
+    keepVisible(point);
+}
+
+void FlowScene::finishConnecting(const QPointF &point)
+{
+    followTarget(point);
+    const QString from = m_source, to = m_target;
+    leaveMode();
+    const QString made = to.isEmpty() ? QString() : edits::connectElements(m_view, from, to);
+    if (made.isEmpty())
+        return;
+    const FlowObject connection = m_view.flow()->getFlowObject(made);
+    const TrafficLights lights(connection);
+    if (connection.getType() == "TrafficLight"_L1 && lights.offersTraffic(u"Data"_s) && lights.offersTraffic(u"Log"_s))
+        emit trafficTypeWanted(made);
+}
+
+void FlowScene::finishMovingEnd(const QPointF &point, bool copy)
+{
+    followTarget(point);
+    const QString target = m_target;
+    leaveMode();
+    if (!target.isEmpty())
+        edits::relocateConnection(m_view, m_pressed, m_destinationEnd, target, copy);
+}
+
+} // namespace Pictora

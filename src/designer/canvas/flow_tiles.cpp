@@ -1,0 +1,158 @@
+#include "designer/canvas/flow_tiles.h"
+
+#include "designer/canvas/flow_picture.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/tones.h"
+
+#include <QGraphicsItem>
+#include <QGraphicsSceneMouseEvent>
+#include <QGuiApplication>
+#include <QPainter>
+#include <QTimer>
+
+using namespace Qt::StringLiterals;
+using GuiLib::space;
+using GuiLib::Tone;
+using GuiLib::tone;
+
+namespace Pictora {
+
+namespace {
+
+constexpr int smallestTile = 150, nameHeight = 28;
+
+int tilesInARow()
+{
+    return std::max(1, GuiLib::readDesignerSetting(u"Workspace/Canvas/TilesInARow"_s, 3).toInt());
+}
+
+} // namespace
+
+class FlowTiles::Tile : public QGraphicsItem
+{
+public:
+    Tile(FlowView &flow, int size) : m_flow(&flow), m_size(size)
+    {
+        setToolTip(flow.flow()->getHeader().getFieldAsString(u"Description"_s).toHtmlEscaped());
+        QObject::connect(&flow, &FlowView::flowChanged, &m_watch, [this] { m_isStale = true; });
+    }
+
+    FlowView *flow() const { return m_flow; }
+    bool isStale() const { return m_isStale && m_flow; }
+    void select(bool selected)
+    {
+        m_isSelected = selected;
+        update();
+    }
+    bool isSelectedTile() const { return m_isSelected; }
+
+    void renew(qreal density)
+    {
+        m_isStale = false;
+        m_picture = thumbnailOf(*m_flow, QSize(m_size - 2, m_size - nameHeight - 2), density);
+        update();
+    }
+
+    QRectF boundingRect() const override { return {-1, -1, m_size + 2.0, m_size + 2.0}; }
+
+    void paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *) override
+    {
+        const QRectF frame(0, 0, m_size, m_size), name(space(2), m_size - nameHeight, m_size - 2 * space(2), nameHeight);
+        painter->setPen(QPen(m_isSelected ? tone(Tone::SelectionEdge) : tone(Tone::Line), m_isSelected ? 2 : 1));
+        painter->setBrush(m_isSelected ? tone(Tone::Selection) : tone(Tone::Canvas));
+        painter->drawRoundedRect(frame, 6, 6);
+        painter->setPen(tone(Tone::Ink));
+        if (m_picture.isNull())
+            painter->drawText(frame, Qt::AlignCenter, QObject::tr("Loading..."));
+        else
+            painter->drawPixmap(QPointF(1, 1), m_picture);
+        const QString text = m_flow ? m_flow->flowName() : QString();
+        painter->drawText(name, Qt::AlignCenter, painter->fontMetrics().elidedText(text, Qt::ElideRight, int(name.width())));
+    }
+
+private:
+    QPointer<FlowView> m_flow;
+    const int m_size;
+    QPixmap m_picture;
+    bool m_isSelected = false, m_isStale = true;
+    QObject m_watch; // ends the connection with the tile
+};
+
+FlowTiles::FlowTiles(QObject *parent) : QGraphicsScene(parent)
+{
+    auto *renewing = new QTimer(this);
+    renewing->setInterval(500);
+    connect(renewing, &QTimer::timeout, this, &FlowTiles::paintNext);
+    renewing->start();
+}
+
+int FlowTiles::maximum()
+{
+    return GuiLib::readDesignerSetting(u"Workspace/Canvas/MaximumTiles"_s, 16).toInt();
+}
+
+void FlowTiles::show(const QList<FlowView *> &flows, int width)
+{
+    clear();
+    m_tiles.clear();
+    const int gap = space(3);
+    int columns = std::clamp<int>(int(flows.size()), 1, tilesInARow());
+    while (columns > 1 && (width - gap) / columns - gap < smallestTile)
+        --columns;
+    const int size = std::max(smallestTile, (width - gap) / columns - gap);
+    for (FlowView *flow : flows) {
+        auto *tile = new Tile(*flow, size);
+        const int index = int(m_tiles.size());
+        tile->setPos(gap + (index % columns) * (size + gap), gap + (index / columns) * (size + gap));
+        addItem(tile);
+        m_tiles << tile;
+    }
+    setSceneRect(itemsBoundingRect().adjusted(-gap, -gap, gap, gap));
+    QTimer::singleShot(0, this, &FlowTiles::paintNext);
+}
+
+void FlowTiles::paintNext()
+{
+    const auto stale = std::find_if(m_tiles.begin(), m_tiles.end(), [](const Tile *tile) { return tile->isStale(); });
+    if (stale == m_tiles.end() || m_isPainting)
+        return;
+    m_isPainting = true;
+    (*stale)->renew(qGuiApp->devicePixelRatio());
+    m_isPainting = false;
+    QTimer::singleShot(0, this, &FlowTiles::paintNext);
+}
+
+FlowTiles::Tile *FlowTiles::tileAt(const QPointF &point) const
+{
+    return static_cast<Tile *>(itemAt(point, {}));
+}
+
+FlowView *FlowTiles::flowAt(const QPointF &point) const
+{
+    const Tile *tile = tileAt(point);
+    return tile ? tile->flow() : nullptr;
+}
+
+FlowView *FlowTiles::selectedFlow() const
+{
+    for (const Tile *tile : m_tiles)
+        if (tile->isSelectedTile())
+            return tile->flow();
+    return nullptr;
+}
+
+void FlowTiles::mousePressEvent(QGraphicsSceneMouseEvent *event)
+{
+    const Tile *pressed = tileAt(event->scenePos());
+    for (Tile *tile : std::as_const(m_tiles))
+        tile->select(tile == pressed);
+}
+
+void FlowTiles::mouseDoubleClickEvent(QGraphicsSceneMouseEvent *event)
+{
+    if (FlowView *flow = flowAt(event->scenePos()))
+        emit opened(flow);
+}
+
+} // namespace Pictora

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QGraphicsScene>
+
+namespace Pictora {
+
+class FlowView;
+
+// Several flows as pictures, in rows. One is painted a turn of the event loop, and again when its flow changes.
+class FlowTiles : public QGraphicsScene
+{
+    Q_OBJECT
+
+public:
+    explicit FlowTiles(QObject *parent = nullptr);
+
+    void show(const QList<FlowView *> &flows, int width); // room to lay them out in
+    FlowView *flowAt(const QPointF &point) const;
+    FlowView *selectedFlow() const;
+    static int maximum(); // "Workspace/Canvas/MaximumTiles"; -1: as many as there are
+
+signals:
+    void opened(Pictora::FlowView *flow);
+
+protected:
+    void mousePressEvent(QGraphicsSceneMouseEvent *event) override;
+    void mouseDoubleClickEvent(QGraphicsSceneMouseEvent *event) override;
+
+private:
+    class Tile;
+    void paintNext();
+    Tile *tileAt(const QPointF &point) const;
+
+    QList<Tile *> m_tiles;
+    bool m_isPainting = false;
+};
+
+} // namespace Pictora

@@ -1,0 +1,251 @@
+#include "designer/canvas/flow_view.h"
+
+#include "designer/canvas/backing_folders.h"
+#include "designer/canvas/flow_lock.h"
+#include "designer/canvas/flow_scene.h"
+
+#include <QFileInfo>
+
+using namespace Qt::StringLiterals;
+using ZECore::Flow;
+using ZECore::FlowObject;
+using ZECore::FlowPtr;
+
+namespace Pictora {
+
+namespace {
+
+const QStringList knownStates{u"CheckedOut"_s, u"Ready"_s, u"Starting"_s, u"Running"_s, u"Stopping"_s, u"Undefined"_s};
+
+bool isElement(const FlowObject &object)
+{
+    return object.getProperty(u"Class"_s) == "object"_L1;
+}
+
+// Elements, or connections: the first one decides.
+QStringList ofOneKind(const Flow &flow, const QStringList &ids)
+{
+    QStringList kept;
+    for (const QString &id : ids) {
+        const FlowObject object = flow.getFlowObject(id);
+        if (!object.isNull() && !kept.contains(id) &&
+            (kept.isEmpty() || isElement(flow.getFlowObject(kept.first())) == isElement(object)))
+            kept << id;
+    }
+    return kept;
+}
+
+} // namespace
+
+FlowPtr repaired(const FlowPtr &flow)
+{
+    QStringList loose;
+    for (const FlowObject &object : flow->getFlowObjects())
+        if (!isElement(object) && (flow->getFlowObject(object.getFieldAsString(u"Sourceobject"_s)).isNull() ||
+                                   flow->getFlowObject(object.getFieldAsString(u"Destobject"_s)).isNull()))
+            loose << object.getId();
+    if (loose.isEmpty())
+        return nullptr;
+    const std::shared_ptr<Flow> whole = flow->clone();
+    for (const QString &id : std::as_const(loose))
+        whole->removeFlowObject(id);
+    return whole->freeze();
+}
+
+FlowView::FlowView(FlowPtr flow, const QString &path, OstrelConnection &connection)
+    : m_flow(std::move(flow)), m_path(path), m_connection(connection)
+{
+    if (const FlowPtr whole = repaired(m_flow))
+        m_flow = whole;
+}
+
+FlowView::~FlowView() = default;
+
+QString FlowView::flowId() const
+{
+    return m_flow->getId();
+}
+
+QString FlowView::flowName() const
+{
+    return m_flow->getFlowName();
+}
+
+QString FlowView::stateText() const
+{
+    const bool isAtRest = m_state == "Ready"_L1 || m_state == "CheckedOut"_L1;
+    if (isAtRest && !m_validator.objectIds.isEmpty())
+        return u"Invalid"_s;
+    return isAtRest && isLocked() ? u"Locked"_s : m_state;
+}
+
+void FlowView::setState(const QString &state)
+{
+    const QString known = knownStates.contains(state) ? state : u"Undefined"_s;
+    if (known == m_state)
+        return;
+    m_state = known;
+    emit stateChanged();
+}
+
+bool FlowView::isEditable() const
+{
+    return (m_state == "Ready"_L1 || m_state == "CheckedOut"_L1) && !m_handedOver && !isLocked();
+}
+
+bool FlowView::isActive() const
+{
+    return m_state == "Starting"_L1 || m_state == "Running"_L1 || m_state == "Stopping"_L1;
+}
+
+bool FlowView::hasSubmitPoints() const
+{
+    return !m_flow->getFlowObjects(u"SubmitPoint"_s).isEmpty() || !m_flow->getFlowObjects(u"Checkpoint"_s).isEmpty();
+}
+
+bool FlowView::isLocked() const
+{
+    return FlowLock::isLocked(m_flow->getHeader());
+}
+
+bool FlowView::isLockedWithPassword() const
+{
+    return FlowLock::hasPassword(m_flow->getHeader());
+}
+
+void FlowView::lock(const QString &password)
+{
+    changeWithoutStep([&](Flow &flow) { FlowLock::lock(flow.getHeader(), password); });
+    emit stateChanged();
+}
+
+bool FlowView::unlock(const QString &password)
+{
+    bool fits = false;
+    changeWithoutStep([&](Flow &flow) { fits = FlowLock::unlock(flow.getHeader(), password); });
+    emit stateChanged();
+    return fits;
+}
+
+void FlowView::changeWithoutStep(const std::function<void(Flow &)> &change)
+{
+    const std::shared_ptr<Flow> flow = m_flow->clone();
+    change(*flow);
+    show(flow->freeze(), m_selected);
+}
+
+ZECore::Lease FlowView::handOver()
+{
+    ++m_handedOver;
+    emit stateChanged();
+    return ZECore::Lease([view = QPointer(this)] {
+        if (!view)
+            return;
+        --view->m_handedOver;
+        emit view->stateChanged();
+    });
+}
+
+void FlowView::replaceFlow(FlowPtr flow)
+{
+    if (const FlowPtr whole = repaired(flow))
+        flow = whole;
+    m_flow = std::move(flow);
+    m_selected = ofOneKind(*m_flow, m_selected);
+    if (m_scene)
+        m_scene->showFlow();
+    emit edited(m_flow, false);
+    emit flowChanged();
+    announceFolders();
+}
+
+const FlowValidator &FlowView::applySubmissionResult(const SubmitAnswer &answer)
+{
+    m_validator = FlowValidator::fromXml(answer.resultXml);
+    const auto flow = answer.outputFlowXml.isEmpty() ? nullptr : Flow::openFromString(answer.outputFlowXml);
+    if (flow)
+        replaceFlow(flow->freeze());
+    if (!m_validator.objectIds.isEmpty())
+        select({m_validator.objectIds.first()});
+    if (m_scene)
+        m_scene->showFlow();
+    emit flowChanged();
+    emit stateChanged();
+    return m_validator;
+}
+
+// An edit, undo or redo.
+void FlowView::show(FlowPtr flow, const QStringList &selection)
+{
+    const QString nameBefore = flowName();
+    m_flow = std::move(flow);
+    m_validator.objectIds.removeIf([this](const QString &id) { return m_flow->getFlowObject(id).isNull(); });
+    m_selected = ofOneKind(*m_flow, selection);
+    if (m_scene)
+        m_scene->showFlow();
+    emit edited(m_flow, true);
+    emit flowChanged();
+    emit selectionChanged();
+    announceFolders();
+    if (flowName() != nameBefore)
+        emit renamed(flowName());
+}
+
+void FlowView::select(const QStringList &ids)
+{
+    const QStringList wanted = ofOneKind(*m_flow, ids);
+    if (wanted == m_selected)
+        return;
+    m_selected = wanted;
+    if (m_scene)
+        m_scene->showSelection();
+    emit selectionChanged();
+    announceFolders();
+}
+
+void FlowView::setSearchHits(const QStringList &ids)
+{
+    m_searchHits = ids;
+    if (m_scene)
+        m_scene->showSelection();
+}
+
+QList<BackingFolderInfo> FlowView::backingFolders(bool forSamples) const
+{
+    QList<BackingFolderInfo> folders;
+    for (const FlowObject &element : m_flow->getFlowObjects())
+        if (hasBackingFolder(element) && !backingFolder(element).isEmpty())
+            folders << BackingFolderInfo{backingFolder(element, forSamples), flowId(), element.getId(), element.getName()};
+    return folders;
+}
+
+QList<BackingFolderInfo> FlowView::selectedBackingFolders() const
+{
+    QList<BackingFolderInfo> folders;
+    for (const QString &id : m_selected) {
+        const FlowObject element = m_flow->getFlowObject(id);
+        if (!hasBackingFolder(element))
+            continue;
+        const QString path = backingFolder(element);
+        folders << BackingFolderInfo{QFileInfo::exists(path) ? path : QString(), flowId(), id, element.getName()};
+    }
+    return folders;
+}
+
+void FlowView::announceFolders()
+{
+    const QList<BackingFolderInfo> folders = selectedBackingFolders();
+    if (folders == m_shownFolders)
+        return;
+    m_shownFolders = folders;
+    emit selectedBackingFoldersChanged(flowId(), folders);
+}
+
+FlowScene &FlowView::scene()
+{
+    if (!m_scene)
+        m_scene = std::make_unique<FlowScene>(*this, m_connection);
+    return *m_scene;
+}
+
+} // namespace Pictora

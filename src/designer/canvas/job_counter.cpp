@@ -1,0 +1,79 @@
+#include "designer/canvas/job_counter.h"
+
+#include "corekit/flow/file_filter.h"
+#include "designer/canvas/backing_folders.h"
+#include "designer/canvas/element_item.h"
+
+#include <QDirIterator>
+
+using namespace std::chrono_literals;
+using ZECore::FileFilter;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+int countEntries(const FlowObject &element)
+{
+    const std::unique_ptr<FileFilter> skipped = FileFilter::getSkipFoldersFilter(element);
+    QDirIterator entries(backingFolder(element), QDir::AllEntries | QDir::NoDotAndDotDot);
+    int count = 0;
+    while (entries.hasNext() && count < ElementItem::endless) {
+        entries.next();
+        count += !(skipped && entries.fileInfo().isDir() && skipped->matches(entries.fileInfo()));
+    }
+    return count;
+}
+
+int countJobs(const FlowObject &element)
+{
+    return element.getType() == u"SubmitHierarchy" ? ZECore::countJobsOptimized(element, ElementItem::endless)
+                                                   : countEntries(element);
+}
+
+} // namespace
+
+JobCounter::JobCounter(QObject *parent) : QObject(parent), m_thread([this](const std::stop_token &stop) { work(stop); }) {}
+
+JobCounter::~JobCounter()
+{
+    m_thread.request_stop();
+    m_thread.join();
+}
+
+void JobCounter::watch(const QList<FlowObject> &elements)
+{
+    const std::lock_guard lock(m_mutex);
+    m_isNew = m_elements != elements;
+    m_elements = elements;
+    m_changed.notify_one();
+}
+
+void JobCounter::work(const std::stop_token &stop)
+{
+    auto pause = 0ms;
+    while (!stop.stop_requested()) {
+        QList<FlowObject> elements;
+        {
+            std::unique_lock lock(m_mutex);
+            m_changed.wait_for(lock, stop, pause, [this] { return m_isNew; });
+            if (!m_changed.wait(lock, stop, [this] { return !m_elements.isEmpty(); }))
+                return;
+            elements = m_elements;
+            m_isNew = false;
+        }
+        const auto begin = std::chrono::steady_clock::now();
+        QMap<QString, int> jobs;
+        for (const FlowObject &element : std::as_const(elements)) {
+            if (stop.stop_requested())
+                return;
+            jobs.insert(element.getId(), countJobs(element));
+        }
+        emit counted(jobs);
+        const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
+        pause = std::max(2000ms, taken * 10);
+    }
+}
+
+} // namespace Pictora

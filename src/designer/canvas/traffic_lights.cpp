@@ -1,0 +1,78 @@
+#include "designer/canvas/traffic_lights.h"
+
+#include "designer/widgets/tones.h"
+
+#include <QPainter>
+
+using namespace Qt::StringLiterals;
+using GuiLib::Tone;
+using GuiLib::tone;
+using ZECore::FlowObjectField;
+
+namespace Pictora {
+
+const QStringList TrafficLights::outcomes{u"Success"_s, u"Warning"_s, u"Error"_s};
+
+bool TrafficLights::offersTraffic(const QString &type) const
+{
+    return std::any_of(outcomes.begin(), outcomes.end(), [&](const QString &outcome) {
+        const FlowObjectField light = m_connection.getField(outcome);
+        const QString types = light.getProperty(u"AvailableFor"_s);
+        return !light.isNull() && (types.isEmpty() || types.contains(type));
+    });
+}
+
+bool TrafficLights::isOn(const QString &outcome) const
+{
+    const FlowObjectField light = m_connection.getField(outcome);
+    const QString types = light.getProperty(u"AvailableFor"_s);
+    return light.getProperty(u"Editor"_s) != "hide"_L1 && light.getValue() == "Yes"_L1 &&
+           (types.isEmpty() || types == m_connection.getFieldAsString(u"TrafficType"_s));
+}
+
+void TrafficLights::turnTo(const QString &type)
+{
+    const QString attribute = type == "Data"_L1 ? u"DefaultData"_s : u"DefaultLog"_s;
+    for (const QString &outcome : outcomes) {
+        FlowObjectField light = m_connection.getField(outcome);
+        if (light.hasProperty(attribute))
+            light.setValue(light.getProperty(attribute));
+    }
+    m_connection.getField(u"TrafficType"_s).setValue(type);
+}
+
+namespace {
+
+constexpr qreal lightSize = 5, lightStep = 7;
+
+// A sheet with a folded corner: full of data, or with the lines of a report.
+void paintSheet(QPainter &painter, const QPointF &corner, bool isLog)
+{
+    const QColor ink = tone(Tone::Quiet);
+    painter.setPen(QPen(ink, 1, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    painter.setBrush(isLog ? tone(Tone::Canvas) : ink);
+    painter.drawPolygon(QPolygonF({{0, 0}, {5, 0}, {8, 3}, {8, 10}, {0, 10}}).translated(corner));
+    if (isLog)
+        for (const qreal y : {4.5, 7.0})
+            painter.drawLine(corner + QPointF(2, y), corner + QPointF(6, y));
+}
+
+} // namespace
+
+void TrafficLights::paint(QPainter &painter, const QPointF &corner) const
+{
+    const QColor colours[] = {tone(Tone::Success), tone(Tone::Warning), QColor(220, 50, 47)};
+    painter.setPen(Qt::NoPen);
+    for (qsizetype i = 0; i < outcomes.size(); ++i) {
+        painter.setBrush(isOn(outcomes[i]) ? colours[i] : tone(Tone::Line));
+        painter.drawRoundedRect(QRectF(corner + QPointF(double(i) * lightStep, 3), QSizeF(lightSize, lightSize)), 1.5, 1.5);
+    }
+    const QPointF sheet = corner + QPointF(3 * lightStep + 2, 0);
+    const QString type = m_connection.getFieldAsString(u"TrafficType"_s);
+    if (type != "Data"_L1)
+        paintSheet(painter, sheet + (type == "Log"_L1 ? QPointF() : QPointF(4, 0)), true);
+    if (type != "Log"_L1)
+        paintSheet(painter, sheet, false);
+}
+
+} // namespace Pictora

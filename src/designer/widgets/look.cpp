@@ -1,0 +1,69 @@
+#include "designer/widgets/look.h"
+
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/tones.h"
+
+#include <QApplication>
+#include <QFontDatabase>
+#include <QStyle>
+#include <QStyleFactory>
+
+namespace GuiLib {
+
+QPalette paletteFor(bool dark)
+{
+    const QColor window = dark ? QColor(43, 44, 48) : QColor(245, 246, 248),
+                 base = dark ? QColor(32, 33, 36) : QColor(255, 255, 255),
+                 ink = dark ? QColor(228, 229, 234) : QColor(32, 34, 40),
+                 accent = dark ? QColor(112, 128, 232) : QColor(74, 88, 204);
+    const QColor faded = dark ? QColor(118, 120, 128) : QColor(160, 162, 170),
+                 line = dark ? QColor(62, 63, 68) : QColor(220, 221, 226);
+    QPalette palette(ink, window, base, line, line, ink, base);
+    palette.setColor(QPalette::AlternateBase, dark ? QColor(37, 38, 42) : QColor(249, 249, 251));
+    palette.setColor(QPalette::Button, dark ? QColor(55, 57, 62) : QColor(255, 255, 255));
+    palette.setColor(QPalette::Highlight, accent);
+    palette.setColor(QPalette::HighlightedText, Qt::white);
+    palette.setColor(QPalette::Link, accent);
+    palette.setColor(QPalette::PlaceholderText, dark ? QColor(140, 142, 152) : QColor(120, 123, 133));
+    palette.setColor(QPalette::ToolTipBase, dark ? QColor(62, 64, 70) : QColor(48, 50, 58));
+    palette.setColor(QPalette::ToolTipText, QColor(245, 246, 248));
+    palette.setColor(QPalette::Mid, line);
+    palette.setColor(QPalette::Dark, faded);
+    palette.setColor(QPalette::Shadow, dark ? QColor(20, 20, 22) : QColor(190, 192, 200));
+    for (const QPalette::ColorRole role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        palette.setColor(QPalette::Disabled, role, faded);
+    palette.setColor(QPalette::Disabled, QPalette::Highlight, line);
+    return palette;
+}
+
+namespace {
+
+bool systemIsDark = false;
+
+// A machine without a desktop has no font of its own either.
+void chooseFont(QApplication &application)
+{
+    QFont font = application.font();
+    if (QFontDatabase::hasFamily(QStringLiteral("Inter")))
+        font.setFamily(QStringLiteral("Inter"));
+    font.setPointSizeF(9.5);
+    application.setFont(font);
+}
+
+} // namespace
+
+void applyLook(QApplication &application)
+{
+    systemIsDark = isDark(application.palette());
+    if (application.style()->name() != QLatin1String("fusion"))
+        return;
+    chooseFont(application);
+    setAppearance(Appearance(readDesignerSetting(QStringLiteral("UserInterface/Appearance"), 0).toInt()));
+}
+
+void setAppearance(Appearance appearance)
+{
+    QApplication::setPalette(paletteFor(appearance == Appearance::System ? systemIsDark : appearance == Appearance::Dark));
+}
+
+} // namespace GuiLib

@@ -1,0 +1,297 @@
+// What people do on the canvas: clicks, drags, drops, keys and menu entries on a flow of the stand-in.
+#include "designer/canvas/flow_clipboard.h"
+#include "designer/canvas/flow_design_area.h"
+#include "designer/canvas/flow_scene.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/elements/element_catalogue.h"
+#include "designer/eventually.h"
+#include "designer/stand_in/example_flows.h"
+#include "designer/stand_in/stand_in.h"
+#include "designer/wizard/flow_builder.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QMenu>
+#include <QMimeData>
+
+using namespace Qt::StringLiterals;
+using namespace Pictora;
+using ZECore::FlowObject;
+
+namespace {
+
+class Canvas
+{
+public:
+    explicit Canvas(const std::shared_ptr<ZECore::Flow> &flow)
+        : server({flow}), connection(u"Nevaro"_s, {}, server.port()), view(server.flow(u"1"_s), {}, connection),
+          area(shown, catalogue, connection)
+    {
+        area.resize(1000, 600);
+        area.show();
+        shown.show({&view});
+        QObject::connect(&view, &FlowView::edited, [this] { ++saved; });
+    }
+
+    FlowObject find(const QString &name) const
+    {
+        for (const FlowObject &object : view.flow()->getFlowObjects())
+            if (object.getName() == name)
+                return object;
+        return {};
+    }
+    QString id(const QString &name) const { return find(name).getId(); }
+    int count(const QString &type) const { return int(view.flow()->getFlowObjects(type).size()); }
+    QPoint place(const QString &name) const
+    {
+        const FlowObject object = find(name);
+        return area.mapFromScene(object.getFieldAsInt(u"Xpos"_s) + 16, object.getFieldAsInt(u"Ypos"_s) + 16);
+    }
+    bool leads(const QString &from, const QString &to) const
+    {
+        for (const FlowObject &connection : view.flow()->getOutgoingConnections(id(from)))
+            if (connection.getFieldAsString(u"Destobject"_s) == id(to))
+                return true;
+        return false;
+    }
+
+    void click(QPoint at, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::mouseClick(area.viewport(), Qt::LeftButton, modifiers, at);
+    }
+    void drag(QPoint from, QPoint to, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::mousePress(area.viewport(), Qt::LeftButton, modifiers, from);
+        for (const double part : {0.3, 0.7, 1.0}) // as a hand does
+            move(from + (to - from) * part, Qt::LeftButton, modifiers);
+        QTest::mouseRelease(area.viewport(), Qt::LeftButton, modifiers, to);
+    }
+    void move(QPoint to, Qt::MouseButtons buttons = {}, Qt::KeyboardModifiers modifiers = {})
+    {
+        QMouseEvent event(QEvent::MouseMove, to, area.viewport()->mapToGlobal(to), Qt::NoButton, buttons, modifiers);
+        QApplication::sendEvent(area.viewport(), &event);
+    }
+    void key(Qt::Key key) { QTest::keyClick(&area, key); }
+    void undo() { view.undoStack().undo(); }
+    void redo() { view.undoStack().redo(); }
+
+    void drop(const QByteArray &format, const QByteArray &content, QPoint at)
+    {
+        QMimeData data;
+        data.setData(QString::fromLatin1(format), content);
+        drop(data, at);
+    }
+    bool drop(const QMimeData &data, QPoint at)
+    {
+        QDragEnterEvent enter(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(area.viewport(), &enter);
+        QDragMoveEvent over(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(area.viewport(), &over);
+        if (!over.isAccepted())
+            return false;
+        QDropEvent drop(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(area.viewport(), &drop);
+        return true;
+    }
+
+    StandIn server;
+    OstrelConnection connection;
+    ElementCatalogue catalogue;
+    FlowView view;
+    ShownFlows shown;
+    FlowDesignArea area;
+    int saved = 0;
+};
+
+std::shared_ptr<ZECore::Flow> threeFolders()
+{
+    FlowBuilder flow(u"Jobs"_s);
+    const FlowObject in = flow.add(u"Folder"_s, {64, 96}, {{u"Name"_s, u"In"_s}}),
+                     out = flow.add(u"Folder"_s, {320, 96}, {{u"Name"_s, u"Out"_s}});
+    flow.add(u"Folder"_s, {320, 256}, {{u"Name"_s, u"Other"_s}});
+    flow.connect(in, out);
+    return flow.flow();
+}
+
+} // namespace
+
+TEST(Canvas, ElementsAreDroppedConnectedMovedAndDeletedWithOneStepEach)
+{
+    Canvas canvas(threeFolders());
+    canvas.drop("tidewell.designer/flowelementid", "Compress", {600, 300});
+    ASSERT_EQ(canvas.count(u"Compress"_s), 1);
+    EXPECT_EQ(canvas.view.selectedIds(), QStringList(canvas.id(u"Compress"_s)));
+
+    QTest::mouseDClick(canvas.area.viewport(), Qt::LeftButton, {}, canvas.place(u"Out"_s));
+    canvas.click(canvas.place(u"Compress"_s));
+    EXPECT_TRUE(canvas.leads(u"Out"_s, u"Compress"_s));
+
+    const QPoint before = canvas.place(u"Compress"_s);
+    canvas.drag(before, before + QPoint(-50, 40));
+    EXPECT_EQ(canvas.place(u"Compress"_s), before + QPoint(-50, 40));
+
+    canvas.key(Qt::Key_Delete);
+    EXPECT_EQ(canvas.count(u"Compress"_s), 0);
+    EXPECT_FALSE(canvas.leads(u"Out"_s, u"Compress"_s));
+    EXPECT_EQ(canvas.view.undoStack().count(), 4);
+    EXPECT_EQ(canvas.saved, 4);
+
+    const QString after = canvas.view.flow()->toXmlString();
+    for (int i = 0; i < 4; ++i)
+        canvas.undo();
+    EXPECT_EQ(canvas.view.flow()->getFlowObjects().size(), 4);
+    for (int i = 0; i < 3; ++i)
+        canvas.redo();
+    EXPECT_TRUE(canvas.leads(u"Out"_s, u"Compress"_s));
+    EXPECT_EQ(canvas.place(u"Compress"_s), before + QPoint(-50, 40));
+    canvas.redo();
+    EXPECT_EQ(canvas.view.flow()->toXmlString(), after);
+}
+
+TEST(Canvas, AnElementDroppedOnAConnectionGoesIntoIt)
+{
+    Canvas canvas(threeFolders());
+    const QPoint middle = (canvas.place(u"In"_s) + canvas.place(u"Out"_s)) / 2;
+    canvas.drop("tidewell.designer/flowelementid", "Uncompress", middle);
+    EXPECT_TRUE(canvas.leads(u"In"_s, u"Uncompress"_s) && canvas.leads(u"Uncompress"_s, u"Out"_s));
+    EXPECT_FALSE(canvas.leads(u"In"_s, u"Out"_s));
+    canvas.undo();
+    EXPECT_TRUE(canvas.leads(u"In"_s, u"Out"_s));
+
+    canvas.drag(canvas.place(u"Other"_s), middle);
+    EXPECT_TRUE(canvas.leads(u"In"_s, u"Other"_s) && canvas.leads(u"Other"_s, u"Out"_s));
+}
+
+TEST(Canvas, EndsAndCornersOfASelectedConnectionCanBeDragged)
+{
+    Canvas canvas(threeFolders());
+    const QPoint in = canvas.place(u"In"_s), out = canvas.place(u"Out"_s), other = canvas.place(u"Other"_s),
+                 middle = (in + out) / 2;
+    canvas.click(middle + QPoint(30, 0));
+    ASSERT_EQ(canvas.view.selectedIds().size(), 1);
+    canvas.drag(out - QPoint(45, 0), other); // the pin near the end
+    EXPECT_TRUE(canvas.leads(u"In"_s, u"Other"_s));
+    EXPECT_FALSE(canvas.leads(u"In"_s, u"Out"_s));
+
+    canvas.drag((in + other) / 2, {in.x(), other.y()});
+    EXPECT_EQ(canvas.view.flow()->getFlowObject(canvas.view.selectedIds().value(0)).getFieldAsInt(u"CorneringFactor"_s), -90);
+
+    canvas.undo();
+    canvas.undo();
+    canvas.click(middle + QPoint(30, 0));
+    canvas.drag(out - QPoint(45, 0), other, Qt::ControlModifier);
+    EXPECT_TRUE(canvas.leads(u"In"_s, u"Other"_s) && canvas.leads(u"In"_s, u"Out"_s)) << "with Ctrl it is copied";
+}
+
+TEST(Canvas, NamesAreEditedInPlace)
+{
+    Canvas canvas(threeFolders());
+    const QPoint name = canvas.place(u"Other"_s) + QPoint(0, 28);
+    canvas.click(name);
+    canvas.click(name);
+    ASSERT_TRUE(canvas.view.scene().isNaming());
+    QTest::keyClicks(&canvas.area, u" a/b "_s);
+    canvas.key(Qt::Key_Return);
+    EXPECT_FALSE(canvas.view.scene().isNaming());
+    EXPECT_TRUE(canvas.find(u"Other"_s).isNull());
+    EXPECT_EQ(canvas.view.flow()->getFlowObjects(u"Folder"_s).last().getName().simplified(),
+              canvas.view.flow()->getFlowObjects(u"Folder"_s).last().getName());
+    canvas.undo();
+    EXPECT_FALSE(canvas.find(u"Other"_s).isNull());
+    canvas.click(name);
+    canvas.click(name);
+    QTest::keyClicks(&canvas.area, u"Gone"_s);
+    canvas.key(Qt::Key_Escape);
+    EXPECT_FALSE(canvas.find(u"Other"_s).isNull());
+}
+
+TEST(Canvas, SelectionIsOfOneKind)
+{
+    Canvas canvas(threeFolders());
+    canvas.drag({300, 60}, {500, 400});
+    EXPECT_EQ(canvas.view.selectedIds().size(), 2) << "what the frame touches";
+    canvas.click((canvas.place(u"In"_s) + canvas.place(u"Out"_s)) / 2 + QPoint(20, 0), Qt::ControlModifier);
+    EXPECT_EQ(canvas.view.selectedIds().size(), 2) << "a connection cannot join";
+    canvas.click(canvas.place(u"In"_s), Qt::ControlModifier);
+    EXPECT_EQ(canvas.view.selectedIds().size(), 3);
+    canvas.key(Qt::Key_Right);
+    canvas.key(Qt::Key_Right);
+    canvas.key(Qt::Key_Down);
+    EXPECT_EQ(canvas.view.undoStack().count(), 1);
+    EXPECT_EQ(canvas.find(u"In"_s).getFieldAsInt(u"Xpos"_s), 66);
+    canvas.undo();
+    EXPECT_EQ(canvas.find(u"In"_s).getFieldAsInt(u"Xpos"_s), 64);
+}
+
+TEST(Canvas, WhatCannotBeEditedStaysAsItIs)
+{
+    Canvas canvas(threeFolders());
+    const QString before = canvas.view.flow()->toXmlString();
+    const auto tryEverything = [&] {
+        canvas.drop("tidewell.designer/flowelementid", "Compress", {600, 300});
+        canvas.drag(canvas.place(u"Other"_s), {700, 400});
+        canvas.click(canvas.place(u"Other"_s) + QPoint(0, 28));
+        canvas.click(canvas.place(u"Other"_s) + QPoint(0, 28));
+        EXPECT_FALSE(canvas.view.scene().isNaming());
+        canvas.key(Qt::Key_Delete);
+        EXPECT_EQ(canvas.view.undoStack().count(), 0);
+    };
+    canvas.view.setState(u"Running"_s);
+    tryEverything();
+    canvas.view.setState(u"Ready"_s);
+    {
+        const auto lease = canvas.view.handOver();
+        tryEverything();
+    }
+    EXPECT_EQ(canvas.view.flow()->toXmlString(), before);
+    canvas.view.lock(u"geheim \u4e2d"_s);
+    tryEverything();
+    EXPECT_EQ(canvas.view.stateText(), u"Locked"_s);
+    EXPECT_FALSE(canvas.view.flow()->toXmlString().contains(u"geheim"_s));
+    EXPECT_FALSE(canvas.view.unlock(u"geheim"_s));
+    EXPECT_TRUE(canvas.view.unlock(u"geheim \u4e2d"_s) && canvas.view.isEditable());
+}
+
+TEST(Canvas, UndoKeepsWhatTheServerAndARunningFlowHaveChanged)
+{
+    Canvas canvas(threeFolders());
+    canvas.drop("tidewell.designer/flowelementid", "Folder", {600, 300});
+    const QString added = canvas.view.selectedIds().value(0);
+    canvas.click(canvas.place(u"Other"_s));
+    canvas.key(Qt::Key_Right);
+    QString remarks;
+    canvas.view.replaceFlow(canvas.server.submit(canvas.view.flow()->toXmlString(), remarks)); // folders are made
+    const QString folder = canvas.view.flow()->getFlowObject(added).getFolderPath();
+    ASSERT_FALSE(folder.isEmpty());
+
+    canvas.view.setState(u"Running"_s);
+    const QString connection = canvas.view.flow()->getOutgoingConnections(canvas.id(u"In"_s)).first().getId();
+    canvas.view.holdRelease(connection);
+    ASSERT_TRUE(eventually([&] { return canvas.view.flow()->getFlowObject(connection).getFieldAsBool(u"Hold"_s); }));
+    canvas.view.setState(u"Ready"_s);
+
+    canvas.undo();
+    canvas.undo();
+    EXPECT_TRUE(canvas.view.flow()->getFlowObject(added).isNull());
+    EXPECT_TRUE(canvas.view.flow()->getFlowObject(connection).getFieldAsBool(u"Hold"_s));
+    canvas.redo();
+    EXPECT_EQ(canvas.view.flow()->getFlowObject(added).getFolderPath(), folder);
+    EXPECT_GE(canvas.view.flow()->getHeader().getFieldAsInt(u"LastObjId"_s), added.toInt());
+}
+
+TEST(Canvas, CopiesAreElementsOfTheirOwn)
+{
+    Canvas canvas(threeFolders());
+    canvas.view.select({canvas.id(u"In"_s), canvas.id(u"Out"_s)});
+    FlowClipboard::copyElements(canvas.view);
+    FlowClipboard::pasteElements(canvas.view, QPoint(400, 300));
+    const FlowObject copy = canvas.find(u"In (Copy)"_s);
+    ASSERT_FALSE(copy.isNull());
+    EXPECT_EQ(copy.getFieldAsInt(u"Xpos"_s), 400);
+    EXPECT_TRUE(copy.getFolderPath().isEmpty()) << "the server makes it a folder";
+    EXPECT_TRUE(canvas.leads(u"In (Copy)"_s, u"Out (Copy)"_s));
+    EXPECT_EQ(canvas.view.selectedIds().size(), 2);
+    canvas.undo();
+    EXPECT_EQ(canvas.count(u"Folder"_s), 3);
+}
