@@ -107,5 +107,6 @@ bool applyOptions(const QStringList &arguments)
             option->apply(hasValue ? arguments[i + 1] : QString());
         i += hasValue;
     }
+    std::fflush(stdout);
     return true;
 }

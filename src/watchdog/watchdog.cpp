@@ -1,6 +1,7 @@
 #include "watchdog/watchdog.h"
 
 #include "env/env_manager.h"
+#include "platform/local_peer.h"
 #include "platform/single_instance.h"
 #include "services/krdH.h"
 #include "services/namespaces.h"
@@ -72,7 +73,7 @@ std::unique_ptr<SoapListener> Watchdog::listenOn(quint16 port)
                             context->user = this;
                             context->recv_maxlength = 64 << 10;
                             context->transfer_timeout = 10;
-                            return true;
+                            return platform::isOurPeer(context->socket);
                         },
                     .report = [](const std::string &text) { KRDDump::write("KRDSoapServer: " + QString::fromStdString(text)); }});
     return listener->start() ? std::move(listener) : nullptr;

@@ -1,6 +1,7 @@
 #include "server/designer_service/watched_app_service.h"
 
 #include "corekit/log/log_interface.h"
+#include "platform/local_peer.h"
 #include "services/krpH.h"
 #include "services/namespaces.h"
 
@@ -38,7 +39,7 @@ bool WatchedAppService::start(int port)
                         [this](soap *context) {
                             context->user = const_cast<std::function<void()> *>(&shutdownServer_);
                             context->recv_maxlength = 64 << 10;
-                            return true;
+                            return platform::isOurPeer(context->socket);
                         },
                     .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "WatchedAppService"); }});
     return listener_->start();
