@@ -1,0 +1,345 @@
+#include "corekit/xml/sdocument.h"
+
+#include "corekit/text/name_text.h"
+#include "corekit/xml/xml_tree.h"
+
+#include <libxml/xpath.h>
+#include <libxml/xpathInternals.h>
+
+namespace ZECore {
+
+namespace {
+
+const QString defaultNamespace = QStringLiteral("default_tidewell_ns");
+
+// The bytes of a text as libxml2 takes them; no longer than the full expression.
+class XmlText
+{
+public:
+    explicit XmlText(const QString &text) : bytes(toSanitizedUtf8(text).toUtf8()) {}
+    operator const xmlChar *() const { return reinterpret_cast<const xmlChar *>(bytes.constData()); }
+
+private:
+    const QByteArray bytes;
+};
+
+QString fromXml(const xmlChar *text)
+{
+    return QString::fromUtf8(reinterpret_cast<const char *>(text));
+}
+
+QString takeXml(xmlChar *text)
+{
+    const QString copy = fromXml(text);
+    xmlFree(text);
+    return copy;
+}
+
+QString qualifiedName(const xmlNode *node)
+{
+    const xmlNs *space = node->type == XML_ELEMENT_NODE || node->type == XML_ATTRIBUTE_NODE ? node->ns : nullptr;
+    return space && space->prefix ? fromXml(space->prefix) + u':' + fromXml(node->name) : fromXml(node->name);
+}
+
+// An element made as "a:b" belongs to the namespace "a" as soon as that is declared.
+void joinNamespace(xmlNode *element)
+{
+    const QString name = fromXml(element->name);
+    const qsizetype colon = name.indexOf(u':');
+    xmlNs *space =
+        xmlSearchNs(element->doc, element, colon > 0 ? static_cast<const xmlChar *>(XmlText(name.left(colon))) : nullptr);
+    if (!space || (element->ns && colon < 0))
+        return;
+    if (colon > 0)
+        xmlNodeSetName(element, XmlText(name.mid(colon + 1)));
+    xmlSetNs(element, space);
+}
+
+struct FreeXPath
+{
+    void operator()(xmlXPathContext *context) const { xmlXPathFreeContext(context); }
+    void operator()(xmlXPathObject *object) const { xmlXPathFreeObject(object); }
+};
+using XPathContext = std::unique_ptr<xmlXPathContext, FreeXPath>;
+using XPathObject = std::unique_ptr<xmlXPathObject, FreeXPath>;
+
+void ignoreError(void *, xmlError *) {} // an expression half typed is no news
+
+SMap mapOf(const SDocument &document)
+{
+    SMap map = document.createDefaultMap();
+    const QList<SNode> roots = document.childNodes();
+    const bool isJdf = std::any_of(roots.begin(), roots.end(), [](const SNode &root) { return root.nodeName() == u"JDF"; });
+    if (isJdf && map.contains(defaultNamespace))
+        map.put(QStringLiteral("jdf"), map.get(defaultNamespace));
+    return map;
+}
+
+XPathObject evaluate(const SDocument &document, xmlNode *node, const QString &xpath, const SMap *map)
+{
+    const XPathContext context(xmlXPathNewContext(node->doc));
+    context->error = ignoreError;
+    context->node = node;
+    const SMap prefixes = map ? *map : mapOf(document);
+    for (auto prefix = prefixes.all().begin(); prefix != prefixes.all().end(); ++prefix)
+        xmlXPathRegisterNs(context.get(), XmlText(prefix.key()), XmlText(prefix.value()));
+    const bool searchesBelow = xpath.startsWith(u"//") && node->type != XML_DOCUMENT_NODE;
+    return XPathObject(xmlXPathEvalExpression(XmlText(searchesBelow ? u'.' + xpath : xpath), context.get()));
+}
+
+} // namespace
+
+void SMap::put(const QString &prefix, const QString &uri)
+{
+    uris.insert(prefix, uri);
+}
+
+bool SMap::contains(const QString &prefix) const
+{
+    return uris.contains(prefix);
+}
+
+QString SMap::get(const QString &prefix) const
+{
+    return uris.value(prefix);
+}
+
+SNode::SNode(std::shared_ptr<XmlTree> ofTree, xmlNode *theNode) : tree(std::move(ofTree)), node(theNode) {}
+
+bool SNode::isNull() const
+{
+    return !node;
+}
+
+bool SNode::isElement() const
+{
+    return node && node->type == XML_ELEMENT_NODE;
+}
+
+bool SNode::isText() const
+{
+    return node && (node->type == XML_TEXT_NODE || node->type == XML_CDATA_SECTION_NODE);
+}
+
+bool SNode::isAttribute() const
+{
+    return node && node->type == XML_ATTRIBUTE_NODE;
+}
+
+bool SNode::operator==(const SNode &other) const
+{
+    return node == other.node;
+}
+
+QString SNode::nodeName() const
+{
+    if (isText())
+        return QStringLiteral("#text");
+    if (node && node->type == XML_COMMENT_NODE)
+        return QStringLiteral("#comment");
+    return getQualifiedName();
+}
+
+QString SNode::nodeValue() const
+{
+    if (!isElement())
+        return value();
+    QString text;
+    for (const SNode &child : childNodes()) {
+        if (child.isText())
+            text += child.value();
+    }
+    return text;
+}
+
+QString SNode::nodePath() const
+{
+    return node ? takeXml(xmlGetNodePath(node)) : QString();
+}
+
+QString SNode::getQualifiedName() const
+{
+    return node && node->type != XML_DOCUMENT_NODE ? qualifiedName(node) : QString();
+}
+
+QString SNode::value() const
+{
+    return node ? takeXml(xmlNodeGetContent(node)) : QString();
+}
+
+int SNode::lineNumber() const
+{
+    return node ? int(xmlGetLineNo(node)) : 0;
+}
+
+QList<SNode> SNode::childNodes(const QString &name) const
+{
+    QList<SNode> children;
+    if (!node || isAttribute())
+        return children;
+    for (xmlNode *child = node->children; child; child = child->next) {
+        const SNode handle(tree, child);
+        if (child->type != XML_DTD_NODE && (name.isEmpty() || handle.nodeName() == name))
+            children.append(handle);
+    }
+    return children;
+}
+
+QList<SNode> SNode::attributes() const
+{
+    QList<SNode> all;
+    for (xmlAttr *attribute = isElement() ? node->properties : nullptr; attribute; attribute = attribute->next)
+        all.append(SNode(tree, reinterpret_cast<xmlNode *>(attribute)));
+    return all;
+}
+
+QList<SNode> SNode::nodeAncestry() const
+{
+    QList<SNode> ancestry;
+    for (SNode step = *this; !step.isNull() && step.node->type != XML_DOCUMENT_NODE; step = step.parentNode())
+        ancestry.prepend(step);
+    return ancestry;
+}
+
+SNode SNode::parentNode() const
+{
+    return node && node->parent ? SNode(tree, node->parent) : SNode();
+}
+
+SNode SNode::previousSiblingElement(const QString &name) const
+{
+    if (!node || isAttribute())
+        return {};
+    for (xmlNode *sibling = node->prev; sibling; sibling = sibling->prev) {
+        if (sibling->type == XML_ELEMENT_NODE && (name.isEmpty() || qualifiedName(sibling) == name))
+            return SNode(tree, sibling);
+    }
+    return {};
+}
+
+SDocument SNode::getOwnerDocument() const
+{
+    return node ? SDocument(*this) : SDocument();
+}
+
+QString SNode::evalToString(const QString &xpath, const SMap *map) const
+{
+    const XPathObject found = node ? evaluate(getOwnerDocument(), node, xpath, map) : nullptr;
+    return found ? takeXml(xmlXPathCastToString(found.get())) : QString();
+}
+
+QList<SNode> SNode::evalToNodes(const QString &xpath, const SMap *map) const
+{
+    QList<SNode> nodes;
+    const XPathObject found = node ? evaluate(getOwnerDocument(), node, xpath, map) : nullptr;
+    if (!found || found->type != XPATH_NODESET || !found->nodesetval)
+        return nodes;
+    xmlXPathNodeSetSort(found->nodesetval);
+    for (int i = 0; i < found->nodesetval->nodeNr; ++i) {
+        xmlNode *selected = found->nodesetval->nodeTab[i];
+        if (selected->type != XML_NAMESPACE_DECL) // no node, and gone with the answer
+            nodes.append(SNode(tree, selected));
+    }
+    return nodes;
+}
+
+QString SNode::evalXPathToSpecString(const QString &xpath, Result &type) const
+{
+    type = Result::Nodes;
+    const XPathObject found = node ? evaluate(getOwnerDocument(), node, xpath, nullptr) : nullptr;
+    if (!found)
+        return {};
+    if (found->type == XPATH_BOOLEAN)
+        type = Result::Boolean;
+    else if (found->type == XPATH_NUMBER)
+        type = Result::Number;
+    else if (found->type == XPATH_STRING)
+        type = Result::String;
+    return takeXml(xmlXPathCastToString(found.get()));
+}
+
+SNode SNode::appendElement(const QString &name)
+{
+    if (!node || name.isEmpty() || (!isElement() && node->type != XML_DOCUMENT_NODE))
+        return {};
+    xmlNode *element = xmlNewDocNode(node->doc, nullptr, XmlText(name), nullptr);
+    if (isElement()) {
+        xmlAddChild(node, element);
+    } else {
+        if (xmlNode *old = xmlDocGetRootElement(node->doc))
+            tree->takeOut(old);
+        xmlDocSetRootElement(node->doc, element);
+    }
+    joinNamespace(element);
+    return SNode(tree, element);
+}
+
+void SNode::setAttribute(const QString &name, const QString &text)
+{
+    if (!isElement() || name.isEmpty())
+        return;
+    if (name == u"xmlns" || name.startsWith(u"xmlns:")) {
+        const QString prefix = name.mid(6);
+        xmlNewNs(node, XmlText(text), prefix.isEmpty() ? nullptr : static_cast<const xmlChar *>(XmlText(prefix)));
+        joinNamespace(node);
+        return;
+    }
+    xmlSetProp(node, XmlText(name), XmlText(text));
+}
+
+void SNode::setText(const QString &text)
+{
+    if (isAttribute()) {
+        xmlSetNsProp(node->parent, node->ns, node->name, XmlText(text));
+    } else if (isElement()) {
+        while (node->children)
+            tree->takeOut(node->children);
+        xmlAddChild(node, xmlNewDocText(node->doc, XmlText(text)));
+    } else if (isText()) {
+        xmlNodeSetContent(node, nullptr);
+        xmlNodeAddContent(node, XmlText(text));
+    }
+}
+
+void SNode::remove()
+{
+    if (node && node->parent)
+        tree->takeOut(node);
+}
+
+SDocument::SDocument() : SNode(XmlTree::empty(), nullptr)
+{
+    node = reinterpret_cast<xmlNode *>(tree->document);
+}
+
+SDocument::SDocument(const SNode &anyNode) : SNode(anyNode)
+{
+    node = reinterpret_cast<xmlNode *>(tree->document);
+}
+
+bool SDocument::setContent(const QByteArray &bytes, bool formatted)
+{
+    std::shared_ptr<XmlTree> content = XmlTree::parse(bytes);
+    if (content && formatted) // read again, for the lines of the formatted text
+        content = XmlTree::parse(content->formatted());
+    const bool isDocument = bool(content);
+    tree = isDocument ? std::move(content) : XmlTree::empty();
+    node = reinterpret_cast<xmlNode *>(tree->document);
+    return isDocument;
+}
+
+QByteArray SDocument::getFormattedDoc() const
+{
+    return tree->formatted();
+}
+
+SMap SDocument::createDefaultMap() const
+{
+    SMap map;
+    const xmlNode *root = xmlDocGetRootElement(tree->document);
+    for (const xmlNs *space = root ? root->nsDef : nullptr; space; space = space->next)
+        map.put(space->prefix ? fromXml(space->prefix) : defaultNamespace, fromXml(space->href));
+    return map;
+}
+
+} // namespace ZECore

@@ -1,0 +1,92 @@
+#include "corekit/xml/xml_tree.h"
+
+#include <libxml/parser.h>
+
+namespace ZECore {
+
+namespace {
+
+constexpr int parseOptions = XML_PARSE_NONET | XML_PARSE_NOBLANKS | XML_PARSE_BIG_LINES | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+
+void makeReferencesText(xmlNode *node);
+
+void makeReferencesTextBelow(xmlNode *parent)
+{
+    for (xmlNode *child = parent->children; child;) {
+        xmlNode *next = child->next;
+        makeReferencesText(child);
+        child = next;
+    }
+}
+
+void makeReferencesText(xmlNode *node)
+{
+    if (node->type == XML_ENTITY_REF_NODE) {
+        const QByteArray text = '&' + QByteArray(reinterpret_cast<const char *>(node->name)) + ';';
+        xmlNode *plain = xmlNewDocText(node->doc, reinterpret_cast<const xmlChar *>(text.constData()));
+        xmlFreeNode(xmlReplaceNode(node, plain));
+        return;
+    }
+    if (node->type != XML_ELEMENT_NODE)
+        return;
+    for (xmlAttr *attribute = node->properties; attribute; attribute = attribute->next)
+        makeReferencesTextBelow(reinterpret_cast<xmlNode *>(attribute));
+    makeReferencesTextBelow(node);
+}
+
+// A few entities that hold each other ten times over would fill the memory as soon as somebody asks for a text.
+void dropEntities(xmlDoc *document)
+{
+    if (!document->intSubset || !document->intSubset->entities)
+        return;
+    if (xmlNode *root = xmlDocGetRootElement(document))
+        makeReferencesText(root);
+    xmlDtd *declarations = document->intSubset;
+    xmlUnlinkNode(reinterpret_cast<xmlNode *>(declarations));
+    xmlFreeDtd(declarations);
+}
+
+} // namespace
+
+XmlTree::~XmlTree()
+{
+    for (xmlNode *node : takenOut) {
+        if (node->type == XML_ATTRIBUTE_NODE)
+            xmlFreeProp(reinterpret_cast<xmlAttr *>(node));
+        else
+            xmlFreeNode(node);
+    }
+    xmlFreeDoc(document);
+}
+
+std::shared_ptr<XmlTree> XmlTree::parse(const QByteArray &bytes)
+{
+    xmlDoc *document = xmlReadMemory(bytes.constData(), int(bytes.size()), nullptr, nullptr, parseOptions);
+    if (!document)
+        return nullptr;
+    dropEntities(document);
+    return std::make_shared<XmlTree>(document);
+}
+
+std::shared_ptr<XmlTree> XmlTree::empty()
+{
+    return std::make_shared<XmlTree>(xmlNewDoc(reinterpret_cast<const xmlChar *>("1.0")));
+}
+
+QByteArray XmlTree::formatted() const
+{
+    xmlChar *text = nullptr;
+    int size = 0;
+    xmlDocDumpFormatMemoryEnc(document, &text, &size, "UTF-8", 1);
+    const QByteArray bytes(reinterpret_cast<const char *>(text), size);
+    xmlFree(text);
+    return bytes;
+}
+
+void XmlTree::takeOut(xmlNode *node)
+{
+    xmlUnlinkNode(node);
+    takenOut.push_back(node);
+}
+
+} // namespace ZECore

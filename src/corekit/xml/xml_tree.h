@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QByteArray>
+
+#include <libxml/tree.h>
+
+#include <memory>
+#include <vector>
+
+namespace ZECore {
+
+// A libxml2 document with the nodes that were taken out of it: handles may still point to them.
+struct XmlTree
+{
+    explicit XmlTree(xmlDoc *document) : document(document) {}
+    ~XmlTree();
+    XmlTree(const XmlTree &) = delete;
+    XmlTree &operator=(const XmlTree &) = delete;
+
+    static std::shared_ptr<XmlTree> parse(const QByteArray &); // null when it is no document
+    static std::shared_ptr<XmlTree> empty();
+    QByteArray formatted() const;
+    void takeOut(xmlNode *);
+
+    xmlDoc *const document;
+
+private:
+    std::vector<xmlNode *> takenOut;
+};
+
+} // namespace ZECore

@@ -1,0 +1,92 @@
+#include "corekit/xml/sdocument.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+
+using namespace ZECore;
+
+namespace {
+
+SDocument documentOf(const QByteArray &xml, bool formatted = false)
+{
+    SDocument document;
+    EXPECT_TRUE(document.setContent(xml, formatted)) << xml.toStdString();
+    return document;
+}
+
+const QByteArray jdf = "<JDF xmlns=\"http://www.CIP4.org/JDFSchema_1_1\" xmlns:x=\"urn:x\" Type=\"Product\">"
+                       "<Pool><Item n=\"1\">a</Item><Item n=\"2\">b</Item></Pool><x:Note>n</x:Note></JDF>";
+
+} // namespace
+
+TEST(SDocument, SelectsByXPath)
+{
+    const SDocument document = documentOf(jdf);
+    EXPECT_EQ(document.evalToString("/jdf:JDF/@Type"), "Product");
+    EXPECT_EQ(document.evalToString("//x:Note"), "n");
+    EXPECT_EQ(document.evalToString("/JDF"), "");
+    EXPECT_EQ(document.evalToString("//[ half typed"), "");
+    const QList<SNode> items = document.evalToNodes("//jdf:Item[@n='2'] | //jdf:Item[1]");
+    ASSERT_EQ(items.size(), 2);
+    EXPECT_EQ(items[0].nodeValue(), "a");
+    EXPECT_EQ(items[1].evalToString("@n"), "2");
+    EXPECT_EQ(items[1].evalToNodes("//jdf:Item").size(), 0);
+    SMap map;
+    map.put("p", "http://www.CIP4.org/JDFSchema_1_1");
+    EXPECT_EQ(document.evalToString("count(//p:Item)", &map), "2");
+    SNode::Result type;
+    EXPECT_EQ(document.evalXPathToSpecString("count(//jdf:Item) > 1", type), "true");
+    EXPECT_EQ(type, SNode::Result::Boolean);
+}
+
+TEST(SDocument, ANodeKnowsItsPlace)
+{
+    const SDocument document = documentOf(jdf, true);
+    const SNode item = document.evalToNodes("//jdf:Item")[1];
+    EXPECT_EQ(item.nodePath(), "/*/*[1]/*[2]");
+    EXPECT_EQ(item.nodeAncestry().size(), 3);
+    EXPECT_EQ(item.previousSiblingElement("Item").value(), "a");
+    EXPECT_EQ(document.evalToNodes(item.nodePath()), QList<SNode>{item});
+    EXPECT_TRUE(document.getFormattedDoc().split('\n').value(item.lineNumber() - 1).contains("n=\"2\""));
+    EXPECT_TRUE(document.createDefaultMap().contains("default_tidewell_ns"));
+}
+
+TEST(SDocument, IsBuiltFromNothing)
+{
+    SDocument document;
+    SNode envelope = document.appendElement("s:Envelope");
+    envelope.setAttribute("xmlns:s", "urn:soap");
+    SNode body = envelope.appendElement("s:Body");
+    body.setText("a & b");
+    body.setAttribute("id", "<1>");
+    SNode old = envelope.appendElement("old");
+    old.remove();
+    EXPECT_EQ(old.nodeName(), "old");
+    EXPECT_EQ(document.evalToString("/s:Envelope/s:Body[@id='<1>']"), "a & b");
+    EXPECT_EQ(document.getFormattedDoc(), "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<s:Envelope xmlns:s=\"urn:soap\">\n"
+                                          "  <s:Body id=\"&lt;1&gt;\">a &amp; b</s:Body>\n</s:Envelope>\n");
+}
+
+TEST(SDocument, LoadsAndExpandsNothing)
+{
+    QTemporaryDir dir;
+    QFile secret(dir.filePath("secret"));
+    ASSERT_TRUE(secret.open(QIODevice::WriteOnly));
+    secret.write("secret");
+    secret.close();
+    const QByteArray external = "<!DOCTYPE a [<!ENTITY e SYSTEM \"file://" + secret.fileName().toUtf8() + "\">]><a>x&e;</a>";
+    EXPECT_EQ(documentOf(external).evalToString("/a"), "x&e;");
+    QByteArray bomb = "<!DOCTYPE a [<!ENTITY e0 \"aaaaaaaaaa\">";
+    for (int i = 1; i < 12; ++i) {
+        const QByteArray inner = "&e" + QByteArray::number(i - 1) + ';';
+        bomb += "<!ENTITY e" + QByteArray::number(i) + " \"" + inner.repeated(10) + "\">";
+    }
+    SDocument document;
+    if (document.setContent(bomb + "]><a>&e11;</a>")) {
+        EXPECT_LT(document.evalToString("/a").size(), 1000);
+    }
+    EXPECT_FALSE(document.setContent("no document"));
+    EXPECT_TRUE(document.childNodes().isEmpty());
+}
