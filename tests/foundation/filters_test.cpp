@@ -1,4 +1,5 @@
 #include "foundation/errors/exception.h"
+#include "foundation/filter_testing.h"
 #include "foundation/filters/ascii85.h"
 #include "foundation/filters/cipher.h"
 #include "foundation/filters/flate.h"
@@ -9,58 +10,7 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
 using namespace std::string_literals;
-
-namespace {
-
-GSource over(std::string bytes)
-{
-    return NewMemoryInStream(GBytes(std::move(bytes)));
-}
-
-// What a filter gives, asked for everything, in small pieces, and once more from the start.
-std::string drain(GInStream &stream)
-{
-    const std::string all = stream.ReadAll(1 << 30);
-    stream.Rewind();
-    std::string pieces;
-    std::array<char, 7> piece;
-    for (std::size_t count; (count = stream.Read(piece)) > 0;)
-        pieces.append(piece.data(), count);
-    EXPECT_EQ(pieces.size(), all.size());
-    EXPECT_TRUE(pieces == all);
-    return all;
-}
-
-template<class Filter, class... More>
-std::string run(std::string bytes, More... more)
-{
-    Filter filter(over(std::move(bytes)), more...);
-    return drain(filter);
-}
-
-int errorOf(const std::function<std::string()> &work)
-{
-    try {
-        work();
-    } catch (const GException &error) {
-        return error.GetCode();
-    }
-    return 0;
-}
-
-std::string makeNoise(std::size_t size, int values)
-{
-    std::mt19937 random(static_cast<unsigned>(size));
-    std::string noise;
-    for (std::size_t i = 0; i < size; ++i)
-        noise.push_back(static_cast<char>(random() % values));
-    return noise;
-}
-
-} // namespace
 
 TEST(TextFilters, Decode)
 {
@@ -185,10 +135,9 @@ static std::string decryptAES(std::string bytes, std::string key)
 TEST(Ciphers, MatchThePublishedExamples)
 {
     EXPECT_EQ(cipherRC4("Plaintext", "Key"), "\xBB\xF3\x16\xE8\xD9\x40\xAF\x0A\xD3");
-    const std::string key = run<GHexDecode>("2b7e151628aed2a6abf7158809cf4f3c"),
-                      vector = run<GHexDecode>("000102030405060708090a0b0c0d0e0f");
-    const std::string block = run<GHexDecode>("6bc1bee22e409f96e93d7e117393172a");
-    EXPECT_EQ(encryptAES(block, key, vector).substr(16, 16), run<GHexDecode>("7649abac8119b246cee98e9b12e9197d"));
+    const std::string key = fromHex("2b7e151628aed2a6abf7158809cf4f3c"), vector = fromHex("000102030405060708090a0b0c0d0e0f");
+    const std::string block = fromHex("6bc1bee22e409f96e93d7e117393172a");
+    EXPECT_EQ(encryptAES(block, key, vector).substr(16, 16), fromHex("7649abac8119b246cee98e9b12e9197d"));
 }
 
 TEST(Ciphers, GiveBackWhatWasEncrypted)

@@ -4,45 +4,54 @@
 
 struct GJPXHeader
 {
-    int width = 0, height = 0, components = -1, bitsPerComponent = 8, colorSpace = -1;
+    int width = 0, height = 0, components = 0, bitsPerComponent = 8;
+    int colorSpace = -1; // 12 CMYK, 14 Lab, 16 sRGB, 17 grey, 0 the profile, -1 not said
     std::string iccProfile;
 };
 
 struct GJPXEncodeOptions
 {
-    double rate = 1;
+    double rate = 1; // of the size without compression; matters when not lossless
     bool lossless = true;
-    int progression = 1, resolutionLevels = 6, tileSize = 256, precinctSize = 32768, codeBlockSize = 8;
+    int progression = 1; // 0 LRCP, 1 RLCP, 2 RPCL, 3 PCRL, 4 CPRL
+    int resolutionLevels = 6, tileSize = 256, precinctSize = 32768, codeBlockSize = 8;
 };
 
-// Samples of more than 8 bits take two bytes, the high one first.
+// Rows of pixels; samples of more than 8 bits take two bytes, the high one first. Components that are stored smaller are
+// enlarged to the image. What cannot be decoded: 2452.
 class GJPXDecode : public GFilterStream
 {
 public:
-    explicit GJPXDecode(GSource source);
-    ~GJPXDecode() override;
+    explicit GJPXDecode(GSource source) : GFilterStream(std::move(source)) {}
     const GJPXHeader &GetHeader();
 
 protected:
     bool Produce(std::string &out) override;
-    void Restart() override;
+    void Restart() override { row_ = 0; }
 
 private:
-    struct Imp;
-    std::unique_ptr<Imp> imp_;
+    void Decode();
+
+    std::shared_ptr<const struct GJPXImage> image_;
+    GJPXHeader header_;
+    int row_ = 0;
 };
 
+// A colour profile is not written: the dictionary of the image names it.
 class GJPXEncode : public GFilterStream
 {
 public:
-    GJPXEncode(GSource source, const GJPXHeader &header, const GJPXEncodeOptions &options = {});
-    ~GJPXEncode() override;
+    GJPXEncode(GSource source, const GJPXHeader &header, const GJPXEncodeOptions &options = {})
+        : GFilterStream(std::move(source)), header_(header), options_(options)
+    {
+    }
 
 protected:
     bool Produce(std::string &out) override;
-    void Restart() override;
+    void Restart() override { ended_ = false; }
 
 private:
-    struct Imp;
-    std::unique_ptr<Imp> imp_;
+    GJPXHeader header_;
+    GJPXEncodeOptions options_;
+    bool ended_ = false;
 };

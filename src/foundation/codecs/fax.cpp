@@ -1,0 +1,462 @@
+#include "foundation/codecs/fax.h"
+
+#include "foundation/codecs/fax_codes.h"
+#include "foundation/errors/exception.h"
+#include "foundation/errors/limits.h"
+#include "foundation/streams/bits.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <optional>
+
+namespace {
+
+// ---- code words
+
+struct Word
+{
+    std::uint16_t code = 0;
+    std::uint8_t width = 0;
+};
+
+constexpr int kLongestWord = 13, kLongestRun = 2560, kEndOfLineWidth = 12;
+
+std::vector<Word> readWords(std::string_view text)
+{
+    std::vector<Word> words(1);
+    for (const char digit : text) {
+        if (digit == ' ') {
+            words.emplace_back();
+        } else {
+            words.back().code = static_cast<std::uint16_t>(words.back().code << 1 | (digit == '1'));
+            ++words.back().width;
+        }
+    }
+    return words;
+}
+
+// Words by their place in the table, and the place by the next bits.
+struct Words
+{
+    explicit Words(std::string_view text) : words(readWords(text)), places(1 << kLongestWord, -1)
+    {
+        for (std::size_t place = 0; place < words.size(); ++place) {
+            const int free = kLongestWord - words[place].width;
+            std::fill_n(places.begin() + (words[place].code << free), 1 << free, static_cast<std::int16_t>(place));
+        }
+    }
+    std::optional<int> Take(GBitReader &in) const
+    {
+        const int place = places[in.Peek(kLongestWord)];
+        if (place < 0 || in.IsAtEnd())
+            return std::nullopt;
+        in.Skip(words[place].width);
+        return place;
+    }
+
+    std::vector<Word> words;
+    std::vector<std::int16_t> places;
+};
+
+const Words &getRunWords(bool black)
+{
+    static const Words white(std::string(kWhiteRuns) + ' ' + std::string(kLongRuns));
+    static const Words blackWords(std::string(kBlackRuns) + ' ' + std::string(kLongRuns));
+    return black ? blackWords : white;
+}
+
+const Words &getModeWords()
+{
+    static const Words modes(kModes);
+    return modes;
+}
+
+enum Mode { Pass, Horizontal, Vertical }; // the latter: this and the shift plus 3
+
+// ---- rows
+
+// Where the colour changes, from white at first; positions rise.
+using Changes = std::vector<int>;
+
+struct Row
+{
+    int columns;
+    Changes changes;
+
+    int At(std::size_t i) const { return i < changes.size() ? changes[i] : columns; }
+    void Turn(int position)
+    {
+        if (!changes.empty() && changes.back() == position)
+            changes.pop_back();
+        else if (position < columns)
+            changes.push_back(position);
+    }
+};
+
+// The first change right of `position` on the row above that ends the current colour there; place is where to start looking.
+std::size_t findAbove(const Row &above, int position, bool black, std::size_t place)
+{
+    place = (place & ~std::size_t(1)) + black;
+    while (place >= 2 && above.At(place - 2) > position)
+        place -= 2;
+    while (above.At(place) <= position && above.At(place) < above.columns)
+        place += 2;
+    return place;
+}
+
+std::size_t getRowBytes(int columns)
+{
+    static constexpr int widest = 1 << 23;
+    if (columns < 1 || columns > widest)
+        throw GSimpleException(2452);
+    return (static_cast<std::size_t>(columns) + 7) / 8;
+}
+
+// Black pixels as 1, unused bits as 0.
+void setBits(std::string &bytes, int from, int to)
+{
+    for (; from < to && from % 8 != 0; ++from)
+        bytes[from / 8] |= static_cast<char>(0x80 >> from % 8);
+    for (; from + 8 <= to; from += 8)
+        bytes[from / 8] = static_cast<char>(0xFF);
+    for (; from < to; ++from)
+        bytes[from / 8] |= static_cast<char>(0x80 >> from % 8);
+}
+
+std::string toBytes(const Row &row, bool blackIs1)
+{
+    std::string bytes(getRowBytes(row.columns), '\0');
+    for (std::size_t i = 0; i < row.changes.size(); i += 2)
+        setBits(bytes, row.changes[i], row.At(i + 1));
+    if (!blackIs1)
+        for (char &byte : bytes)
+            byte = static_cast<char>(~byte);
+    if (row.columns % 8 != 0)
+        bytes.back() = static_cast<char>(bytes.back() | 0xFF >> row.columns % 8);
+    return bytes;
+}
+
+Row fromBytes(std::string_view bytes, int columns, bool blackIs1)
+{
+    Row row{columns, {}};
+    bool black = false;
+    for (int x = 0; x < columns; ++x) {
+        const auto byte = static_cast<unsigned char>(blackIs1 ? bytes[x / 8] : ~bytes[x / 8]);
+        if (x % 8 == 0 && x + 8 <= columns && byte == (black ? 0xFF : 0)) {
+            x += 7;
+            continue;
+        }
+        if (bool(byte & 0x80 >> x % 8) != black) {
+            row.changes.push_back(x);
+            black = !black;
+        }
+    }
+    return row;
+}
+
+// ---- reading
+
+std::optional<int> takeRun(GBitReader &in, bool black)
+{
+    int run = 0;
+    for (;;) {
+        const auto place = getRunWords(black).Take(in);
+        if (!place)
+            return std::nullopt;
+        if (*place < 64)
+            return run + *place;
+        run = std::min(run + (*place - 63) * 64, 1 << 24);
+    }
+}
+
+// False: damaged.
+bool readPlainRow(GBitReader &in, Row &row)
+{
+    bool black = false;
+    for (int position = 0; position < row.columns; black = !black) {
+        const auto run = takeRun(in, black);
+        if (!run || position + *run > row.columns)
+            return false;
+        position += *run;
+        row.Turn(position);
+    }
+    return true;
+}
+
+bool readRowBelow(GBitReader &in, const Row &above, Row &row)
+{
+    int position = -1;
+    bool black = false;
+    std::size_t place = 0;
+    while (position < row.columns) {
+        const auto mode = getModeWords().Take(in);
+        if (!mode)
+            return false;
+        place = findAbove(above, position, black, place);
+        if (*mode == Pass) {
+            position = above.At(place + 1);
+        } else if (*mode == Horizontal) {
+            const auto first = takeRun(in, black), second = takeRun(in, !black);
+            if (!first || !second || std::max(position, 0) + *first + *second > row.columns)
+                return false;
+            position = std::max(position, 0) + *first;
+            row.Turn(position);
+            position += *second;
+            row.Turn(position);
+        } else {
+            const int next = above.At(place) + *mode - Vertical - 3;
+            if (next < std::max(position, 0) || next > row.columns)
+                return false;
+            position = next;
+            row.Turn(position);
+            black = !black;
+        }
+    }
+    return true;
+}
+
+// Eleven zeros or more, and a one.
+bool skipEndOfLine(GBitReader &in)
+{
+    if (in.Peek(kEndOfLineWidth - 1) != 0)
+        return false;
+    while (!in.IsAtEnd() && in.Peek(1) == 0)
+        in.Skip(1);
+    const bool found = !in.IsAtEnd();
+    in.Skip(1);
+    return found;
+}
+
+bool findEndOfLine(GBitReader &in)
+{
+    while (!in.IsAtEnd() && in.Peek(kEndOfLineWidth) != 1)
+        in.Skip(1);
+    return !in.IsAtEnd();
+}
+
+} // namespace
+
+struct GCCITTDecode::Imp
+{
+    GFaxParams params;
+    std::string data;
+    GBitReader in{{}};
+    Row above{0, {}};
+    int rows = 0;
+    bool started = false, lost = false;
+
+    bool BeginRow(bool &below);
+    bool ReadRow(Row &row);
+    bool Recover();
+};
+
+GCCITTDecode::GCCITTDecode(GSource source, const GFaxParams &params)
+    : GFilterStream(std::move(source)), imp_(std::make_unique<Imp>(params))
+{
+    getRowBytes(params.columns);
+}
+
+GCCITTDecode::~GCCITTDecode() = default;
+
+void GCCITTDecode::Restart()
+{
+    *imp_ = Imp{imp_->params};
+}
+
+// False at the end of the block or of the data.
+bool GCCITTDecode::Imp::BeginRow(bool &below)
+{
+    int ends = 0;
+    below = params.k < 0;
+    if (params.encodedByteAlign && !params.endOfLine) // else the padding may belong to an end of line
+        in.AlignToByte();
+    while (skipEndOfLine(in)) {
+        if (params.k > 0)
+            below = in.Read(1) == 0;
+        if (++ends == 2)
+            return false;
+    }
+    if (ends == 0 && params.encodedByteAlign)
+        in.AlignToByte();
+    if (ends == 0 && params.k > 0)
+        below = in.Read(1) == 0;
+    return !in.IsAtEnd();
+}
+
+// Group 3 goes on at the next line; group 4 has no such place.
+bool GCCITTDecode::Imp::Recover()
+{
+    lost = params.k < 0 || !findEndOfLine(in);
+    return params.rows > 0 || !lost;
+}
+
+bool GCCITTDecode::Imp::ReadRow(Row &row)
+{
+    bool below = false;
+    if (lost)
+        return params.rows > 0;
+    if (!BeginRow(below))
+        return false;
+    if (below ? readRowBelow(in, above, row) : readPlainRow(in, row))
+        return true;
+    row = above;
+    return Recover();
+}
+
+bool GCCITTDecode::Produce(std::string &out)
+{
+    Imp &imp = *imp_;
+    if (!imp.started) {
+        imp.started = true;
+        imp.data = source_->ReadAll(GLimits::Get().imageData);
+        imp.in = GBitReader(imp.data);
+        imp.above.columns = imp.params.columns;
+    }
+    if (imp.params.rows > 0 && imp.rows == imp.params.rows)
+        return false;
+    Row row{imp.params.columns, {}};
+    if (!imp.ReadRow(row))
+        return false;
+    ++imp.rows;
+    out += toBytes(row, imp.params.blackIs1);
+    imp.above = std::move(row);
+    return true;
+}
+
+// ---- writing
+
+namespace {
+
+void writeWord(GBitWriter &out, const Words &words, int place)
+{
+    out.Write(words.words[place].code, words.words[place].width);
+}
+
+void writeRun(GBitWriter &out, bool black, int run)
+{
+    const Words &words = getRunWords(black);
+    for (; run > kLongestRun; run -= kLongestRun)
+        writeWord(out, words, 63 + kLongestRun / 64);
+    if (run >= 64)
+        writeWord(out, words, 63 + run / 64);
+    writeWord(out, words, run % 64);
+}
+
+void writePlainRow(GBitWriter &out, const Row &row)
+{
+    int position = 0;
+    for (std::size_t i = 0; position < row.columns; ++i) {
+        writeRun(out, i % 2 == 1, row.At(i) - position);
+        position = row.At(i);
+    }
+}
+
+void writeRowBelow(GBitWriter &out, const Row &above, const Row &row)
+{
+    int position = -1;
+    std::size_t place = 0, next = 0;
+    while (position < row.columns) {
+        const bool black = next % 2 == 1;
+        place = findAbove(above, position, black, place);
+        const int shift = row.At(next) - above.At(place);
+        if (above.At(place + 1) < row.At(next)) {
+            writeWord(out, getModeWords(), Pass);
+            position = above.At(place + 1);
+        } else if (std::abs(shift) <= 3) {
+            writeWord(out, getModeWords(), Vertical + 3 + shift);
+            position = row.At(next++);
+        } else {
+            writeWord(out, getModeWords(), Horizontal);
+            writeRun(out, black, row.At(next) - std::max(position, 0));
+            writeRun(out, !black, row.At(next + 1) - row.At(next));
+            position = row.At(next + 1);
+            next += 2;
+        }
+    }
+}
+
+} // namespace
+
+struct GCCITTEncode::Imp
+{
+    GFaxParams params;
+    Row above{0, {}};
+    std::string bytes; // coded, of which the last one may still be open
+    GBitWriter out{bytes};
+    int rows = 0;
+    bool ended = false;
+
+    void WriteEndOfLine(bool plain);
+    void WriteRow(const Row &row);
+    void WriteEnd();
+};
+
+GCCITTEncode::GCCITTEncode(GSource source, const GFaxParams &params) : GFilterStream(std::move(source))
+{
+    getRowBytes(params.columns);
+    imp_.reset(new Imp{params});
+}
+
+GCCITTEncode::~GCCITTEncode() = default;
+
+void GCCITTEncode::Restart()
+{
+    imp_.reset(new Imp{imp_->params});
+}
+
+void GCCITTEncode::Imp::WriteEndOfLine(bool plain)
+{
+    out.Write(1, kEndOfLineWidth);
+    if (params.k > 0)
+        out.Write(plain, 1);
+}
+
+// Mixed coding needs the end of line before each row: behind it stands which kind of row follows.
+void GCCITTEncode::Imp::WriteRow(const Row &row)
+{
+    const bool plain = params.k == 0 || (params.k > 0 && rows % params.k == 0);
+    if (params.encodedByteAlign)
+        out.AlignToByte();
+    if (params.k > 0 || (params.k == 0 && params.endOfLine))
+        WriteEndOfLine(plain);
+    if (plain)
+        writePlainRow(out, row);
+    else
+        writeRowBelow(out, above, row);
+    ++rows;
+}
+
+void GCCITTEncode::Imp::WriteEnd()
+{
+    if (params.encodedByteAlign)
+        out.AlignToByte();
+    if (params.endOfBlock)
+        for (int i = 0; i < (params.k < 0 ? 2 : 6); ++i)
+            WriteEndOfLine(true);
+    out.AlignToByte();
+}
+
+bool GCCITTEncode::Produce(std::string &out)
+{
+    Imp &imp = *imp_;
+    if (imp.ended)
+        return false;
+    std::string bytes(getRowBytes(imp.params.columns), '\0');
+    const bool wanted = imp.params.rows == 0 || imp.rows < imp.params.rows;
+    const bool whole = wanted && source_->Read(bytes) == bytes.size();
+    if (wanted && !whole && imp.params.rows > 0)
+        throw GSimpleException(2453);
+    if (whole) {
+        imp.above.columns = imp.params.columns;
+        Row row = fromBytes(bytes, imp.params.columns, imp.params.blackIs1);
+        imp.WriteRow(row);
+        imp.above = std::move(row);
+    } else {
+        imp.WriteEnd();
+        imp.ended = true;
+    }
+    out += imp.bytes;
+    imp.bytes.clear();
+    return !imp.ended;
+}

@@ -1,0 +1,270 @@
+#include "foundation/codecs/jpeg2000.h"
+
+#include "foundation/errors/exception.h"
+#include "foundation/errors/limits.h"
+
+#include <openjpeg.h>
+
+#include <algorithm>
+#include <cstring>
+
+struct GJPXImage
+{
+    opj_image_t *image = nullptr;
+    ~GJPXImage() { opj_image_destroy(image); }
+};
+
+namespace {
+
+using Codec = std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)>;
+using Stream = std::unique_ptr<opj_stream_t, decltype(&opj_stream_destroy)>;
+
+// A file in memory, as OpenJPEG reads and writes it.
+struct File
+{
+    std::string bytes;
+    std::size_t position = 0;
+    bool grows = false; // while it is written: places that are left out are filled in later
+};
+
+OPJ_SIZE_T readFile(void *buffer, OPJ_SIZE_T count, void *user)
+{
+    auto &file = *static_cast<File *>(user);
+    const std::size_t got = std::min(count, file.bytes.size() - file.position);
+    std::memcpy(buffer, file.bytes.data() + file.position, got);
+    file.position += got;
+    return got > 0 ? got : static_cast<OPJ_SIZE_T>(-1);
+}
+
+OPJ_SIZE_T writeFile(void *buffer, OPJ_SIZE_T count, void *user)
+{
+    auto &file = *static_cast<File *>(user);
+    file.bytes.resize(std::max(file.bytes.size(), file.position + count));
+    std::memcpy(file.bytes.data() + file.position, buffer, count);
+    file.position += count;
+    return count;
+}
+
+OPJ_BOOL seekFile(OPJ_OFF_T position, void *user)
+{
+    auto &file = *static_cast<File *>(user);
+    if (position < 0 || (!file.grows && static_cast<std::size_t>(position) > file.bytes.size()))
+        return OPJ_FALSE;
+    file.position = position;
+    return OPJ_TRUE;
+}
+
+OPJ_OFF_T skipFile(OPJ_OFF_T count, void *user)
+{
+    const std::size_t position = static_cast<File *>(user)->position;
+    return seekFile(static_cast<OPJ_OFF_T>(position) + count, user) ? count : -1;
+}
+
+Stream openStream(File &file, bool reads)
+{
+    Stream stream(opj_stream_default_create(reads), &opj_stream_destroy);
+    opj_stream_set_read_function(stream.get(), readFile);
+    opj_stream_set_write_function(stream.get(), writeFile);
+    opj_stream_set_seek_function(stream.get(), seekFile);
+    opj_stream_set_skip_function(stream.get(), skipFile);
+    opj_stream_set_user_data(stream.get(), &file, nullptr);
+    opj_stream_set_user_data_length(stream.get(), file.bytes.size());
+    return stream;
+}
+
+constexpr std::pair<int, OPJ_COLOR_SPACE> kColorSpaces[] = {
+    {12, OPJ_CLRSPC_CMYK}, {16, OPJ_CLRSPC_SRGB}, {17, OPJ_CLRSPC_GRAY}, {18, OPJ_CLRSPC_SYCC}, {24, OPJ_CLRSPC_EYCC}};
+
+int getColorSpace(const opj_image_t &image)
+{
+    if (image.icc_profile_len > 0)
+        return 0;
+    const auto found = std::ranges::find(kColorSpaces, image.color_space, &std::pair<int, OPJ_COLOR_SPACE>::second);
+    return found == std::end(kColorSpaces) ? -1 : found->first;
+}
+
+GJPXHeader describe(const opj_image_t &image)
+{
+    GJPXHeader header;
+    header.width = static_cast<int>(image.x1 - image.x0);
+    header.height = static_cast<int>(image.y1 - image.y0);
+    header.components = static_cast<int>(image.numcomps);
+    header.bitsPerComponent = 0;
+    for (OPJ_UINT32 i = 0; i < image.numcomps; ++i)
+        header.bitsPerComponent = std::max<int>(header.bitsPerComponent, image.comps[i].prec);
+    header.colorSpace = getColorSpace(image);
+    header.iccProfile.assign(reinterpret_cast<const char *>(image.icc_profile_buf), image.icc_profile_len);
+    return header;
+}
+
+int getSampleBytes(const GJPXHeader &header)
+{
+    return header.bitsPerComponent > 8 ? 2 : 1;
+}
+
+// Before anything of that size is allocated.
+void checkSize(const GJPXHeader &header)
+{
+    const std::uint64_t pixels = std::uint64_t(std::max(header.width, 0)) * std::max(header.height, 0);
+    if (pixels == 0 || header.components < 1 || header.bitsPerComponent > 16 ||
+        pixels > GLimits::Get().imageData / header.components / sizeof(OPJ_INT32))
+        throw GSimpleException(2452);
+}
+
+std::shared_ptr<const GJPXImage> decode(File &file, GJPXHeader &header)
+{
+    const bool boxed = file.bytes.compare(4, 4, "jP  ") == 0;
+    const Codec codec(opj_create_decompress(boxed ? OPJ_CODEC_JP2 : OPJ_CODEC_J2K), &opj_destroy_codec);
+    const Stream stream = openStream(file, true);
+    opj_dparameters_t parameters;
+    opj_set_default_decoder_parameters(&parameters);
+    const auto image = std::make_shared<GJPXImage>();
+    if (!opj_setup_decoder(codec.get(), &parameters) || !opj_read_header(stream.get(), codec.get(), &image->image))
+        throw GSimpleException(2452);
+    checkSize(describe(*image->image));
+    opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE);
+    if (!opj_decode(codec.get(), stream.get(), image->image))
+        throw GSimpleException(2452);
+    header = describe(*image->image);
+    return image;
+}
+
+// The sample of a component at this place of the image, without sign and in the image's depth.
+std::uint32_t getSample(const opj_image_comp_t &component, std::uint32_t x, std::uint32_t y, int bits)
+{
+    const std::uint32_t column = std::min(x / component.dx, component.w - 1), row = std::min(y / component.dy, component.h - 1);
+    const int value = component.data[std::size_t(row) * component.w + column] + (component.sgnd ? 1 << (component.prec - 1) : 0);
+    const std::uint32_t highest = (1u << component.prec) - 1, clean = std::clamp<int>(value, 0, static_cast<int>(highest));
+    return static_cast<int>(component.prec) == bits ? clean : clean * ((1u << bits) - 1) / highest;
+}
+
+} // namespace
+
+void GJPXDecode::Decode()
+{
+    if (image_)
+        return;
+    File file{source_->ReadAll(GLimits::Get().imageData), 0, false};
+    if (file.bytes.size() < 12)
+        throw GSimpleException(2452);
+    image_ = decode(file, header_);
+}
+
+const GJPXHeader &GJPXDecode::GetHeader()
+{
+    Decode();
+    return header_;
+}
+
+bool GJPXDecode::Produce(std::string &out)
+{
+    Decode();
+    if (row_ == header_.height)
+        return false;
+    for (int x = 0; x < header_.width; ++x) {
+        for (int i = 0; i < header_.components; ++i) {
+            const opj_image_comp_t &component = image_->image->comps[i];
+            const bool there = component.data && component.w > 0 && component.h > 0;
+            const std::uint32_t sample = there ? getSample(component, x, row_, header_.bitsPerComponent) : 0;
+            if (getSampleBytes(header_) == 2)
+                out.push_back(static_cast<char>(sample >> 8));
+            out.push_back(static_cast<char>(sample));
+        }
+    }
+    ++row_;
+    return true;
+}
+
+// ---- writing
+
+namespace {
+
+void readPixels(GInStream &source, const GJPXHeader &header, opj_image_t &image)
+{
+    const int sampleBytes = getSampleBytes(header);
+    std::string row(std::size_t(header.width) * header.components * sampleBytes, '\0');
+    for (std::size_t pixel = 0; pixel < std::size_t(header.width) * header.height; pixel += header.width) {
+        if (source.Read(row) < row.size())
+            throw GSimpleException(2462);
+        const auto *next = reinterpret_cast<const unsigned char *>(row.data());
+        for (int x = 0; x < header.width; ++x)
+            for (int i = 0; i < header.components; ++i, next += sampleBytes)
+                image.comps[i].data[pixel + x] = sampleBytes == 2 ? next[0] << 8 | next[1] : next[0];
+    }
+}
+
+std::shared_ptr<GJPXImage> makeImage(const GJPXHeader &header)
+{
+    opj_image_cmptparm_t component{};
+    component.dx = component.dy = 1;
+    component.w = header.width;
+    component.h = header.height;
+    component.prec = header.bitsPerComponent;
+    std::vector<opj_image_cmptparm_t> components(header.components, component);
+    const auto space = std::ranges::find(kColorSpaces, header.colorSpace, &std::pair<int, OPJ_COLOR_SPACE>::first);
+    const auto image = std::make_shared<GJPXImage>();
+    image->image = opj_image_create(components.size(), components.data(),
+                                    space == std::end(kColorSpaces) ? OPJ_CLRSPC_UNSPECIFIED : space->second);
+    if (!image->image)
+        throw GSimpleException(2462);
+    image->image->x1 = header.width;
+    image->image->y1 = header.height;
+    return image;
+}
+
+opj_cparameters_t makeParameters(const GJPXHeader &header, const GJPXEncodeOptions &options)
+{
+    opj_cparameters_t parameters;
+    opj_set_default_encoder_parameters(&parameters);
+    parameters.tcp_numlayers = 1;
+    parameters.cp_disto_alloc = 1;
+    parameters.irreversible = !options.lossless;
+    parameters.tcp_rates[0] = options.lossless || options.rate <= 0 ? 0 : static_cast<float>(1 / options.rate);
+    parameters.prog_order = static_cast<OPJ_PROG_ORDER>(std::clamp(options.progression, 0, 4));
+    const int smallestSide = std::min({header.width, header.height, options.tileSize});
+    parameters.numresolution = 1;
+    while (parameters.numresolution < options.resolutionLevels && smallestSide >> parameters.numresolution > 0)
+        ++parameters.numresolution;
+    parameters.tile_size_on = OPJ_TRUE;
+    parameters.cp_tdx = parameters.cp_tdy = options.tileSize;
+    parameters.cblockw_init = parameters.cblockh_init = options.codeBlockSize;
+    parameters.csty = 1;
+    parameters.res_spec = 1;
+    parameters.prcw_init[0] = parameters.prch_init[0] = options.precinctSize;
+    parameters.tcp_mct = header.components == 3;
+    return parameters;
+}
+
+// OpenJPEG writes only some colour spaces by their number; the others are entered in the box that names them.
+void nameColorSpace(std::string &file, int colorSpace)
+{
+    const auto box = file.find("colr\1");
+    if (box != std::string::npos && colorSpace > 0)
+        file[box + 10] = static_cast<char>(colorSpace);
+}
+
+} // namespace
+
+bool GJPXEncode::Produce(std::string &out)
+{
+    if (ended_)
+        return false;
+    checkSize(header_);
+    const auto image = makeImage(header_);
+    readPixels(*source_, header_, *image->image);
+
+    File file{{}, 0, true};
+    const Codec codec(opj_create_compress(OPJ_CODEC_JP2), &opj_destroy_codec);
+    opj_cparameters_t parameters = makeParameters(header_, options_);
+    {
+        const Stream stream = openStream(file, false);
+        if (!opj_setup_encoder(codec.get(), &parameters, image->image) ||
+            !opj_start_compress(codec.get(), image->image, stream.get()) || !opj_encode(codec.get(), stream.get()) ||
+            !opj_end_compress(codec.get(), stream.get()))
+            throw GSimpleException(2462);
+    }
+    nameColorSpace(file.bytes, header_.colorSpace);
+    out += file.bytes;
+    ended_ = true;
+    return true;
+}

@@ -1,0 +1,160 @@
+#include "foundation/codecs/fax.h"
+#include "foundation/codecs/jbig2.h"
+#include "foundation/codecs/jpeg.h"
+#include "foundation/codecs/jpeg2000.h"
+#include "foundation/errors/exception.h"
+#include "foundation/filter_testing.h"
+#include "foundation/filters/samples.h"
+
+#include <gtest/gtest.h>
+
+using namespace std::string_literals;
+
+// 37 by 9 pixels, a black pixel as 1, unused bits set.
+static const std::string kPicture =
+    fromHex("ff8fffc7ff fffc000fff 83000247cf ffffffffff 83000247cf f9a6639ff7 fffcc000c7 ee0cee3fe7 803fff0007");
+
+TEST(Fax, ReadsWhatOtherProgramsWrite)
+{
+    GFaxParams params;
+    params.columns = 37;
+    params.blackIs1 = true;
+    const struct
+    {
+        int k;
+        const char *data;
+    } cases[] = {
+        {-1, "26a21807302c4fa6561f429ca804b11111cac3e8539500964dd91d17cbf0c20f1114909ff30e6cd91e3026108422c6002002"},
+        {0, "001351201e050013507d040013559e89d41ba001350d50013559e89d41ba0013537c74fbf138838009a83bfa700026b0f66f0f408e0026aa80e1"
+            "80"},
+        {4, "00019a8900f028000144fa40019aacf44ea0dd000144444600019aacf44ea0dd000149bb23a2f97e1841c0019a83bfa700014c39b36478c09001"
+            "9aaa0386"},
+    };
+    for (const auto &[k, data] : cases) {
+        params.k = k;
+        EXPECT_EQ(run<GCCITTDecode>(fromHex(data), params), kPicture) << k;
+    }
+}
+
+TEST(Fax, GivesBackWhatWasEncoded)
+{
+    GFaxParams params;
+    for (const int columns : {1, 8, 37, 5000}) {
+        params.columns = columns;
+        const std::size_t rowBytes = (columns + 7) / 8, rows = 20;
+        std::string picture = makeNoise(rowBytes * 4, 256) + std::string(rowBytes * 12, '\0') + makeNoise(rowBytes * 4, 3);
+        for (std::size_t row = 1; row <= rows; ++row)
+            picture[row * rowBytes - 1] |= static_cast<char>(columns % 8 ? 0xFF >> columns % 8 : 0);
+        for (const int k : {-1, 0, 1, 4}) {
+            for (int options = 0; options < 32; ++options) {
+                params.k = k;
+                params.blackIs1 = options & 1;
+                params.endOfLine = options & 2;
+                params.encodedByteAlign = options & 4;
+                params.endOfBlock = options & 8;
+                params.rows = options & 16 || !params.endOfBlock ? rows : 0;
+                EXPECT_TRUE(run<GCCITTDecode>(run<GCCITTEncode>(picture, params), params) == picture)
+                    << columns << ' ' << k << ' ' << options;
+            }
+        }
+    }
+}
+
+TEST(Fax, RepeatsTheRowAboveADamagedOne)
+{
+    GFaxParams params;
+    params.columns = 16;
+    params.endOfLine = true;
+    const std::string picture = "\xF0\x0F\xAA\xAA\xF0\xF0"s;
+    std::string data = run<GCCITTEncode>(picture, params);
+    data[5] = static_cast<char>(0xFF);
+    const std::string damaged = run<GCCITTDecode>(data, params);
+    EXPECT_TRUE(damaged.starts_with("\xF0\x0F\xF0\x0F"));
+    EXPECT_TRUE(damaged.ends_with("\xF0\xF0"));
+    params.rows = 5;
+    params.k = -1;
+    EXPECT_EQ(run<GCCITTDecode>("", params).size(), 0u);
+    params.columns = 0x7FFFFFFF;
+    EXPECT_EQ(errorOf([&] { return run<GCCITTDecode>("abc", params); }), 2452);
+}
+
+static std::string makeRamp(int width, int height, int colors)
+{
+    std::string pixels;
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            for (int color = 0; color < colors; ++color)
+                pixels.push_back(static_cast<char>(40 + 4 * x + 3 * y + 10 * color));
+    return pixels;
+}
+
+static int largestDifference(const std::string &a, const std::string &b)
+{
+    int largest = a.size() == b.size() ? 0 : 1000;
+    for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+        largest = std::max(largest, std::abs(int(static_cast<unsigned char>(a[i])) - static_cast<unsigned char>(b[i])));
+    return largest;
+}
+
+TEST(JPEG, GivesBackNearlyWhatWasEncoded)
+{
+    for (const int colors : {1, 3, 4}) {
+        for (const int transform : {-1, 0, 1}) {
+            const std::string picture = makeRamp(20, 9, colors);
+            const std::string data = run<GDCTEncode>(picture, GJPEGParams{20, 9, colors, transform, 95});
+            EXPECT_LE(largestDifference(run<GDCTDecode>(data, transform), picture), 12) << colors << ' ' << transform;
+            EXPECT_EQ(GDCTDecode(over(data)).GetParams().colors, colors);
+            EXPECT_EQ(run<GDCTDecode>(data.substr(0, data.size() - 20), transform).size(), picture.size());
+        }
+    }
+    EXPECT_EQ(errorOf([] { return run<GDCTDecode>("no picture"); }), 2456);
+    EXPECT_EQ(errorOf([] { return run<GDCTEncode>("short", GJPEGParams{20, 9, 1}); }), 2453);
+}
+
+TEST(JPEG2000, GivesBackWhatWasEncoded)
+{
+    for (const int bits : {8, 12, 16}) {
+        for (const int colors : {1, 3, 4}) {
+            const int width = 30, height = 17;
+            std::string picture = makeRamp(width, height, bits > 8 ? 2 * colors : colors);
+            for (std::size_t i = 0; bits == 12 && i < picture.size(); i += 2)
+                picture[i] &= 15;
+            const GJPXHeader header{width, height, colors, bits, colors == 1 ? 17 : colors == 3 ? 16 : 12, {}};
+            const std::string data = run<GJPXEncode>(picture, header);
+            EXPECT_TRUE(run<GJPXDecode>(data) == picture) << bits << ' ' << colors;
+            EXPECT_EQ(GJPXDecode(over(data)).GetHeader().colorSpace, header.colorSpace);
+        }
+    }
+    EXPECT_EQ(errorOf([] { return run<GJPXDecode>("this is no picture"); }), 2452);
+}
+
+// A page and one region on it, whose pixels are coded like group 4 fax.
+static std::string makeJBIG2(const std::string &fax)
+{
+    const std::string size = fromHex("00000025 00000009"), zeros(8, '\0');
+    const std::string length(1, static_cast<char>(18 + fax.size()));
+    return fromHex("00000000 30 00 01 00000013") + size + zeros + fromHex("00 0000") + fromHex("00000001 26 00 01 000000") +
+           length + size + zeros + fromHex("00 01") + fax;
+}
+
+TEST(JBIG2, DecodesAPage)
+{
+    GFaxParams params;
+    params.columns = 37;
+    params.blackIs1 = true;
+    params.k = -1;
+    std::string white = run<GJBIG2Decode>(makeJBIG2(run<GCCITTEncode>(kPicture, params)));
+    for (std::size_t i = 0; i < white.size(); ++i)
+        white[i] = static_cast<char>(~white[i] | (i % 5 == 4 ? 7 : 0));
+    EXPECT_EQ(white, kPicture);
+    EXPECT_EQ(errorOf([] { return run<GJBIG2Decode>("no picture"); }), 2452);
+}
+
+TEST(Samples, AreUnpackedAndInterleaved)
+{
+    EXPECT_EQ(run<GBitExpander>("\xE4", 2), "\3\2\1\0"s);
+    EXPECT_EQ(run<GImageBitExpander>("\xA0\x40", 3, 1, 1), "\1\0\1\0\1\0"s);
+    EXPECT_EQ(run<GImageBitExpander>("ab", 2, 1, 8), "ab");
+    EXPECT_EQ(run<GInterleavedInStream>("\1\2\3\4\5\6\7\x08", 2, 4, 2), "\2\1\6\5\4\3\x08\7");
+    EXPECT_EQ(errorOf([] { return run<GImageBitExpander>("a", 0x7FFFFFFF, 4, 8); }), 2452);
+}
