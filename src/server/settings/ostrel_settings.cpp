@@ -6,6 +6,7 @@
 #include "platform/secrets.h"
 #include "platform/settings_store.h"
 #include "server/settings/data_root.h"
+#include "supportkit/environment/framework_environment.h"
 
 #include <QDir>
 #include <QSettings>
@@ -275,6 +276,15 @@ void OstrelSettings::finishAppDataMove()
         if (!store())
             log_assert("Failed save file: " + current_->settings + '/' + fileName, "OstrelSettings::finishAppDataMove");
     }
+}
+
+GlobalUserPreferences OstrelSettings::globalUserPreferences() const
+{
+    const auto now = values();
+    return {.serverName = now->serverName,
+            .language = now->uiLanguage,
+            .languageEnvironment = now->languageEnvironment,
+            .abortProcessAfter = now->abortProcessesMinutes};
 }
 
 std::chrono::seconds OstrelSettings::timeOut(TaskCategory category, bool frameworkElement) const

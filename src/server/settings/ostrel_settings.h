@@ -12,6 +12,8 @@
 #include <mutex>
 #include <optional>
 
+struct GlobalUserPreferences;
+
 // The server's settings and the file behind them. Any thread; a snapshot never changes under its reader.
 class OstrelSettings
 {
@@ -30,6 +32,7 @@ public:
     std::optional<std::pair<QString, QString>> getAppDataMoveInfo() const; // old and new root, while a move is not finished
     void finishAppDataMove(); // tickets and flows have their new paths: the old folder goes
 
+    GlobalUserPreferences globalUserPreferences() const;                             // for scripts
     std::chrono::seconds timeOut(ZECore::TaskCategory, bool frameworkElement) const; // of one run
 
 private:
