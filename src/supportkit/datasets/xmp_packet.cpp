@@ -92,7 +92,9 @@ XmpPacket::Shape XmpPacket::shape(const QString &text, const ZECore::SMap *map) 
     const XmpPath path(text, map);
     const XmpText value;
     uint32_t bits = 0;
-    return m_xmp && xmp_get_property(m_xmp.get(), path.schema, path.name, value, &bits) ? shapeOf(bits) : Shape::Missing;
+    return m_xmp && !path.schema.isEmpty() && xmp_get_property(m_xmp.get(), path.schema, path.name, value, &bits)
+               ? shapeOf(bits)
+               : Shape::Missing;
 }
 
 int XmpPacket::itemCount(const QString &text, const ZECore::SMap *map) const
@@ -146,7 +148,7 @@ QString XmpPacket::localizedText(const QString &text, const ZECore::SMap *map, c
 bool XmpPacket::setText(const QString &text, const ZECore::SMap *map, const QString &value)
 {
     const XmpPath path(text, map);
-    return m_xmp && xmp_set_property(m_xmp.get(), path.schema, path.name, value.toUtf8(), 0);
+    return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, value.toUtf8(), 0);
 }
 
 bool XmpPacket::setLocalizedText(const QString &text, const ZECore::SMap *map, const QString &generic, const QString &specific,
@@ -154,7 +156,8 @@ bool XmpPacket::setLocalizedText(const QString &text, const ZECore::SMap *map, c
 {
     const XmpPath path(text, map);
     const QByteArray language = specific.isEmpty() ? QByteArray("x-default") : specific.toUtf8();
-    return m_xmp && xmp_set_localized_text(m_xmp.get(), path.schema, path.name, generic.toUtf8(), language, value.toUtf8(), 0);
+    return m_xmp && !path.schema.isEmpty() &&
+           xmp_set_localized_text(m_xmp.get(), path.schema, path.name, generic.toUtf8(), language, value.toUtf8(), 0);
 }
 
 bool XmpPacket::setContainer(const QString &text, const ZECore::SMap *map, Container kind)
@@ -165,13 +168,13 @@ bool XmpPacket::setContainer(const QString &text, const ZECore::SMap *map, Conta
                           : kind == Container::Ordered
                               ? XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED
                               : XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED | XMP_PROP_ARRAY_IS_ALT;
-    return m_xmp && xmp_set_property(m_xmp.get(), path.schema, path.name, nullptr, bits);
+    return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, nullptr, bits);
 }
 
 bool XmpPacket::remove(const QString &text, const ZECore::SMap *map)
 {
     const XmpPath path(text, map);
-    return m_xmp && xmp_delete_property(m_xmp.get(), path.schema, path.name);
+    return m_xmp && !path.schema.isEmpty() && xmp_delete_property(m_xmp.get(), path.schema, path.name);
 }
 
 bool writeXmpPacket(const QString &path, const XmpPacket &packet)

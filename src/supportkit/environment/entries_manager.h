@@ -1,6 +1,5 @@
 #pragma once
 
-#include "corekit/flow/flow.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_run.h"
 
@@ -26,8 +25,6 @@ public:
     // New each time, and gone after the call; empty when it can't be made.
     virtual QString getTempFolderForJob(const ZECore::IJT *ticket, const QString &name,
                                         BaseFrameworkEnvironment &environment) = 0;
-    virtual ZECore::FlowPtr getFlowByName(const QString &name) = 0;
-    virtual QString getApplicationName() = 0;
     virtual ZECore::JobResult finishEntryPoint(BaseFrameworkEnvironment &environment) = 0;
     virtual std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId,
                                                        const QString &elementId) = 0; // held at the element

@@ -1,0 +1,157 @@
+#include "server/elements/element_thread.h"
+
+#include "scripthost/base_entries_manager.h"
+#include "supportkit/environment/framework_environment.h"
+#include "supportkit/objects/environment.h"
+
+#include <condition_variable>
+#include <deque>
+#include <exception>
+#include <mutex>
+
+namespace {
+
+constexpr auto patienceAtTheEnd = std::chrono::seconds(10);
+
+thread_local ScriptPersistentState *stateOfThisThread = nullptr;
+
+} // namespace
+
+struct ElementThread::Shared
+{
+    struct Task
+    {
+        std::function<void()> work;
+        bool isStarted = false, isDone = false;
+        std::exception_ptr thrown; // for whoever asked
+    };
+
+    std::mutex mutex;
+    std::condition_variable_any changed;
+    std::deque<std::shared_ptr<Task>> tasks;
+    bool isStarted = false, isEnding = false, hasEnded = false;
+
+    // Only its thread uses these
+    const std::shared_ptr<FlowElementInterface> element;
+    bool isInitialized = false, needsCleanUp = false;
+
+    explicit Shared(std::shared_ptr<FlowElementInterface> element) : element(std::move(element)) {}
+
+    void run()
+    {
+        ScriptPersistentState state; // what a script keeps ends in the thread that made it
+        stateOfThisThread = &state;
+        std::unique_lock lock(mutex);
+        while (true) {
+            changed.wait(lock, [this] { return isEnding || !tasks.empty(); });
+            if (tasks.empty())
+                break;
+            const auto task = tasks.front();
+            tasks.pop_front();
+            task->isStarted = true;
+            lock.unlock();
+            try {
+                task->work();
+            } catch (...) {
+                task->thrown = std::current_exception();
+            }
+            lock.lock();
+            task->isDone = true;
+            changed.notify_all();
+        }
+        lock.unlock();
+        state = {};
+        lock.lock();
+        hasEnded = true;
+        changed.notify_all();
+    }
+
+    bool initialize(const Call &call)
+    {
+        Environment environment(call);
+        if (std::exchange(needsCleanUp, false))
+            element->cleanupAfterAbort(environment);
+        if (!isInitialized)
+            isInitialized = element->initializeProcessing(environment);
+        return isInitialized;
+    }
+
+    void finalize(const Call &call)
+    {
+        Environment environment(call);
+        if (std::exchange(isInitialized, false))
+            element->finalizeProcessing(environment);
+    }
+};
+
+ElementThread::ElementThread(std::shared_ptr<FlowElementInterface> element)
+    : m_shared(std::make_shared<Shared>(std::move(element)))
+{
+}
+
+ElementThread::~ElementThread()
+{
+    if (!m_thread.joinable())
+        return;
+    bool hasEnded = false;
+    {
+        std::unique_lock lock(m_shared->mutex);
+        m_shared->isEnding = true;
+        m_shared->changed.notify_all();
+        hasEnded = m_shared->changed.wait_for(lock, patienceAtTheEnd, [this] { return m_shared->hasEnded; });
+    }
+    hasEnded ? m_thread.join() : m_thread.detach();
+}
+
+void ElementThread::start()
+{
+    if (!std::exchange(m_shared->isStarted, true))
+        m_thread = std::thread([shared = m_shared] { shared->run(); });
+}
+
+ElementThread::Result ElementThread::ask(const Call &call, const std::function<void()> &question)
+{
+    const auto task = std::make_shared<Shared::Task>();
+    task->work = question;
+    std::unique_lock lock(m_shared->mutex);
+    start();
+    m_shared->tasks.push_back(task);
+    m_shared->changed.notify_all();
+    if (!m_shared->changed.wait(lock, call->stopToken(), [&] { return task->isStarted; })) {
+        std::erase(m_shared->tasks, task);
+        return Result::Stopped;
+    }
+    m_shared->changed.wait(lock, [&] { return task->isDone; });
+    if (task->thrown)
+        std::rethrow_exception(task->thrown);
+    return Result::Done;
+}
+
+ElementThread::Result ElementThread::process(const Call &call, const std::function<void()> &work)
+{
+    bool isInitialized = false;
+    const Result result = ask(call, [&, shared = m_shared.get()] {
+        isInitialized = shared->initialize(call);
+        if (!isInitialized)
+            return;
+        work();
+        if (call->isAborting()) {
+            shared->needsCleanUp = true;
+            shared->isInitialized = false;
+        } else if (!call->getRetriedFiles().isEmpty()) {
+            shared->finalize(call);
+        }
+    });
+    return result == Result::Done && !isInitialized ? Result::NotInitialized : result;
+}
+
+void ElementThread::finalize(const Call &call)
+{
+    if (m_thread.joinable())
+        ask(call, [&, shared = m_shared.get()] { shared->finalize(call); });
+}
+
+ScriptPersistentState *ElementThread::state()
+{
+    return stateOfThisThread;
+}

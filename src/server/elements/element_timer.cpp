@@ -1,0 +1,52 @@
+#include "server/elements/element_timer.h"
+
+#include "corekit/flow/flow_manager.h"
+#include "scripthost/base_entries_manager.h"
+#include "server/elements/flow_element_adaptor.h"
+#include "server/tools/task_slots.h"
+
+#include <condition_variable>
+
+using namespace ZECore;
+
+namespace {
+
+constexpr auto firstInterval = std::chrono::seconds(300);
+constexpr auto askAgainAfter = std::chrono::milliseconds(500);
+
+// Asks until the answer is a lease; false when a stop came first.
+template<class Acquire>
+Lease waitFor(std::stop_token stop, Acquire acquire)
+{
+    std::mutex mutex;
+    std::condition_variable_any neverNotified;
+    Lease lease = acquire();
+    while (!lease && !stop.stop_requested()) {
+        std::unique_lock lock(mutex);
+        neverNotified.wait_for(lock, stop, askAgainAfter, [] { return false; });
+        lease = acquire();
+    }
+    return lease;
+}
+
+} // namespace
+
+FETimer::FETimer(const QString &flowId, const QString &elementId, FlowElementAdaptor &adaptor, ExecutionGroupCounter &groups)
+    : m_flowId(flowId), m_elementId(elementId), m_adaptor(adaptor), m_groups(groups),
+      m_timer(firstInterval, [this](std::stop_token stop) { fire(stop); }),
+      m_registration(BaseEntriesManager::instanceSE()->registerTimer(flowId, elementId, m_timer))
+{
+}
+
+void FETimer::fire(std::stop_token stop)
+{
+    const FlowPtr flow = IFlowManager::instance()->getFlow(m_flowId);
+    if (!flow || !flow->getFlowObject(m_elementId).acceptFile())
+        return;
+    const Lease element = waitFor(stop, [this] { return m_adaptor.acquirePlugin(m_flowId, m_elementId, nullptr); });
+    const bool takesGroup = m_adaptor.getExecutionMode() == ExecutionMode::Serialized;
+    const Lease group =
+        takesGroup ? waitFor(stop, [this] { return m_groups.acquire(m_adaptor.getExecutionGroup()); }) : Lease([] {});
+    if (element && group && !stop.stop_requested())
+        m_adaptor.runTimerFired(flow, m_elementId, stop);
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "corekit/base/lease.h"
+#include "corekit/base/runnable.h"
+#include "corekit/base/timer_thread.h"
+
+#include <QString>
+
+#include <atomic>
+
+class ExecutionGroupCounter;
+class FlowElementAdaptor;
+
+// Calls the timerFired of one element of an active flow: at once, then every 300 s until the script chooses otherwise. Its runs
+// and the element's jobs wait for each other. When the flow stops, a script that still runs is stopped as well.
+class FETimer : public ZECore::Runnable
+{
+public:
+    FETimer(const QString &flowId, const QString &elementId, FlowElementAdaptor &adaptor, ExecutionGroupCounter &groups);
+    void start() override { m_timer.start(); }
+    void stop() override { m_timer.stop(); }
+    bool hasStopped() const override { return !m_timer.isRunning(); }
+    ZECore::RunnableType getType() const override { return ZECore::RunnableType::ElementTimer; }
+
+private:
+    void fire(std::stop_token stop);
+
+    const QString m_flowId, m_elementId;
+    FlowElementAdaptor &m_adaptor;
+    ExecutionGroupCounter &m_groups;
+    ZECore::TimerThread m_timer;
+    const ZECore::Lease m_registration; // the script may set the interval as long as the timer lives
+};

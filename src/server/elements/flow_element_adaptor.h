@@ -1,0 +1,121 @@
+#pragma once
+
+#include "corekit/element/dawnlit_plugin.h"
+#include "corekit/flow/script_package.h"
+#include "server/elements/element_questions.h"
+#include "server/elements/element_thread.h"
+#include "supportkit/environment/framework_environment.h"
+
+#include <QDateTime>
+#include <QHash>
+
+#include <atomic>
+#include <list>
+#include <map>
+#include <mutex>
+#include <thread>
+
+class IBrandexPlugin;
+class OstrelSettings;
+
+// An element of the framework as a tool, shared by all flows that use it. Any thread.
+class FlowElementAdaptor : public IDawnlitPlugin, public QuestionedElement
+{
+public:
+    FlowElementAdaptor(std::shared_ptr<FlowElementInterface> element, const OstrelSettings &settings);
+    ~FlowElementAdaptor() override;
+
+    FlowElementInterface &element() const { return *m_element; }
+    void setResourceFolder(const QString &folder)
+    {
+        m_resourceFolder = folder;
+    } // of the library or package, before the first use
+    ZECore::JobResult runJob(ZECore::JobRun &run);
+    void runTimerFired(ZECore::FlowPtr flow, const QString &elementId, std::stop_token stop);
+    void findApplicationPath(); // at start-up, in the background
+
+    QStringList getElementData(const ZECore::Flow &flow, const QString &elementId, const QString &connectionId,
+                               const QString &tag, const QString &info) override;
+    bool isPropertyValid(const ZECore::Flow &flow, const QString &elementId, const QString &connectionId, const QString &tag,
+                         const QString &value) override;
+
+    QString getName() const override { return m_declaration.getFormalName(); }
+    QString getShortName() const override { return m_declaration.getShortName(); }
+    QString getFullName() const override { return m_declaration.getFullName(); }
+    QString getExecutionGroup() const override { return m_declaration.getExecutionGroup(); }
+    ZECore::ExecutionMode getExecutionMode() const override { return m_mode; }
+    ZECore::TaskCategory getTaskCategory() const override { return ZECore::TaskCategory::ExternalProcess; }
+    ZECore::Lease acquirePlugin(const QString &flowId, const QString &elementId, const ZECore::IJT *ticket) override;
+    ZECore::Lease acquirePlugin() override;
+    QString getUIXml() const override;
+    bool getPluginXml(QString &defaults, QString &injected) const override;
+    bool isSettableAppPath() const override;
+    bool isSearchableAppPath() const override;
+    QString getApplicationPath() const override;
+    QString searchForApplication() override;
+    void setApplicationPath(const QString &path) override;
+    QString getElementsPaneSection(bool raw) const override;
+    QString getElementsPanePosition() const override;
+    void finalize() override;
+    void rename(const QString &prefix) override { m_declaration.rename(prefix); }
+    bool abortWork(const QString &jobPath) override;
+
+protected:
+    ZECore::JobResult executeJobImpl(ZECore::JobRun &run) override { return runJob(run); }
+
+private:
+    using Call = std::shared_ptr<BaseFrameworkEnvironment>;
+    struct Use // of the element by one flow element
+    {
+        int jobs = 0;
+        bool byTimer = false;
+        QDateTime idleUntil;
+    };
+    class Running;
+
+    bool isPersistent() const { return m_mode == ZECore::ExecutionMode::Persistent; }
+    bool mayUse(const Use &use, const QString &flowId, const QString &elementId, const ZECore::IJT *ticket) const;
+    void endUse(const std::pair<QString, QString> &key, bool isJob);
+
+    Call newCall(FrameworkRunMode mode, std::shared_ptr<ZECore::ILogInterface> log, std::shared_ptr<ZECore::JobRun> run = {},
+                 int seconds = 0) const;
+    ElementThread::Result process(const Call &call, const std::function<void()> &work);
+    void ask(const Call &call, const std::function<void()> &question);
+    QString search(FrameworkRunMode mode);
+
+    const std::shared_ptr<FlowElementInterface> m_element;
+    const OstrelSettings &m_settings;
+    ZECore::ScriptPackageDeclaration m_declaration;
+    const ZECore::ExecutionMode m_mode;
+    QString m_resourceFolder;
+
+    mutable std::mutex m_mutex;                                        // guards the two below
+    std::map<std::pair<QString, QString>, Use> m_uses;                 // by flow and element
+    QHash<QString, std::weak_ptr<BaseFrameworkEnvironment>> m_running; // by job id
+    std::atomic<int> m_calls{0};                                       // also those that were given up
+
+    std::unique_ptr<ElementThread> m_thread; // of a persistent element
+    std::jthread m_search;
+};
+
+// A library with several instances of its element: every use has one for itself, the most recently released one first.
+class FlowElementMultiAdaptor : public FlowElementAdaptor
+{
+public:
+    FlowElementMultiAdaptor(IBrandexPlugin &library, const OstrelSettings &settings);
+
+    using FlowElementAdaptor::acquirePlugin;
+    ZECore::Lease acquirePlugin(const QString &flowId, const QString &elementId, const ZECore::IJT *ticket) override;
+    void finalize() override;
+    bool abortWork(const QString &jobPath) override;
+    void setResourceFolderOfAll(const QString &folder);
+
+protected:
+    ZECore::JobResult executeJobImpl(ZECore::JobRun &run) override;
+
+private:
+    std::vector<std::unique_ptr<FlowElementAdaptor>> m_further;
+    std::mutex m_poolMutex;
+    std::list<FlowElementAdaptor *> m_free;
+    std::map<QString, FlowElementAdaptor *> m_busy; // by job id; a timer's use has none
+};

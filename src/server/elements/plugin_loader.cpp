@@ -1,0 +1,161 @@
+#include "server/elements/plugin_loader.h"
+
+#include "corekit/log/localize_manager.h"
+#include "corekit/log/log_interface.h"
+#include "env/env_manager.h"
+#include "server/elements/flow_element_adaptor.h"
+#include "server/elements/scripted_flow_element.h"
+#include "server/settings/ostrel_settings.h"
+#include "server/tools/tool_registry.h"
+#include "supportkit/element/brandex_plugin.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QPluginLoader>
+
+using namespace ZECore;
+
+namespace {
+
+void report(LogType type, const QString &text, const QString &argument, const QString &folder)
+{
+    LogMessage message;
+    message.type = type;
+    message.text = text;
+    message.argument = argument;
+    message.folder = folder;
+    Logging::instance().log(message);
+}
+
+bool isLeftOut(const IDawnlitPlugin &tool)
+{
+    const EnvManager *environment = EnvManager::instance();
+    return environment && environment->isLabeledToSkip(tool.getShortName());
+}
+
+// Gives newcomers their names: ours keep them, third-party ones make way.
+class Registration
+{
+public:
+    Registration(ToolRegistry &registry, const OstrelSettings &settings) : m_registry(registry), m_settings(settings) {}
+
+    void addLibraries(const QDir &folder)
+    {
+        for (const QFileInfo &subfolder : folder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
+            for (const QFileInfo &file :
+                 QDir(subfolder.filePath()).entryInfoList({"*.so"}, QDir::Files | QDir::NoSymLinks, QDir::Name))
+                addLibrary(file);
+    }
+
+    void addPackages(const QDir &folder)
+    {
+        for (const QFileInfo &subfolder : folder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
+            for (const QFileInfo &file : QDir(subfolder.filePath()).entryInfoList({"*.sscript"}, QDir::Files, QDir::Name))
+                addPackage(file);
+    }
+
+    void addThirdParty() // last, in the order of their paths
+    {
+        for (const auto &[path, adaptor] : m_thirdParty)
+            add(adaptor, QFileInfo(path).path());
+    }
+
+private:
+    void addLibrary(const QFileInfo &file)
+    {
+        QPluginLoader loader(file.filePath());
+        QObject *const root = loader.instance();
+        if (!root)
+            return log_debug("Plugin can not be loaded: " + file.fileName() + "; error: " + loader.errorString(),
+                             "PluginLoader::load");
+        const ToolRegistry::ToolPtr tool = toolOf(*root, file.path());
+        if (!tool)
+            return report(LogType::Warning, "Plugin '%1' can't be loaded: invalid library", file.fileName(), file.path());
+        if (!isLeftOut(*tool))
+            add(tool, file.path());
+    }
+
+    ToolRegistry::ToolPtr toolOf(QObject &root, const QString &folder) const
+    {
+        if (void *tool = root.qt_metacast("com.helmfern.IDawnlitPlugin/1.0"))
+            return {std::shared_ptr<void>(), static_cast<IDawnlitPlugin *>(tool)}; // lives as long as its library
+        auto *library = static_cast<IBrandexPlugin *>(root.qt_metacast("com.helmfern.IBrandexPlugin/1.0"));
+        const auto elements = library ? library->elementList() : QList<std::shared_ptr<FlowElementInterface>>();
+        if (elements.isEmpty())
+            return nullptr;
+        if (elements.size() > 1) {
+            auto pool = std::make_shared<FlowElementMultiAdaptor>(*library, m_settings);
+            pool->setResourceFolderOfAll(folder);
+            return pool;
+        }
+        auto adaptor = std::make_shared<FlowElementAdaptor>(elements.first(), m_settings);
+        adaptor->setResourceFolder(folder);
+        return adaptor;
+    }
+
+    void addPackage(const QFileInfo &file)
+    {
+        static const QHash<PackageError, QString> reasons{
+            {PackageError::AppleScript, "AppleScript is not supported"},
+            {PackageError::Unreadable, "plugin can't be opened"},
+            {PackageError::NoEntryPoint, "neither jobArrived nor timerFired entrypoint can be found"}};
+        PackageError error = PackageError::None;
+        const auto element = createScriptedFlowElement(file.absoluteFilePath(), error);
+        if (!element)
+            return report(LogType::Error, "Scripted plugin '%1' can't be loaded: " + reasons.value(error), file.fileName(),
+                          file.path());
+        const auto adaptor = std::make_shared<FlowElementAdaptor>(element, m_settings);
+        adaptor->setResourceFolder(file.absolutePath());
+        if (isLeftOut(*adaptor))
+            return;
+        if (adaptor->isThirdParty)
+            m_thirdParty.emplace(file.absoluteFilePath(), adaptor);
+        else
+            add(adaptor, file.path());
+    }
+
+    bool isTaken(const QString &name) const { return m_registry.findTool(name) != nullptr; }
+
+    void add(const ToolRegistry::ToolPtr &tool, const QString &folder)
+    {
+        const QString name = tool->getName();
+        const IDawnlitPlugin *const present = m_registry.findTool(name);
+        const bool isMisplaced = !present && tool->isThirdParty && tool->getElementsPaneSection(true) != u"Custom";
+        if (isMisplaced)
+            report(LogType::Warning, "3rd party plugin '%1' should be loaded into 'Custom' section", name, folder);
+        if (isMisplaced || (present && !present->isThirdParty)) {
+            tool->rename("_");
+            report(LogType::Warning,
+                   isMisplaced ? "3rd party plugin will be renamed to '%1'"
+                               : "There already is a plugin with the same name, plugin is renamed to '%1'",
+                   tool->getName(), folder);
+        }
+        if (isTaken(tool->getName()))
+            return report(LogType::Warning, "There already is a plugin with the same name '%1'", tool->getName(), folder);
+        m_registry.addPlugin(tool->getName(), tool);
+        if (auto *adaptor = dynamic_cast<FlowElementAdaptor *>(tool.get()))
+            adaptor->findApplicationPath();
+    }
+
+    ToolRegistry &m_registry;
+    const OstrelSettings &m_settings;
+    std::map<QString, std::shared_ptr<FlowElementAdaptor>> m_thirdParty; // by package path
+};
+
+} // namespace
+
+bool PluginLoader::load(ToolRegistry &registry, const OstrelSettings &settings)
+{
+    Registration registration(registry, settings);
+    const QDir program(QCoreApplication::applicationDirPath()), data(settings.values()->root);
+    const bool hasPlugins = program.exists("plugins");
+    if (hasPlugins)
+        registration.addLibraries(program.filePath("plugins"));
+    else
+        report(LogType::Warning, "Plugins folder '%2' does not exist", {}, program.filePath("plugins"));
+    for (const QDir &parent : {program, data})
+        for (const char *folder : {"scripted-plugins", "third-party-plugins"})
+            registration.addPackages(parent.filePath(folder));
+    registration.addThirdParty();
+    return hasPlugins;
+}

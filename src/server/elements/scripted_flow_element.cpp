@@ -1,0 +1,148 @@
+#include "server/elements/scripted_flow_element.h"
+
+#include "corekit/jobs/ijt_queue.h"
+#include "server/elements/element_thread.h"
+#include "server/settings/ostrel_settings.h"
+#include "supportkit/element/framework_constants.h"
+#include "supportkit/objects/connection.h"
+#include "supportkit/objects/job.h"
+#include "supportkit/objects/tidewell.h"
+
+using namespace ZECore;
+
+// What the server has for scripts
+
+ScriptEntriesManager::ScriptEntriesManager(const OstrelSettings &settings, IJTQueue &queue)
+    : BaseEntriesManager(settings.values()->temp, settings.values()->settings), m_queue(queue)
+{
+}
+
+// Jobs that the user holds back, and problems that are tried again at intervals, are not for scripts.
+std::vector<JobClaim> ScriptEntriesManager::takeHeldJobs(const QString &flowId, const QString &elementId)
+{
+    std::vector<JobClaim> claims;
+    for (const HeldJob &job : m_queue.getHeldIJTs(flowId)) {
+        if (job.elementId != elementId || job.isProblem)
+            continue;
+        JobClaim claim = FileManager::instance().claim(job.jobId);
+        if (claim && !claim.ticket().isHeld())
+            claims.push_back(std::move(claim));
+    }
+    return claims;
+}
+
+void ScriptEntriesManager::heldJobMovedOn(const QString &jobId)
+{
+    m_queue.removeHeldIJT(jobId);
+}
+
+// A script package as an element
+
+namespace {
+
+QVariant pointerTo(QObject &object)
+{
+    return QVariant::fromValue<QObject *>(&object);
+}
+
+class ScriptedFlowElement : public virtual FlowElementBase
+{
+public:
+    explicit ScriptedFlowElement(const QString &package)
+        : m_declaration(ScriptPackageDeclaration::fromPackage(package)), m_icon(ScriptPackageManager::getIconByteArray(package))
+    {
+        m_code.text = ScriptPackageManager::getScriptText(package, m_code.isJavaScript);
+    }
+
+    // A package that only has a timer lets its jobs wait, for s.getJobs().
+    void jobArrived(Tidewell &s, Job &job) override
+    {
+        if (hasEntryPoint(FrameworkConstants::JOBARRIVED))
+            call(FrameworkConstants::JOBARRIVED, s, {pointerTo(s), pointerTo(job)});
+        else
+            job.setAutoComplete(false);
+    }
+    void timerFired(Tidewell &s) override { call(FrameworkConstants::TIMERFIRED, s, {pointerTo(s)}); }
+
+    QByteArray getFlowElementIconByteArray() override { return m_icon; }
+    QString getFlowElementDeclaration() override { return m_declaration.getText(); }
+    bool hasEntryPoint(const QString &name) const override
+    {
+        return m_declaration.getFunctionsList().contains(name, Qt::CaseInsensitive);
+    }
+
+    QStringList getLibraryForProperty(Tidewell &s, const QString &tag) override
+    {
+        return call(FrameworkConstants::GETLIBRARYFORPROPERTY, s, {pointerTo(s), tag}).toStringList();
+    }
+    QStringList getLibraryForConnectionProperty(Tidewell &s, Connection &connection, const QString &tag) override
+    {
+        return call(FrameworkConstants::GETLIBRARYFORCONNECTIONPROPERTY, s, {pointerTo(s), pointerTo(connection), tag})
+            .toStringList();
+    }
+    bool isPropertyValid(Tidewell &s, const QString &tag, const QString &value) override
+    {
+        return call(FrameworkConstants::ISPROPERTYVALID, s, {pointerTo(s), tag, value}).toBool();
+    }
+    bool isConnectionPropertyValid(Tidewell &s, Connection &connection, const QString &tag, const QString &value) override
+    {
+        return call(FrameworkConstants::ISCONNECTIONPROPERTYVALID, s, {pointerTo(s), pointerTo(connection), tag, value}).toBool();
+    }
+    QString findApplicationPath(Environment &environment, bool atStartUp) override
+    {
+        return call(FrameworkConstants::FINDAPPLICATIONPATH, environment, {pointerTo(environment), atStartUp}).toString();
+    }
+
+    bool initializeProcessing(Environment &environment) override
+    {
+        return !hasEntryPoint(FrameworkConstants::INITIALIZEPROCESSING) ||
+               call(FrameworkConstants::INITIALIZEPROCESSING, environment, {pointerTo(environment)}).toBool();
+    }
+    void finalizeProcessing(Environment &environment) override
+    {
+        call(FrameworkConstants::FINALIZEPROCESSING, environment, {pointerTo(environment)});
+    }
+    void cleanupAfterAbort(Environment &environment) override
+    {
+        call(FrameworkConstants::CLEANUPAFTERABORT, environment, {pointerTo(environment)});
+    }
+
+private:
+    QVariant call(QLatin1StringView function, Environment &first, const QVariantList &arguments) const
+    {
+        return hasEntryPoint(function)
+                   ? BaseEntriesManager::instanceSE()->callEntryPoint(m_code, function, first, arguments, ElementThread::state())
+                   : QVariant();
+    }
+
+    const ScriptPackageDeclaration m_declaration;
+    const QByteArray m_icon;
+    ScriptCodeAndLangStruct m_code;
+};
+
+class PersistentScriptedFlowElement : public ScriptedFlowElement, public FlowElementPersistent
+{
+public:
+    using ScriptedFlowElement::ScriptedFlowElement;
+};
+
+} // namespace
+
+std::shared_ptr<FlowElementInterface> createScriptedFlowElement(const QString &package, PackageError &error)
+{
+    const ScriptPackageDeclaration declaration = ScriptPackageDeclaration::fromPackage(package);
+    const int languages = declaration.getScriptLanguages();
+    const QStringList functions = declaration.getFunctionsList();
+    if ((languages & 3) == 0)
+        error = languages == 0 ? PackageError::Unreadable : PackageError::AppleScript;
+    else if (!functions.contains(FrameworkConstants::JOBARRIVED, Qt::CaseInsensitive) &&
+             !functions.contains(FrameworkConstants::TIMERFIRED, Qt::CaseInsensitive))
+        error = PackageError::NoEntryPoint;
+    else
+        error = PackageError::None;
+    if (error != PackageError::None)
+        return nullptr;
+    if (declaration.getExecutionMode() == QLatin1StringView("Persistent"))
+        return std::make_shared<PersistentScriptedFlowElement>(package);
+    return std::make_shared<ScriptedFlowElement>(package);
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "corekit/flow/script_package.h"
+#include "scripthost/base_entries_manager.h"
+#include "supportkit/element/flow_element_interface.h"
+
+#include <memory>
+
+class OstrelSettings;
+namespace ZECore {
+class IJTQueue;
+}
+
+// What script objects need of the server: held jobs, and the folders of its settings.
+class ScriptEntriesManager : public BaseEntriesManager
+{
+public:
+    ScriptEntriesManager(const OstrelSettings &settings, ZECore::IJTQueue &queue); // after the settings are loaded
+    std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId, const QString &elementId) override;
+    void heldJobMovedOn(const QString &jobId) override;
+
+private:
+    ZECore::IJTQueue &m_queue;
+};
+
+enum class PackageError { None, AppleScript, Unreadable, NoEntryPoint };
+
+// Null: see the error. A package that asks for persistent execution gives a FlowElementPersistent.
+std::shared_ptr<FlowElementInterface> createScriptedFlowElement(const QString &package, PackageError &error);
