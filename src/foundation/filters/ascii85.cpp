@@ -3,8 +3,6 @@
 #include "foundation/errors/exception.h"
 #include "foundation/filters/white_space.h"
 
-static constexpr std::size_t kPiece = 32 * 1024;
-
 // `count` bytes of a group, the first one highest.
 static void appendBytes(std::string &out, std::uint64_t group, int count)
 {

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <climits>
 
-static constexpr std::size_t kPiece = 64 * 1024;
+static constexpr std::size_t kFlatePiece = 64 * 1024;
 
 // zlib counts in 32 bits: longer data are handed over in pieces.
 static void give(z_stream &stream, std::string_view &bytes)
@@ -56,7 +56,7 @@ bool GFlateDecode::Produce(std::string &out)
     if (!block.empty())
         give(imp_->stream, block);
     const bool isLast = imp_->stream.avail_in == 0; // what zlib has taken in may still give a lot
-    const int result = appendStep(imp_->stream, out, kPiece, [](z_stream *stream) { return inflate(stream, Z_SYNC_FLUSH); });
+    const int result = appendStep(imp_->stream, out, kFlatePiece, [](z_stream *stream) { return inflate(stream, Z_SYNC_FLUSH); });
     imp_->hasData = imp_->hasData || !out.empty();
     imp_->ended = result != Z_OK && (result != Z_BUF_ERROR || isLast);
     if (imp_->ended && result != Z_STREAM_END && result != Z_BUF_ERROR && !imp_->hasData)
@@ -102,7 +102,7 @@ bool GFlateEncode::Produce(std::string &out)
         give(imp_->stream, block);
     }
     const int flush = last ? Z_FINISH : Z_NO_FLUSH;
-    const int result = appendStep(imp_->stream, out, kPiece, [flush](z_stream *stream) { return deflate(stream, flush); });
+    const int result = appendStep(imp_->stream, out, kFlatePiece, [flush](z_stream *stream) { return deflate(stream, flush); });
     imp_->ended = result == Z_STREAM_END;
     if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR)
         throw GSimpleException(2455);

@@ -3,8 +3,6 @@
 #include "foundation/errors/exception.h"
 #include "foundation/filters/white_space.h"
 
-static constexpr std::size_t kPiece = 32 * 1024;
-
 static int hexValue(int byte)
 {
     if (byte >= '0' && byte <= '9')

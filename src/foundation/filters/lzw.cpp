@@ -2,7 +2,6 @@
 
 #include "foundation/errors/exception.h"
 
-static constexpr std::size_t kPiece = 32 * 1024;
 static constexpr int kClear = 256, kEnd = 257, kFirstFree = 258, kTableSize = 4096;
 
 GLZWDecode::GLZWDecode(GSource source, int earlyChange) : GFilterStream(std::move(source)), earlyChange_(earlyChange != 0)

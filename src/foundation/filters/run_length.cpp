@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-static constexpr std::size_t kPiece = 32 * 1024, kLongest = 128;
+static constexpr std::size_t kLongest = 128;
 
 bool GRunLengthDecode::Produce(std::string &out)
 {

@@ -32,7 +32,9 @@ public:
     void Rewind() final;
 
 protected:
-    // Appends the next piece, some kilobytes at best; false when the data is over. A true without new bytes is allowed.
+    static constexpr std::size_t kPiece = 32 * 1024;
+
+    // Appends the next piece, about kPiece at best; false when the data is over. A true without new bytes is allowed.
     virtual bool Produce(std::string &out) = 0;
     virtual void Restart() {}
 

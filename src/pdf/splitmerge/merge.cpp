@@ -4,7 +4,7 @@
 #include "pdf/splitmerge/operations.h"
 #include "pdf/splitmerge/split_merge_exception.h"
 
-static void checkPaths(const GSplitMergeOptions &options)
+static void checkMergePaths(const GSplitMergeOptions &options)
 {
     if (!options.inPath.IsFile() && !options.inPath.IsFolder())
         throw GSplitMergeException(GExitCode::InputMissing);
@@ -40,7 +40,7 @@ static void append(const GPathName &file, Merged &merged)
 
 void RunMerge(const GSplitMergeOptions &options)
 {
-    checkPaths(options);
+    checkMergePaths(options);
     Merged merged;
     try {
         for (const GPathName &file : ListFolder(options.inPath))

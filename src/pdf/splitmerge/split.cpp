@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-static void checkPaths(const GSplitMergeOptions &options)
+static void checkSplitPaths(const GSplitMergeOptions &options)
 {
     if (!options.inPath.IsFile() && !options.inPath.IsFolder())
         throw GSplitMergeException(GExitCode::InputMissing);
@@ -58,7 +58,7 @@ static void splitFile(const GSplitMergeOptions &options)
 
 void RunSplit(const GSplitMergeOptions &options)
 {
-    checkPaths(options);
+    checkSplitPaths(options);
     const GExceptionContext context(options.inPath.GetNativeString());
     try {
         splitFile(options);
