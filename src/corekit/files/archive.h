@@ -4,17 +4,35 @@
 
 namespace ZECore {
 
-// An entry with "..", an absolute name, a link or a device refuses the archive; a failure leaves nothing behind
-struct ArchiveLimits { qint64 bytes = 100ll << 30; int entries = 1'000'000; };
-struct ZipHelper {
-    static bool compressItem(const QString &item, const QString &archive, const QString &password = {}, int level = -1, const QString &innerName = {});
-    static bool compressFolderContents(const QString &folder, const QString &archive, const QString &password = {}, int level = -1);
-    static bool extractFiles(const QString &archive, const QString &folder, const QString &password = {}, ArchiveLimits = {});
+struct ArchiveLimits
+{
+    qint64 bytes = 100ll << 30;
+    int entries = 1'000'000;
 };
-struct RarHelper { static bool extractFiles(const QString &archive, const QString &folder, const QString &password = {}, ArchiveLimits = {}); };
-struct AppleDouble {  // "._name" companions
+
+// An entry with "..", an absolute name, a link or a device refuses the archive. A failure leaves nothing behind.
+struct ZipHelper
+{
+    [[nodiscard]] static bool compressItem(const QString &item, const QString &archive, const QString &password = {},
+                                           int level = -1, const QString &innerName = {});
+    [[nodiscard]] static bool compressFolderContents(const QString &folder, const QString &archive, const QString &password = {},
+                                                     int level = -1);
+    [[nodiscard]] static bool extractFiles(const QString &archive, const QString &folder, const QString &password = {},
+                                           ArchiveLimits = {});
+};
+
+struct RarHelper
+{
+    [[nodiscard]] static bool extractFiles(const QString &archive, const QString &folder, const QString &password = {},
+                                           ArchiveLimits = {});
+};
+
+// "._name" companions, which hold what other file systems cannot.
+struct AppleDouble
+{
     static bool isDotUnderScore(const QString &fileName);
-    static QString getDotUnderScore(const QString &path);  // the companion, empty when there is none
+    static QString getDotUnderScore(const QString &path); // the companion, empty when there is none
+    // Companions of a job in a folder "__MACOSX" of their own, as archives from a Mac have them, and back.
     static bool assemble__MACOSXFolder(const QString &job, const QString &folder), dismantle__MACOSXFolder(const QString &folder);
 };
 

@@ -81,6 +81,7 @@ void settle(IJT ticket)
         store.finish(ticket);
     } else if (!ticket.hasLeftFlow() && hasVanished(ticket)) {
         store.remove(ticket.getJobId());
+        (void)FileHandler::remove(JobStep::stagedPath(ticket)); // a copy that was never finished
     } else if (wasOpen && !store.write(ticket)) {
         log_assert(QStringLiteral("Job ticket can't be saved: ") + ticket.getJobId(), "FileManager::open");
     }

@@ -166,7 +166,7 @@ bool JobStep::stageItem(Item &item, OpenStep &step)
         return refuse(Failure::Other);
     const bool sameVolume = onOneVolume(item.source, folder);
     if (item.take == Take::Copy || !sameVolume) {
-        item.staged = folder + u'/' + u'.' + item.ticket.getJobId() + QStringLiteral(".part");
+        item.staged = stagedPath(item.ticket);
         (void)FileHandler::remove(item.staged); // of a step that was killed
         if (!FileHandler::copy(item.source, item.staged)) {
             const auto space = FileHandler::getFreeSpace(folder);
@@ -268,6 +268,11 @@ void JobStep::takeBack()
 bool JobStep::jobGoesOn() const
 {
     return std::any_of(items_.begin(), items_.end(), [](const Item &item) { return item.kind != Item::New; });
+}
+
+QString JobStep::stagedPath(const IJT &ticket)
+{
+    return QFileInfo(ticket.getActiveFileName()).path() + QStringLiteral("/.") + ticket.getJobId() + QStringLiteral(".part");
 }
 
 QList<IJT> JobStep::tickets() const

@@ -38,7 +38,8 @@ public:
                       qint64 size);             // entered with the step
     [[nodiscard]] bool commit(ILogInterface &); // false: nothing happened
     Failure failure() const { return failure_; }
-    QList<IJT> tickets() const; // as committed
+    QList<IJT> tickets() const;                 // as committed
+    static QString stagedPath(const IJT &);     // the hidden name under which a file is copied beside its place
     const IJT &ticket() const { return base_; } // what the step's tickets are made from
     bool jobGoesOn() const;                     // keepJob or putJob was called
 

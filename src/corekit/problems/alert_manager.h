@@ -1,29 +1,69 @@
 #pragma once
 
 #include "corekit/base/lease.h"
+#include "corekit/base/timer_thread.h"
 #include "corekit/values/value_document.h"
 
+#include <QDateTime>
+#include <QHash>
 #include <QList>
 #include <QString>
 
+#include <mutex>
+
 namespace ZECore {
 
-// One thread; a mail that fails is tried again for a day
-struct AlertSettings {
-    QString smtpServer; int smtpPort = 25; QString smtpUser, smtpPassword; bool smtpAuthentication = false; QString mailUserName, replyAddress;
-    bool secureConnection = false, securePasswordVerification = false; QList<EmailInfo> recipients;
+struct AlertSettings
+{
+    QString smtpServer;
+    int smtpPort = 25;
+    QString smtpUser, smtpPassword;
+    bool smtpAuthentication = false;
+    QString mailUserName, replyAddress;
+    bool secureConnection = false, securePasswordVerification = false;
+    QList<EmailInfo> recipients;
     bool problemJobArrives = false, logNotFinalized = false, externalProcessFails = false;
-    int ftpSiteDownHours = 0, mailServerDownHours = 0, folderUnreachableMinutes = 0, longProcessMinutes = 0;  // 0: no alert
+    int ftpSiteDownHours = 0, mailServerDownHours = 0, folderUnreachableMinutes = 0, longProcessMinutes = 0; // 0: no alert
 };
-class AlertManager {
+
+// Mails about trouble. One thread; a mail that fails is tried again for a day. Any thread may tell it something.
+class AlertManager
+{
 public:
-    static AlertManager &instance();  // never dies
-    static void finalize();  // closes it; every later call is harmless and answers empty
     enum ServerKind { Ftp = 0, Mail = 1 };
+    static AlertManager &instance(); // never dies
+    static void finalize();
     void start(const QString &applicationName), abort();
-    void setAlertSettings(const AlertSettings &), addMessage(const QString &), setServerDown(const QString &server, ServerKind), setServerUp(const QString &server, ServerKind);
+    void setAlertSettings(const AlertSettings &);
+    void addMessage(const QString &);
+    void setServerDown(const QString &server, ServerKind), setServerUp(const QString &server, ServerKind);
     bool acceptNotFinalizedMessage() const;
-    Lease setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName);  // ends with the run
+    Lease setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName); // ends with the run
+
+private:
+    struct Trouble // told once, when it has lasted long enough
+    {
+        QDateTime since;
+        qint64 alertAfterSeconds = 0;
+        QString text;
+        bool isTold = false;
+    };
+    struct Letter
+    {
+        QString text;
+        QDateTime written;
+    };
+    AlertManager();
+    void look(std::stop_token);
+    bool send(const AlertSettings &, const QString &text, std::stop_token) const;
+
+    mutable std::mutex mutex_;
+    AlertSettings settings_;
+    QString applicationName_;
+    QHash<QString, Trouble> troubles_;
+    QList<Letter> letters_;
+    quint64 lastProcess_ = 0;
+    TimerThread thread_;
 };
 
 } // namespace ZECore

@@ -8,10 +8,18 @@
 
 namespace ZECore {
 
-// One job as the files pane shows it (request 54): the server fills it, the designer reads it
-struct JobInfoPair { QString editorType, expression; };  // a custom column
-struct JobInfoRecord {
-    QString jobPath, jobPrefix; bool jobTicketIsValid = false; QString waitingSince, jobState, enteredState, submitPoint, submitted, userName; std::array<QString, 5> custom;
+struct JobInfoPair // a custom column
+{
+    QString editorType, expression;
+};
+
+// One job as the files pane shows it (request 54): the server fills it, the designer reads it.
+struct JobInfoRecord
+{
+    QString jobPath, jobPrefix;
+    bool jobTicketIsValid = false;
+    QString waitingSince, jobState, enteredState, submitPoint, submitted, userName;
+    std::array<QString, 5> custom;
     XmlNode toXml() const;
     static JobInfoRecord fromXml(const XmlNode &);
 };

@@ -1,4 +1,3 @@
-#include "corekit/log/log_manager.h"
 #include "env/env_manager.h"
 #include "platform/service.h"
 #include "platform/settings_store.h"
@@ -18,19 +17,16 @@ int main(int argc, char **argv)
     ::umask(0002);
     QCoreApplication application(argc, argv);
     EnvManager::initialize(QStringLiteral("Customization.xml"));
-    const platform::ProgramId program{EnvManager::company(3, 1), EnvManager::serverName(3, 1)};
     const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
-    platform::SingleInstance instance(EnvManager::getServiceName(), machineFolder + u'/' + program.company);
+    platform::SingleInstance instance(EnvManager::getServiceName(), machineFolder + u'/' + EnvManager::company(3, 1));
     if (instance.isRunning())
         return 0;
 
     const QStringList arguments = application.arguments();
-    ZECore::LogManager::instance().initialize(arguments.contains(QStringLiteral("-csv")),
-                                              arguments.contains(QStringLiteral("-v")), {});
 
     int status = 0;
     {
-        OstrelServer server;
+        OstrelServer server(arguments.contains(QStringLiteral("-csv")), arguments.contains(QStringLiteral("-v")));
         server.setStopped([&] { QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection); });
         platform::ShutdownSignals endSignals;
         QObject::connect(&endSignals, &platform::ShutdownSignals::requested, [&] { server.shutdownServer(); });

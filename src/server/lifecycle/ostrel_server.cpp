@@ -38,23 +38,23 @@ void report(LogType type, const QString &text, const QString &argument = {}, con
 
 } // namespace
 
-OstrelServer::OstrelServer()
+OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
     : slots_(settings_), processor_(queue_, tools_, settings_), dispatcher_(queue_, tools_, slots_, groups_, settings_),
       schedule_(flows_, processor_, queue_, dispatcher_, settings_), questions_(tools_),
-      submission_(flows_, tools_, questions_, settings_, queue_), importer_(submission_, tools_, settings_),
-      parts_{.settings = settings_,
-             .tools = tools_,
-             .questions = questions_,
-             .flows = flows_,
-             .submission = submission_,
-             .importer = importer_,
-             .schedule = schedule_,
-             .processor = processor_,
-             .getServerStatus = [this] { return getServerStatus(); },
-             .isNoActivity = [this] { return isNoActivity(); },
-             .requestCleanUp = [this] { maintenance_.wake("clean-up"); },
-             .shutdownServer = [this] { shutdownServer(); }},
-      designerService_(parts_), watchedAppService_(parts_.shutdownServer)
+      submission_(flows_, tools_, questions_, settings_, queue_),
+      importer_(submission_, tools_, settings_), parts_{.settings = settings_,
+                                                        .tools = tools_,
+                                                        .questions = questions_,
+                                                        .flows = flows_,
+                                                        .submission = submission_,
+                                                        .importer = importer_,
+                                                        .schedule = schedule_,
+                                                        .processor = processor_,
+                                                        .getServerStatus = [this] { return getServerStatus(); },
+                                                        .isNoActivity = [this] { return isNoActivity(); },
+                                                        .requestCleanUp = [this] { maintenance_.wake("clean-up"); },
+                                                        .shutdownServer = [this] { shutdownServer(); }},
+      designerService_(parts_), watchedAppService_(parts_.shutdownServer), csvLog_(csvLog), verboseLog_(verboseLog)
 {
     IFlowManager::setInstance(&flows_);
     ProblemProcessManager::instance().setQueue(&queue_);
@@ -107,12 +107,14 @@ void OstrelServer::startServices()
         report(LogType::Error, QStringLiteral("Port %1 for the watchdog is not to be had"),
                QString::number(values->watchdogServerPort));
     if (!designerService_.start(values->designerPort))
-        report(LogType::Error, QStringLiteral("Port %1 for the designer is not to be had"), QString::number(values->designerPort));
+        report(LogType::Error, QStringLiteral("Port %1 for the designer is not to be had"),
+               QString::number(values->designerPort));
 }
 
 bool OstrelServer::openData()
 {
     const auto values = settings_.values();
+    LogManager::instance().initialize(csvLog_, verboseLog_, values->logs + QStringLiteral("/ServerLog.txt"));
     if (!CountManager::instance().setFileName(values->settings + QStringLiteral("/CountSettings.xml")))
         return fail("Server can't start because counters can't be loaded");
     const auto log = LogManager::instance().setDatabaseFiles(values->logs);

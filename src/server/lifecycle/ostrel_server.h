@@ -27,9 +27,9 @@
 class OstrelServer
 {
 public:
-    OstrelServer();
-    ~OstrelServer();                // after shutdownServer; waits for it
-    [[nodiscard]] bool startWork(); // false: errorText() says why
+    explicit OstrelServer(bool csvLog = false, bool verboseLog = false); // form and detail of the text log
+    ~OstrelServer();                                                     // after shutdownServer; waits for it
+    [[nodiscard]] bool startWork();                                      // false: errorText() says why
     QString errorText() const { return errorText_; }
     QString getServerStatus() const;
     void shutdownServer();                  // any thread, returns at once; the second call does nothing
@@ -68,6 +68,7 @@ private:
     DesignerService designerService_;
     WatchedAppService watchedAppService_;
 
+    const bool csvLog_, verboseLog_;
     QString errorText_;
     bool lastRunWasKilled_ = false, diskWarningIsOut_ = false;
     std::function<void()> stopped_;

@@ -1,7 +1,6 @@
 #include "server/processing/active_flow.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/ftp/ftp_watch_folder.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/watch/watch_folder_manager.h"
@@ -95,25 +94,6 @@ std::shared_ptr<WatchFolder> makeFolder(const ActiveFlow &active, const FlowObje
     return std::make_shared<WatchFolder>(path, period);
 }
 
-FtpAccess accessOf(const FlowObject &element, const SettingsValues &settings)
-{
-    FtpAccess access;
-    access.server = element.getFieldAsString(QStringLiteral("FTPServer"));
-    access.login = element.getFieldAsString(QStringLiteral("FTPLogin"));
-    access.password = element.getFieldAsString(QStringLiteral("FTPPassword"));
-    access.directory = element.getFieldAsString(QStringLiteral("FTPDirectory"));
-    if (const int port = element.getFieldAsInt(QStringLiteral("FTPPort")); port > 0)
-        access.port = quint16(port);
-    access.passive = element.getFieldAsBool(QStringLiteral("FTPPassive"));
-    access.binary = element.getFieldAsString(QStringLiteral("FTPTransferMode")).compare(u"ASCII", Qt::CaseInsensitive) != 0;
-    access.proxyHost = settings.proxyHost;
-    access.proxyType = settings.proxyType;
-    access.proxyUser = settings.proxyUser;
-    access.proxyPassword = settings.proxyPassword;
-    access.proxyPort = settings.proxyPort;
-    return access;
-}
-
 } // namespace
 
 void ActiveFlow::add(std::shared_ptr<Runnable> runnable)
@@ -124,7 +104,7 @@ void ActiveFlow::add(std::shared_ptr<Runnable> runnable)
 void ActiveFlow::addWatchFolder(std::shared_ptr<BasicWatchFolder> folder, const FlowObject &element)
 {
     folder->setFlowObject(flow->getId(), element.getId());
-    folder->addObserver(folder->getType() == RunnableType::FtpFolder ? ftpObserver : folderObserver);
+    folder->addObserver(folderObserver);
     add(folder);
 }
 
@@ -179,31 +159,6 @@ void addApplications(ActiveFlow &active)
             active.add(input);
         }
         launch(active, element, input.get());
-    }
-}
-
-void addFtpReceivers(ActiveFlow &active)
-{
-    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("FTPReceive"))) {
-        const FtpAccess access = accessOf(element, *active.settings->values());
-        const auto log = LogManager::instance().createLogInterface(QStringLiteral("FTP receive"), active.flow->getFlowName(),
-                                                                   element.getName(), active.flow->getId(), element.getId());
-        const auto period = std::chrono::minutes(std::max(1, element.getFieldAsInt(QStringLiteral("CheckTime"))));
-        const auto folder =
-            std::make_shared<FtpWatchFolder>(access, element.getFieldAsInt(QStringLiteral("SubfolderLevels")), period, log);
-        folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")),
-                             element.getFieldAsInt(QStringLiteral("StartingLevel")));
-        folder->setTimeWindow(timeWindowOf(element));
-        // There is a list in any case: where originals are to go, an entry means "taken, still to be deleted on the server".
-        const bool leaves = element.getFieldAsBool(QStringLiteral("LeaveOriginals"));
-        const QString backing = FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' +
-                                access.login + QLatin1String(leaves ? "" : " (taken)");
-        const auto list = originalsOf(element, backing);
-        if (!list || !addHiddenFolder(active, element) ||
-            !folder->setDownloadFolder(element.getFieldAsString(QStringLiteral("InjectedPath"))))
-            continue;
-        folder->setLeaveOriginals(list, leaves, element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
-        active.addWatchFolder(folder, element);
     }
 }
 

@@ -19,7 +19,7 @@ struct ActiveFlow
     ZECore::FlowPtr flow;
     std::vector<std::shared_ptr<ZECore::Runnable>> runnables;
     std::vector<ZECore::Lease> leases;
-    std::shared_ptr<ZECore::Observer> folderObserver, ftpObserver;
+    std::shared_ptr<ZECore::Observer> folderObserver;
     const OstrelSettings *settings = nullptr;
 
     QSet<QString> applicationInputs;                                           // folders that an outside application empties
@@ -35,7 +35,6 @@ ZECore::TimeWindow timeWindowOf(const ZECore::FlowObject &element);
 void addSubmitPoints(ActiveFlow &);
 void addDismantlers(ActiveFlow &);
 void addApplications(ActiveFlow &);
-void addFtpReceivers(ActiveFlow &);
 void addFolders(ActiveFlow &);
 void addSubmitHierarchies(ActiveFlow &);
 void addProblemFolder(ActiveFlow &);

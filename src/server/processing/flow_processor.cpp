@@ -24,8 +24,7 @@ void report(LogType type, const char *text, const QString &flowName)
 } // namespace
 
 FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, const OstrelSettings &settings)
-    : queue_(queue), tools_(tools), settings_(settings), folderObserver_(std::make_shared<WatchFolderObserver>(queue, settings)),
-      ftpObserver_(std::make_shared<FtpWatchFolderObserver>(queue))
+    : queue_(queue), tools_(tools), settings_(settings), folderObserver_(std::make_shared<WatchFolderObserver>(queue, settings))
 {
 }
 
@@ -44,13 +43,12 @@ bool FlowProcessor::process(FlowPtr flow)
     const auto active = std::make_shared<ActiveFlow>();
     active->flow = flow;
     active->folderObserver = folderObserver_;
-    active->ftpObserver = ftpObserver_;
     active->settings = &settings_;
     ProblemProcessManager::instance().resetFlow(flow->getId());
     ProblemTransferManager::instance().resetFlow(flow->getId());
     queue_.addFlowIJT(flow->getId());
     for (const auto build :
-         {addSubmitPoints, addDismantlers, addApplications, addFtpReceivers, addFolders, addSubmitHierarchies, addProblemFolder})
+         {addSubmitPoints, addDismantlers, addApplications, addFolders, addSubmitHierarchies, addProblemFolder})
         build(*active);
     {
         const std::lock_guard lock(mutex_);
@@ -156,24 +154,10 @@ void FlowProcessor::scanFoldersNow(const QString &flowId, const QString &element
     }
 }
 
-std::shared_ptr<FtpWatchFolder> FlowProcessor::getFtpWatchFolder(const QString &flowId, const QString &elementId) const
+bool FlowProcessor::checkFtpNow(const QString &, const QString &)
 {
-    for (const auto &runnable : runnablesOf(flowId)) {
-        const auto folder = std::dynamic_pointer_cast<FtpWatchFolder>(runnable);
-        if (folder && folder->flowObjectId() == elementId)
-            return folder;
-    }
-    return nullptr;
+    return false;
 }
-
-bool FlowProcessor::checkFtpNow(const QString &flowId, const QString &elementId)
-{
-    const auto folder = getFtpWatchFolder(flowId, elementId);
-    if (folder)
-        folder->forceUpdate();
-    return folder != nullptr;
-}
-
 bool FlowProcessor::checkMailNow(const QString &, const QString &)
 {
     return false;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "corekit/ftp/ftp_watch_folder.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/problems/problem_managers.h"
 #include "server/processing/active_flow.h"
@@ -25,7 +24,6 @@ public:
     void deleteFlow(const QString &id);          // forgotten, after its last run
     QStringList getActiveFlowIds() const;
     void scanFoldersNow(const QString &flowId, const QString &elementId); // empty element: all
-    std::shared_ptr<ZECore::FtpWatchFolder> getFtpWatchFolder(const QString &flowId, const QString &elementId) const;
     bool checkFtpNow(const QString &flowId, const QString &elementId) override;
     bool checkMailNow(const QString &flowId, const QString &elementId) override;
     void endOverdueApplications();
@@ -37,7 +35,7 @@ private:
     ZECore::IJTQueue &queue_;
     const ToolRegistry &tools_;
     const OstrelSettings &settings_;
-    const std::shared_ptr<ZECore::Observer> folderObserver_, ftpObserver_;
+    const std::shared_ptr<ZECore::Observer> folderObserver_;
     mutable std::mutex mutex_;
     std::map<QString, std::shared_ptr<ActiveFlow>> active_;
 };

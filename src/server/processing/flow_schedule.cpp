@@ -23,11 +23,6 @@ void reportFlow(LogType type, const char *text, const QString &argument, const Q
     Logging::instance().log(record);
 }
 
-platform::ProgramId serverId()
-{
-    return {EnvManager::company(3, 1), EnvManager::serverName(3, 1)};
-}
-
 // A file server often boots later than this one.
 bool foldersAnswer(const Flow &flow)
 {
@@ -252,14 +247,14 @@ void FlowSchedule::remember() const
         const std::lock_guard lock(mutex_);
         active += unreachable_.values();
     }
-    const auto settings = platform::openSettings(platform::SettingsScope::User, serverId());
+    const auto settings = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
     settings->setValue(toReactivate, active.join(u';'));
     settings->setValue(toSkip, QString());
 }
 
 void FlowSchedule::reactivateMemorizedFlows(bool lastRunWasKilled)
 {
-    const auto settings = platform::openSettings(platform::SettingsScope::User, serverId());
+    const auto settings = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
     const QStringList remembered = settings->value(toReactivate).toString().split(u';', Qt::SkipEmptyParts);
     const QStringList skipped =
         lastRunWasKilled ? settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts) : QStringList();

@@ -3,7 +3,6 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/flow/flow_manager.h"
-#include "corekit/ftp/ftp_watch_folder.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/log_manager.h"
@@ -162,28 +161,4 @@ void WatchFolderObserver::arrive(IJT ticket, const Flow &flow, const FlowObject 
         ticket.setActiveAction(action);
     }
     queue_.addIJT(ticket);
-}
-
-FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : queue_(queue) {}
-
-bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, const QString &remotePath)
-{
-    if (event == FolderEvent::Gone || (event == FolderEvent::Changed && !folder.leavesOriginals()))
-        return true;
-    const auto *remote = dynamic_cast<FtpWatchFolder *>(&folder);
-    const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(folder.flowId()) : nullptr;
-    const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
-    if (!remote || element.isNull())
-        return true;
-    const QString directory = FileHandler::splitOffSlashesFromPath(element.getFieldAsString(QStringLiteral("FTPDirectory")));
-    const QString relative =
-        FileHandler::splitOffSlashesFromPath(FileHandler::splitOffSlashesFromPath(remotePath).mid(directory.size()));
-    if (!element.canTransmitFile(relative, remote->isDir(remotePath)))
-        return true;
-    IJT ticket = IJT::createIJT(remotePath, flow->getId(), flow->getFlowName());
-    ticket.setState(IJTState::Waiting);
-    ticket.setCopiedForConnection(element.getId());
-    ticket.setNextAction(QStringLiteral("0"), element.getId(), element.getType());
-    queue_.addIJT(ticket);
-    return true;
 }

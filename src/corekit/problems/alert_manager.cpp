@@ -1,0 +1,159 @@
+#include "corekit/problems/alert_manager.h"
+
+#include "corekit/log/localize_manager.h"
+#include "corekit/log/log_message.h"
+#include "corekit/mail/file_mailer_manager.h"
+
+namespace ZECore {
+
+namespace {
+
+constexpr auto lookEvery = std::chrono::seconds(60);
+constexpr qint64 triedForSeconds = 86'400;
+
+QString translated(const char *text)
+{
+    return LocalizeManager::instance().translate(QLatin1String(text), QStringLiteral("Alert"));
+}
+
+QString keyOf(const QString &server, AlertManager::ServerKind kind)
+{
+    return (kind == AlertManager::Ftp ? QStringLiteral("ftp ") : QStringLiteral("mail ")) + server;
+}
+
+} // namespace
+
+AlertManager &AlertManager::instance()
+{
+    static AlertManager *manager = new AlertManager;
+    return *manager;
+}
+
+void AlertManager::finalize()
+{
+    instance().thread_.stopAndWait();
+}
+
+AlertManager::AlertManager() : thread_(lookEvery, [this](std::stop_token stop) { look(stop); }) {}
+
+void AlertManager::start(const QString &applicationName)
+{
+    {
+        const std::lock_guard lock(mutex_);
+        applicationName_ = applicationName;
+    }
+    thread_.start();
+}
+
+void AlertManager::abort()
+{
+    thread_.stop();
+}
+
+void AlertManager::setAlertSettings(const AlertSettings &settings)
+{
+    const std::lock_guard lock(mutex_);
+    settings_ = settings;
+}
+
+void AlertManager::addMessage(const QString &text)
+{
+    {
+        const std::lock_guard lock(mutex_);
+        letters_ << Letter{text, QDateTime::currentDateTime()};
+    }
+    thread_.wake();
+}
+
+void AlertManager::setServerDown(const QString &server, ServerKind kind)
+{
+    const std::lock_guard lock(mutex_);
+    const QString key = keyOf(server, kind);
+    if (troubles_.contains(key))
+        return;
+    const int hours = kind == Ftp ? settings_.ftpSiteDownHours : settings_.mailServerDownHours;
+    const QString text = translated(kind == Ftp ? "FTP site '%1' is down\n" : "Mail server '%1' is down\n");
+    troubles_.insert(key, {QDateTime::currentDateTime(), 3600ll * hours, text.arg(server), false});
+}
+
+void AlertManager::setServerUp(const QString &server, ServerKind kind)
+{
+    const std::lock_guard lock(mutex_);
+    troubles_.remove(keyOf(server, kind));
+}
+
+bool AlertManager::acceptNotFinalizedMessage() const
+{
+    const std::lock_guard lock(mutex_);
+    return settings_.logNotFinalized;
+}
+
+Lease AlertManager::setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName)
+{
+    const std::lock_guard lock(mutex_);
+    if (settings_.longProcessMinutes <= 0)
+        return Lease([] {});
+    const QString key = QStringLiteral("process %1").arg(++lastProcess_);
+    const QString text = translated("Processing takes a long time; process: '%1', flow: '%2', element: '%3'\n");
+    troubles_.insert(
+        key, {QDateTime::currentDateTime(), 60ll * settings_.longProcessMinutes, text.arg(module, flowName, elementName), false});
+    return Lease([this, key] {
+        const std::lock_guard lock(mutex_);
+        troubles_.remove(key);
+    });
+}
+
+void AlertManager::look(std::stop_token stop)
+{
+    const QDateTime now = QDateTime::currentDateTime();
+    QList<Letter> letters;
+    AlertSettings settings;
+    {
+        const std::lock_guard lock(mutex_);
+        for (Trouble &trouble : troubles_) {
+            if (trouble.isTold || trouble.alertAfterSeconds <= 0 || trouble.since.secsTo(now) < trouble.alertAfterSeconds)
+                continue;
+            trouble.isTold = true;
+            letters_ << Letter{trouble.text, now};
+        }
+        letters = std::exchange(letters_, {});
+        settings = settings_;
+    }
+    if (settings.recipients.isEmpty() || settings.smtpServer.isEmpty())
+        return; // nobody wants to know
+    for (const Letter &letter : std::as_const(letters)) {
+        if (send(settings, letter.text, stop))
+            continue;
+        const std::lock_guard lock(mutex_);
+        if (letter.written.secsTo(now) < triedForSeconds)
+            letters_ << letter;
+        else
+            log_debug(QStringLiteral("Alert could not be sent: ") + letter.text, "AlertManager::look");
+    }
+}
+
+bool AlertManager::send(const AlertSettings &settings, const QString &text, std::stop_token stop) const
+{
+    FileMailerManager mailer;
+    const std::stop_callback end(stop, [&] { mailer.abort(); });
+    if (!mailer.connectToHost(settings.smtpServer, settings.smtpUser, settings.smtpPassword, settings.replyAddress,
+                              settings.mailUserName, settings.smtpAuthentication, settings.smtpPort,
+                              settings.securePasswordVerification, settings.secureConnection))
+        return false;
+    bool all = true;
+    for (const EmailInfo &recipient : settings.recipients) {
+        FileMailerSendParams mail;
+        {
+            const std::lock_guard lock(mutex_);
+            mail.subject = applicationName_;
+        }
+        mail.to = recipient.addresses.join(u';');
+        mail.body = recipient.bodyText.isEmpty() ? text : recipient.bodyText + u'\n' + text;
+        mail.html = recipient.useHtml;
+        all = mailer.send(mail) && all;
+    }
+    mailer.disconnectFromHost();
+    return all;
+}
+
+} // namespace ZECore

@@ -1,0 +1,170 @@
+#include "corekit/requests/basic_request_collector.h"
+
+namespace ZECore {
+
+namespace {
+
+constexpr auto pollEvery = std::chrono::milliseconds(500), firstPoll = std::chrono::milliseconds(50);
+
+bool isRunning(const XmlNode &request)
+{
+    const XmlNode *status = request.child(QStringLiteral("Status"));
+    const int state = status ? status->attribute(QStringLiteral("State")).toInt() : int(RequestState::Failed);
+    return state == int(RequestState::Accepted) || state == int(RequestState::Running);
+}
+
+const XmlNode *findRequest(const XmlNode &list, int id)
+{
+    for (const XmlNode &request : list.children)
+        if (request.name == u"Request" && request.attribute(QStringLiteral("Id")).toInt() == id)
+            return &request;
+    return nullptr;
+}
+
+} // namespace
+
+BasicRequestCollector::BasicRequestCollector()
+{
+    thread_ = std::jthread([this](std::stop_token stop) { work(stop); });
+}
+
+BasicRequestCollector::~BasicRequestCollector()
+{
+    shutDown();
+}
+
+void BasicRequestCollector::shutDown()
+{
+    if (!thread_.joinable())
+        return;
+    thread_.request_stop();
+    thread_.join();
+    batches_.clear();
+}
+
+void BasicRequestCollector::addRequests(Batch requests)
+{
+    if (requests.empty())
+        return;
+    XmlNode list{QStringLiteral("RequestList")};
+    Sent sent{++lastBatch_, {}, {}};
+    for (const auto &request : requests) {
+        list.children.push_back(request->toXml());
+        sent.ids << request->getId();
+    }
+    sent.xml = QString::fromUtf8(list.toXml(0));
+    if (showsProgress(requests))
+        showProgress();
+    batches_.emplace(sent.number, std::move(requests));
+    {
+        const std::lock_guard lock(mutex_);
+        waiting_.push_back(std::move(sent));
+    }
+    changed_.notify_all();
+}
+
+void BasicRequestCollector::abortRequest()
+{
+    {
+        const std::lock_guard lock(mutex_);
+        abort_ = true;
+    }
+    changed_.notify_all();
+}
+
+void BasicRequestCollector::work(std::stop_token stop)
+{
+    while (!stop.stop_requested()) {
+        Sent sent;
+        {
+            std::unique_lock lock(mutex_);
+            if (!changed_.wait(lock, stop, [this] { return !waiting_.empty(); }))
+                return;
+            sent = std::move(waiting_.front());
+            waiting_.pop_front();
+            abort_ = false;
+        }
+        follow(sent, stop);
+    }
+}
+
+void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
+{
+    QString answer;
+    const bool accepted = sendRequestXml(sent.xml, answer) && !answer.contains(QStringLiteral("<Error>"));
+    QList<int> open = accepted ? sent.ids : QList<int>();
+    for (auto pause = firstPoll; !open.isEmpty(); pause = std::min(2 * pause, pollEvery)) {
+        bool aborting;
+        {
+            std::unique_lock lock(mutex_);
+            changed_.wait_for(lock, stop, pause, [this] { return abort_; });
+            aborting = std::exchange(abort_, false);
+        }
+        if (stop.stop_requested())
+            return;
+        if (aborting && !abortRequests(open, answer))
+            break;
+        const auto list = checkRequestsStatus(open, answer) ? XmlNode::parse(answer.toUtf8()) : std::nullopt;
+        if (!list)
+            break;
+        tell([this, number = sent.number, list = *list] { takeStatus(number, list); });
+        open.removeIf([&](int id) {
+            const XmlNode *request = findRequest(*list, id);
+            return !request || !isRunning(*request); // what the server no longer knows has failed
+        });
+    }
+    tell([this, number = sent.number] { finish(number); });
+}
+
+void BasicRequestCollector::tell(std::function<void()> message)
+{
+    QMetaObject::invokeMethod(this, std::move(message), Qt::QueuedConnection);
+}
+
+bool BasicRequestCollector::showsProgress(const Batch &batch)
+{
+    return std::any_of(batch.begin(), batch.end(), [](const auto &request) {
+        const int type = int(request->getType());
+        return type == int(RequestType::Group) ||
+               (type >= int(RequestType::ValidateFlow) && type <= int(RequestType::ImportFlow));
+    });
+}
+
+void BasicRequestCollector::takeStatus(int number, const XmlNode &list)
+{
+    const auto batch = batches_.find(number);
+    if (batch == batches_.end())
+        return;
+    for (const auto &request : batch->second) {
+        const XmlNode *answer = findRequest(list, request->getId());
+        if (!answer || request->isComplete())
+            continue;
+        request->readStatus(*answer);
+        if (showsProgress(batch->second))
+            showRequestProgress(*request, request->getStatus(), request->isComplete());
+        if (request->isComplete())
+            request->takeAnswer(*answer);
+    }
+}
+
+// Whatever has no answer by now gets none.
+void BasicRequestCollector::finish(int number)
+{
+    const auto found = batches_.find(number);
+    if (found == batches_.end())
+        return;
+    const Batch batch = std::move(found->second);
+    batches_.erase(found);
+    for (const auto &request : batch) {
+        if (request->isComplete())
+            continue;
+        request->end(RequestState::Failed);
+        request->takeAnswer(XmlNode{QStringLiteral("Request")});
+    }
+    const bool more =
+        std::any_of(batches_.begin(), batches_.end(), [](const auto &entry) { return showsProgress(entry.second); });
+    if (showsProgress(batch) && !more)
+        hideProgress();
+}
+
+} // namespace ZECore

@@ -1,0 +1,124 @@
+#include "corekit/jobs/ijt_queue.h"
+#include "corekit/tickets/count_manager.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+using namespace ZECore;
+
+namespace {
+
+const QString arrival = QStringLiteral("Arrival");
+
+class IJTQueues : public testing::Test
+{
+protected:
+    IJTQueues()
+    {
+        EXPECT_TRUE(CountManager::instance().setFileName(root_.filePath("CountSettings.xml")));
+        EXPECT_TRUE(FileManager::instance().open(root_.filePath("tickets")));
+        queue_.addFlowIJT("1");
+    }
+    ~IJTQueues() override { FileManager::finalize(); }
+
+    IJT makeJob(const QString &element, int priority = 0)
+    {
+        QFile file(root_.filePath("a.pdf"));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+        file.close();
+        JobStep step(QStringLiteral("1"), QStringLiteral("Jobs"));
+        step.putNewJob(file.fileName(), root_.path(), {}).setPriority(priority);
+        EXPECT_TRUE(step.commit(Logging::instance()));
+        IJT ticket = step.tickets().first();
+        ticket.setNextAction(element, element, arrival);
+        return ticket;
+    }
+
+    static void prepare(JobRun &run) { run.prepare(Flow::createEmptyFlow("Jobs")->freeze(), nullptr, std::chrono::hours(1), {}); }
+
+    QTemporaryDir root_;
+    IJTQueue queue_;
+};
+
+} // namespace
+
+TEST_F(IJTQueues, TheBestJobOfEachElementComesFirst)
+{
+    const IJT late = makeJob("1"), urgent = makeJob("1", 5), other = makeJob("2");
+    queue_.addIJTs({late, urgent, other});
+    auto runs = queue_.getExecutableIJTs({arrival});
+    ASSERT_EQ(runs.size(), 2u);
+    EXPECT_EQ(runs[0]->ticket().getJobId(), urgent.getJobId());
+    EXPECT_EQ(runs[1]->ticket().getJobId(), other.getJobId());
+    for (const auto &run : runs) {
+        prepare(*run);
+        EXPECT_TRUE(run->close(JobResult::Finalize));
+    }
+    queue_.addConcurrentPlugin(arrival);
+    queue_.addIJTs({makeJob("1"), makeJob("1")});
+    EXPECT_EQ(queue_.getExecutableIJTs({arrival}).size(), 3u);
+}
+
+TEST_F(IJTQueues, ARunDroppedBeforeItStartedGoesBackToItsPlace)
+{
+    queue_.addIJT(makeJob("1"));
+    queue_.getExecutableIJTs({arrival});
+    EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty()) << "its element is passed over";
+    queue_.offerAgain({arrival});
+    EXPECT_EQ(queue_.getExecutableIJTs({arrival}).size(), 1u);
+}
+
+TEST_F(IJTQueues, ASuspendedJobWaitsAndOthersPassIt)
+{
+    queue_.addIJTs({makeJob("1", 1), makeJob("1")});
+    auto runs = queue_.getExecutableIJTs({arrival});
+    ASSERT_EQ(runs.size(), 1u);
+    const QString first = runs[0]->ticket().getJobId();
+    prepare(*runs[0]);
+    EXPECT_TRUE(runs[0]->close(JobResult::Suspend));
+    runs = queue_.getExecutableIJTs({arrival});
+    ASSERT_EQ(runs.size(), 1u);
+    EXPECT_NE(runs[0]->ticket().getJobId(), first);
+}
+
+TEST_F(IJTQueues, AnOutdatedArrivalDoesNotRunTheJobTwice)
+{
+    IJT job = makeJob("1");
+    const IJT outdated = job;
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep step(claim);
+    IJT &routed = step.keepJob();
+    routed.setState(IJTState::Waiting);
+    routed.setNextAction("1", "2", "Folder");
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    claim.release();
+    queue_.addIJT(outdated);
+    EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty());
+    EXPECT_EQ(queue_.getExecutableIJTs({QStringLiteral("Folder")}).size(), 1u);
+}
+
+TEST_F(IJTQueues, HeldJobsWaitUntilTheyAreReleased)
+{
+    const IJT job = makeJob("1");
+    queue_.addHeldIJT(job, true);
+    EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty());
+    EXPECT_EQ(queue_.releaseIJTs("1", [](const HeldJob &held) { return !held.isProblem; }), 0);
+    EXPECT_EQ(queue_.releaseIJTs("1", [](const HeldJob &held) { return held.elementId == u"1"; }), 1);
+    EXPECT_EQ(queue_.getExecutableIJTs({arrival}).size(), 1u);
+}
+
+TEST_F(IJTQueues, AClosedRunChangesNothing)
+{
+    queue_.addIJT(makeJob("1"));
+    const auto run = queue_.getExecutableIJTs({arrival}).at(0);
+    prepare(*run);
+    EXPECT_TRUE(run->close(JobResult::Discard));
+    JobStep late = run->step();
+    late.keepJob();
+    EXPECT_FALSE(late.commit(Logging::instance()));
+    EXPECT_EQ(late.failure(), JobStep::Failure::RunClosed);
+    EXPECT_FALSE(run->close(JobResult::Finalize));
+}

@@ -1,0 +1,165 @@
+#include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/job_step.h"
+#include "corekit/tickets/count_manager.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QTemporaryDir>
+
+using namespace ZECore;
+
+namespace {
+
+class JobSteps : public testing::Test
+{
+protected:
+    JobSteps()
+    {
+        for (const char *name : {"in", "out", "tickets", "settings"})
+            QDir(root_.path()).mkpath(QLatin1String(name));
+        EXPECT_TRUE(CountManager::instance().setFileName(path("settings/CountSettings.xml")));
+        restart();
+    }
+    ~JobSteps() override { FileManager::finalize(); }
+
+    void restart() { ASSERT_TRUE(FileManager::instance().open(path("tickets"))); }
+    QString path(const QString &name) const { return root_.filePath(name); }
+
+    void write(const QString &name, const QByteArray &content) const
+    {
+        QFile file(path(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+    }
+
+    QByteArray read(const QString &file) const
+    {
+        QFile opened(file);
+        return opened.open(QIODevice::ReadOnly) ? opened.readAll() : QByteArray("missing");
+    }
+
+    QStringList list(const QString &folder) const { return QDir(path(folder)).entryList(QDir::Files | QDir::Hidden, QDir::Name); }
+
+    IJT enter(const QString &name, const QByteArray &content)
+    {
+        write(name, content);
+        JobStep step(QStringLiteral("1"), QStringLiteral("Jobs"));
+        step.putNewJob(path(name), path("in"), {});
+        EXPECT_TRUE(step.commit(Logging::instance()));
+        return step.tickets().first();
+    }
+
+    QTemporaryDir root_;
+};
+
+} // namespace
+
+TEST_F(JobSteps, AFileEntersUnderItsPrefixAndMovesOnWithItsTicket)
+{
+    const IJT entered = enter("in/a.pdf", "a");
+    EXPECT_EQ(list("in"), QStringList{u'_' + entered.getJobId() + "_a.pdf"});
+
+    JobClaim claim = FileManager::instance().claim(entered.getJobId());
+    ASSERT_TRUE(claim);
+    EXPECT_FALSE(FileManager::instance().claim(entered.getJobId()));
+    JobStep move(claim);
+    move.putJob(entered.getActiveFileName(), path("out")).setPrivateData("shop", "7");
+    ASSERT_TRUE(move.commit(Logging::instance()));
+    claim.release();
+
+    EXPECT_TRUE(list("in").isEmpty());
+    restart();
+    const auto found = FileManager::instance().getFileIJTByPrefix(entered.getJobId());
+    ASSERT_TRUE(found);
+    EXPECT_EQ(read(found->getActiveFileName()), "a");
+    EXPECT_EQ(QFileInfo(found->getActiveFileName()).path(), path("out"));
+    EXPECT_EQ(found->getPrivateData("shop"), "7");
+}
+
+TEST_F(JobSteps, AStepThatFailsChangesNothing)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep step(claim);
+    step.keepJob().setPrivateData("half", "done");
+    step.putNewJob(job.getActiveFileName(), path("in"), "copy.pdf", JobStep::Take::Copy);
+    step.putNewJob(job.getActiveFileName(), path("nowhere"), "copy.pdf", JobStep::Take::Copy);
+    EXPECT_FALSE(step.commit(Logging::instance()));
+    EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
+    claim.release();
+    EXPECT_EQ(list("in").size(), 1);
+    restart();
+    EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{job.getJobId()});
+    EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getPrivateData("half").isEmpty());
+}
+
+// What a killed server leaves behind: a step may be decided and not carried out, half carried out, or done.
+TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
+{
+    struct Case
+    {
+        const char *name;
+        bool jobHasMoved, copyHasMoved;
+    };
+    for (const Case &c : {Case{"decided", false, false}, Case{"half", true, false}, Case{"done", true, true}}) {
+        SCOPED_TRACE(c.name);
+        const IJT job = enter("in/a.pdf", "a");
+        const IJT copy = job.createRelated();
+        const QString from = job.getActiveFileName(), part = path("out/." + copy.getJobId() + ".part");
+        const QString to = path("out/" + QFileInfo(from).fileName()), copyTo = path("out/_" + copy.getJobId() + "_b.pdf");
+        write("out/." + copy.getJobId() + ".part", "b");
+
+        IJT further = copy;
+        further.setActiveFileName(copyTo);
+        JobClaim copyClaim = FileManager::instance().claim(copy.getJobId());
+        ASSERT_TRUE(copyClaim.save(further));
+        copyClaim.release();
+        IJT decided = job;
+        decided.setActiveFileName(to);
+        OpenStep step;
+        step.puts << OpenStep::Put{from, to, {}} << OpenStep::Put{part, copyTo, {}};
+        decided.setOpenStep(step);
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        ASSERT_TRUE(claim.save(decided));
+        claim.release();
+        ASSERT_TRUE(!c.jobHasMoved || QFile::rename(from, to));
+        ASSERT_TRUE(!c.copyHasMoved || QFile::rename(part, copyTo));
+
+        restart();
+        EXPECT_EQ(read(to), "a");
+        EXPECT_EQ(read(copyTo), "b");
+        EXPECT_TRUE(list("in").isEmpty());
+        EXPECT_EQ(FileManager::instance().getJobIds().size(), 2);
+        for (const QString &file : list("out"))
+            QFile::remove(path("out/" + file));
+        restart();
+        EXPECT_TRUE(FileManager::instance().getJobIds().isEmpty()) << "jobs whose files are gone are forgotten";
+    }
+}
+
+TEST_F(JobSteps, ATicketWithoutDecisionLeavesTheJobWhereItStood)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const IJT copy = job.createRelated(); // written ahead of its file
+    JobClaim claim = FileManager::instance().claim(copy.getJobId());
+    IJT ahead = copy;
+    ahead.setActiveFileName(path("out/_" + copy.getJobId() + "_a.pdf"));
+    ASSERT_TRUE(claim.save(ahead));
+    claim.release();
+    restart();
+    EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{job.getJobId()});
+    EXPECT_EQ(read(job.getActiveFileName()), "a");
+}
+
+TEST_F(JobSteps, AnUnreadableTicketIsSetAside)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString ticket = path("tickets/" + job.getJobId().right(2) + '/' + job.getJobId() + ".xml");
+    write("tickets/" + job.getJobId().right(2) + '/' + job.getJobId() + ".xml", "<IJT Id=");
+    restart();
+    EXPECT_TRUE(QFile::exists(ticket + ".bad"));
+    EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::NewJob);
+}

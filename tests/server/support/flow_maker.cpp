@@ -1,0 +1,44 @@
+#include "server/support/flow_maker.h"
+
+#include "corekit/flow/flow_static_info_manager.h"
+
+#include <QDir>
+
+using namespace ZECore;
+
+FlowMaker::FlowMaker(const QString &id, const QString &name) : flow_(Flow::createEmptyFlow(name))
+{
+    flow_->setId(id);
+    flow_->setFolderName(name);
+}
+
+FlowObject FlowMaker::element(const QString &type, const QString &name, const QString &folder)
+{
+    FlowObject element = flow_->createFlowObject(FlowStaticInfoManager::instance().getStaticObject(type));
+    element.createField(QStringLiteral("Name")).setValue(name);
+    if (!folder.isEmpty()) {
+        QDir().mkpath(folder);
+        element.createField(QStringLiteral("Path")).setValue(folder);
+        element.getField(QStringLiteral("Path")).setProperty(QStringLiteral("Subtype"), QStringLiteral("choosefolder"));
+    }
+    return element;
+}
+
+FlowObject FlowMaker::folder(const QString &name, const QString &path)
+{
+    return element(QStringLiteral("Folder"), name, path);
+}
+
+FlowObject FlowMaker::connect(const FlowObject &from, const FlowObject &to, const QString &type)
+{
+    FlowObject connection = flow_->createFlowObject(FlowStaticInfoManager::instance().getStaticConnection(from.getType(), type));
+    connection.createField(QStringLiteral("Sourceobject")).setValue(from.getId());
+    connection.createField(QStringLiteral("Destobject")).setValue(to.getId());
+    return connection;
+}
+
+bool FlowMaker::save(const QString &flowsFolder) const
+{
+    return QDir().mkpath(flowsFolder) &&
+           flow_->save(flowsFolder + QStringLiteral("/Flow_") + flow_->getId() + QStringLiteral(".xml"), true);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "corekit/flow/flow.h"
+
+#include <QString>
+
+// Flows for tests, made from the definitions of their elements as the designer makes them.
+class FlowMaker
+{
+public:
+    FlowMaker(const QString &id, const QString &name);
+    ZECore::FlowObject element(const QString &type, const QString &name, const QString &folder = {});
+    ZECore::FlowObject folder(const QString &name, const QString &path); // the folder is made
+    ZECore::FlowObject connect(const ZECore::FlowObject &from, const ZECore::FlowObject &to,
+                               const QString &type = QStringLiteral("Filter"));
+    ZECore::Flow &flow() { return *flow_; }
+    bool save(const QString &flowsFolder) const;
+
+private:
+    std::shared_ptr<ZECore::Flow> flow_;
+};

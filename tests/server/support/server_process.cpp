@@ -1,0 +1,79 @@
+#include "server/support/server_process.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+#include <QHostAddress>
+#include <QSettings>
+#include <QTcpServer>
+
+namespace {
+
+int freePort()
+{
+    QTcpServer server;
+    server.listen(QHostAddress::LocalHost);
+    return server.serverPort();
+}
+
+} // namespace
+
+ServerProcess::ServerProcess()
+{
+    QFile file(dataFolder("settings") + "/settingsNew.xml");
+    file.open(QIODevice::WriteOnly);
+    file.write("<UserPreferences><Group Name=\"Processing\">");
+    const auto write = [&](const char *key, int value) {
+        file.write(QByteArray("<UserPreference QSettingsKey=\"") + key + "\">" + QByteArray::number(value) + "</UserPreference>");
+    };
+    write("Processing/ProcessFileOnlyAfterSeconds", 1);
+    write("Processing/ScanInputFolderEverySeconds", 1);
+    write("InternalCommunication/PortForListeningToPictora", designerPort_ = freePort());
+    write("InternalCommunication/PortForListeningToQuillon", freePort());
+    write("InternalCommunication/PortForWatchdogServer", freePort());
+    file.write("</Group></UserPreferences>");
+    file.close();
+    QSettings machine(root() + "/machine/Corvane/Nevaro Server.conf", QSettings::IniFormat);
+    machine.setValue("SettingsFolder", dataFolder("settings"));
+    machine.sync();
+    process_.setProcessChannelMode(QProcess::ForwardedChannels);
+}
+
+ServerProcess::~ServerProcess()
+{
+    kill();
+}
+
+QString ServerProcess::dataFolder(const QString &name) const
+{
+    const QString folder = root() + "/machine/Corvane/Nevaro Server/" + name;
+    QDir().mkpath(folder);
+    return folder;
+}
+
+void ServerProcess::reactivate(const QString &flowIds)
+{
+    QSettings user(root() + "/config/Corvane/Nevaro Server.conf", QSettings::IniFormat);
+    user.setValue("FlowsToReactivate", flowIds);
+}
+
+bool ServerProcess::start()
+{
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("NEVARO_ROOT", root());
+    process_.setProcessEnvironment(environment);
+    process_.start(QCoreApplication::applicationDirPath() + "/Nevaro_Service", {});
+    return process_.waitForStarted();
+}
+
+void ServerProcess::kill()
+{
+    process_.kill();
+    process_.waitForFinished();
+}
+
+bool ServerProcess::stop()
+{
+    process_.terminate();
+    return process_.waitForFinished(10'000);
+}

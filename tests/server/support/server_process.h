@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QProcess>
+#include <QString>
+#include <QTemporaryDir>
+
+// A server of its own in an installation of its own. It can be killed and started again.
+class ServerProcess
+{
+public:
+    ServerProcess();
+    ~ServerProcess();
+    QString root() const { return root_.path(); }
+    QString dataFolder(const QString &name) const; // "flows", "tickets" ...
+    void reactivate(const QString &flowIds);       // these flows run after the next start
+    bool start();
+    void kill(); // as a power cut would
+    bool stop(); // as a person would; false: it took more than ten seconds
+    int designerPort() const { return designerPort_; }
+    bool isRunning() const { return process_.state() == QProcess::Running; }
+
+private:
+    QTemporaryDir root_;
+    QProcess process_;
+    int designerPort_ = 0;
+};
