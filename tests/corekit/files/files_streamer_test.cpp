@@ -1,0 +1,95 @@
+#include "corekit/files/files_streamer.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+
+using namespace ZECore;
+
+namespace {
+
+QByteArray streamOf(const QString &path, qint64 pieces)
+{
+    FilesStreamer streamer(path);
+    QByteArray stream, piece(pieces, Qt::Uninitialized);
+    while (const qint64 size = streamer.getData(piece.data(), pieces))
+        stream.append(piece.constData(), size);
+    EXPECT_TRUE(streamer.isOk()) << streamer.getError().toStdString();
+    EXPECT_EQ(stream.size(), streamer.getFullSize());
+    return stream;
+}
+
+void makeFile(const QString &path, const QByteArray &content)
+{
+    QDir().mkpath(QFileInfo(path).path());
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(content);
+}
+
+QByteArray contentOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("missing");
+}
+
+QByteArray entry(char kind, const QByteArray &name, const QByteArray &content = {})
+{
+    return kind + QByteArray(1, '\0') + char(name.size()) + name + QByteArray(7, '\0') + char(content.size()) + content;
+}
+
+} // namespace
+
+TEST(FilesStreamer, CarriesAFolderInPiecesOfAnySize)
+{
+    QTemporaryDir dir;
+    const QString job = dir.filePath("job ä");
+    makeFile(job + "/deep/.hidden", QByteArray(100000, 'x') + "end");
+    makeFile(job + "/empty", "");
+    makeFile(job + "/caf\u00e9.txt", "text");
+    QFile::rename(job + "/empty", job + "/also empty");
+    QDir().mkdir(job + "/no files");
+    for (const qint64 pieces : {1, 7, 65536}) {
+        QTemporaryDir target;
+        const QByteArray stream = streamOf(job, pieces == 1 ? 1000 : pieces);
+        FilesStreamerW writer(target.path());
+        for (qint64 at = 0; at < stream.size(); at += pieces)
+            writer.addData(stream.constData() + at, std::min<qint64>(pieces, stream.size() - at));
+        writer.endWork();
+        ASSERT_TRUE(writer.isOk()) << writer.getError().toStdString();
+        EXPECT_EQ(writer.getMainFile(), u"job ä"_qs);
+        EXPECT_EQ(writer.getReceived(), stream.size());
+        EXPECT_TRUE(contentOf(target.filePath(u"job ä/deep/.hidden"_qs)).endsWith("xend"));
+        EXPECT_EQ(contentOf(target.filePath(u"job ä/café.txt"_qs)), "text");
+        EXPECT_EQ(contentOf(target.filePath(u"job ä/also empty"_qs)), "");
+        EXPECT_TRUE(QFileInfo(target.filePath(u"job ä/no files"_qs)).isDir());
+    }
+    EXPECT_FALSE(FilesStreamer(dir.filePath("missing")).isOk());
+}
+
+TEST(FilesStreamer, HostileAndBrokenStreamsEndTheWork)
+{
+    const QByteArray mark = "ZEFILES1", end(1, '\0');
+    const QByteArray streams[] = {
+        "ZEFILES2" + end,
+        mark + entry(2, "../out", "x") + end,
+        mark + entry(2, "/out", "x") + end,
+        mark + entry(1, "a") + entry(2, "b", "x") + end,
+        mark + entry(2, "a", "x") + entry(2, "a", "y") + end,
+        mark + entry(2, "", "x") + end,
+        mark + entry(3, "a", "x") + end,
+        mark + entry(2, "a", "x") + end + "more",
+        mark + entry(2, "a", "x"),
+        mark + entry(2, "a", "x").chopped(1),
+    };
+    for (const QByteArray &stream : streams) {
+        QTemporaryDir dir;
+        QDir().mkdir(dir.filePath("target"));
+        FilesStreamerW writer(dir.filePath("target"));
+        writer.addData(stream.constData(), stream.size());
+        writer.endWork();
+        EXPECT_FALSE(writer.isOk()) << stream.toHex().toStdString();
+        EXPECT_FALSE(QFile::exists(dir.filePath("out")));
+    }
+}
