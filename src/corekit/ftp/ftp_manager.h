@@ -12,36 +12,73 @@
 
 namespace ZECore {
 
-// Blocking client over one libcurl handle; used by one thread, aborted by any
-// Remote names and paths hold one character per byte (Latin-1), as they came and as flows store them.
-struct FtpItem { bool isDir = false; QString name; qint64 size = -1; QDateTime modified; };
-class FtpManager {
+struct FtpItem
+{
+    bool isDir = false;
+    QString name;
+    qint64 size = -1;
+    QDateTime modified;
+};
+
+// A client for one FTP server. Calls block and belong to one thread; abort comes from any. What fails answers false and
+// leaves its reason in getLastError, which never holds the password.
+//
+// Remote names and paths hold one character per byte (Latin-1), as they came and as flows store them. A path that
+// begins with "//" begins at the server's root, every other one in the folder that the login leads to.
+class FtpManager
+{
 public:
     explicit FtpManager(const QString &jobId = {});
     ~FtpManager();
-    QString getJobId() const, getLastError() const;  // never holds the password
-    void setLogInterface(std::shared_ptr<ILogInterface>), setBinary(bool), setTimedOut();
-    void setListListener(std::function<void(const FtpItem &)>);  // per entry, during listDir
-    bool setPassive(bool), setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password, int port);
-    bool connectToHost(const QString &host, quint16 port), login(const QString &user, const QString &password);
-    QString requestAbsoluteRemotePath();  // the folder after login
-    bool cd(const QString &path), listDir(const QString &folder, QList<FtpItem> &);  // empty: the current folder; "." and ".." never listed
-    bool isDirExists(const QString &path), isFileExists(const QString &path, bool *failed = nullptr);
-    bool checkAndMakeDir(const QString &path, bool removeExisting = false, bool *existed = nullptr, bool *created = nullptr);
-    static QString getParentDir(const QString &path);  // ends with "/"
-    void setTransferSize(qint64 bytes);  // progress records in per cent of it
-    bool get(const QString &remote, const QString &localFolder, QString &localPath, bool required = true);  // not required: no error logged
-    bool put(const QString &local, const QString &remoteFolder, const QString &name, QString &remotePath);  // as ".part", then renamed
-    bool del(const QString &path), removeTree(const QString &folder);  // refuses "", "/" and anything with ".."
-    void abort();  // the running call fails within a second
-    bool isAborted() const, isTimedOut() const;
+    QString getJobId() const;
+    QString getLastError() const;
+    void setLogInterface(std::shared_ptr<ILogInterface>); // hears of the progress of transfers
+    void setBinary(bool);
+    void setTimedOut();                                         // aborts as well
+    void setListListener(std::function<void(const FtpItem &)>); // per entry, during listDir
+    bool setPassive(bool);
+    // Type: "No proxy", "Tunneling proxy", "SOCKS4 proxy" or "SOCKS5 proxy".
+    bool setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password, int port);
+    [[nodiscard]] bool connectToHost(const QString &host, quint16 port);
+    [[nodiscard]] bool login(const QString &user, const QString &password);
+    QString requestAbsoluteRemotePath(); // the folder after login, from the server's root: "//home/anna"
+    bool cd(const QString &path);
+    [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &); // empty: the current folder; "." and ".." never listed
+    bool isDirExists(const QString &path);
+    bool isFileExists(const QString &path, bool *failed = nullptr);
+    // Makes the folder and those above it. With removeExisting one that is there is emptied first.
+    [[nodiscard]] bool checkAndMakeDir(const QString &path, bool removeExisting = false, bool *existed = nullptr,
+                                       bool *created = nullptr);
+    static QString getParentDir(const QString &path); // ends with "/"
+    void setTransferSize(qint64 bytes);               // progress records in per cent of it
+    // The local name is the remote one made fit for us; nothing there is replaced. Not required: a missing file is no news.
+    [[nodiscard]] bool get(const QString &remote, const QString &localFolder, QString &localPath, bool required = true);
+    // Sent as "<name>.part", then renamed: the other side never sees half a file.
+    [[nodiscard]] bool put(const QString &local, const QString &remoteFolder, const QString &name, QString &remotePath);
+    [[nodiscard]] bool del(const QString &path);
+    [[nodiscard]] bool removeTree(const QString &folder); // refuses "", "/" and anything with ".."
+    void abort();                                         // the running call fails within a second, and so does every later one
+    bool isAborted() const;
+    bool isTimedOut() const;
+
+private:
+    struct Private;
+    const std::unique_ptr<Private> d;
 };
-class FtpServersAcquisition {
+
+// How many connections a server gets at once.
+class FtpServersAcquisition
+{
 public:
-    static FtpServersAcquisition &instance();  // never dies
-    static void finalize();  // closes it; every later call is harmless and answers empty
+    static FtpServersAcquisition &instance(); // never dies
+    static void finalize();                   // forgets the limit
     void setMaxConnections(int);
-    Lease acquire(const QString &server);  // refuses at the server's limit
+    [[nodiscard]] Lease acquire(const QString &server); // refuses at the server's limit
+
+private:
+    FtpServersAcquisition();
+    struct Private;
+    const std::shared_ptr<Private> d; // leases may come back late
 };
 
 } // namespace ZECore

@@ -1,0 +1,171 @@
+"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old]
+
+FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With "old" it knows no MLSD and no EPSV.
+Prints its port and serves until its input ends.
+"""
+import os
+import socket
+import socketserver
+import sys
+import threading
+import time
+
+ROOT = os.fsencode(sys.argv[1])
+OLD = "old" in sys.argv[2:]
+
+
+class Session(socketserver.StreamRequestHandler):
+    disable_nagle_algorithm = True
+
+    def reply(self, text):
+        self.wfile.write(text.encode("latin-1") + b"\r\n")
+
+    def place(self, path):
+        return os.path.normpath(os.path.join(self.folder, path or b"."))
+
+    def disk(self, path):
+        return ROOT + self.place(path)
+
+    def handle(self):
+        self.folder, self.user, self.logged_in, self.listener, self.peer, self.renamed = b"/home/anna", b"", False, None, None, None
+        self.reply("220 ready")
+        for line in self.rfile:
+            command, _, argument = line.rstrip(b"\r\n").partition(b" ")
+            command = command.decode().upper()
+            if command == "QUIT":
+                return self.reply("221 bye")
+            action = getattr(self, "do_" + command, None)
+            if not action or (OLD and command in ("MLSD", "EPSV")):
+                self.reply("502 unknown command")
+            elif not self.logged_in and command not in ("USER", "PASS"):
+                self.reply("530 log in first")
+            else:
+                try:
+                    action(argument)
+                except OSError as problem:
+                    self.reply("550 " + problem.strerror)
+
+    def do_USER(self, name):
+        self.user = name
+        self.reply("331 password?")
+
+    def do_PASS(self, password):
+        self.logged_in = (self.user, password) == (b"anna", b"secret")
+        self.reply("230 welcome" if self.logged_in else "530 wrong login")
+
+    def do_PWD(self, _):
+        self.reply('257 "%s"' % self.folder.decode("latin-1"))
+
+    def do_CWD(self, path):
+        os.listdir(self.disk(path))
+        self.folder = self.place(path)
+        self.reply("250 there")
+
+    def do_NOOP(self, _):
+        self.reply("200 fine")
+
+    def do_TYPE(self, _):
+        self.reply("200 fine")
+
+    def do_SIZE(self, path):
+        self.reply("213 %d" % os.path.getsize(self.disk(path)))
+
+    def listen(self):
+        self.listener = socket.create_server(("127.0.0.1", 0))
+        return self.listener.getsockname()[1]
+
+    def do_PASV(self, _):
+        self.reply("227 at (127,0,0,1,%d,%d)" % divmod(self.listen(), 256))
+
+    def do_EPSV(self, _):
+        self.reply("229 at (|||%d|)" % self.listen())
+
+    def do_PORT(self, address):
+        numbers = [int(n) for n in address.split(b",")]
+        self.peer = ("127.0.0.1", numbers[4] * 256 + numbers[5])
+        self.reply("200 fine")
+
+    def do_EPRT(self, address):
+        self.peer = ("127.0.0.1", int(address.split(b"|")[3]))
+        self.reply("200 fine")
+
+    def data(self):
+        self.reply("150 here it comes")
+        if self.listener:
+            connection = self.listener.accept()[0]
+            self.listener.close()
+            self.listener = None
+            return connection
+        return socket.create_connection(self.peer)
+
+    def send(self, content):
+        with self.data() as connection:
+            connection.sendall(content)
+        self.reply("226 done")
+
+    def entries(self, path):
+        for name in sorted(os.listdir(self.disk(path))):
+            yield name, os.stat(os.path.join(self.disk(path), name))
+
+    def do_MLSD(self, path):
+        facts = [b"type=cdir; ."]
+        for name, status in self.entries(path):
+            kind = b"dir" if os.path.isdir(os.path.join(self.disk(path), name)) else b"file"
+            when = time.strftime("%Y%m%d%H%M%S", time.gmtime(status.st_mtime)).encode()
+            facts.append(b"type=%s;size=%d;modify=%s; %s" % (kind, status.st_size, when, name))
+        self.send(b"\r\n".join(facts) + b"\r\n")
+
+    def do_LIST(self, path):
+        lines = [b"total 1"]
+        for name, status in self.entries(path):
+            kind = b"d" if os.path.isdir(os.path.join(self.disk(path), name)) else b"-"
+            when = time.strftime("%b %d %H:%M", time.localtime(status.st_mtime)).encode()
+            lines.append(b"%srwxr-xr-x 1 anna press %d %s %s" % (kind, status.st_size, when, name))
+        self.send(b"\r\n".join(lines) + b"\r\n")
+
+    def do_RETR(self, path):
+        with open(self.disk(path), "rb") as file:
+            content = file.read()
+        if path.endswith(b"endless"):  # until the client has enough
+            with self.data() as connection:
+                while True:
+                    connection.sendall(b"x")
+                    time.sleep(0.05)
+        self.send(content)
+
+    def do_STOR(self, path):
+        with open(self.disk(path), "wb") as file, self.data() as connection:
+            while piece := connection.recv(65536):
+                file.write(piece)
+        self.reply("226 done")
+
+    def do_DELE(self, path):
+        os.remove(self.disk(path))
+        self.reply("250 gone")
+
+    def do_MKD(self, path):
+        os.mkdir(self.disk(path))
+        self.reply("257 made")
+
+    def do_RMD(self, path):
+        os.rmdir(self.disk(path))
+        self.reply("250 gone")
+
+    def do_RNFR(self, path):
+        os.stat(self.disk(path))
+        self.renamed = self.disk(path)
+        self.reply("350 to what?")
+
+    def do_RNTO(self, path):
+        os.rename(self.renamed, self.disk(path))
+        self.reply("250 renamed")
+
+
+class Server(socketserver.ThreadingTCPServer):
+    daemon_threads = True
+
+
+server = Server(("127.0.0.1", 0), Session)
+threading.Thread(target=server.serve_forever, daemon=True).start()
+print(server.server_address[1], flush=True)
+sys.stdin.read()
