@@ -1,0 +1,288 @@
+#include "corekit/ftp/ftp_watch_folder.h"
+
+#include <QDir>
+
+#include <condition_variable>
+
+namespace ZECore {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int deepestFolders = 100;
+
+QString joined(const QString &folder, const QString &name)
+{
+    return folder.endsWith(u'/') ? folder + name : folder + u'/' + name;
+}
+
+// Hidden files and companions are no jobs, and neither is what a client like ours is still sending.
+bool isPassedOver(const FtpItem &item)
+{
+    return item.name.startsWith(u'.') || (!item.isDir && item.name.endsWith(u".part"));
+}
+
+// False when the stop came first.
+bool waitFor(std::stop_token stop, std::chrono::milliseconds time)
+{
+    std::mutex mutex;
+    std::condition_variable_any nobody;
+    std::unique_lock lock(mutex);
+    nobody.wait_for(lock, stop, time, [] { return false; });
+    return !stop.stop_requested();
+}
+
+} // namespace
+
+FtpWatchFolder::FtpWatchFolder(const FtpAccess &theAccess, int searchedLevels, std::chrono::milliseconds every,
+                               std::shared_ptr<ILogInterface> theLog)
+    : BasicWatchFolder(theAccess.directory.isEmpty() ? QStringLiteral("/") : theAccess.directory), access(theAccess),
+      levels(searchedLevels), interval(std::max(every, 1000ms)), log(std::move(theLog)),
+      timer(interval, [this](std::stop_token stop) { look(stop); })
+{
+}
+
+FtpWatchFolder::~FtpWatchFolder()
+{
+    FtpWatchFolder::stop();
+    timer.stopAndWait();
+}
+
+void FtpWatchFolder::start()
+{
+    resume();
+    timer.start();
+}
+
+void FtpWatchFolder::stop()
+{
+    BasicWatchFolder::stop();
+    timer.stop();
+    abort();
+}
+
+bool FtpWatchFolder::hasStopped() const
+{
+    return BasicWatchFolder::hasStopped() && !timer.isRunning();
+}
+
+void FtpWatchFolder::forceUpdate()
+{
+    timer.wake();
+}
+
+int FtpWatchFolder::getNumberOfItems() const
+{
+    const std::lock_guard lock(mutex);
+    return int(items.size());
+}
+
+void FtpWatchFolder::allowCleanUp(bool allow, int startingLevel)
+{
+    cleanUp = allow;
+    cleanUpFrom = std::max(1, startingLevel);
+}
+
+bool FtpWatchFolder::setDownloadFolder(const QString &folder)
+{
+    downloadFolder = folder;
+    return !folder.isEmpty() && QDir().mkpath(folder);
+}
+
+QString FtpWatchFolder::getDownloadFolder() const
+{
+    return downloadFolder;
+}
+
+bool FtpWatchFolder::isDir(const QString &remote) const
+{
+    const std::lock_guard lock(mutex);
+    return items.value(remote).isDir;
+}
+
+QUrl FtpWatchFolder::getUrl() const
+{
+    QUrl url;
+    url.setScheme(QStringLiteral("ftp"));
+    url.setHost(access.server);
+    url.setPort(access.port);
+    url.setUserName(access.login);
+    url.setPath(u'/' + access.directory.mid(access.directory.startsWith(u'/')));
+    return url;
+}
+
+std::optional<qint64> FtpWatchFolder::getItemSize(const QString &remote) const
+{
+    const std::lock_guard lock(mutex);
+    const auto item = items.constFind(remote);
+    return item == items.cend() ? std::nullopt : std::optional(item->size);
+}
+
+QDateTime FtpWatchFolder::getItemLastModified(const QString &remote) const
+{
+    const std::lock_guard lock(mutex);
+    return items.value(remote).modified;
+}
+
+void FtpWatchFolder::setUnmarked(const QString &remote)
+{
+    const std::lock_guard lock(mutex);
+    marked.remove(remote);
+}
+
+void FtpWatchFolder::abort()
+{
+    const std::lock_guard lock(mutex);
+    if (client)
+        client->abort();
+}
+
+void FtpWatchFolder::look(std::stop_token stop)
+{
+    const Lease connection = isOpenNow() ? FtpServersAcquisition::instance().acquire(access.server) : Lease();
+    timer.setInterval(connection ? interval : std::min<std::chrono::milliseconds>(interval, 1min));
+    if (!connection)
+        return;
+    const auto server = std::make_shared<FtpManager>();
+    {
+        const std::lock_guard lock(mutex);
+        client = server;
+    }
+    const auto before = !stop.stop_requested() && connect(*server) ? list(*server) : std::nullopt;
+    const bool hasNews =
+        before && std::any_of(before->keyBegin(), before->keyEnd(), [&](const QString &path) { return !isMarked(path); });
+    const auto now = !hasNews ? before : waitFor(stop, checkSizeThenMovePeriod()) ? list(*server) : std::nullopt;
+    if (now) {
+        {
+            const std::lock_guard lock(mutex);
+            items = *now;
+            marked.removeIf([&](const QString &path) { return !now->contains(path); });
+        }
+        for (auto item = now->cbegin(); item != now->cend() && !stop.stop_requested(); ++item) {
+            if (isMarked(item.key()))
+                continue;
+            if (before->contains(item.key()) && before->value(item.key()) == *item)
+                announce(*server, item.key(), *item);
+            else // somebody is still sending it
+                timer.setInterval(std::min<std::chrono::milliseconds>(interval, 1min));
+        }
+    }
+    const std::lock_guard lock(mutex);
+    client.reset();
+}
+
+bool FtpWatchFolder::connect(FtpManager &server)
+{
+    const bool isConnected =
+        server.setPassive(access.passive) &&
+        server.setProxySettings(access.proxyHost, access.proxyType, access.proxyUser, access.proxyPassword, access.proxyPort) &&
+        server.connectToHost(access.server, access.port);
+    if (!isConnected)
+        reportTrouble(QStringLiteral("Can't connect to the FTP server; error message: %1"), server.getLastError());
+    else if (!server.login(access.login, access.password))
+        reportTrouble(QStringLiteral("Can't login to the FTP server; error message: %1"), server.getLastError());
+    else
+        return true;
+    return false;
+}
+
+// A server may be away for days: its trouble is told once.
+void FtpWatchFolder::reportTrouble(const QString &text, const QString &reason)
+{
+    if (log && !isStopping() && !std::exchange(isTroubleTold, true))
+        log->log(LogType::Error, text, reason);
+}
+
+std::optional<FtpWatchFolder::Items> FtpWatchFolder::list(FtpManager &server)
+{
+    Items found;
+    emptyNow.clear();
+    if (!search(server, getFolder(), 1, found)) {
+        reportTrouble(QStringLiteral("Can't list the folder on the FTP server; error message: %1"), server.getLastError());
+        return std::nullopt;
+    }
+    isTroubleTold = false;
+    emptyBefore = emptyNow;
+    return found;
+}
+
+bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level, Items &found)
+{
+    QList<FtpItem> entries;
+    if (!server.listDir(folder, entries))
+        return false;
+    for (const FtpItem &entry : entries) {
+        const QString path = joined(folder, entry.name);
+        if (isPassedOver(entry))
+            continue;
+        if (entry.isDir && level <= levels) {
+            if (level > deepestFolders || !search(server, path, level + 1, found))
+                return false;
+            continue;
+        }
+        Item item{entry.isDir, std::max<qint64>(0, entry.isDir ? 0 : entry.size), entry.modified};
+        if (entry.isDir && !isMarked(path) && !measure(server, path, item))
+            return false;
+        found.insert(path, item);
+    }
+    // Twice empty, so that nobody is just about to fill it.
+    if (entries.isEmpty() && cleanUp && level > cleanUpFrom) {
+        if (!emptyBefore.contains(folder))
+            emptyNow.insert(folder);
+        else if (!server.removeTree(folder))
+            log_debug(QStringLiteral("Can't remove empty folder: ") + folder, "FtpWatchFolder::search");
+    }
+    return true;
+}
+
+bool FtpWatchFolder::measure(FtpManager &server, const QString &folder, Item &sum)
+{
+    QList<FtpItem> entries;
+    if (folder.count(u'/') > deepestFolders || !server.listDir(folder, entries))
+        return false;
+    for (const FtpItem &entry : entries) {
+        sum.size += std::max<qint64>(0, entry.isDir ? 0 : entry.size);
+        sum.modified = sum.modified.isValid() ? std::max(sum.modified, entry.modified) : entry.modified;
+        if (entry.isDir && !measure(server, joined(folder, entry.name), sum))
+            return false;
+    }
+    return true;
+}
+
+void FtpWatchFolder::announce(FtpManager &server, const QString &path, const Item &item)
+{
+    const auto originals = getLeaveOriginals();
+    const bool wasTaken = originals && originals->hasFile(path),
+               hasChanged = wasTaken && originals->hasChanged(path, item.modified, item.size);
+    if (wasTaken && !hasChanged) {
+        if (!leavesOriginals())
+            removeTaken(server, path, item);
+        return;
+    }
+    if (wasTaken && leavesOriginals() && ignoresUpdates())
+        return;
+    {
+        const std::lock_guard lock(mutex);
+        marked.insert(path);
+    }
+    if (!report(wasTaken && leavesOriginals() ? FolderEvent::Changed : FolderEvent::Found, path))
+        setUnmarked(path);
+}
+
+void FtpWatchFolder::removeTaken(FtpManager &server, const QString &path, const Item &item)
+{
+    if (item.isDir ? server.removeTree(path) : server.del(path))
+        getLeaveOriginals()->removeFile(path);
+    else
+        reportTrouble(QStringLiteral("Can't remove a received job from the FTP server; error message: %1"),
+                      server.getLastError());
+}
+
+bool FtpWatchFolder::isMarked(const QString &path) const
+{
+    const std::lock_guard lock(mutex);
+    return marked.contains(path);
+}
+
+} // namespace ZECore

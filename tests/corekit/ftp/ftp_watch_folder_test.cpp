@@ -1,0 +1,129 @@
+#include "corekit/ftp/ftp_watch_folder.h"
+#include "corekit/test_server.h"
+#include "corekit/wait_for.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+
+using namespace ZECore;
+
+namespace {
+
+struct Listener : Observer
+{
+    bool update(BasicWatchFolder &, FolderEvent event, const QString &path) override
+    {
+        const std::lock_guard lock(mutex);
+        events.append(QString::number(int(event)) + ' ' + path);
+        return true;
+    }
+
+    QStringList takeEvents()
+    {
+        const std::lock_guard lock(mutex);
+        events.sort();
+        return std::exchange(events, {});
+    }
+
+    std::mutex mutex;
+    QStringList events;
+};
+
+class FtpWatchFolderTest : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+        write("a.pdf");
+        write(".hidden");
+        write("b.pdf.part");
+        write("ads/c.pdf");
+        write("ads/job/d.pdf");
+        folder.addObserver(listener);
+        folder.setLeaveOriginals(originals, true, false);
+    }
+
+    void TearDown() override
+    {
+        folder.stop();
+        BasicWatchFolder::setCheckSizeThenMovePeriod(5);
+    }
+
+    void write(const QString &name, const QByteArray &content = "x")
+    {
+        const QString path = root.path() + "/home/anna/in/" + name;
+        QDir().mkpath(QFileInfo(path).path());
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+    }
+
+    bool exists(const QString &name) const { return QFileInfo::exists(root.path() + "/home/anna/in/" + name); }
+
+    QStringList nextEvents()
+    {
+        folder.forceUpdate();
+        waitFor(
+            [&] {
+                const std::lock_guard lock(listener->mutex);
+                return !listener->events.isEmpty();
+            },
+            std::chrono::seconds(3));
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        return listener->takeEvents();
+    }
+
+    QTemporaryDir root;
+    const TestServer server{"ftp/ftp_server.py", {root.path()}};
+    const std::shared_ptr<Listener> listener = std::make_shared<Listener>();
+    const std::shared_ptr<LeaveOriginalsList> originals = LeaveOriginalsList::create(root.filePath("list.xml"), "in");
+    FtpWatchFolder folder{{.server = "127.0.0.1", .login = "anna", .password = "secret", .directory = "/in", .port = server.port},
+                          1,
+                          std::chrono::hours(1),
+                          nullptr};
+};
+
+} // namespace
+
+TEST_F(FtpWatchFolderTest, AnnouncesEachJobOnceUntilItIsUnmarked)
+{
+    folder.start();
+    EXPECT_EQ(nextEvents(), (QStringList{"0 /in/a.pdf", "0 /in/ads/c.pdf", "0 /in/ads/job"}));
+    EXPECT_TRUE(folder.isDir("/in/ads/job"));
+    EXPECT_EQ(folder.getItemSize("/in/a.pdf"), 1);
+    EXPECT_EQ(folder.getItemSize("/in/nothing"), std::nullopt);
+    EXPECT_EQ(folder.getNumberOfItems(), 3);
+    EXPECT_FALSE(folder.getUrl().toString().contains("secret"));
+    folder.setUnmarked("/in/a.pdf");
+    EXPECT_EQ(nextEvents(), QStringList{"0 /in/a.pdf"});
+    folder.stop();
+    EXPECT_TRUE(waitFor([&] { return folder.hasStopped(); }));
+}
+
+TEST_F(FtpWatchFolderTest, OriginalsLeftInPlaceComeAgainOnlyWhenTheyChange)
+{
+    folder.start();
+    nextEvents();
+    originals->addFile("/in/a.pdf", folder.getItemLastModified("/in/a.pdf"), 1);
+    folder.setUnmarked("/in/a.pdf");
+    EXPECT_EQ(nextEvents(), QStringList());
+    write("a.pdf", "longer");
+    EXPECT_EQ(nextEvents(), QStringList{"2 /in/a.pdf"});
+}
+
+TEST_F(FtpWatchFolderTest, WhatWasTakenButNotRemovedIsRemovedNow)
+{
+    folder.setLeaveOriginals(originals, false, false);
+    folder.start();
+    nextEvents();
+    originals->addFile("/in/ads/job", folder.getItemLastModified("/in/ads/job"), 1);
+    folder.setUnmarked("/in/ads/job");
+    folder.forceUpdate();
+    EXPECT_TRUE(waitFor([&] { return !exists("ads/job"); }));
+    EXPECT_TRUE(waitFor([&] { return !originals->hasFile("/in/ads/job"); }));
+    EXPECT_TRUE(exists("ads/c.pdf"));
+    EXPECT_EQ(listener->takeEvents(), QStringList());
+}
