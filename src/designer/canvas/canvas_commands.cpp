@@ -79,7 +79,7 @@ QFuture<void> CanvasCommands::managePath(QString id)
         path = chosen->first();
         editor = u"choosefolder"_s;
     }
-    edits::changeFields(m_view, {id}, {{u"Path"_s, path}}, editor);
+    edits::changeFields(m_view, {id}, {{u"Path"_s, path, editor}});
     emit folderChosen(backingFolder(object(id)));
 }
 
@@ -138,7 +138,7 @@ QFuture<void> CanvasCommands::chooseScriptPackage(QString id)
     const auto chosen = co_await choose(Choose::OpenFile, tr("Choose script package"), tr("Script packages") + u" (*.sscript)"_s,
                                         lastPathKey(u"ScriptElement"_s, u"ScriptPackage"_s));
     if (chosen && !chosen->isEmpty())
-        edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, chosen->first()}});
+        edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, chosen->first(), {}}});
 }
 
 QFuture<void> CanvasCommands::newScriptPackage(QString id)
@@ -155,7 +155,7 @@ QFuture<void> CanvasCommands::newScriptPackage(QString id)
         co_return;
     }
     file.close();
-    edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, path}});
+    edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, path, {}}});
     editScriptPackage(id);
     QTimer::singleShot(2000, this, [this, id] { reloadScriptPackage(id); });
 }
@@ -172,7 +172,7 @@ void CanvasCommands::editScriptPackage(const QString &id)
 
 void CanvasCommands::reloadScriptPackage(const QString &id)
 {
-    edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, object(id).getFieldAsString(u"ScriptPackage"_s)}}, {},
+    edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, object(id).getFieldAsString(u"ScriptPackage"_s), {}}},
                         tr("Reload Script Package"));
 }
 

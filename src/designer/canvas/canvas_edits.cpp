@@ -75,7 +75,7 @@ bool edits::relocateConnection(FlowView &view, const QString &connection, bool d
 
 void edits::bendConnections(FlowView &view, const QStringList &ids, int corneringFactor)
 {
-    changeFields(view, ids, {{u"CorneringFactor"_s, QString::number(corneringFactor)}});
+    changeFields(view, ids, {{u"CorneringFactor"_s, QString::number(corneringFactor), {}}});
 }
 
 void edits::moveElements(FlowView &view, const QMap<QString, QPoint> &places, const QString &intoConnection)
@@ -136,14 +136,13 @@ void edits::resetSelection(FlowView &view)
     edit.commit();
 }
 
-void edits::changeFields(FlowView &view, const QStringList &ids, const FieldValues &values, const QString &editor,
-                         const QString &history)
+void edits::changeFields(FlowView &view, const QStringList &ids, const QList<FieldChange> &changes, const QString &history)
 {
     const QString usual = ids.size() > 1 ? History::tr("Multi Properties Change") : History::tr("Property Change");
     FlowEdit edit(view, history.isEmpty() ? usual : history);
     for (const QString &id : ids)
-        for (auto value = values.begin(); value != values.end(); ++value)
-            changeField(edit.flow(), id, value.key(), value.value(), editor);
+        for (const FieldChange &change : changes)
+            changeField(edit.flow(), id, change.field, change.value, change.editor);
     edit.commit();
 }
 
@@ -153,7 +152,7 @@ void edits::renameObject(FlowView &view, const QString &id, const QString &name)
     const bool namesFolder = object.hasField(u"Path"_s) && object.getType() != "Application"_L1;
     const QString fit = namesFolder ? ZECore::sanitizeNameKeepTail(name).trimmed() : name;
     if (!fit.isEmpty() || !namesFolder)
-        changeFields(view, {id}, {{u"Name"_s, fit}});
+        changeFields(view, {id}, {{u"Name"_s, fit, {}}});
 }
 
 void edits::changeHeader(FlowView &view, const QString &field, const QString &value)
@@ -165,7 +164,7 @@ void edits::changeHeader(FlowView &view, const QString &field, const QString &va
 
 void edits::changeTrafficType(FlowView &view, const QString &connection, const QString &type)
 {
-    changeFields(view, {connection}, {{u"TrafficType"_s, type}});
+    changeFields(view, {connection}, {{u"TrafficType"_s, type, {}}});
 }
 
 QString connectionUnder(const Flow &flow, const QString &element, const QStringList &touched)

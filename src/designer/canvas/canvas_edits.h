@@ -6,6 +6,11 @@ namespace Pictora {
 
 class FlowView;
 
+struct FieldChange
+{
+    QString field, value, editor; // the editor that made the value; empty: as before
+};
+
 // What users do to a flow, each one undo step. A flow that is not editable, or an edit without effect, leaves no step.
 namespace edits {
 
@@ -22,8 +27,7 @@ void alignSelection(FlowView &view, Qt::Orientation line); // Horizontal: in a r
 void removeSelection(FlowView &view);
 void resetSelection(FlowView &view);
 
-void changeFields(FlowView &view, const QStringList &ids, const FieldValues &values, const QString &editor = {},
-                  const QString &history = {});
+void changeFields(FlowView &view, const QStringList &ids, const QList<FieldChange> &changes, const QString &history = {});
 void renameObject(FlowView &view, const QString &id, const QString &name); // made fit for a folder, when it names one
 void changeHeader(FlowView &view, const QString &field, const QString &value);
 void changeTrafficType(FlowView &view, const QString &connection, const QString &type);

@@ -350,7 +350,7 @@ void addTraffic(QMenu &menu, const Clicked &clicked)
         action->setEnabled(clicked.object().hasField(outcome));
         action->setChecked(clicked.field(outcome) == "Yes"_L1);
         QObject::connect(action, &QAction::triggered, &clicked.commands, [clicked, outcome](bool on) {
-            edits::changeFields(clicked.view, {clicked.id}, {{outcome, on ? u"Yes"_s : u"No"_s}});
+            edits::changeFields(clicked.view, {clicked.id}, {{outcome, on ? u"Yes"_s : u"No"_s, {}}});
         });
     }
 }

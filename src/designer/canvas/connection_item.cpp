@@ -42,6 +42,7 @@ void ConnectionItem::setConnection(const ZECore::FlowObject &connection, const E
     m_source = &source;
     m_destination = &destination;
     m_factor = connection.getFieldAsInt(u"CorneringFactor"_s);
+    m_isTrafficLight = connection.getType() == "TrafficLight"_L1;
     m_isHeld = connection.getFieldAsBool(u"Hold"_s);
     const QString name = connection.getName().trimmed();
     m_name = QStaticText(name);
@@ -124,8 +125,11 @@ ConnectionItem::Colours ConnectionItem::colours() const
         line.setAlphaF(marks().testFlag(Rested) ? 0.5 : 1);
         return {line, line};
     }
-    const QColor line = tone(Tone::Connection);
-    return {marks().testFlag(Hovered) ? GuiLib::isDark() ? line.lighter(140) : line.darker(140) : line, line};
+    const bool stands = marks() & (Hovered | Running); // the ground of a running flow is darker
+    QColor line = tone(Tone::Connection);
+    if (stands)
+        line = GuiLib::isDark() ? line.lighter(135) : line.darker(135);
+    return {line, line};
 }
 
 void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *)
@@ -153,10 +157,10 @@ void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, 
         painter->drawPolygon(m_path.arrow);
     }
     if (!nameRect().isNull() && !marks().testFlag(Naming))
-        paintName(*painter, marks() ? ink.line : tone(Tone::Quiet));
+        paintName(*painter, marks() & ~Running ? ink.line : tone(Tone::Quiet));
     if (hasLights())
         paintLights(*painter);
-    if (m_hasPins)
+    if (m_hasPins && !PlainLook::isOn())
         paintPins(*painter);
 }
 
@@ -167,7 +171,7 @@ void ConnectionItem::paintHold(QPainter &painter) const
     painter.translate(m_path.carrier.center());
     painter.rotate(m_path.carrierAngle());
     painter.setPen(Qt::NoPen);
-    painter.setBrush(tone(Tone::Canvas));
+    painter.setBrush(tone(marks().testFlag(Running) ? Tone::RunningCanvas : Tone::Canvas));
     painter.drawRect(QRectF(-6, -3, 12, 6));
     painter.setBrush(tone(Tone::Warning));
     painter.drawRoundedRect(QRectF(-4.5, -7, 3, 14), 1.5, 1.5);
@@ -188,7 +192,7 @@ void ConnectionItem::paintName(QPainter &painter, const QColor &ink) const
 
 bool ConnectionItem::hasLights() const
 {
-    return object().getType() == "TrafficLight"_L1 && m_path.carrier.length() > TrafficLights::size.width();
+    return m_isTrafficLight && m_path.carrier.length() > TrafficLights::size.width();
 }
 
 void ConnectionItem::paintLights(QPainter &painter) const

@@ -39,7 +39,7 @@ private:
 
     const ElementItem *m_source, *m_destination;
     int m_factor = 0;
-    bool m_isHeld = false, m_hasPins = false;
+    bool m_isHeld = false, m_isTrafficLight = false, m_hasPins = false;
     ConnectionPath m_path;
     QPainterPath m_line;
     QStaticText m_name;

@@ -22,11 +22,15 @@ constexpr int nameWidth = 128, nameTop = 37, margin = 5;
 constexpr QRectF picture(0, 0, ElementItem::pictureSize, ElementItem::pictureSize);
 constexpr QRectF badge(20, 19, 15, 15), handle(40, 9, 14, 14);
 
-QFont nameFont(bool strong)
+// Selected names are bold. Kept, since a new font costs more than painting with it.
+const QFont &nameFont(bool strong)
 {
-    QFont font = QGuiApplication::font();
-    font.setWeight(strong ? QFont::DemiBold : QFont::Normal);
-    return font;
+    static QFont base, fonts[2];
+    if (const QFont now = QGuiApplication::font(); base != now || fonts[0].family().isEmpty()) {
+        base = fonts[0] = fonts[1] = now;
+        fonts[1].setWeight(QFont::DemiBold);
+    }
+    return fonts[strong];
 }
 
 // Two lines at most; a longer name is cut.
@@ -81,17 +85,18 @@ void ElementItem::setJobs(int jobs)
 void ElementItem::layOutName()
 {
     prepareGeometryChange();
-    const QFont font = nameFont(true); // selecting must not move anything
-    const QFontMetricsF metrics(font);
+    const QFont &strong = nameFont(true); // its room counts: selecting must not move anything
+    const QFontMetricsF metrics(nameFont(false)), strongMetrics(strong);
     m_nameLines.clear();
     qreal width = 0;
-    for (const QString &line : linesOf(object().getName(), font)) {
-        QStaticText text(line);
-        text.setTextFormat(Qt::PlainText);
-        m_nameLines << text;
-        width = std::max(width, metrics.horizontalAdvance(line));
+    for (const QString &line : linesOf(object().getName(), strong)) {
+        m_nameLines.append(
+            {QStaticText(line), QStaticText(line), metrics.horizontalAdvance(line), strongMetrics.horizontalAdvance(line)});
+        m_nameLines.last().text.setTextFormat(Qt::PlainText);
+        m_nameLines.last().strongText.setTextFormat(Qt::PlainText);
+        width = std::max(width, m_nameLines.last().strongWidth);
     }
-    const qreal height = metrics.height() * std::max<qsizetype>(1, m_nameLines.size());
+    const qreal height = strongMetrics.height() * std::max<qsizetype>(1, m_nameLines.size());
     m_nameRect = QRectF(pictureSize / 2. - width / 2, nameTop, width, height).adjusted(-margin, -1, margin, 1);
 }
 
@@ -178,14 +183,15 @@ void ElementItem::paintGround(QPainter &painter) const
 
 void ElementItem::paintName(QPainter &painter) const
 {
-    const QFont font = nameFont(marks().testFlag(Selected));
-    painter.setFont(font);
+    const bool isStrong = marks().testFlag(Selected);
+    painter.setFont(nameFont(isStrong));
     painter.setPen(tone(Tone::Ink));
-    const QFontMetricsF metrics(font);
+    const qreal lineHeight = (m_nameRect.height() - 2) / double(std::max<qsizetype>(1, m_nameLines.size()));
     qreal top = nameTop;
-    for (const QStaticText &line : m_nameLines) {
-        painter.drawStaticText(QPointF(pictureSize / 2. - metrics.horizontalAdvance(line.text()) / 2, top), line);
-        top += metrics.height();
+    for (const NameLine &line : m_nameLines) {
+        const qreal width = isStrong ? line.strongWidth : line.width;
+        painter.drawStaticText(QPointF((pictureSize - width) / 2, top), isStrong ? line.strongText : line.text);
+        top += lineHeight;
     }
 }
 
@@ -197,7 +203,7 @@ void ElementItem::paintMarks(QPainter &painter) const
         problem.paint(&painter, badge.toRect());
     else if (isIncomplete())
         warning.paint(&painter, badge.toRect());
-    if (m_hasHandle)
+    if (m_hasHandle && !PlainLook::isOn())
         start.paint(&painter, handle.toRect());
 }
 
@@ -208,7 +214,7 @@ void ElementItem::paintJobs(QPainter &painter) const
     QFont font = nameFont(true);
     font.setPointSizeF(font.pointSizeF() * 0.8);
     painter.setFont(font);
-    const QString text = QString::number(m_jobs);
+    const QString text = m_jobs < endless ? QString::number(m_jobs) : QString();
     const qreal width = std::max(16.0, QFontMetricsF(font).horizontalAdvance(text) + 9);
     const QRectF pill(8 - width, -9, width, 16);
     painter.setPen(Qt::NoPen);

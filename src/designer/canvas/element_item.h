@@ -39,8 +39,14 @@ private:
     void paintMarks(QPainter &painter) const;
     void paintJobs(QPainter &painter) const;
 
+    struct NameLine
+    {
+        QStaticText text, strongText; // each is laid out for one font
+        qreal width, strongWidth;
+    };
+
     std::shared_ptr<ElementPicture> m_picture;
-    QList<QStaticText> m_nameLines;
+    QList<NameLine> m_nameLines;
     QRectF m_nameRect; // around the picture's corner
     int m_jobs = -1;
     bool m_hasHandle = false;

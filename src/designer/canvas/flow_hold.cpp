@@ -45,7 +45,7 @@ QFuture<void> FlowView::holdRelease(QString connectionId)
     const QString hold = opposite(m_flow->getFlowObject(connectionId));
     const QStringList ids = heldTogetherWith(connectionId);
     if (m_state != "Running"_L1) {
-        edits::changeFields(*this, ids, {{u"Hold"_s, hold}}, {}, tr("Hold/release"));
+        edits::changeFields(*this, ids, {{u"Hold"_s, hold, {}}}, tr("Hold/release"));
         co_return;
     }
     bool refused = false;

@@ -8,6 +8,19 @@
 
 namespace Pictora {
 
+// While this lives, flows are painted as they are: without selection, pins and whatever the pointer does. For pictures and paper.
+class PlainLook
+{
+public:
+    PlainLook() { ++s_count; }
+    ~PlainLook() { --s_count; }
+    PlainLook(const PlainLook &) = delete;
+    static bool isOn() { return s_count > 0; }
+
+private:
+    static inline int s_count = 0;
+};
+
 // An element or a connection on the canvas. Items only paint and tell what is at a point; they have no children, take no events,
 // and change nothing.
 class FlowItem : public QGraphicsItem
@@ -22,6 +35,7 @@ public:
         SearchHit = 16,
         Problem = 64, // the server or the dashboard names it
         Rested = 128, // selected, while the keyboard is elsewhere
+        Running = 32, // on the ground of a flow that runs
         Naming = 256, // its name is being edited
     };
     Q_DECLARE_FLAGS(Marks, Mark)
@@ -30,8 +44,9 @@ public:
     const ZECore::FlowObject &object() const { return m_object; }
     bool isIncomplete() const; // a field or a connection is missing; worked out when it is first painted
     QString id() const { return m_object.getId(); }
+    qsizetype connections() const { return m_connections; } // of an element
 
-    Marks marks() const { return m_marks; }
+    Marks marks() const { return PlainLook::isOn() ? m_marks & Running : m_marks; }
     void setMark(Mark mark, bool on = true);
 
     virtual QRectF nameRect() const = 0; // in the scene; null: no name is shown

@@ -22,27 +22,17 @@ QRectF fitted(const QSizeF &drawing, const QRectF &room)
     return place;
 }
 
-class Unselected
-{
-public:
-    explicit Unselected(FlowView &view) : m_view(view), m_selected(view.selectedIds()) { m_view.select({}); }
-    ~Unselected() { m_view.select(m_selected); }
-
-private:
-    FlowView &m_view;
-    const QStringList m_selected;
-};
-
 } // namespace
 
 QPixmap thumbnailOf(FlowView &view, const QSize &size, qreal density)
 {
     QPixmap picture(size * density);
     picture.setDevicePixelRatio(density);
-    picture.fill(GuiLib::tone(view.isActive() ? GuiLib::Tone::RunningCanvas : GuiLib::Tone::Canvas));
+    picture.fill(GuiLib::tone(view.isActive() || view.isLocked() ? GuiLib::Tone::RunningCanvas : GuiLib::Tone::Canvas));
     const QRectF content = view.scene().contentRect();
     if (content.isEmpty())
         return picture;
+    const PlainLook plain;
     QPainter painter(&picture);
     painter.setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing | QPainter::SmoothPixmapTransform);
     const qreal margin = GuiLib::space(2);
@@ -53,7 +43,7 @@ QPixmap thumbnailOf(FlowView &view, const QSize &size, qreal density)
 
 void printFlow(FlowView &view, QPrinter &printer)
 {
-    const Unselected unselected(view);
+    const PlainLook plain;
     const GuiLib::OnPaper paper;
     QPainter painter(&printer);
     const qreal point = printer.resolution() / 72.0;

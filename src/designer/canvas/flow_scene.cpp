@@ -62,16 +62,27 @@ QPixmap pictureFrom(const QString &path)
     return path.isEmpty() || !QFileInfo(path).isFile() ? QPixmap() : QPixmap(path);
 }
 
+// One tile, drawn once for each scale and colour.
 void paintDots(QPainter &painter, const QRectF &rect)
 {
-    painter.setPen(QPen(tone(Tone::Line), 1.5, Qt::SolidLine, Qt::RoundCap));
-    const int left = int(std::floor(rect.left() / dotDistance)) * dotDistance,
-              top = int(std::floor(rect.top() / dotDistance)) * dotDistance;
-    QList<QPoint> dots;
-    for (int x = left; x < rect.right(); x += dotDistance)
-        for (int y = top; y < rect.bottom(); y += dotDistance)
-            dots << QPoint(x, y);
-    painter.drawPoints(dots.constData(), int(dots.size()));
+    static QPixmap tile;
+    static QRgb drawn = 0;
+    const qreal density = painter.device()->devicePixelRatioF() * painter.worldTransform().m11();
+    const QColor ink = tone(Tone::Line);
+    const QSize size = QSize(dotDistance, dotDistance) * density;
+    if (tile.size() != size || drawn != ink.rgb()) {
+        tile = QPixmap(size);
+        tile.fill(Qt::transparent);
+        drawn = ink.rgb();
+        QPainter dot(&tile);
+        dot.setRenderHint(QPainter::Antialiasing);
+        dot.setPen(Qt::NoPen);
+        dot.setBrush(ink);
+        dot.drawEllipse(QPointF(size.width(), size.height()) / 2, density, density);
+    }
+    QBrush brush(tile);
+    brush.setTransform(QTransform::fromScale(1 / density, 1 / density));
+    painter.fillRect(rect, brush);
 }
 
 } // namespace
@@ -131,6 +142,7 @@ void FlowScene::showSelection()
         const QString id = item.id();
         item.setMark(FlowItem::Selected, selected.contains(id));
         item.setMark(FlowItem::Rested, !m_isActive);
+        item.setMark(FlowItem::Running, isRunningLook(m_view));
         item.setMark(FlowItem::SearchHit, hits.contains(id));
         item.setMark(FlowItem::Problem, m_problems.contains(id) || refused.contains(id));
     };
@@ -208,13 +220,13 @@ void FlowScene::fitSceneRect()
 
 void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
 {
-    const bool isRunning = isRunningLook(m_view);
+    const bool isRunning = isRunningLook(m_view) && !GuiLib::OnPaper::isTrue();
     painter->fillRect(rect, tone(isRunning ? Tone::RunningCanvas : Tone::Canvas));
     if (!m_background.isNull()) {
         painter->setOpacity(isRunning ? 0.4 : 1);
         painter->drawTiledPixmap(rect, m_background, rect.topLeft());
         painter->setOpacity(1);
-    } else if (m_view.isEditable() && !GuiLib::OnPaper::isTrue() && painter->worldTransform().m11() > 0.6) {
+    } else if (m_view.isEditable() && !PlainLook::isOn() && painter->worldTransform().m11() > 0.6) {
         paintDots(*painter, rect);
     }
     if (!m_header.isNull())
@@ -239,12 +251,11 @@ QStringList FlowScene::connectionsUnder(const QString &element) const
 {
     const ElementItem *item = m_elements.value(element);
     QStringList touched;
-    if (!item)
+    if (!item || item->connections())
         return touched;
-    const QRectF picture = item->outline()[0];
-    for (const ConnectionItem *connection : m_connections)
-        if (connection->shape().intersects(picture))
-            touched << connection->id();
+    for (const QGraphicsItem *other : items(item->outline()[0]))
+        if (other->type() == FlowItem::Type && m_connections.contains(static_cast<const FlowItem *>(other)->id()))
+            touched << static_cast<const FlowItem *>(other)->id();
     return touched;
 }
 

@@ -87,7 +87,7 @@ void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
     } else if (m_view.isEditable() && isFolder && under.isEmpty()) {
         edits::addElement(m_view, u"Folder"_s, corner, {{u"Path"_s, QFileInfo(paths.first()).canonicalFilePath()}});
     } else if (m_view.isEditable() && isFolder && m_view.flow()->getFlowObject(under).hasField(u"Path"_s)) {
-        edits::changeFields(m_view, {under}, {{u"Path"_s, paths.first()}}, u"choosefolder"_s);
+        edits::changeFields(m_view, {under}, {{u"Path"_s, paths.first(), u"choosefolder"_s}});
     } else if (!paths.isEmpty() && !under.isEmpty()) {
         event->setDropAction(Qt::CopyAction);
         m_commands->bringFiles(paths, under);

@@ -20,7 +20,7 @@ namespace Pictora {
 
 namespace {
 
-constexpr int smallestTile = 150, nameHeight = 28;
+constexpr int smallestTile = 150, nameHeight = 28, inset = 4;
 
 int tilesInARow()
 {
@@ -50,7 +50,7 @@ public:
     void renew(qreal density)
     {
         m_isStale = false;
-        m_picture = thumbnailOf(*m_flow, QSize(m_size - 2, m_size - nameHeight - 2), density);
+        m_picture = thumbnailOf(*m_flow, QSize(m_size - 2 * inset, m_size - nameHeight - inset), density);
         update();
     }
 
@@ -66,7 +66,7 @@ public:
         if (m_picture.isNull())
             painter->drawText(frame, Qt::AlignCenter, QObject::tr("Loading..."));
         else
-            painter->drawPixmap(QPointF(1, 1), m_picture);
+            painter->drawPixmap(QPointF(inset, inset), m_picture);
         const QString text = m_flow ? m_flow->flowName() : QString();
         painter->drawText(name, Qt::AlignCenter, painter->fontMetrics().elidedText(text, Qt::ElideRight, int(name.width())));
     }
@@ -108,7 +108,8 @@ void FlowTiles::show(const QList<FlowView *> &flows, int width)
         addItem(tile);
         m_tiles << tile;
     }
-    setSceneRect(itemsBoundingRect().adjusted(-gap, -gap, gap, gap));
+    const int rows = (int(flows.size()) + columns - 1) / columns;
+    setSceneRect(0, 0, columns * (size + gap) + gap, rows * (size + gap) + gap);
     QTimer::singleShot(0, this, &FlowTiles::paintNext);
 }
 

@@ -61,6 +61,8 @@ public:
 
 class PropertyCollection : public IProperty // the root; owns the tree
 {
+    Q_OBJECT
+
 signals:
     void propertyChanged(IProperty *property); // of any row, unless silent
 };

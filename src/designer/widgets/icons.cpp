@@ -21,7 +21,7 @@ QColor inkFor(QIcon::Mode mode)
     const QPalette palette = QGuiApplication::palette();
     if (mode == QIcon::Disabled)
         return palette.color(QPalette::Disabled, QPalette::WindowText);
-    return palette.color(mode == QIcon::Selected ? QPalette::HighlightedText : QPalette::WindowText);
+    return palette.color(QPalette::WindowText); // rows are selected in a pale colour
 }
 
 class SvgIconEngine : public QIconEngine

@@ -1,12 +1,12 @@
 #include "designer/widgets/look.h"
 
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/flat_style.h"
 #include "designer/widgets/tones.h"
 
 #include <QApplication>
 #include <QFontDatabase>
 #include <QStyle>
-#include <QStyleFactory>
 
 namespace GuiLib {
 
@@ -58,12 +58,19 @@ void applyLook(QApplication &application)
     if (application.style()->name() != QLatin1String("fusion"))
         return;
     chooseFont(application);
+    QApplication::setStyle(new FlatStyle);
     setAppearance(Appearance(readDesignerSetting(QStringLiteral("UserInterface/Appearance"), 0).toInt()));
 }
 
 void setAppearance(Appearance appearance)
 {
-    QApplication::setPalette(paletteFor(appearance == Appearance::System ? systemIsDark : appearance == Appearance::Dark));
+    QPalette palette = paletteFor(appearance == Appearance::System ? systemIsDark : appearance == Appearance::Dark);
+    QApplication::setPalette(palette);
+    palette.setColor(QPalette::Highlight, tone(Tone::Selection)); // rows and menus: pale, or a full list shouts
+    palette.setColor(QPalette::Inactive, QPalette::Highlight, tone(Tone::Line));
+    palette.setColor(QPalette::HighlightedText, palette.color(QPalette::Text));
+    for (const char *widget : {"QAbstractItemView", "QMenu"})
+        QApplication::setPalette(palette, widget);
 }
 
 } // namespace GuiLib

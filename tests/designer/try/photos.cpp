@@ -1,8 +1,11 @@
+// Photographs the program with example flows, light and dark, for people to look at: designer_photos FOLDER
 #include "designer/canvas/flow_design_area.h"
+#include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/element_catalogue.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/try/gallery.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/look.h"
 #include "env/env_manager.h"
@@ -13,6 +16,7 @@
 #include <QTest>
 
 using namespace Pictora;
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -41,6 +45,82 @@ QPixmap iconSheet(qreal density)
     return sheet;
 }
 
+class Photos
+{
+public:
+    explicit Photos(const QString &folder) : m_folder(folder) {}
+
+    void take(QWidget &widget, const QString &name)
+    {
+        QTest::qWait(60);
+        save(widget.grab(), name);
+    }
+    void save(const QPixmap &picture, const QString &name) { picture.save(u"%1/%2%3.png"_s.arg(m_folder, name, m_suffix)); }
+    void setSuffix(const QString &suffix) { m_suffix = suffix; }
+
+private:
+    const QString m_folder;
+    QString m_suffix;
+};
+
+QPoint placeOf(const FlowDesignArea &area, const FlowView &view, const QString &name)
+{
+    for (const ZECore::FlowObject &object : view.flow()->getFlowObjects())
+        if (object.getName() == name)
+            return area.mapFromScene(object.getFieldAsInt(u"Xpos"_s) + 16, object.getFieldAsInt(u"Ypos"_s) + 16);
+    return {};
+}
+
+void point(FlowDesignArea &area, QPoint at, Qt::MouseButtons buttons = {})
+{
+    QMouseEvent event(QEvent::MouseMove, at, area.viewport()->mapToGlobal(at), Qt::NoButton, buttons, {});
+    QApplication::sendEvent(area.viewport(), &event);
+}
+
+void takeCanvas(Photos &photos, StandIn &server)
+{
+    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    ElementCatalogue catalogue;
+    std::vector<std::unique_ptr<FlowView>> views;
+    QList<FlowView *> flows;
+    for (const QString &id : server.flowIds()) {
+        views.push_back(std::make_unique<FlowView>(server.flow(id), QString(), connection));
+        flows << views.back().get();
+    }
+    FlowView &view = *flows.first();
+    ShownFlows shown;
+    FlowDesignArea area(shown, catalogue, connection);
+    area.resize(1200, 400);
+    area.show();
+    area.setFocus();
+    photos.take(area, u"canvas-nothing"_s);
+    shown.show({&view});
+    view.select({view.flow()->getFlowObjects(u"Checkpoint"_s).first().getId()});
+    photos.take(area, u"canvas"_s);
+    point(area, placeOf(area, view, u"Unpacked"_s));
+    photos.take(area, u"canvas-hover"_s);
+    QTest::mouseDClick(area.viewport(), Qt::LeftButton, {}, placeOf(area, view, u"Unpacked"_s));
+    point(area, placeOf(area, view, u"Plate setter"_s));
+    photos.take(area, u"canvas-connecting"_s);
+    view.scene().leaveMode();
+    view.select(
+        {view.flow()->getOutgoingConnections(view.flow()->getFlowObjects(u"Checkpoint"_s).first().getId()).last().getId()});
+    photos.take(area, u"canvas-connection"_s);
+    view.scene().editName(view.flow()->getFlowObjects(u"Uncompress"_s).first().getId());
+    photos.take(area, u"canvas-naming"_s);
+    view.scene().leaveMode();
+    for (const BackingFolderInfo &folder : view.backingFolders())
+        for (int i = 0; i < folder.elementId.toInt() * 13 % 120; ++i)
+            QFile(u"%1/_0000A%2_job.pdf"_s.arg(folder.folderPath).arg(i)).open(QIODevice::WriteOnly);
+    view.setState(u"Running"_s);
+    area.setProblems({{{view.flowId(), view.flow()->getFlowObjects(u"FTPSend"_s).first().getId()}, u"Cannot connect"_s}});
+    QTest::qWait(400);
+    photos.take(area, u"canvas-running"_s);
+    shown.show(flows);
+    QTest::qWait(400);
+    photos.take(area, u"canvas-tiles"_s);
+}
+
 } // namespace
 
 int main(int argc, char **argv)
@@ -48,22 +128,16 @@ int main(int argc, char **argv)
     QApplication application(argc, argv);
     ZECore::EnvManager::initialize();
     GuiLib::applyLook(application);
-    const QString folder = application.arguments().value(1, ".");
-    StandIn server(exampleFlows());
-    OstrelConnection connection("Nevaro", {}, server.port());
-    ElementCatalogue catalogue;
-    FlowView view(server.flow("1"), {}, connection);
-    ShownFlows shown;
-    FlowDesignArea area(shown, catalogue, connection);
-    area.resize(1280, 480);
-    area.show();
+    Photos photos(application.arguments().value(1, u"."_s));
     for (const bool dark : {false, true}) {
         GuiLib::setAppearance(dark ? GuiLib::Appearance::Dark : GuiLib::Appearance::Light);
-        shown.show({&view});
-        view.select({"6"});
-        QTest::qWait(50);
-        iconSheet(2).save(folder + (dark ? "/icons-dark.png" : "/icons-light.png"));
-        area.grab().save(folder + (dark ? "/canvas-dark.png" : "/canvas-light.png"));
+        photos.setSuffix(dark ? u"-dark"_s : QString());
+        StandIn server(exampleFlows());
+        const auto gallery = widgetGallery();
+        gallery->show();
+        photos.take(*gallery, u"gallery"_s);
+        photos.save(iconSheet(2), u"icons"_s);
+        takeCanvas(photos, server);
     }
     return 0;
 }

@@ -1,0 +1,104 @@
+// The properties of what is selected, and what becomes of an edit there.
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/properties/property_values.h"
+#include "designer/widgets/dialogs.h"
+
+#include <QPointer>
+
+using namespace Qt::StringLiterals;
+using GuiLib::IProperty;
+using GuiLib::PropertyCollection;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+// What the editors may ask about an element or a connection. It looks the object up each time: the flow may have moved on.
+class ObjectProperties : public GuiLib::IPropertyParent
+{
+public:
+    ObjectProperties(FlowView &view, OstrelConnection &connection, const QString &id)
+        : m_view(&view), m_connection(connection), m_id(id)
+    {
+    }
+
+    QString toXml() const override { return object().toXmlString(); }
+    QString typeName() const override { return object().getType(); }
+    QString fieldAttribute(const QString &tag, const QString &attribute) const override
+    {
+        return object().getField(tag).getProperty(attribute);
+    }
+
+    bool checkValue(const QString &tag, QString &reason) const override
+    {
+        QMap<QString, QString> found = FlowObjectChecker::validateElement(object());
+        if (m_view)
+            found.insert(m_view->validator().messagesOf(m_id));
+        reason = found.value(tag);
+        return !found.contains(tag);
+    }
+
+    QFuture<QStringList> configuratorData(QString tag) override
+    {
+        if (!m_view)
+            return QtFuture::makeReadyFuture(QStringList());
+        const ZECore::FlowPtr flow = m_view->flow();
+        const QString flowXml = flow->toXmlString();
+        if (object().getProperty(u"Class"_s) == "object"_L1)
+            return m_connection.getPluginData(typeName(), flowXml, m_id, tag, toXml());
+        const FlowObject source = flow->getFlowObject(object().getFieldAsString(u"Sourceobject"_s));
+        return m_connection.getConnectionData(source.getType(), flowXml, source.getId(), m_id, tag, toXml());
+    }
+
+private:
+    FlowObject object() const { return m_view ? m_view->flow()->getFlowObject(m_id) : FlowObject(); }
+
+    const QPointer<FlowView> m_view;
+    OstrelConnection &m_connection;
+    const QString m_id;
+};
+
+bool isAscii(const QString &text)
+{
+    return std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() < 128; });
+}
+
+} // namespace
+
+std::unique_ptr<PropertyCollection> FlowView::properties()
+{
+    const QString id = m_selected.value(0);
+    std::unique_ptr<PropertyCollection> tree =
+        id.isEmpty() ? createFlowPropertyCollection(*m_flow, flowName(), std::make_shared<GuiLib::IPropertyParent>())
+                     : createElementPropertyCollection(m_flow->getFlowObject(id), m_flow->getFlowObject(id).getName(),
+                                                       std::make_shared<ObjectProperties>(*this, m_connection, id));
+    connect(tree.get(), &PropertyCollection::propertyChanged, this, [this](IProperty *property) { applyProperty(*property); });
+    return tree;
+}
+
+void FlowView::applyProperty(const IProperty &property)
+{
+    const QString tag = property.tag(), value = property.value();
+    if (m_selected.isEmpty())
+        return tag == "Name"_L1 ? emit nameEntered(value) : edits::changeHeader(*this, tag, value);
+    const FlowObject first = m_flow->getFlowObject(m_selected.first());
+    if (first.getType() == "Compress"_L1 && tag == "Password"_L1 && !isAscii(value))
+        return GuiLib::tell(tr("Password rejected"), tr("Can't change the password.\nPlease, use ASCII characters only."));
+    if (tag == "Hold"_L1 && first.getType() != "NoOp"_L1) {
+        holdRelease(first.getId());
+    } else if (tag == "Name"_L1 && m_selected.size() == 1) {
+        edits::renameObject(*this, first.getId(), value);
+    } else {
+        QList<FieldChange> changes{{tag, value, property.editor()}};
+        const QMap<QString, QString> others = property.attributes(); // that the editor has changed, too
+        for (auto other = others.begin(); other != others.end(); ++other)
+            changes.append({other.key(), other.value(), {}});
+        edits::changeFields(*this, m_selected, changes);
+    }
+    if (property.editor() == "external"_L1)
+        emit externalEditorUsed();
+}
+
+} // namespace Pictora

@@ -1,0 +1,532 @@
+#include "designer/widgets/flat_style.h"
+
+#include "designer/widgets/icons.h"
+#include "designer/widgets/tones.h"
+
+#include <QAbstractItemView>
+#include <QAbstractSpinBox>
+#include <QComboBox>
+#include <QDockWidget>
+#include <QHeaderView>
+#include <QMenu>
+#include <QPainter>
+#include <QPainterPath>
+#include <QPushButton>
+#include <QStyleOption>
+#include <QTabBar>
+#include <QToolBar>
+#include <QToolButton>
+
+namespace GuiLib {
+
+namespace {
+
+constexpr qreal corner = 5;
+
+QColor mixed(const QColor &one, const QColor &other, qreal share)
+{
+    const auto part = [share](int from, int to) { return int(from + (to - from) * share); };
+    return {part(one.red(), other.red()), part(one.green(), other.green()), part(one.blue(), other.blue())};
+}
+
+class Painting // leaves the painter as it was
+{
+public:
+    explicit Painting(QPainter *painter) : m_painter(*painter)
+    {
+        painter->save();
+        painter->setRenderHint(QPainter::Antialiasing);
+    }
+    ~Painting() { m_painter.restore(); }
+
+private:
+    QPainter &m_painter;
+};
+
+bool has(const QStyleOption &option, QStyle::StateFlag flag)
+{
+    return option.state & flag;
+}
+
+void box(QPainter &painter, const QRectF &rect, const QColor &ground, const QColor &edge, qreal radius = corner)
+{
+    painter.setBrush(ground);
+    painter.setPen(edge.isValid() ? QPen(edge, 1) : QPen(Qt::NoPen));
+    painter.drawRoundedRect(edge.isValid() ? rect.adjusted(0.5, 0.5, -0.5, -0.5) : rect, radius, radius);
+}
+
+// A button or field at rest, under the pointer, pressed, with the keyboard.
+QColor groundOf(const QStyleOption &option)
+{
+    const QColor rest = option.palette.color(QPalette::Button), ink = option.palette.color(QPalette::ButtonText);
+    if (!has(option, QStyle::State_Enabled))
+        return option.palette.color(QPalette::Window);
+    if (has(option, QStyle::State_Sunken) || has(option, QStyle::State_On))
+        return mixed(rest, ink, 0.14);
+    return has(option, QStyle::State_MouseOver) ? mixed(rest, ink, 0.05) : rest;
+}
+
+QColor edgeOf(const QStyleOption &option)
+{
+    const bool hasKeyboard = has(option, QStyle::State_HasFocus) && has(option, QStyle::State_Enabled);
+    return hasKeyboard ? option.palette.color(QPalette::Highlight)
+                       : mixed(tone(Tone::Line), option.palette.color(QPalette::Text), 0.12);
+}
+
+void button(QPainter *painter, const QStyleOptionButton &option)
+{
+    const Painting painting(painter);
+    const QColor accent = option.palette.color(QPalette::Highlight);
+    const bool isDefault = option.features & QStyleOptionButton::DefaultButton && has(option, QStyle::State_Enabled);
+    if (option.features & QStyleOptionButton::Flat && !has(option, QStyle::State_MouseOver) && !has(option, QStyle::State_Sunken))
+        return;
+    if (isDefault)
+        box(*painter, option.rect,
+            has(option, QStyle::State_Sunken)      ? accent.darker(115)
+            : has(option, QStyle::State_MouseOver) ? accent.lighter(108)
+                                                   : accent,
+            {});
+    else
+        box(*painter, option.rect, groundOf(option), edgeOf(option));
+}
+
+void toolButton(QPainter *painter, const QStyleOption &option)
+{
+    const QColor ink = option.palette.color(QPalette::WindowText);
+    const qreal strength = has(option, QStyle::State_Sunken)      ? 0.18
+                           : has(option, QStyle::State_On)        ? 0.13
+                           : has(option, QStyle::State_MouseOver) ? 0.08
+                                                                  : 0;
+    if (strength == 0 || !has(option, QStyle::State_Enabled))
+        return;
+    const Painting painting(painter);
+    QColor ground = ink;
+    ground.setAlphaF(strength);
+    box(*painter, QRectF(option.rect).adjusted(1, 1, -1, -1), ground, {});
+}
+
+void mark(QPainter *painter, const QStyleOption &option, bool isRound)
+{
+    const Painting painting(painter);
+    const QRectF rect = QRectF(option.rect).adjusted(1, 1, -1, -1);
+    const bool isOn = has(option, QStyle::State_On), isHalf = has(option, QStyle::State_NoChange),
+               isEnabled = has(option, QStyle::State_Enabled);
+    const QColor accent =
+        isEnabled ? option.palette.color(QPalette::Highlight) : option.palette.color(QPalette::Disabled, QPalette::Text);
+    const qreal radius = isRound ? rect.width() / 2 : 3.5;
+    if (!isOn && !isHalf)
+        return box(*painter, rect, option.palette.color(isEnabled ? QPalette::Base : QPalette::Window), edgeOf(option), radius);
+    box(*painter, rect, accent, {}, radius);
+    painter->setPen(QPen(Qt::white, 1.8, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    const auto at = [&](qreal x, qreal y) { return rect.topLeft() + QPointF(x * rect.width(), y * rect.height()); };
+    if (isRound) {
+        painter->setBrush(Qt::white);
+        painter->drawEllipse(rect.center(), 1.6, 1.6);
+    } else if (isHalf) {
+        painter->drawLine(at(0.28, 0.5), at(0.72, 0.5));
+    } else {
+        painter->drawPolyline(QPolygonF({at(0.25, 0.52), at(0.43, 0.70), at(0.76, 0.31)}));
+    }
+}
+
+void arrow(QPainter *painter, const QStyleOption &option, const char *name)
+{
+    const int size = std::min({option.rect.width(), option.rect.height(), 12});
+    QRect place(0, 0, size, size);
+    place.moveCenter(option.rect.center());
+    icon(QLatin1String(name))
+        .paint(painter, place, Qt::AlignCenter, has(option, QStyle::State_Enabled) ? QIcon::Normal : QIcon::Disabled);
+}
+
+// One of several pages: the current one is underlined.
+void tab(QPainter *painter, const QStyleOptionTab &option)
+{
+    const bool isCurrent = has(option, QStyle::State_Selected);
+    const bool isBelow = option.shape == QTabBar::RoundedSouth || option.shape == QTabBar::TriangularSouth;
+    const Painting painting(painter);
+    if (!isCurrent && has(option, QStyle::State_MouseOver)) {
+        QColor ground = option.palette.color(QPalette::WindowText);
+        ground.setAlphaF(0.06f);
+        box(*painter, QRectF(option.rect).adjusted(2, 3, -2, -3), ground, {});
+    }
+    if (!isCurrent)
+        return;
+    const QRectF rect = option.rect;
+    painter->setPen(Qt::NoPen);
+    painter->setBrush(option.palette.color(QPalette::Highlight));
+    painter->drawRoundedRect(QRectF(rect.left() + 8, isBelow ? rect.top() : rect.bottom() - 1, rect.width() - 16, 2), 1, 1);
+}
+
+void header(QPainter *painter, const QStyleOptionHeader &option)
+{
+    painter->fillRect(option.rect,
+                      option.palette.color(has(option, QStyle::State_MouseOver) ? QPalette::AlternateBase : QPalette::Base));
+    painter->setPen(tone(Tone::Line));
+    const QRect rect = option.rect;
+    painter->drawLine(rect.bottomLeft(), rect.bottomRight());
+    if (option.orientation == Qt::Horizontal && option.position != QStyleOptionHeader::End &&
+        option.position != QStyleOptionHeader::OnlyOneSection)
+        painter->drawLine(rect.right(), rect.top() + 6, rect.right(), rect.bottom() - 6);
+}
+
+void menuGround(QPainter *painter, const QStyleOption &option)
+{
+    const Painting painting(painter);
+    box(*painter, option.rect, option.palette.color(QPalette::Base),
+        mixed(tone(Tone::Line), option.palette.color(QPalette::Text), 0.1), 0);
+}
+
+// The bar is thin until the pointer is on it.
+void scrollBar(QPainter *painter, const QStyleOptionSlider &option, const QRect &slider)
+{
+    painter->fillRect(option.rect, option.palette.color(QPalette::Base));
+    if (option.maximum <= option.minimum)
+        return;
+    const Painting painting(painter);
+    const bool isActive = option.activeSubControls & QStyle::SC_ScrollBarSlider;
+    QColor ink = option.palette.color(QPalette::WindowText);
+    ink.setAlphaF(isActive ? has(option, QStyle::State_Sunken) ? 0.5 : 0.38 : 0.2);
+    const int inset = isActive ? 2 : 3;
+    const QRectF bar = slider.adjusted(inset, inset, -inset, -inset);
+    box(*painter, bar, ink, {}, std::min(bar.width(), bar.height()) / 2);
+}
+
+void progress(QPainter *painter, const QStyleOptionProgressBar &option)
+{
+    const Painting painting(painter);
+    QRectF groove = option.rect;
+    groove.setHeight(std::min(6.0, groove.height()));
+    groove.moveCenter(QRectF(option.rect).center());
+    box(*painter, groove, tone(Tone::Line), {}, groove.height() / 2);
+    const bool isBusy = option.maximum <= option.minimum;
+    const qreal share = isBusy ? 0.35 : qreal(option.progress - option.minimum) / (option.maximum - option.minimum);
+    QRectF done = groove;
+    done.setWidth(std::max(groove.height(), groove.width() * share));
+    if (isBusy)
+        done.moveLeft(groove.left() + (groove.width() - done.width()) / 2);
+    box(*painter, done, option.palette.color(QPalette::Highlight), {}, groove.height() / 2);
+}
+
+} // namespace
+
+FlatStyle::FlatStyle() : QProxyStyle(QStringLiteral("fusion")) {}
+
+int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const QWidget *widget) const
+{
+    switch (metric) {
+    case PM_ScrollBarExtent:
+        return 12;
+    case PM_DockWidgetSeparatorExtent:
+    case PM_SplitterWidth:
+        return 5;
+    case PM_DockWidgetTitleMargin:
+        return 6;
+    case PM_DockWidgetTitleBarButtonMargin:
+        return 3;
+    case PM_ToolBarIconSize:
+    case PM_SmallIconSize:
+    case PM_ButtonIconSize:
+    case PM_ListViewIconSize:
+        return 16;
+    case PM_ToolBarItemSpacing:
+    case PM_ToolBarItemMargin:
+    case PM_ToolBarFrameWidth:
+        return 2;
+    case PM_ToolBarSeparatorExtent:
+        return 11;
+    case PM_TabBarTabHSpace:
+        return 22;
+    case PM_TabBarTabVSpace:
+        return 12;
+    case PM_TabBarBaseOverlap:
+    case PM_TabBarTabOverlap:
+        return 0;
+    case PM_TreeViewIndentation:
+        return 16;
+    case PM_MenuPanelWidth:
+        return 1;
+    case PM_MenuVMargin:
+        return 4;
+    case PM_HeaderMargin:
+        return 6;
+    case PM_IndicatorWidth:
+    case PM_IndicatorHeight:
+    case PM_ExclusiveIndicatorWidth:
+    case PM_ExclusiveIndicatorHeight:
+        return 17;
+    case PM_ButtonShiftHorizontal:
+    case PM_ButtonShiftVertical:
+        return 0;
+    default:
+        return QProxyStyle::pixelMetric(metric, option, widget);
+    }
+}
+
+int FlatStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWidget *widget, QStyleHintReturn *data) const
+{
+    switch (hint) {
+    case SH_EtchDisabledText:
+    case SH_DitherDisabledText:
+    case SH_DialogButtonBox_ButtonsHaveIcons:
+        return 0;
+    case SH_ItemView_ShowDecorationSelected:
+    case SH_ScrollBar_LeftClickAbsolutePosition:
+        return 1;
+    case SH_TabBar_Alignment:
+        return Qt::AlignLeft;
+    default:
+        return QProxyStyle::styleHint(hint, option, widget, data);
+    }
+}
+
+QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption *option, const QSize &size, const QWidget *widget) const
+{
+    const QSize usual = QProxyStyle::sizeFromContents(type, option, size, widget);
+    switch (type) {
+    case CT_PushButton:
+        return {std::max(usual.width() + 12, 80), std::max(usual.height(), 28)};
+    case CT_LineEdit:
+    case CT_ComboBox:
+    case CT_SpinBox:
+        return {usual.width(), std::max(usual.height(), 26)};
+    case CT_ToolButton:
+        return usual.expandedTo({26, 26});
+    case CT_MenuItem: {
+        const auto *item = qstyleoption_cast<const QStyleOptionMenuItem *>(option);
+        const bool isLine = item && item->menuItemType == QStyleOptionMenuItem::Separator;
+        return isLine ? QSize(usual.width(), 9) : QSize(usual.width() + 8, std::max(usual.height(), 26));
+    }
+    case CT_MenuBarItem:
+        return usual + QSize(6, 4);
+    case CT_ItemViewItem:
+        return {usual.width(), std::max(usual.height(), 24)};
+    case CT_HeaderSection:
+        return {usual.width(), 26};
+    default:
+        return usual;
+    }
+}
+
+QRect FlatStyle::subControlRect(ComplexControl control, const QStyleOptionComplex *option, SubControl part,
+                                const QWidget *widget) const
+{
+    if (control != CC_ScrollBar)
+        return QProxyStyle::subControlRect(control, option, part, widget);
+    const auto &bar = *qstyleoption_cast<const QStyleOptionSlider *>(option);
+    const bool isAcross = bar.orientation == Qt::Horizontal;
+    const int room = isAcross ? bar.rect.width() : bar.rect.height();
+    const qint64 range = qint64(bar.maximum) - bar.minimum;
+    const int length =
+        range <= 0 ? room : std::clamp(int(qint64(bar.pageStep) * room / (range + bar.pageStep)), std::min(28, room), room);
+    const int place = sliderPositionFromValue(bar.minimum, bar.maximum, bar.sliderPosition, room - length, bar.upsideDown);
+    const auto piece = [&](int from, int size) {
+        return visualRect(bar.direction, bar.rect,
+                          isAcross ? QRect(from, 0, size, bar.rect.height()) : QRect(0, from, bar.rect.width(), size));
+    };
+    switch (part) {
+    case SC_ScrollBarGroove:
+        return bar.rect;
+    case SC_ScrollBarSlider:
+        return piece(place, length);
+    case SC_ScrollBarSubPage:
+        return piece(0, place);
+    case SC_ScrollBarAddPage:
+        return piece(place + length, room - place - length);
+    default:
+        return {}; // no buttons at the ends
+    }
+}
+
+void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *option, QPainter *painter,
+                              const QWidget *widget) const
+{
+    switch (element) {
+    case PE_PanelButtonCommand:
+        return button(painter, *qstyleoption_cast<const QStyleOptionButton *>(option));
+    case PE_PanelButtonTool:
+        return toolButton(painter, *option);
+    case PE_PanelLineEdit:
+        if (const auto *frame = qstyleoption_cast<const QStyleOptionFrame *>(option); !frame || frame->lineWidth <= 0)
+            return painter->fillRect(option->rect, option->palette.brush(QPalette::Base));
+        [[fallthrough]];
+    case PE_FrameLineEdit: {
+        const Painting painting(painter);
+        const QColor ground = option->palette.color(has(*option, State_Enabled) ? QPalette::Base : QPalette::Window);
+        return box(*painter, option->rect, element == PE_PanelLineEdit ? ground : QColor(Qt::transparent), edgeOf(*option));
+    }
+    case PE_IndicatorCheckBox:
+    case PE_IndicatorItemViewItemCheck:
+        return mark(painter, *option, false);
+    case PE_IndicatorRadioButton:
+        return mark(painter, *option, true);
+    case PE_IndicatorBranch:
+        if (has(*option, State_Children))
+            arrow(painter, *option, has(*option, State_Open) ? "chevron-down" : "chevron-right");
+        return;
+    case PE_IndicatorArrowDown:
+    case PE_IndicatorSpinDown:
+        return arrow(painter, *option, "chevron-down");
+    case PE_IndicatorArrowUp:
+    case PE_IndicatorSpinUp:
+        return arrow(painter, *option, "chevron-up");
+    case PE_IndicatorArrowRight:
+        return arrow(painter, *option, "chevron-right");
+    case PE_IndicatorArrowLeft:
+        return arrow(painter, *option, "chevron-left");
+    case PE_IndicatorHeaderArrow: {
+        const auto *section = qstyleoption_cast<const QStyleOptionHeader *>(option);
+        return arrow(painter, *option,
+                     section && section->sortIndicator == QStyleOptionHeader::SortUp ? "chevron-up" : "chevron-down");
+    }
+    case PE_Frame:
+        if (qobject_cast<const QAbstractItemView *>(widget) || !widget) {
+            painter->setPen(tone(Tone::Line));
+            painter->setBrush(Qt::NoBrush);
+            painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
+        }
+        return;
+    case PE_PanelMenu:
+    case PE_FrameMenu:
+        return menuGround(painter, *option);
+    case PE_PanelTipLabel: {
+        const Painting painting(painter);
+        return box(*painter, option->rect, option->palette.color(QPalette::ToolTipBase), {}, 0);
+    }
+    case PE_IndicatorToolBarSeparator: {
+        painter->setPen(tone(Tone::Line));
+        const QPoint middle = option->rect.center();
+        if (has(*option, State_Horizontal))
+            painter->drawLine(middle.x(), option->rect.top() + 6, middle.x(), option->rect.bottom() - 6);
+        else
+            painter->drawLine(option->rect.left() + 6, middle.y(), option->rect.right() - 6, middle.y());
+        return;
+    }
+    case PE_FrameFocusRect:
+    case PE_FrameStatusBarItem:
+    case PE_FrameTabBarBase:
+    case PE_FrameDockWidget:
+    case PE_IndicatorToolBarHandle:
+    case PE_PanelStatusBar:
+    case PE_IndicatorDockWidgetResizeHandle:
+        return;
+    case PE_FrameTabWidget:
+        painter->setPen(tone(Tone::Line));
+        return painter->drawLine(option->rect.topLeft(), option->rect.topRight());
+    default:
+        QProxyStyle::drawPrimitive(element, option, painter, widget);
+    }
+}
+
+void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, QPainter *painter, const QWidget *widget) const
+{
+    switch (element) {
+    case CE_TabBarTabShape:
+        return tab(painter, *qstyleoption_cast<const QStyleOptionTab *>(option));
+    case CE_HeaderSection:
+        return header(painter, *qstyleoption_cast<const QStyleOptionHeader *>(option));
+    case CE_HeaderEmptyArea:
+        return painter->fillRect(option->rect, option->palette.color(QPalette::Base));
+    case CE_ToolBar:
+    case CE_MenuBarEmptyArea:
+        return painter->fillRect(option->rect, option->palette.color(QPalette::Window));
+    case CE_Splitter:
+        return;
+    case CE_ProgressBarGroove:
+    case CE_ProgressBarLabel:
+        return;
+    case CE_ProgressBarContents:
+        return progress(painter, *qstyleoption_cast<const QStyleOptionProgressBar *>(option));
+    case CE_PushButtonLabel: {
+        QStyleOptionButton label(*qstyleoption_cast<const QStyleOptionButton *>(option));
+        if (label.features & QStyleOptionButton::DefaultButton && has(label, State_Enabled))
+            label.palette.setColor(QPalette::ButtonText, Qt::white);
+        return QProxyStyle::drawControl(element, &label, painter, widget);
+    }
+    case CE_MenuBarItem: {
+        QStyleOptionMenuItem item(*qstyleoption_cast<const QStyleOptionMenuItem *>(option));
+        painter->fillRect(item.rect, item.palette.color(QPalette::Window));
+        if (has(item, State_Selected)) {
+            QStyleOption ground(item);
+            ground.state |= State_MouseOver;
+            toolButton(painter, ground);
+        }
+        return drawItemText(painter, item.rect, Qt::AlignCenter | Qt::TextShowMnemonic, item.palette, has(item, State_Enabled),
+                            item.text, QPalette::WindowText);
+    }
+    case CE_DockWidgetTitle: {
+        const auto &dock = *qstyleoption_cast<const QStyleOptionDockWidget *>(option);
+        const QRect text = subElementRect(SE_DockWidgetTitleBarText, option, widget).adjusted(2, 0, 0, 0);
+        QFont font = painter->font();
+        font.setWeight(QFont::DemiBold);
+        painter->setFont(font);
+        const QString title = painter->fontMetrics().elidedText(dock.title, Qt::ElideRight, text.width());
+        return drawItemText(painter, text, Qt::AlignLeft | Qt::AlignVCenter | Qt::TextHideMnemonic, dock.palette, true, title,
+                            QPalette::WindowText);
+    }
+    default:
+        QProxyStyle::drawControl(element, option, painter, widget);
+    }
+}
+
+void FlatStyle::drawComplexControl(ComplexControl control, const QStyleOptionComplex *option, QPainter *painter,
+                                   const QWidget *widget) const
+{
+    if (const auto *bar = qstyleoption_cast<const QStyleOptionSlider *>(option); bar && control == CC_ScrollBar)
+        return scrollBar(painter, *bar, subControlRect(control, option, SC_ScrollBarSlider, widget));
+    if (const auto *combo = qstyleoption_cast<const QStyleOptionComboBox *>(option); combo && control == CC_ComboBox) {
+        {
+            const Painting painting(painter);
+            box(*painter, combo->rect, combo->editable ? combo->palette.color(QPalette::Base) : groundOf(*combo), edgeOf(*combo));
+        }
+        QStyleOption down(*combo);
+        down.rect = subControlRect(control, option, SC_ComboBoxArrow, widget);
+        return arrow(painter, down, "chevron-down");
+    }
+    if (const auto *spin = qstyleoption_cast<const QStyleOptionSpinBox *>(option); spin && control == CC_SpinBox) {
+        if (spin->frame) {
+            const Painting painting(painter);
+            box(*painter, spin->rect, spin->palette.color(QPalette::Base), edgeOf(*spin));
+        }
+        for (const auto &[part, name] : {std::pair(SC_SpinBoxUp, "chevron-up"), std::pair(SC_SpinBoxDown, "chevron-down")}) {
+            if (!(spin->subControls & part))
+                continue;
+            QStyleOption one(*spin);
+            one.rect = subControlRect(control, option, part, widget);
+            arrow(painter, one, name);
+        }
+        return;
+    }
+    QProxyStyle::drawComplexControl(control, option, painter, widget);
+}
+
+QRect FlatStyle::subElementRect(SubElement element, const QStyleOption *option, const QWidget *widget) const
+{
+    const QRect usual = QProxyStyle::subElementRect(element, option, widget);
+    return element == SE_LineEditContents ? usual.adjusted(4, 0, -4, 0) : usual;
+}
+
+QIcon FlatStyle::standardIcon(StandardPixmap which, const QStyleOption *option, const QWidget *widget) const
+{
+    static const QMap<StandardPixmap, const char *> names{{SP_TitleBarCloseButton, "close"},
+                                                          {SP_DockWidgetCloseButton, "close"},
+                                                          {SP_TitleBarNormalButton, "float"},
+                                                          {SP_LineEditClearButton, "close"},
+                                                          {SP_ToolBarHorizontalExtensionButton, "chevron-right"},
+                                                          {SP_ToolBarVerticalExtensionButton, "chevron-down"},
+                                                          {SP_MessageBoxInformation, "messages/information"},
+                                                          {SP_MessageBoxQuestion, "messages/question"},
+                                                          {SP_MessageBoxWarning, "messages/warning"},
+                                                          {SP_MessageBoxCritical, "messages/critical"}};
+    const QIcon own = names.contains(which) ? icon(QLatin1String(names[which])) : QIcon();
+    return own.isNull() ? QProxyStyle::standardIcon(which, option, widget) : own;
+}
+
+void FlatStyle::polish(QWidget *widget)
+{
+    QProxyStyle::polish(widget);
+    if (qobject_cast<QPushButton *>(widget) || qobject_cast<QComboBox *>(widget) || qobject_cast<QToolButton *>(widget) ||
+        qobject_cast<QTabBar *>(widget) || qobject_cast<QHeaderView *>(widget) || qobject_cast<QAbstractSpinBox *>(widget))
+        widget->setAttribute(Qt::WA_Hover);
+}
+
+} // namespace GuiLib

@@ -1,0 +1,76 @@
+// How quick the canvas is with a large flow: designer_benchmark [ELEMENTS]
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/flow_design_area.h"
+#include "designer/canvas/flow_scene.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/elements/element_catalogue.h"
+#include "designer/stand_in/example_flows.h"
+#include "designer/widgets/look.h"
+#include "env/env_manager.h"
+
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QScrollBar>
+
+#include <cstdio>
+
+using namespace Pictora;
+
+namespace {
+
+template<class Work>
+void measure(const char *what, int times, Work work)
+{
+    QElapsedTimer timer;
+    timer.start();
+    for (int i = 0; i < times; ++i)
+        work(i);
+    std::printf("%-44s %7.2f ms\n", what, double(timer.nsecsElapsed()) / 1e6 / times);
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    QApplication application(argc, argv);
+    ZECore::EnvManager::initialize();
+    GuiLib::applyLook(application);
+    const ZECore::FlowPtr flow = largeFlow("Large", argc > 1 ? atoi(argv[1]) : 2000)->freeze();
+    const QString xml = flow->toXmlString();
+    std::printf("%lld objects, %lld KB\n", static_cast<long long>(flow->getFlowObjects().size()),
+                static_cast<long long>(xml.size() / 1024));
+    measure("read from text", 3, [&](int) { ZECore::Flow::openFromString(xml); });
+
+    OstrelConnection connection("Nevaro", {}, 1);
+    ElementCatalogue catalogue;
+    FlowView view(flow, {}, connection);
+    ShownFlows shown;
+    FlowDesignArea area(shown, catalogue, connection);
+    area.resize(1600, 1000);
+    area.show();
+    measure("opened and painted", 1, [&](int) {
+        shown.show({&view});
+        area.grab();
+    });
+    QImage screen(1600, 1000, QImage::Format_RGB32);
+    const auto paint = [&] { area.viewport()->render(&screen); };
+    measure("a frame while scrolling", 50, [&](int i) {
+        area.horizontalScrollBar()->setValue(i * 17);
+        paint();
+    });
+    area.horizontalScrollBar()->setValue(0);
+    const QString id = flow->getFlowObjects().first().getId();
+    measure("one element moved: an edit", 10, [&](int i) { edits::moveElements(view, {{id, QPoint(40 + i, 40)}}); });
+    measure("undo", 10, [&](int) { view.undoStack().undo(); });
+    const auto send = [&](QEvent::Type type, QPoint at) {
+        QMouseEvent event(type, at, area.viewport()->mapToGlobal(at), type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton,
+                          Qt::LeftButton, {});
+        QApplication::sendEvent(area.viewport(), &event);
+    };
+    send(QEvent::MouseButtonPress, {48, 48});
+    measure("one step of a drag, without painting", 50, [&](int i) { send(QEvent::MouseMove, {60 + i, 60 + i}); });
+    view.scene().leaveMode();
+    area.scale(0.2, 0.2);
+    measure("a frame with the whole flow in sight", 10, [&](int) { paint(); });
+    return 0;
+}
