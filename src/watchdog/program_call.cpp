@@ -20,6 +20,7 @@ bool call(Operation operation, const char *description, std::uint16_t port, std:
     int result = 0;
     if (operation(context.get(), address.c_str(), nullptr, result) == SOAP_OK)
         return true;
+    soap_set_fault(context.get()); // the words for a failed connection
     const char *const *const fault = soap_faultstring(context.get());
     KRDDump::write(QString("Failed \" %1 \":%2").arg(description, fault && *fault ? *fault : ""));
     return false;
