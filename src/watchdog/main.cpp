@@ -38,13 +38,19 @@ int startInstalledService(const QStringList &arguments)
     return report(done, error);
 }
 
-// Nobody may be listening: then there is nothing to end.
-void tellRunningWatchdog(int (*request)(soap *, const char *, const char *, krd::KRDNoReturnValue &))
+// False: no watchdog is running, or it belongs to another user.
+bool tellRunningWatchdog(int (*request)(soap *, const char *, const char *, krd::KRDNoReturnValue &))
 {
     const SoapContext context = newSoapClient(krd::namespaces, 10);
     const std::string address = "http://127.0.0.1:" + std::to_string(KRDPreferences::getWatchdogPort());
     krd::KRDNoReturnValue answer = 0;
-    request(context.get(), address.c_str(), nullptr, answer);
+    return request(context.get(), address.c_str(), nullptr, answer) == SOAP_OK;
+}
+
+// It leaves when the server has finished its jobs; nobody waits for that here.
+int quitRunningWatchdog()
+{
+    return report(tellRunningWatchdog(krd::soap_call_KRD__Quit), "No watchdog of yours is running");
 }
 
 int uninstall()
@@ -93,6 +99,8 @@ int main(int argc, char **argv)
         return install();
     if (command == "uninstall")
         return uninstall();
+    if (command == "quit")
+        return quitRunningWatchdog();
     if (command == "startservice")
         return startInstalledService(arguments.mid(1));
     return watch(arguments);

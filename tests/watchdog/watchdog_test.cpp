@@ -70,6 +70,14 @@ protected:
         ASSERT_TRUE(m_watchdog.waitForStarted());
     }
 
+    int exitCodeOf(const QStringList &arguments) const
+    {
+        QProcess program;
+        program.setProcessEnvironment(m_watchdog.processEnvironment());
+        program.start(m_watchdog.program(), arguments);
+        return program.waitForFinished() ? program.exitCode() : -1;
+    }
+
     int starts() const { return read("starts").count('\n'); }
     QByteArray log() const { return read("machine/Corvane/Nevaro Watchdog/log.txt"); }
 
@@ -161,15 +169,11 @@ TEST_F(WatchdogTest, RestartsAndQuitsWhenTheDesignerAsks)
     const ProcessRef second = server(2);
     EXPECT_FALSE(SystemProcess::isAlive(first));
 
-    QProcess another;
-    another.setProcessEnvironment(m_watchdog.processEnvironment());
-    another.start(m_watchdog.program(), {});
-    EXPECT_TRUE(another.waitForFinished());
-    EXPECT_EQ(another.exitCode(), 1);
-
-    EXPECT_TRUE(ask(krd::soap_call_KRD__Quit));
+    EXPECT_EQ(exitCodeOf({}), 1); // one is enough
+    EXPECT_EQ(exitCodeOf({"quit"}), 0);
     EXPECT_TRUE(m_watchdog.waitForFinished(10000));
     EXPECT_EQ(m_watchdog.exitCode(), 0);
+    EXPECT_EQ(exitCodeOf({"quit"}), 1);
     EXPECT_FALSE(SystemProcess::isAlive(second));
     EXPECT_EQ(starts(), 2);
 }
