@@ -49,7 +49,8 @@ class ScriptedFlowElement : public virtual FlowElementBase
 {
 public:
     explicit ScriptedFlowElement(const QString &package)
-        : m_declaration(ScriptPackageDeclaration::fromPackage(package)), m_icon(ScriptPackageManager::getIconByteArray(package))
+        : m_declaration(ScriptPackageDeclaration::fromPackage(package)), m_functions(m_declaration.getFunctionsList()),
+          m_icon(ScriptPackageManager::getIconByteArray(package))
     {
         m_code.text = ScriptPackageManager::getScriptText(package, m_code.isJavaScript);
     }
@@ -68,7 +69,7 @@ public:
     QString getFlowElementDeclaration() override { return m_declaration.getText(); }
     bool hasEntryPoint(const QString &name) const override
     {
-        return m_declaration.getFunctionsList().contains(name, Qt::CaseInsensitive);
+        return m_functions.contains(name, Qt::CaseInsensitive);
     }
 
     QStringList getLibraryForProperty(Tidewell &s, const QString &tag) override
@@ -116,6 +117,7 @@ private:
     }
 
     const ScriptPackageDeclaration m_declaration;
+    const QStringList m_functions;
     const QByteArray m_icon;
     ScriptCodeAndLangStruct m_code;
 };

@@ -24,6 +24,11 @@ bool becomesDataset(const JobOutput &output)
     return output.isLog && output.connection.getFieldAsString(QStringLiteral("TrafficType")) == u"Data with log";
 }
 
+bool sendsData(const CallJob &job)
+{
+    return std::any_of(job.outputs.begin(), job.outputs.end(), [](const JobOutput &output) { return !output.isLog; });
+}
+
 LogMessage errorMessage(const QString &text, const QString &argument = {})
 {
     LogMessage message;
@@ -87,17 +92,24 @@ void CallJobs::abandon(const LogMessage &reason)
         m_environment.log().log(reason);
 }
 
+// Jobs that send something come first: what they carry may have come from the others. Those end only when all of it was delivered.
 JobResult CallJobs::carryOut()
 {
+    std::vector<CallJob *> jobs;
+    for (auto &[id, job] : m_jobs)
+        if (job.origin != CallJob::Origin::Arrived || m_environment.call().run) // else it was only looked at
+            jobs.push_back(&job);
+    std::stable_partition(jobs.begin(), jobs.end(), [](const CallJob *job) { return sendsData(*job); });
     JobResult result = JobResult::Finalize;
-    for (auto &[id, job] : m_jobs) {
-        if (job.origin == CallJob::Origin::Arrived && !m_environment.call().run)
-            continue; // a job that was only looked at
-        const JobResult ofJob = carryOut(job);
-        if (job.origin == CallJob::Origin::Arrived)
+    bool isDelivered = true;
+    for (CallJob *job : jobs) {
+        const bool mustStay = !isDelivered && !sendsData(*job) && job->wish == CallJob::Wish::End;
+        const JobResult ofJob = mustStay ? JobResult::Suspend : carryOut(*job);
+        isDelivered = isDelivered && !(sendsData(*job) && ofJob == JobResult::Suspend);
+        if (job->origin == CallJob::Origin::Arrived)
             result = ofJob;
-        else if (job.origin == CallJob::Origin::Held)
-            closeHeldJob(job, ofJob);
+        else if (job->origin == CallJob::Origin::Held)
+            closeHeldJob(*job, ofJob);
     }
     m_jobs.clear();
     return result;
@@ -105,10 +117,9 @@ JobResult CallJobs::carryOut()
 
 JobResult CallJobs::carryOut(CallJob &job)
 {
-    const bool isData =
-        std::any_of(job.outputs.begin(), job.outputs.end(), [](const JobOutput &output) { return !output.isLog; });
     if (m_environment.isAborting())
-        return fail(job, errorMessage(QStringLiteral("Job execution was aborted")));
+        return job.origin == CallJob::Origin::Arrived ? fail(job, errorMessage(QStringLiteral("Job execution was aborted")))
+                                                      : JobResult::Hold;
     switch (job.wish) {
     case CallJob::Wish::Fail:
         return fail(job, job.reason);
@@ -126,7 +137,7 @@ JobResult CallJobs::carryOut(CallJob &job)
     case CallJob::Wish::None:
         break;
     }
-    if (isData)
+    if (sendsData(job))
         return send(job);
     if (job.mayWait || job.origin != CallJob::Origin::Arrived)
         return keep(job, JobResult::Hold);

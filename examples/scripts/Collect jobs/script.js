@@ -1,0 +1,18 @@
+// There is no jobArrived: jobs wait at the element until the timer takes them.
+
+function timerFired(s) {
+    s.setTimerInterval(60 * s.getPropertyValue("Minutes"));
+    const jobs = s.getJobs();
+    if (jobs.length === 0)
+        return;
+
+    const batch = s.createNewJob();
+    const folder = batch.createPathWithName("Batch", true);
+    for (let i = 0; i < jobs.length; i++) {
+        const job = jobs.at(i);
+        const name = job.getUniqueNamePrefix() + " " + job.getName(); // two jobs may have the same name
+        if (s.copy(job.getPath(), folder + "/" + name))
+            job.sendToNull(job.getPath()); // it goes on as a part of the batch
+    }
+    batch.sendToSingle(folder);
+}
