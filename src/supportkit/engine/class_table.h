@@ -21,6 +21,7 @@ struct ScriptClass
     QLatin1StringView name, purpose;      // what scripts write; one sentence of the reference
     const QMetaObject *members;           // Q_INVOKABLE functions, help in Q_CLASSINFO("getPath", "…")
     Create create = nullptr;              // null: no `new`. It answers null when the arguments don't fit
+    QLatin1StringView arguments;          // of `new`, for the reference
     MakeStatics makeStatics = nullptr;    // null: no functions of the class itself
     const QMetaObject *statics = nullptr; // those functions
 };

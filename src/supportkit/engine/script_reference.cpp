@@ -1,6 +1,6 @@
 #include "supportkit/engine/class_table.h"
 
-#include "supportkit/objects/framework_object.h"
+#include "supportkit/objects/lists.h"
 
 #include <QIODevice>
 #include <QMetaMethod>
@@ -13,17 +13,53 @@ namespace {
 const QString introduction = uR"(# Script reference
 
 What scripts of elements can use, the same in JavaScript and VBScript. A "?" marks an argument that may be left out. Lists count
-from 0. This page is made from the program itself.
+from 0. This page is made from the program itself; [examples/scripts](../examples/scripts/README.md) shows whole elements.
+
+```js
+function jobArrived(s, job) {
+    const path = job.createPathWithExtension("txt");
+    File.write(path, job.getName());
+    job.sendToData(1, path);
+}
+```
+```vb
+Sub jobArrived(s, job)
+    path = job.createPathWithExtension("txt")
+    File.write path, job.getName
+    job.sendToData 1, path
+End Sub
+```
+
+## Functions that a script defines
+
+| function | is called |
+|---|---|
+| `jobArrived(s, job)` | for every job that reaches the element |
+| `timerFired(s)` | when the flow starts, then every 300 seconds or as `s.setTimerInterval` says |
+| `isPropertyValid(s, tag, value)` | for a property whose validation is "Custom"; answers true or false |
+| `isConnectionPropertyValid(s, connection, tag, value)` | the same for a property of a connection |
+| `getLibraryForProperty(s, tag)` | when the designer offers values for a property; answers a list of texts |
+| `getLibraryForConnectionProperty(s, connection, tag)` | the same for a property of a connection |
+| `findApplicationPath(environment, atStartUp)` | to find the application that the element works with; answers its path, or an empty text |
+| `initializeProcessing(environment)` | in a persistent element, before its first call; answers whether it can begin |
+| `finalizeProcessing(environment)` | in a persistent element, before it ends |
+| `cleanupAfterAbort(environment)` | in a persistent element, after a call that was aborted |
+
+What a script asks for happens when its function has returned, all of it or nothing. A job that is neither sent nor failed goes to
+the problem jobs, unless `job.setAutoComplete(false)` lets it wait; an element without `jobArrived` lets all its jobs wait. In a
+persistent element the variable `persistent` keeps its value from one call to the next.
 
 )"_s;
 
 QString typeName(QMetaType type) // as a script's author knows it; empty for anything or nothing
 {
+    if (type.metaObject() == &ObjectList::staticMetaObject)
+        return u"list"_s;
     if (type.flags() & QMetaType::PointerToQObject) {
         for (const ScriptClass &entry : scriptClasses())
             if (entry.members == type.metaObject())
                 return entry.name;
-        return type.metaObject() == &QObject::staticMetaObject ? u"object"_s : u"list"_s;
+        return u"object"_s;
     }
     switch (type.id()) {
     case QMetaType::QString:
@@ -59,7 +95,7 @@ QString signatureOf(const QMetaObject &members, const QString &name)
     for (int i = 0; i < longest.parameterCount(); ++i)
         parameters.append(QString::fromLatin1(longest.parameterNames().value(i)) + (i < fewest ? u""_s : u"?"_s));
     const QString result = typeName(longest.returnMetaType());
-    return name + u'(' + parameters.join(", "_L1) + u')' + (result.isEmpty() ? QString() : " → "_L1 + result);
+    return name + u'(' + parameters.join(", "_L1) + u')' + (result.isEmpty() ? QString() : u" → "_s + result);
 }
 
 QString helpFor(const QMetaObject &members, const QString &name)
@@ -67,10 +103,48 @@ QString helpFor(const QMetaObject &members, const QString &name)
     return QString::fromUtf8(members.classInfo(members.indexOfClassInfo(name.toLatin1().constData())).value());
 }
 
-void writeMembers(QIODevice &markdown, const QMetaObject &members, const QString &prefix)
+void writeMembers(QIODevice &markdown, const QMetaObject &members, const QMetaObject &base, const QString &prefix = {})
 {
-    for (const QString &name : scriptFunctions(members, FrameworkObject::staticMetaObject))
+    for (const QString &name : scriptFunctions(members, base))
         markdown.write(u"- `%1%2`: %3\n"_s.arg(prefix, signatureOf(members, name), helpFor(members, name)).toUtf8());
+}
+
+const ScriptClass *firstWith(const QMetaObject *members)
+{
+    for (const ScriptClass &entry : scriptClasses())
+        if (entry.members == members)
+            return &entry;
+    return nullptr;
+}
+
+// Another class of the page that has the same functions, or some of them.
+const ScriptClass *relativeOf(const ScriptClass &entry)
+{
+    for (const QMetaObject *members = entry.members; members; members = members->superClass())
+        if (const ScriptClass *relative = firstWith(members); relative && relative != &entry)
+            return relative;
+    return nullptr;
+}
+
+void writeClass(QIODevice &markdown, const ScriptClass &entry)
+{
+    markdown.write(u"## %1\n\n%2"_s.arg(QString(entry.name), QString(entry.purpose)).toUtf8());
+    if (entry.create)
+        markdown.write(u" Made with `new %1(%2)`, in VBScript with `CreateObject(\"%1\"%3)`."_s
+                           .arg(QString(entry.name), QString(entry.arguments),
+                                entry.arguments.isEmpty() ? QString() : ", "_L1 + entry.arguments)
+                           .toUtf8());
+    const ScriptClass *relative = relativeOf(entry);
+    if (relative)
+        markdown.write(u" It has all functions of %1%2"_s
+                           .arg(QString(relative->name), relative->members == entry.members ? u"."_s : u", and:"_s)
+                           .toUtf8());
+    markdown.write("\n\n");
+    writeMembers(markdown, *entry.members, relative ? *relative->members : FrameworkObject::staticMetaObject);
+    if (entry.statics)
+        writeMembers(markdown, *entry.statics, FrameworkObject::staticMetaObject, entry.name + u'.');
+    if (!relative || relative->members != entry.members)
+        markdown.write("\n");
 }
 
 } // namespace
@@ -78,15 +152,6 @@ void writeMembers(QIODevice &markdown, const QMetaObject &members, const QString
 void writeScriptReference(QIODevice &markdown)
 {
     markdown.write(introduction.toUtf8());
-    for (const ScriptClass &entry : scriptClasses()) {
-        markdown.write(u"## %1\n\n%2%3\n\n"_s
-                           .arg(QString(entry.name), QString(entry.purpose),
-                                entry.create ? u" Made with `new %1(…)`, in VBScript `CreateObject(\"%1\", …)`."_s.arg(entry.name)
-                                             : QString())
-                           .toUtf8());
-        writeMembers(markdown, *entry.members, {});
-        if (entry.statics)
-            writeMembers(markdown, *entry.statics, entry.name + u'.');
-        markdown.write("\n");
-    }
+    for (const ScriptClass &entry : scriptClasses())
+        writeClass(markdown, entry);
 }

@@ -117,7 +117,7 @@ ObjectList *Tidewell::heldJobs(const QString &connectionId) const
     return makeObjectList(environment(), tickets, [call = environment()](const auto &ticket) { return new Job(ticket, call); });
 }
 
-QObject *Tidewell::createNewJob(const QString &origin) const
+Job *Tidewell::createNewJob(const QString &origin) const
 {
     const auto ticket =
         std::make_shared<ZECore::IJT>(ZECore::IJT::createIJT({}, flow() ? flow()->getId() : QString(), getFlowName()));

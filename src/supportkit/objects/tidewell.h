@@ -5,6 +5,7 @@
 #include "supportkit/objects/environment.h"
 
 class Connection;
+class Job;
 class JobBasic;
 class ObjectList;
 
@@ -73,7 +74,7 @@ public:
     Q_INVOKABLE void log_2(int level, const QString &message, const QVariant &extra = {}) const { log(level, message, extra); }
     Q_INVOKABLE ObjectList *getJobs() const;
     Q_INVOKABLE ObjectList *getJobsForConnection(Connection *connection) const;
-    Q_INVOKABLE QObject *createNewJob(const QString &origin = {}) const;
+    Q_INVOKABLE Job *createNewJob(const QString &origin = {}) const;
     Q_INVOKABLE void setTimerInterval(int seconds) const;
     Q_INVOKABLE int getTimerInterval() const;
     Q_INVOKABLE bool isDeactivating() const;
