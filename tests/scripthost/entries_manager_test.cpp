@@ -1,0 +1,53 @@
+#include "supportkit/script_bench.h"
+
+using namespace ZECore;
+
+namespace {
+
+class EntriesManager : public ScriptBench
+{
+};
+
+} // namespace
+
+TEST_F(EntriesManager, PersistentScriptsKeepTheirState)
+{
+    const auto counted = [&](const ScriptCodeAndLangStruct &code, ScriptPersistentState *state) {
+        const IJT ticket = enter("a.txt", "A");
+        run(code, ticket, "jobArrived", state);
+        return FileManager::instance().getFileIJTByPrefix(ticket.getJobId())->getPrivateData("n");
+    };
+    const QString send = "job.setPrivateData(\"n\", persistent)\njob.sendToSingle(job.getPath())";
+    for (const ScriptCodeAndLangStruct &code :
+         {javaScript("persistent += 'x'\n" + send),
+          vbScript("persistent = persistent & \"x\"\n" +
+                   QString(send).replace("setPrivateData(\"n\", persistent)", "setPrivateData \"n\", persistent"))}) {
+        ScriptPersistentState state;
+        EXPECT_EQ(counted(code, &state), "x");
+        EXPECT_EQ(counted(code, &state), "xx");
+        EXPECT_EQ(counted(code, nullptr), "x");
+    }
+}
+
+TEST_F(EntriesManager, SharedDataSurvivesARestartAndABrokenFile)
+{
+    const QString file = path("settings/UserGlobalData.xml");
+    EXPECT_TRUE(manager->getUserGlobalData().setValue("shop", "n", "a\n\"b\""));
+    EXPECT_EQ(UserGlobalData(file).value("shop", "n"), "a\n\"b\"");
+    write("settings/UserGlobalData.xml", "<broken");
+    EXPECT_EQ(UserGlobalData(file).value("shop", "n"), "");
+    EXPECT_TRUE(QFile::exists(file + ".bad"));
+}
+
+TEST_F(EntriesManager, ScriptsReachTheTimersThatLive)
+{
+    TimerThread timer(std::chrono::milliseconds(1500), [](std::stop_token) {});
+    {
+        const Lease registered = manager->registerTimer("12", scriptId, timer);
+        EXPECT_EQ(run({"Function f(s, job)\nf = s.getTimerInterval\ns.setTimerInterval 60\nEnd Function", false},
+                      enter("a.txt", "A"), "f"),
+                  1);
+        EXPECT_EQ(timer.interval(), std::chrono::seconds(60));
+    }
+    EXPECT_EQ(manager->getTimerInterval("12", scriptId), 0);
+}

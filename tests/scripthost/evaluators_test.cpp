@@ -1,0 +1,125 @@
+#include "supportkit/script_bench.h"
+
+#include "corekit/variables/variable_manager.h"
+#include "scripthost/evaluators.h"
+#include "supportkit/variables/variable_values.h"
+
+#include <QElapsedTimer>
+
+using namespace ZECore;
+
+namespace {
+
+class Evaluators : public ScriptBench
+{
+protected:
+    Evaluators()
+    {
+        IJT ticket = enter("Day.One.txt", "0123456789");
+        ticket.setLocationPath("/ads/small");
+        ticket.setPrivateData("ratio", "0.375");
+        ticket.setPrivateData("quote", "a/\"b\\\n");
+        job = ticket;
+    }
+
+    QString text(const QString &value)
+    {
+        return variables.evaluateText(value, "Name", flow.get(), scriptId, &job, &Logging::instance());
+    }
+
+    bool meets(const char *variable, VariableOperation operation, const QString &value, VariableType type = VariableType::Text)
+    {
+        Condition condition;
+        condition.terms = {{*readVariable(variable), operation, value, type}};
+        return meets(condition);
+    }
+    bool meets(const Condition &condition)
+    {
+        return variables.evaluateCondition(VariableManager::getXMLfromCondition(condition), "Mask", flow.get(), scriptId, &job,
+                                           &Logging::instance()) == "true";
+    }
+
+    VariableEvaluator variables{[] { return GlobalUserPreferences{.serverName = "Press"}; }};
+    ScriptExpressionEvaluator expressions{[] { return GlobalUserPreferences{}; }, "/data"};
+    IJT job;
+};
+
+} // namespace
+
+TEST_F(Evaluators, PutValuesInThePlacesOfVariables)
+{
+    for (const auto &[value, expected] : std::initializer_list<std::pair<const char *, const char *>>{
+             {"plain [text", "plain [text"},
+             {"<[Job.Name]> [Flow.Name]/[Element.Name]/[Server.Name]", "<Day.One.txt> Jobs/Script/Press"},
+             {"[No.Such]", "[No.Such]"},
+             {"[Job.Size][Job.IsFile]", "10true"},
+             {"[Job.Hierarchy] [Job.Hierarchy:Index=\"2\"] [Job.Hierarchy:Separator=\"-\"]", "ads;small small ads-small"},
+             {"[Job.Name:Case=\"upper\",After=\"y\",Before=\".t\"]", ".ONE"},
+             {"[Job.Name:Segment=\"1-3\"][Job.Name:Search=\"O..\"]", "DayOne"},
+             {"[Job.State]|[Job.PrivateData:Tag=\"ratio\"]", "|0.375"},
+             {"[Iptc.Title]|[Metadata.Rational:Dataset=\"\",Path=\"dc:title\"]", "|"}})
+        EXPECT_EQ(text(value).toStdString(), expected) << value;
+}
+
+TEST_F(Evaluators, CompareByTheKindOfTheValue)
+{
+    using Op = VariableOperation;
+    EXPECT_TRUE(meets("Job.Name", Op::StartsWith, "Day"));
+    EXPECT_FALSE(meets("Job.Name", Op::Contains, "day"));
+    EXPECT_TRUE(meets("Job.Path", Op::Matches, "/in/_.*txt$"));
+    EXPECT_TRUE(meets("Job.PrivateData:Tag=\"quote\"", Op::Equal, "a/\"b\\\n"));
+    EXPECT_FALSE(meets("Job.Name", Op::Matches, "("));
+    EXPECT_FALSE(meets("Job.Name", Op::NotMatches, "("));
+    EXPECT_TRUE(meets("Job.Size", Op::Greater, "9", VariableType::Integer));
+    EXPECT_TRUE(meets("Job.Size", Op::Equal, "20/2", VariableType::Integer));
+    EXPECT_FALSE(meets("Job.Size", Op::Less, "many", VariableType::Integer));
+    EXPECT_TRUE(meets("Job.IsFolder", Op::False, {}, VariableType::Boolean));
+    const QString today = QDate::currentDate().toString(Qt::ISODate);
+    EXPECT_TRUE(meets("Server.Now", Op::Equal, today, VariableType::Date));
+    EXPECT_FALSE(meets("Server.Now", Op::Later, today, VariableType::Date));
+    EXPECT_FALSE(meets("Job.Submitted", Op::Earlier, today, VariableType::Date));
+}
+
+TEST_F(Evaluators, JoinAnswersByPrecedence)
+{
+    const auto term = [](bool answer) {
+        return ConditionTerm{
+            *readVariable("Job.IsFile"), answer ? VariableOperation::True : VariableOperation::False, {}, VariableType::Boolean};
+    };
+    constexpr int both = 0, either = 1;
+    for (const auto &[answers, operators, precedence, expected] :
+         std::initializer_list<std::tuple<QList<bool>, QList<int>, int, bool>>{
+             {{true, false, false}, {either, both}, both, true},
+             {{true, false, false}, {either, both}, either, false},
+             {{true, true, true, false}, {both, either, both}, both, true},
+             {{true, true, true, false}, {both, either, both}, either, false}}) {
+        Condition condition;
+        for (const bool answer : answers)
+            condition.terms.append(term(answer));
+        condition.combinations = operators;
+        condition.precedence = precedence;
+        EXPECT_EQ(meets(condition), expected);
+    }
+    EXPECT_EQ(variables.evaluateCondition({}, {}, nullptr, {}, nullptr, nullptr), "false");
+}
+
+TEST_F(Evaluators, ExpressionsKnowJobAndElement)
+{
+    const auto evaluate = [&](const QString &expression) {
+        return expressions.evaluate(expression, flow.get(), scriptId, &job, "Name", &Logging::instance()).toString();
+    };
+    EXPECT_EQ(evaluate("job.getNameProper() + '-' + s.getElementName()"), "Day.One-Script");
+    EXPECT_EQ(evaluate("6 * 7"), "42");
+    EXPECT_EQ(evaluate("nonsense"), "");
+    EXPECT_EQ(expressions.evaluate("typeof s + job.getName()", nullptr, {}, nullptr, {}, nullptr).toString(), "undefined");
+}
+
+// Whoever adds a variable to the catalogue gives it a value here.
+TEST_F(Evaluators, EveryVariableOfTheCatalogueHasAValue)
+{
+    const auto environment = std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{});
+    const JobBasic object(std::make_shared<IJT>(job), environment);
+    EXPECT_FALSE(VariableManager::instance().getVariables().isEmpty());
+    for (const VariableDefinition &definition : VariableManager::instance().getVariables())
+        EXPECT_TRUE(variableValue({definition.name, {}}, object, nullptr).isValid()) << definition.name.toStdString();
+}

@@ -1,0 +1,144 @@
+#include "supportkit/script_bench.h"
+
+using namespace ZECore;
+
+namespace {
+
+class JobOutcomes : public ScriptBench
+{
+protected:
+    struct Case
+    {
+        const char *js, *vb;
+        JobResult result;
+        QStringList out, logs;
+        QString reason; // the decisive record
+    };
+
+    void expectOutcome(const Case &entry)
+    {
+        for (const ScriptCodeAndLangStruct &code : {javaScript(entry.js), vbScript(entry.vb)}) {
+            const IJT ticket = enter("a.txt", "A");
+            run(code, ticket);
+            EXPECT_EQ(result, entry.result) << code.text.toStdString();
+            EXPECT_EQ(files("out"), entry.out) << code.text.toStdString();
+            EXPECT_EQ(files("logs"), entry.logs) << code.text.toStdString();
+            EXPECT_EQ(files("in").size(), entry.result == JobResult::Finalize ? 0 : 1) << code.text.toStdString();
+            EXPECT_EQ(log->lastRecord().text, entry.reason) << code.text.toStdString();
+            EXPECT_TRUE(QDir(path("temp/12/ScriptElement/Bench")).isEmpty()) << code.text.toStdString();
+            for (const char *folder : {"in", "out", "logs"})
+                for (const QString &file : QDir(path(folder)).entryList(QDir::Files))
+                    QFile::remove(path(folder) + '/' + file);
+        }
+    }
+};
+
+} // namespace
+
+TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
+{
+    for (const Case &entry : std::initializer_list<Case>{
+             {"job.sendToSingle(job.getPath())", "job.sendToSingle job.getPath", JobResult::Finalize, {"a.txt: A"}, {}, {}},
+             {"const p = job.createPathWithExtension('html'); File.write(p, 'B'); job.sendToData(1, p); job.sendToData(1, "
+              "job.getPath())",
+              "p = job.createPathWithExtension(\"html\")\nFile.write p, \"B\"\njob.sendToData 1, p\njob.sendToData 1, "
+              "job.getPath",
+              JobResult::Finalize,
+              {"a.html: B", "a.txt: A"},
+              {},
+              {}},
+             {"job.sendToLog(2, job.getPath(), 'report.txt'); job.sendToNull(job.getPath())",
+              "job.sendToLog 2, job.getPath, \"report.txt\"\njob.sendToNull job.getPath",
+              JobResult::Finalize,
+              {},
+              {"report.txt: A"},
+              {}},
+             {"job.sendToSingle(job.getPath()); job.fail('bad %1', 'day')",
+              "job.sendToSingle job.getPath\njob.fail \"bad %1\", \"day\"",
+              JobResult::Discard,
+              {},
+              {},
+              "bad %1"},
+             {"job.sendToSingle('/no/such/file')",
+              "job.sendToSingle \"/no/such/file\"",
+              JobResult::Discard,
+              {},
+              {},
+              "The script sent '%1', which does not exist"},
+             {"job.setAutoComplete(false)", "job.setAutoComplete False", JobResult::Hold, {}, {}, {}},
+             {"job.failAndRetry('later')", "job.failAndRetry \"later\"", JobResult::Suspend, {}, {}, {}},
+             {"", "", JobResult::Discard, {}, {}, "Script did not send job '%1'"}})
+        expectOutcome(entry);
+}
+
+TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
+{
+    run(javaScript("job.sendToSingle(job.getPath());\nnonsense()"), enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Discard);
+    EXPECT_EQ(log->lastRecord().text, "Error in line %12 of script %13: %11");
+    EXPECT_EQ(log->lastRecord().argument.toStdString(),
+              QString(conv("ReferenceError: nonsense is not defined") + ",3,Bench").toStdString());
+    run(vbScript("job.sendToSingle job.getPath\nx = 1 / 0"), enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Discard);
+    EXPECT_EQ(log->lastRecord().argument.toStdString(),
+              QString("11," + conv("Division by zero") + ",3," + conv("x = 1 / 0")).toStdString());
+    run(vbScript("x = = 1"), enter("a.txt", "A"));
+    EXPECT_EQ(log->lastRecord().text, "Error while checking VBScript syntax: %1");
+    EXPECT_TRUE(files("out").isEmpty());
+    EXPECT_EQ(files("in").size(), 3);
+}
+
+// What a script changes in a ticket goes along with the results, or stays with the job that waits.
+TEST_F(JobOutcomes, KeepTheChangesOfTheTicket)
+{
+    const IJT sent = enter("a.txt", "A"), waiting = enter("b.txt", "B");
+    run(javaScript("job.setPrivateData('n', '7'); job.addBottomHierarchySegment('../x'); job.addEmailAddress('a@b.c');"
+                   "job.sendToSingle(job.getPath())"),
+        sent);
+    run(vbScript("job.setPrivateData \"n\", \"8\"\njob.setAutoComplete False"), waiting);
+    const auto ticket = FileManager::instance().getFileIJTByPrefix(sent.getJobId());
+    ASSERT_TRUE(ticket);
+    EXPECT_EQ(ticket->getPrivateData("n"), "7");
+    EXPECT_EQ(ticket->getLocationPath(), "/.._x");
+    EXPECT_EQ(ticket->getEmailList().first().addresses, QStringList{"a@b.c"});
+    EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(waiting.getJobId())->getPrivateData("n"), "8");
+}
+
+TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
+{
+    const IJT first = enter("a.txt", "A"), second = enter("b.txt", "B"), trigger = enter("c.txt", "C");
+    const auto holdBoth = [&] {
+        manager->held.clear();
+        for (const IJT &ticket : {first, second})
+            manager->held.push_back(FileManager::instance().claim(ticket.getJobId()));
+    };
+    holdBoth();
+    run(javaScript("const jobs = s.getJobs(); jobs.at(0).sendToSingle(jobs.at(0).getPath()); job.setAutoComplete(false); oops()"),
+        trigger);
+    EXPECT_TRUE(files("out").isEmpty());
+    EXPECT_TRUE(manager->movedOn.isEmpty());
+
+    holdBoth();
+    run(vbScript("For Each held In s.getJobs\n text = text & File.read(held.getPath)\n held.sendToNull held.getPath\nNext\n"
+                 "Set collected = s.createNewJob()\npath = collected.createPathWithName(\"all.txt\")\nFile.write path, text\n"
+                 "collected.sendToSingle path\njob.setAutoComplete False"),
+        trigger);
+    EXPECT_EQ(files("out"), QStringList{"all.txt: AB"});
+    EXPECT_EQ(files("in"), QStringList{"c.txt: C"});
+    EXPECT_EQ(manager->movedOn.size(), 2);
+    EXPECT_FALSE(FileManager::instance().isClaimed(first.getJobId()));
+}
+
+TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)
+{
+    const IJT held = enter("a.txt", "A"), trigger = enter("b.txt", "B");
+    manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    run(javaScript("const held = s.getJobs().at(0), made = s.createNewJob(), path = made.createPathWithName('all.txt');"
+                   "s.copy(held.getPath(), path); held.sendToNull(held.getPath()); job.sendToNull(job.getPath()); "
+                   "made.sendToSingle(path)"),
+        trigger);
+    EXPECT_EQ(result, JobResult::Suspend);
+    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "b.txt: B"}));
+    EXPECT_TRUE(manager->movedOn.isEmpty());
+}

@@ -1,0 +1,115 @@
+#include "supportkit/script_bench.h"
+
+#include "supportkit/engine/class_table.h"
+
+#include <QBuffer>
+#include <QMetaMethod>
+
+using namespace ZECore;
+
+namespace {
+
+class ScriptClasses : public ScriptBench
+{
+protected:
+    // What the last line gives: the same statements in JavaScript and VBScript.
+    void expectBoth(const QString &js, const QString &vb, const QString &expected)
+    {
+        const IJT first = enter("a.txt", "first line\nsecond"), second = enter("a.txt", "first line\nsecond");
+        EXPECT_EQ(run({"function test(s, job) {\n" + js + "\n}", true}, first, "test").toString(), expected) << js.toStdString();
+        EXPECT_EQ(run({"Function test(s, job)\n" + vb + "\nEnd Function", false}, second, "test").toString(), expected)
+            << vb.toStdString();
+    }
+    void expectBoth(const QString &expression, const QString &expected)
+    {
+        expectBoth("return " + expression, "test = " + expression, expected);
+    }
+};
+
+} // namespace
+
+TEST_F(ScriptClasses, AnswerTheSameInBothLanguages)
+{
+    for (const auto &[expression, expected] : std::initializer_list<std::pair<const char *, const char *>>{
+             {"job.getName()", "a.txt"},
+             {"job.getNameProper()", "a"},
+             {"job.isType(\"TXT\")", "true"},
+             {"job.getByteCount()", "17"},
+             {"s.getFlowName()", "Jobs"},
+             {"s.getElementName()", "Script"},
+             {"s.getOutgoingName()", "Out"},
+             {"s.getOutConnections().length", "2"},
+             {"s.getOutConnections().at(1).getFolderName()", "Logs"},
+             {"s.getInConnections().getItem(0).getConnectionType()", "Filter"},
+             {"s.getPropertyValue(\"Name\", job)", "Script"},
+             {"s.getServerName()", "Press"},
+             {"job.getVariableAsString(\"[Job.Name]\")", "a.txt"},
+             {"job.getVariableAsNumber(\"Job.Size\")", "17"},
+             {"File.exists(job.getPath())", "true"},
+             {"File.read(job.getPath())", "first line\nsecond"},
+             {"Dir.exists(\"/no/such/folder\")", "false"},
+             {"Process.execute(\"sh\", \"-c\", \"exit 3\")", "3"},
+         })
+        expectBoth(expression, expected);
+}
+
+TEST_F(ScriptClasses, WorkTogether)
+{
+    expectBoth("const file = new File(job.getPath()); file.open('r'); const first = file.readLine();\n"
+               "return first + '|' + file.readLine() + '|' + (file.readLine() === null)",
+               "Set file = CreateObject(\"File\", job.getPath)\nfile.open \"r\"\nfirst = file.readLine\n"
+               "test = first & \"|\" & file.readLine & \"|\" & LCase(IsNull(file.readLine))",
+               "first line|second|true");
+    expectBoth("const p = new Process('sh', ['-c', 'read x; echo \"got $x\"']); p.start(); p.write('a\\n'); p.wait(10);\n"
+               "return p.getOutput().trim() + p.getExitCode()",
+               "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; echo \"\"got $x\"\"\"))\np.start\n"
+               "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
+               "got a0");
+    expectBoth("const d = new DataSource(); d.connect('sqlite::memory:'); const q = new Statement(d);\n"
+               "q.execute('create table t (a, b)'); q.execute('insert into t values (?, ?)', \"o'clock\", 5);\n"
+               "q.execute('select a, b from t'); q.fetchRow(); return q.getString(0) + q.getNumber(1) + q.getColumnCount()",
+               "Set d = CreateObject(\"DataSource\")\nd.connect \"sqlite::memory:\"\nSet q = CreateObject(\"Statement\", d)\n"
+               "q.execute \"create table t (a, b)\"\nq.execute \"insert into t values (?, ?)\", \"o'clock\", 5\n"
+               "q.execute \"select a, b from t\"\nq.fetchRow\ntest = q.getString(0) & q.getNumber(1) & q.getColumnCount",
+               "o'clock52");
+    expectBoth("const b = new ByteArray('ä', 'latin1'); b.set(0, 65); return b.getLength() + b.toText() + b.at(5)",
+               "Set b = CreateObject(\"ByteArray\", \"ä\", \"latin1\")\nb.set 0, 65\ntest = b.getLength & b.toText & b.at(5)",
+               "1A-1");
+    expectBoth(
+        "s.setGlobalData('shop', 'n', '7'); return s.getGlobalData('shop', 'n') + s.getGlobalData('shop', 'm')",
+        "s.setGlobalData \"shop\", \"n\", \"7\"\ntest = s.getGlobalData(\"shop\", \"n\") & s.getGlobalData(\"shop\", \"m\")",
+        "7");
+}
+
+TEST_F(ScriptClasses, ReadAndWriteXml)
+{
+    expectBoth("const d = new Document(); const e = d.createElement('job'); e.setAttribute('kind', 'ad & more');\n"
+               "e.appendElement('page').setText('7'); return d.evalToString('/job/@kind') + d.evalToNumber('/job/page')",
+               "Set d = CreateObject(\"Document\")\nSet e = d.createElement(\"job\")\ne.setAttribute \"kind\", \"ad & more\"\n"
+               "e.appendElement(\"page\").setText \"7\"\ntest = d.evalToString(\"/job/@kind\") & d.evalToNumber(\"/job/page\")",
+               "ad & more7");
+}
+
+TEST_F(ScriptClasses, ErrorsReachTheScript)
+{
+    expectBoth("try { new Statement('x'); } catch (e) { return e.message; }",
+               "On Error Resume Next\nSet q = CreateObject(\"Statement\", \"x\")\ntest = Err.Description",
+               "Invalid argument passed to Statement constructor");
+    expectBoth("try { new File(); } catch (e) { return e.message; }",
+               "On Error Resume Next\nSet f = CreateObject(\"File\")\ntest = Replace(Err.Description, \": \", \" \")",
+               "Can't create object 'File'");
+}
+
+// Whoever adds a function to a class tells in one sentence what it does.
+TEST(ScriptReference, ExplainsEveryFunction)
+{
+    for (const ScriptClass &entry : scriptClasses())
+        for (const QMetaObject *members : {entry.members, entry.statics})
+            if (members)
+                for (const QString &name : scriptFunctions(*members, FrameworkObject::staticMetaObject))
+                    EXPECT_GE(members->indexOfClassInfo(name.toLatin1()), 0) << entry.name.data() << '.' << name.toStdString();
+    QBuffer page;
+    page.open(QIODevice::WriteOnly);
+    writeScriptReference(page);
+    EXPECT_TRUE(page.data().contains("- `sendTo(connection, path, name?)`: Sends it over this connection."));
+}
