@@ -7,7 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-static constexpr std::size_t kMappedFrom = 1 << 20;
+static constexpr std::size_t kMappedFrom = 64 * 1024;
 
 GBytes::GBytes(std::string owned)
 {
@@ -18,7 +18,18 @@ GBytes::GBytes(std::string owned)
 
 GBytes GBytes::Part(std::size_t from, std::size_t count) const
 {
-    return {keeper_, view_.substr(std::min(from, view_.size()), count)};
+    return {keeper_, view_.substr(std::min(from, view_.size()), count), isMapped_};
+}
+
+// The system fetches whole windows of pages around the one that is asked for: what lies in front of ours goes as well.
+void GBytes::LeaveMemory() const noexcept
+{
+    if (!isMapped_)
+        return;
+    constexpr std::uintptr_t window = 64 * 1024;
+    const auto mapping = reinterpret_cast<std::uintptr_t>(keeper_.get()), first = reinterpret_cast<std::uintptr_t>(view_.data());
+    const std::uintptr_t start = std::max(mapping, first / window * window);
+    ::madvise(reinterpret_cast<void *>(start), first + view_.size() - start, MADV_DONTNEED);
 }
 
 // Until the end, since files below /proc have no size.
@@ -64,5 +75,5 @@ GBytes GBytes::OfFile(const GPathName &file)
     if (!S_ISREG(status.st_mode) || size < kMappedFrom)
         return GBytes(readFile(descriptor, S_ISREG(status.st_mode) ? size : 0));
     const auto mapping = mapFile(descriptor, size);
-    return {mapping, {static_cast<const char *>(mapping.get()), size}};
+    return {mapping, {static_cast<const char *>(mapping.get()), size}, true};
 }

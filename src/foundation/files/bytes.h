@@ -12,15 +12,20 @@ class GBytes
 public:
     GBytes() = default;
     explicit GBytes(std::string owned);
-    static GBytes OfFile(const GPathName &file); // below 1 MB read, above mapped; the descriptor is closed
+    static GBytes OfFile(const GPathName &file); // below 64 KB read, above mapped; the descriptor is closed
 
     std::string_view View() const noexcept { return view_; }
     std::size_t Size() const noexcept { return view_.size(); }
+    void LeaveMemory() const noexcept; // bytes of a mapped file, until they are read again; others stay
     GBytes Part(std::size_t from, std::size_t count = std::string_view::npos) const; // what lies outside is left out
 
 private:
-    GBytes(std::shared_ptr<const void> keeper, std::string_view view) : keeper_(std::move(keeper)), view_(view) {}
+    GBytes(std::shared_ptr<const void> keeper, std::string_view view, bool isMapped)
+        : keeper_(std::move(keeper)), view_(view), isMapped_(isMapped)
+    {
+    }
 
     std::shared_ptr<const void> keeper_;
     std::string_view view_;
+    bool isMapped_ = false;
 };

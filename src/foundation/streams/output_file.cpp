@@ -57,6 +57,7 @@ GFileOutStream::GFileOutStream(const GPathName &target)
     const std::string name = real.GetFileName().substr(0, 200);
     auto file = OpenUniqueFile(real.GetFolder().Join(name + "_SavingDoc_XXXXX"), 0666);
     imp_ = std::make_unique<Imp>(real, std::move(file));
+    imp_->buffer.reserve(kBufferSize);
 }
 
 GFileOutStream::~GFileOutStream()

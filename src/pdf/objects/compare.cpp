@@ -23,6 +23,14 @@ static bool areScalarsEqual(const GAObject &a, const GAObject &b)
     }
 }
 
+static bool areStoredAlike(const GAStream &a, const GAStream &b)
+{
+    const GBytes first = a.GetStoredData(), second = b.GetStoredData();
+    const bool alike = first.View() == second.View();
+    second.LeaveMemory();
+    return alike;
+}
+
 // ---- IsEquivalent
 
 namespace {
@@ -87,7 +95,7 @@ bool Comparison::CompareDicts(const GADict &a, const GADict &b)
 
 bool Comparison::CompareData(const GAStream &a, const GAStream &b) const
 {
-    if (a.GetStoredData().View() == b.GetStoredData().View())
+    if (areStoredAlike(a, b))
         return true;
     try {
         return rules_.decodeStreams && a.GetData() == b.GetData();
@@ -369,7 +377,7 @@ bool Refinement::AreEqual(const GAObject &a, const GAObject &b) const
                                   [this](const GAObject &x, const GAObject &y) { return AreEqual(x, y); });
     if (!AreDictsEqual(GANode::Of<GADictNode>(GADict(a)), GANode::Of<GADictNode>(GADict(b))))
         return false;
-    return a.IsDict() || GAStream(a).GetStoredData().View() == GAStream(b).GetStoredData().View();
+    return a.IsDict() || areStoredAlike(GAStream(a), GAStream(b));
 }
 
 GADuplicates::GADuplicates(std::span<const GAObject> objects) : kept_(Refinement(objects).Run()) {}

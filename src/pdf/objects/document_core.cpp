@@ -23,6 +23,12 @@ GADocCore::GADocCore(const GPathName &path, std::string_view password) : path(pa
         Repair();
 }
 
+GADocCore::~GADocCore()
+{
+    link_.GetCell()->core = nullptr;
+    file.LeaveMemory(); // copies in other documents may still hold it, and read it again when they are written
+}
+
 // ---- Cross-reference and trailer
 
 void GADocCore::ReadXRef()

@@ -17,7 +17,7 @@ class GADocCore : public std::enable_shared_from_this<GADocCore>
 public:
     GADocCore();
     GADocCore(const GPathName &file, std::string_view password);
-    ~GADocCore() { link_.GetCell()->core = nullptr; }
+    ~GADocCore();
 
     GADoc GetHandle() { return GADoc(shared_from_this()); }
     const GADocLink &GetLink() const { return link_; }

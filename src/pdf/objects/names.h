@@ -31,7 +31,8 @@ struct std::hash<GNameAtom>
     X(A)                                                                                                                         \
     X(AESV2)                                                                                                                     \
     X(AESV3)                                                                                                                     \
-    X(AHx) X(AS) X(ASCII85Decode) X(ASCIIHexDecode) X(AcroForm) X(Annot) X(Annots) X(ArtBox) X(Author) X(A85) X(B) X(BaseState)  \
+    X(AHx)                                                                                                                       \
+    X(AS) X(ASCII85Decode) X(ASCIIHexDecode) X(AcroForm) X(Annot) X(Annots) X(ArtBox) X(Author) X(A85) X(B) X(BaseState)         \
         X(BitsPerComponent) X(BlackIs1) X(BleedBox) X(CCF) X(CCITTFaxDecode) X(CF) X(CFM) X(CS) X(Catalog) X(ColorSpace)         \
             X(ColorTransform) X(Colors) X(Columns) X(Configs) X(Contents) X(Copyright) X(Count) X(CreationDate) X(Creator)       \
                 X(CropBox) X(Crypt) X(D) X(DCT) X(DCTDecode) X(DP) X(DamagedRowsBeforeError) X(DecodeParms) X(Dest) X(Dests)     \
