@@ -1,0 +1,161 @@
+#include "server/support/flow_maker.h"
+#include "server/support/server_process.h"
+#include "services/namespaces.h"
+#include "services/ostrelserviceH.h"
+#include "services/soap_context.h"
+
+#include "platform/secrets.h"
+
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QRegularExpression>
+
+using namespace ZECore;
+using namespace ostrelservice;
+
+namespace {
+
+// Calls like a designer, with the generated functions.
+class Designer
+{
+public:
+    explicit Designer(const ServerProcess &server, const char *user = "RootDesigner;Nevaro", QString password = {})
+        : url_("http://127.0.0.1:" + std::to_string(server.designerPort())), user_(user), password_(password.toStdString())
+    {
+        qputenv("NEVARO_ROOT", server.root().toUtf8());
+        if (password.isEmpty())
+            password_ = platform::installationSecret("designer-login").toStdString();
+    }
+
+    // 0, or the error of gSOAP
+    template<typename Function, typename... Arguments>
+    int operator()(Function function, Arguments &&...arguments)
+    {
+        const SoapContext context = newSoapClient(ostrelservice::namespaces, 20);
+        context->userid = user_.c_str();
+        context->passwd = password_.c_str();
+        const int error = function(context.get(), url_.c_str(), nullptr, std::forward<Arguments>(arguments)...);
+        fault = error && soap_fault_string(context.get()) ? soap_fault_string(context.get()) : "";
+        return error;
+    }
+
+    std::string fault;
+
+private:
+    const std::string url_, user_;
+    std::string password_;
+};
+
+bool soon(const std::function<bool()> &holds)
+{
+    QElapsedTimer time;
+    for (time.start(); !holds() && time.elapsed() < 20'000;)
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
+    return holds();
+}
+
+class DesignerCalls : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        ASSERT_TRUE(server.start());
+        ASSERT_TRUE(soon([this] { return status() == "Server is Running"; }));
+    }
+    std::string status()
+    {
+        std::string text;
+        Designer{server}(soap_call_ostrelservice__GetServerStatus, text);
+        return text;
+    }
+    std::string stateOf(const char *flowId)
+    {
+        std::string state;
+        Designer{server}(soap_call_ostrelservice__GetFlowStatus, flowId, state);
+        return state;
+    }
+
+    ServerProcess server;
+};
+
+} // namespace
+
+TEST_F(DesignerCalls, OnlyADesignerThatKnowsTheLoginGetsAnswers)
+{
+    std::string text;
+    const std::pair<const char *, const char *> strangers[] = {
+        {"RootDesigner;Nevaro", "wrong"}, {"RootDesigner", ""}, {"anna;Nevaro", ""}, {"RootDesigner;Other", ""}};
+    for (const auto &[user, password] : strangers) {
+        Designer stranger(server, user, password);
+        EXPECT_NE(stranger(soap_call_ostrelservice__GetServerSettings, text), SOAP_OK) << user;
+        EXPECT_NE(stranger.fault.find("Validation constraint violation"), std::string::npos) << stranger.fault;
+        EXPECT_EQ(text, "");
+    }
+    EXPECT_EQ(Designer(server, "RootDesigner;Other")(soap_call_ostrelservice__GetServerStatus, text), SOAP_OK);
+    EXPECT_EQ(text, "Incorrect Server. Another Tidewell server is Running on the same port.");
+    EXPECT_EQ(Designer(server, "RootDesigner;NEVARO")(soap_call_ostrelservice__GetServerSettings, text), SOAP_OK);
+    EXPECT_NE(text.find("<UserPreferences"), std::string::npos);
+}
+
+TEST_F(DesignerCalls, AFlowIsSubmittedStartedAndCarriesJobs)
+{
+    Designer designer(server);
+    std::string id;
+    ASSERT_EQ(designer(soap_call_ostrelservice__GetUniqueId, id), SOAP_OK);
+    FlowMaker maker(QString::fromStdString(id), "Jobs");
+    const QString in = server.root() + "/in", out = server.root() + "/out";
+    maker.connect(maker.folder("In", in), maker.folder("Out", out));
+
+    // As the designer sends it: start this flow, once it is submitted, once it is valid.
+    const QString list =
+        "<RequestList><Request Type=\"52\" Id=\"7\"><Data><FlowId>%1</FlowId></Data><Request Type=\"51\" Id=\"8\">"
+        "<Data><FlowId>%1</FlowId><FlowXml><![CDATA[%2]]></FlowXml></Data><Request Type=\"50\" Id=\"9\"/></Request>"
+        "</Request></RequestList>";
+    std::string answer;
+    ASSERT_EQ(designer(soap_call_ostrelservice__SendDesignerRequest,
+                       list.arg(maker.flow().getId(), maker.flow().toXmlString()).toStdString(), answer),
+              SOAP_OK);
+    EXPECT_NE(answer.find("<Success"), std::string::npos) << answer;
+    RequestInfo asked;
+    asked.requestId = 7;
+    ASSERT_TRUE(soon([&] {
+        designer(soap_call_ostrelservice__CheckRequestStatus, std::vector{asked}, answer);
+        return answer.find("Type=\"52\" Id=\"7\"><Status State=\"4\"") != std::string::npos ||
+               answer.find("<Status State=\"4\">activating flow") != std::string::npos;
+    })) << answer;
+    ASSERT_TRUE(soon([&] { return stateOf(id.c_str()) == "Running"; })) << answer;
+
+    QFile job(in + "/a.pdf");
+    ASSERT_TRUE(job.open(QIODevice::WriteOnly));
+    job.close();
+    const auto arrived = [&] { return QDir(out).entryList(QDir::Files).value(0); };
+    ASSERT_TRUE(soon([&] { return !arrived().isEmpty(); }));
+    SubmitResult refused;
+    ASSERT_EQ(designer(soap_call_ostrelservice__SubmitFlow, maker.flow().toXmlString().toStdString(), true, refused), SOAP_OK);
+    EXPECT_NE(refused.resultXml.find("Flow is running; stop the flow before submitting"), std::string::npos);
+
+    FilesPaneJobInfo info;
+    ASSERT_EQ(
+        designer(soap_call_ostrelservice__GetJobInfo, (out + '/' + arrived()).toStdString(), std::vector<CustomColumn>(), info),
+        SOAP_OK);
+    EXPECT_EQ(info.jobPath, (out + '/' + arrived()).toStdString());
+
+    bool done = false;
+    ASSERT_EQ(designer(soap_call_ostrelservice__StopFlow, id, done), SOAP_OK);
+    ASSERT_TRUE(soon([&] { return stateOf(id.c_str()) == "Ready"; }));
+    ASSERT_EQ(designer(soap_call_ostrelservice__RemoveFlow, id, done), SOAP_OK);
+    EXPECT_TRUE(done);
+    ostrelservice__GetFlowListResponse flows;
+    ASSERT_EQ(designer(soap_call_ostrelservice__GetFlowList, flows), SOAP_OK);
+    EXPECT_TRUE(flows.flowList.empty());
+    EXPECT_TRUE(QFile::exists(out + '/' + arrived())) << "the user's own folders stay";
+
+    QElapsedTimer time;
+    time.start();
+    ASSERT_EQ(designer(soap_call_ostrelservice__ShutdownServer, done), SOAP_OK);
+    EXPECT_TRUE(soon([&] { return !server.isRunning(); }));
+    EXPECT_LT(time.elapsed(), 3000); // usually well under a second
+}

@@ -1,0 +1,117 @@
+#include "server/exchange/flow_export.h"
+#include "server/exchange/flow_import.h"
+
+#include "corekit/files/archive.h"
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/flow/manifest.h"
+#include "server/support/flow_maker.h"
+#include "server/support/named_plugin.h"
+#include "server/support/submission_parts.h"
+
+#include <gtest/gtest.h>
+
+#include <QTemporaryDir>
+
+using namespace ZECore;
+
+namespace {
+
+void write(const QString &path, const QByteArray &content)
+{
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly)) << path.toStdString();
+    file.write(content);
+}
+
+class Exchange : public testing::Test, protected SubmissionParts
+{
+protected:
+    QTemporaryDir place;
+    FlowImport importer{submission, tools, settings};
+
+    // A package as another release, or somebody with bad intentions, could have made it.
+    QString package(const QByteArray &flowXml, const QByteArray &manifest = {})
+    {
+        const QString folder = place.path() + "/made", file = place.path() + "/made.sflow";
+        QDir().mkpath(folder);
+        write(folder + "/flow.xml", flowXml);
+        write(folder + "/manifest.xml", manifest);
+        EXPECT_TRUE(ZipHelper::compressFolderContents(folder, file));
+        return file;
+    }
+};
+
+} // namespace
+
+TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
+{
+    const QString stylesheet = place.path() + "/sheet.xsl", file = place.path() + "/flow.sflow";
+    write(stylesheet, "<xsl/>");
+    FlowMaker maker("7", "Jobs");
+    const FlowObject in = maker.element("SubmitHierarchy", "In"), out = maker.element("Folder", "Out");
+    const FlowObject transform = maker.element("XSLTTransform", "Transform");
+    transform.getField("XSLTStylesheet").setValue(stylesheet);
+    maker.connect(in, transform);
+    maker.connect(transform, out, "Move");
+    tools.addBuiltIn("XSLTTransform", std::make_shared<NamedPlugin>("XSLTTransform"));
+    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
+    ASSERT_TRUE(QDir(flows.getFlow("7")->getFlowObject(in.getId()).getFolderPath()).mkpath("a"));
+    ASSERT_TRUE(FlowExport::exportFlow(flows.getFlow("7"), file, tools));
+
+    ASSERT_TRUE(QFile::remove(stylesheet)); // as on another machine
+    const SubmitAnswer answer = importer.importFlow(file);
+    ASSERT_TRUE(answer.done) << answer.resultXml.toStdString();
+    EXPECT_TRUE(answer.resultXml.contains("Flow with name 'Jobs' already exists"));
+    const FlowPtr imported = flows.getFlow("8");
+    ASSERT_TRUE(imported);
+    EXPECT_EQ(imported->getFlowName(), "Jobs (1)");
+    const QString installed = imported->getFlowObject(transform.getId()).getFieldAsString("XSLTStylesheet");
+    EXPECT_TRUE(installed.startsWith(settings.values()->propertySets)) << installed.toStdString();
+    EXPECT_TRUE(QFile::exists(installed));
+    EXPECT_TRUE(QDir(imported->getFlowObject(in.getId()).getFolderPath() + "/a").exists()) << "its tree of subfolders";
+    EXPECT_EQ(imported->getFlowObjects().size(), 5);
+}
+
+TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)
+{
+    const char *const declaration = "<Object Class=\"object\" Id=\"\"><Fields><Type Editor=\"hide\">Rename job</Type><Name/>"
+                                    "<action1>None</action1><actOn1/><replaceBy1 Editor=\"inline\"/></Fields></Object>";
+    ASSERT_TRUE(FlowStaticInfoManager::instance().setStaticPlugin(declaration, {}));
+    tools.addPlugin("Rename job", std::make_shared<NamedPlugin>("Rename job"));
+    const SubmitAnswer answer = importer.importFlow(package(R"(<Flow FlowId="3"><Header><Fields><Name>Old</Name></Fields></Header>
+ <Object Class="object" Id="1"><Fields><Type>Folder</Type><Name>In</Name><Path>#automanaged#</Path><EmailInfo>&lt;ValueDescription
+   Type="einfoedit">&lt;Value SendTo="a@x;b@x" UseHtml="No">Hello&lt;/Value>&lt;/ValueDescription></EmailInfo></Fields></Object>
+ <Object Class="object" Id="2"><Fields><Type>Rename</Type><Name>Call it</Name><ReplaceBody>new</ReplaceBody></Fields></Object>
+ <Object Class="object" Id="4"><Fields><Type>FileBalancer</Type><Name>Balance</Name></Fields></Object>
+ <Object Class="connection" Id="2"><Fields><Type>Filter</Type><Sourceobject>1</Sourceobject><Destobject>2</Destobject></Fields></Object>
+</Flow>)"));
+    ASSERT_TRUE(answer.done) << answer.resultXml.toStdString();
+    const FlowPtr flow = flows.getFlow("3");
+    const FlowObject in = flow->getFlowObject("1"), renamer = flow->getFlowObjects("Rename job").value(0);
+    EXPECT_EQ(renamer.getName(), "Call it");
+    EXPECT_EQ(renamer.getFieldAsString("action1"), "Replace");
+    EXPECT_EQ(renamer.getFieldAsString("replaceBy1"), "new");
+    EXPECT_EQ(in.getFieldAsString("AttachEmailAddresses"), "a@x\nb@x");
+    EXPECT_EQ(in.getFieldAsString("AttachEmailBodyText"), "Hello");
+    EXPECT_FALSE(in.hasField("EmailInfo"));
+    ASSERT_EQ(flow->getIncomingConnections(renamer.getId()).size(), 1) << "the connection had the id of the element";
+    EXPECT_TRUE(answer.resultXml.contains("Skipped unsupported flow element 'Balance' of type 'FileBalancer'"));
+}
+
+TEST_F(Exchange, APackageReachesNothingOutsideItself)
+{
+    const QString secret = place.path() + "/secret";
+    write(secret, "secret");
+    const QByteArray manifest =
+        R"(<Manifest><PropertySets><PropertySet PropertyType="file" Plugin="" InternalPath="../../../../../../..)" +
+        secret.toUtf8() + R"("><Path>/gone.xsl</Path></PropertySet></PropertySets></Manifest>)";
+    const SubmitAnswer answer = importer.importFlow(package(
+        R"(<Flow FlowId="3"><Header><Fields><Name>Bad</Name><ImagePath Opaque="true">/gone.xsl</ImagePath></Fields></Header></Flow>)",
+        manifest));
+    ASSERT_TRUE(answer.done);
+    EXPECT_EQ(flows.getFlow("3")->getHeader().getFieldAsString("ImagePath"), "/gone.xsl");
+    EXPECT_TRUE(QDir(settings.values()->propertySets).isEmpty());
+
+    EXPECT_TRUE(importer.importFlow(secret).resultXml.contains("Input file is not a valid archive"));
+    EXPECT_TRUE(importer.importFlow(package("<Flow")).resultXml.contains("Flow definition is not valid XML"));
+}

@@ -1,0 +1,168 @@
+#include "server/flows/flow_submission.h"
+
+#include "corekit/jobs/file_manager.h"
+#include "corekit/tickets/count_manager.h"
+#include "server/support/flow_maker.h"
+#include "server/support/submission_parts.h"
+
+#include <gtest/gtest.h>
+
+#include <QDirIterator>
+
+using namespace ZECore;
+
+namespace {
+
+QStringList treeBelow(const QString &folder)
+{
+    QStringList paths;
+    for (QDirIterator entries(folder, QDir::AllEntries | QDir::NoDotAndDotDot, QDirIterator::Subdirectories); entries.hasNext();)
+        paths.append(entries.next());
+    paths.sort();
+    return paths;
+}
+
+void write(const QString &path)
+{
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly)) << path.toStdString();
+}
+
+// Two folders that the server keeps for the flow, connected.
+FlowMaker twoFolders(const QString &id = "1", const QString &name = "Jobs")
+{
+    FlowMaker maker(id, name);
+    const FlowObject in = maker.element("Folder", "In"), out = maker.element("Folder", "Out");
+    maker.connect(in, out);
+    return maker;
+}
+
+class Submission : public testing::Test, protected SubmissionParts
+{
+protected:
+    QString backing(const char *path) const { return settings.values()->backing + '/' + path; }
+    SubmitAnswer submit(FlowMaker maker) { return submission.submitFlow(maker.flow().toXmlString(), true); }
+};
+
+} // namespace
+
+TEST_F(Submission, FoldersFollowTheNamesAndJobsFollowTheFolders)
+{
+    const SubmitAnswer first = submit(twoFolders());
+    ASSERT_TRUE(first.done) << first.resultXml.toStdString();
+    EXPECT_EQ(first.resultXml, "");
+    EXPECT_TRUE(QDir(settings.values()->problemFiles + "/Jobs").exists());
+    write(backing("Jobs/automanaged/In/a.pdf"));
+
+    const auto changed = flows.getFlow("1")->clone();
+    changed->setFlowName("Ads");
+    changed->getFlowObject("1").getField("Name").setValue("Input");
+    ASSERT_TRUE(submission.submitFlow(changed->toXmlString(), true).done);
+    EXPECT_TRUE(QFile::exists(backing("Ads/automanaged/Input/a.pdf")));
+    EXPECT_FALSE(QFile::exists(backing("Jobs")));
+    EXPECT_EQ(flows.getFlow("1")->getFlowObject("1").getFolderPath(), backing("Ads/automanaged/Input"));
+
+    changed->removeFlowObject("1");
+    changed->removeFlowObject("2");
+    ASSERT_TRUE(submission.submitFlow(changed->toXmlString(), false).done);
+    EXPECT_FALSE(QFile::exists(backing("Ads/automanaged/Out")));
+    EXPECT_TRUE(QFile::exists(backing("Ads/automanaged/Input/a.pdf"))) << "a folder with jobs stays";
+
+    EXPECT_TRUE(submission.removeFlow("1"));
+    EXPECT_FALSE(QFile::exists(backing("Ads")));
+    EXPECT_EQ(QDir(settings.values()->flows).entryList(QDir::Files), QStringList());
+}
+
+TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    ASSERT_TRUE(submit(twoFolders("2", "Other")).done);
+    const QStringList before = treeBelow(settings.values()->root);
+    const auto edited = [&](const std::function<void(Flow &)> &edit) {
+        const auto flow = flows.getFlow("1")->clone();
+        edit(*flow);
+        return flow->toXmlString();
+    };
+    const std::pair<QString, const char *> refused[] = {
+        {"<Flow", "Invalid flow syntax"},
+        {edited([](Flow &flow) { flow.setFlowName(" "); }), "Flow name is empty"},
+        {edited([](Flow &flow) { flow.setFlowName("Other"); }), "Folder with the same name as flow already exists"},
+        {edited([](Flow &flow) { flow.getFlowObject("2").setProperty("Id", "1"); }),
+         "several flow objects have the same internal ID"},
+        {edited([](Flow &flow) { flow.getFlowObject("1").getField("Path").setValue("/not/there"); }),
+         "User-managed backing folder does not exist"},
+        {edited([](Flow &flow) { flow.getFlowObject("1").getField("Type").setValue("Unheard"); }),
+         "Specified tool is not available on the server"},
+    };
+    for (const auto &[xml, reason] : refused) {
+        const SubmitAnswer answer = submission.submitFlow(xml, true);
+        EXPECT_FALSE(answer.done) << reason;
+        EXPECT_TRUE(answer.resultXml.contains(reason)) << answer.resultXml.toStdString();
+        EXPECT_EQ(answer.outputFlowXml, xml);
+    }
+    ASSERT_TRUE(flows.changeState("1", FlowState::Ready, FlowState::Running));
+    EXPECT_TRUE(submit(twoFolders("1", "New")).resultXml.contains("Flow is running; stop the flow before submitting"));
+    EXPECT_FALSE(submission.removeFlow("1"));
+    EXPECT_EQ(treeBelow(settings.values()->root), before);
+}
+
+TEST_F(Submission, CopiesAndStrangeNamesGetPlacesOfTheirOwn)
+{
+    FlowMaker original = twoFolders();
+    original.element("SubmitHierarchy", "Tree").getField("LeaveOriginals").setValue("Yes");
+    ASSERT_TRUE(submission.submitFlow(original.flow().toXmlString(), false).done);
+
+    const auto copy = flows.getFlow("1")->clone();
+    copy->setId("2");
+    copy->setFlowName("../../outside");
+    copy->getFlowObject("1").getField("Name").setValue("a/../../b");
+    copy->getFlowObject("2").getField("Name").setValue("..");
+    const SubmitAnswer answer = submission.submitFlow(copy->toXmlString(), false);
+    ASSERT_TRUE(answer.done) << answer.resultXml.toStdString();
+    QSet<QString> places;
+    for (const char *id : {"1", "2"})
+        for (const FlowObject &element : flows.getFlow(id)->getFlowObjects())
+            for (const QString &path :
+                 {element.getField("Path").getProperty("AutomanagedPath"), element.getFieldAsString("InjectedPath"),
+                  element.getFieldAsString("LeaveOriginalsListPathExported")})
+                if (!path.isEmpty()) {
+                    EXPECT_EQ(QDir::cleanPath(path), path);
+                    EXPECT_TRUE(path.startsWith(settings.values()->root + '/')) << path.toStdString();
+                    EXPECT_FALSE(places.contains(path)) << path.toStdString();
+                    places.insert(path);
+                }
+    EXPECT_EQ(places.size(), 10);
+}
+
+TEST_F(Submission, ARenameCutShortIsUndoneAtTheNextStart)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    write(backing("Jobs/automanaged/In/a.pdf"));
+    const auto renamed = flows.getFlow("1")->clone();
+    renamed->setFlowName("Ads");
+    renamed->getFlowObject("1").getField("Name").setValue("Input");
+    FlowFolders folders(*renamed, flows.getFlow("1").get(), *settings.values());
+    ASSERT_TRUE(folders.plan().isEmpty());
+    ASSERT_TRUE(folders.carryOut()); // and killed before the new definition is stored
+    ASSERT_TRUE(QFile::exists(backing("Ads/automanaged/Input/a.pdf")));
+
+    flows.forget("1");
+    ASSERT_TRUE(flows.loadFlows(settings.values()->flows));
+    submission.repairPaths();
+    EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/In/a.pdf")));
+    EXPECT_FALSE(flows.getFlow("1")->getHeader().hasField("Renames"));
+}
+
+TEST_F(Submission, HoldingAConnectionWorksWhileTheFlowRuns)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    ASSERT_TRUE(flows.changeState("1", FlowState::Ready, FlowState::Running));
+    const FlowPtr before = flows.getFlow("1");
+    const QString hold = "<HoldReleaseDescription FlowId=\"1\" ConnectionId=\"%1\" Hold=\"%2\"/>";
+    EXPECT_TRUE(submission.setHoldProperty(hold.arg("3", "Yes")));
+    EXPECT_FALSE(flows.getFlow("1")->getFlowObject("3").acceptFile());
+    EXPECT_TRUE(before->getFlowObject("3").acceptFile()) << "a run works on its own snapshot";
+    EXPECT_TRUE(Flow::open(settings.values()->flows + "/Flow_1.xml")->getFlowObject("3").getFieldAsBool("Hold"));
+    EXPECT_FALSE(submission.setHoldProperty(hold.arg("3", "yes")));
+    EXPECT_FALSE(submission.setHoldProperty(hold.arg("1", "Yes"))) << "an element";
+}

@@ -1,0 +1,151 @@
+#include "server/settings/ostrel_settings.h"
+
+#include "corekit/xml/xml_node.h"
+#include "env/env_manager.h"
+#include "platform/settings_store.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+#include <QSettings>
+#include <QTemporaryDir>
+
+using namespace ZECore;
+
+namespace {
+
+QByteArray contentOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+void write(const QString &path, const QByteArray &content)
+{
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(content);
+}
+
+QString fileOf(const OstrelSettings &settings)
+{
+    return settings.values()->settings + "/settingsNew.xml";
+}
+
+QString submission(const std::vector<std::pair<QString, QString>> &entries)
+{
+    XmlNode document{.name = "UserPreferences"};
+    XmlNode &group = document.add("Group");
+    for (const auto &[key, value] : entries)
+        group.add("UserPreference", value).setAttribute("QSettingsKey", key);
+    return document.toXml();
+}
+
+// Each test begins with an installation that was never started.
+class ServerSettings : public testing::Test
+{
+protected:
+    void SetUp() override { QDir(qEnvironmentVariable("NEVARO_ROOT")).removeRecursively(); }
+};
+
+} // namespace
+
+TEST_F(ServerSettings, FirstStartMakesThemAndTheNextOneFindsThem)
+{
+    OstrelSettings first;
+    EXPECT_EQ(first.load(), OstrelSettings::Loaded::New);
+    const auto values = first.values();
+    EXPECT_EQ(values->designerPort, 51003);
+    EXPECT_EQ(values->cleanUpAt, QTime(2, 0));
+    EXPECT_EQ(values->serverName, "Nevaro Server");
+    EXPECT_GE(values->designerPassword.size(), 40);
+    for (const QString &folder : {values->backing, values->tickets, values->flows, values->problemFiles, values->logExportFolder})
+        EXPECT_TRUE(QDir(folder).exists()) << folder.toStdString();
+    EXPECT_EQ(platform::openSettings(platform::SettingsScope::Machine, EnvManager::designerId())
+                  ->value("InternalCommunication/PortForListeningToPictora")
+                  .toInt(),
+              51003);
+
+    OstrelSettings second;
+    EXPECT_EQ(second.load(), OstrelSettings::Loaded::Ok);
+    EXPECT_EQ(second.getXml(), first.getXml());
+}
+
+TEST_F(ServerSettings, OneBadEntryCostsNothingElse)
+{
+    OstrelSettings first;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    ASSERT_TRUE(first.submit(submission({{"MailSend/SMTPServerAddress", "smtp"}, {"Processing/ConcurrentFileTransfers", "7"}})));
+    const QByteArray stored = contentOf(fileOf(first));
+    write(fileOf(first), QByteArray(stored).replace(">7<", ">many<"));
+
+    OstrelSettings second;
+    EXPECT_EQ(second.load(), OstrelSettings::Loaded::Repaired);
+    EXPECT_TRUE(second.loadNotice().contains("ConcurrentFileTransfers"));
+    EXPECT_EQ(second.values()->fileTransfers, 2);
+    EXPECT_EQ(second.values()->mail.smtpServer, "smtp");
+    EXPECT_EQ(second.values()->root, first.values()->root);
+    EXPECT_TRUE(contentOf(second.values()->settings + "/settingsNew.bad").contains(">many<"));
+}
+
+TEST_F(ServerSettings, ASubmissionCountsAsAWholeOrNotAtAll)
+{
+    OstrelSettings settings;
+    ASSERT_EQ(settings.load(), OstrelSettings::Loaded::New);
+    int changes = 0;
+    settings.setChanged([&](const SettingsValues &) { ++changes; });
+
+    EXPECT_TRUE(settings.submit(submission({{"MailSend/SMTPPassword", "s3cret"},
+                                            {"ErrorHandling/AbortProcessesAfter", "0"},
+                                            {"InternalCommunication/PortForListeningToPictora", "51999"}})));
+    EXPECT_EQ(settings.values()->mail.smtpPassword, "s3cret");
+    EXPECT_EQ(settings.values()->abortProcessesMinutes, 24 * 60);
+    EXPECT_EQ(settings.values()->designerPort, 51003) << "a port counts at the next start";
+    EXPECT_TRUE(settings.getXml().contains(">s3cret<"));
+    EXPECT_FALSE(contentOf(fileOf(settings)).contains("s3cret"));
+    EXPECT_EQ(changes, 2) << "at once, and after the submission";
+
+    const QByteArray before = contentOf(fileOf(settings));
+    for (const auto &[key, value] : {std::pair("Processing/ScanInputFolderEverySeconds", "often"),
+                                     {"MailSend/SMTPAuth", "maybe"},
+                                     {"Logging/SavingLogMessages", "fast"},
+                                     {"ApplicationData/RunCleanupStartingAt", "25:00"},
+                                     {"ApplicationData/ApplicationDataRoot", "/does/not/exist"},
+                                     {"InternalCommunication/PortForListeningToQuillon", "70000"}})
+        EXPECT_FALSE(settings.submit(submission({{"MailSend/SMTPServerAddress", "other"}, {key, value}}))) << key;
+    EXPECT_FALSE(settings.submit("<UserPreferences><Group>"));
+    EXPECT_EQ(contentOf(fileOf(settings)), before);
+    EXPECT_EQ(settings.values()->mail.smtpServer, "");
+}
+
+TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
+{
+    QTemporaryDir place;
+    const QString chosen = place.path(), key = "ApplicationData/ApplicationDataRoot";
+    OstrelSettings first;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    const QString old = first.values()->root;
+    write(first.values()->flows + "/Flow_1.xml", "<Flow/>");
+    EXPECT_FALSE(first.submit(submission({{key, first.values()->flows}}))) << "inside the present one";
+    ASSERT_TRUE(first.submit(submission({{key, chosen}})));
+    EXPECT_EQ(first.values()->root, old);
+
+    for (int start = 0; start < 2; ++start) { // killed before it has finished: the next start goes on
+        OstrelSettings second;
+        ASSERT_EQ(second.load(), OstrelSettings::Loaded::Ok);
+        EXPECT_EQ(second.values()->root, chosen);
+        EXPECT_EQ(contentOf(second.values()->flows + "/Flow_1.xml"), "<Flow/>");
+        EXPECT_EQ(second.getAppDataMoveInfo(), std::pair(old, chosen));
+        EXPECT_TRUE(QDir(old).exists());
+    }
+    OstrelSettings third;
+    ASSERT_EQ(third.load(), OstrelSettings::Loaded::Ok);
+    third.finishAppDataMove();
+    EXPECT_FALSE(third.getAppDataMoveInfo());
+    EXPECT_FALSE(QDir(old + "/flows").exists());
+
+    ASSERT_TRUE(place.remove());
+    OstrelSettings fourth;
+    EXPECT_EQ(fourth.load(), OstrelSettings::Loaded::Failed) << "a disk that isn't mounted is not replaced by an empty folder";
+}
