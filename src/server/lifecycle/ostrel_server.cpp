@@ -13,6 +13,7 @@
 #include "corekit/watch/watch_folder_manager.h"
 #include "corekit/xml/xml_node.h"
 #include "server/processing/job_clean_up.h"
+#include "server/settings/settings_in_force.h"
 #include "server/tools/arrival.h"
 #include "server/tools/move.h"
 
@@ -83,12 +84,13 @@ bool OstrelServer::startWork()
     addTools();
     if (!loadFlows())
         return false;
-    applySettings(*settings_.values());
+    addMaintenance();
     settings_.setChanged([this](const SettingsValues &values) { applySettings(values); });
     if (lastRunWasKilled_)
         report(LogType::Warning,
                QStringLiteral("Execution log was not properly finalized; probably the server was terminated unexpectedly"));
-    addMaintenance();
+    if (!settings_.loadNotice().isEmpty())
+        report(LogType::Warning, QStringLiteral("Server settings notification: %1"), settings_.loadNotice());
     dispatcher_.start();
     schedule_.reactivateMemorizedFlows(lastRunWasKilled_);
     maintenance_.start();
@@ -184,14 +186,9 @@ bool OstrelServer::loadFlows()
 // What keeps a copy of a setting gets it here, at start-up and after each change. Everything else reads it where it is used.
 void OstrelServer::applySettings(const SettingsValues &values)
 {
-    BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
-    ProblemProcessManager::instance().setRetryIntervals(values.retryFolderMinutes, values.retryProcessMinutes,
-                                                        values.retryFtpMinutes, values.retryMailMinutes);
-    ProblemTransferManager::instance().setRetryIntervals(values.retryFtpMinutes, values.retryMailMinutes);
-    AlertManager::instance().setAlertSettings(values.mail);
-    LogManager::instance().setLogMessaging(values.logSaving);
-    LogManager::instance().setLogDebugMessages(values.logDebugMessages);
-    LogManager::instance().setLogToTextFile(values.logToTextFile);
+    putInForce(values);
+    const QDateTime today(QDate::currentDate(), values.cleanUpAt), next = today.addDays(today < QDateTime::currentDateTime());
+    maintenance_.setNext("clean-up", std::chrono::system_clock::from_time_t(next.toSecsSinceEpoch()));
 }
 
 void OstrelServer::addMaintenance()
@@ -209,7 +206,11 @@ void OstrelServer::addMaintenance()
     maintenance_.add("log", 1min, [this](std::stop_token) {
         LogManager::instance().deleteLogItems(3600ll * settings_.values()->keepLogHours);
     });
-    maintenance_.add("clean-up", 1h, [this](std::stop_token stop) { cleanUpJobs(*settings_.values(), stop); });
+    maintenance_.add("clean-up", 24h, [this](std::stop_token stop) {
+        const auto values = settings_.values();
+        cleanUpJobs(*values, stop);
+        maintenance_.setNext("clean-up", std::chrono::system_clock::now() + std::chrono::hours(values->cleanUpEveryHours));
+    });
     schedule_.setWakeUp([this] { maintenance_.wake("flows"); });
 }
 
