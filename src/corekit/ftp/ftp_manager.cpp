@@ -511,6 +511,11 @@ bool FtpManager::del(const QString &path)
     return d->command({"DELE " + commandPath(path)});
 }
 
+bool FtpManager::removeEmptyDir(const QString &folder)
+{
+    return isSafePath(folder) && !folder.isEmpty() && d->command({"RMD " + commandPath(folder)});
+}
+
 bool FtpManager::removeTree(const QString &folder)
 {
     const QStringList parts = folder.split(u'/', Qt::SkipEmptyParts);

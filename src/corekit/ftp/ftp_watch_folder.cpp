@@ -197,13 +197,11 @@ void FtpWatchFolder::reportTrouble(const QString &text, const QString &reason)
 std::optional<FtpWatchFolder::Items> FtpWatchFolder::list(FtpManager &server)
 {
     Items found;
-    emptyNow.clear();
     if (!search(server, getFolder(), 1, found)) {
         reportTrouble(QStringLiteral("Can't list the folder on the FTP server; error message: %1"), server.getLastError());
         return std::nullopt;
     }
     isTroubleTold = false;
-    emptyBefore = emptyNow;
     return found;
 }
 
@@ -226,14 +224,21 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
             return false;
         found.insert(path, item);
     }
-    // Twice empty, so that nobody is just about to fill it.
-    if (entries.isEmpty() && cleanUp && level > cleanUpFrom) {
-        if (!emptyBefore.contains(folder))
-            emptyNow.insert(folder);
-        else if (!server.removeTree(folder))
-            log_debug(QStringLiteral("Can't remove empty folder: ") + folder, "FtpWatchFolder::search");
-    }
+    if (cleanUp && level > cleanUpFrom)
+        removeWhenEmpty(server, folder, entries.isEmpty());
     return true;
+}
+
+// After a minute, for somebody may just have made it to fill it.
+void FtpWatchFolder::removeWhenEmpty(FtpManager &server, const QString &folder, bool isEmpty)
+{
+    const auto now = std::chrono::steady_clock::now();
+    if (!isEmpty)
+        emptySince.remove(folder);
+    else if (!emptySince.contains(folder))
+        emptySince.insert(folder, now);
+    else if (now - emptySince.value(folder) >= 1min && server.removeEmptyDir(folder))
+        emptySince.remove(folder);
 }
 
 bool FtpWatchFolder::measure(FtpManager &server, const QString &folder, Item &sum)

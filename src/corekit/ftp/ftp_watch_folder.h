@@ -65,6 +65,7 @@ private:
     bool connect(FtpManager &);
     std::optional<Items> list(FtpManager &);
     bool search(FtpManager &, const QString &folder, int level, Items &);
+    void removeWhenEmpty(FtpManager &, const QString &folder, bool isEmpty);
     bool measure(FtpManager &, const QString &folder, Item &);
     void announce(FtpManager &, const QString &path, const Item &);
     void removeTaken(FtpManager &, const QString &path, const Item &);
@@ -78,7 +79,7 @@ private:
     bool cleanUp = false;
     int cleanUpFrom = 1;
     QString downloadFolder;
-    QSet<QString> emptyBefore, emptyNow; // subfolders
+    QHash<QString, std::chrono::steady_clock::time_point> emptySince; // subfolders
     bool isTroubleTold = false;
 
     mutable std::mutex mutex;
