@@ -55,7 +55,12 @@ MoveResult moveWithoutReplacing(const QString &from, const QString &to)
 
 bool isOpenForWriting(const QString &path)
 {
-    const int file = ::open(QFile::encodeName(path), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
+    return isOpenForWriting(QFile::encodeName(path));
+}
+
+bool isOpenForWriting(const QByteArray &path)
+{
+    const int file = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
     if (file < 0)
         return false;
     const bool written = ::fcntl(file, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;

@@ -1,25 +1,20 @@
 #include "corekit/files/file_handler.h"
 
+#include "corekit/files/tree_copy.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/text/name_text.h"
 #include "platform/files.h"
 #include "platform/paths.h"
 
 #include <QDir>
-#include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
 #include <QLocale>
-#include <QSet>
 #include <QUuid>
 
-#include <condition_variable>
-#include <fcntl.h>
 #include <filesystem>
 #include <mutex>
-#include <sys/sendfile.h>
 #include <sys/stat.h>
-#include <thread>
 #include <unistd.h>
 
 namespace ZECore {
@@ -28,14 +23,24 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr auto answersWithin = std::chrono::seconds(10);
-
 std::mutex tempMutex;
 QString tempFolder;
 
+// By its bytes: QDir passes over names that are no valid UTF-8, and a job would lose these files.
 fs::path nativePath(const QString &path)
 {
     return fs::path(QFile::encodeName(path).toStdString());
+}
+
+QString textOf(const fs::path &path)
+{
+    return QFile::decodeName(QByteArray::fromStdString(path.string()));
+}
+
+bool existsItself(const QString &path) // also a link that leads nowhere
+{
+    struct stat status;
+    return ::lstat(QFile::encodeName(path), &status) == 0;
 }
 
 QString hiddenBeside(const QString &path)
@@ -43,117 +48,103 @@ QString hiddenBeside(const QString &path)
     return QFileInfo(path).path() + QStringLiteral("/.") + QUuid::createUuid().toString(QUuid::Id128) + QStringLiteral(".part");
 }
 
-struct Descriptor
+// The reason goes to the job's log, or where those look who look for reasons.
+bool explain(ILogInterface *log, const QString &text, const QString &reason)
 {
-    explicit Descriptor(int value) : number(value) {}
-    ~Descriptor()
-    {
-        if (number >= 0)
-            ::close(number);
-    }
-    Descriptor(const Descriptor &) = delete;
-    Descriptor &operator=(const Descriptor &) = delete;
-    int number;
-};
-
-bool copyFile(const fs::path &from, const fs::path &to, bool flush)
-{
-    const Descriptor in(::open(from.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
-    struct stat info;
-    if (in.number < 0 || ::fstat(in.number, &info) != 0)
-        return false;
-    const Descriptor out(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW, info.st_mode & 0777));
-    if (out.number < 0)
-        return false;
-    while (true) {
-        ssize_t copied = ::copy_file_range(in.number, nullptr, out.number, nullptr, 1 << 30, 0);
-        if (copied < 0 && (errno == EXDEV || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP))
-            copied = ::sendfile(out.number, in.number, nullptr, 1 << 30);
-        if (copied < 0 && errno != EINTR)
-            return false;
-        if (copied == 0)
-            break;
-    }
-    const timespec times[2] = {info.st_atim, info.st_mtim};
-    ::futimens(out.number, times);
-    return !flush || ::fsync(out.number) == 0;
-}
-
-bool copyTree(const fs::path &from, const fs::path &to, bool flush)
-{
-    struct stat info;
-    std::error_code error;
-    if (::lstat(from.c_str(), &info) != 0)
-        return false;
-    if (S_ISLNK(info.st_mode)) {
-        fs::copy_symlink(from, to, error);
-        return !error;
-    }
-    if (!S_ISDIR(info.st_mode))
-        return S_ISREG(info.st_mode) && copyFile(from, to, flush);
-    if (::mkdir(to.c_str(), (info.st_mode & 0777) | 0700) != 0)
-        return false;
-    fs::directory_iterator entry(from, error);
-    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
-        if (!copyTree(entry->path(), to / entry->path().filename(), flush))
-            return false;
-    }
-    const timespec times[2] = {info.st_atim, info.st_mtim};
-    ::utimensat(AT_FDCWD, to.c_str(), times, 0);
-    return !error;
-}
-
-// Copied under a hidden name and shown when complete. A name that is hidden itself needs no other.
-bool copyThenShow(const QString &from, const QString &to, bool flush)
-{
-    const bool isHidden = QFileInfo(to).fileName().startsWith(u'.');
-    const QString hidden = isHidden ? to : hiddenBeside(to);
-    if (copyTree(nativePath(from), nativePath(hidden), flush) &&
-        (isHidden || platform::moveWithoutReplacing(hidden, to) == platform::MoveResult::Moved))
-        return true;
-    FileHandler::remove(hidden);
+    if (log)
+        log->log(LogType::Warning, text, reason);
+    else
+        log_debug(QString(text).replace(QStringLiteral("%1"), reason), "FileHandler");
     return false;
 }
 
-// Questions to a share that no longer answers hang; while one does, all others about the same folder's root are answered with no.
-struct Question
+// Copied under a hidden name and shown when complete. A name that is hidden itself needs no other.
+bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
 {
-    std::mutex mutex;
-    std::condition_variable changed;
-    bool answered = false, exists = false;
-};
-
-QString mountOf(const QString &folder)
-{
-    const QStringList parts = folder.split(u'/', Qt::SkipEmptyParts);
-    return parts.mid(0, 2).join(u'/');
+    const QString failed = QStringLiteral("Failed to copy %1");
+    const QString hidden = QFileInfo(to).fileName().startsWith(u'.') ? to : hiddenBeside(to);
+    if (existsItself(to))
+        return explain(log, failed, QStringLiteral("'%1': '%2' exists already").arg(from, to));
+    TreeCopy copy;
+    if (!copy.copy(from, hidden))
+        return explain(log, failed, copy.problem());
+    if (hidden == to || platform::moveWithoutReplacing(hidden, to) == platform::MoveResult::Moved)
+        return true;
+    (void)FileHandler::remove(hidden);
+    return explain(log, failed, QStringLiteral("'%1': '%2' can't be made").arg(from, to));
 }
 
-std::mutex hangingMutex;
-QSet<QString> hanging;
+// The source leaves its place in one step or not at all; only then is it deleted piece by piece.
+bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *log)
+{
+    if (!copyThenShow(from, to, log))
+        return false;
+    const QString leaving = hiddenBeside(from);
+    if (platform::moveWithoutReplacing(from, leaving) != platform::MoveResult::Moved) {
+        (void)FileHandler::remove(to);
+        return explain(log, QStringLiteral("Failed to move %1"),
+                       QStringLiteral("'%1': it can't be taken from its folder").arg(from));
+    }
+    if (!FileHandler::remove(leaving))
+        explain(log, QStringLiteral("Failed to remove file '%1'"), leaving);
+    return true;
+}
+
+// Folders out of archives may be closed even to their owner.
+void openFolders(const fs::path &path)
+{
+    std::error_code error;
+    if (!fs::is_directory(fs::symlink_status(path, error)))
+        return;
+    fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, error);
+    for (auto entry = fs::directory_iterator(path, error); !error && entry != fs::directory_iterator(); entry.increment(error))
+        openFolders(entry->path());
+}
+
+bool removeAll(const fs::path &path) // a link goes, not what it leads to
+{
+    std::error_code error;
+    fs::remove_all(path, error);
+    if (error == std::errc::permission_denied) {
+        openFolders(path);
+        fs::remove_all(path, error);
+    }
+    return !error;
+}
+
+// Calls for each item below a folder until it answers false; links are not followed.
+template<typename Visit>
+void forEachBelow(const QString &folder, const Visit &visit)
+{
+    std::error_code error;
+    auto entry = fs::recursive_directory_iterator(nativePath(folder), error);
+    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+        if (!visit(*entry))
+            return;
+    }
+}
+
+bool isFile(const fs::directory_entry &entry)
+{
+    std::error_code unknown;
+    return fs::is_regular_file(entry.symlink_status(unknown));
+}
 
 } // namespace
 
 bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *log)
 {
-    switch (platform::moveWithoutReplacing(from, to)) {
-    case platform::MoveResult::Moved:
-        return true;
-    case platform::MoveResult::OtherFileSystem:
-        if (copyThenShow(from, to, true)) {
-            if (!remove(from) && log)
-                log->log(LogType::Warning, QStringLiteral("Failed to remove file '%1'"), from);
-            return true;
-        }
-        return false;
-    default:
-        return false;
-    }
+    const auto result = platform::moveWithoutReplacing(from, to);
+    if (result == platform::MoveResult::OtherFileSystem)
+        return moveAcrossVolumes(from, to, log);
+    if (result != platform::MoveResult::Moved && log)
+        explain(log, QStringLiteral("Failed to move %1"), QStringLiteral("'%1' to '%2'").arg(from, to));
+    return result == platform::MoveResult::Moved;
 }
 
 bool FileHandler::replace(const QString &from, const QString &to)
 {
-    if (!QFileInfo::exists(to) && !QFileInfo(to).isSymLink())
+    if (!existsItself(to))
         return rename(from, to);
     const bool folders = QFileInfo(from).isDir() || QFileInfo(to).isDir();
     if (!folders && ::rename(QFile::encodeName(from), QFile::encodeName(to)) == 0)
@@ -162,19 +153,18 @@ bool FileHandler::replace(const QString &from, const QString &to)
     if (platform::moveWithoutReplacing(to, old) != platform::MoveResult::Moved)
         return false;
     if (rename(from, to)) {
-        remove(old);
+        (void)remove(old);
         return true;
     }
     (void)platform::moveWithoutReplacing(old, to);
     return false;
 }
 
-bool FileHandler::copy(const QString &from, const QString &to, ILogInterface *)
+bool FileHandler::copy(const QString &from, const QString &to, ILogInterface *log)
 {
-    return !QFileInfo::exists(to) && copyThenShow(from, to, false);
+    return copyThenShow(from, to, log);
 }
 
-// Only a path that names its target step by step, below a top-level folder: "/..", "/a/.." and "/etc" all lead to too much.
 bool FileHandler::isRemovable(const QString &path)
 {
     const QStringList steps = path.split(u'/', Qt::SkipEmptyParts);
@@ -184,31 +174,24 @@ bool FileHandler::isRemovable(const QString &path)
 
 bool FileHandler::remove(const QString &path)
 {
-    if (!isRemovable(path))
-        return false;
-    std::error_code error;
-    fs::remove_all(nativePath(path), error); // a link goes, not what it leads to
-    return !error;
+    return isRemovable(path) && removeAll(nativePath(path));
 }
 
 bool FileHandler::removeFolder(const QString &path)
 {
-    return QFileInfo(path).isDir() && remove(path);
+    return isRemovable(path) && (!existsItself(path) || (QFileInfo(path).isDir() && remove(path)));
 }
 
 bool FileHandler::cleanupFolder(const QString &path)
 {
     if (!isRemovable(path))
         return false;
-    bool all = true;
+    bool isEmpty = true;
     std::error_code error;
-    for (fs::directory_iterator entry(nativePath(path), error); !error && entry != fs::directory_iterator();
-         entry.increment(error)) {
-        std::error_code failed;
-        fs::remove_all(entry->path(), failed);
-        all = all && !failed;
-    }
-    return all && !error;
+    for (auto entry = fs::directory_iterator(nativePath(path), error); !error && entry != fs::directory_iterator();
+         entry.increment(error))
+        isEmpty = removeAll(entry->path()) && isEmpty;
+    return isEmpty && !error;
 }
 
 bool FileHandler::moveToRecycleBin(const QString &path)
@@ -219,16 +202,15 @@ bool FileHandler::moveToRecycleBin(const QString &path)
 qint64 FileHandler::getByteCount(const QString &path)
 {
     const QFileInfo info(path);
-    if (!info.isDir() || info.isSymLink())
-        return info.size();
+    if (info.isSymLink() || !info.isDir())
+        return info.isSymLink() ? 0 : info.size();
     qint64 bytes = 0;
-    std::error_code error;
-    for (fs::recursive_directory_iterator entry(nativePath(path), error); !error && entry != fs::recursive_directory_iterator();
-         entry.increment(error)) {
+    forEachBelow(path, [&](const fs::directory_entry &entry) {
         std::error_code unknown;
-        if (entry->is_regular_file(unknown) && !entry->is_symlink(unknown))
-            bytes += qint64(entry->file_size(unknown));
-    }
+        const auto size = isFile(entry) ? entry.file_size(unknown) : 0;
+        bytes += unknown ? 0 : qint64(size);
+        return true;
+    });
     return bytes;
 }
 
@@ -240,9 +222,12 @@ int FileHandler::getFileCount(const QString &path)
 QStringList FileHandler::getFileList(const QString &path)
 {
     QStringList files;
-    QDirIterator entry(path, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
-    while (entry.hasNext())
-        files << entry.next().mid(path.size() + 1);
+    const fs::path folder = nativePath(path);
+    forEachBelow(path, [&](const fs::directory_entry &entry) {
+        if (isFile(entry))
+            files.append(textOf(entry.path().lexically_relative(folder)));
+        return true;
+    });
     files.sort();
     return files;
 }
@@ -262,37 +247,12 @@ bool FileHandler::checkAccess(const QString &path)
 {
     if (!QFileInfo(path).isDir())
         return !platform::isOpenForWriting(path);
-    const QStringList files = getFileList(path);
-    return std::none_of(files.begin(), files.end(),
-                        [&](const QString &file) { return platform::isOpenForWriting(path + u'/' + file); });
-}
-
-bool FileHandler::isReachable(const QString &folder)
-{
-    const QString mount = mountOf(folder);
-    {
-        const std::lock_guard lock(hangingMutex);
-        if (hanging.contains(mount))
-            return false;
-    }
-    const auto question = std::make_shared<Question>();
-    std::thread([question, folder, mount] {
-        const bool exists = QFileInfo::exists(folder);
-        {
-            const std::lock_guard lock(question->mutex);
-            question->exists = exists;
-            question->answered = true;
-        }
-        question->changed.notify_all();
-        const std::lock_guard lock(hangingMutex);
-        hanging.remove(mount);
-    }).detach();
-    std::unique_lock lock(question->mutex);
-    if (question->changed.wait_for(lock, answersWithin, [&] { return question->answered; }))
-        return question->exists;
-    const std::lock_guard hangs(hangingMutex);
-    hanging.insert(mount);
-    return false;
+    bool isWritten = false;
+    forEachBelow(path, [&](const fs::directory_entry &entry) {
+        isWritten = isFile(entry) && platform::isOpenForWriting(QByteArray::fromStdString(entry.path().string()));
+        return !isWritten;
+    });
+    return !isWritten;
 }
 
 QString FileHandler::createTempFolderForFile(const QString &name, const QString &parent)
@@ -310,7 +270,8 @@ QString FileHandler::getTempFilePath(const QString &name, const QString &folder)
     }
     if (!QDir().mkpath(parent))
         return {};
-    return parent + u'/' + QUuid::createUuid().toString(QUuid::Id128).left(12) + u'_' + sanitizeNameKeepTail(name).left(80);
+    return parent + u'/' + QUuid::createUuid().toString(QUuid::Id128).left(12) + u'_' +
+           shortenName(sanitizeNameKeepTail(name), 80);
 }
 
 void FileHandler::setTempFolder(const QString &folder)

@@ -10,7 +10,7 @@ namespace ZECore {
 namespace {
 
 constexpr int prefixLength = 7;
-constexpr qsizetype longestName = 255; // bytes
+constexpr int longestName = 255; // bytes
 
 bool isOwnName(QStringView name)
 {
@@ -78,14 +78,7 @@ QString JobName::fixupUnallowedSymbols(const QString &name)
 QString JobName::make(const QString &prefix, const QString &name)
 {
     const QString front = u'_' + prefix + u'_';
-    QString plain = fixupUnallowedSymbols(fileNameWithoutPrefix(name));
-    const QString suffix = QFileInfo(plain).suffix();
-    while (QFile::encodeName(front + plain).size() > longestName) { // the end of the base name goes, the suffix stays
-        const qsizetype cut =
-            suffix.isEmpty() || suffix.size() + 2 >= plain.size() ? plain.size() - 1 : plain.size() - suffix.size() - 2;
-        plain.remove(cut, 1);
-    }
-    return front + plain;
+    return front + shortenName(fixupUnallowedSymbols(fileNameWithoutPrefix(name)), longestName - int(front.size()));
 }
 
 } // namespace ZECore

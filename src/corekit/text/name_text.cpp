@@ -51,16 +51,7 @@ QString cutToBytes(QString text, int bytes)
 
 QString fitIntoName(const QString &name)
 {
-    if (name == u"." || name == u"..")
-        return QString(name.size(), u'_');
-    if (byteCount(name) <= longestName)
-        return name;
-    const qsizetype dot = name.lastIndexOf(u'.');
-    const QString suffix = dot > 0 ? name.mid(dot) : QString();
-    const int suffixBytes = byteCount(suffix);
-    if (suffixBytes > longestSuffix)
-        return cutToBytes(name, longestName);
-    return cutToBytes(name.left(name.size() - suffix.size()), longestName - suffixBytes) + suffix;
+    return name == u"." || name == u".." ? QString(name.size(), u'_') : shortenName(name, longestName);
 }
 
 QString oneComponent(const QString &text, QString::NormalizationForm form)
@@ -69,6 +60,18 @@ QString oneComponent(const QString &text, QString::NormalizationForm form)
 }
 
 } // namespace
+
+QString shortenName(const QString &name, int bytes)
+{
+    if (byteCount(name) <= bytes)
+        return name;
+    const qsizetype dot = name.lastIndexOf(u'.');
+    const QString suffix = dot > 0 ? name.mid(dot) : QString();
+    const int suffixBytes = byteCount(suffix);
+    if (suffixBytes > std::min(longestSuffix, bytes / 2))
+        return cutToBytes(name, bytes);
+    return cutToBytes(name.left(name.size() - suffix.size()), bytes - suffixBytes) + suffix;
+}
 
 QString sanitizeName(const QString &text)
 {

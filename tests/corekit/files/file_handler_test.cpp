@@ -7,7 +7,57 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <csignal>
+#include <sys/resource.h>
+#include <sys/stat.h>
+
 using namespace ZECore;
+
+namespace {
+
+void writeFile(const QString &path, const QByteArray &content)
+{
+    QDir().mkpath(QFileInfo(path).path());
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(content);
+}
+
+QStringList everythingIn(const QString &folder)
+{
+    return QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot, QDir::Name);
+}
+
+bool areOnOneVolume(const QString &one, const QString &other)
+{
+    struct stat first, second;
+    return ::stat(QFile::encodeName(one), &first) != 0 || ::stat(QFile::encodeName(other), &second) != 0 ||
+           first.st_dev == second.st_dev;
+}
+
+// Writes beyond this size fail, as on a full disk.
+class FullDisk
+{
+public:
+    explicit FullDisk(rlim_t bytes)
+    {
+        ::getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit limit{bytes, before.rlim_max};
+        handler = std::signal(SIGXFSZ, SIG_IGN);
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FullDisk()
+    {
+        ::setrlimit(RLIMIT_FSIZE, &before);
+        std::signal(SIGXFSZ, handler);
+    }
+
+private:
+    rlimit before;
+    void (*handler)(int);
+};
+
+} // namespace
 
 TEST(JobName, APrefixIsKnownByItsCheckCharacter)
 {
@@ -58,5 +108,58 @@ TEST(FileHandler, FoldersAreCopiedWithNamesOfAnyEncoding)
     ASSERT_TRUE(FileHandler::copy(dir.filePath("job"), dir.filePath("copy")));
     EXPECT_EQ(FileHandler::getByteCount(dir.filePath("copy")), 7);
     EXPECT_FALSE(FileHandler::copy(dir.filePath("job"), dir.filePath("copy"))) << "nothing is replaced";
-    EXPECT_EQ(QDir(dir.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).size(), 2);
+    EXPECT_EQ(everythingIn(dir.path()), (QStringList{"copy", "job"}));
+    EXPECT_TRUE(FileHandler::cleanupFolder(dir.path()));
+}
+
+TEST(FileHandler, AFolderIsMovedToAnotherVolumeWhole)
+{
+    QTemporaryDir dir, other("/dev/shm/corekit-XXXXXX");
+    if (areOnOneVolume(dir.path(), other.path()))
+        GTEST_SKIP() << "there is one volume only";
+    writeFile(dir.filePath("job/a/.b"), "content");
+    ASSERT_TRUE(QFile::link("a/.b", dir.filePath("job/link")));
+    const QString there = other.filePath("job"), back = dir.filePath("back");
+    EXPECT_TRUE(FileHandler::rename(dir.filePath("job"), there));
+    EXPECT_EQ(everythingIn(dir.path()), QStringList());
+    EXPECT_EQ(everythingIn(other.path()), QStringList{"job"});
+    EXPECT_EQ(QFile::symLinkTarget(there + "/link"), there + "/a/.b");
+    writeFile(back, "other");
+    EXPECT_FALSE(FileHandler::rename(there, back));
+    writeFile(dir.filePath(".hidden"), "kept");
+    EXPECT_FALSE(FileHandler::rename(there, dir.filePath(".hidden")));
+    EXPECT_EQ(everythingIn(dir.path()), (QStringList{".hidden", "back"}));
+    EXPECT_EQ(FileHandler::getFileList(there), QStringList{"a/.b"});
+}
+
+TEST(FileHandler, AFailedCopyLeavesNothing)
+{
+    QTemporaryDir dir;
+    writeFile(dir.filePath("job/small"), "x");
+    writeFile(dir.filePath("job/large"), QByteArray(500'000, 'x'));
+    {
+        const FullDisk disk(100'000);
+        EXPECT_FALSE(FileHandler::copy(dir.filePath("job"), dir.filePath("copy")));
+    }
+    EXPECT_FALSE(FileHandler::copy(dir.filePath("job"), dir.filePath("job/copy"))) << "into itself";
+    ASSERT_EQ(::mkfifo(QFile::encodeName(dir.filePath("job/pipe")), 0600), 0);
+    EXPECT_FALSE(FileHandler::copy(dir.filePath("job"), dir.filePath("copy"))) << "a pipe would never end";
+    EXPECT_EQ(everythingIn(dir.path()), QStringList{"job"});
+    EXPECT_EQ(everythingIn(dir.filePath("job")).size(), 3);
+}
+
+TEST(FileHandler, FilesWithNamesOfAnyEncodingCount)
+{
+    QTemporaryDir dir;
+    QFile file;
+    ASSERT_TRUE(
+        file.open(::fopen(QFile::encodeName(dir.filePath("caf")) + "\xE9", "w"), QIODevice::WriteOnly, QFile::AutoCloseHandle));
+    EXPECT_FALSE(FileHandler::checkAccess(dir.path())) << "somebody writes it";
+    file.close();
+    EXPECT_TRUE(FileHandler::checkAccess(dir.path()));
+    EXPECT_EQ(FileHandler::getFileCount(dir.path()), 1);
+    EXPECT_TRUE(FileHandler::cleanupFolder(dir.path()));
+    EXPECT_EQ(FileHandler::getFileCount(dir.path()), 0);
+    EXPECT_TRUE(FileHandler::isReachable(dir.path()));
+    EXPECT_FALSE(FileHandler::isReachable(dir.filePath("missing")));
 }

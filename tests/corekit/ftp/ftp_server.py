@@ -27,6 +27,12 @@ class Session(socketserver.StreamRequestHandler):
         return ROOT + self.place(path)
 
     def handle(self):
+        try:
+            self.converse()
+        except ConnectionError:  # a client may leave when it likes
+            pass
+
+    def converse(self):
         self.folder, self.user, self.logged_in, self.listener, self.peer, self.renamed = b"/home/anna", b"", False, None, None, None
         self.reply("220 ready")
         for line in self.rfile:

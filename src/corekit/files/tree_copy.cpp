@@ -1,0 +1,171 @@
+#include "corekit/files/tree_copy.h"
+
+#include "corekit/files/file_handler.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+
+#include <cerrno>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <memory>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+#include <vector>
+
+namespace ZECore {
+
+namespace {
+
+class OpenFile
+{
+public:
+    OpenFile(const QByteArray &path, int flags, mode_t mode = 0) : number(::open(path, flags | O_CLOEXEC | O_NOFOLLOW, mode)) {}
+    ~OpenFile()
+    {
+        if (number >= 0)
+            ::close(number);
+    }
+    OpenFile(const OpenFile &) = delete;
+    OpenFile &operator=(const OpenFile &) = delete;
+    operator int() const { return number; }
+
+private:
+    const int number;
+};
+
+bool writeAll(int file, const char *data, ssize_t size)
+{
+    while (size > 0) {
+        const ssize_t written = ::write(file, data, size_t(size));
+        if (written < 0 && errno != EINTR)
+            return false;
+        data += std::max<ssize_t>(written, 0);
+        size -= std::max<ssize_t>(written, 0);
+    }
+    return true;
+}
+
+// The kernel copies what it can, shares blocks where the file system does; the rest goes through our hands.
+bool copyContent(int from, int to)
+{
+    while (::copy_file_range(from, nullptr, to, nullptr, 1 << 30, 0) > 0) {
+    }
+    std::vector<char> piece(1 << 18);
+    while (true) {
+        const ssize_t size = ::read(from, piece.data(), piece.size());
+        if (size == 0)
+            return true;
+        if ((size < 0 && errno != EINTR) || !writeAll(to, piece.data(), size))
+            return false;
+    }
+}
+
+// Mac file servers keep resource forks in them. Not every file system takes them.
+void copyAttributes(int from, int to)
+{
+    std::vector<char> names(std::max<ssize_t>(0, ::flistxattr(from, nullptr, 0)));
+    const ssize_t length = ::flistxattr(from, names.data(), names.size());
+    for (const char *name = names.data(); length > 0 && name < names.data() + length; name += std::strlen(name) + 1) {
+        std::vector<char> value(std::max<ssize_t>(0, ::fgetxattr(from, name, nullptr, 0)));
+        if (std::strncmp(name, "user.", 5) == 0 && ::fgetxattr(from, name, value.data(), value.size()) == ssize_t(value.size()))
+            ::fsetxattr(to, name, value.data(), value.size(), 0);
+    }
+}
+
+void copyTimes(int to, const struct stat &status)
+{
+    const timespec times[2] = {status.st_atim, status.st_mtim};
+    ::futimens(to, times);
+}
+
+} // namespace
+
+bool TreeCopy::copy(const QString &from, const QString &to)
+{
+    const QString source = QFileInfo(from).canonicalFilePath(), target = QFileInfo(to).absolutePath();
+    if (!source.isEmpty() && (QFileInfo(target).canonicalFilePath() + u'/').startsWith(source + u'/')) {
+        reason = QStringLiteral("'%1' can't be copied into itself").arg(from);
+        return false;
+    }
+    struct stat existing;
+    if (::lstat(QFile::encodeName(to), &existing) == 0)
+        return fail(QFile::encodeName(to), EEXIST);
+    if (copyItem(QFile::encodeName(from), QFile::encodeName(to)))
+        return true;
+    (void)FileHandler::remove(to);
+    return false;
+}
+
+bool TreeCopy::copyItem(const QByteArray &from, const QByteArray &to)
+{
+    struct stat status;
+    if (::lstat(from, &status) != 0)
+        return fail(from, errno);
+    switch (status.st_mode & S_IFMT) {
+    case S_IFREG:
+        return copyFile(from, to);
+    case S_IFDIR:
+        return copyFolder(from, to);
+    case S_IFLNK:
+        return copyLink(from, to);
+    default:
+        return fail(from, EINVAL); // a device or pipe holds no content of its own
+    }
+}
+
+bool TreeCopy::copyFile(const QByteArray &from, const QByteArray &to)
+{
+    struct stat status;
+    const OpenFile source(from, O_RDONLY | O_NONBLOCK);
+    if (source < 0 || ::fstat(source, &status) != 0)
+        return fail(from, errno);
+    const OpenFile target(to, O_WRONLY | O_CREAT | O_EXCL, status.st_mode & 0777);
+    if (target < 0 || !copyContent(source, target))
+        return fail(to, errno);
+    copyAttributes(source, target);
+    copyTimes(target, status);
+    return ::fsync(target) == 0 || errno == EINVAL || fail(to, errno); // EINVAL: this file system has nothing to flush
+}
+
+bool TreeCopy::copyFolder(const QByteArray &from, const QByteArray &to)
+{
+    const std::unique_ptr<DIR, int (*)(DIR *)> folder(::opendir(from), ::closedir);
+    struct stat status;
+    if (!folder || ::fstat(::dirfd(folder.get()), &status) != 0)
+        return fail(from, errno);
+    if (::mkdir(to, (status.st_mode & 0777) | S_IRWXU) != 0)
+        return fail(to, errno);
+    for (errno = 0; const dirent *entry = ::readdir(folder.get()); errno = 0) {
+        const QByteArray name(entry->d_name);
+        if (name != "." && name != ".." && !copyItem(from + '/' + name, to + '/' + name))
+            return false;
+    }
+    if (errno != 0)
+        return fail(from, errno);
+    if (const OpenFile target(to, O_RDONLY | O_DIRECTORY); target >= 0) {
+        copyAttributes(::dirfd(folder.get()), target);
+        copyTimes(target, status);
+    }
+    return true;
+}
+
+bool TreeCopy::copyLink(const QByteArray &from, const QByteArray &to)
+{
+    char target[4096];
+    const ssize_t length = ::readlink(from, target, sizeof target - 1);
+    if (length < 0)
+        return fail(from, errno);
+    return ::symlink(QByteArray(target, length), to) == 0 || fail(to, errno);
+}
+
+bool TreeCopy::fail(const QByteArray &path, int error)
+{
+    reason = QStringLiteral("'%1': %2").arg(QFile::decodeName(path), QString::fromLocal8Bit(std::strerror(error)));
+    return false;
+}
+
+} // namespace ZECore
