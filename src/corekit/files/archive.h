@@ -32,8 +32,9 @@ struct AppleDouble
 {
     static bool isDotUnderScore(const QString &fileName);
     static QString getDotUnderScore(const QString &path); // the companion, empty when there is none
-    // Companions of a job in a folder "__MACOSX" of their own, as archives from a Mac have them, and back.
-    static bool assemble__MACOSXFolder(const QString &job, const QString &folder), dismantle__MACOSXFolder(const QString &folder);
+    // Copies the job into the folder, its companions into "__MACOSX" there, as archives from a Mac have them.
+    [[nodiscard]] static bool assemble__MACOSXFolder(const QString &job, const QString &folder);
+    [[nodiscard]] static bool dismantle__MACOSXFolder(const QString &folder); // the companions go back to their files
 };
 
 } // namespace ZECore

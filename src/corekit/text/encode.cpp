@@ -31,11 +31,21 @@ static_assert(sizeof windowsWeights == 129 && sizeof appleRomanWeights == 129);
 
 constexpr char utf8Mark[] = "\xEF\xBB\xBF";
 
+// A lone byte at the end may be the start of a character that was cut off, or an accented letter in a code page. It
+// counts as the first only where other characters show that the text is UTF-8.
+bool readsAsUtf8(const QByteArray &bytes)
+{
+    if (!Encode::isValidUtf8(bytes))
+        return false;
+    const QByteArray whole = Encode::decodeUtf8(bytes).toUtf8();
+    return whole.size() == bytes.size() || std::any_of(whole.begin(), whole.end(), [](char c) { return uchar(c) >= 0x80; });
+}
+
 } // namespace
 
 QString Encode::decode(const QByteArray &bytes)
 {
-    const bool isAppleRoman = !hasUtf16Bom(bytes) && !isValidUtf8(bytes) && looksLikeAppleRoman(bytes);
+    const bool isAppleRoman = !hasUtf16Bom(bytes) && !readsAsUtf8(bytes) && looksLikeAppleRoman(bytes);
     return isAppleRoman ? decodeAppleRoman(bytes) : decodeUnicodeOrLocal(bytes);
 }
 
@@ -43,7 +53,7 @@ QString Encode::decodeUnicodeOrLocal(const QByteArray &bytes)
 {
     if (hasUtf16Bom(bytes))
         return decodeUtf16(bytes);
-    if (bytes.startsWith(utf8Mark) || isValidUtf8(bytes))
+    if (bytes.startsWith(utf8Mark) || readsAsUtf8(bytes))
         return decodeUtf8(bytes);
     return decodeLocal(bytes);
 }

@@ -6,8 +6,8 @@
 namespace Helmfern {
 
 // Outside programs hand over texts without saying how they are encoded; this finds out by looking at the bytes. Pure
-// functions, any thread. "Local" is the configured legacy code page, 1252 or 932. A sequence that the end cuts off
-// counts as valid and is left out.
+// functions, any thread. "Local" is the configured legacy code page, 1252 or 932. A sequence that the end of a
+// UTF-8 text cuts off is left out.
 struct Encode
 {
     static QString decode(const QByteArray &);               // marks, valid UTF-8, Mac Roman score >= 2, else local

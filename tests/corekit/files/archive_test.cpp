@@ -8,6 +8,9 @@
 #include <QProcess>
 #include <QTemporaryDir>
 
+#include <cstdio>
+#include <sys/stat.h>
+
 using namespace ZECore;
 
 namespace {
@@ -66,4 +69,72 @@ make(d + "/back.zip", ["..\\evil.txt"]); make(d + "/many.zip", [str(i) for i in 
     EXPECT_FALSE(ZipHelper::extractFiles(dir.filePath("many.zip"), out, {}, {.entries = 20}));
     EXPECT_FALSE(ZipHelper::extractFiles(dir.filePath("many.zip"), out, {}, {.bytes = 30}));
     EXPECT_TRUE(FileHandler::getFileList(dir.filePath("a")).isEmpty()) << "nothing is left behind";
+}
+
+TEST(ZipHelper, NamesOfOtherSystemsAreRead)
+{
+    QTemporaryDir dir;
+    const QString script = R"(
+import zipfile, sys
+with zipfile.ZipFile(sys.argv[1], "w") as z:
+    z.writestr("folder/", "")
+    z.writestr(zipfile.ZipInfo("m?ller.pdf"), "x")
+data = open(sys.argv[1], "rb").read().replace(b"m?ller", b"m\x81ller")
+open(sys.argv[1], "wb").write(data)
+)";
+    ASSERT_EQ(QProcess::execute("python3", {"-c", script, dir.filePath("a.zip")}), 0);
+    QDir().mkpath(dir.filePath("out"));
+    ASSERT_TRUE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("out")));
+    EXPECT_EQ(FileHandler::getFileList(dir.filePath("out")), QStringList{u"müller.pdf"_qs});
+    writeTo(dir.filePath("taken/müller.pdf"), "mine");
+    EXPECT_FALSE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("taken")));
+    EXPECT_EQ(QDir(dir.filePath("taken")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
+              QStringList{u"müller.pdf"_qs});
+}
+
+TEST(ZipHelper, WhatCannotBePackedWholeGivesNoArchive)
+{
+    QTemporaryDir dir;
+    const QByteArray odd = QFile::encodeName(dir.filePath("job/")) + "caf\xE9";
+    QDir().mkpath(dir.filePath("job"));
+    std::fclose(std::fopen(odd, "w"));
+    ASSERT_TRUE(ZipHelper::compressFolderContents(dir.filePath("job"), dir.filePath("a.zip")));
+    QDir().mkpath(dir.filePath("out"));
+    ASSERT_TRUE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("out")));
+    EXPECT_EQ(FileHandler::getFileCount(dir.filePath("out")), 1) << "no name is passed over";
+    ASSERT_EQ(::mkfifo(QFile::encodeName(dir.filePath("job/pipe")), 0600), 0);
+    EXPECT_FALSE(ZipHelper::compressItem(dir.filePath("job"), dir.filePath("b.zip")));
+    EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"a.zip"});
+    FileHandler::cleanupFolder(dir.path());
+}
+
+// Two archives with one stored file each, "a/b.txt" and "../b.txt".
+TEST(RarHelper, UnpacksWithTheSameChecks)
+{
+    QTemporaryDir dir;
+    const QByteArray start = "526172211a0700cf907300000d00000000000000", end = "74657874c43d7b00400700";
+    writeTo(dir.filePath("good.rar"),
+            QByteArray::fromHex(start + "24f07400802700040000000400000003c7a78b3b0050a25814300700a4810000612f622e747874" + end));
+    writeTo(
+        dir.filePath("bad.rar"),
+        QByteArray::fromHex(start + "60e97400802800040000000400000003c7a78b3b0050a25814300800a48100002e2e2f622e747874" + end));
+    const QString out = dir.filePath("out");
+    QDir().mkpath(out);
+    EXPECT_TRUE(RarHelper::extractFiles(dir.filePath("good.rar"), out));
+    EXPECT_FALSE(RarHelper::extractFiles(dir.filePath("bad.rar"), out));
+    EXPECT_FALSE(ZipHelper::extractFiles(dir.filePath("good.rar"), out));
+    EXPECT_EQ(FileHandler::getFileList(out), QStringList{"a/b.txt"});
+}
+
+TEST(AppleDouble, CompanionsTravelInTheirOwnFolder)
+{
+    QTemporaryDir dir;
+    writeTo(dir.filePath("job/a.pdf"), "a");
+    writeTo(dir.filePath("job/._a.pdf"), "resources");
+    writeTo(dir.filePath("._job"), "own");
+    const QString assembled = dir.filePath("assembled");
+    ASSERT_TRUE(AppleDouble::assemble__MACOSXFolder(dir.filePath("job"), assembled));
+    EXPECT_EQ(FileHandler::getFileList(assembled), (QStringList{"__MACOSX/._job", "__MACOSX/job/._a.pdf", "job/a.pdf"}));
+    ASSERT_TRUE(AppleDouble::dismantle__MACOSXFolder(assembled));
+    EXPECT_EQ(FileHandler::getFileList(assembled), (QStringList{"._job", "job/._a.pdf", "job/a.pdf"}));
 }

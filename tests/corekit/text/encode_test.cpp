@@ -19,6 +19,8 @@ TEST(Encode, FindsTheEncodingByLookingAtTheBytes)
         {"plain \xC3\xA9 \xF0\x9D\x84\x9E", u"plain é 𝄞"_qs, u"plain é 𝄞"_qs},
         {"\x8E\x8E", u"éé"_qs, u"ŽŽ"_qs},
         {"\x8E", u"Ž"_qs, u"Ž"_qs},
+        {"caf\xE9", u"café"_qs, u"café"_qs},
+        {"caf\xC3\xA9 cut \xC3", u"café cut "_qs, u"café cut "_qs},
         {"\xE9\xE9 caf\xE9s", u"éé cafés"_qs, u"éé cafés"_qs},
     };
     for (const auto &c : cases) {

@@ -1,0 +1,56 @@
+#include "corekit/files/archive.h"
+
+#include "corekit/files/file_handler.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace ZECore {
+
+namespace {
+
+const QString macFolder = QStringLiteral("__MACOSX");
+
+} // namespace
+
+bool AppleDouble::isDotUnderScore(const QString &fileName)
+{
+    return fileName.startsWith(QStringLiteral("._")) && fileName.size() > 2;
+}
+
+QString AppleDouble::getDotUnderScore(const QString &path)
+{
+    const QFileInfo item(path);
+    const QString companion = item.path() + QStringLiteral("/._") + item.fileName();
+    return QFileInfo::exists(companion) ? companion : QString();
+}
+
+bool AppleDouble::assemble__MACOSXFolder(const QString &job, const QString &folder)
+{
+    const QString name = QFileInfo(job).fileName(), placed = folder + u'/' + name, target = folder + u'/' + macFolder;
+    if (!QDir().mkpath(target) || !FileHandler::copy(job, placed))
+        return false;
+    if (const QString own = getDotUnderScore(job);
+        !own.isEmpty() && !FileHandler::copy(own, target + QStringLiteral("/._") + name))
+        return false;
+    for (const QString &file : FileHandler::getFileList(placed)) {
+        const QString to = target + u'/' + name + u'/' + file;
+        if (isDotUnderScore(QFileInfo(file).fileName()) &&
+            (!QDir().mkpath(QFileInfo(to).path()) || !FileHandler::rename(placed + u'/' + file, to)))
+            return false;
+    }
+    return true;
+}
+
+bool AppleDouble::dismantle__MACOSXFolder(const QString &folder)
+{
+    const QString source = folder + u'/' + macFolder;
+    for (const QString &file : FileHandler::getFileList(source)) {
+        const QString to = folder + u'/' + file;
+        if (QFileInfo(QFileInfo(to).path()).isDir() && !FileHandler::replace(source + u'/' + file, to))
+            return false;
+    }
+    return !QFileInfo::exists(source) || FileHandler::remove(source);
+}
+
+} // namespace ZECore

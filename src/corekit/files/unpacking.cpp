@@ -1,0 +1,146 @@
+#include "corekit/files/unpacking.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/text/encode.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QTemporaryDir>
+
+#include <archive.h>
+#include <archive_entry.h>
+
+#include <memory>
+#include <unistd.h>
+
+namespace ZECore {
+
+namespace {
+
+constexpr size_t pieceSize = 1 << 20;
+constexpr quint64 spaceForOthers = 256ull << 20; // an archive never takes the last of a disk
+
+// Without a mark names are in the code page of the system that packed them.
+QString readableName(const QByteArray &bytes)
+{
+    using Helmfern::Encode;
+    if (Encode::isValidUtf8(bytes))
+        return Encode::decodeUtf8(bytes);
+    return EncodeEnvironment::runningInJapaneseEnvironment() ? Encode::decodeLocal(bytes) : Encode::decodeWith("IBM850", bytes);
+}
+
+// Relative, without "..": empty for a name that could lead elsewhere.
+QString safeName(archive_entry *entry)
+{
+    const char *bytes = archive_entry_pathname(entry);
+    const QString name = bytes ? readableName(QByteArray(bytes)).replace(u'\\', u'/') : QString();
+    const bool leadsElsewhere = name.startsWith(u'/') || name.split(u'/').contains(QStringLiteral(".."));
+    return leadsElsewhere || name.contains(QChar(0)) ? QString() : QDir::cleanPath(name);
+}
+
+class Unpacking
+{
+public:
+    Unpacking(::archive *reader, const QString &folder, ArchiveLimits limits) : reader(reader), folder(folder), limits(limits)
+    {
+        const auto space = FileHandler::getFreeSpace(folder);
+        if (space)
+            this->limits.bytes = std::min<qint64>(limits.bytes, qint64(*space - std::min(*space, spaceForOthers)));
+    }
+
+    bool takeAll()
+    {
+        archive_entry *entry = nullptr;
+        for (int count = 0;; ++count) {
+            const int result = archive_read_next_header(reader, &entry);
+            if (result == ARCHIVE_EOF)
+                return count > 0;
+            if (result < ARCHIVE_WARN || count >= limits.entries || !take(entry))
+                return false;
+        }
+    }
+
+private:
+    bool take(archive_entry *entry)
+    {
+        const QString name = safeName(entry);
+        const auto type = archive_entry_filetype(entry);
+        if (name.isEmpty() || archive_entry_symlink(entry) || archive_entry_hardlink(entry))
+            return false;
+        const QString path = folder + u'/' + name;
+        if (type == AE_IFDIR)
+            return QDir().mkpath(path);
+        return type == AE_IFREG && QDir().mkpath(QFileInfo(path).path()) && takeFile(path, entry);
+    }
+
+    bool takeFile(const QString &path, archive_entry *entry)
+    {
+        QFile file(path);
+        if (!file.open(QIODevice::NewOnly | QIODevice::WriteOnly | QIODevice::Unbuffered) || !takeContent(file))
+            return false;
+        if (archive_entry_mtime_is_set(entry))
+            file.setFileTime(QDateTime::fromSecsSinceEpoch(archive_entry_mtime(entry)), QFileDevice::FileModificationTime);
+        return ::fsync(file.handle()) == 0; // the archive may be removed next
+    }
+
+    bool takeContent(QFile &file)
+    {
+        while (true) {
+            const void *data = nullptr;
+            size_t size = 0;
+            la_int64_t offset = 0;
+            const int result = archive_read_data_block(reader, &data, &size, &offset);
+            if (result == ARCHIVE_EOF)
+                return true;
+            limits.bytes -= qint64(size);
+            if (result != ARCHIVE_OK || limits.bytes < 0 || !file.seek(offset) ||
+                file.write(static_cast<const char *>(data), qint64(size)) != qint64(size))
+                return false;
+        }
+    }
+
+    ::archive *const reader;
+    const QString folder;
+    ArchiveLimits limits; // what is left of them
+};
+
+} // namespace
+
+bool unpackArchive(ArchiveFormat format, const QString &archive, const QString &folder, const QString &password,
+                   ArchiveLimits limits)
+{
+    return unpackBeside(folder, [&](const QString &fresh) {
+        const std::unique_ptr<::archive, decltype(&archive_read_free)> reader(archive_read_new(), archive_read_free);
+        if (format == ArchiveFormat::Zip) {
+            archive_read_support_format_zip(reader.get());
+        } else {
+            archive_read_support_format_rar(reader.get());
+            archive_read_support_format_rar5(reader.get());
+        }
+        if (!password.isEmpty())
+            archive_read_add_passphrase(reader.get(), password.toUtf8());
+        return archive_read_open_filename(reader.get(), QFile::encodeName(archive), pieceSize) == ARCHIVE_OK &&
+               Unpacking(reader.get(), fresh, limits).takeAll();
+    });
+}
+
+bool unpackBeside(const QString &folder, const std::function<bool(const QString &)> &unpack)
+{
+    QTemporaryDir fresh(folder + QStringLiteral("/.unpacking-XXXXXX"));
+    if (!fresh.isValid() || !unpack(fresh.path()))
+        return false;
+    QStringList moved;
+    for (const QString &name : QDir(fresh.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
+        const QString place = folder + u'/' + name;
+        if (!FileHandler::rename(fresh.filePath(name), place)) {
+            for (const QString &path : moved)
+                (void)FileHandler::remove(path);
+            return false;
+        }
+        moved.append(place);
+    }
+    return true;
+}
+
+} // namespace ZECore

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "corekit/files/archive.h"
+
+#include <functional>
+
+namespace ZECore {
+
+enum class ArchiveFormat { Zip, Rar };
+
+// Unpacks with checks: each entry is a plain file or folder below `folder`, and the limits hold, also that of the disk.
+[[nodiscard]] bool unpackArchive(ArchiveFormat, const QString &archive, const QString &folder, const QString &password,
+                                 ArchiveLimits);
+
+// Lets `unpack` fill a hidden new folder, then moves what is there into `folder`: all of it or nothing.
+[[nodiscard]] bool unpackBeside(const QString &folder, const std::function<bool(const QString &)> &unpack);
+
+} // namespace ZECore
