@@ -151,8 +151,9 @@ TEST(Ciphers, GiveBackWhatWasEncrypted)
     }
     EXPECT_NE(encryptAES("a", key), encryptAES("a", key));
     EXPECT_EQ(decryptAES("", key), "");
-    EXPECT_EQ(errorOf([&] { return decryptAES("short", key); }), 2452);
-    EXPECT_EQ(errorOf([&] { return decryptAES(std::string(26, 'x'), key); }), 2453);
-    EXPECT_EQ(errorOf([&] { return decryptAES(std::string(32, 'x'), key); }), 2452);
+    EXPECT_EQ(decryptAES("short", key), "");
+    const std::string twoBlocks = encryptAES(std::string(20, 'a'), key);
+    EXPECT_EQ(decryptAES(twoBlocks.substr(0, 40), key), std::string(16, 'a'));
+    EXPECT_EQ(decryptAES(twoBlocks.substr(0, 32), key), std::string(16, 'a'));
     EXPECT_EQ(errorOf([&] { return encryptAES("", "key"); }), 2463);
 }

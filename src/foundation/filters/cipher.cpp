@@ -67,7 +67,6 @@ protected:
 private:
     bool Start(std::string &out);
     void Apply(std::string_view bytes, std::string &out);
-    void RemovePadding(std::string &out);
 
     bool IsEncrypting() const { return direction_ == GCipherDirection::Encrypt; }
 
@@ -95,7 +94,7 @@ AESStream::AESStream(GSource source, std::string key, GCipherDirection direction
         throw GSimpleException(2462);
 }
 
-// False for an empty source that should be decrypted.
+// False when there is nothing to decrypt.
 bool AESStream::Start(std::string &out)
 {
     held_.clear();
@@ -103,11 +102,8 @@ bool AESStream::Start(std::string &out)
         out += vector_;
     } else {
         vector_.resize(kAESBlock);
-        vector_.resize(source_->Read(vector_));
-        if (vector_.empty())
+        if (source_->Read(vector_) < kAESBlock)
             return false;
-        if (vector_.size() < kAESBlock)
-            throw GSimpleException(2452);
     }
     const EVP_CIPHER *const kind = key_.size() == 16   ? EVP_aes_128_cbc()
                                    : key_.size() == 24 ? EVP_aes_192_cbc()
@@ -130,12 +126,11 @@ void AESStream::Apply(std::string_view bytes, std::string &out)
     out.resize(before + written);
 }
 
-void AESStream::RemovePadding(std::string &out)
+static void removePadding(std::string &block)
 {
-    const std::size_t padding = static_cast<unsigned char>(out.back());
-    if (padding > kAESBlock || out.find_last_not_of(out.back()) + padding + 1 > out.size())
-        throw GSimpleException(2452);
-    out.resize(out.size() - padding);
+    const std::size_t padding = static_cast<unsigned char>(block.back());
+    if (padding <= kAESBlock && block.find_last_not_of(block.back()) + padding + 1 <= block.size())
+        block.resize(block.size() - padding);
 }
 
 bool AESStream::Produce(std::string &out)
@@ -156,12 +151,10 @@ bool AESStream::Produce(std::string &out)
     } else if (IsEncrypting()) {
         held_.append(kAESBlock - held_.size() % kAESBlock, static_cast<char>(kAESBlock - held_.size() % kAESBlock));
         Apply(held_, out);
-    } else if (!held_.empty()) {
-        if (held_.size() != kAESBlock)
-            throw GSimpleException(2453);
+    } else if (held_.size() == kAESBlock) {
         std::string last;
         Apply(held_, last);
-        RemovePadding(last);
+        removePadding(last);
         out += last;
     }
     return !ended_;

@@ -25,7 +25,7 @@ struct GPrefModule::Imp
     }
 };
 
-GPrefModule::GPrefModule(GPathName file, GEncoding encoding) : imp_(std::make_shared<Imp>(std::move(file), encoding))
+GPrefModule::GPrefModule(GPathName file, GEncoding encoding) : imp_(new Imp{std::move(file), encoding})
 {
     Reload();
 }
@@ -45,7 +45,7 @@ void GPrefModule::SetValue(std::string_view section, std::string_view key, std::
 {
     GPrefSection *found = imp_->Find(section);
     if (!found)
-        found = &imp_->sections.emplace_back(std::string(section));
+        found = &imp_->sections.emplace_back(GPrefSection{std::string(section)});
     found->Set(key, std::move(value));
     imp_->dirty = true;
 }

@@ -97,7 +97,7 @@ static bool readBlock(std::string_view &text, GPrefSection &section)
 static GPrefSection &addEmpty(std::vector<GPrefSection> &sections, std::string name)
 {
     std::erase_if(sections, [&](const GPrefSection &section) { return section.name == name; });
-    return sections.emplace_back(std::move(name));
+    return sections.emplace_back(GPrefSection{std::move(name)});
 }
 
 bool ReadPrefText(std::string_view text, std::vector<GPrefSection> &sections)

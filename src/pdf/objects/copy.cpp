@@ -80,9 +80,9 @@ static GAObject makeEmpty(const GAObject &source)
     case GAType::Dict:
         return GADict();
     case GAType::Stream: {
-        auto *const copy = new GAStreamNode(GADict());
-        copy->data = GANode::Of<GAStreamNode>(source).GetData();
-        return GANode::Handle(copy);
+        const GAObject copy = GANode::Handle(new GAStreamNode(GADict()));
+        GANode::Of<GAStreamNode>(copy).data = GANode::Of<GAStreamNode>(source).GetData();
+        return copy;
     }
     default:
         return GANode::Inner(source);
