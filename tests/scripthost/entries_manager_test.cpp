@@ -51,3 +51,20 @@ TEST_F(EntriesManager, ScriptsReachTheTimersThatLive)
     }
     EXPECT_EQ(manager->getTimerInterval("12", scriptId), 0);
 }
+
+// One core takes a thousand jobs a minute through a small script, with all that belongs to a job.
+TEST_F(EntriesManager, ASmallScriptLeavesTimeForAThousandJobsAMinute)
+{
+    constexpr int jobs = 20;
+    const auto processorTime = [] {
+        timespec time;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return 1000.0 * double(time.tv_sec) + double(time.tv_nsec) / 1e6;
+    };
+    const double start = processorTime();
+    for (int i = 0; i < jobs; ++i)
+        run(javaScript("job.sendToSingle(job.getPath())"), enter("a.txt", "A"));
+    const double perJob = (processorTime() - start) / jobs;
+    RecordProperty("millisecondsPerJob", QByteArray::number(perJob).constData());
+    EXPECT_LT(perJob, 60);
+}

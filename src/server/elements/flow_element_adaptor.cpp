@@ -134,10 +134,7 @@ FlowElementAdaptor::Call FlowElementAdaptor::newCall(FrameworkRunMode mode, std:
     call.elementName = getShortName();
     call.mode = mode;
     call.server = {m_resourceFolder, getApplicationPath(), values->root};
-    call.preferences.serverName = values->serverName;
-    call.preferences.language = values->uiLanguage;
-    call.preferences.languageEnvironment = values->languageEnvironment;
-    call.preferences.abortProcessAfter = values->abortProcessesMinutes;
+    call.preferences = m_settings.globalUserPreferences();
     call.log = std::move(log);
     call.run = std::move(run);
     call.timeout = std::make_shared<TimeoutController>();

@@ -67,10 +67,7 @@ public:
 
     QByteArray getFlowElementIconByteArray() override { return m_icon; }
     QString getFlowElementDeclaration() override { return m_declaration.getText(); }
-    bool hasEntryPoint(const QString &name) const override
-    {
-        return m_functions.contains(name, Qt::CaseInsensitive);
-    }
+    bool hasEntryPoint(const QString &name) const override { return m_functions.contains(name, Qt::CaseInsensitive); }
 
     QStringList getLibraryForProperty(Tidewell &s, const QString &tag) override
     {

@@ -12,6 +12,7 @@
 #include "corekit/users/user_db.h"
 #include "corekit/watch/watch_folder_manager.h"
 #include "corekit/xml/xml_node.h"
+#include "server/elements/plugin_loader.h"
 #include "server/processing/job_clean_up.h"
 #include "server/settings/settings_in_force.h"
 #include "server/tools/arrival.h"
@@ -40,7 +41,8 @@ void report(LogType type, const QString &text, const QString &argument = {}, con
 } // namespace
 
 OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
-    : slots_(settings_), processor_(queue_, tools_, settings_), dispatcher_(queue_, tools_, slots_, groups_, settings_),
+    : variables_([this] { return settings_.globalUserPreferences(); }), slots_(settings_),
+      processor_(queue_, tools_, groups_, settings_), dispatcher_(queue_, tools_, slots_, groups_, settings_),
       schedule_(flows_, processor_, queue_, dispatcher_, settings_), questions_(tools_),
       submission_(flows_, tools_, questions_, settings_, queue_),
       importer_(submission_, tools_, settings_), parts_{.settings = settings_,
@@ -81,7 +83,8 @@ bool OstrelServer::startWork()
         return fail("Server can't start because settings can't be loaded");
     if (!openData())
         return false;
-    addTools();
+    if (!addTools())
+        return fail("Server can't start because flow element implementations can't be loaded");
     if (!loadFlows())
         return false;
     addMaintenance();
@@ -152,16 +155,20 @@ void OstrelServer::emptyTemporaryFolder()
     }).detach();
 }
 
-void OstrelServer::addTools()
+bool OstrelServer::addTools()
 {
+    expressions_.emplace([this] { return settings_.globalUserPreferences(); }, settings_.values()->root);
+    scripts_.emplace(settings_, queue_);
     tools_.addBuiltIn(QStringLiteral("Arrival"), std::make_shared<ActionArrival>(queue_));
     const auto move = std::make_shared<ActionMove>();
     tools_.addBuiltIn(QStringLiteral("Folder"), move);
     tools_.addBuiltIn(QStringLiteral("Checkpoint"), move);
     tools_.addBuiltIn(QStringLiteral("ArchiveHierarchy"), std::make_shared<ArchiveHierarchy>());
+    const bool hasPlugins = PluginLoader::load(tools_, settings_);
     for (const QString &type : tools_.elementTypes())
         if (tools_.findTool(type)->getExecutionMode() == ExecutionMode::Concurrent)
             queue_.addConcurrentPlugin(type);
+    return hasPlugins;
 }
 
 bool OstrelServer::loadFlows()

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "corekit/jobs/ijt_queue.h"
+#include "scripthost/evaluators.h"
 #include "server/designer_service/designer_service.h"
 #include "server/designer_service/watched_app_service.h"
 #include "server/elements/element_questions.h"
+#include "server/elements/scripted_flow_element.h"
 #include "server/exchange/flow_import.h"
 #include "server/flows/flow_registry.h"
 #include "server/flows/flow_submission.h"
@@ -20,6 +22,7 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 // The server: its parts, in the order in which they stand on each other. It only starts and stops them; nobody reaches one
@@ -40,7 +43,7 @@ private:
     bool fail(const char *why);
     bool openData();
     bool loadFlows();
-    void addTools();
+    bool addTools();
     void addMaintenance();
     void startServices();
     void applySettings(const SettingsValues &);
@@ -54,6 +57,9 @@ private:
     OstrelSettings settings_;
     FlowRegistry flows_;
     ZECore::IJTQueue queue_;
+    VariableEvaluator variables_;
+    std::optional<ScriptExpressionEvaluator> expressions_; // these two know folders of the settings
+    std::optional<ScriptEntriesManager> scripts_;
     ToolRegistry tools_;
     TaskSlots slots_;
     ExecutionGroupCounter groups_;

@@ -3,8 +3,11 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/watch/watch_folder_manager.h"
+#include "server/elements/element_timer.h"
+#include "server/elements/flow_element_adaptor.h"
 #include "server/processing/intake.h"
 #include "server/tools/next_hop.h"
+#include "supportkit/element/framework_constants.h"
 
 #include <QFileInfo>
 
@@ -23,8 +26,10 @@ void report(LogType type, const char *text, const QString &flowName)
 
 } // namespace
 
-FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, const OstrelSettings &settings)
-    : queue_(queue), tools_(tools), settings_(settings), folderObserver_(std::make_shared<WatchFolderObserver>(queue, settings))
+FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, ExecutionGroupCounter &groups,
+                             const OstrelSettings &settings)
+    : queue_(queue), tools_(tools), groups_(groups), settings_(settings),
+      folderObserver_(std::make_shared<WatchFolderObserver>(queue, settings))
 {
 }
 
@@ -50,6 +55,7 @@ bool FlowProcessor::process(FlowPtr flow)
     for (const auto build :
          {addSubmitPoints, addDismantlers, addApplications, addFolders, addSubmitHierarchies, addProblemFolder})
         build(*active);
+    addElementTimers(*active);
     {
         const std::lock_guard lock(mutex_);
         active_.emplace(flow->getId(), active);
@@ -61,6 +67,15 @@ bool FlowProcessor::process(FlowPtr flow)
         runnable->start();
     }
     return true;
+}
+
+void FlowProcessor::addElementTimers(ActiveFlow &active) const
+{
+    for (const FlowObject &element : active.flow->getFlowObjects()) {
+        auto *adaptor = dynamic_cast<FlowElementAdaptor *>(tools_.findPlugin(element.getType()));
+        if (adaptor && adaptor->element().hasEntryPoint(FrameworkConstants::TIMERFIRED))
+            active.add(std::make_shared<FETimer>(active.flow->getId(), element.getId(), *adaptor, groups_));
+    }
 }
 
 // Jobs whose next step was decided before the flow stopped. Those that stand in a folder are found by its first scan.

@@ -3,6 +3,7 @@
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/problems/problem_managers.h"
 #include "server/processing/active_flow.h"
+#include "server/tools/task_slots.h"
 #include "server/tools/tool_registry.h"
 
 #include <QString>
@@ -16,7 +17,7 @@
 class FlowProcessor : public ZECore::IFtpMailManager
 {
 public:
-    FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, const OstrelSettings &);
+    FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, ExecutionGroupCounter &, const OstrelSettings &);
     ~FlowProcessor() override;
     [[nodiscard]] bool process(ZECore::FlowPtr); // builds and starts everything of an active flow
     bool deactivateFlow(const QString &id);      // no new jobs; false: not active
@@ -30,10 +31,12 @@ public:
 
 private:
     std::vector<std::shared_ptr<ZECore::Runnable>> runnablesOf(const QString &flowId) const;
+    void addElementTimers(ActiveFlow &) const;
     void takeUpWaitingJobs(const ZECore::Flow &);
 
     ZECore::IJTQueue &queue_;
     const ToolRegistry &tools_;
+    ExecutionGroupCounter &groups_;
     const OstrelSettings &settings_;
     const std::shared_ptr<ZECore::Observer> folderObserver_;
     mutable std::mutex mutex_;

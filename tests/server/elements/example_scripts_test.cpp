@@ -1,0 +1,154 @@
+#include "corekit/wait_for.h"
+#include "server/support/flow_maker.h"
+#include "server/support/server_process.h"
+
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/flow/script_package.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+
+using namespace ZECore;
+using namespace std::chrono_literals;
+
+namespace {
+
+// A real server whose users have put script packages into its data folder.
+class ExampleScripts : public testing::Test
+{
+protected:
+    static QByteArray read(const QString &path)
+    {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    }
+
+    static void write(const QString &path, const QByteArray &content)
+    {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(content);
+    }
+
+    // Packs the files of an element, and makes its type known to the flow maker.
+    void install(const QString &name, const QString &declaration, const QString &script, bool isJavaScript)
+    {
+        const QString folder = server.dataFolder("third-party-plugins/" + name);
+        ASSERT_TRUE(ScriptPackageManager::create(folder + '/' + name + ".sscript", declaration, script, isJavaScript, {}));
+        ASSERT_TRUE(FlowStaticInfoManager::instance().setStaticPlugin(declaration, {}));
+    }
+
+    void installExample(const QString &name, const QString &script)
+    {
+        const QString folder = QString(EXAMPLE_SCRIPTS) + '/' + name + '/';
+        install(name, read(folder + "declaration.xml"), read(folder + script), script.endsWith("js"));
+    }
+
+    void start(const FlowMaker &maker)
+    {
+        ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+        server.reactivate("1");
+        ASSERT_TRUE(server.start());
+    }
+
+    QString folder(const QString &name) const { return server.root() + '/' + name; }
+    QStringList entries(const QString &name) const
+    {
+        return QDir(folder(name)).entryList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot);
+    }
+
+    ServerProcess server;
+};
+
+} // namespace
+
+TEST_F(ExampleScripts, SortByAValue)
+{
+    installExample("Sort by XML value", "script.js");
+    FlowMaker maker("1", "Sorting");
+    const auto sorter = maker.element("Sort by XML value", "Sort");
+    maker.connect(maker.folder("In", folder("in")), sorter);
+    maker.connect(sorter, maker.folder("ad", folder("ad")), "Move");
+    maker.connect(sorter, maker.folder("flyer", folder("flyer")), "Move");
+    start(maker);
+    write(folder("in/a.xml"), "<job kind='flyer'/>");
+    write(folder("in/b.xml"), "<job kind='ad'/>");
+    write(folder("in/c.xml"), "<job kind='poster'/>");
+    EXPECT_TRUE(
+        waitFor([&] { return entries("ad").size() == 1 && entries("flyer").size() == 1 && entries("in").isEmpty(); }, 20s));
+    EXPECT_TRUE(entries("ad").value(0).endsWith("_b.xml"));
+    EXPECT_EQ(QDir(server.dataFolder("ProblemFiles/Sorting")).entryList(QDir::Files).size(), 1);
+}
+
+TEST_F(ExampleScripts, CallAProgram)
+{
+    installExample("PDF preview", "script.vbs");
+    FlowMaker maker("1", "Previews");
+    const auto preview = maker.element("PDF preview", "Preview");
+    maker.connect(maker.folder("In", folder("in")), preview);
+    maker.connect(preview, maker.folder("Out", folder("out")), "Move");
+    start(maker);
+    write(folder("in/a.pdf"),
+          "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]>>endobj\n"
+          "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]>>endobj\ntrailer<</Root 1 0 R>>\n%%EOF\n");
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }, 20s));
+    EXPECT_TRUE(read(folder("out/" + entries("out").value(0))).startsWith("\x89PNG"));
+}
+
+TEST_F(ExampleScripts, CollectJobs)
+{
+    installExample("Collect jobs", "script.js");
+    FlowMaker maker("1", "Batches");
+    auto collector = maker.element("Collect jobs", "Collect");
+    collector.getField("Minutes").setValue("0.05");
+    maker.connect(maker.folder("In", folder("in")), collector);
+    maker.connect(collector, maker.folder("Out", folder("out")), "Move");
+    start(maker);
+    write(folder("in/a.txt"), "A");
+    write(folder("in/b.txt"), "B");
+    int files = 0;
+    EXPECT_TRUE(waitFor(
+        [&] {
+            files = 0;
+            for (const QString &batch : entries("out"))
+                files += int(entries("out/" + batch).size());
+            return files == 2;
+        },
+        30s))
+        << files;
+    EXPECT_TRUE(waitFor([&] { return entries("in").isEmpty(); }));
+}
+
+// The job itself and a file made of it: both arrive, each once.
+TEST_F(ExampleScripts, CountOnceHoweverOftenTheServerIsKilled)
+{
+    constexpr int files = 40, kills = 5;
+    const QString declaration = "<Object><ElementFields><Name>Twice</Name><PositionInElementPane>Custom:</PositionInElementPane>"
+                                "<ExecutionMode>Concurrent</ExecutionMode></ElementFields></Object>";
+    install("Twice", declaration,
+            "function jobArrived(s, job) { const path = job.createPathWithExtension('log'); File.write(path, job.getName());"
+            "job.sendToSingle(job.getPath()); job.sendToSingle(path); }",
+            true);
+    FlowMaker maker("1", "Twice");
+    const auto script = maker.element("Twice", "Script");
+    maker.connect(maker.folder("In", folder("in")), script);
+    maker.connect(script, maker.folder("Out", folder("out")), "Move");
+    for (int i = 0; i < files; ++i)
+        write(folder("in/job %1.txt").arg(i), "text");
+    start(maker);
+    for (int i = 0; i < kills; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300 + 250 * i));
+        server.kill();
+        ASSERT_TRUE(server.start());
+    }
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() >= 2 * files; }, 60s));
+    std::this_thread::sleep_for(1s); // whatever is one too many has a moment to show
+    QStringList names;
+    for (const QString &name : entries("out"))
+        names.append(name.section('_', 2));
+    EXPECT_EQ(names.size(), 2 * files);
+    EXPECT_EQ(names.removeDuplicates(), 0);
+    EXPECT_TRUE(entries("in").isEmpty());
+}
