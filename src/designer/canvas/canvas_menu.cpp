@@ -314,8 +314,8 @@ void addElementTypes(QMenu &menu, const Clicked &clicked, const ElementCatalogue
             continue;
         QMenu *&group = groups[type.group];
         if (!group)
-            group = add->addMenu(GuiLib::translateWithContext("ElementGroup", type.group));
-        QAction *action = group->addAction(type.picture, type.name);
+            group = add->addMenu(GuiLib::translateWithContext("ElementName", type.group));
+        QAction *action = group->addAction(type.picture(), type.shownName());
         action->setObjectName(type.id);
         action->setEnabled(type.available);
         QObject::connect(action, &QAction::triggered, &clicked.commands,

@@ -10,7 +10,6 @@ inline const QString values = QStringLiteral("tidewell.designer/flowelementprope
 inline const QString tags = QStringLiteral("tidewell.designer/flowelementpropertytags");
 inline const QString editors = QStringLiteral("tidewell.designer/flowelementpropertyeditors");
 inline const QString kind = QStringLiteral("tidewell.designer/flowelementpropertytype");
-inline const QString elementType = QStringLiteral("tidewell.designer/flowelementid"); // a drag from the elements pane
 inline const QString fromOurPanes = QStringLiteral("tidewell.designer/dragfromfilespanetype");
 
 inline const QString elementsSeparator = QStringLiteral("|tidewell.designer.clipboard.flowelements.separator|");

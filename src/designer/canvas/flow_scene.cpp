@@ -233,6 +233,13 @@ void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
         painter->drawPixmap(0, 0, m_header);
 }
 
+FlowItem *FlowScene::flowItem(const QString &id) const
+{
+    if (ElementItem *element = m_elements.value(id))
+        return element;
+    return m_connections.value(id);
+}
+
 FlowItem *FlowScene::flowItemAt(const QPointF &point) const
 {
     for (QGraphicsItem *item : items(point))
@@ -288,9 +295,7 @@ void FlowScene::showToolTip(const QPointF &point, const QPoint &globalPlace, QWi
 
 void FlowScene::editName(const QString &id)
 {
-    FlowItem *item = m_elements.value(id);
-    if (!item)
-        item = m_connections.value(id);
+    FlowItem *item = flowItem(id);
     if (!item || !m_view.isEditable())
         return;
     leaveMode();
@@ -304,7 +309,7 @@ void FlowScene::editName(const QString &id)
         m_mode = Mode::Resting;
         if (name)
             edits::renameObject(m_view, id, *name);
-        if (FlowItem *named = m_elements.contains(id) ? static_cast<FlowItem *>(m_elements[id]) : m_connections.value(id))
+        if (FlowItem *named = flowItem(id))
             named->setMark(FlowItem::Naming, false);
     });
     addItem(m_nameEditor);

@@ -33,6 +33,7 @@ public:
 
     FlowView &view() const { return m_view; }
     CanvasCommands &commands() { return *m_commands; }
+    FlowItem *flowItem(const QString &id) const;
     FlowItem *flowItemAt(const QPointF &point) const;
     QString elementAt(const QPointF &point) const;
     QStringList connectionsUnder(const QString &element) const;

@@ -5,6 +5,7 @@
 #include "designer/canvas/clipboard_formats.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
+#include "designer/elements/drag_formats.h"
 
 #include <QFileInfo>
 #include <QGraphicsSceneDragDropEvent>

@@ -179,10 +179,8 @@ void FlowScene::hover(const QPointF &point)
     FlowItem *item = flowItemAt(point);
     const QString id = item ? item->id() : QString();
     if (id != m_hovered) {
-        for (FlowItem *left :
-             {static_cast<FlowItem *>(m_elements.value(m_hovered)), static_cast<FlowItem *>(m_connections.value(m_hovered))})
-            if (left)
-                left->setMark(FlowItem::Hovered, false);
+        if (FlowItem *left = flowItem(m_hovered))
+            left->setMark(FlowItem::Hovered, false);
         if (ElementItem *left = m_elements.value(m_hovered))
             left->showHandle(false);
         m_hovered = id;

@@ -188,7 +188,7 @@ void FlowView::show(FlowPtr flow, const QStringList &selection)
     emit selectionChanged();
     announceFolders();
     if (flowName() != nameBefore)
-        emit renamed(flowName());
+        emit renamed(nameBefore);
 }
 
 void FlowView::select(const QStringList &ids)

@@ -76,7 +76,7 @@ public:
 signals:
     void edited(ZECore::FlowPtr flow, bool renewTimeStamp); // to be saved
     void nameEntered(const QString &name);                  // in the properties; the flow manager renames
-    void renamed(const QString &name);                      // by an edit, undo or redo: the server has to agree
+    void renamed(const QString &before);                    // by an edit, undo or redo: the server has to agree
     void externalEditorUsed();                              // the server may have changed what belongs to the flow
     void flowChanged();
     void stateChanged();

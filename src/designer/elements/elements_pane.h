@@ -1,18 +1,42 @@
 #pragma once
 
-#include "designer/elements/element_catalogue.h"
-
 #include <QWidget>
 
 class OstrelConnection;
 class ServerOperationDialog;
 
+namespace GuiLib {
+class PaneFrame;
+class SearchWidgetBase;
+} // namespace GuiLib
+
 namespace Pictora {
 
+class ApplicationCommands;
+class ElementCatalogue;
+class ElementTree;
+
+// The tool box: drag an element onto the canvas, or double click it. Typing in the search field shows what matches instead of
+// the groups.
 class ElementsPane : public QWidget
 {
+    Q_OBJECT
+
 public:
-    ElementsPane(ElementCatalogue &catalogue, OstrelConnection &connection, ServerOperationDialog &dialog);
+    ElementsPane(ElementCatalogue &catalogue, OstrelConnection &connection, ServerOperationDialog &dialog,
+                 QWidget *parent = nullptr);
+
+signals:
+    void elementChosen(const QString &type); // to be placed on the canvas
+
+private:
+    void showElements();
+
+    ElementCatalogue &m_catalogue;
+    GuiLib::SearchWidgetBase *m_search;
+    QAction *m_keywords, *m_sorted;
+    ElementTree *m_tree;
+    GuiLib::PaneFrame *m_frame;
 };
 
 } // namespace Pictora

@@ -4,13 +4,36 @@
 
 namespace Pictora {
 
-// Import, export, duplicate, delete, lock, backup.
+// Flows come and go: import, export, copies, removal, locks, and the backup after a change of version.
 class FlowExchange : public QObject
 {
+    Q_OBJECT
+
 public:
     FlowExchange(FlowManager &flows, OstrelConnection &connection, RequestCollector &requests, ServerOperationDialog &dialog);
-    QFuture<void> importFlows(QStringList paths), exportFlows(QStringList ids, QString target), duplicateFlows(QStringList ids),
-        deleteFlows(QStringList ids), lockFlows(QStringList ids), unlockFlows(QStringList ids), backupFlowsAfterVersionChange();
+
+    QFuture<void> chooseAndImport();
+    QFuture<void> importFlows(QStringList paths);
+    QFuture<void> chooseAndExport(QStringList ids);
+    QFuture<void> exportFlows(QStringList ids, QString target); // a file for one flow, a folder for several
+    QFuture<void> duplicateFlows(QStringList ids);
+    QFuture<void> deleteFlows(QStringList ids); // asks first; true when all are gone
+    QFuture<void> lockFlows(QStringList ids);
+    QFuture<void> unlockFlows(QStringList ids);
+    QFuture<bool> backupFlowsAfterVersionChange(); // false: the user would rather end the program
+
+signals:
+    void flowsDeleted(); // after a removal: groups that ended up empty go, too
+
+private:
+    QFuture<QString> exportOne(QString id, QString path); // the reason when it failed
+    QFuture<bool> renewOne(QString id, QString path);
+    bool hasJobs(const FlowView &view) const;
+
+    FlowManager &m_flows;
+    OstrelConnection &m_connection;
+    RequestCollector &m_requests;
+    ServerOperationDialog &m_dialog;
 };
 
 } // namespace Pictora

@@ -5,36 +5,78 @@
 #include "designer/connection/request_collector.h"
 #include "designer/flows/flow_store.h"
 
+#include <map>
+
+class QTimer;
 class ServerOperationDialog;
 
 namespace Pictora {
 
-struct QuillonPoint;
+struct QuillonPoint // where remote users meet a flow
+{
+    QString flowId, elementId, flowName, elementName;
+    bool isCheckpoint = false;
+};
 
-// All flows: states, start, stop.
+// All flows: their states, start and stop, and what is stored of them.
 class FlowManager : public QObject
 {
+    Q_OBJECT
+
 public:
     FlowManager(FlowStore &store, OstrelConnection &connection, RequestCollector &requests, ServerOperationDialog &dialog,
                 ShownFlows &shown);
+    ~FlowManager() override;
+
     QFuture<bool> loadFlows(QStringList fromServer);
     QList<FlowView *> flows() const; // by id
     FlowView *flow(const QString &id) const;
-    QString flowNameById(const QString &id) const, elementName(const QString &flowId, const QString &elementId) const,
-        uniqueFlowName(const QString &) const;
-    bool isAnyFlowRunning() const, isAnyFlowStopping() const; // by stored state
+    QString flowNameById(const QString &id) const;
+    QString elementName(const QString &flowId, const QString &elementId) const;
+    QString uniqueFlowName(const QString &name, const QString &exceptId = {}) const; // as it is, or with a number
+    bool isAnyFlowRunning() const;                                                   // by stored state, as below
+    bool isAnyFlowStopping() const;
     QList<QuillonPoint> collectSubmitPoints() const;
-    QFuture<void> startFlows(QStringList ids), stopFlows(QStringList ids, bool submitAfterwards), startProcessing(),
-        stopProcessing(bool submit);
+
+    QFuture<void> startFlows(QStringList ids);
+    QFuture<void> stopFlows(QStringList ids, bool submitAfterwards);
+    QFuture<void> startProcessing();
+    QFuture<void> stopProcessing(bool submit);
+    static bool isProcessing();
+
     QFuture<FlowView *> addFlow(std::shared_ptr<ZECore::Flow> flow); // new id from the server, submitted, saved, shown
-    QFuture<bool> synchronizeFlow(QString id), renameFlow(QString id, QString name);
+    FlowView *takeOver(std::shared_ptr<ZECore::Flow> flow);          // one that the server has already
+    QFuture<bool> synchronizeFlow(QString id);
+    QFuture<bool> renameFlow(QString id, QString name);
     void watchStates(const QStringList &ids); // polls until they settle
     void forget(const QString &id);           // the server has removed it
+
 public slots:
     void showFlowElement(const QString &flowId, const QString &elementId);
+
 signals:
     void flowsChanged();
+    void flowAdded(Pictora::FlowView *flow);
+    void flowRemoved(const QString &id);
     void pointsChanged(); // submit points or checkpoints: the users pane reloads
+
+private:
+    FlowView &add(const StoredFlow &stored);
+    QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);
+    QFuture<void> askStates();
+    QFuture<void> agreeOnName(QString id, QString before);
+    QFuture<void> submitWhenReady(QString id);
+    void checkDiskSpace();
+
+    FlowStore &m_store;
+    OstrelConnection &m_connection;
+    RequestCollector &m_requests;
+    ServerOperationDialog &m_dialog;
+    ShownFlows &m_shown;
+    std::map<QString, std::unique_ptr<FlowView>> m_flows;
+    QStringList m_unsettled, m_unsaved;
+    QTimer *m_statePoll;
+    bool m_isAsking = false;
 };
 
 } // namespace Pictora

@@ -1,17 +1,59 @@
 #pragma once
 
 #include "designer/flows/flow_exchange.h"
+#include "designer/flows/flow_search.h"
 
 #include <QWidget>
 
+namespace GuiLib {
+class PaneFrame;
+class SearchWidgetBase;
+} // namespace GuiLib
+
+class QListWidget;
+class QMenu;
+class QStackedWidget;
+
 namespace Pictora {
 
-class FlowPane : public QWidget // grouped tree, or the flat result of a search, over the manager's flows
+class FlowTree;
+
+// The list of flows: grouped, or the flat result of a search. What is selected is on the canvas. Commands of the main window
+// reach its context menu as the widget's own actions().
+class FlowPane : public QWidget
 {
+    Q_OBJECT
+
 public:
-    FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown);
+    FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown, QWidget *parent = nullptr);
+
     QStringList selectedFlowIds() const; // those of selected groups included
-    void markSelectedFlows(const QString &marker), saveLayout();
+    void markSelectedFlows(const QString &marker);
+    void setCreateAction(QAction *createFlow);
+    void load(); // the stored arrangement
+    void addGroup();
+    QMenu *makeMarkerMenu(QWidget *parent);
+
+protected:
+    void contextMenuEvent(QContextMenuEvent *event) override;
+
+private:
+    void showFlows();
+    QFuture<void> search();
+    void selectionChanged();
+    void shownChanged();
+
+    FlowManager &m_flows;
+    ShownFlows &m_shown;
+    GuiLib::SearchWidgetBase *m_search;
+    QList<QAction *> m_options;
+    FlowTree *m_tree;
+    QListWidget *m_results;
+    QStackedWidget *m_views;
+    GuiLib::PaneFrame *m_frame;
+    QAction *m_create = nullptr;
+    bool m_isSelecting = false;
+    int m_searches = 0; // the last one counts
 };
 
 } // namespace Pictora

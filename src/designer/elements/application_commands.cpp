@@ -1,0 +1,53 @@
+#include "designer/elements/application_commands.h"
+
+#include "designer/connection/ostrel_connection.h"
+#include "designer/connection/server_operation_dialog.h"
+#include "designer/elements/element_catalogue.h"
+#include "designer/widgets/dialogs.h"
+#include "platform/shell.h"
+
+#include <QFileInfo>
+
+namespace Pictora {
+
+ApplicationCommands::ApplicationCommands(ElementCatalogue &catalogue, OstrelConnection &connection, ServerOperationDialog &dialog,
+                                         QObject *parent)
+    : QObject(parent), m_catalogue(catalogue), m_connection(connection), m_dialog(dialog)
+{
+}
+
+QFuture<void> ApplicationCommands::search(QStringList ids)
+{
+    const ZECore::Lease hold = m_dialog.hold(tr("searching for applications"));
+    for (qsizetype i = 0; i < ids.size(); ++i) {
+        if (ids.size() > 1)
+            m_dialog.setOperation(tr("searching for application %1 of %2").arg(i + 1).arg(ids.size()));
+        const auto path = co_await m_connection.searchForApplication(ids[i]);
+        if (!path)
+            co_return;
+        m_catalogue.setApplication(ids[i], *path);
+    }
+}
+
+QFuture<void> ApplicationCommands::choosePath(QString id)
+{
+    const auto chosen =
+        co_await GuiLib::choose(GuiLib::Choose::OpenFile, tr("Choose application"), tr("Applications") + QStringLiteral(" (*)"),
+                                QStringLiteral("Editors/Application_") + id + QStringLiteral("_LastPath"));
+    if (!chosen || chosen->isEmpty())
+        co_return;
+    const ZECore::Lease hold = m_dialog.hold(tr("setting path to application"));
+    const auto accepted = co_await m_connection.setApplicationPath(id, chosen->first());
+    if (accepted == true)
+        m_catalogue.setApplication(id, chosen->first());
+    else if (accepted)
+        GuiLib::tell(tr("Choose application"), tr("This is not the application that the element needs."), chosen.value());
+}
+
+void ApplicationCommands::openFolder(const QString &id)
+{
+    if (const ElementType *type = m_catalogue.find(id))
+        platform::openFolder(QFileInfo(type->applicationPath).absolutePath());
+}
+
+} // namespace Pictora

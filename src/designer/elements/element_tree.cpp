@@ -1,0 +1,268 @@
+#include "designer/elements/element_tree.h"
+
+#include "designer/elements/application_commands.h"
+#include "designer/elements/drag_formats.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/icons.h"
+#include "designer/widgets/languages.h"
+#include "designer/widgets/tones.h"
+
+#include <QContextMenuEvent>
+#include <QDrag>
+#include <QHeaderView>
+#include <QMenu>
+#include <QMimeData>
+
+using namespace Qt::StringLiterals;
+
+namespace Pictora {
+
+namespace {
+
+const QString favouritesKey = u"ElementsPane/Favorites"_s, largeKey = u"UserInterface/LargeIconsInElementsPane"_s,
+              hideKey = u"UserInterface/HideUnavailableConfigurators"_s, favouritesGroup = u"Favorites"_s;
+constexpr int typeRole = Qt::UserRole;
+
+bool isSet(const QString &key)
+{
+    return GuiLib::readDesignerSetting(key).toString().compare("yes"_L1, Qt::CaseInsensitive) == 0;
+}
+
+// Ids that the server has not declared today stay in the setting.
+QStringList favourites()
+{
+    return GuiLib::readDesignerSetting(favouritesKey).toString().split(u';', Qt::SkipEmptyParts);
+}
+
+void keepFavourites(const QStringList &ids)
+{
+    GuiLib::writeDesignerSetting(favouritesKey, ids.join(u';'));
+}
+
+QString idOf(const QTreeWidgetItem *item)
+{
+    return item ? item->data(0, typeRole).toString() : QString();
+}
+
+bool isFavouriteRow(const QTreeWidgetItem *item)
+{
+    const QTreeWidgetItem *group = item && item->parent() ? item->parent() : item;
+    return group && group->data(0, typeRole + 1) == favouritesGroup;
+}
+
+} // namespace
+
+ElementTree::ElementTree(ElementCatalogue &catalogue, ApplicationCommands &applications, QWidget *parent)
+    : QTreeWidget(parent), m_catalogue(catalogue), m_applications(applications)
+{
+    setObjectName(u"elementTree"_s);
+    setFrameShape(NoFrame);
+    header()->hide();
+    setIndentation(GuiLib::space(3));
+    setUniformRowHeights(false);
+    setDragEnabled(true);
+    setAcceptDrops(true);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setExpandsOnDoubleClick(false);
+    connect(this, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem *item) {
+        if (!idOf(item).isEmpty())
+            emit elementChosen(idOf(item));
+    });
+    connect(this, &QTreeWidget::itemClicked, this, [](QTreeWidgetItem *item) {
+        if (item->childCount())
+            item->setExpanded(!item->isExpanded());
+    });
+    connect(this, &QTreeWidget::itemCollapsed, this,
+            [this](const QTreeWidgetItem *item) { m_collapsed << item->data(0, typeRole + 1).toString(); });
+    connect(this, &QTreeWidget::itemExpanded, this,
+            [this](const QTreeWidgetItem *item) { m_collapsed.removeAll(item->data(0, typeRole + 1).toString()); });
+}
+
+QTreeWidgetItem *ElementTree::addGroup(const QString &name)
+{
+    auto *group = new QTreeWidgetItem(this, {GuiLib::translateWithContext("ElementName", name)});
+    group->setData(0, typeRole + 1, name);
+    group->setFlags(Qt::ItemIsEnabled | Qt::ItemIsDropEnabled);
+    QFont font = this->font();
+    font.setWeight(QFont::DemiBold);
+    group->setFont(0, font);
+    group->setSizeHint(0, {0, GuiLib::space(7)});
+    return group;
+}
+
+void ElementTree::addRow(QTreeWidgetItem *group, const ElementType &type)
+{
+    if (!type.available && isSet(hideKey))
+        return;
+    auto *row = group ? new QTreeWidgetItem(group) : new QTreeWidgetItem(this);
+    row->setText(0, type.shownName());
+    row->setIcon(0,
+                 type.available ? type.picture() : QIcon(type.picture().pixmap(iconSize(), devicePixelRatio(), QIcon::Disabled)));
+    row->setToolTip(0, u"<span>"_s + GuiLib::translateWithContext("ElementTooltip", type.description).toHtmlEscaped() +
+                           u"</span>"_s);
+    row->setData(0, typeRole, type.id);
+    row->setSizeHint(0, {0, iconSize().height() + GuiLib::space(2)});
+    if (!type.available)
+        row->setForeground(0, palette().color(QPalette::Disabled, QPalette::Text));
+}
+
+void ElementTree::showGroups()
+{
+    const QStringList collapsed = m_collapsed;
+    clear();
+    const int size = isSet(largeKey) ? 32 : 20;
+    setIconSize({size, size});
+    setRootIsDecorated(true);
+    QTreeWidgetItem *first = addGroup(favouritesGroup);
+    for (const QString &id : favourites())
+        if (const ElementType *type = m_catalogue.find(id))
+            addRow(first, *type);
+    first->setHidden(!first->childCount());
+    for (const QString &name : m_catalogue.groups()) {
+        QTreeWidgetItem *group = addGroup(name);
+        for (const ElementType &type : m_catalogue.elements())
+            if (type.group == name)
+                addRow(group, type);
+        group->setHidden(!group->childCount());
+    }
+    for (int i = 0; i < topLevelItemCount(); ++i)
+        topLevelItem(i)->setExpanded(!collapsed.contains(topLevelItem(i)->data(0, typeRole + 1).toString()));
+    m_collapsed = collapsed;
+}
+
+void ElementTree::showList(const QList<ElementType> &types)
+{
+    clear();
+    setRootIsDecorated(false);
+    for (const ElementType &type : types)
+        addRow(nullptr, type);
+}
+
+QMimeData *ElementTree::mimeData(const QList<QTreeWidgetItem *> &items) const
+{
+    const QTreeWidgetItem *item = items.value(0);
+    if (idOf(item).isEmpty())
+        return nullptr;
+    auto *data = new QMimeData;
+    data->setData(formats::elementType, idOf(item).toUtf8());
+    if (item->parent())
+        data->setData(formats::elementGroup, item->parent()->text(0).toUtf8());
+    return data;
+}
+
+void ElementTree::startDrag(Qt::DropActions)
+{
+    QMimeData *data = mimeData(selectedItems());
+    if (!data)
+        return;
+    auto *drag = new QDrag(this);
+    drag->setMimeData(data);
+    const ElementType *type = m_catalogue.find(idOf(currentItem()));
+    drag->setPixmap(type ? type->picture().pixmap({32, 32}, devicePixelRatio()) : QPixmap());
+    drag->setHotSpot({16, 16});
+    drag->exec(Qt::CopyAction | Qt::MoveAction, Qt::CopyAction);
+}
+
+void ElementTree::dragEnterEvent(QDragEnterEvent *event)
+{
+    event->setAccepted(event->mimeData()->hasFormat(formats::elementType));
+}
+
+void ElementTree::dragMoveEvent(QDragMoveEvent *event)
+{
+    const bool toFavourites = isFavouriteRow(itemAt(event->position().toPoint()));
+    const bool fromFavourites = event->source() == this && isFavouriteRow(currentItem());
+    event->setAccepted(toFavourites || fromFavourites);
+}
+
+// Into the favourites, to another place among them, or out of them.
+void ElementTree::dropEvent(QDropEvent *event)
+{
+    const QString id = QString::fromUtf8(event->mimeData()->data(formats::elementType));
+    const QTreeWidgetItem *target = itemAt(event->position().toPoint());
+    QStringList ids = favourites();
+    ids.removeAll(id);
+    if (isFavouriteRow(target))
+        ids.insert(ids.indexOf(idOf(target)) + 1, id);
+    keepFavourites(ids);
+    event->accept();
+    QMetaObject::invokeMethod(this, &ElementTree::settingsChanged, Qt::QueuedConnection);
+}
+
+void ElementTree::toggleSetting(const QString &key)
+{
+    GuiLib::writeDesignerSetting(key, isSet(key) ? u"No"_s : u"Yes"_s);
+    emit settingsChanged();
+}
+
+void ElementTree::contextMenuEvent(QContextMenuEvent *event)
+{
+    auto *menu = new QMenu(this);
+    menu->setObjectName(u"elementsMenu"_s);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    const QString id = idOf(itemAt(event->pos()));
+    if (!id.isEmpty())
+        addFavouriteCommands(*menu, id);
+    menu->addAction(tr("Collapse all categories"), this, &QTreeWidget::collapseAll);
+    menu->addAction(tr("Expand all categories"), this, &QTreeWidget::expandAll);
+    menu->addSeparator();
+    menu->addAction(isSet(largeKey) ? tr("Show as small icons") : tr("Show as large icons"), this,
+                    [this] { toggleSetting(largeKey); });
+    menu->addAction(isSet(hideKey) ? tr("Show unavailable configurators") : tr("Hide unavailable configurators"), this,
+                    [this] { toggleSetting(hideKey); });
+    if (const ElementType *type = m_catalogue.find(id); type && type->hasApplication())
+        addApplicationCommands(*menu, *type);
+    menu->popup(event->globalPos());
+}
+
+void ElementTree::addFavouriteCommands(QMenu &menu, const QString &id)
+{
+    const QStringList ids = favourites();
+    const qsizetype place = ids.indexOf(id);
+    const auto offer = [&](const char *icon, const QString &text, const QStringList &changed) {
+        menu.addAction(GuiLib::icon(QLatin1StringView(icon)), text, this, [this, changed] {
+            keepFavourites(changed);
+            emit settingsChanged();
+        });
+    };
+    const auto moved = [&](qsizetype to) {
+        QStringList changed = ids;
+        changed.move(place, to);
+        return changed;
+    };
+    if (place < 0) {
+        offer("star", tr("Add to favorites"), ids + QStringList(id));
+    } else {
+        QStringList without = ids;
+        without.removeAt(place);
+        offer("star-filled", tr("Remove from favorites"), without);
+        if (place > 0)
+            offer("chevron-up", tr("Move up"), moved(place - 1));
+        if (place + 1 < ids.size())
+            offer("chevron-down", tr("Move down"), moved(place + 1));
+    }
+    menu.addSeparator();
+}
+
+void ElementTree::addApplicationCommands(QMenu &menu, const ElementType &type)
+{
+    menu.addSeparator();
+    const QString id = type.id;
+    if (type.settable) {
+        QAction *open = menu.addAction(tr("Open application folder"), this, [this, id] { m_applications.openFolder(id); });
+        open->setEnabled(type.available && type.applicationPath.startsWith(u'/') && !type.applicationPath.startsWith("/:"_L1));
+        menu.addAction(tr("Set path to application..."), this, [this, id] { m_applications.choosePath(id); });
+    }
+    if (!type.searchable)
+        return;
+    menu.addAction(GuiLib::icon(u"search"_s), tr("Search for application"), this, [this, id] { m_applications.search({id}); });
+    menu.addAction(tr("Search for all applications"), this, [this] {
+        QStringList ids;
+        for (const ElementType &other : m_catalogue.elements())
+            if (other.searchable)
+                ids << other.id;
+        m_applications.search(ids);
+    });
+}
+
+} // namespace Pictora

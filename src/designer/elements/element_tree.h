@@ -1,0 +1,48 @@
+#pragma once
+
+#include "designer/elements/element_catalogue.h"
+
+#include <QTreeWidget>
+
+class QMenu;
+
+namespace Pictora {
+
+class ApplicationCommands;
+
+// Element types as rows: by group with the favourites first, or a flat list.
+class ElementTree : public QTreeWidget
+{
+    Q_OBJECT
+
+public:
+    ElementTree(ElementCatalogue &catalogue, ApplicationCommands &applications, QWidget *parent = nullptr);
+
+    void showGroups();
+    void showList(const QList<ElementType> &types);
+
+signals:
+    void elementChosen(const QString &type);
+    void settingsChanged(); // size of the pictures, what is shown, favourites
+
+protected:
+    QMimeData *mimeData(const QList<QTreeWidgetItem *> &items) const override;
+    void startDrag(Qt::DropActions actions) override;
+    void dragEnterEvent(QDragEnterEvent *event) override;
+    void dragMoveEvent(QDragMoveEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+
+private:
+    void addRow(QTreeWidgetItem *group, const ElementType &type);
+    QTreeWidgetItem *addGroup(const QString &name);
+    void addFavouriteCommands(QMenu &menu, const QString &id);
+    void addApplicationCommands(QMenu &menu, const ElementType &type);
+    void toggleSetting(const QString &key);
+
+    ElementCatalogue &m_catalogue;
+    ApplicationCommands &m_applications;
+    QStringList m_collapsed; // groups
+};
+
+} // namespace Pictora

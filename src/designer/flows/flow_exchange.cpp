@@ -1,0 +1,265 @@
+#include "designer/flows/flow_exchange.h"
+
+#include "corekit/text/name_text.h"
+#include "designer/connection/server_operation_dialog.h"
+#include "designer/flows/lock_dialog.h"
+#include "designer/widgets/dialogs.h"
+#include "env/env_manager.h"
+#include "platform/settings_store.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QSettings>
+
+using namespace Qt::StringLiterals;
+using GuiLib::Choose;
+using GuiLib::choose;
+using GuiLib::tell;
+using ZECore::EnvManager;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+QString packageFilter()
+{
+    return FlowExchange::tr("%1 flows").arg(EnvManager::appName(2, 1)) + u" (*.sflow)"_s;
+}
+
+// Flows from elsewhere may have any name.
+QString packageName(const QString &flowName)
+{
+    return ZECore::sanitizeNameKeepTail(flowName).trimmed() + u".sflow"_s;
+}
+
+std::unique_ptr<QSettings> serverSettings()
+{
+    return platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId());
+}
+
+} // namespace
+
+FlowExchange::FlowExchange(FlowManager &flows, OstrelConnection &connection, RequestCollector &requests,
+                           ServerOperationDialog &dialog)
+    : m_flows(flows), m_connection(connection), m_requests(requests), m_dialog(dialog)
+{
+}
+
+QFuture<void> FlowExchange::chooseAndImport()
+{
+    const auto paths = co_await choose(Choose::OpenFiles, tr("Import flows"), packageFilter(), u"General/LastImportPath"_s);
+    if (paths && !paths->isEmpty())
+        co_await importFlows(*paths);
+}
+
+QFuture<void> FlowExchange::importFlows(QStringList paths)
+{
+    const QList<QFuture<SubmitAnswer>> answers = m_requests.importFlows(paths);
+    for (qsizetype i = 0; i < answers.size(); ++i) {
+        const auto answer = co_await answers[i];
+        if (!answer || (answer->outputFlowXml.isEmpty() && answer->resultXml.isEmpty()))
+            continue; // cancelled
+        const FlowValidator validator = FlowValidator::fromXml(answer->resultXml);
+        const auto flow = ZECore::Flow::openFromString(answer->outputFlowXml);
+        if (flow && validator.messages.isEmpty()) {
+            m_flows.takeOver(flow);
+            continue;
+        }
+        tell(tr("Flow import failed"),
+             tr("Flow import from file %1 failed due to the following reasons:").arg(QFileInfo(paths[i]).fileName()),
+             validator.messages + validator.fatalMessages);
+    }
+}
+
+QFuture<void> FlowExchange::chooseAndExport(QStringList ids)
+{
+    const bool isOne = ids.size() == 1;
+    const auto target = co_await choose(isOne ? Choose::SaveFile : Choose::Folder, isOne ? tr("Export flow") : tr("Export flows"),
+                                        packageFilter(), u"General/LastExportPath"_s);
+    if (target && !target->isEmpty())
+        co_await exportFlows(ids, target->first());
+}
+
+QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
+{
+    const ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
+    QStringList problems;
+    for (qsizetype i = 0; i < ids.size(); ++i) {
+        const QString name = m_flows.flowNameById(ids[i]);
+        m_dialog.setOperation(ids.size() > 1 ? tr("exporting flow %1 of %2").arg(i + 1).arg(ids.size()) : tr("exporting flow"));
+        const auto reason = co_await exportOne(ids[i], ids.size() == 1 ? target : QDir(target).filePath(packageName(name)));
+        if (!reason)
+            co_return;
+        if (!reason->isEmpty())
+            problems << name + u": "_s + *reason;
+    }
+    if (problems.isEmpty())
+        co_return;
+    if (ids.size() == 1)
+        tell(tr("Flow export failed"), tr("%1 failed to export the flow to the given location").arg(EnvManager::serverName(2, 1)),
+             problems);
+    else
+        tell(tr("Flow export problems"), tr("Some problems occurred during the export of the following flows:"), problems);
+}
+
+// What was edited here reaches the server first.
+QFuture<QString> FlowExchange::exportOne(QString id, QString path)
+{
+    FlowView *view = m_flows.flow(id);
+    if (view && !view->isActive()) {
+        const auto submitted = co_await m_connection.submitFlow(view->flow()->toXmlString(), false);
+        if (!submitted)
+            co_return tr("The server does not answer.");
+        view = m_flows.flow(id);
+        if (view && !submitted->outputFlowXml.isEmpty())
+            view->applySubmissionResult(*submitted);
+        else
+            co_return FlowValidator::fromXml(submitted->resultXml).messages.join(u'\n');
+    }
+    const auto reason = co_await m_connection.exportFlow(id, path);
+    co_return reason.value_or(tr("The server does not answer."));
+}
+
+QFuture<void> FlowExchange::duplicateFlows(QStringList ids)
+{
+    for (const QString &id : ids) {
+        const FlowView *view = m_flows.flow(id);
+        if (!view)
+            continue;
+        const std::shared_ptr<ZECore::Flow> copy = view->flow()->clone();
+        copy->removeFolderName();
+        for (const FlowObject &object : copy->getFlowObjects()) // it has processed nothing yet
+            for (const QString &name : {u"InjectedPath"_s, u"LeaveOriginalsListPath"_s, u"LeaveOriginalsListPathExported"_s})
+                if (object.hasField(name))
+                    object.getField(name).setValue({});
+        QString name;
+        for (int number = 0; name.isEmpty() || m_flows.uniqueFlowName(name) != name; ++number)
+            name = view->flowName() + u" ["_s + tr("Copy") + (number ? QString::number(number) : QString()) + u']';
+        copy->setFlowName(name);
+        if (!co_await m_flows.addFlow(copy))
+            co_return;
+    }
+}
+
+QFuture<void> FlowExchange::deleteFlows(QStringList ids)
+{
+    ids.removeIf([this](const QString &id) { return !m_flows.flow(id) || m_flows.flow(id)->isActive(); });
+    if (!ids.isEmpty()) {
+        GuiLib::Question question;
+        question.title = tr("Confirm flow removal");
+        question.text = ids.size() == 1
+                            ? tr("Are you sure you want to delete the '%1' flow?").arg(m_flows.flowNameById(ids.first()))
+                            : tr("Are you sure you want to delete %1 flows?").arg(ids.size());
+        question.buttons << tr("Yes") << tr("No");
+        if (co_await GuiLib::ask(question) != 0)
+            co_return;
+    }
+    const ZECore::Lease hold = m_dialog.hold(tr("deleting flow"));
+    QStringList refused;
+    for (qsizetype i = 0; i < ids.size(); ++i) {
+        if (ids.size() > 1)
+            m_dialog.setOperation(tr("deleting flow %1 of %2").arg(i + 1).arg(ids.size()));
+        const auto gone = co_await m_connection.removeFlow(ids[i]);
+        if (!gone)
+            break; // cancelled or lost: the others stay
+        if (*gone)
+            m_flows.forget(ids[i]);
+        else
+            refused << m_flows.flowNameById(ids[i]);
+    }
+    emit flowsDeleted();
+    if (!refused.isEmpty())
+        tell(tr("Flow removal failed"), tr("Failed to remove some of the selected flows."), refused);
+}
+
+QFuture<void> FlowExchange::lockFlows(QStringList ids)
+{
+    GuiLib::Shown<LockDialog> dialog;
+    if (co_await dialog.accepted() != true)
+        co_return;
+    for (const QString &id : ids)
+        if (FlowView *view = m_flows.flow(id); view && !view->isLocked())
+            view->lock(dialog->password());
+}
+
+QFuture<void> FlowExchange::unlockFlows(QStringList ids)
+{
+    const bool needsPassword = std::any_of(ids.begin(), ids.end(), [this](const QString &id) {
+        return m_flows.flow(id) && m_flows.flow(id)->isLockedWithPassword();
+    });
+    QString password;
+    if (needsPassword) {
+        const auto given = co_await GuiLib::askPassword(tr("Enter unlock password"),
+                                                        tr("Enter the password for unlocking selected flows."), true);
+        if (!given)
+            co_return;
+        password = *given;
+    }
+    QStringList refused;
+    for (const QString &id : ids)
+        if (FlowView *view = m_flows.flow(id);
+            view && view->isLocked() && !view->unlock(view->isLockedWithPassword() ? password : QString()))
+            refused << view->flowName();
+    if (!refused.isEmpty())
+        tell(tr("Unlock failed"), tr("The password specified failed to unlock some of the selected flows."), refused);
+}
+
+bool FlowExchange::hasJobs(const FlowView &view) const
+{
+    const QList<BackingFolderInfo> folders = view.backingFolders();
+    return std::any_of(folders.begin(), folders.end(),
+                       [](const BackingFolderInfo &folder) { return !QDir(folder.folderPath).isEmpty(); });
+}
+
+// One flow at a time, and its package is tested before the flow goes. What has jobs stays as it is.
+QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
+{
+    if (serverSettings()->value("VersionChanged").toString() != "Yes"_L1 || m_flows.flows().isEmpty())
+        co_return true;
+    const QString name = EnvManager::appName(2, 1);
+    GuiLib::Question question;
+    question.title = tr("%1 version change detected - adjust existing flows").arg(name);
+    question.text =
+        tr("A %1 version change has been detected. %1 will export your existing flows to a backup location in the application "
+           "data root, and then re-import them to ensure full compatibility with this %1 version. All active flows will be "
+           "deactivated to perform this operation.")
+            .arg(name);
+    question.buttons << tr("Proceed") << tr("Cancel");
+    if (co_await GuiLib::ask(question) != 0)
+        co_return false;
+    co_await m_flows.stopProcessing(true);
+    const QString folder =
+        EnvManager::applicationDataPath() + u"/backup/"_s + QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss"_s);
+    QStringList ids, left;
+    for (const FlowView *view : m_flows.flows())
+        ids << view->flowId();
+    if (QDir().mkpath(folder))
+        for (const QString &id : ids)
+            if (co_await renewOne(id, QDir(folder).filePath(packageName(m_flows.flowNameById(id)))) != true)
+                left << m_flows.flowNameById(id);
+    if (!left.isEmpty())
+        tell(question.title,
+             tr("These flows stay as they are: they have jobs in their folders, or could not be exported and imported."), left);
+    serverSettings()->setValue("VersionChanged", u"No"_s);
+    co_await m_flows.startProcessing();
+    co_return true;
+}
+
+QFuture<bool> FlowExchange::renewOne(QString id, QString path)
+{
+    const FlowView *view = m_flows.flow(id);
+    if (!view || view->isActive() || hasJobs(*view))
+        co_return false;
+    const auto reason = co_await exportOne(id, path);
+    if (!reason || !reason->isEmpty() || QFileInfo(path).size() == 0)
+        co_return false;
+    if (co_await m_connection.removeFlow(id) != true)
+        co_return false;
+    m_flows.forget(id);
+    const qsizetype others = m_flows.flows().size();
+    co_await importFlows(QStringList(path));
+    co_return m_flows.flows().size() > others;
+}
+
+} // namespace Pictora

@@ -1,0 +1,416 @@
+#include "designer/flows/flow_manager.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/text/name_text.h"
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/flow_scene.h"
+#include "designer/connection/server_operation_dialog.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/dialogs.h"
+#include "env/env_manager.h"
+
+#include <QGraphicsView>
+#include <QTimer>
+
+using namespace Qt::StringLiterals;
+using GuiLib::readDesignerSetting;
+using GuiLib::tell;
+using GuiLib::writeDesignerSetting;
+using ZECore::FlowObject;
+
+namespace Pictora {
+
+namespace {
+
+const QString processingKey = u"General/IsProcessing"_s, lastActiveKey = u"General/LastActiveFlows"_s;
+
+bool isSettled(const QString &state)
+{
+    return state != "Starting"_L1 && state != "Stopping"_L1 && state != "Undefined"_L1;
+}
+
+QString reasons(const FlowValidator &validator)
+{
+    return (validator.messages + validator.fatalMessages).join(u"\n- "_s);
+}
+
+} // namespace
+
+FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, RequestCollector &requests,
+                         ServerOperationDialog &dialog, ShownFlows &shown)
+    : m_store(store), m_connection(connection), m_requests(requests), m_dialog(dialog), m_shown(shown),
+      m_statePoll(new QTimer(this))
+{
+    m_statePoll->setInterval(500);
+    connect(m_statePoll, &QTimer::timeout, this, &FlowManager::askStates);
+    auto *diskCheck = new QTimer(this);
+    connect(diskCheck, &QTimer::timeout, this, &FlowManager::checkDiskSpace);
+    diskCheck->start(10000);
+}
+
+FlowManager::~FlowManager() = default;
+
+QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
+{
+    const auto merged = co_await m_store.merge(fromServer);
+    if (!merged || !merged->ok)
+        co_return false;
+    m_shown.show({});
+    m_flows.clear();
+    for (const StoredFlow &stored : merged->flows)
+        add(stored);
+    if (!merged->setAside.isEmpty())
+        tell(tr("Corrupt flow definition"),
+             tr("These flows could not be read, or the server does not know them. Their files are kept in the backup folder."),
+             merged->setAside);
+    QStringList ids;
+    for (const FlowView *view : flows())
+        ids << view->flowId();
+    watchStates(ids);
+    emit flowsChanged();
+    co_return true;
+}
+
+FlowView &FlowManager::add(const StoredFlow &stored)
+{
+    auto made = std::make_unique<FlowView>(stored.flow, stored.path, m_connection);
+    FlowView &view = *made;
+    const QString id = view.flowId();
+    m_flows[id] = std::move(made);
+    connect(&view, &FlowView::edited, this,
+            [this, &view](const ZECore::FlowPtr &flow, bool renewTimeStamp) { save(&view, flow, renewTimeStamp); });
+    connect(&view, &FlowView::nameEntered, this, [this, id](const QString &name) { renameFlow(id, name); });
+    connect(&view, &FlowView::renamed, this, [this, id](const QString &before) { agreeOnName(id, before); });
+    connect(&view, &FlowView::externalEditorUsed, this, [this, id] { synchronizeFlow(id); });
+    connect(&view, &FlowView::stateChanged, this, &FlowManager::flowsChanged);
+    connect(&view, &FlowView::flowChanged, this, &FlowManager::flowsChanged);
+    return view;
+}
+
+// One warning a flow until it works again; the edits are kept and written with the next try.
+QFuture<void> FlowManager::save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp)
+{
+    const QString id = view->flowId(), name = view->flowName();
+    const auto saved = co_await m_store.save(flow, view->flowPath(), renewTimeStamp);
+    if (saved == true)
+        m_unsaved.removeAll(id);
+    if (saved != false || m_unsaved.contains(id))
+        co_return;
+    m_unsaved << id;
+    tell(
+        tr("Flow not saved"),
+        tr("The changes to '%1' cannot be written to the disk. They are kept, and written as soon as it works again.").arg(name));
+}
+
+QList<FlowView *> FlowManager::flows() const
+{
+    QList<FlowView *> views;
+    for (const auto &[id, view] : m_flows)
+        views << view.get();
+    std::sort(views.begin(), views.end(),
+              [](const FlowView *one, const FlowView *other) { return one->flowId().toInt() < other->flowId().toInt(); });
+    return views;
+}
+
+FlowView *FlowManager::flow(const QString &id) const
+{
+    const auto found = m_flows.find(id);
+    return found == m_flows.end() ? nullptr : found->second.get();
+}
+
+QString FlowManager::flowNameById(const QString &id) const
+{
+    const FlowView *view = flow(id);
+    return view ? view->flowName() : QString();
+}
+
+QString FlowManager::elementName(const QString &flowId, const QString &elementId) const
+{
+    const FlowView *view = flow(flowId);
+    return view ? view->flow()->getFlowObject(elementId).getName() : QString();
+}
+
+QString FlowManager::uniqueFlowName(const QString &name, const QString &exceptId) const
+{
+    QStringList taken;
+    for (const auto &[id, view] : m_flows)
+        if (id != exceptId)
+            taken << view->flowName();
+    const QString base = name.isEmpty() ? tr("New flow") : name;
+    QString unique = base;
+    for (int number = 1; taken.contains(unique); ++number)
+        unique = base + u' ' + QString::number(number);
+    return unique;
+}
+
+bool FlowManager::isAnyFlowRunning() const
+{
+    return std::any_of(m_flows.begin(), m_flows.end(), [](const auto &entry) { return entry.second->state() == "Running"_L1; });
+}
+
+bool FlowManager::isAnyFlowStopping() const
+{
+    return std::any_of(m_flows.begin(), m_flows.end(), [](const auto &entry) { return entry.second->state() == "Stopping"_L1; });
+}
+
+QList<QuillonPoint> FlowManager::collectSubmitPoints() const
+{
+    QList<QuillonPoint> points;
+    for (const FlowView *view : flows())
+        for (const FlowObject &element : view->flow()->getFlowObjects())
+            if (const QString type = element.getType(); type == "SubmitPoint"_L1 || type == "Checkpoint"_L1)
+                points.append({view->flowId(), element.getId(), view->flowName(), element.getName(), type == "Checkpoint"_L1});
+    return points;
+}
+
+QFuture<void> FlowManager::startFlows(QStringList ids)
+{
+    QList<FlowText> texts;
+    std::vector<ZECore::Lease> handedOver; // no edit is made that the answer would overwrite
+    for (const QString &id : ids) {
+        FlowView *view = flow(id);
+        if (!view || view->isActive())
+            continue;
+        texts.append({id, view->flowName(), view->flow()->toXmlString()});
+        handedOver.push_back(view->handOver());
+    }
+    const QList<QFuture<StartAnswer>> answers = m_requests.startFlows(texts);
+    for (qsizetype i = 0; i < answers.size(); ++i) {
+        const auto answer = co_await answers[i];
+        handedOver[size_t(i)].release();
+        FlowView *view = flow(texts[i].id);
+        if (!answer || !view)
+            continue;
+        const FlowValidator &validator = view->applySubmissionResult(answer->submitted);
+        if (answer->started)
+            view->setState(u"Starting"_s);
+        else if (!reasons(validator).isEmpty())
+            tell(tr("Flow activation failed"),
+                 tr("'%1' could not be activated:").arg(texts[i].name) + u"\n\n- "_s + reasons(validator));
+        watchStates({texts[i].id});
+    }
+}
+
+QFuture<void> FlowManager::stopFlows(QStringList ids, bool submitAfterwards)
+{
+    const ZECore::Lease hold = m_dialog.hold(tr("deactivating flow"));
+    for (qsizetype i = 0; i < ids.size(); ++i) {
+        if (!flow(ids[i]) || !flow(ids[i])->isActive())
+            continue;
+        m_dialog.setOperation(tr("deactivating flow '%1'").arg(flowNameById(ids[i])));
+        const auto stopped = co_await m_connection.stopFlow(ids[i]);
+        if (!stopped)
+            break; // cancelled or lost: the others go on running
+        if (FlowView *view = flow(ids[i]); view && *stopped)
+            view->setState(u"Stopping"_s);
+        watchStates({ids[i]});
+        if (submitAfterwards)
+            submitWhenReady(ids[i]);
+    }
+}
+
+QFuture<void> FlowManager::submitWhenReady(QString id)
+{
+    auto promise = std::make_shared<QPromise<void>>();
+    promise->start();
+    FlowView *view = flow(id);
+    if (!view)
+        co_return;
+    const auto look = [view, promise] {
+        if (view->state() == "Ready"_L1 && !promise->future().isFinished())
+            promise->finish();
+    };
+    const auto watching = connect(view, &FlowView::stateChanged, view, look);
+    look();
+    co_await promise->future();
+    disconnect(watching);
+    co_await synchronizeFlow(id);
+}
+
+bool FlowManager::isProcessing()
+{
+    return readDesignerSetting(processingKey, u"Yes"_s).toString() == "Yes"_L1;
+}
+
+QFuture<void> FlowManager::startProcessing()
+{
+    writeDesignerSetting(processingKey, u"Yes"_s);
+    emit flowsChanged();
+    co_await startFlows(readDesignerSetting(lastActiveKey).toString().split(u"||"_s, Qt::SkipEmptyParts));
+}
+
+QFuture<void> FlowManager::stopProcessing(bool submit)
+{
+    QStringList active;
+    for (const FlowView *view : flows())
+        if (view->state() == "Running"_L1 || view->state() == "Starting"_L1)
+            active << view->flowId();
+    writeDesignerSetting(lastActiveKey, active.join(u"||"_s));
+    writeDesignerSetting(processingKey, u"No"_s);
+    emit flowsChanged();
+    co_await stopFlows(active, submit);
+}
+
+QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
+{
+    const ZECore::Lease hold = m_dialog.hold(tr("creating new flow"));
+    const auto id = co_await m_connection.getUniqueId();
+    if (!id || id->isEmpty()) {
+        tell(tr("Failed to add flow"), tr("Failed to receive the flow ID from server."));
+        co_return nullptr;
+    }
+    flow->setId(*id);
+    flow->setFlowName(uniqueFlowName(ZECore::sanitizeNameKeepTail(flow->getFlowName()).trimmed()));
+    FlowObject header = flow->getHeader();
+    if (header.getFieldAsString(u"Description"_s).isEmpty())
+        header.createField(u"Description"_s)
+            .setValue(tr("Created at %1").arg(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat)));
+
+    const auto answer = co_await m_connection.submitFlow(flow->toXmlString(), true);
+    const FlowValidator validator = answer ? FlowValidator::fromXml(answer->resultXml) : FlowValidator();
+    const auto submitted =
+        answer && !answer->outputFlowXml.isEmpty() ? ZECore::Flow::openFromString(answer->outputFlowXml) : nullptr;
+    if (!submitted) {
+        const QString why = answer && !reasons(validator).isEmpty()
+                                ? tr("Flow creation failed due to the following reasons:") + u"\n\n- "_s + reasons(validator)
+                                : tr("Failed to submit the flow to server. See log for the details");
+        tell(tr("Flow creation failed"), why);
+        co_return nullptr;
+    }
+    co_return takeOver(submitted);
+}
+
+FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
+{
+    FlowView &view = add({m_store.nextFlowFileName(), flow->freeze()});
+    save(&view, view.flow(), false);
+    view.setState(u"Ready"_s);
+    watchStates({view.flowId()});
+    emit flowAdded(&view);
+    emit flowsChanged();
+    if (view.hasSubmitPoints())
+        emit pointsChanged();
+    m_shown.show({&view});
+    return &view;
+}
+
+QFuture<bool> FlowManager::synchronizeFlow(QString id)
+{
+    if (!flow(id) || flow(id)->state() != "Ready"_L1)
+        co_return false;
+    const ZECore::Lease hold = m_dialog.hold(tr("synchronizing flow"));
+    const ZECore::Lease handedOver = flow(id)->handOver();
+    const auto answer = co_await m_connection.submitFlow(flow(id)->flow()->toXmlString(), true);
+    FlowView *view = flow(id);
+    co_return answer &&view && view->applySubmissionResult(*answer).accepted;
+}
+
+QFuture<bool> FlowManager::renameFlow(QString id, QString name)
+{
+    FlowView *view = flow(id);
+    if (!view)
+        co_return false;
+    const QString fit = uniqueFlowName(ZECore::sanitizeNameKeepTail(name).trimmed(), id);
+    if (fit != view->flowName())
+        edits::changeHeader(*view, u"Name"_s, fit); // the server is asked by what follows every change of the name
+    co_return true;
+}
+
+// After an edit, undo or redo of the name. When the server refuses it, the old one comes back.
+QFuture<void> FlowManager::agreeOnName(QString id, QString before)
+{
+    const ZECore::Lease hold = m_dialog.hold(tr("renaming flow"));
+    const auto answer = co_await m_connection.submitFlowName(flow(id)->flow()->toXmlString());
+    FlowView *view = flow(id);
+    if (!view)
+        co_return;
+    const FlowValidator validator = answer ? FlowValidator::fromXml(answer->resultXml) : FlowValidator();
+    if (answer && validator.accepted && reasons(validator).isEmpty()) {
+        if (const auto accepted = ZECore::Flow::openFromString(answer->outputFlowXml))
+            view->replaceFlow(accepted->freeze());
+        co_return;
+    }
+    const std::shared_ptr<ZECore::Flow> restored = view->flow()->clone();
+    restored->setFlowName(before);
+    view->replaceFlow(restored->freeze());
+    tell(tr("Flow name rejected"),
+         tr("The given flow name has been rejected by %1 service. Original name restored. See the log messages for more details.")
+             .arg(ZECore::EnvManager::appName(2, 1)));
+}
+
+void FlowManager::watchStates(const QStringList &ids)
+{
+    for (const QString &id : ids)
+        if (!m_unsettled.contains(id))
+            m_unsettled << id;
+    if (!m_unsettled.isEmpty() && !m_statePoll->isActive())
+        m_statePoll->start();
+}
+
+// Only while nobody else asks, so a click never waits for more than one short call.
+QFuture<void> FlowManager::askStates()
+{
+    if (m_isAsking || m_connection.isRequestPending())
+        co_return;
+    m_isAsking = true;
+    const QStringList ids = m_unsettled;
+    for (const QString &id : ids) {
+        const auto state = co_await m_connection.getFlowStatus(id);
+        FlowView *view = flow(id);
+        if (view && !state)
+            continue;
+        if (view)
+            view->setState(*state);
+        if (!view || isSettled(view->state()))
+            m_unsettled.removeAll(id);
+    }
+    m_isAsking = false;
+    if (m_unsettled.isEmpty())
+        m_statePoll->stop();
+}
+
+void FlowManager::forget(const QString &id)
+{
+    const auto found = m_flows.find(id);
+    if (found == m_flows.end())
+        return;
+    const bool hadPoints = found->second->hasSubmitPoints();
+    m_store.remove(found->second->flowPath());
+    QList<FlowView *> shown = m_shown.flows();
+    shown.removeAll(found->second.get());
+    m_shown.show(shown);
+    m_flows.erase(found);
+    emit flowRemoved(id);
+    emit flowsChanged();
+    if (hadPoints)
+        emit pointsChanged();
+}
+
+void FlowManager::showFlowElement(const QString &flowId, const QString &elementId)
+{
+    FlowView *view = flow(flowId);
+    if (!view)
+        return;
+    m_shown.show({view});
+    view->select({elementId});
+    for (QGraphicsView *canvas : view->scene().views())
+        if (const FlowItem *item = view->scene().flowItem(elementId))
+            canvas->centerOn(item);
+}
+
+// Below the limit the server stops all flows itself: their states are asked.
+void FlowManager::checkDiskSpace()
+{
+    const qint64 limit = readDesignerSetting(u"Processing/StopIfFreeDiskSpace"_s, 0).toLongLong() << 20;
+    QStringList running;
+    for (const FlowView *view : flows())
+        if (view->state() == "Running"_L1)
+            running << view->flowId();
+    if (limit <= 0 || running.isEmpty())
+        return;
+    const auto free = ZECore::FileHandler::getFreeSpace(flow(running.first())->flowPath());
+    if (free && qint64(*free) < limit)
+        watchStates(running);
+}
+
+} // namespace Pictora

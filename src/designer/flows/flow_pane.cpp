@@ -1,0 +1,235 @@
+#include "designer/flows/flow_pane.h"
+
+#include "designer/flows/flow_tree.h"
+#include "designer/widgets/await.h"
+#include "designer/widgets/icons.h"
+#include "designer/widgets/pane_frame.h"
+#include "designer/widgets/search_field.h"
+#include "designer/widgets/tones.h"
+
+#include <QClipboard>
+#include <QContextMenuEvent>
+#include <QGuiApplication>
+#include <QListWidget>
+#include <QMenu>
+#include <QStackedWidget>
+#include <QThreadPool>
+#include <QVBoxLayout>
+
+using namespace Qt::StringLiterals;
+
+namespace Pictora {
+
+namespace {
+
+using Found = QMap<QString, FlowSearch::Hits>; // by flow
+
+// Reads snapshots, in Qt's pool.
+QFuture<Found> searchAll(const FlowSearch &search, const QList<ZECore::FlowPtr> &flows)
+{
+    auto promise = std::make_shared<QPromise<Found>>();
+    promise->start();
+    QThreadPool::globalInstance()->start([promise, search, flows] {
+        Found found;
+        for (const ZECore::FlowPtr &flow : flows)
+            if (const FlowSearch::Hits hits = search.in(*flow); hits.matches)
+                found.insert(flow->getId(), hits);
+        promise->addResult(found);
+        promise->finish();
+    });
+    return promise->future();
+}
+
+const char *const markerNames[] = {
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 1"),   QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 2"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 3"),   QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 4"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "25% complete"), QT_TRANSLATE_NOOP("Pictora::FlowPane", "50% complete"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "75% complete"), QT_TRANSLATE_NOOP("Pictora::FlowPane", "100% complete"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Up arrow"),     QT_TRANSLATE_NOOP("Pictora::FlowPane", "Down arrow"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Left arrow"),   QT_TRANSLATE_NOOP("Pictora::FlowPane", "Right arrow"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Red flag"),     QT_TRANSLATE_NOOP("Pictora::FlowPane", "Green flag"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Blue flag"),    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Black flag")};
+
+} // namespace
+
+FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown, QWidget *parent)
+    : QWidget(parent), m_flows(flows), m_shown(shown),
+      m_search(new SearchWidgetBase(tr("Search flows"), u"FlowsPane/SearchHistory"_s)), m_tree(new FlowTree(flows)),
+      m_results(new QListWidget), m_views(new QStackedWidget), m_frame(new GuiLib::PaneFrame(m_views))
+{
+    setObjectName(u"flowsPane"_s);
+    m_search->setToolTip(tr("Enter text to search flows using its name and element's names"));
+    m_options = {m_search->addOption(tr("&Search flow names"), true),
+                 m_search->addOption(tr("&Search flow description"), true),
+                 m_search->addOption(tr("&Search flow element names"), true),
+                 m_search->addOption(tr("&Search flow element property names"), false),
+                 m_search->addOption(tr("&Search flow element property values"), false),
+                 m_search->addOption(tr("&Sort alphabetically"), false)};
+    m_results->setFrameShape(QFrame::NoFrame);
+    m_results->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    m_results->setObjectName(u"flowResults"_s);
+    m_views->addWidget(m_tree);
+    m_views->addWidget(m_results);
+
+    auto *layout = new QVBoxLayout(this);
+    const int gap = GuiLib::space();
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(gap);
+    auto *top = new QVBoxLayout;
+    top->setContentsMargins(gap, gap, gap, 0);
+    top->addWidget(m_search);
+    layout->addLayout(top);
+    layout->addWidget(m_frame, 1);
+    m_frame->setBusy(true);
+
+    connect(m_search, &SearchWidgetBase::search, this, &FlowPane::search);
+    connect(m_tree, &QTreeWidget::itemSelectionChanged, this, &FlowPane::selectionChanged);
+    connect(m_results, &QListWidget::itemSelectionChanged, this, &FlowPane::selectionChanged);
+    connect(m_results, &QListWidget::itemDoubleClicked, m_search, &QLineEdit::clear);
+    connect(m_tree, &FlowTree::packagesDropped, &exchange, &FlowExchange::importFlows);
+    connect(m_tree, &FlowTree::activated, this, [this] {
+        for (const QString &name : {u"activateFlowsAction"_s, u"deactivateFlowsAction"_s})
+            for (QAction *action : actions())
+                if (action->objectName() == name && action->isEnabled())
+                    return action->trigger();
+    });
+    connect(&exchange, &FlowExchange::flowsDeleted, m_tree, &FlowTree::removeSelectedGroups);
+    connect(&flows, &FlowManager::flowAdded, this, [this](const FlowView *flow) { m_tree->addFlow(flow->flowId()); });
+    connect(&flows, &FlowManager::flowRemoved, m_tree, &FlowTree::removeFlow);
+    connect(&flows, &FlowManager::flowsChanged, this, &FlowPane::showFlows);
+    connect(&shown, &ShownFlows::changed, this, &FlowPane::shownChanged);
+}
+
+void FlowPane::load()
+{
+    m_isSelecting = true;
+    m_tree->load();
+    m_isSelecting = false;
+    m_frame->setBusy(false);
+    showFlows();
+    selectionChanged();
+}
+
+void FlowPane::setCreateAction(QAction *createFlow)
+{
+    m_create = createFlow;
+    showFlows();
+}
+
+void FlowPane::showFlows()
+{
+    m_tree->refresh();
+    const bool isSearching = !m_search->terms().isEmpty();
+    m_views->setCurrentWidget(isSearching ? static_cast<QWidget *>(m_results) : m_tree);
+    if (isSearching)
+        m_frame->setEmptyText(m_results->count() ? QString() : tr("No flow matches."));
+    else
+        m_frame->setEmptyText(m_flows.flows().isEmpty() ? tr("There are no flows yet.") : QString(), m_create);
+}
+
+QFuture<void> FlowPane::search()
+{
+    const int number = ++m_searches;
+    FlowSearch wanted{m_search->terms(),         m_options[0]->isChecked(), m_options[1]->isChecked(),
+                      m_options[2]->isChecked(), m_options[3]->isChecked(), m_options[4]->isChecked()};
+    QList<ZECore::FlowPtr> flows;
+    for (const FlowView *view : m_flows.flows())
+        flows << view->flow();
+    Found found;
+    if (!wanted.terms.isEmpty())
+        found = (co_await searchAll(wanted, flows)).value_or(Found());
+    if (number != m_searches)
+        co_return; // another one has begun
+    m_isSelecting = true;
+    m_results->clear();
+    for (FlowView *view : m_flows.flows()) {
+        view->setSearchHits(found.value(view->flowId()).elementIds);
+        if (!found.contains(view->flowId()))
+            continue;
+        auto *row = new QListWidgetItem(GuiLib::icon(u"flow"_s), view->flowName(), m_results);
+        row->setData(Qt::UserRole, view->flowId());
+    }
+    if (m_options[5]->isChecked())
+        m_results->sortItems();
+    m_isSelecting = false;
+    showFlows();
+}
+
+QStringList FlowPane::selectedFlowIds() const
+{
+    if (m_views->currentWidget() == m_tree)
+        return m_tree->selectedFlowIds();
+    QStringList ids;
+    for (const QListWidgetItem *row : m_results->selectedItems())
+        ids << row->data(Qt::UserRole).toString();
+    return ids;
+}
+
+void FlowPane::selectionChanged()
+{
+    if (m_isSelecting)
+        return;
+    QList<FlowView *> flows;
+    for (const QString &id : selectedFlowIds())
+        if (FlowView *view = m_flows.flow(id))
+            flows << view;
+    m_isSelecting = true;
+    m_shown.show(flows);
+    m_isSelecting = false;
+    m_tree->save();
+}
+
+// The canvas has changed on its own: a tile was opened, a flow created.
+void FlowPane::shownChanged()
+{
+    if (m_isSelecting)
+        return;
+    QStringList ids;
+    for (const FlowView *view : m_shown.flows())
+        ids << view->flowId();
+    m_isSelecting = true;
+    m_tree->selectFlows(ids);
+    m_isSelecting = false;
+}
+
+void FlowPane::markSelectedFlows(const QString &marker)
+{
+    m_tree->markSelection(marker);
+}
+
+void FlowPane::addGroup()
+{
+    m_tree->addGroup();
+}
+
+QMenu *FlowPane::makeMarkerMenu(QWidget *parent)
+{
+    auto *menu = new QMenu(tr("Set marker"), parent);
+    menu->setIcon(GuiLib::icon(u"marker"_s));
+    menu->addAction(tr("No marker"), this, [this] { markSelectedFlows({}); });
+    int number = 0;
+    for (const char *name : markerNames) {
+        const QString marker = u"%1"_s.arg(number++, 2, 10, QChar(u'0'));
+        if (number % 4 == 1)
+            menu->addSeparator();
+        menu->addAction(GuiLib::icon(u"markers/"_s + marker), tr(name), this, [this, marker] { markSelectedFlows(marker); });
+    }
+    return menu;
+}
+
+void FlowPane::contextMenuEvent(QContextMenuEvent *event)
+{
+    auto *menu = new QMenu(this);
+    menu->setObjectName(u"flowsMenu"_s);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    const bool isTree = m_views->currentWidget() == m_tree;
+    menu->addActions(actions());
+    menu->addSeparator();
+    menu->addAction(GuiLib::icon(u"group-new"_s), tr("New group"), m_tree, &FlowTree::addGroup)->setEnabled(isTree);
+    menu->addMenu(makeMarkerMenu(menu))->setEnabled(isTree && !m_tree->selectedItems().isEmpty());
+    menu->addAction(tr("Copy text"), this, [this] { QGuiApplication::clipboard()->setText(m_tree->selectedText()); });
+    menu->addAction(tr("Select all"), m_tree, &QTreeWidget::selectAll);
+    menu->popup(event->globalPos());
+}
+
+} // namespace Pictora

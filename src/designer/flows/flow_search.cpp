@@ -1,0 +1,44 @@
+#include "designer/flows/flow_search.h"
+
+#include "designer/properties/property_values.h"
+#include "designer/widgets/languages.h"
+
+using namespace Qt::StringLiterals;
+using ZECore::FlowObject;
+using ZECore::FlowObjectField;
+
+namespace Pictora {
+
+bool FlowSearch::finds(const QString &text) const
+{
+    return std::any_of(terms.begin(), terms.end(), [&](const QString &term) { return text.contains(term, Qt::CaseInsensitive); });
+}
+
+bool FlowSearch::findsField(const FlowObject &object) const
+{
+    for (const FlowObjectField &field : object.getFields()) {
+        const QString editors = field.getProperty(u"Editor"_s);
+        if (editors == "hide"_L1)
+            continue;
+        if (propertyNames && finds(GuiLib::translateWithContext("PropertyTagName", field.getProperty(u"LocalizedTagName"_s))))
+            return true;
+        if (propertyValues && !GuiLib::isSecret(field.getName(), field.getProperty(u"Type"_s), editors) &&
+            finds(field.getValue()))
+            return true;
+    }
+    return false;
+}
+
+FlowSearch::Hits FlowSearch::in(const ZECore::Flow &flow) const
+{
+    Hits hits;
+    hits.matches =
+        (names && finds(flow.getFlowName())) || (descriptions && finds(flow.getHeader().getFieldAsString(u"Description"_s)));
+    for (const FlowObject &object : flow.getFlowObjects())
+        if ((elementNames && finds(object.getName())) || ((propertyNames || propertyValues) && findsField(object)))
+            hits.elementIds << object.getId();
+    hits.matches |= !hits.elementIds.isEmpty();
+    return hits;
+}
+
+} // namespace Pictora

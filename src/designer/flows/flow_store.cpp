@@ -1,0 +1,194 @@
+#include "designer/flows/flow_store.h"
+
+#include "platform/paths.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QFileInfo>
+#include <QPromise>
+
+using namespace Qt::StringLiterals;
+using ZECore::Flow;
+using ZECore::FlowPtr;
+
+namespace Pictora {
+
+namespace {
+
+// The folder is complete, or one of these is: a crash between two renames leaves them.
+void finishInterrupted(const QString &folder)
+{
+    for (const QString &complete : {folder + u".new"_s, folder + u".old"_s})
+        if (!QFileInfo::exists(folder) && QFileInfo::exists(complete))
+            QDir().rename(complete, folder);
+    for (const QString &left : {folder + u".new"_s, folder + u".old"_s, folder + u".part"_s})
+        QDir(left).removeRecursively();
+    platform::makeClosedFolder(folder);
+}
+
+QString fileName(int number)
+{
+    return u"flows %1.xml"_s.arg(number, 5, 10, QChar(u'0'));
+}
+
+bool isNewer(const Flow &one, const Flow &other)
+{
+    return one.getTimeStamp() > other.getTimeStamp();
+}
+
+} // namespace
+
+FlowStore::FlowStore(const QString &folder) : m_folder(folder)
+{
+    finishInterrupted(folder);
+    m_thread = std::jthread([this](const std::stop_token &stop) { work(stop); });
+}
+
+FlowStore::~FlowStore()
+{
+    m_thread.request_stop();
+    m_thread.join();
+}
+
+// What waits is done before the end, too.
+void FlowStore::work(const std::stop_token &stop)
+{
+    std::unique_lock lock(m_mutex);
+    while (m_changed.wait(lock, stop, [this] { return !m_tasks.empty() || !m_saves.empty(); }) || !m_tasks.empty() ||
+           !m_saves.empty()) {
+        if (!m_tasks.empty()) {
+            const auto task = std::move(m_tasks.front());
+            m_tasks.pop_front();
+            lock.unlock();
+            task();
+        } else {
+            const auto next = m_saves.extract(m_saves.begin());
+            lock.unlock();
+            write(next.key(), next.mapped());
+        }
+        lock.lock();
+    }
+}
+
+QFuture<bool> FlowStore::save(FlowPtr flow, QString path, bool renewTimeStamp)
+{
+    auto promise = std::make_shared<QPromise<bool>>();
+    promise->start();
+    const std::lock_guard lock(m_mutex);
+    Save &save = m_saves[path];
+    save.flow = std::move(flow);
+    save.renewTimeStamp |= renewTimeStamp;
+    save.told.push_back([promise](bool ok) {
+        promise->addResult(ok);
+        promise->finish();
+    });
+    m_changed.notify_one();
+    return promise->future();
+}
+
+void FlowStore::write(const QString &path, const Save &save)
+{
+    const bool ok = save.renewTimeStamp ? save.flow->clone()->save(path, true) : save.flow->save(path);
+    for (const auto &tell : save.told)
+        tell(ok);
+}
+
+void FlowStore::remove(const QString &path)
+{
+    const std::lock_guard lock(m_mutex);
+    m_saves.erase(path);
+    m_tasks.push_back([path] { QFile::remove(path); });
+    m_changed.notify_one();
+}
+
+QString FlowStore::nextFlowFileName()
+{
+    QString path;
+    do
+        path = m_folder + u'/' + fileName(m_fileCounter++);
+    while (QFileInfo::exists(path));
+    return path;
+}
+
+QString FlowStore::backupFolder() const
+{
+    const QString folder =
+        u"%1/backup/%2"_s.arg(QFileInfo(m_folder).path(), QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss"_s));
+    return platform::makeClosedFolder(folder) ? folder : QString();
+}
+
+bool FlowStore::setAside(const QString &path)
+{
+    const QString folder = backupFolder();
+    return !folder.isEmpty() && QFile::rename(path, folder + u'/' + QFileInfo(path).fileName());
+}
+
+QFuture<MergeResult> FlowStore::merge(QStringList serverFlows)
+{
+    auto promise = std::make_shared<QPromise<MergeResult>>();
+    promise->start();
+    const std::lock_guard lock(m_mutex);
+    m_tasks.push_back([this, promise, serverFlows] {
+        promise->addResult(mergeNow(serverFlows));
+        promise->finish();
+    });
+    m_changed.notify_one();
+    return promise->future();
+}
+
+// The server's flows, but for those that were edited here since. Everything else is set aside, nothing is lost.
+MergeResult FlowStore::mergeNow(const QStringList &serverFlows)
+{
+    MergeResult result;
+    std::map<QString, FlowPtr> merged;
+    QStringList unreadable;
+    for (const QString &xml : serverFlows) {
+        if (const auto flow = Flow::openFromString(xml))
+            merged[flow->getId()] = flow->freeze();
+        else
+            unreadable << xml;
+    }
+    QStringList strangers;
+    for (const QFileInfo &file : QDir(m_folder).entryInfoList({u"flows *.xml"_s}, QDir::Files, QDir::Name)) {
+        const auto local = Flow::open(file.filePath());
+        const auto known = local ? merged.find(local->getId()) : merged.end();
+        if (known == merged.end())
+            strangers << file.filePath();
+        else if (isNewer(*local, *known->second))
+            known->second = local->freeze();
+    }
+    for (const QString &path : std::as_const(strangers)) {
+        const auto flow = Flow::open(path);
+        if (!setAside(path))
+            return result;
+        result.setAside << (flow ? flow->getFlowName() : QFileInfo(path).fileName());
+    }
+    for (qsizetype i = 0; i < unreadable.size(); ++i) {
+        QFile file(u"%1/from server %2.xml"_s.arg(backupFolder()).arg(i + 1));
+        if (file.open(QIODevice::WriteOnly))
+            file.write(unreadable[i].toUtf8());
+        result.setAside << QFileInfo(file).fileName();
+    }
+    int number = 0;
+    for (const auto &[id, flow] : merged)
+        result.flows.append({m_folder + u'/' + fileName(number++), flow});
+    result.ok = replaceFolder(result.flows);
+    return result;
+}
+
+bool FlowStore::replaceFolder(const QList<StoredFlow> &flows) const
+{
+    const QString part = m_folder + u".part"_s, complete = m_folder + u".new"_s, old = m_folder + u".old"_s;
+    QDir(part).removeRecursively();
+    if (!platform::makeClosedFolder(part))
+        return false;
+    for (const StoredFlow &stored : flows)
+        if (!stored.flow->save(part + u'/' + QFileInfo(stored.path).fileName()))
+            return false;
+    QDir directory;
+    if (!directory.rename(part, complete) || !directory.rename(m_folder, old) || !directory.rename(complete, m_folder))
+        return false;
+    return QDir(old).removeRecursively();
+}
+
+} // namespace Pictora

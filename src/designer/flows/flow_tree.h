@@ -1,0 +1,58 @@
+#pragma once
+
+#include <QTreeWidget>
+
+namespace ZECore {
+struct XmlNode;
+}
+
+namespace Pictora {
+
+class FlowManager;
+class FlowView;
+
+// Groups and flows as the user has arranged them. Groups may hold groups. The arrangement is stored after each change.
+class FlowTree : public QTreeWidget
+{
+    Q_OBJECT
+
+public:
+    explicit FlowTree(FlowManager &flows, QWidget *parent = nullptr);
+
+    void load(); // the stored arrangement, and flows that have no place yet
+    void save() const;
+    void refresh(); // names and states
+    void addFlow(const QString &id);
+    void removeFlow(const QString &id);
+    void addGroup();
+    void removeSelectedGroups(); // those that have ended up empty
+
+    QStringList selectedFlowIds() const; // those of selected groups included
+    void selectFlows(const QStringList &ids);
+    void markSelection(const QString &marker);
+    QString selectedText() const;
+
+signals:
+    void packagesDropped(const QStringList &paths);
+    void activated(); // a double click on a flow
+
+protected:
+    void dragEnterEvent(QDragEnterEvent *event) override;
+    void dragMoveEvent(QDragMoveEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
+    void mouseDoubleClickEvent(QMouseEvent *event) override;
+
+private:
+    void read(const ZECore::XmlNode &node, QTreeWidgetItem *parent);
+    void write(ZECore::XmlNode &node, const QTreeWidgetItem *parent) const;
+    QTreeWidgetItem *makeGroup(const QString &name, QTreeWidgetItem *parent);
+    QTreeWidgetItem *makeFlow(const QString &id, QTreeWidgetItem *parent);
+    QTreeWidgetItem *findFlow(const QString &id) const;
+    QTreeWidgetItem *groupForNew() const;
+    void renamed(QTreeWidgetItem *item);
+
+    FlowManager &m_flows;
+    bool m_isFilling = false;
+};
+
+} // namespace Pictora

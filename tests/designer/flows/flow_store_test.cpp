@@ -1,0 +1,88 @@
+#include "designer/flows/flow_store.h"
+
+#include "designer/eventually.h"
+#include "designer/stand_in/example_flows.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+
+using namespace Qt::StringLiterals;
+using namespace Pictora;
+using ZECore::Flow;
+
+namespace {
+
+std::shared_ptr<Flow> flowWith(const QString &id, const QString &name)
+{
+    const auto flow = twoFolders(name);
+    flow->setId(id);
+    return flow;
+}
+
+MergeResult merged(FlowStore &store, const QStringList &flows)
+{
+    QFuture<MergeResult> result = store.merge(flows);
+    result.waitForFinished();
+    return result.result();
+}
+
+QStringList names(const MergeResult &result)
+{
+    QStringList names;
+    for (const StoredFlow &stored : result.flows)
+        names << stored.flow->getFlowName();
+    return names;
+}
+
+} // namespace
+
+TEST(FlowStore, KeepsTheNewerFlowAndSetsAsideWhatIsUnknownOrBroken)
+{
+    QTemporaryDir place;
+    const QString folder = place.filePath(u"localhost"_s);
+    const auto server = flowWith(u"1"_s, u"Old"_s), second = flowWith(u"2"_s, u"Second"_s);
+    ASSERT_TRUE(server->save(place.filePath(u"any.xml"_s), true));
+    {
+        FlowStore store(folder);
+        EXPECT_EQ(names(merged(store, {server->toXmlString(), second->toXmlString()})), (QStringList{u"Old"_s, u"Second"_s}));
+        QTest::qWait(5); // a later stamp
+        const auto edited = server->clone();
+        edited->setFlowName(u"Edited"_s);
+        store.save(edited->freeze(), folder + u"/flows 00000.xml"_s, true);
+        store.save(flowWith(u"9"_s, u"Stranger"_s)->freeze(), store.nextFlowFileName(), true);
+    } // what waits is written
+    QFile broken(folder + u"/flows 00001.xml"_s);
+    ASSERT_TRUE(broken.open(QIODevice::WriteOnly) && broken.write("<Flow") > 0);
+    broken.close();
+
+    FlowStore store(folder);
+    const MergeResult result = merged(store, {server->toXmlString(), second->toXmlString(), u"nonsense"_s});
+    EXPECT_TRUE(result.ok);
+    EXPECT_EQ(names(result), (QStringList{u"Edited"_s, u"Second"_s}));
+    EXPECT_EQ(result.setAside.size(), 3);
+    EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 2);
+    EXPECT_EQ(QDir(place.filePath(u"backup"_s)).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1);
+}
+
+TEST(FlowStore, TakesTheCompleteFolderAfterACrash)
+{
+    QTemporaryDir place;
+    const QString folder = place.filePath(u"localhost"_s);
+    QDir().mkpath(folder + u".new"_s);
+    QDir().mkpath(folder + u".part"_s);
+    ASSERT_TRUE(flowWith(u"1"_s, u"Kept"_s)->save(folder + u".new/flows 00000.xml"_s));
+    FlowStore store(folder);
+    EXPECT_TRUE(QFileInfo::exists(folder + u"/flows 00000.xml"_s));
+    EXPECT_FALSE(QFileInfo::exists(folder + u".part"_s));
+}
+
+TEST(FlowStore, SaysSoWhenItCannotWrite)
+{
+    QTemporaryDir place;
+    FlowStore store(place.filePath(u"localhost"_s));
+    QFuture<bool> saved = store.save(flowWith(u"1"_s, u"A"_s)->freeze(), u"/proc/flows 00000.xml"_s, true);
+    saved.waitForFinished();
+    EXPECT_FALSE(saved.result());
+}
