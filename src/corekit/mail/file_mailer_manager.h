@@ -9,17 +9,38 @@
 
 namespace ZECore {
 
-// SMTP, for mail send and alerts
-struct FileMailerSendParams { QString subject, to, body, plainAlternative; bool html = false; QString cc, bcc; QStringList attachmentPaths, attachmentNames, embeddedImages; };
-class FileMailerManager {
+// Lists of addresses are parted by commas, semicolons or line ends; an entry may have a name, "Anna <a@x>".
+struct FileMailerSendParams
+{
+    QString subject, to, body, plainAlternative; // the alternative: for readers without HTML
+    bool html = false;
+    QString cc, bcc;
+    QStringList attachmentPaths, attachmentNames;
+    QStringList embeddedImages; // paths; the body names them by their file names
+};
+
+// Sends mails over SMTP. Calls block and belong to one thread; abort comes from any. What fails answers false and
+// leaves its reason in getLastError.
+class FileMailerManager
+{
 public:
     explicit FileMailerManager(const QString &jobPath = {});
     ~FileMailerManager();
-    void setLogInterface(std::shared_ptr<ILogInterface>), disconnectFromHost(), abort();
-    bool connectToHost(const QString &server, const QString &user, const QString &password, const QString &replyAddress, const QString &userName,
-                       bool authentication, int port, bool securePasswordVerification, bool secureConnection);
-    bool send(const FileMailerSendParams &), isAborted() const;  // lists parted by , ; or line ends
-    QString getLastError() const, getJobId() const;
+    void setLogInterface(std::shared_ptr<ILogInterface>); // hears of the progress
+    // On port 465 a secure connection is one from the start, on others it begins with STARTTLS.
+    [[nodiscard]] bool connectToHost(const QString &server, const QString &user, const QString &password,
+                                     const QString &replyAddress, const QString &userName, bool authentication, int port,
+                                     bool securePasswordVerification, bool secureConnection);
+    [[nodiscard]] bool send(const FileMailerSendParams &);
+    void disconnectFromHost();
+    void abort(); // the running call fails within a second, and so does every later one
+    bool isAborted() const;
+    QString getLastError() const;
+    QString getJobId() const;
+
+private:
+    struct Private;
+    const std::unique_ptr<Private> d;
 };
 
 } // namespace ZECore

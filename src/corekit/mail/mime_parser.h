@@ -7,9 +7,17 @@
 
 namespace ZECore {
 
-struct MailPart { QString path, name, contentType; };
-struct MimeParser {  // header and text decoded; attachments go into the folder under safe, distinct names
-    static bool parseMailFile(const QString &file, const QString &folder, EmailData &, QList<MailPart> &attachments, QString &error);
+struct MailPart
+{
+    QString path, name, contentType;
+};
+
+// Takes a mail apart. Header and text come decoded; a mail that has only HTML gives its text. Everything else is an
+// attachment, also pictures in the text, and goes into the folder under a safe name of its own.
+struct MimeParser
+{
+    [[nodiscard]] static bool parseMailFile(const QString &file, const QString &folder, EmailData &, QList<MailPart> &attachments,
+                                            QString &error); // a failure leaves no attachment
 };
 
 } // namespace ZECore

@@ -1,0 +1,242 @@
+#include "corekit/mail/file_mailer_manager.h"
+
+#include "corekit/mail/mail_addresses.h"
+#include "corekit/mail/mail_session.h"
+
+#include <QDateTime>
+#include <QFile>
+#include <QFileInfo>
+#include <QLocale>
+#include <QMimeDatabase>
+#include <QSysInfo>
+#include <QUuid>
+
+namespace ZECore {
+
+namespace {
+
+using TextList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
+
+void append(TextList &list, const QByteArray &text)
+{
+    list.reset(curl_slist_append(list.release(), text));
+}
+
+using Mime = std::unique_ptr<curl_mime, decltype(&curl_mime_free)>;
+
+curl_mimepart *addPart(curl_mime *parent, const QByteArray &data, const char *type, const char *encoder)
+{
+    curl_mimepart *part = curl_mime_addpart(parent);
+    curl_mime_data(part, data, size_t(data.size()));
+    curl_mime_type(part, type);
+    curl_mime_encoder(part, encoder);
+    return part;
+}
+
+// Parts within a part; the outer one owns them from then on.
+curl_mime *addParts(CURL *curl, curl_mime *parent, const char *type)
+{
+    curl_mime *inner = curl_mime_init(curl);
+    curl_mimepart *part = curl_mime_addpart(parent);
+    curl_mime_subparts(part, inner);
+    curl_mime_type(part, type);
+    return inner;
+}
+
+void setHeaders(curl_mimepart *part, const QByteArrayList &headers)
+{
+    curl_slist *list = nullptr;
+    for (const QByteArray &header : headers)
+        list = curl_slist_append(list, header);
+    curl_mime_headers(part, list, 1); // the part owns the list
+}
+
+bool isAscii(const QString &text)
+{
+    return std::all_of(text.begin(), text.end(), [](QChar c) { return c.unicode() < 0x7F; });
+}
+
+QByteArray quoted(const QByteArray &text)
+{
+    return '"' + QByteArray(text).replace('"', '\'').replace('\\', '_') + '"';
+}
+
+QByteArray disposition(const char *kind, const QString &name)
+{
+    const QString line = name.simplified();
+    return QByteArray("Content-Disposition: ") + kind +
+           (isAscii(line) ? "; filename=" + quoted(line.toLatin1()) : "; filename*=UTF-8''" + line.toUtf8().toPercentEncoding());
+}
+
+// Old readers look for the name here.
+QByteArray typeWithName(const QString &name)
+{
+    const QString type = QMimeDatabase().mimeTypeForFile(name, QMimeDatabase::MatchExtension).name();
+    return type.toLatin1() + "; name=" + quoted(encodeMailHeader(name));
+}
+
+} // namespace
+
+struct FileMailerManager::Private
+{
+    Mime compose(const FileMailerSendParams &);
+    void addText(curl_mime *parent, const FileMailerSendParams &);
+    bool addAttachments(curl_mime *parent, const FileMailerSendParams &);
+    TextList headers(const FileMailerSendParams &) const;
+
+    QString jobPath, error;
+    std::shared_ptr<ILogInterface> log;
+    MailAddress sender;
+    MailSession session{MailProtocol::Smtp};
+};
+
+FileMailerManager::FileMailerManager(const QString &jobPath) : d(std::make_unique<Private>())
+{
+    d->jobPath = jobPath;
+}
+
+FileMailerManager::~FileMailerManager() = default;
+
+void FileMailerManager::setLogInterface(std::shared_ptr<ILogInterface> log)
+{
+    d->log = std::move(log);
+}
+
+bool FileMailerManager::connectToHost(const QString &server, const QString &user, const QString &password,
+                                      const QString &replyAddress, const QString &userName, bool authentication, int port,
+                                      bool securePasswordVerification, bool secureConnection)
+{
+    const QList<MailAddress> reply = parseMailAddresses(replyAddress);
+    const QString ownAddress = user.contains(u'@') ? user : QStringLiteral("nevaro@") + QSysInfo::machineHostName();
+    d->sender = {userName, reply.isEmpty() ? ownAddress : reply.front().address};
+    d->session.setServer(server, port, secureConnection);
+    d->session.setLogin(authentication ? user : QString(), password, securePasswordVerification);
+    const bool isIn = d->session.logIn([](CURL *curl) {
+        curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, "NOOP");
+        curl_easy_setopt(curl, CURLOPT_NOBODY, 1L);
+    });
+    d->error = isIn ? QString() : d->session.lastError();
+    return isIn;
+}
+
+bool FileMailerManager::send(const FileMailerSendParams &mail)
+{
+    TextList recipients(nullptr, curl_slist_free_all);
+    for (const QString &list : {mail.to, mail.cc, mail.bcc}) {
+        for (const MailAddress &recipient : parseMailAddresses(list))
+            append(recipients, '<' + recipient.address.toUtf8() + '>');
+    }
+    if (!recipients) {
+        d->error = QStringLiteral("The mail has no recipient");
+        return false;
+    }
+    const Mime message = d->compose(mail);
+    if (!message)
+        return false;
+    if (d->log)
+        d->log->log(LogType::Progress, QStringLiteral("Sending message..."));
+    const TextList headers = d->headers(mail);
+    const QByteArray from = '<' + d->sender.address.toUtf8() + '>';
+    const bool isSent = d->session.perform([&](CURL *curl) {
+        curl_easy_setopt(curl, CURLOPT_MAIL_FROM, from.constData());
+        curl_easy_setopt(curl, CURLOPT_MAIL_RCPT, recipients.get());
+        curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
+        curl_easy_setopt(curl, CURLOPT_MIMEPOST, message.get());
+        curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
+        curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, 60L);
+    });
+    d->error = isSent ? QString() : d->session.lastError();
+    return isSent;
+}
+
+Mime FileMailerManager::Private::compose(const FileMailerSendParams &mail)
+{
+    Mime message(curl_mime_init(session.handle()), curl_mime_free);
+    addText(message.get(), mail);
+    return addAttachments(message.get(), mail) ? std::move(message) : Mime(nullptr, curl_mime_free);
+}
+
+void FileMailerManager::Private::addText(curl_mime *parent, const FileMailerSendParams &mail)
+{
+    if (!mail.html) {
+        addPart(parent, mail.body.toUtf8(), "text/plain; charset=UTF-8", "quoted-printable");
+        return;
+    }
+    QString body = mail.body;
+    for (const QString &image : mail.embeddedImages) {
+        const QString name = QFileInfo(image).fileName();
+        body.replace(u'"' + name + u'"', QStringLiteral("\"cid:%1\"").arg(name));
+    }
+    curl_mime *related = mail.embeddedImages.isEmpty() ? parent : addParts(session.handle(), parent, "multipart/related");
+    curl_mime *forms = mail.plainAlternative.isEmpty() ? related : addParts(session.handle(), related, "multipart/alternative");
+    if (!mail.plainAlternative.isEmpty())
+        addPart(forms, mail.plainAlternative.toUtf8(), "text/plain; charset=UTF-8", "quoted-printable");
+    addPart(forms, body.toUtf8(), "text/html; charset=UTF-8", "quoted-printable");
+    for (const QString &image : mail.embeddedImages) {
+        QFile file(image);
+        if (!file.open(QIODevice::ReadOnly))
+            continue; // the mail reads well without it
+        const QString name = QFileInfo(image).fileName();
+        setHeaders(addPart(related, file.readAll(), typeWithName(name), "base64"),
+                   {"Content-ID: <" + name.toLatin1() + '>', disposition("inline", name)});
+    }
+}
+
+bool FileMailerManager::Private::addAttachments(curl_mime *parent, const FileMailerSendParams &mail)
+{
+    for (int i = 0; i < mail.attachmentPaths.size(); ++i) {
+        const QString path = mail.attachmentPaths[i], name = mail.attachmentNames.value(i, QFileInfo(path).fileName());
+        curl_mimepart *part = curl_mime_addpart(parent);
+        if (curl_mime_filedata(part, QFile::encodeName(path)) != CURLE_OK) {
+            error = QStringLiteral("Can't read file '%1'").arg(path);
+            return false;
+        }
+        curl_mime_filename(part, nullptr);
+        curl_mime_type(part, typeWithName(name));
+        curl_mime_encoder(part, "base64");
+        setHeaders(part, {disposition("attachment", name)});
+    }
+    return true;
+}
+
+TextList FileMailerManager::Private::headers(const FileMailerSendParams &mail) const
+{
+    const QString date = QLocale::c().toString(QDateTime::currentDateTimeUtc(), QStringLiteral("ddd, dd MMM yyyy hh:mm:ss"));
+    TextList headers(nullptr, curl_slist_free_all);
+    append(headers, "Date: " + date.toLatin1() + " +0000");
+    append(headers, "From: " + formatMailAddresses({sender}));
+    append(headers, "To: " + formatMailAddresses(parseMailAddresses(mail.to)));
+    if (const auto copies = parseMailAddresses(mail.cc); !copies.isEmpty())
+        append(headers, "Cc: " + formatMailAddresses(copies));
+    append(headers, "Subject: " + encodeMailHeader(mail.subject));
+    append(headers, "Message-ID: <" + QUuid::createUuid().toByteArray(QUuid::Id128) + '@' +
+                        sender.address.section(u'@', -1).toUtf8() + '>');
+    return headers;
+}
+
+void FileMailerManager::disconnectFromHost()
+{
+    d->session.close();
+}
+
+void FileMailerManager::abort()
+{
+    d->session.abort();
+}
+
+bool FileMailerManager::isAborted() const
+{
+    return d->session.isAborted();
+}
+
+QString FileMailerManager::getLastError() const
+{
+    return d->error;
+}
+
+QString FileMailerManager::getJobId() const
+{
+    return d->jobPath;
+}
+
+} // namespace ZECore

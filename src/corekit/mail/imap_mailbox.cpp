@@ -1,0 +1,114 @@
+#include "corekit/mail/mailboxes.h"
+
+#include <QFile>
+#include <QRegularExpression>
+
+namespace ZECore {
+
+namespace {
+
+// "* 1 FETCH (UID 5 BODY[] {1234}": so many bytes follow the line.
+std::optional<qint64> announcedBytes(const QByteArray &line)
+{
+    const qsizetype open = line.lastIndexOf('{');
+    bool isNumber = false;
+    const qint64 size = open >= 0 && line.endsWith('}') ? line.mid(open + 1).chopped(1).toLongLong(&isNumber) : 0;
+    return isNumber ? std::optional(size) : std::nullopt;
+}
+
+QByteArray codeIn(const QByteArray &line, const char *name) // "* OK [UIDVALIDITY 3] ..."
+{
+    const QByteArray start = QByteArray("[") + name + ' ';
+    const qsizetype at = line.indexOf(start);
+    return at < 0 ? QByteArray() : line.mid(at + start.size()).split(']').front();
+}
+
+} // namespace
+
+// Runs a command to its end; untagged lines go to `answer`.
+bool ImapMailbox::command(const QByteArray &text, const Answer &answer)
+{
+    const QByteArray tag = 'N' + QByteArray::number(++commands);
+    bool isGood = true;
+    if (!connection.send(tag + ' ' + text))
+        return fail(connection.lastError());
+    while (const auto line = connection.readLine()) {
+        if (line->startsWith(tag + ' '))
+            return isGood && (line->startsWith(tag + " OK") || fail(QString::fromUtf8(line->mid(tag.size() + 1))));
+        isGood = isGood && (!answer || answer(*line));
+    }
+    return fail(connection.lastError());
+}
+
+bool ImapMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
+{
+    disconnectFromHost();
+    account = login;
+    uids.clear();
+    if (!connection.open(login, stop))
+        return fail(connection.lastError());
+    const bool isSelected = command(login.leaveOriginals ? "EXAMINE INBOX" : "SELECT INBOX", [this](const QByteArray &line) {
+        if (const QByteArray value = codeIn(line, "UIDVALIDITY"); !value.isEmpty())
+            validity = value;
+        return true;
+    });
+    return isSelected && command("UID SEARCH NOT DELETED", [this](const QByteArray &line) {
+               if (line.startsWith("* SEARCH"))
+                   uids = line.mid(8).simplified().split(' ');
+               uids.removeAll(QByteArray());
+               return true;
+           });
+}
+
+QString ImapMailbox::getMessageKey(int message)
+{
+    const QByteArray uid = uids.value(message - 1);
+    return uid.isEmpty() ? QString()
+                         : QStringLiteral("%1/%2/%3").arg(account.login, QString::fromLatin1(validity), QString::fromLatin1(uid));
+}
+
+bool ImapMailbox::fetchMessage(int message, const QString &path)
+{
+    const QByteArray uid = uids.value(message - 1);
+    QFile file(path);
+    if (uid.isEmpty() || !file.open(QIODevice::WriteOnly))
+        return fail(QStringLiteral("Can't write file '%1': %2").arg(path, file.errorString()));
+    connection.allow(std::chrono::seconds(account.secondsPerMessage));
+    bool isHere = false;
+    const bool isDone = command("UID FETCH " + uid + " (BODY.PEEK[])", [&](const QByteArray &line) {
+        const auto size = line.contains(" FETCH ") ? announcedBytes(line) : std::nullopt;
+        isHere = isHere || size;
+        return !size || connection.readBytes(*size, file) || fail(connection.lastError());
+    });
+    if (isDone && !isHere)
+        fail(QStringLiteral("The message is no longer on the server"));
+    if (isDone && isHere && (file.flush() || fail(file.errorString())))
+        return true;
+    file.remove();
+    return false;
+}
+
+bool ImapMailbox::deleteMessage(int message)
+{
+    const QByteArray uid = uids.value(message - 1);
+    connection.allow(std::chrono::seconds(60));
+    if (uid.isEmpty() || !command("UID STORE " + uid + " +FLAGS.SILENT (\\Deleted)"))
+        return false;
+    deleted.append(uid);
+    return true;
+}
+
+// Removes ours alone where the server can do that: a person may have marked others.
+bool ImapMailbox::disconnectFromHost()
+{
+    const QList<QByteArray> gone = std::exchange(deleted, {});
+    if (!connection.isOpen())
+        return gone.isEmpty();
+    connection.beginFarewell();
+    const bool areGone = gone.isEmpty() || command("UID EXPUNGE " + gone.join(',')) || command("EXPUNGE");
+    const bool isOut = command("LOGOUT");
+    connection.close();
+    return areGone && isOut;
+}
+
+} // namespace ZECore

@@ -1,0 +1,56 @@
+#include "corekit/mail/mail_addresses.h"
+
+#include <QRegularExpression>
+#include <QStringList>
+
+namespace ZECore {
+
+QList<MailAddress> parseMailAddresses(const QString &list)
+{
+    // A comma between quotes belongs to a name.
+    static const QRegularExpression entryPattern(QStringLiteral("(?:\"[^\"]*\"|[^,;\\r\\n\"])+"));
+    static const QRegularExpression named(QStringLiteral("^\"?(.*?)\"?\\s*<([^<>]*)>$"));
+    QList<MailAddress> addresses;
+    for (auto entries = entryPattern.globalMatch(list); entries.hasNext();) {
+        const QString entry = entries.next().captured().trimmed();
+        const auto parts = named.match(entry);
+        const MailAddress address =
+            parts.hasMatch() ? MailAddress{parts.captured(1).trimmed(), parts.captured(2).trimmed()} : MailAddress{{}, entry};
+        if (!address.address.isEmpty())
+            addresses.append(address);
+    }
+    return addresses;
+}
+
+QByteArray encodeMailHeader(const QString &text)
+{
+    const QString line = text.simplified();
+    const bool isAscii = std::all_of(line.begin(), line.end(), [](QChar c) { return c.unicode() >= 0x20 && c.unicode() < 0x7F; });
+    if (isAscii && !line.contains(u"=?") && line.size() < 900)
+        return line.toLatin1();
+    QByteArrayList words; // each at most 75 characters long, and of whole characters
+    QByteArray bytes;
+    const auto endWord = [&] { words.append("=?UTF-8?B?" + std::exchange(bytes, {}).toBase64() + "?="); };
+    for (const char32_t character : line.toUcs4()) {
+        const QByteArray next = QString::fromUcs4(&character, 1).toUtf8();
+        if (bytes.size() + next.size() > 45)
+            endWord();
+        bytes += next;
+    }
+    endWord();
+    return words.join("\r\n ");
+}
+
+QByteArray formatMailAddresses(const QList<MailAddress> &addresses)
+{
+    QByteArrayList entries;
+    for (const MailAddress &entry : addresses) {
+        const QByteArray address = entry.address.simplified().remove(u' ').toUtf8();
+        const QByteArray name = encodeMailHeader(QString(entry.name).remove(u'"').remove(u'\\'));
+        const bool isPlain = !name.startsWith("=?");
+        entries.append(name.isEmpty() ? address : (isPlain ? '"' + name + '"' : name) + " <" + address + '>');
+    }
+    return entries.join(",\r\n ");
+}
+
+} // namespace ZECore

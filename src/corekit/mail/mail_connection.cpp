@@ -1,0 +1,139 @@
+#include "corekit/mail/mail_connection.h"
+
+#include <QIODevice>
+
+#include <poll.h>
+
+namespace ZECore {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int longestLine = 1 << 20;
+constexpr auto stalledAfter = 60s;
+
+} // namespace
+
+bool MailConnection::open(const MailboxLogin &login, std::stop_token stopToken)
+{
+    close();
+    stop = std::move(stopToken);
+    isLeaving = false;
+    const std::stop_callback end(stop, [this] { session.abort(); });
+    session.setServer(login.server, 0, login.secureConnection);
+    session.setLogin(login.login, login.password, login.securePasswordVerification);
+    isConnected = session.logIn([](CURL *curl) { curl_easy_setopt(curl, CURLOPT_CONNECT_ONLY, 1L); });
+    allow(60s);
+    return isConnected || fail(session.lastError());
+}
+
+void MailConnection::close()
+{
+    if (std::exchange(isConnected, false))
+        session.close();
+    received.clear();
+}
+
+void MailConnection::allow(std::chrono::seconds time)
+{
+    deadline = std::chrono::steady_clock::now() + time;
+}
+
+void MailConnection::beginFarewell()
+{
+    isLeaving = true;
+    allow(10s);
+}
+
+bool MailConnection::fail(const QString &reason)
+{
+    error = reason;
+    return false;
+}
+
+// Looks every quarter of a second whether to go on.
+bool MailConnection::wait(bool toSend)
+{
+    curl_socket_t socket = CURL_SOCKET_BAD;
+    curl_easy_getinfo(session.handle(), CURLINFO_ACTIVESOCKET, &socket);
+    const auto stalled = std::min(deadline, std::chrono::steady_clock::now() + stalledAfter);
+    while (isConnected && socket != CURL_SOCKET_BAD) {
+        if (stop.stop_requested() && !isLeaving)
+            return fail(QStringLiteral("The operation was aborted"));
+        if (std::chrono::steady_clock::now() > stalled)
+            return fail(QStringLiteral("Operation timed out"));
+        pollfd state{socket, short(toSend ? POLLOUT : POLLIN), 0};
+        if (::poll(&state, 1, 250) > 0)
+            return true;
+    }
+    return fail(QStringLiteral("There is no connection to the mail server"));
+}
+
+bool MailConnection::send(const QByteArray &line)
+{
+    if (stop.stop_requested() && !isLeaving)
+        return fail(QStringLiteral("The operation was aborted"));
+    const QByteArray bytes = line + "\r\n";
+    for (qsizetype done = 0; done < bytes.size();) {
+        size_t sent = 0;
+        const CURLcode result = curl_easy_send(session.handle(), bytes.constData() + done, size_t(bytes.size() - done), &sent);
+        done += qsizetype(sent);
+        if (result == CURLE_AGAIN ? !wait(true) : result != CURLE_OK && !fail(QString::fromUtf8(curl_easy_strerror(result))))
+            return false;
+    }
+    return true;
+}
+
+bool MailConnection::receive()
+{
+    char piece[1 << 14];
+    while (true) {
+        size_t size = 0;
+        const CURLcode result = curl_easy_recv(session.handle(), piece, sizeof piece, &size);
+        received.append(piece, qsizetype(size));
+        if (result == CURLE_OK && size > 0)
+            return true;
+        if (result == CURLE_OK)
+            return fail(QStringLiteral("The mail server has closed the connection"));
+        if (result != CURLE_AGAIN)
+            return fail(QString::fromUtf8(curl_easy_strerror(result)));
+        if (!wait(false))
+            return false;
+    }
+}
+
+std::optional<QByteArray> MailConnection::readLine()
+{
+    qsizetype end = 0;
+    for (qsizetype searched = 0; (end = received.indexOf('\n', searched)) < 0;) {
+        searched = received.size();
+        if (searched > longestLine) {
+            fail(QStringLiteral("The mail server sends a line without end"));
+            return std::nullopt;
+        }
+        if (!receive())
+            return std::nullopt;
+    }
+    QByteArray line = received.left(end);
+    received.remove(0, end + 1);
+    if (line.endsWith('\r'))
+        line.chop(1);
+    return line;
+}
+
+bool MailConnection::readBytes(qint64 count, QIODevice &into)
+{
+    while (count > 0) {
+        if (received.isEmpty() && !receive())
+            return false;
+        const qint64 size = std::min<qint64>(count, received.size());
+        if (into.write(received.constData(), size) != size)
+            return fail(QStringLiteral("Can't write the message: %1").arg(into.errorString()));
+        received.remove(0, size);
+        count -= size;
+    }
+    return true;
+}
+
+} // namespace ZECore

@@ -1,0 +1,22 @@
+#include "corekit/mail/mail_protocol_manager.h"
+
+#include "corekit/mail/mailboxes.h"
+
+namespace ZECore {
+
+std::unique_ptr<MailProtocolManager> MailProtocolManager::create(const QString &serverType)
+{
+    if (serverType == u"POP3")
+        return std::make_unique<PopMailbox>();
+    if (serverType == u"IMAP4")
+        return std::make_unique<ImapMailbox>();
+    return nullptr;
+}
+
+bool MailProtocolManager::fail(const QString &reason)
+{
+    error = reason;
+    return false;
+}
+
+} // namespace ZECore

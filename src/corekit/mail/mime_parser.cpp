@@ -1,0 +1,194 @@
+#include "corekit/mail/mime_parser.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/mail/html_text.h"
+#include "corekit/text/encode.h"
+#include "corekit/text/name_text.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QMimeDatabase>
+
+#undef signals // a name in glib's headers
+#include <fcntl.h>
+#include <gmime/gmime.h>
+
+#include <memory>
+
+namespace ZECore {
+
+namespace {
+
+template<typename Object>
+struct Unreference
+{
+    void operator()(Object *object) const { g_object_unref(object); }
+};
+template<typename Object>
+using Owned = std::unique_ptr<Object, Unreference<Object>>;
+
+QString takeText(char *text)
+{
+    const QString copy = QString::fromUtf8(text);
+    g_free(text);
+    return copy;
+}
+
+QString addressText(InternetAddressList *list)
+{
+    return list ? takeText(internet_address_list_to_string(list, nullptr, FALSE)) : QString();
+}
+
+// As it stands, decoded by us: many mailers break the rules that gmime keeps.
+QString headerText(GMimeMessage *message, const char *name)
+{
+    GMimeHeader *header = g_mime_header_list_get_header(g_mime_object_get_header_list(GMIME_OBJECT(message)), name);
+    const char *raw = header ? g_mime_header_get_raw_value(header) : nullptr;
+    return raw ? decodeMailHeaderText(raw, EncodeEnvironment::runningInJapaneseEnvironment()).simplified() : QString();
+}
+
+void readHeaders(GMimeMessage *message, EmailData &mail)
+{
+    mail.messageId = QString::fromUtf8(g_mime_message_get_message_id(message));
+    mail.subject = headerText(message, "Subject");
+    mail.date = headerText(message, "Date");
+    mail.from = addressText(g_mime_message_get_from(message));
+    mail.sender = addressText(g_mime_message_get_sender(message));
+    mail.replyTo = addressText(g_mime_message_get_reply_to(message));
+    mail.to = addressText(g_mime_message_get_to(message));
+    mail.cc = addressText(g_mime_message_get_cc(message));
+}
+
+class Parts
+{
+public:
+    Parts(const QString &folder, QList<MailPart> &attachments) : folder(folder), attachments(attachments) {}
+
+    void take(GMimeObject *part)
+    {
+        if (GMIME_IS_MULTIPART(part) || !problem.isEmpty())
+            return;
+        if (GMIME_IS_MESSAGE_PART(part))
+            saveMessage(GMIME_MESSAGE_PART(part));
+        else if (GMIME_IS_PART(part) && !takeText(GMIME_PART(part)))
+            save(GMIME_PART(part));
+    }
+
+    QString text() const { return plain.isEmpty() ? textOfHtml(html) : plain; }
+
+    QString problem;
+
+private:
+    // The first text without a name is what the mail says, the first HTML the same in other words.
+    bool takeText(GMimePart *part)
+    {
+        GMimeContentType *type = g_mime_object_get_content_type(GMIME_OBJECT(part));
+        const bool isHtml = g_mime_content_type_is_type(type, "text", "html");
+        QString &place = isHtml ? html : plain;
+        const char *disposition = g_mime_object_get_disposition(GMIME_OBJECT(part));
+        const bool isAttachment = g_mime_part_get_filename(part) || (disposition && qstricmp(disposition, "attachment") == 0);
+        if (isAttachment || !place.isEmpty() || (!isHtml && !g_mime_content_type_is_type(type, "text", "plain")))
+            return false;
+        const Owned<GMimeStream> memory(g_mime_stream_mem_new());
+        if (GMimeDataWrapper *content = g_mime_part_get_content(part))
+            g_mime_data_wrapper_write_to_stream(content, memory.get());
+        const GByteArray *bytes = g_mime_stream_mem_get_byte_array(GMIME_STREAM_MEM(memory.get()));
+        const QByteArray data(reinterpret_cast<const char *>(bytes->data), qsizetype(bytes->len));
+        const char *charset = g_mime_content_type_get_parameter(type, "charset");
+        place = charset ? Helmfern::Encode::decodeWith(charset, data) : QString();
+        if (place.isEmpty())
+            place = Helmfern::Encode::decode(data);
+        return true;
+    }
+
+    void save(GMimePart *part)
+    {
+        const QString type = contentType(GMIME_OBJECT(part));
+        const QString path = newPath(QString::fromUtf8(g_mime_part_get_filename(part)), type);
+        GMimeDataWrapper *content = g_mime_part_get_content(part);
+        write(path, type, [&](GMimeStream *file) { return !content || g_mime_data_wrapper_write_to_stream(content, file) >= 0; });
+    }
+
+    void saveMessage(GMimeMessagePart *part)
+    {
+        GMimeMessage *message = g_mime_message_part_get_message(part);
+        const QString path =
+            newPath(message ? headerText(message, "Subject") + QStringLiteral(".eml") : QString(), "message/rfc822");
+        write(path, "message/rfc822", [&](GMimeStream *file) {
+            return !message || g_mime_object_write_to_stream(GMIME_OBJECT(message), nullptr, file) >= 0;
+        });
+    }
+
+    template<typename Write>
+    void write(const QString &path, const QString &type, const Write &content)
+    {
+        const Owned<GMimeStream> file(g_mime_stream_fs_open(QFile::encodeName(path), O_WRONLY | O_CREAT | O_EXCL, 0666, nullptr));
+        if (file)
+            attachments.append({path, QFileInfo(path).fileName(), type});
+        if (!file || !content(file.get()) || g_mime_stream_flush(file.get()) != 0)
+            problem = QStringLiteral("Can't write attachment '%1'").arg(path);
+    }
+
+    static QString contentType(GMimeObject *part)
+    {
+        return ZECore::takeText(g_mime_content_type_get_mime_type(g_mime_object_get_content_type(part)));
+    }
+
+    QString newPath(const QString &wanted, const QString &type) const
+    {
+        const QString suffix = QMimeDatabase().mimeTypeForName(type).preferredSuffix();
+        QString name = sanitizeNameKeepTail(wanted.trimmed());
+        if (name.isEmpty() || name == u".eml")
+            name = QStringLiteral("attachment.") + (suffix.isEmpty() ? QStringLiteral("dat") : suffix);
+        const QFileInfo parts(name);
+        for (int number = 2; QFileInfo::exists(folder + u'/' + name); ++number) {
+            const QString tail =
+                QStringLiteral("-%1%2").arg(number).arg(parts.suffix().isEmpty() ? QString() : u'.' + parts.suffix());
+            name = shortenName(parts.completeBaseName(), 255 - int(tail.toUtf8().size())) + tail;
+        }
+        return folder + u'/' + name;
+    }
+
+    const QString folder;
+    QList<MailPart> &attachments;
+    QString plain, html;
+};
+
+Owned<GMimeMessage> readMessage(const QString &file)
+{
+    static const bool isReady = (g_mime_init(), true);
+    const Owned<GMimeStream> stream(isReady ? g_mime_stream_fs_open(QFile::encodeName(file), O_RDONLY, 0, nullptr) : nullptr);
+    if (!stream)
+        return nullptr;
+    const Owned<GMimeParser> parser(g_mime_parser_new_with_stream(stream.get()));
+    return Owned<GMimeMessage>(g_mime_parser_construct_message(parser.get(), nullptr));
+}
+
+} // namespace
+
+bool MimeParser::parseMailFile(const QString &file, const QString &folder, EmailData &mail, QList<MailPart> &attachments,
+                               QString &error)
+{
+    mail = {};
+    attachments.clear();
+    const Owned<GMimeMessage> message = readMessage(file);
+    if (!message || g_mime_header_list_get_count(g_mime_object_get_header_list(GMIME_OBJECT(message.get()))) == 0) {
+        error = QStringLiteral("File '%1' is no mail").arg(file);
+        return false;
+    }
+    readHeaders(message.get(), mail);
+    Parts parts(folder, attachments);
+    g_mime_message_foreach(
+        message.get(), [](GMimeObject *, GMimeObject *part, gpointer all) { static_cast<Parts *>(all)->take(part); }, &parts);
+    mail.text = parts.text();
+    error = parts.problem;
+    if (error.isEmpty())
+        return true;
+    for (const MailPart &attachment : attachments)
+        (void)FileHandler::remove(attachment.path);
+    attachments.clear();
+    return false;
+}
+
+} // namespace ZECore

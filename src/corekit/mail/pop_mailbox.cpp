@@ -1,0 +1,103 @@
+#include "corekit/mail/mailboxes.h"
+
+#include <QBuffer>
+#include <QCryptographicHash>
+#include <QFile>
+
+namespace ZECore {
+
+bool PopMailbox::command(const QByteArray &text, QByteArray *answer)
+{
+    const auto line = connection.send(text) ? connection.readLine() : std::nullopt;
+    if (!line)
+        return fail(connection.lastError());
+    if (answer)
+        *answer = *line;
+    return line->startsWith("+OK") || fail(QString::fromUtf8(*line));
+}
+
+// Up to a line that holds a dot alone; others that begin with a dot have one more than they should.
+bool PopMailbox::readText(QIODevice &into)
+{
+    isInText = true;
+    bool isGood = true; // what can't be written is still read to its end
+    while (const auto line = connection.readLine()) {
+        if (*line == ".") {
+            isInText = false;
+            return isGood || fail(QStringLiteral("Can't write the message: %1").arg(into.errorString()));
+        }
+        const QByteArray content = (line->startsWith('.') ? line->mid(1) : *line) + "\r\n";
+        isGood = isGood && into.write(content) == content.size();
+    }
+    return fail(connection.lastError());
+}
+
+bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
+{
+    disconnectFromHost();
+    account = login;
+    messages = 0;
+    ids.clear();
+    QByteArray status, list;
+    if (!connection.open(login, stop))
+        return fail(connection.lastError());
+    if (!command("STAT", &status))
+        return false;
+    messages = status.split(' ').value(1).toInt();
+    QBuffer buffer(&list);
+    buffer.open(QIODevice::WriteOnly);
+    if (!command("UIDL"))
+        return connection.isOpen(); // an old server: keys are made from the headers
+    if (!readText(buffer))
+        return false;
+    for (const QByteArray &line : list.split('\n'))
+        ids.insert(line.split(' ').front().toInt(), line.mid(line.indexOf(' ') + 1).trimmed());
+    return true;
+}
+
+QString PopMailbox::getMessageKey(int message)
+{
+    if (message < 1 || message > messages)
+        return {};
+    if (!ids.contains(message)) {
+        QByteArray headers;
+        QBuffer buffer(&headers);
+        buffer.open(QIODevice::WriteOnly);
+        if (!command("TOP " + QByteArray::number(message) + " 0") || !readText(buffer))
+            return {};
+        ids.insert(message, QCryptographicHash::hash(headers, QCryptographicHash::Sha1).toHex());
+    }
+    return account.login + u'/' + QString::fromLatin1(ids.value(message));
+}
+
+bool PopMailbox::fetchMessage(int message, const QString &path)
+{
+    QFile file(path);
+    if (!file.open(QIODevice::WriteOnly))
+        return fail(QStringLiteral("Can't write file '%1': %2").arg(path, file.errorString()));
+    connection.allow(std::chrono::seconds(account.secondsPerMessage));
+    if (command("RETR " + QByteArray::number(message)) && readText(file) && (file.flush() || fail(file.errorString())))
+        return true;
+    file.remove();
+    return false;
+}
+
+bool PopMailbox::deleteMessage(int message)
+{
+    connection.allow(std::chrono::seconds(60));
+    return command("DELE " + QByteArray::number(message));
+}
+
+bool PopMailbox::disconnectFromHost()
+{
+    if (!connection.isOpen())
+        return true;
+    connection.beginFarewell();
+    QByteArray nobodyReads;
+    QBuffer rest(&nobodyReads);
+    const bool isOut = (!std::exchange(isInText, false) || readText(rest)) && command("QUIT");
+    connection.close();
+    return isOut;
+}
+
+} // namespace ZECore

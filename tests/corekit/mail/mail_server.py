@@ -1,0 +1,170 @@
+"""A small mail server on loopback for the tests: mail_server.py smtp|pop3|imap FOLDER [plain]
+
+"anna" has the password "secret"; CRAM-MD5 is offered, with "plain" only readable passwords. SMTP writes each message with
+its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
+deleted. Prints its port and serves until its input ends.
+"""
+import base64
+import hmac
+import os
+import socketserver
+import sys
+import threading
+
+PROTOCOL, FOLDER = sys.argv[1], sys.argv[2]
+PLAIN = "plain" in sys.argv[3:]
+CHALLENGE = b"<1.2@test>"
+
+
+class Session(socketserver.StreamRequestHandler):
+    disable_nagle_algorithm = True
+
+    def reply(self, line):
+        self.wfile.write(line.encode("latin-1") + b"\r\n")
+
+    def line(self):
+        line = self.rfile.readline()
+        if not line:
+            raise ConnectionError
+        return line.rstrip(b"\r\n")
+
+    def handle(self):
+        try:
+            getattr(self, PROTOCOL)()
+        except ConnectionError:  # a client may leave when it likes
+            pass
+
+    def cram(self, prompt):
+        self.reply(prompt + base64.b64encode(CHALLENGE).decode())
+        answer = base64.b64decode(self.line())
+        return answer == b"anna " + hmac.new(b"secret", CHALLENGE, "md5").hexdigest().encode()
+
+    def plain(self, prompt, initial):
+        if not initial:
+            self.reply(prompt)
+            initial = self.line()
+        return base64.b64decode(initial) == b"\0anna\0secret"
+
+    def sasl(self, mechanism, initial, prompt):
+        if mechanism == b"CRAM-MD5" and not PLAIN:
+            return self.cram(prompt)
+        return mechanism == b"PLAIN" and PLAIN and self.plain(prompt, initial)
+
+    def mechanisms(self):
+        return "PLAIN" if PLAIN else "CRAM-MD5"
+
+    def smtp(self):
+        self.reply("220 ready")
+        envelope = []
+        while True:
+            line = self.line()
+            command = line.split(b" ")[0].upper()
+            if command == b"EHLO":
+                self.reply("250-hello")
+                self.reply("250 AUTH " + self.mechanisms())
+            elif command == b"AUTH":
+                parts = line.split(b" ")
+                self.reply("235 in" if self.sasl(parts[1], b"".join(parts[2:]), "334 ") else "535 wrong login")
+            elif command == b"DATA":
+                self.reply("354 go on")
+                while (text := self.line()) != b".":
+                    envelope.append(text)
+                name = os.path.join(FOLDER, "sent-%d" % (len(os.listdir(FOLDER)) + 1))
+                with open(name, "wb") as file:
+                    file.write(b"\n".join(envelope))
+                envelope = []
+                self.reply("250 taken")
+            elif command in (b"MAIL", b"RCPT"):
+                envelope.append(line)
+                self.reply("550 nobody" if b"nobody" in line else "250 fine")
+            elif command == b"QUIT":
+                return self.reply("221 bye")
+            else:
+                self.reply("250 fine")
+
+    def messages(self):
+        result = []
+        for name in sorted(os.listdir(FOLDER)):
+            with open(os.path.join(FOLDER, name), "rb") as file:
+                result.append((name, file.read()))
+        return result
+
+    def remove(self, names):
+        for name in names:
+            os.remove(os.path.join(FOLDER, name))
+
+    def pop3(self):
+        self.reply("+OK ready")
+        messages, deleted = self.messages(), []
+        while True:
+            words = self.line().split(b" ")
+            command = words[0].upper()
+            number = int(words[1]) - 1 if command in (b"RETR", b"DELE", b"TOP") else 0
+            if command == b"CAPA":
+                self.reply("+OK\r\nSASL " + self.mechanisms() + "\r\nUIDL\r\n.")
+            elif command == b"AUTH":
+                self.reply("+OK in" if self.sasl(words[1], b"".join(words[2:]), "+ ") else "-ERR wrong login")
+            elif command == b"STAT":
+                self.reply("+OK %d 0" % len(messages))
+            elif command == b"UIDL":
+                self.reply("+OK\r\n" + "".join("%d id-%s\r\n" % (i + 1, m[0]) for i, m in enumerate(messages)) + ".")
+            elif command == b"RETR":
+                self.reply("+OK")
+                for text in messages[number][1].splitlines():
+                    self.wfile.write((b"." if text.startswith(b".") else b"") + text + b"\r\n")
+                self.reply(".")
+            elif command == b"DELE":
+                deleted.append(messages[number][0])
+                self.reply("+OK")
+            elif command == b"QUIT":
+                self.remove(deleted)
+                return self.reply("+OK bye")
+            else:
+                self.reply("-ERR unknown")
+
+    def imap(self):
+        self.reply("* OK ready")
+        messages, deleted, read_only = self.messages(), [], False
+        while True:
+            tag, _, text = self.line().decode().partition(" ")
+            words = text.split(" ")
+            command = " ".join(words[:2]).upper() if words[0].upper() == "UID" else words[0].upper()
+            if command == "CAPABILITY":
+                self.reply("* CAPABILITY IMAP4rev1 AUTH=" + self.mechanisms())
+            elif command == "AUTHENTICATE":
+                if not self.sasl(words[1].encode(), b"", "+ "):
+                    self.reply(tag + " NO wrong login")
+                    continue
+            elif command in ("SELECT", "EXAMINE"):
+                read_only = command == "EXAMINE"
+                self.reply("* %d EXISTS\r\n* OK [UIDVALIDITY 7] valid" % len(messages))
+            elif command == "UID SEARCH":
+                self.reply("* SEARCH " + " ".join(str(100 + i) for i in range(len(messages))))
+            elif command == "UID FETCH":
+                number = int(words[2]) - 100
+                content = messages[number][1]
+                self.reply("* %d FETCH (UID %s BODY[] {%d}" % (number + 1, words[2], len(content)))
+                self.wfile.write(content)
+                self.reply(")")
+            elif command == "UID STORE" and not read_only:
+                deleted.append(int(words[2]) - 100)
+            elif command == "UID EXPUNGE":
+                self.remove(messages[n][0] for n in deleted)
+            elif command == "LOGOUT":
+                self.reply("* BYE")
+            else:
+                self.reply(tag + " BAD unknown")
+                continue
+            self.reply(tag + " OK done")
+            if command == "LOGOUT":
+                return
+
+
+class Server(socketserver.ThreadingTCPServer):
+    daemon_threads = True
+
+
+server = Server(("127.0.0.1", 0), Session)
+threading.Thread(target=server.serve_forever, daemon=True).start()
+print(server.server_address[1], flush=True)
+sys.stdin.read()
