@@ -5,6 +5,7 @@
 #include "corekit/jobs/metadata_manager.h"
 #include "corekit/log/log_interface.h"
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 

@@ -11,7 +11,9 @@ namespace ZECore {
 
 namespace {
 
-enum Column { GroupId, FullName, Email, Password, Role, AllGroups, AllSubmitPoints, AllCheckpoints };
+namespace Column {
+enum { GroupId, FullName, Address, Password, Role, AllGroups, AllSubmitPoints, AllCheckpoints };
+}
 
 // What was right once is remembered under a key that lives no longer than this process.
 QByteArray fingerprint(const QString &hash, const QString &password)
@@ -74,7 +76,7 @@ bool UserDBManager::checkUserPassword(const QString &user, const QString &passwo
     const QVariantList found = record(user);
     if (found.isEmpty() || password.isEmpty())
         return false;
-    const QString hash = found[Password].toString();
+    const QString hash = found[Column::Password].toString();
     const QByteArray given = fingerprint(hash, password);
     {
         const std::lock_guard lock(mutex_);
@@ -91,17 +93,17 @@ bool UserDBManager::checkUserPassword(const QString &user, const QString &passwo
 UserRole UserDBManager::getUserRole(const QString &user) const
 {
     const QVariantList found = record(user);
-    return found.isEmpty() ? UserRole::Operator : UserRole(qBound(0, found[Role].toInt(), 2));
+    return found.isEmpty() ? UserRole::Operator : UserRole(qBound(0, found[Column::Role].toInt(), 2));
 }
 
 QString UserDBManager::getUserFullName(const QString &user) const
 {
-    return record(user).value(FullName).toString();
+    return record(user).value(Column::FullName).toString();
 }
 
 QStringList UserDBManager::getUserEmail(const QString &user) const
 {
-    return record(user).value(Email).toString().split(u'|', Qt::SkipEmptyParts);
+    return record(user).value(Column::Address).toString().split(u'|', Qt::SkipEmptyParts);
 }
 
 Permission UserDBManager::selectPoints(const QString &user, const QString &flowId, QuillonPoint::PointType type) const
@@ -110,9 +112,9 @@ Permission UserDBManager::selectPoints(const QString &user, const QString &flowI
     if (found.isEmpty())
         return {};
     Permission permission;
-    permission.all = found[type == QuillonPoint::SubmitPoint ? AllSubmitPoints : AllCheckpoints].toBool();
+    permission.all = found[type == QuillonPoint::SubmitPoint ? Column::AllSubmitPoints : Column::AllCheckpoints].toBool();
     file_->exec("SELECT elementid FROM points JOIN grouppoints ON pointid=id WHERE groupid=? AND flowid=? AND type=? ORDER BY id",
-                {found[GroupId], flowId, int(type)}, [&](const QVariantList &row) { permission.ids << row[0].toString(); });
+                {found[Column::GroupId], flowId, int(type)}, [&](const QVariantList &row) { permission.ids << row[0].toString(); });
     return permission;
 }
 
@@ -132,12 +134,12 @@ Permission UserDBManager::selectUserJobUsers(const QString &user) const
     const QVariantList found = record(user);
     if (found.isEmpty())
         return {};
-    const UserRole role = UserRole(found[Role].toInt());
-    Permission permission{role == UserRole::Administrator || (role == UserRole::JobManager && found[AllGroups].toBool()), {user}};
+    const UserRole role = UserRole(found[Column::Role].toInt());
+    Permission permission{role == UserRole::Administrator || (role == UserRole::JobManager && found[Column::AllGroups].toBool()), {user}};
     if (role == UserRole::JobManager)
         file_->exec(
             "SELECT name FROM users WHERE name<>? AND groupid IN (SELECT seenid FROM groupgroups WHERE groupid=?) ORDER BY name",
-            {user, found[GroupId]}, [&](const QVariantList &row) { permission.ids << row[0].toString(); });
+            {user, found[Column::GroupId]}, [&](const QVariantList &row) { permission.ids << row[0].toString(); });
     return permission;
 }
 
