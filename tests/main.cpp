@@ -5,10 +5,10 @@
 
 #ifdef QT_WIDGETS_LIB
 #include <QApplication>
-using Application = QApplication;
+using TestApplication = QApplication;
 #else
 #include <QCoreApplication>
-using Application = QCoreApplication;
+using TestApplication = QCoreApplication;
 #endif
 
 int main(int argc, char **argv)
@@ -18,6 +18,6 @@ int main(int argc, char **argv)
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     ::testing::InitGoogleTest(&argc, argv);
-    Application application(argc, argv);
+    TestApplication application(argc, argv);
     return RUN_ALL_TESTS();
 }

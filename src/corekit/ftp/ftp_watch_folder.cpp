@@ -10,9 +10,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int deepestFolders = 100;
+constexpr int deepestSearch = 100;
 
-QString joined(const QString &folder, const QString &name)
+QString childOf(const QString &folder, const QString &name)
 {
     return folder.endsWith(u'/') ? folder + name : folder + u'/' + name;
 }
@@ -211,11 +211,11 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
     if (!server.listDir(folder, entries))
         return false;
     for (const FtpItem &entry : entries) {
-        const QString path = joined(folder, entry.name);
+        const QString path = childOf(folder, entry.name);
         if (isPassedOver(entry))
             continue;
         if (entry.isDir && level <= levels) {
-            if (level > deepestFolders || !search(server, path, level + 1, found))
+            if (level > deepestSearch || !search(server, path, level + 1, found))
                 return false;
             continue;
         }
@@ -244,12 +244,12 @@ void FtpWatchFolder::removeWhenEmpty(FtpManager &server, const QString &folder, 
 bool FtpWatchFolder::measure(FtpManager &server, const QString &folder, Item &sum)
 {
     QList<FtpItem> entries;
-    if (folder.count(u'/') > deepestFolders || !server.listDir(folder, entries))
+    if (folder.count(u'/') > deepestSearch || !server.listDir(folder, entries))
         return false;
     for (const FtpItem &entry : entries) {
         sum.size += std::max<qint64>(0, entry.isDir ? 0 : entry.size);
         sum.modified = sum.modified.isValid() ? std::max(sum.modified, entry.modified) : entry.modified;
-        if (entry.isDir && !measure(server, joined(folder, entry.name), sum))
+        if (entry.isDir && !measure(server, childOf(folder, entry.name), sum))
             return false;
     }
     return true;
