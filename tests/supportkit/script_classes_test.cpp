@@ -103,11 +103,13 @@ TEST_F(ScriptClasses, ErrorsReachTheScript)
 // Whoever adds a function to a class tells in one sentence what it does.
 TEST(ScriptReference, ExplainsEveryFunction)
 {
-    for (const ScriptClass &entry : scriptClasses())
-        for (const QMetaObject *members : {entry.members, entry.statics})
-            if (members)
-                for (const QString &name : scriptFunctions(*members, FrameworkObject::staticMetaObject))
-                    EXPECT_GE(members->indexOfClassInfo(name.toLatin1()), 0) << entry.name.data() << '.' << name.toStdString();
+    for (const ScriptClass &entry : scriptClasses()) {
+        for (const QMetaObject *members : {entry.members, entry.statics}) {
+            const QStringList functions = members ? scriptFunctions(*members, FrameworkObject::staticMetaObject) : QStringList();
+            for (const QString &name : functions)
+                EXPECT_GE(members->indexOfClassInfo(name.toLatin1()), 0) << entry.name.data() << '.' << name.toStdString();
+        }
+    }
     QBuffer page;
     page.open(QIODevice::WriteOnly);
     writeScriptReference(page);

@@ -5,13 +5,15 @@
 
 #include <QElapsedTimer>
 
+#include <thread>
+
 using namespace vbs;
 using platform::DispatchPtr;
 
 namespace {
 
 // An outside application with documents: enough for the job templates of the configurators.
-class Application : public platform::Dispatch
+class OutsideApplication : public platform::Dispatch
 {
 public:
     QVariant invoke(const QString &member, Access access, const QVariantList &arguments) override
@@ -19,7 +21,7 @@ public:
         calls += member + (access == Set ? "=" : "") + QString::number(arguments.size()) + ' ';
         const QString name = member.toLower();
         if (name == "documents" || name == "add")
-            return QVariant::fromValue(DispatchPtr(new Application));
+            return QVariant::fromValue(DispatchPtr(new OutsideApplication));
         if (name == "length")
             return 2;
         if (name == "at" || name.isEmpty())
@@ -59,7 +61,7 @@ TEST(Interpreter, DrivesOutsideApplications)
              {newDocument, "alert(1)", "ran alert(1)"}, {menu, "Known", "1"}, {menu, "Unknown", "0"}, {unknown, "", {}}}) {
         Interpreter interpreter(parsed(script));
         interpreter.setObjectFactory([](const QString &name, const QVariantList &) {
-            return name == "Test.Application" ? std::make_shared<Application>() : DispatchPtr();
+            return name == "Test.Application" ? std::make_shared<OutsideApplication>() : DispatchPtr();
         });
         ASSERT_TRUE(interpreter.run());
         EXPECT_EQ(interpreter.call("execute", {argument}).value_or(QVariant()), answer);
@@ -79,12 +81,12 @@ TEST(Interpreter, ReachesMembersDefaultsAndErrorsOfObjects)
     Interpreter interpreter(parsed("With app\n .Name = 5\n .Item(1) = 6\n r = .at(3) & app(4) & app\nEnd With\n"
                                    "For Each x In app: r = r & x: Next\napp(1) = 2\n"
                                    "On Error Resume Next\napp.Fail\nr = r & Err.Number & Err.Description"));
-    interpreter.setGlobal("app", QVariant::fromValue(DispatchPtr(new Application)));
-    Application::calls.clear();
+    interpreter.setGlobal("app", QVariant::fromValue(DispatchPtr(new OutsideApplication)));
+    OutsideApplication::calls.clear();
     ASSERT_TRUE(interpreter.run());
     EXPECT_EQ(interpreter.global("R"), "item 3item 4item 0item 0item 15000cannot");
-    EXPECT_TRUE(Application::calls.startsWith("name=1 item=2 "));
-    EXPECT_TRUE(Application::calls.contains(" =2 "));
+    EXPECT_TRUE(OutsideApplication::calls.startsWith("name=1 item=2 "));
+    EXPECT_TRUE(OutsideApplication::calls.contains(" =2 "));
 }
 
 TEST(Interpreter, ValuesComeAndGoUnchanged)

@@ -66,7 +66,8 @@ QObject *Soap::call(const QString &nameSpace, const QString &operation, Map *val
     if (!answer.isSuccess())
         return nullptr;
     ZECore::SDocument document;
-    document.setContent(answer.body);
+    if (!document.setContent(answer.body))
+        logVariant(2, u"The answer of SOAP service '%1' is no XML"_s, m_endpoint);
     const auto content = document.evalToNodes(u"/*[local-name()='Envelope']/*[local-name()='Body']/*"_s);
     const bool isFault = !content.isEmpty() && content.first().getQualifiedName().section(u':', -1) == "Fault"_L1;
     if (!content.isEmpty() && !isFault)
