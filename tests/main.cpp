@@ -14,6 +14,8 @@ using TestApplication = QCoreApplication;
 int main(int argc, char **argv)
 {
     QTemporaryDir root;
+    if (!root.isValid()) // tests empty this folder: an empty path would be whatever folder they run in
+        return 1;
     qputenv("NEVARO_ROOT", root.path().toUtf8());
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
