@@ -1,0 +1,198 @@
+#include "corekit/wait_for.h"
+#include "server/support/flow_maker.h"
+#include "server/support/named_plugin.h"
+#include "server/support/submission_parts.h"
+
+#include "corekit/flow/flow_manager.h"
+#include "corekit/flow/script_package.h"
+#include "server/elements/element_timer.h"
+#include "server/elements/flow_element_adaptor.h"
+#include "server/elements/plugin_loader.h"
+#include "server/elements/scripted_flow_element.h"
+#include "server/tools/task_slots.h"
+#include "supportkit/element/brandex_plugin.h"
+#include "supportkit/objects/job.h"
+#include "supportkit/objects/tidewell.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+using namespace ZECore;
+using namespace std::chrono_literals;
+
+namespace {
+
+QString declaration(const QString &name, const QString &more = {})
+{
+    return "<Object><ElementFields><Name>" + name + "</Name><PositionInElementPane>Custom:</PositionInElementPane>" + more +
+           "</ElementFields></Object>";
+}
+
+class FrameworkElements : public testing::Test
+{
+protected:
+    FrameworkElements() : scripts(parts.settings, parts.queue), maker("1", "Jobs") { IFlowManager::setInstance(&parts.flows); }
+    ~FrameworkElements() override { IFlowManager::setInstance(nullptr); }
+
+    std::shared_ptr<FlowElementInterface> scripted(const QString &script, const QString &more = {})
+    {
+        const QString package = parts.settings.values()->temp + "/test.sscript";
+        EXPECT_TRUE(ScriptPackageManager::create(package, declaration("Script", more), script, true, {}));
+        PackageError error = PackageError::None;
+        return createScriptedFlowElement(package, error);
+    }
+
+    // A flow with one element of any type, as far as the element looks at it.
+    QString addFlow(const QString &field = {}, const QString &value = {})
+    {
+        FlowObject element = maker.element("ScriptElement", "Script");
+        if (!field.isEmpty())
+            element.createField(field).setValue(value);
+        EXPECT_TRUE(maker.save(parts.settings.values()->flows));
+        EXPECT_TRUE(parts.flows.loadFlows(parts.settings.values()->flows));
+        return element.getId();
+    }
+
+    SubmissionParts parts;
+    ScriptEntriesManager scripts;
+    FlowMaker maker;
+};
+
+} // namespace
+
+TEST_F(FrameworkElements, JobsAndTimersTakeTurns)
+{
+    const QString element = addFlow("NumberOfSlots", "2");
+    FlowElementAdaptor adaptor(scripted("function timerFired(s) {}", "<ExecutionMode>Concurrent</ExecutionMode>"),
+                               parts.settings);
+    const IJT first = IJT::createIJT("/a", "1", "Jobs"), second = IJT::createIJT("/b", "1", "Jobs");
+    Lease one = adaptor.acquirePlugin("1", element, &first), two = adaptor.acquirePlugin("1", element, &second);
+    EXPECT_TRUE(one && two);
+    EXPECT_FALSE(adaptor.acquirePlugin("1", element, &first)) << "more than its slots";
+    EXPECT_FALSE(adaptor.acquirePlugin("1", element, nullptr)) << "a timer beside jobs";
+    EXPECT_TRUE(adaptor.acquirePlugin("1", "another", nullptr));
+    one.release();
+    two.release();
+    const Lease timer = adaptor.acquirePlugin("1", element, nullptr);
+    EXPECT_TRUE(timer);
+    EXPECT_FALSE(adaptor.acquirePlugin("1", element, &first)) << "a job beside the timer";
+}
+
+TEST_F(FrameworkElements, AnElementRestsAfterAJobWhenItIsTold)
+{
+    const QString element = addFlow("IdleAfterJob", "30");
+    FlowElementAdaptor adaptor(scripted("function jobArrived(s, job) {}"), parts.settings);
+    const IJT ticket = IJT::createIJT("/a", "1", "Jobs");
+    EXPECT_TRUE(adaptor.acquirePlugin("1", element, &ticket));
+    EXPECT_FALSE(adaptor.acquirePlugin("1", element, &ticket));
+    EXPECT_TRUE(adaptor.acquirePlugin("1", element, nullptr)) << "its timer does not";
+    EXPECT_TRUE(adaptor.acquirePlugin("1", "another", &ticket));
+}
+
+TEST_F(FrameworkElements, TimersFireAtOnceAndEndWithTheirFlow)
+{
+    const QString element = addFlow();
+    FlowElementAdaptor adaptor(scripted("function timerFired(s) { s.setGlobalData('timer', 'fired', s.getTimerInterval());"
+                                        "s.setTimerInterval(7); for (;;); }"),
+                               parts.settings);
+    ExecutionGroupCounter groups;
+    FETimer timer("1", element, adaptor, groups);
+    timer.start();
+    EXPECT_TRUE(waitFor([&] { return scripts.getUserGlobalData().value("timer", "fired") == "300"; }));
+    timer.stop();
+    EXPECT_TRUE(waitFor([&] { return timer.hasStopped(); }, 2s));
+    EXPECT_EQ(scripts.getTimerInterval("1", element), 7);
+    EXPECT_TRUE(adaptor.acquirePlugin("1", element, nullptr));
+}
+
+TEST_F(FrameworkElements, PersistentOnesLiveOnOneThread)
+{
+    const QString element = addFlow();
+    FlowElementAdaptor adaptor(
+        scripted("let calls = []; function initializeProcessing(e) { calls.push('begin'); return true; }"
+                 "function timerFired(s) { calls.push('fired'); s.setGlobalData('log', 'calls', calls.join(' ')); }"
+                 "function finalizeProcessing(e) { e.setGlobalData('log', 'calls', calls.join(' ') + ' end'); }",
+                 "<ExecutionMode>Persistent</ExecutionMode>"),
+        parts.settings);
+    const FlowPtr flow = parts.flows.getFlow("1");
+    std::thread([&] { adaptor.runTimerFired(flow, element, {}); }).join();
+    adaptor.runTimerFired(flow, element, {});
+    EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls").toStdString(), "begin fired fired");
+    adaptor.finalize();
+    EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls").toStdString(), "begin fired fired end");
+}
+
+TEST_F(FrameworkElements, AnswerTheDesigner)
+{
+    const QString element = addFlow();
+    FlowElementAdaptor adaptor(scripted("function jobArrived(s, job) {}"
+                                        "function getLibraryForProperty(s, tag) { return [tag, s.getElementName()]; }"
+                                        "function isPropertyValid(s, tag, value) { return value === 'good'; }"
+                                        "function findApplicationPath(environment, atStartUp) { return '/bin/sh'; }",
+                                        "<Tooltip>Does it</Tooltip><ApplicationPath Editor=\"hide\"/>"),
+                               parts.settings);
+    const FlowPtr flow = parts.flows.getFlow("1");
+    EXPECT_EQ(adaptor.getElementData(*flow, element, {}, "Colour", {}), (QStringList{"Colour", "Script"}));
+    EXPECT_TRUE(adaptor.isPropertyValid(*flow, element, {}, "Colour", "good"));
+    EXPECT_FALSE(adaptor.isPropertyValid(*flow, element, {}, "Colour", "bad"));
+    adaptor.findApplicationPath();
+    EXPECT_TRUE(waitFor([&] { return adaptor.getApplicationPath() == "/bin/sh"; }));
+    const QString xml = adaptor.getUIXml();
+    for (const char *part : {"Name=\"Script\"", "<Description>Does it</Description>", "<PluginSettable>/bin/sh</PluginSettable>"})
+        EXPECT_TRUE(xml.contains(part)) << xml.toStdString();
+}
+
+// Ours keep their names, those of others make way.
+TEST_F(FrameworkElements, PackagesGetNamesOfTheirOwn)
+{
+    const auto install = [&](const QString &kind, const QString &folder, const QString &name, const QString &more = {}) {
+        const QString path = parts.settings.values()->root + '/' + kind + '/' + folder;
+        QDir().mkpath(path);
+        EXPECT_TRUE(ScriptPackageManager::create(path + "/a.sscript", declaration(name, more), "function jobArrived(s, job) {}",
+                                                 true, {}));
+    };
+    const QString others = "<ThirdParty>Yes</ThirdParty>";
+    parts.tools.addPlugin("Taken", std::make_shared<NamedPlugin>("Taken"));
+    install("scripted-plugins", "1", "Ours");
+    install("scripted-plugins", "2", "Taken");
+    install("third-party-plugins", "1", "Free", others);
+    install("third-party-plugins", "2", "Free", others);
+    install("third-party-plugins", "3", "Ours", others);
+    EXPECT_TRUE(PluginLoader::load(parts.tools, parts.settings));
+    QStringList names;
+    for (const auto &[name, tool] : parts.tools.plugins())
+        names.append(name);
+    EXPECT_EQ(names.join(' ').toStdString(), "Free Ours Taken _Ours _Taken");
+}
+
+namespace {
+
+struct Instance : FlowElementBase
+{
+    QString getFlowElementDeclaration() override { return declaration("Many"); }
+    bool allowsConcurrentRun() const override { return true; }
+};
+
+struct Library : IBrandexPlugin
+{
+    QList<std::shared_ptr<FlowElementInterface>> elementList() override { return instances; }
+    const QList<std::shared_ptr<FlowElementInterface>> instances{std::make_shared<Instance>(), std::make_shared<Instance>()};
+};
+
+} // namespace
+
+TEST_F(FrameworkElements, AnInstanceForEachUse)
+{
+    const QString element = addFlow();
+    Library library;
+    FlowElementMultiAdaptor pool(library, parts.settings);
+    const IJT one = IJT::createIJT("/a", "1", "Jobs"), two = IJT::createIJT("/b", "1", "Jobs"),
+              three = IJT::createIJT("/c", "1", "Jobs");
+    Lease first = pool.acquirePlugin("1", element, &one);
+    const Lease second = pool.acquirePlugin("1", element, &two);
+    EXPECT_TRUE(first && second);
+    EXPECT_FALSE(pool.acquirePlugin("1", element, &three));
+    first.release();
+    EXPECT_TRUE(pool.acquirePlugin("1", element, &three));
+}
