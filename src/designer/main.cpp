@@ -1,11 +1,15 @@
-#include "designer/connection/ostrel_connection.h"
-#include "designer/connection/request_collector.h"
-#include "designer/connection/server_operation_dialog.h"
-#include "designer/connection/watchdog_connection.h"
-#include "designer/widgets/dialogs.h"
+#include "designer/shell/start_up.h"
+#include "designer/shell/workspace_core.h"
+
 #include <QApplication>
+
 int main(int argc, char **argv)
 {
     QApplication application(argc, argv);
+    Pictora::StartUp start(application);
+    if (start.handedOver())
+        return 0;
+    Pictora::WorkspaceCore core({start.files()});
+    start.serve(core);
     return QApplication::exec();
 }

@@ -93,7 +93,7 @@ QFuture<void> CanvasCommands::recreateFolder(QString id)
         question.text = tr("Parent folder(s) '%1' of the target folder will be created in folder '%2'; do you want to proceed?")
                             .arg(missing.mid(0, missing.size() - 1).join(u'/'), start);
         question.buttons << tr("Yes") << tr("No");
-        if (co_await GuiLib::ask(question) != 0)
+        if (const auto answer = co_await GuiLib::ask(question); answer != 0)
             co_return;
     }
     if (!QDir().mkpath(path))
@@ -105,7 +105,7 @@ QFuture<void> CanvasCommands::bringFiles(QStringList paths, QString id)
     const QString folder = backingFolder(object(id));
     if (folder.isEmpty() || !QFileInfo(folder).isDir())
         co_return;
-    if (co_await GuiLib::carryOut(GuiLib::FileOrder::Copy, paths, folder))
+    if (const auto answer = co_await GuiLib::carryOut(GuiLib::FileOrder::Copy, paths, folder); answer)
         m_connection.scanNow(m_view.flowId(), id);
 }
 
@@ -121,7 +121,7 @@ QFuture<void> CanvasCommands::pasteFiles(QString id)
 
 QFuture<void> CanvasCommands::retryJobs(QString id)
 {
-    if (co_await m_connection.retryJobs(jobsIn(object(id))) != true)
+    if (const auto answer = co_await m_connection.retryJobs(jobsIn(object(id))); answer != true)
         tell(tr("Retry failed"), tr("Failed to retry some of the specified jobs"));
 }
 

@@ -12,7 +12,7 @@ class QTimer;
 // "Please Wait...": what the server is doing for us, with Cancel. One for the whole program, in two uses:
 //
 //     const auto hold = dialog.hold(tr("deleting flow"));
-//     if (co_await connection.removeFlow(id)) ...
+//     const auto gone = co_await connection.removeFlow(id); ...
 //
 // keeps clicks and keys away from the window while `hold` lives, and shows the dialog when that takes longer than 1500 ms.
 // Long requests show their progress beside the work, which goes on.

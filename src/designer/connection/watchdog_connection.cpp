@@ -6,7 +6,6 @@
 #include "services/namespaces.h"
 
 #include <QCoreApplication>
-#include <QTimer>
 
 using ZECore::EnvManager;
 
@@ -19,17 +18,6 @@ QFuture<bool> ask(SoapCaller &caller, Operation operation, Texts... texts)
         int nothing = 0;
         return operation(context, address, nullptr, texts..., nothing) == SOAP_OK;
     });
-}
-
-QFuture<bool> pause(int milliseconds)
-{
-    auto promise = std::make_shared<QPromise<bool>>();
-    promise->start();
-    QTimer::singleShot(milliseconds, [promise] {
-        promise->addResult(true);
-        promise->finish();
-    });
-    return promise->future();
 }
 
 std::string serverAsPeopleSeeIt()
@@ -74,14 +62,14 @@ QFuture<bool> WatchdogConnection::resetRestartCounts()
 QFuture<bool> WatchdogConnection::ensureRunning()
 {
     constexpr int pauseBetweenPings = 500, pings = 30;
-    if (co_await ping() == true)
+    if (const auto answer = co_await ping(); answer == true)
         co_return true;
     const QString program = QCoreApplication::applicationDirPath() + QStringLiteral("/NevaroWatchdog");
     if (!SystemProcess::startDetached(program, {QStringLiteral("standalone")}))
         co_return false;
     for (int i = 0; i < pings; ++i) {
-        co_await pause(pauseBetweenPings);
-        if (co_await ping() == true)
+        co_await GuiLib::pause(pauseBetweenPings);
+        if (const auto answer = co_await ping(); answer == true)
             co_return true;
     }
     co_return false;

@@ -137,7 +137,7 @@ QFuture<void> FlowExchange::duplicateFlows(QStringList ids)
         for (int number = 0; name.isEmpty() || m_flows.uniqueFlowName(name) != name; ++number)
             name = view->flowName() + u" ["_s + tr("Copy") + (number ? QString::number(number) : QString()) + u']';
         copy->setFlowName(name);
-        if (!co_await m_flows.addFlow(copy))
+        if (const auto answer = co_await m_flows.addFlow(copy); !answer)
             co_return;
     }
 }
@@ -152,7 +152,7 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
                             ? tr("Are you sure you want to delete the '%1' flow?").arg(m_flows.flowNameById(ids.first()))
                             : tr("Are you sure you want to delete %1 flows?").arg(ids.size());
         question.buttons << tr("Yes") << tr("No");
-        if (co_await GuiLib::ask(question) != 0)
+        if (const auto answer = co_await GuiLib::ask(question); answer != 0)
             co_return;
     }
     const ZECore::Lease hold = m_dialog.hold(tr("deleting flow"));
@@ -176,7 +176,7 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
 QFuture<void> FlowExchange::lockFlows(QStringList ids)
 {
     GuiLib::Shown<LockDialog> dialog;
-    if (co_await dialog.accepted() != true)
+    if (const auto answer = co_await dialog.accepted(); answer != true)
         co_return;
     for (const QString &id : ids)
         if (FlowView *view = m_flows.flow(id); view && !view->isLocked())
@@ -226,7 +226,7 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
            "deactivated to perform this operation.")
             .arg(name);
     question.buttons << tr("Proceed") << tr("Cancel");
-    if (co_await GuiLib::ask(question) != 0)
+    if (const auto answer = co_await GuiLib::ask(question); answer != 0)
         co_return false;
     co_await m_flows.stopProcessing(true);
     const QString folder =
@@ -236,7 +236,8 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
         ids << view->flowId();
     if (QDir().mkpath(folder))
         for (const QString &id : ids)
-            if (co_await renewOne(id, QDir(folder).filePath(packageName(m_flows.flowNameById(id)))) != true)
+            if (const auto answer = co_await renewOne(id, QDir(folder).filePath(packageName(m_flows.flowNameById(id))));
+                answer != true)
                 left << m_flows.flowNameById(id);
     if (!left.isEmpty())
         tell(question.title,
@@ -254,7 +255,7 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
     const auto reason = co_await exportOne(id, path);
     if (!reason || !reason->isEmpty() || QFileInfo(path).size() == 0)
         co_return false;
-    if (co_await m_connection.removeFlow(id) != true)
+    if (const auto answer = co_await m_connection.removeFlow(id); answer != true)
         co_return false;
     m_flows.forget(id);
     const qsizetype others = m_flows.flows().size();

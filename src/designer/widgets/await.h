@@ -4,6 +4,7 @@
 #include <QFutureWatcher>
 #include <QObject>
 #include <QPromise>
+#include <QTimer>
 
 #include <concepts>
 #include <coroutine>
@@ -21,7 +22,8 @@
 //     }
 //
 // Three rules: parameters are taken by value; after each co_await flows, elements and rows are looked up again by id; what
-// has to end in any case (a copy, a save) belongs to an object that lives as long as the program.
+// has to end in any case (a copy, a save) belongs to an object that lives as long as the program. And one for g++ 12, which
+// builds `if (co_await x == y)` wrongly: write `if (const auto answer = co_await x; answer == y)`.
 template<class T>
 struct Awaiter
 {
@@ -122,3 +124,19 @@ struct std::coroutine_traits<QFuture<T>, Owner &, Arguments...>
         }
     };
 };
+
+namespace GuiLib {
+
+// co_await pause(500)
+inline QFuture<bool> pause(int milliseconds)
+{
+    auto promise = std::make_shared<QPromise<bool>>();
+    promise->start();
+    QTimer::singleShot(milliseconds, [promise] {
+        promise->addResult(true);
+        promise->finish();
+    });
+    return promise->future();
+}
+
+} // namespace GuiLib

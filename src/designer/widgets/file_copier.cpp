@@ -35,7 +35,7 @@ public:
 
     QFuture<void> run()
     {
-        if (!co_await agreedOnTakenNames()) {
+        if (const auto answer = co_await agreedOnTakenNames(); !answer) {
             m_promise.addResult(QStringList());
         } else {
             QStringList failed;

@@ -3,6 +3,7 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/element_catalogue.h"
+#include "designer/shell/workspace_core.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/try/gallery.h"
@@ -121,6 +122,29 @@ void takeCanvas(Photos &photos, StandIn &server)
     photos.take(area, u"canvas-tiles"_s);
 }
 
+void takeWindow(Photos &photos, StandIn &server)
+{
+    WorkspaceCore core({{}, server.port(), server.watchdogPort()});
+    WorkspaceWindow &window = core.window();
+    const QFuture<bool> started = core.startUp();
+    window.setWindowState({});
+    window.resize(1440, 900);
+    (void)QTest::qWaitFor([&] { return started.isFinished(); }, 10000);
+    if (!started.isFinished() || !started.result() || core.workspace().flows.flows().isEmpty())
+        return void(std::printf("No start: %d %s\n", started.isFinished(), qPrintable(server.asked().join(u" "_s).left(2000))));
+    core.workspace().shown.show({core.workspace().flows.flows().first()});
+    for (const auto &[mode, name] : {std::pair(WorkspaceWindow::Design, u"window-design"_s),
+                                     {WorkspaceWindow::Test, u"window-test"_s},
+                                     {WorkspaceWindow::Run, u"window-run"_s},
+                                     {WorkspaceWindow::Messages, u"window-messages"_s},
+                                     {WorkspaceWindow::Statistics, u"window-statistics"_s},
+                                     {WorkspaceWindow::Users, u"window-users"_s}}) {
+        window.applyMode(mode, true);
+        QTest::qWait(300);
+        photos.take(window, name);
+    }
+}
+
 } // namespace
 
 int main(int argc, char **argv)
@@ -133,6 +157,9 @@ int main(int argc, char **argv)
         GuiLib::setAppearance(dark ? GuiLib::Appearance::Dark : GuiLib::Appearance::Light);
         photos.setSuffix(dark ? u"-dark"_s : QString());
         StandIn server(exampleFlows());
+        takeWindow(photos, server);
+        if (application.arguments().contains(u"--window"_s))
+            continue;
         const auto gallery = widgetGallery();
         gallery->show();
         photos.take(*gallery, u"gallery"_s);
