@@ -10,9 +10,11 @@
 #include <QFileInfo>
 #include <QMimeDatabase>
 
-#undef signals // a name in glib's headers
 #include <fcntl.h>
+#pragma push_macro("signals") // a name in glib's headers
+#undef signals
 #include <gmime/gmime.h>
+#pragma pop_macro("signals")
 
 #include <memory>
 
