@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 TEST(PathName, IsTakenApart)
@@ -96,6 +97,19 @@ TEST(FileOutStream, ReplacesItsTargetOnlyWhenDone)
     ::stat(target.GetNativeString().c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0640u);
     EXPECT_EQ(folder.List(), std::vector<std::string>{"out.pdf"});
+}
+
+TEST(FileOutStream, LeavesNothingBehindWhenItsProgramIsKilled)
+{
+    const TemporaryFolder folder;
+    const pid_t child = ::fork();
+    if (child == 0) {
+        GFileOutStream out(folder / "out.pdf");
+        out.Write(std::string(2 << 20, 'b'));
+        ::_exit(0);
+    }
+    ::waitpid(child, nullptr, 0);
+    EXPECT_TRUE(folder.List().empty());
 }
 
 TEST(FileOutStream, RefusesWhatIsNoFileAndFollowsLinks)

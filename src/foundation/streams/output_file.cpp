@@ -18,13 +18,26 @@ static constexpr std::size_t kBufferSize = 1 << 20, kDirectFrom = 64 * 1024;
 struct GFileOutStream::Imp
 {
     GPathName target;
-    GUniqueFile file;
+    GUniqueFile file; // without a path as long as it has no name, so that nothing stays behind whatever ends the program
     std::string buffer;
     bool committed = false;
 
     void WriteOut(std::string_view more);
     void KeepOwnerAndMode(const struct stat &replaced) const;
+    bool GiveName(const GPathName &name) const;
 };
+
+static GPathName getTemporaryPattern(const GPathName &target)
+{
+    return target.GetFolder().Join(target.GetFileName().substr(0, 200) + "_SavingDoc_XXXXX");
+}
+
+static GUniqueFile openBeside(const GPathName &target)
+{
+    const std::string folder = target.GetFolder().IsEmpty() ? "." : target.GetFolder().GetNativeString();
+    const int descriptor = ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
+    return descriptor >= 0 ? GUniqueFile{{}, descriptor} : OpenUniqueFile(getTemporaryPattern(target), 0666);
+}
 
 // A link is written through: its target is what gets replaced.
 static GPathName followLinks(const GPathName &target)
@@ -54,16 +67,14 @@ GFileOutStream::GFileOutStream(const GPathName &target)
     const GExceptionContext context(target.GetNativeString());
     const GPathName real = followLinks(target);
     getReplaceable(real);
-    const std::string name = real.GetFileName().substr(0, 200);
-    auto file = OpenUniqueFile(real.GetFolder().Join(name + "_SavingDoc_XXXXX"), 0666);
-    imp_ = std::make_unique<Imp>(real, std::move(file));
+    imp_ = std::make_unique<Imp>(real, openBeside(real));
     imp_->buffer.reserve(kBufferSize);
 }
 
 GFileOutStream::~GFileOutStream()
 {
     ::close(imp_->file.descriptor);
-    if (!imp_->committed)
+    if (!imp_->committed && !imp_->file.path.IsEmpty())
         ::unlink(imp_->file.path.GetNativeString().c_str());
 }
 
@@ -99,10 +110,15 @@ void GFileOutStream::Write(std::string_view bytes)
         imp_->buffer += bytes;
 }
 
+static std::string getDescriptorPath(int descriptor)
+{
+    return "/proc/self/fd/" + std::to_string(descriptor);
+}
+
 GBytes GFileOutStream::GetWritten()
 {
     imp_->WriteOut({});
-    return GBytes::OfFile(imp_->file.path);
+    return GBytes::OfFile(GPathName(getDescriptorPath(imp_->file.descriptor)));
 }
 
 void GFileOutStream::Patch(std::uint64_t position, std::string_view bytes)
@@ -129,6 +145,17 @@ void GFileOutStream::Imp::KeepOwnerAndMode(const struct stat &replaced) const
         throw GSystemException();
 }
 
+// False when that name is taken.
+bool GFileOutStream::Imp::GiveName(const GPathName &name) const
+{
+    const std::string self = getDescriptorPath(file.descriptor);
+    if (::linkat(AT_FDCWD, self.c_str(), AT_FDCWD, name.GetNativeString().c_str(), AT_SYMLINK_FOLLOW) == 0)
+        return true;
+    if (errno != EEXIST)
+        throw GSystemException();
+    return false;
+}
+
 void GFileOutStream::Commit()
 {
     const GExceptionContext context(imp_->target.GetNativeString());
@@ -137,6 +164,16 @@ void GFileOutStream::Commit()
         imp_->KeepOwnerAndMode(*replaced);
         if (::fdatasync(imp_->file.descriptor) != 0)
             throw GSystemException();
+    }
+    while (imp_->file.path.IsEmpty()) {
+        if (imp_->GiveName(imp_->target)) {
+            imp_->committed = true;
+            return;
+        }
+        const GPathName name = MakeUniqueTempPath(getTemporaryPattern(imp_->target));
+        name.DeleteFile();
+        if (imp_->GiveName(name))
+            imp_->file.path = name;
     }
     const auto &from = imp_->file.path.GetNativeString(), &to = imp_->target.GetNativeString();
     if (::rename(from.c_str(), to.c_str()) != 0)

@@ -3,8 +3,9 @@
 #include "foundation/files/bytes.h"
 #include "foundation/streams/stream.h"
 
-// A file that is written as "NAME_SavingDoc_XXXXX" beside its target. The target changes only in Commit, at once and
-// whole; a replaced file keeps its mode and owner. Without Commit the temporary file goes.
+// A file that is written beside its target: without a name, or as "NAME_SavingDoc_XXXXX" where the disk knows no files
+// without one. The target changes only in Commit, at once and whole; a replaced file keeps its mode and owner. Without
+// Commit nothing stays.
 class GFileOutStream : public GOutStream
 {
 public:

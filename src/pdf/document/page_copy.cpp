@@ -118,7 +118,7 @@ void PageCopier::ListInField(GADict widget)
 {
     for (GADict kid = widget; kid.IsIndirect() && listed_.insert(kid.GetObjectNumber()).second;) {
         auto field = kid.FindDict(kNameParent);
-        if (!field)
+        if (!field || field->Get(kNameType) == kNamePages) // a damaged file may take a widget for a page
             return;
         if (!field->FindArray(kNameKids))
             field->Put(kNameKids, GAArray());

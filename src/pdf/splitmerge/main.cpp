@@ -1,6 +1,9 @@
 #include "pdf/splitmerge/operations.h"
 #include "pdf/splitmerge/split_merge_exception.h"
 
+#include <unistd.h>
+
+#include <csignal>
 #include <iostream>
 
 static void runOperation(const GSplitMergeOptions &options)
@@ -16,6 +19,22 @@ static void runOperation(const GSplitMergeOptions &options)
     }
 }
 
+// Files are read from a mapping: when somebody shortens one meanwhile, the system says so by a signal.
+static std::string shortenedFileLine;
+
+static void endOverShortenedFile(int)
+{
+    [[maybe_unused]] const auto written = ::write(STDERR_FILENO, shortenedFileLine.data(), shortenedFileLine.size());
+    ::_exit(static_cast<int>(GExitCode::InputUnreadable));
+}
+
+static void expectShortenedFiles(const GPathName &input)
+{
+    const GExceptionContext context(input.GetNativeString());
+    shortenedFileLine = "\nError: " + GSplitMergeException(GExitCode::InputUnreadable).GetLine() + "\n";
+    std::signal(SIGBUS, endOverShortenedFile);
+}
+
 static int report(GExitCode code, const std::string &line)
 {
     std::cerr << "\nError: " << line << "\n" << std::flush;
@@ -29,7 +48,9 @@ int main(int argc, char **argv)
         return 1;
     }
     try {
-        runOperation(ParseCommandLine(std::vector<std::string>(argv + 1, argv + argc)));
+        const GSplitMergeOptions options = ParseCommandLine(std::vector<std::string>(argv + 1, argv + argc));
+        expectShortenedFiles(options.inPath);
+        runOperation(options);
         return 0;
     } catch (const GSplitMergeException &error) {
         return report(error.exitCode, error.GetLine());
