@@ -165,6 +165,12 @@ void Flow::forgetTables() const
     lookup.reset();
 }
 
+void Flow::forgetIds() const
+{
+    lookup.reset();
+    idsAreCounted = false;
+}
+
 bool Flow::beginChange(const char *place) const
 {
     if (frozen)
@@ -318,6 +324,7 @@ FlowObject Flow::createFlowObject(const FlowObject &object)
         return {};
     const QString id = object.getId();
     const bool keepsId = !id.isEmpty() && !tables().byId.contains(id);
+    idsAreCounted = idsAreCounted && !keepsId;
     return add(object.data->copy(), keepsId ? id : takeNewId());
 }
 
@@ -326,7 +333,7 @@ FlowObject Flow::add(std::shared_ptr<ObjectData> object, const QString &id)
     setAttribute(object->properties, u"Id"_s, id);
     object->inFlow = true;
     objects.push_back(object);
-    lookup.reset();
+    forgetTables();
     return handle(object);
 }
 
@@ -337,16 +344,20 @@ QString Flow::takeNewId()
     const FlowObjectField last = getHeader().createField(u"LastObjId"_s);
     const QString id = QString::number(last.getValue().toLongLong() + 1);
     getHeader().createField(u"LastObjId"_s).setValue(id);
+    idsAreCounted = true;
     return id;
 }
 
 void Flow::rememberIds()
 {
+    if (idsAreCounted)
+        return;
     FlowObjectField last = getHeader().createField(u"LastObjId"_s);
     qlonglong highest = last.getValue().toLongLong();
     for (const auto &object : objects)
         highest = std::max(highest, propertyOf(*object, u"Id"_s).toLongLong());
     last.setValue(QString::number(highest));
+    idsAreCounted = true;
 }
 
 void Flow::removeFlowObject(const QString &id)
@@ -378,7 +389,7 @@ void Flow::remove(const QList<FlowObject> &removed)
     for (const FlowObject &object : removed)
         object.data->inFlow = false;
     std::erase_if(objects, [](const auto &object) { return !object->inFlow; });
-    lookup.reset();
+    forgetTables();
 }
 
 // Paths

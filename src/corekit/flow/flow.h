@@ -72,6 +72,7 @@ private:
     XmlNode toXml() const;
     const Tables &tables() const;
     void forgetTables() const;
+    void forgetIds() const;
     bool beginChange(const char *place) const;
     FlowObject handle(const std::shared_ptr<ObjectData> &) const;
     QList<FlowObject> handles(const std::vector<std::shared_ptr<ObjectData>> &) const;
@@ -86,6 +87,7 @@ private:
     std::vector<std::shared_ptr<ObjectData>> objects;
     QString fileName;
     mutable std::unique_ptr<const Tables> lookup; // dropped by a change, made by the next question or by freeze()
+    mutable bool idsAreCounted = false;           // LastObjId is not below any id
     bool frozen = false;
 };
 

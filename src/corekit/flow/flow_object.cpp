@@ -61,7 +61,7 @@ void FlowObject::setProperty(const QString &name, const QString &value)
         return;
     setAttribute(data->properties, name, value);
     if (flow)
-        flow->forgetTables();
+        flow->forgetIds();
 }
 
 bool FlowObject::beginChange(const char *place) const
@@ -73,11 +73,13 @@ bool FlowObject::beginChange(const char *place) const
     return true;
 }
 
-// The flow's look-up tables know which elements a connection links.
+// The flow knows which elements a connection links, and the highest id.
 void FlowObject::fieldChanged(const QString &name)
 {
     if (flow && (name == "Sourceobject"_L1 || name == "Destobject"_L1))
         flow->forgetTables();
+    else if (flow && name == "LastObjId"_L1)
+        flow->forgetIds();
 }
 
 // FlowObject: fields

@@ -7,6 +7,8 @@
 #include <QDir>
 #include <QFile>
 
+#include <mutex>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {

@@ -3,6 +3,8 @@
 #include "platform/process.h"
 
 #include <QBuffer>
+#include <QDataStream>
+#include <QFile>
 #include <QFileInfo>
 #include <QImageReader>
 #include <QRegularExpression>
@@ -37,6 +39,33 @@ static void measurePdf(const QString &path, int thumbnailSize, HeavyInfoData &da
                 .toBase64();
 }
 
+struct Resolution
+{
+    int x = 0, y = 0; // dots per meter; 0: not told
+};
+
+// The reader of PNG files scales the resolution with the picture, and rounds it.
+static Resolution resolutionOfPng(const QString &path)
+{
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly) || !file.seek(8))
+        return {};
+    QDataStream stream(&file);
+    for (quint32 length = 0; !stream.atEnd(); stream.skipRawData(int(length) + 4)) {
+        QByteArray type(4, 0);
+        stream >> length;
+        if (stream.readRawData(type.data(), 4) != 4 || type == "IDAT" || length > 1 << 24)
+            return {};
+        if (type == "pHYs") {
+            quint32 x = 0, y = 0;
+            quint8 isMetric = 0;
+            stream >> x >> y >> isMetric;
+            return isMetric ? Resolution{int(x), int(y)} : Resolution();
+        }
+    }
+    return {};
+}
+
 static void measurePicture(const QString &path, int thumbnailSize, HeavyInfoData &data)
 {
     QImageReader reader(path);
@@ -45,18 +74,20 @@ static void measurePicture(const QString &path, int thumbnailSize, HeavyInfoData
     if (!reader.canRead() || size.isEmpty())
         return;
     const int pages = reader.imageCount();
-    const int edge = thumbnailSize > 0 ? thumbnailSize : 16; // the resolution comes with the pixels only
+    const bool isPng = reader.format() == "png";
+    const int edge = thumbnailSize > 0 ? thumbnailSize : 16; // most formats tell their resolution with the pixels only
     reader.setScaledSize(size.scaled(edge, edge, Qt::KeepAspectRatio).expandedTo(QSize(1, 1)));
     const QImage image = reader.read();
     if (image.isNull())
         return;
     data.status = InfoStatus::Ready;
     data.pages = std::max(1, pages);
+    const Resolution resolution = isPng ? resolutionOfPng(path) : Resolution{image.dotsPerMeterX(), image.dotsPerMeterY()};
     const auto points = [](int pixels, int dotsPerMeter) {
-        return qRound64(pixels * 72 / (dotsPerMeter > 0 ? dotsPerMeter * 0.0254 : 72));
+        return dotsPerMeter > 0 ? qRound64(pixels * 72 / (dotsPerMeter * 0.0254)) : pixels;
     };
-    data.horizontal = points(size.width(), image.dotsPerMeterX());
-    data.vertical = points(size.height(), image.dotsPerMeterY());
+    data.horizontal = points(size.width(), resolution.x);
+    data.vertical = points(size.height(), resolution.y);
     if (thumbnailSize > 0) {
         QBuffer png;
         png.open(QIODevice::WriteOnly);
