@@ -1,0 +1,106 @@
+#include "corekit/element/element_run.h"
+
+namespace {
+using Delivery = ElementRun;
+} // namespace
+
+TEST_F(Delivery, TheFirstFileContinuesTheJobAndOthersJoinItsFamily)
+{
+    addElement(u"Uncompress"_s);
+    connect(u"Out"_s);
+    startRun();
+    const QString job = run->ticket().getJobId();
+    const QString one = write(run->workFolder() + u"/1"_s, "one"), two = write(run->workFolder() + u"/2"_s, "two");
+    EXPECT_EQ(deliverResults({.dataPaths = {one, two}, .dataNames = {u"one.txt"_s, u"two.txt"_s}}), JobResult::Finalize);
+    EXPECT_EQ(filesIn(u"Out"_s), (Files{{u"one.txt"_s, "one"}, {u"two.txt"_s, "two"}}));
+    EXPECT_TRUE(filesIn(u"In"_s).isEmpty());
+    const std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(job);
+    ASSERT_TRUE(ticket);
+    EXPECT_TRUE(ticket->getActiveFileName().endsWith(u"one.txt"_s));
+    const OccurrenceFullInfo last = ticket->getOccurrences().last();
+    EXPECT_EQ(last.element + u'>' + last.outElement, u"Uncompress>Out"_s);
+}
+
+TEST_F(Delivery, TrafficLightsChooseByTheOutcome)
+{
+    const struct
+    {
+        int level;
+        Files good, bad, logs;
+        JobResult result;
+    } cases[] = {
+        {0, {{u"r.pdf"_s, "result"}}, {}, {{u"l.xml"_s, "log"}}, JobResult::Finalize},
+        {2, {}, {{u"r.pdf"_s, "result"}}, {}, JobResult::Finalize},
+    };
+    addElement(u"FTPSend"_s);
+    connect(u"Good"_s, {{u"Error"_s, u"No"_s}});
+    connect(u"Bad"_s, {{u"Success"_s, u"No"_s}});
+    connect(u"Logs"_s, {{u"TrafficType"_s, u"Log"_s}}); // its error light exists for data only
+    for (const auto &[level, good, bad, logs, result] : cases) {
+        startRun();
+        const QString data = write(run->workFolder() + u"/r.pdf"_s, "result"),
+                      log = write(run->workFolder() + u"/l.xml"_s, "log");
+        EXPECT_EQ(deliverResults({.level = level, .dataPaths = {data}, .logPaths = {log}}), result);
+        EXPECT_EQ(filesIn(u"Good"_s), good);
+        EXPECT_EQ(filesIn(u"Bad"_s), bad);
+        EXPECT_EQ(filesIn(u"Logs"_s), logs);
+        for (const QString &folder : {u"Good"_s, u"Bad"_s, u"Logs"_s}) {
+            for (const QString &name : QDir(root.filePath(folder)).entryList(QDir::Files))
+                QFile::remove(root.filePath(folder) + u'/' + name);
+        }
+    }
+}
+
+TEST_F(Delivery, TheLogTravelsAsDatasetWithEveryCopy)
+{
+    addElement(u"MailSend"_s);
+    connect(u"One"_s, {{u"TrafficType"_s, u"Data with log"_s}, {u"DatasetName"_s, u"Report"_s}});
+    connect(u"Two"_s);
+    startRun();
+    EXPECT_EQ(deliverResults({.dataPaths = {run->jobPath()}, .logText = "<r/>"}), JobResult::Finalize);
+    EXPECT_EQ(filesIn(u"One"_s), (Files{{u"a.pdf"_s, "job"}}));
+    EXPECT_EQ(filesIn(u"Two"_s), (Files{{u"a.pdf"_s, "job"}}));
+    const QList<JobDataset> datasets = MetadataManager::instance().getJobDatasets(ticketIn(u"One"_s));
+    ASSERT_EQ(datasets.size(), 1);
+    EXPECT_EQ(datasets[0].name + u' ' + datasets[0].model, u"Report XML"_s);
+    EXPECT_EQ(datasets[0].body, "<r/>");
+    EXPECT_TRUE(ticketIn(u"Two"_s).getDatasets().isEmpty());
+}
+
+TEST_F(Delivery, WhatNobodyTakesBecomesAProblemJobUnlessItWasSent)
+{
+    addElement(u"MailSend"_s);
+    startRun();
+    EXPECT_EQ(deliverResults({.dataPaths = {run->jobPath()}}), JobResult::Finalize) << "sent, and nothing left to do";
+    EXPECT_TRUE(filesIn(u"In"_s).isEmpty());
+
+    startRun();
+    EXPECT_EQ(deliverResults({.level = 2, .dataPaths = {run->jobPath()}}), JobResult::Discard);
+    EXPECT_EQ(filesIn(u"In"_s), (Files{{u"a.pdf"_s, "job"}}));
+}
+
+TEST_F(Delivery, ResultsWaitWhereTheWayIsClosed)
+{
+    addElement(u"Compress"_s);
+    const FlowObject connection = connect(u"Out"_s);
+    for (const bool isHeld : {false, true}) {
+        if (isHeld) {
+            const auto edited = flow->clone();
+            edited->getFlowObject(connection.getId()).getField(u"Hold"_s).setValue(u"Yes"_s);
+            startRun();
+            run->prepare(edited->freeze(), LogManager::instance().createLogInterface(u"Test"_s), std::chrono::hours(1),
+                         root.path());
+        } else {
+            startRun();
+            ASSERT_TRUE(QDir(root.filePath(u"Out"_s)).removeRecursively());
+        }
+        const QString result = write(run->workFolder() + u"/a.zip"_s, "zip");
+        EXPECT_EQ(deliverResults({.dataPaths = {result}}), JobResult::Finalize);
+        EXPECT_EQ(filesIn(u"In"_s), (Files{{u"a.zip"_s, "zip"}})) << "the work is done once";
+        const IJT waiting = ticketIn(u"In"_s);
+        EXPECT_EQ(waiting.getState(), IJTState::Waiting);
+        EXPECT_EQ(waiting.isHeld(), isHeld);
+        EXPECT_EQ(waiting.getActiveActionType(), u"Folder"_s);
+        QFile::remove(waiting.getActiveFileName());
+    }
+}

@@ -1,0 +1,140 @@
+#include "corekit/jobs/job_info_manager.h"
+
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/job_step.h"
+#include "corekit/jobs/metadata_manager.h"
+#include "corekit/tickets/count_manager.h"
+#include "corekit/wait_for.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QImage>
+#include <QTemporaryDir>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+// Two pages of 200 x 100 points and a packet for the document; readers find the objects without a table.
+const QByteArray pdf = "%PDF-1.4\n"
+                       "1 0 obj <</Type/Catalog/Pages 2 0 R/Metadata 5 0 R>> endobj\n"
+                       "2 0 obj <</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 200 100]>> endobj\n"
+                       "3 0 obj <</Type/Page/Parent 2 0 R>> endobj\n"
+                       "4 0 obj <</Type/Page/Parent 2 0 R>> endobj\n"
+                       "5 0 obj <</Type/Metadata/Subtype/XML/Length 10>> stream\n<x:xmpmeta\nendstream endobj\n"
+                       "trailer <</Root 1 0 R>>\n%%EOF\n";
+
+class JobInfo : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        ASSERT_TRUE(root.isValid());
+        EXPECT_TRUE(CountManager::instance().setFileName(root.filePath(u"CountSettings.xml"_s)));
+        EXPECT_TRUE(FileManager::instance().open(root.filePath(u"tickets"_s)));
+        MetadataManager::instance().setDatasetsFolder(root.filePath(u"datasets"_s));
+    }
+    ~JobInfo() override { FileManager::finalize(); }
+
+    QString write(const QString &name, const QByteArray &content)
+    {
+        QFile file(root.filePath(name));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
+        return file.fileName();
+    }
+
+    IJT makeJob(const QString &file)
+    {
+        JobStep step(u"1"_s, u"Jobs"_s);
+        step.putNewJob(file, root.path(), {});
+        EXPECT_TRUE(step.commit(Logging::instance()));
+        return step.tickets().first();
+    }
+
+    QTemporaryDir root;
+};
+
+} // namespace
+
+TEST_F(JobInfo, PagesAndPicturesAreMeasuredInPoints)
+{
+    const HeavyInfoData document = JobInfoManager::measure(write(u"a.pdf"_s, pdf), 64);
+    EXPECT_EQ(document.pages, 2);
+    EXPECT_TRUE(document.horizontal == 200 && document.vertical == 100);
+    EXPECT_EQ(QImage::fromData(QByteArray::fromBase64(document.thumbnail)).size(), QSize(64, 32));
+
+    QImage image(300, 600, QImage::Format_RGB32);
+    image.setDotsPerMeterX(11811); // 300 dpi
+    image.setDotsPerMeterY(11811);
+    ASSERT_TRUE(image.save(root.filePath(u"b.png"_s)));
+    const HeavyInfoData picture = JobInfoManager::measure(root.filePath(u"b.png"_s));
+    EXPECT_EQ(picture.pages, 1);
+    EXPECT_TRUE(picture.horizontal == 72 && picture.vertical == 144);
+
+    for (const QString &other : {write(u"c.pdf"_s, "%PDF-broken"), write(u"d.png"_s, "x"), root.path(), u"/nowhere"_s}) {
+        EXPECT_EQ(JobInfoManager::measure(other, 64).status, InfoStatus::NotAvailable) << other.toStdString();
+    }
+}
+
+TEST_F(JobInfo, AnswersAtOnceAndWorksInTheBackground)
+{
+    const IJT job = makeJob(write(u"a.pdf"_s, pdf));
+    JobInfoManager &manager = JobInfoManager::instance();
+    const QList<HeavyInfoConfig> question = {{.jobId = job.getJobId(), .pages = true}, {.jobId = u"0000000"_s}};
+    EXPECT_EQ(manager.getJobsHeavyInfo(question)[0].status, InfoStatus::Pending);
+    EXPECT_TRUE(waitFor([&] { return manager.getJobsHeavyInfo(question)[0].status == InfoStatus::Ready; }));
+    EXPECT_EQ(manager.getJobsHeavyInfo(question)[0].pages, 2);
+    EXPECT_EQ(manager.getJobsHeavyInfo(question)[1].status, InfoStatus::UnknownJob);
+
+    const AdditionalInfoData file = manager.getJobsAdditionalInfo({job.getJobId()}).at(0);
+    EXPECT_EQ(file.fileType, u"PDF document"_s);
+    EXPECT_EQ(file.size, pdf.size());
+}
+
+TEST_F(JobInfo, DatasetsComeBackWholeAfterThePacketOfTheJob)
+{
+    IJT job = makeJob(write(u"a.pdf"_s, pdf));
+    MetadataManager &manager = MetadataManager::instance();
+    const QByteArray binary("a\0b", 3);
+    ASSERT_TRUE(manager.createDataset(job, u"../x"_s, u"Opaque"_s, binary));
+    ASSERT_TRUE(
+        manager.createDataset(job, u"Email"_s, u"XML"_s, MetadataManager::createEmailMetadata({.subject = u"a < b"_s}).toXml()));
+    const QList<JobDataset> datasets = manager.getJobDatasets(job);
+    ASSERT_EQ(datasets.size(), 3);
+    EXPECT_EQ(datasets[0].model, u"Embedded"_s);
+    EXPECT_EQ(datasets[0].body, "<x:xmpmeta");
+    EXPECT_EQ(datasets[1].body, binary);
+    EXPECT_TRUE(manager.getDatasetPath(job, u"../x"_s).startsWith(root.filePath(u"datasets"_s)));
+    EXPECT_EQ(XmlNode::parse(datasets[2].body)->child(u"Subject"_s)->text, u"a < b"_s);
+
+    ASSERT_TRUE(QFile::remove(manager.getDatasetPath(job, u"Email"_s)));
+    EXPECT_FALSE(manager.getJobDatasets(job)[2].error.isEmpty());
+}
+
+TEST_F(JobInfo, OnlyOldDatasetsThatNobodyNamesAreRemoved)
+{
+    IJT job = makeJob(write(u"a.txt"_s, "a")), other = makeJob(write(u"b.txt"_s, "b"));
+    MetadataManager &manager = MetadataManager::instance();
+    const auto makeOld = [](const QString &path) {
+        QFile file(path);
+        return file.open(QIODevice::ReadWrite) &&
+               file.setFileTime(QDateTime::currentDateTime().addDays(-2), QFileDevice::FileModificationTime);
+    };
+    ASSERT_TRUE(manager.createDataset(job, u"Shared"_s, u"XML"_s, QByteArray("1")));
+    ASSERT_TRUE(manager.createDataset(job, u"Own"_s, u"XML"_s, QByteArray("2")));
+    const QString shared = manager.getDatasetPath(job, u"Shared"_s), own = manager.getDatasetPath(job, u"Own"_s);
+    ASSERT_TRUE(makeOld(shared) && makeOld(own));
+    JobClaim claim = FileManager::instance().claim(other.getJobId());
+    other.setDataset(job.getDatasets().at(0));
+    ASSERT_TRUE(claim.save(other));
+
+    manager.removeUnreferenced();
+    EXPECT_TRUE(QFile::exists(own)) << "its job is still there";
+    FileManager::instance().claim(job.getJobId()).removeTicket();
+    manager.removeUnreferenced();
+    EXPECT_TRUE(QFile::exists(shared));
+    EXPECT_FALSE(QFile::exists(own));
+}
