@@ -71,10 +71,7 @@ std::shared_ptr<Flow> Flow::fromXml(const QByteArray &xml)
     flow->attributes = root->attributes;
     if (const XmlNode *header = root->child(u"Header"_s))
         flow->header = readObject(*header);
-    std::optional<ObjectList> objects = readObjects(*root);
-    if (!objects)
-        return nullptr;
-    flow->objects = std::move(*objects);
+    flow->objects = readObjects(*root);
     flow->header->inFlow = true;
     for (const auto &object : flow->objects)
         object->inFlow = true;

@@ -15,10 +15,7 @@ std::shared_ptr<ObjectData> readObject(const XmlNode &, const QString &fields = 
 void writeObject(const ObjectData &, XmlNode &);
 void appendFields(const XmlNode &fields, ObjectData &); // those that the object lacks
 
-// The objects of a flow. Elements of one type differ in a few values only, so one that has the same fields as an earlier object
-// is written as Like="<id of that object>" with the fields that differ; such a field keeps the other's attributes when it has
-// none.
-std::optional<ObjectList> readObjects(const XmlNode &flow); // none: an object is like one that isn't there
+ObjectList readObjects(const XmlNode &flow);
 void writeObjects(const ObjectList &, XmlNode &flow);
 
 } // namespace ZECore

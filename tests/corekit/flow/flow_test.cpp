@@ -76,8 +76,7 @@ TEST(Flow, ComesBackFromItsFileAsItWas)
 
 TEST(Flow, RefusesWhatIsNoFlow)
 {
-    for (const QString &text : {u""_s, u"<Flow>"_s, u"<Object/>"_s, u"<Flow><Object Id=\"1\" Like=\"7\"/></Flow>"_s,
-                                u"<!DOCTYPE a [<!ENTITY b \"c\">]><Flow/>"_s}) {
+    for (const QString &text : {u""_s, u"<Flow>"_s, u"<Object/>"_s, u"<!DOCTYPE a [<!ENTITY b \"c\">]><Flow/>"_s}) {
         EXPECT_FALSE(Flow::openFromString(text)) << text.toStdString();
     }
     EXPECT_FALSE(Flow::open(u"/nowhere/Flow_1.xml"_s));
