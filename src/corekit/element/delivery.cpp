@@ -46,6 +46,19 @@ void noteWay(IJT &ticket, const FlowObject &element, const FlowObject &connectio
 
 } // namespace
 
+// The first file continues the job. One that is the job already, and waits under its own name, stays where it is.
+static IJT &place(JobStep &step, const QString &path, const QString &folder, const QString &name, const FlowObject &reached,
+                  bool isLog, JobStep::Take take)
+{
+    if (isLog || step.jobGoesOn())
+        return step.putNewJob(path, folder, name, take, reached);
+    const QString present = QFileInfo(path).fileName();
+    const bool keepsName = name.isEmpty() || JobName::fileNameWithoutPrefix(name) == JobName::fileNameWithoutPrefix(present);
+    if (path == step.ticket().getActiveFileName() && folder == QFileInfo(path).path() && keepsName)
+        return step.keepJob();
+    return step.putJob(path, folder, name, reached, take);
+}
+
 // Into the folder behind the connection, or beside the job as it stands: from there the job moves on when the way is free.
 static IJT &sendOver(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
                      JobStep::Take take, bool mustWait)
@@ -56,8 +69,7 @@ static IJT &sendOver(JobStep &step, const FlowObject &connection, const QString 
     const bool isHeld = !connection.acceptFile() || !destination.acceptFile(), waits = mustWait || isHeld;
     const QString folder = waits ? QFileInfo(step.ticket().getActiveFileName()).path() : destination.getFolderPath();
     const FlowObject reached = waits ? FlowObject() : destination;
-    IJT &ticket = isLog || step.jobGoesOn() ? step.putNewJob(path, folder, name, take, reached)
-                                            : step.putJob(path, folder, name, reached, take);
+    IJT &ticket = place(step, path, folder, name, reached, isLog, take);
     ticket.setFlowInfo(flow->getId(), flow->getFlowName());
     ticket.setCopiedForConnection(connection.getId());
     ticket.setHiddenMark(u"No"_s);

@@ -104,3 +104,18 @@ TEST_F(Delivery, ResultsWaitWhereTheWayIsClosed)
         QFile::remove(waiting.getActiveFileName());
     }
 }
+
+// Senders hand on the job itself. Were it tried again, it would be sent again.
+TEST_F(Delivery, AJobThatWasSentWaitsInItsPlace)
+{
+    addElement(u"MailSend"_s);
+    connect(u"Out"_s);
+    connect(u"Copy"_s);
+    startRun();
+    const QString job = run->jobPath();
+    ASSERT_TRUE(QDir(root.filePath(u"Out"_s)).removeRecursively());
+    EXPECT_EQ(deliverResults({.dataPaths = {job}, .dataNames = {QFileInfo(job).fileName()}}), JobResult::Finalize);
+    EXPECT_TRUE(QFile::exists(job));
+    EXPECT_EQ(QDir(root.filePath(u"In"_s)).entryList(QDir::Files).size(), 2) << "one for each connection";
+    EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(run->ticket().getJobId())->getState(), IJTState::Waiting);
+}
