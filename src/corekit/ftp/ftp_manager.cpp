@@ -5,7 +5,7 @@
 #include "corekit/text/name_text.h"
 #include "platform/files.h"
 
-#include <QDir>
+#include <QBuffer>
 #include <QFile>
 #include <QFileInfo>
 #include <QHash>
