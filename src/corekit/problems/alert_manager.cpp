@@ -60,9 +60,15 @@ void AlertManager::addMessage(const QString &text)
 {
     {
         const std::lock_guard lock(mutex_);
-        letters_ << Letter{text, QDateTime::currentDateTime()};
+        write(text);
     }
     thread_.wake();
+}
+
+void AlertManager::write(const QString &text)
+{
+    for (const EmailInfo &recipient : std::as_const(settings_.recipients))
+        letters_ << Letter{recipient, text, QDateTime::currentDateTime()};
 }
 
 void AlertManager::setServerDown(const QString &server, ServerKind kind)
@@ -114,16 +120,14 @@ void AlertManager::look(std::stop_token stop)
             if (trouble.isTold || trouble.alertAfterSeconds <= 0 || trouble.since.secsTo(now) < trouble.alertAfterSeconds)
                 continue;
             trouble.isTold = true;
-            letters_ << Letter{trouble.text, now};
+            write(trouble.text);
         }
         letters = std::exchange(letters_, {});
         settings = settings_;
     }
-    if (settings.recipients.isEmpty() || settings.smtpServer.isEmpty())
+    if (letters.isEmpty() || settings.smtpServer.isEmpty())
         return; // nobody wants to know
-    for (const Letter &letter : std::as_const(letters)) {
-        if (send(settings, letter.text, stop))
-            continue;
+    for (const Letter &letter : send(settings, letters, stop)) {
         const std::lock_guard lock(mutex_);
         if (letter.written.secsTo(now) < triedForSeconds)
             letters_ << letter;
@@ -132,28 +136,30 @@ void AlertManager::look(std::stop_token stop)
     }
 }
 
-bool AlertManager::send(const AlertSettings &settings, const QString &text, std::stop_token stop) const
+QList<AlertManager::Letter> AlertManager::send(const AlertSettings &settings, const QList<Letter> &letters,
+                                               std::stop_token stop) const
 {
     FileMailerManager mailer;
     const std::stop_callback end(stop, [&] { mailer.abort(); });
     if (!mailer.connectToHost(settings.smtpServer, settings.smtpUser, settings.smtpPassword, settings.replyAddress,
                               settings.mailUserName, settings.smtpAuthentication, settings.smtpPort,
                               settings.securePasswordVerification, settings.secureConnection))
-        return false;
-    bool all = true;
-    for (const EmailInfo &recipient : settings.recipients) {
+        return letters;
+    QList<Letter> left;
+    for (const Letter &letter : letters) {
         FileMailerSendParams mail;
         {
             const std::lock_guard lock(mutex_);
             mail.subject = applicationName_;
         }
-        mail.to = recipient.addresses.join(u';');
-        mail.body = recipient.bodyText.isEmpty() ? text : recipient.bodyText + u'\n' + text;
-        mail.html = recipient.useHtml;
-        all = mailer.send(mail) && all;
+        const QString &body = letter.recipient.bodyText;
+        mail.to = letter.recipient.addresses.join(u';');
+        mail.body = body.isEmpty() ? letter.text : body + u'\n' + letter.text;
+        mail.html = letter.recipient.useHtml;
+        if (!mailer.send(mail))
+            left << letter;
     }
-    mailer.disconnectFromHost();
-    return all;
+    return left;
 }
 
 } // namespace ZECore

@@ -48,14 +48,16 @@ private:
         QString text;
         bool isTold = false;
     };
-    struct Letter
+    struct Letter // to one recipient, so that nobody gets one twice because another can't be reached
     {
+        EmailInfo recipient;
         QString text;
         QDateTime written;
     };
     AlertManager();
+    void write(const QString &text); // the lock is held
     void look(std::stop_token);
-    bool send(const AlertSettings &, const QString &text, std::stop_token) const;
+    QList<Letter> send(const AlertSettings &, const QList<Letter> &, std::stop_token) const; // those that did not go
 
     mutable std::mutex mutex_;
     AlertSettings settings_;
