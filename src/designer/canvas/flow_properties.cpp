@@ -33,11 +33,13 @@ public:
 
     bool checkValue(const QString &tag, QString &reason) const override
     {
-        QMap<QString, QString> found = FlowObjectChecker::validateElement(object());
-        if (m_view)
-            found.insert(m_view->validator().messagesOf(m_id));
-        reason = found.value(tag);
-        return !found.contains(tag);
+        if (m_view && m_checked != m_view->flow()) { // the rows ask one after the other
+            m_checked = m_view->flow();
+            m_found = FlowObjectChecker::validateElement(object());
+            m_found.insert(m_view->validator().messagesOf(m_id));
+        }
+        reason = m_found.value(tag);
+        return !m_found.contains(tag);
     }
 
     QFuture<QStringList> configuratorData(QString tag) override
@@ -58,6 +60,8 @@ private:
     const QPointer<FlowView> m_view;
     OstrelConnection &m_connection;
     const QString m_id;
+    mutable ZECore::FlowPtr m_checked;
+    mutable QMap<QString, QString> m_found; // wrong fields of this snapshot
 };
 
 bool isAscii(const QString &text)
@@ -69,11 +73,16 @@ bool isAscii(const QString &text)
 
 std::unique_ptr<PropertyCollection> FlowView::properties()
 {
-    const QString id = m_selected.value(0);
+    std::vector<std::unique_ptr<PropertyCollection>> trees;
+    for (const QString &id : m_selected) {
+        const FlowObject object = m_flow->getFlowObject(id);
+        trees.push_back(createElementPropertyCollection(object, object.getName(),
+                                                        std::make_shared<ObjectProperties>(*this, m_connection, id)));
+    }
     std::unique_ptr<PropertyCollection> tree =
-        id.isEmpty() ? createFlowPropertyCollection(*m_flow, flowName(), std::make_shared<GuiLib::IPropertyParent>())
-                     : createElementPropertyCollection(m_flow->getFlowObject(id), m_flow->getFlowObject(id).getName(),
-                                                       std::make_shared<ObjectProperties>(*this, m_connection, id));
+        trees.empty()       ? createFlowPropertyCollection(*m_flow, flowName(), std::make_shared<GuiLib::IPropertyParent>())
+        : trees.size() == 1 ? std::move(trees.front())
+                            : commonProperties(std::move(trees));
     connect(tree.get(), &PropertyCollection::propertyChanged, this, [this](IProperty *property) { applyProperty(*property); });
     return tree;
 }

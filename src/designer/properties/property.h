@@ -25,54 +25,94 @@ class IPropertyParent
 public:
     virtual ~IPropertyParent() = default;
     virtual QString toXml() const { return {}; }
-    virtual QString typeName() const { return {}; }                     // "FTPSend", "UserPreferences"
-    virtual bool checkValue(const QString &tag, QString &reason) const; // true: no known problem
-    virtual QString fieldAttribute(const QString &tag, const QString &attribute) const;
+    virtual QString typeName() const { return {}; }                                               // "FTPSend", "UserPreferences"
+    virtual bool checkValue(const QString & /*tag*/, QString & /*reason*/) const { return true; } // true: no known problem
+    virtual QString fieldAttribute(const QString & /*tag*/, const QString & /*attribute*/) const { return {}; }
     virtual QString presetDisplayName() const { return {}; }
     virtual QFuture<QStringList> configuratorData(QString tag); // the choices that a plug-in offers
+};
+
+// A field as its definition describes it.
+struct PropertyDefinition
+{
+    QString tag, name, type, editors, toolTip;
+    QString value, editor;                      // as they are now
+    QString dependsOn, dependsValue, condition; // shown while that field has one of the values ("Not-equals": none of them)
 };
 
 // A row of the properties explorer: one field, with the fields that depend on it. A copy: the flow changes only through what
 // its owner does on propertyChanged.
 class IProperty : public QObject
 {
-public:
-    QString name() const, tag() const, toolTip() const, value() const, previousValue() const, editor() const,
-        previousEditor() const;
-    QMap<QString, QString> attributes() const;
-    IProperty *parentProperty() const;
-    int childCount(bool visibleOnly) const;
-    IProperty *child(int index, bool visibleOnly) const; // null out of range
-    bool hasDependency() const, isValueAccepted() const;
-    QString dependencyValue() const, dependencyCondition() const; // "Equals", "Not-equals"
-    QString displayText() const, summary() const;                 // the Value column; the tool tip
-    bool usesDisplayText() const, isMixedEditor() const, isPluginEditor() const, isBool() const, isEnum() const;
-    const QValidator *validator() const;
-    void setValue(const QString &value, bool silent = false, bool force = false); // by program: taken as it is
-    bool enter(const EditedValue &value);                                         // by the user: false when the validator refuses
-};
+    Q_OBJECT
 
-class GenericProperty : public IProperty // made from a field's definition
-{
 public:
-    QString type() const, editorList() const;
-    bool isOpaqueValue() const; // to be stored as a value document or condition
+    IProperty(const PropertyDefinition &definition, std::shared_ptr<IPropertyParent> owner);
+
+    QString name() const { return m_definition.name; } // untranslated
+    QString tag() const { return m_definition.tag; }
+    QString type() const { return m_definition.type; }
+    QString editorList() const { return m_definition.editors; }
+    QStringList editors() const; // those one can choose, in the order of the table
+    QString value() const { return m_definition.value; }
+    QString editor() const { return m_definition.editor; } // that made the value
+    QString previousValue() const { return m_previousValue; }
+    QString previousEditor() const { return m_previousEditor; }
+    QMap<QString, QString> attributes() const { return m_attributes; } // fields that the editor has changed, too
+    const std::shared_ptr<IPropertyParent> &owner() const { return m_owner; }
+
+    IProperty *parentProperty() const { return qobject_cast<IProperty *>(parent()); }
+    QList<IProperty *> children(bool visibleOnly) const;
+    int childCount(bool visibleOnly) const { return int(children(visibleOnly).size()); }
+    IProperty *child(int index, bool visibleOnly) const { return children(visibleOnly).value(index); } // null out of range
+    void adopt(std::unique_ptr<IProperty> child);
+    bool hasDependency() const { return !m_definition.dependsOn.isEmpty(); }
+    QString dependencyValue() const { return m_definition.dependsValue; }
+    QString dependencyCondition() const { return m_definition.condition; }
+
+    QString displayText() const; // the Value column
+    QString summary() const;
+    QString toolTip() const; // description, whole value, and what is wrong with it
+    bool isValueAccepted() const;
+    bool isMixedEditor() const; // typed, or made by another editor
+    bool isPluginEditor() const;
+    bool isBool() const { return m_definition.type == QLatin1String("bool"); }
+    bool isEnum() const { return m_definition.type.startsWith(QLatin1String("enum")); }
+    QStringList choices() const;   // of bool and enum, untranslated
+    QValidator *validator() const; // of typed values; null: anything goes
+
+    void setValue(const QString &value, bool silent = false, bool force = false); // by program: taken as it is
+    bool enter(const EditedValue &edited);                                        // by the user: false when refused
+
+private:
+    void tellRoot();
+
+    PropertyDefinition m_definition;
+    QString m_previousValue, m_previousEditor;
+    QMap<QString, QString> m_attributes;
+    std::shared_ptr<IPropertyParent> m_owner;
+    mutable std::unique_ptr<QValidator> m_validator;
 };
 
 class PropertyCollection : public IProperty // the root; owns the tree
 {
     Q_OBJECT
 
+public:
+    PropertyCollection(const QString &name, const QList<PropertyDefinition> &fields, std::shared_ptr<IPropertyParent> owner);
+
 signals:
-    void propertyChanged(IProperty *property); // of any row, unless silent
+    void propertyChanged(GuiLib::IProperty *property); // of any row, unless silent
 };
 
 std::unique_ptr<PropertyCollection> createElementPropertyCollection(const ZECore::FlowObject &object, const QString &name,
-                                                                    std::shared_ptr<IPropertyParent> parent);
+                                                                    std::shared_ptr<IPropertyParent> owner);
 std::unique_ptr<PropertyCollection> createFlowPropertyCollection(const ZECore::Flow &flow, const QString &name,
-                                                                 std::shared_ptr<IPropertyParent> parent);
-IProperty *findPropertyByTag(IProperty *root, const QString &tag);
-QList<IProperty *> collectProperties(IProperty *root);
+                                                                 std::shared_ptr<IPropertyParent> owner);
+// What several objects have in common, as properties of the first: their names apart, and empty where values differ.
+std::unique_ptr<PropertyCollection> commonProperties(std::vector<std::unique_ptr<PropertyCollection>> trees);
+
+IProperty *findPropertyByTag(const IProperty *root, const QString &tag);
 bool propertiesMatch(const IProperty &one, const IProperty &other); // the same property of two objects
 
 } // namespace GuiLib

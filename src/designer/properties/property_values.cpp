@@ -1,10 +1,68 @@
 #include "designer/properties/property_values.h"
 
-#include <QStringList>
+#include "corekit/values/value_document.h"
+#include "designer/properties/editor_table.h"
+
+#include <QCoreApplication>
 
 using namespace Qt::StringLiterals;
 
 namespace GuiLib {
+
+namespace {
+
+#define TEXT(text) QT_TRANSLATE_NOOP("GuiLib::GenericValueOverrider", text)
+
+// By the editor that has written the value document.
+const std::pair<const char *, const char *> documentTexts[] = {
+    {"scriptexp", TEXT("Script expression defined")},
+    {"regexp", TEXT("Regular expression defined")},
+    {"types", TEXT("File types defined")},
+    {"mapeinfoedit", TEXT("Email info map defined")},
+    {"einfoedit", TEXT("Email info defined")},
+    {"accountsdef", TEXT("Email accounts defined")},
+    {"metadatafieldsedit", TEXT("Editable metadata fields defined")},
+    {"metadatafieldsread", TEXT("Read-only metadata fields defined")},
+    {"globaldatafieldsedit", TEXT("Global data fields defined")},
+    {"userdatafieldsedit", TEXT("Private data fields defined")},
+    {"scriptermetadatafieldsedit", TEXT("Metadata fields defined")},
+    {"stringlist", TEXT("String list defined")},
+    {"passwdef", TEXT("Passwords defined")},
+};
+
+// By the editor in force, of values that are plain texts.
+const std::pair<const char *, const char *> editorTexts[] = {
+    {"conditionwithvar", TEXT("Condition with variables defined")},
+    {"sltextwithvar", TEXT("Single-line text with variables defined")},
+    {"mltextwithvar", TEXT("Multi-line text with variables defined")},
+    {"scriptexp", TEXT("Script expression defined")},
+};
+
+QString translated(const char *text)
+{
+    return QCoreApplication::translate("GuiLib::GenericValueOverrider", text);
+}
+
+QString documentText(const ZECore::XMLValueProcessor &document)
+{
+    const QString type = document.valueType();
+    if (type == "patterns"_L1)
+        return document.values().join("; "_L1);
+    if (type == "askplugin2"_L1)
+        return document.values().size() == 1 ? document.values().first() : translated(TEXT("Select many from library defined"));
+    for (const auto &[editor, text] : documentTexts)
+        if (type == QLatin1String(editor))
+            return translated(text);
+    return {};
+}
+
+bool isFixedValue(const QString &editor, const QString &value, const QString &type)
+{
+    const EditorRow *row = editorRow(editor);
+    return row && row->kind == EditorRow::Fixed && fixedValue(editor, type) == value;
+}
+
+} // namespace
 
 bool isSecret(const QString &tag, const QString &type, const QString &editors)
 {
@@ -12,5 +70,43 @@ bool isSecret(const QString &tag, const QString &type, const QString &editors)
     return type == "password"_L1 || type == "accountlist"_L1 || ids.contains("passwdef"_L1) || ids.contains("accountsdef"_L1) ||
            ids.contains("hidden"_L1) || tag.endsWith("Password"_L1);
 }
+
+QString propertyDisplayText(const QString &type, const QString &editor, const QString &value, const QString &editors)
+{
+    if (value.isEmpty())
+        return editor == "none"_L1 ? editorTitle(editor, type) : QString();
+    const ZECore::XMLValueProcessor document(value);
+    if (const QString text = documentText(document); !text.isEmpty())
+        return text;
+    if (isSecret({}, type, editors))
+        return QString(value.size(), u'*');
+    for (const QString &id : editors.split(u';')) // also of values that came without their editor
+        if ((id == editor || value.startsWith(u'#')) && isFixedValue(id, value, type))
+            return editorTitle(id, type);
+    for (const auto &[id, text] : editorTexts)
+        if (editor == QLatin1String(id))
+            return translated(text);
+    return value.split(u'\n', Qt::SkipEmptyParts).join(u' ');
+}
+
+QString propertyValueSummary(const QString &tag, const QString &type, const QString &editor, const QString &value,
+                             const QString &editors)
+{
+    if (value.isEmpty() || isSecret(tag, type, editors))
+        return propertyDisplayText(type, editor, value, editors);
+    const ZECore::XMLValueProcessor document(value);
+    QStringList lines;
+    for (const ZECore::UniversalData &field : document.universaldataFields())
+        lines << (document.valueType() == "globaldatafieldsedit"_L1 ? field.scopeOrModel : field.tag + " = "_L1 + field.value);
+    for (const ZECore::EmailInfo &mail : document.emailInfos())
+        lines << translated(TEXT("To: ")) + mail.addresses.join("; "_L1) + u'\n' + mail.bodyText;
+    if (lines.isEmpty())
+        lines = document.values();
+    if (!document.valueType().isEmpty())
+        return lines.join(u'\n').trimmed();
+    return isFixedValue(editor, value, type) ? editorTitle(editor, type) : value;
+}
+
+#undef TEXT
 
 } // namespace GuiLib

@@ -7,7 +7,7 @@ namespace GuiLib {
 // What a stored value looks like to people: "Auto-managed", "*.pdf; *.ps", asterisks for secrets.
 QString propertyDisplayText(const QString &type, const QString &editor, const QString &value, const QString &editors);
 QString propertyValueSummary(const QString &tag, const QString &type, const QString &editor, const QString &value,
-                             const QString &editors);
+                             const QString &editors);                           // the whole value, for tool tips
 bool isSecret(const QString &tag, const QString &type, const QString &editors); // never shown, searched or logged
 
 } // namespace GuiLib

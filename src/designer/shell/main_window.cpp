@@ -1,6 +1,7 @@
 #include "designer/shell/main_window.h"
 
 #include "designer/canvas/flow_design_area.h"
+#include "designer/canvas/properties_pane.h"
 #include "designer/elements/elements_pane.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/widgets/designer_settings.h"
@@ -67,6 +68,7 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
     connect(elements, &ElementsPane::elementChosen, m_canvas, &FlowDesignArea::addElement);
     addPane(u"Elements"_s, tr("Elements"), elements);
     addPane(u"Flows"_s, tr("Flows"), m_flowPane);
+    addPane(u"Properties"_s, tr("Properties"), new PropertiesPane(workspace.shown));
 
     m_noticeText->setTextFormat(Qt::PlainText);
     m_noticeText->setText(

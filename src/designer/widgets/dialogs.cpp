@@ -166,6 +166,14 @@ void DialogFrame::hideEvent(QHideEvent *event)
     QDialog::hideEvent(event);
 }
 
+QFuture<bool> accepted(QDialog *dialog)
+{
+    auto promise = startedPromise<bool>();
+    QObject::connect(dialog, &QDialog::finished, dialog, [promise](int result) { answer(promise, result == QDialog::Accepted); });
+    dialog->open();
+    return promise->future();
+}
+
 QFuture<int> ask(const Question &question)
 {
     const QString remembered = question.dontAskKey;

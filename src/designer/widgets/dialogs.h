@@ -38,6 +38,8 @@ private:
     QString m_settingsKey;
 };
 
+QFuture<bool> accepted(QDialog *dialog); // opens it, window-modal
+
 // A dialog held by a waiting function; it goes with the function or with its parent.
 template<class D>
 class Shown
@@ -53,17 +55,7 @@ public:
     D *operator->() const { return m_dialog; }
     explicit operator bool() const { return !m_dialog.isNull(); }
 
-    QFuture<bool> accepted() // opens it, window-modal
-    {
-        auto promise = std::make_shared<QPromise<bool>>();
-        promise->start();
-        QObject::connect(m_dialog, &QDialog::finished, m_dialog, [promise](int result) {
-            promise->addResult(result == QDialog::Accepted);
-            promise->finish();
-        });
-        m_dialog->open();
-        return promise->future();
-    }
+    QFuture<bool> accepted() { return GuiLib::accepted(m_dialog); }
 
 private:
     QPointer<D> m_dialog;

@@ -295,3 +295,24 @@ TEST(Canvas, CopiesAreElementsOfTheirOwn)
     canvas.undo();
     EXPECT_EQ(canvas.count(u"Folder"_s), 3);
 }
+TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
+{
+    Canvas canvas(threeFolders());
+    QTemporaryDir outside;
+    QFile job(outside.filePath(u"job.pdf"_s));
+    ASSERT_TRUE(job.open(QIODevice::WriteOnly) && job.write("%PDF") == 4);
+    job.close();
+    QMimeData data;
+    data.setUrls({QUrl::fromLocalFile(job.fileName())});
+    canvas.view.setState(u"Running"_s);
+    EXPECT_FALSE(canvas.drop(data, {700, 500})) << "not on free ground";
+    EXPECT_TRUE(canvas.drop(data, canvas.place(u"In"_s)));
+    EXPECT_TRUE(eventually([&] { return canvas.server.wasAsked(u"ScanNow 1 "_s + canvas.id(u"In"_s)); }));
+    EXPECT_TRUE(QFileInfo::exists(canvas.find(u"In"_s).getFolderPath() + u"/job.pdf"_s));
+
+    canvas.view.setState(u"Ready"_s);
+    data.setUrls({QUrl::fromLocalFile(outside.path())});
+    EXPECT_TRUE(canvas.drop(data, {700, 500}));
+    EXPECT_EQ(canvas.view.flow()->getFlowObjects(u"Folder"_s).last().getFolderPath(),
+              QFileInfo(outside.path()).canonicalFilePath());
+}

@@ -1,7 +1,9 @@
 // Photographs the program with example flows, light and dark, for people to look at: designer_photos FOLDER
+#include "corekit/values/value_document.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
+#include "designer/editors/property_editor.h"
 #include "designer/elements/element_catalogue.h"
 #include "designer/shell/workspace_core.h"
 #include "designer/stand_in/example_flows.h"
@@ -122,6 +124,33 @@ void takeCanvas(Photos &photos, StandIn &server)
     photos.take(area, u"canvas-tiles"_s);
 }
 
+// Every dialog that edits a value.
+void takeEditors(Photos &photos)
+{
+    const QString fields = ZECore::XMLValueProcessor::generateXMLValue(
+        u"metadatafieldsedit"_s,
+        QList<ZECore::MetadataField>{{{{u"Label"_s, u"Client"_s}, {u"DataType"_s, u"enum:Ads\nBooks"_s}}, u"Ads"_s},
+                                     {{{u"Label"_s, u"Colours"_s}, {u"DataType"_s, u"string"_s}}, {}}});
+    for (const QString &editor : {u"description"_s, u"folderpatterns"_s, u"types"_s, u"filetype"_s, u"einfoedit"_s,
+                                  u"accountsdef"_s, u"metadatafieldsedit"_s, u"metadatafieldsread"_s, u"globaldatafieldsedit"_s,
+                                  u"sltextwithvar"_s, u"conditionwithvar"_s}) {
+        QWidget parent;
+        const QFuture<GuiLib::EditedValue> edited =
+            GuiLib::runPropertyEditor(parent, {.editorId = editor,
+                                               .value = editor.startsWith(u"metadata"_s) ? fields : QString(),
+                                               .title = GuiLib::editorTitle(editor, u"string"_s),
+                                               .help = GuiLib::editorHelp(editor, u"string"_s, u"Folder"_s, u"Any"_s),
+                                               .propertyType = u"string"_s});
+        QTest::qWait(50);
+        for (QWidget *window : QApplication::topLevelWidgets())
+            if (auto *dialog = qobject_cast<QDialog *>(window); dialog && dialog->isVisible()) {
+                photos.take(*dialog, u"editor-"_s + editor);
+                dialog->reject();
+            }
+        QTest::qWait(5);
+    }
+}
+
 void takeWindow(Photos &photos, StandIn &server)
 {
     WorkspaceCore core({{}, server.port(), server.watchdogPort()});
@@ -132,7 +161,9 @@ void takeWindow(Photos &photos, StandIn &server)
     (void)QTest::qWaitFor([&] { return started.isFinished(); }, 10000);
     if (!started.isFinished() || !started.result() || core.workspace().flows.flows().isEmpty())
         return void(std::printf("No start: %d %s\n", started.isFinished(), qPrintable(server.asked().join(u" "_s).left(2000))));
-    core.workspace().shown.show({core.workspace().flows.flows().first()});
+    FlowView &view = *core.workspace().flows.flows().first();
+    core.workspace().shown.show({&view});
+    view.select({view.flow()->getFlowObjects(u"Folder"_s).first().getId()});
     for (const auto &[mode, name] : {std::pair(WorkspaceWindow::Design, u"window-design"_s),
                                      {WorkspaceWindow::Test, u"window-test"_s},
                                      {WorkspaceWindow::Run, u"window-run"_s},
@@ -158,6 +189,7 @@ int main(int argc, char **argv)
         photos.setSuffix(dark ? u"-dark"_s : QString());
         StandIn server(exampleFlows());
         takeWindow(photos, server);
+        takeEditors(photos);
         if (application.arguments().contains(u"--window"_s))
             continue;
         const auto gallery = widgetGallery();

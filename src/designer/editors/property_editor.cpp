@@ -1,0 +1,80 @@
+#include "designer/editors/property_editor.h"
+
+#include "designer/editors/entry_dialogs.h"
+#include "designer/editors/list_dialogs.h"
+#include "designer/editors/text_dialog.h"
+#include "designer/editors/variables_dialogs.h"
+
+#include <QScopeGuard>
+
+using namespace Qt::StringLiterals;
+
+namespace GuiLib {
+
+namespace {
+
+template<class Dialog>
+ValueDialog *make(const EditorRequest &request)
+{
+    return new Dialog(request);
+}
+
+const std::pair<const char *, ValueDialog *(*)(const EditorRequest &)> dialogs[] = {
+    {"description", make<ValidatedTextDialog>},
+    {"stringlist", make<ValidatedTextDialog>},
+    {"passwdef", make<ValidatedTextDialog>},
+    {"patterns", make<ValidatedTextDialog>},
+    {"filepatterns", make<ValidatedTextDialog>},
+    {"folderpatterns", make<ValidatedTextDialog>},
+    {"regexp", make<ValidatedTextDialog>},
+    {"scriptexp", make<ValidatedTextDialog>},
+    {"filetype", make<SelectFromLibraryDialog>},
+    {"askplugin", make<SelectFromLibraryDialog>},
+    {"types", make<SelectFromListDialog>},
+    {"askplugin2", make<SelectFromListDialog>},
+    {"einfoedit", make<EmailInfoDialog>},
+    {"mapeinfoedit", make<EntriesDialog>},
+    {"accountsdef", make<EntriesDialog>},
+    {"metadatafieldsedit", make<EntriesDialog>},
+    {"metadatafieldsread", make<EntriesDialog>},
+    {"scriptermetadatafieldsedit", make<EntriesDialog>},
+    {"userdatafieldsedit", make<EntriesDialog>},
+    {"globaldatafieldsedit", make<EntriesDialog>},
+    {"sltextwithvar", make<VariablesTextDialog>},
+    {"mltextwithvar", make<VariablesTextDialog>},
+    {"conditionwithvar", make<VariablesConditionDialog>},
+};
+
+ValueDialog *dialogFor(const EditorRequest &request)
+{
+    for (const auto &[editor, makeDialog] : dialogs)
+        if (request.editorId == QLatin1String(editor))
+            return makeDialog(request);
+    return nullptr;
+}
+
+QFuture<QStringList> chooseFor(const EditorRequest &request)
+{
+    const Choose what = request.editorId == "choosefolder"_L1 ? Choose::Folder : Choose::OpenFile;
+    return choose(what, request.title, request.editorId.section(u'|', 1), placeKey(request));
+}
+
+} // namespace
+
+QFuture<EditedValue> runPropertyEditor(QWidget & /*parent*/, EditorRequest request)
+{
+    const EditedValue unchanged{request.value, request.currentEditor, {}};
+    const EditorRow *row = editorRow(request.editorId);
+    if (row && row->kind == EditorRow::Chooser) {
+        const auto chosen = co_await chooseFor(request);
+        co_return chosen && !chosen->isEmpty() ? EditedValue{chosen->first(), request.editorId, {}} : unchanged;
+    }
+    const QPointer<ValueDialog> dialog = dialogFor(request);
+    if (!dialog)
+        co_return unchanged;
+    const auto closing = qScopeGuard([dialog] { delete dialog.data(); });
+    const auto isAccepted = co_await accepted(dialog);
+    co_return isAccepted == true && dialog ? EditedValue{dialog->value(), request.editorId, {}} : unchanged;
+}
+
+} // namespace GuiLib

@@ -1,0 +1,96 @@
+#include "designer/editors/text_dialog.h"
+
+#include "corekit/values/validators.h"
+#include "corekit/values/value_document.h"
+
+#include <QFontDatabase>
+#include <QPlainTextEdit>
+#include <QVBoxLayout>
+
+using namespace Qt::StringLiterals;
+using ZECore::XMLValueProcessor;
+
+namespace GuiLib {
+
+namespace {
+
+// What stands between the entries of a text that is shown with one a line; empty: the value is the text.
+QString separatorOf(const QString &tag)
+{
+    if (tag.contains("DropdownItems"_L1) || tag.endsWith("EmailAddresses"_L1))
+        return u";"_s;
+    return tag == "HierarchyInfo"_L1 ? u"/"_s : QString();
+}
+
+// Editors that write a document with an entry a line.
+const QMap<QString, QString> &documentsOfLines()
+{
+    static const QMap<QString, QString> types{{u"passwdef"_s, u"passwdef"_s},       {u"stringlist"_s, u"stringlist"_s},
+                                              {u"patterns"_s, u"patterns"_s},       {u"filepatterns"_s, u"patterns"_s},
+                                              {u"folderpatterns"_s, u"patterns"_s}, {u"regexp"_s, u"regexp"_s}};
+    return types;
+}
+
+QString textOf(const EditorRequest &request)
+{
+    const XMLValueProcessor document(request.value);
+    if (const QString type = documentsOfLines().value(request.editorId); !type.isEmpty())
+        return document.valueType() == type ? document.values().join(u'\n') : QString();
+    if (request.editorId == "scriptexp"_L1)
+        return document.valueType() == "scriptexp"_L1 ? document.values().value(0) : QString();
+    const QString separator = separatorOf(request.tag);
+    const bool isPlain =
+        document.valueType().isEmpty() && fixedValue(request.currentEditor, request.propertyType) != request.value;
+    return !isPlain              ? QString()
+           : separator.isEmpty() ? request.value
+                                 : request.value.split(separator, Qt::SkipEmptyParts).join(u'\n');
+}
+
+QString valueOf(const EditorRequest &request, const QString &text)
+{
+    const QStringList lines = text.split(u'\n', Qt::SkipEmptyParts);
+    if (text.isEmpty())
+        return {};
+    if (request.editorId == "regexp"_L1 || request.editorId == "scriptexp"_L1)
+        return XMLValueProcessor::generateXMLValue(request.editorId, QStringList{text});
+    if (const QString type = documentsOfLines().value(request.editorId); !type.isEmpty())
+        return lines.isEmpty() ? QString() : XMLValueProcessor::generateXMLValue(type, lines);
+    const QString separator = separatorOf(request.tag);
+    return separator.isEmpty() ? text : lines.join(separator);
+}
+
+QValidator *validatorOf(const QString &editor)
+{
+    return documentsOfLines().value(editor) == "patterns"_L1 ? new ZECore::FilePatternsValidator : nullptr;
+}
+
+} // namespace
+
+ValidatedTextDialog::ValidatedTextDialog(const EditorRequest &request)
+    : ValueDialog(request), m_request(request), m_text(new QPlainTextEdit)
+{
+    m_text->setObjectName(u"text"_s);
+    m_text->setPlainText(textOf(request));
+    if (request.editorId == "scriptexp"_L1 || request.editorId == "regexp"_L1)
+        m_text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
+    content()->addWidget(m_text);
+    resize(480, 320);
+    QValidator *validator = validatorOf(request.editorId);
+    if (!validator)
+        return;
+    validator->setParent(this);
+    const auto check = [this, validator] {
+        QString entered = m_text->toPlainText();
+        int position = 0;
+        setError(validator->validate(entered, position) == QValidator::Acceptable ? QString() : tr("Syntax error"));
+    };
+    connect(m_text, &QPlainTextEdit::textChanged, this, check);
+    check();
+}
+
+QString ValidatedTextDialog::value() const
+{
+    return valueOf(m_request, m_text->toPlainText());
+}
+
+} // namespace GuiLib

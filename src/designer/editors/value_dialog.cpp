@@ -1,0 +1,18 @@
+#include "designer/editors/value_dialog.h"
+
+using namespace Qt::StringLiterals;
+
+namespace GuiLib {
+
+QString placeKey(const EditorRequest &request)
+{
+    const QString owner = request.ownerType.isEmpty() ? u"Generic"_s : request.ownerType;
+    return u"Editors/%1_%2_%3"_s.arg(owner, QString(request.tag).replace(u'/', u'_'), request.editorId.section(u'|', 0, 0));
+}
+
+ValueDialog::ValueDialog(const EditorRequest &request) : DialogFrame(request.title, request.help)
+{
+    rememberAs(placeKey(request));
+}
+
+} // namespace GuiLib

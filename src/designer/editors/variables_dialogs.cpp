@@ -1,0 +1,177 @@
+#include "designer/editors/variables_dialogs.h"
+
+#include "corekit/values/value_document.h"
+#include "designer/editors/condition_row.h"
+#include "designer/widgets/search_field.h"
+
+#include <QComboBox>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+using namespace Qt::StringLiterals;
+using ZECore::Condition, ZECore::Variable, ZECore::VariableDefinition, ZECore::VariableError, ZECore::VariableManager;
+
+namespace GuiLib {
+
+VariablesView::VariablesView(QWidget *parent) : QWidget(parent), m_tree(new QTreeWidget)
+{
+    auto *search = new SearchWidgetBase(tr("Search variables"));
+    m_tree->setObjectName(u"variables"_s);
+    m_tree->setHeaderLabels({tr("Variable"), tr("Description")});
+    m_tree->setColumnWidth(0, 220);
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addWidget(search);
+    column->addWidget(m_tree, 1);
+    connect(search, &SearchWidgetBase::search, this, &VariablesView::show);
+    connect(m_tree, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem *item) {
+        if (const QString variable = item->data(0, Qt::UserRole).toString(); !variable.isEmpty())
+            emit chosen(variable);
+    });
+    show({});
+}
+
+void VariablesView::show(const QStringList &terms)
+{
+    m_tree->clear();
+    QMap<QString, QTreeWidgetItem *> groups;
+    for (const VariableDefinition &definition : VariableManager::instance().getVariables()) {
+        const auto isFound = [&definition](const QString &term) {
+            return (definition.name + u' ' + definition.description).contains(term, Qt::CaseInsensitive);
+        };
+        if (!terms.isEmpty() && std::none_of(terms.begin(), terms.end(), isFound))
+            continue;
+        QTreeWidgetItem *&group = groups[definition.name.section(u'.', 0, 0)];
+        if (!group)
+            group = new QTreeWidgetItem(m_tree, {definition.name.section(u'.', 0, 0)});
+        Variable variable{definition.name, {}};
+        for (const QString &argument : definition.requiredArguments)
+            variable.arguments.append({argument, {}});
+        auto *row = new QTreeWidgetItem(group, {definition.name.section(u'.', 1), definition.description});
+        row->setData(0, Qt::UserRole, VariableManager::formatVariable(variable));
+        row->setToolTip(1, definition.description);
+        group->setExpanded(!terms.isEmpty());
+    }
+}
+
+VariablesTextDialog::VariablesTextDialog(const EditorRequest &request)
+    : ValueDialog(request), m_name(request.name), m_isOneLine(request.editorId == "sltextwithvar"_L1), m_text(new QPlainTextEdit)
+{
+    const bool isPlain = ZECore::XMLValueProcessor(request.value).valueType().isEmpty() &&
+                         request.value != fixedValue(request.currentEditor, request.propertyType);
+    m_text->setObjectName(u"text"_s);
+    m_text->setPlainText(isPlain ? request.value : QString());
+    m_text->setTabChangesFocus(true);
+    if (m_isOneLine)
+        m_text->setFixedHeight(m_text->fontMetrics().height() * 3);
+    auto *variables = new VariablesView;
+    content()->addWidget(variables, 1);
+    content()->addWidget(m_text, m_isOneLine ? 0 : 1);
+    resize(620, 520);
+    connect(variables, &VariablesView::chosen, this, [this](const QString &variable) {
+        m_text->insertPlainText(variable);
+        m_text->setFocus();
+    });
+    connect(m_text, &QPlainTextEdit::textChanged, this, &VariablesTextDialog::check);
+    check();
+    m_text->setFocus();
+}
+
+void VariablesTextDialog::check()
+{
+    Variable atCursor;
+    QList<VariableError> errors;
+    QList<Variable> all, unknown;
+    int start = 0, end = 0;
+    const bool isValid = VariableManager::instance().validateTextProperty(value(), 0, atCursor, errors, start, end, all);
+    if (!isValid && !errors.isEmpty())
+        return setError(VariableManager::formatVariableError(errors.first(), m_name));
+    if (VariableManager::instance().checkForUnknownVariables(all, &unknown) && !unknown.isEmpty())
+        return setError(tr("Unknown variable: %1").arg(unknown.first().name));
+    setError({});
+}
+
+QString VariablesTextDialog::value() const
+{
+    const QString text = m_text->toPlainText();
+    return m_isOneLine ? QString(text).replace(u'\n', u' ') : text;
+}
+
+VariablesConditionDialog::VariablesConditionDialog(const EditorRequest &request)
+    : ValueDialog(request), m_rows(new QVBoxLayout), m_precedence(new QComboBox)
+{
+    m_precedence->addItem(tr("AND then OR"), 0);
+    m_precedence->addItem(tr("OR then AND"), 1);
+    auto *add = new QPushButton(tr("Add"));
+    add->setObjectName(u"add"_s);
+    add->setAutoDefault(false);
+    auto *inner = new QWidget;
+    auto *column = new QVBoxLayout(inner);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addLayout(m_rows);
+    column->addWidget(add, 0, Qt::AlignLeft);
+    column->addStretch();
+    auto *scroll = new QScrollArea;
+    scroll->setFrameShape(QFrame::NoFrame);
+    scroll->setWidgetResizable(true);
+    scroll->setWidget(inner);
+    content()->addWidget(scroll, 1);
+    content()->addWidget(m_precedence, 0, Qt::AlignLeft);
+    resize(720, 320);
+
+    Condition condition;
+    if (!VariableManager::getConditionFromXML(request.value, condition) || condition.terms.isEmpty())
+        condition.terms = {{}};
+    for (qsizetype i = 0; i < condition.terms.size(); ++i)
+        this->add(condition.terms[i], i ? condition.combinations.value(i - 1) : 0);
+    m_precedence->setCurrentIndex(m_precedence->findData(condition.precedence));
+    connect(add, &QPushButton::clicked, this, [this] { this->add({}, 0); });
+}
+
+void VariablesConditionDialog::add(const ZECore::ConditionTerm &term, int combination)
+{
+    auto *row = new ConditionRow(term, combination);
+    m_terms << row;
+    m_rows->addWidget(row);
+    connect(row, &ConditionRow::changed, this, &VariablesConditionDialog::check);
+    connect(row, &ConditionRow::removed, this, [this, row] {
+        m_terms.removeOne(row);
+        row->deleteLater();
+        check();
+    });
+    check();
+}
+
+void VariablesConditionDialog::check()
+{
+    QString error;
+    QList<int> combinations;
+    for (qsizetype i = 0; i < m_terms.size(); ++i) {
+        m_terms[i]->setFirst(i == 0);
+        if (i > 0)
+            combinations << m_terms[i]->combination();
+        if (error.isEmpty())
+            error = m_terms[i]->error();
+    }
+    m_precedence->setVisible(combinations.contains(0) && combinations.contains(1));
+    setError(error);
+}
+
+QString VariablesConditionDialog::value() const
+{
+    if (m_terms.isEmpty())
+        return {};
+    Condition condition;
+    condition.precedence = m_precedence->currentData().toInt();
+    for (const ConditionRow *row : m_terms) {
+        if (!condition.terms.isEmpty())
+            condition.combinations << row->combination();
+        condition.terms << row->term();
+    }
+    return VariableManager::getXMLfromCondition(condition);
+}
+
+} // namespace GuiLib

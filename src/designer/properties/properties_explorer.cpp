@@ -1,0 +1,278 @@
+#include "designer/properties/properties_explorer.h"
+
+#include "designer/properties/property_cell.h"
+#include "designer/widgets/await.h"
+#include "designer/widgets/languages.h"
+#include "designer/widgets/tones.h"
+
+#include <QHeaderView>
+#include <QHelpEvent>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QStyledItemDelegate>
+#include <QToolTip>
+
+using namespace Qt::StringLiterals;
+
+namespace GuiLib {
+
+namespace {
+
+// Hairlines between the rows, and room for the cell that edits.
+class RowPainter : public QStyledItemDelegate
+{
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+    QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override
+    {
+        return {QStyledItemDelegate::sizeHint(option, index).width(), option.fontMetrics.height() + space(3)};
+    }
+    void paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override
+    {
+        QStyledItemDelegate::paint(painter, option, index);
+        painter->setPen(tone(Tone::Line));
+        painter->drawLine(option.rect.bottomLeft(), option.rect.bottomRight());
+    }
+};
+
+// The fields that tell how to reach an FTP server, for the editor that looks at its folders.
+QMap<QString, QString> otherFields(const IProperty &property)
+{
+    QMap<QString, QString> fields;
+    if (property.tag() == "FTPDirectory"_L1 && property.parentProperty())
+        for (const char *tag : {"FTPServer", "FTPPort", "FTPLogin", "FTPPassword", "FTPPassive", "FTPTransferMode"})
+            if (const IProperty *other = findPropertyByTag(property.parentProperty(), QLatin1String(tag)))
+                fields.insert(other->tag(), other->value());
+    return fields;
+}
+
+// A plain text stays when one goes on typing it; what another editor has made can't be typed.
+QString inlineValue(const IProperty &property)
+{
+    const QStringList plain{u"description"_s, u"choosedir"_s, u"choosefolder"_s, u"choosefile"_s, u"askplugin"_s, u"filetype"_s};
+    return plain.contains(property.editor().section(u'|', 0, 0)) ? property.value() : fixedValue(u"inline"_s, property.type());
+}
+
+} // namespace
+
+PropertiesExplorer::PropertiesExplorer(EditorRunner runner, QWidget *parent) : QTreeWidget(parent), m_runner(std::move(runner))
+{
+    setObjectName(u"properties"_s);
+    setHeaderLabels({tr("Property"), tr("Value")});
+    setFrameShape(QFrame::NoFrame);
+    setItemDelegate(new RowPainter(this));
+    setRootIsDecorated(false);
+    setItemsExpandable(false);
+    setUniformRowHeights(true);
+    setIndentation(space(3));
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    header()->setSectionsMovable(false);
+    header()->resizeSection(0, 150);
+    connect(this, &QTreeWidget::currentItemChanged, this, &PropertiesExplorer::openCell, Qt::QueuedConnection);
+}
+
+PropertiesExplorer::~PropertiesExplorer() = default;
+
+void PropertiesExplorer::showProperties(std::unique_ptr<PropertyCollection> properties)
+{
+    if (m_isRunning) {
+        m_waiting = std::move(properties);
+        return;
+    }
+    const std::unique_ptr<PropertyCollection> before = std::exchange(m_properties, std::move(properties));
+    refresh();
+}
+
+QList<PropertiesExplorer::Row> PropertiesExplorer::wantedRows() const
+{
+    QList<Row> rows;
+    const std::function<void(const IProperty &, int)> add = [&](const IProperty &parent, int depth) {
+        for (IProperty *child : parent.children(true)) {
+            rows.append({nullptr, child, depth});
+            add(*child, depth + 1);
+        }
+    };
+    if (m_properties)
+        add(*m_properties, 0);
+    return rows;
+}
+
+void PropertiesExplorer::refresh()
+{
+    QList<Row> rows = wantedRows();
+    const auto isSame = [](const Row &one, const Row &other) {
+        return one.depth == other.depth && one.item->data(0, Qt::UserRole) == other.property->tag() &&
+               one.item->data(1, Qt::UserRole) == other.property->editorList();
+    };
+    if (!std::equal(m_rows.begin(), m_rows.end(), rows.begin(), rows.end(), isSame)) {
+        build(std::move(rows));
+    } else {
+        for (qsizetype i = 0; i < rows.size(); ++i)
+            m_rows[i].property = rows[i].property;
+    }
+    for (const Row &row : m_rows)
+        fill(row);
+    if (m_cell && m_cellItem && property(m_cellItem))
+        openCell();
+}
+
+void PropertiesExplorer::build(QList<Row> rows)
+{
+    const QString current = currentItem() ? currentItem()->data(0, Qt::UserRole).toString() : QString();
+    const bool hadFocus = m_cell && m_cell->isAncestorOf(focusWidget());
+    const QSignalBlocker quiet(this);
+    delete m_cell.data();
+    m_cellItem = nullptr;
+    clear();
+    QList<QTreeWidgetItem *> parents;
+    for (Row &row : rows) {
+        parents.resize(row.depth);
+        row.item = parents.isEmpty() ? new QTreeWidgetItem(this) : new QTreeWidgetItem(parents.last());
+        row.item->setData(0, Qt::UserRole, row.property->tag());
+        row.item->setData(1, Qt::UserRole, row.property->editorList());
+        row.item->setText(0, translateWithContext("PropertyTagName", row.property->name()));
+        QFont font = this->font();
+        font.setItalic(row.depth > 0);
+        row.item->setFont(0, font);
+        parents << row.item;
+    }
+    m_rows = std::move(rows);
+    expandAll();
+    if (current.isEmpty())
+        return;
+    select(current);
+    openCell();
+    if (hadFocus && m_cell)
+        m_cell->setFocus();
+}
+
+void PropertiesExplorer::fill(const Row &row)
+{
+    row.item->setText(1, row.property->displayText());
+    const bool isAccepted = row.property->isValueAccepted();
+    row.item->setBackground(0, isAccepted ? QBrush() : tone(Tone::ProblemGround));
+    row.item->setForeground(0, isAccepted ? palette().text() : tone(Tone::Problem));
+}
+
+IProperty *PropertiesExplorer::property(const QTreeWidgetItem *item) const
+{
+    for (const Row &row : m_rows)
+        if (row.item == item)
+            return row.property;
+    return nullptr;
+}
+
+void PropertiesExplorer::select(const QString &tag)
+{
+    for (const Row &row : m_rows)
+        if (row.property->tag() == tag)
+            return setCurrentItem(row.item);
+}
+
+void PropertiesExplorer::setReadOnly(bool readOnly)
+{
+    m_isReadOnly = readOnly;
+    openCell();
+}
+
+// One row has a cell: the current one. It is made anew when another editor is in force.
+void PropertiesExplorer::openCell()
+{
+    QTreeWidgetItem *item = m_isReadOnly ? nullptr : currentItem();
+    const IProperty *chosen = property(item);
+    if (m_cell && item == m_cellItem && chosen && m_cell->property("editor") == chosen->editor())
+        return m_cell->show(*chosen);
+    const bool hadFocus = hasFocus() || (m_cell && m_cell->isAncestorOf(focusWidget()));
+    if (m_cell) {
+        m_cell->commit();
+        chosen = property(item); // the edit may have changed the rows
+    }
+    if (m_cell && m_cellItem)
+        removeItemWidget(m_cellItem, 1);
+    m_cellItem = chosen ? item : nullptr;
+    if (!chosen)
+        return;
+    m_cell = new PropertyCell(*chosen);
+    m_cell->setProperty("editor", chosen->editor());
+    const QString tag = chosen->tag();
+    connect(m_cell, &PropertyCell::entered, this, [this, tag](const EditedValue &edited) { enter(tag, edited); });
+    connect(m_cell, &PropertyCell::editorChosen, this, [this, tag](const QString &id) { run(tag, id); });
+    connect(m_cell, &PropertyCell::rowWanted, this, &PropertiesExplorer::moveBy);
+    setItemWidget(item, 1, m_cell);
+    if (hadFocus)
+        m_cell->setFocus();
+}
+
+void PropertiesExplorer::moveBy(int rows)
+{
+    if (QTreeWidgetItem *next = rows > 0 ? itemBelow(currentItem()) : itemAbove(currentItem()))
+        setCurrentItem(next);
+}
+
+void PropertiesExplorer::enter(const QString &tag, const EditedValue &edited)
+{
+    IProperty *found = m_properties ? findPropertyByTag(m_properties.get(), tag) : nullptr;
+    if (found && found->enter(edited))
+        QMetaObject::invokeMethod(this, &PropertiesExplorer::refresh, Qt::QueuedConnection); // the cell is still at work
+}
+
+QFuture<void> PropertiesExplorer::run(QString tag, QString editor)
+{
+    const IProperty *chosen = m_properties ? findPropertyByTag(m_properties.get(), tag) : nullptr;
+    const EditorRow *row = editorRow(editor);
+    if (!chosen || !row || m_isRunning)
+        co_return;
+    if (row->kind == EditorRow::Fixed || row->kind == EditorRow::Inline) {
+        enter(tag, {row->kind == EditorRow::Inline ? inlineValue(*chosen) : fixedValue(editor, chosen->type()), editor, {}});
+        co_return;
+    }
+    const std::shared_ptr<IPropertyParent> owner = chosen->owner();
+    const QString ownerType = owner ? owner->typeName() : QString();
+    const EditorRequest request{.editorId = editor,
+                                .value = chosen->value(),
+                                .title = editorTitle(editor, chosen->type()) + ": "_L1 +
+                                         translateWithContext("PropertyTagName", chosen->name()),
+                                .help = editorHelp(editor, chosen->type(), ownerType, tag),
+                                .propertyType = chosen->type(),
+                                .currentEditor = chosen->editor(),
+                                .ownerType = ownerType,
+                                .tag = tag,
+                                .name = chosen->name(),
+                                .otherFields = otherFields(*chosen),
+                                .owner = owner};
+    m_isRunning = true;
+    const auto edited = co_await m_runner(request);
+    m_isRunning = false;
+    if (edited)
+        enter(tag, *edited);
+    if (m_waiting)
+        showProperties(std::move(m_waiting));
+}
+
+bool PropertiesExplorer::viewportEvent(QEvent *event)
+{
+    if (event->type() != QEvent::ToolTip)
+        return QTreeWidget::viewportEvent(event);
+    const auto *help = static_cast<QHelpEvent *>(event);
+    if (const IProperty *pointed = property(itemAt(help->pos())))
+        QToolTip::showText(help->globalPos(), pointed->toolTip(), viewport());
+    return true;
+}
+
+void PropertiesExplorer::mouseDoubleClickEvent(QMouseEvent *event)
+{
+    setCurrentItem(itemAt(event->pos()));
+    openCell();
+    if (m_cell)
+        m_cell->runLastEditor();
+}
+
+void PropertiesExplorer::changeEvent(QEvent *event)
+{
+    QTreeWidget::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange)
+        refresh();
+}
+
+} // namespace GuiLib

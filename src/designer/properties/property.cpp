@@ -1,0 +1,289 @@
+#include "designer/properties/property.h"
+
+#include "corekit/values/validators.h"
+#include "designer/properties/editor_table.h"
+#include "designer/properties/property_values.h"
+#include "designer/widgets/languages.h"
+#include "env/xml_values.h"
+
+#include <QIntValidator>
+
+using namespace Qt::StringLiterals;
+using ZECore::FlowObject, ZECore::FlowObjectField, ZECore::XMLValues;
+
+namespace GuiLib {
+
+namespace {
+
+struct Range
+{
+    QString tag; // empty: all others
+    int lowest, highest;
+};
+
+std::unique_ptr<QValidator> numberValidator(const QString &tag)
+{
+    const Range ranges[] = {
+        {u"CorneringFactor"_s, -90, 90},
+        {u"SetJobPriority"_s, -999999999, 999999999},
+        {XMLValues::UP_IC_QUILLONPORT, 49152, 65535},
+        {XMLValues::UP_IC_PICTORAPORT, 49152, 65535},
+        {{}, 0, 999999},
+    };
+    for (const Range &range : ranges)
+        if (range.tag.isEmpty() || range.tag == tag)
+            return std::make_unique<QIntValidator>(range.lowest, range.highest);
+    return nullptr;
+}
+
+std::unique_ptr<QValidator> makeValidator(const QString &type, const QString &tag)
+{
+    if (type == "number"_L1)
+        return numberValidator(tag);
+    if (type == "time"_L1)
+        return std::make_unique<ZECore::TimeValidator>();
+    if (tag == "MailSend/ReplyEmailAddress"_L1 || tag == "CCAddresses"_L1)
+        return std::make_unique<ZECore::EmailsValidator>(u";"_s);
+    if (tag == "MailSend/SMTPServerAddress"_L1 || tag == "FTPServer"_L1 || tag == "POP3Server"_L1)
+        return std::make_unique<ZECore::URLValidator>();
+    return nullptr;
+}
+
+PropertyDefinition definitionOf(const FlowObjectField &field)
+{
+    return {.tag = field.getName(),
+            .name = field.getProperty(u"LocalizedTagName"_s),
+            .type = field.getProperty(u"Type"_s),
+            .editors = field.getProperty(u"Editor"_s),
+            .toolTip = field.getProperty(u"Tooltip"_s),
+            .value = field.getValue(),
+            .editor = field.getSubType(),
+            .dependsOn = field.getProperty(u"Dependency"_s),
+            .dependsValue = field.getProperty(u"Dependencyvalue"_s),
+            .condition = field.getProperty(u"DependencyCondition"_s)};
+}
+
+} // namespace
+
+QFuture<QStringList> IPropertyParent::configuratorData(QString)
+{
+    return QtFuture::makeReadyFuture(QStringList());
+}
+
+IProperty::IProperty(const PropertyDefinition &definition, std::shared_ptr<IPropertyParent> owner)
+    : m_definition(definition), m_owner(std::move(owner))
+{
+    const QStringList offered = editors();
+    if (m_definition.editor.isEmpty() && !offered.isEmpty())
+        m_definition.editor = offered.contains("automanaged"_L1) && value() == "#automanaged#"_L1 ? u"automanaged"_s
+                              : offered.contains("inline"_L1)                                     ? u"inline"_s
+                                                                                                  : offered.first();
+}
+
+QStringList IProperty::editors() const
+{
+    return sortEditorIds(m_definition.editors.split(u';', Qt::SkipEmptyParts));
+}
+
+void IProperty::adopt(std::unique_ptr<IProperty> child)
+{
+    child.release()->setParent(this);
+}
+
+QList<IProperty *> IProperty::children(bool visibleOnly) const
+{
+    const bool showsAll = !visibleOnly || (!value().isEmpty() && (editor() == "scriptexp"_L1 || editor() == "sltextwithvar"_L1));
+    QList<IProperty *> found;
+    for (QObject *object : QObject::children()) {
+        auto *child = qobject_cast<IProperty *>(object);
+        if (!child)
+            continue;
+        const bool isNamed = child->dependencyValue().split(u';', Qt::SkipEmptyParts).contains(value());
+        if (showsAll || !child->hasDependency() || isNamed == (child->dependencyCondition() != "Not-equals"_L1))
+            found << child;
+    }
+    return found;
+}
+
+QString IProperty::displayText() const
+{
+    if ((isBool() || isEnum()) && editor() == "inline"_L1 && tag() != XMLValues::UP_UI_LANGUAGE)
+        return translateWithContext("PropertyEnums", value());
+    return propertyDisplayText(type(), editor(), value(), editorList());
+}
+
+QString IProperty::summary() const
+{
+    return propertyValueSummary(tag(), type(), editor(), value(), editorList());
+}
+
+QString IProperty::toolTip() const
+{
+    const QString described = m_definition.toolTip.isEmpty() ? translateWithContext("PropertyTagName", name())
+                                                             : translateWithContext("PropertyTooltip", m_definition.toolTip);
+    const auto paragraph = [](const QString &text) { return text.toHtmlEscaped().replace(u'\n', u"<br>"_s); };
+    QString text = u"<p>"_s + paragraph(described) + u"</p>"_s;
+    if (const QString whole = summary(); !whole.isEmpty())
+        text += u"<p><i>"_s + paragraph(whole.left(2000)) + u"</i></p>"_s;
+    QString reason;
+    if (m_owner && !m_owner->checkValue(tag(), reason))
+        text += u"<p><b>"_s + paragraph(tr("WARNING: ") + reason) + u"</b></p>"_s;
+    return text;
+}
+
+bool IProperty::isValueAccepted() const
+{
+    QString reason;
+    return !m_owner || m_owner->checkValue(tag(), reason);
+}
+
+bool IProperty::isMixedEditor() const
+{
+    const QStringList ids = editors();
+    return ids.size() > 1 && (ids.contains("inline"_L1) || ids.contains("scriptexp"_L1) || ids.contains("sltextwithvar"_L1));
+}
+
+bool IProperty::isPluginEditor() const
+{
+    const QStringList ids = editors();
+    return ids.contains("askplugin"_L1) || ids.contains("askplugin2"_L1);
+}
+
+QStringList IProperty::choices() const
+{
+    return isBool() ? QStringList{u"Yes"_s, u"No"_s} : type().mid(5).split(u';', Qt::SkipEmptyParts);
+}
+
+QValidator *IProperty::validator() const
+{
+    if (!m_validator)
+        m_validator = makeValidator(type(), tag());
+    return m_validator.get();
+}
+
+void IProperty::setValue(const QString &value, bool silent, bool force)
+{
+    if (value == m_definition.value && m_definition.editor == m_previousEditor && m_attributes.isEmpty() && !force)
+        return;
+    m_previousValue = std::exchange(m_definition.value, value);
+    if (!silent)
+        tellRoot();
+}
+
+bool IProperty::enter(const EditedValue &edited)
+{
+    QString value = edited.value;
+    int position = 0;
+    if (edited.editor == "inline"_L1 && validator() && validator()->validate(value, position) != QValidator::Acceptable)
+        return value.isEmpty() && this->value().isEmpty();
+    if (value == m_definition.value && edited.editor == editor() && edited.extra.isEmpty())
+        return true;
+    m_previousValue = std::exchange(m_definition.value, value);
+    m_previousEditor = std::exchange(m_definition.editor, edited.editor);
+    m_attributes = edited.extra;
+    tellRoot();
+    m_attributes.clear();
+    return true;
+}
+
+void IProperty::tellRoot()
+{
+    QObject *root = this;
+    while (root->parent())
+        root = root->parent();
+    if (auto *tree = qobject_cast<PropertyCollection *>(root))
+        emit tree->propertyChanged(this);
+}
+
+// Fields come in any order: each pass places those whose master is there already.
+PropertyCollection::PropertyCollection(const QString &name, const QList<PropertyDefinition> &fields,
+                                       std::shared_ptr<IPropertyParent> owner)
+    : IProperty({.name = name}, owner)
+{
+    QList<PropertyDefinition> waiting;
+    for (const PropertyDefinition &field : fields)
+        if (!field.editors.isEmpty() && field.editors.compare("hide"_L1, Qt::CaseInsensitive) != 0)
+            waiting << field;
+    for (bool placed = true; placed;) {
+        placed = false;
+        for (auto field = waiting.begin(); field != waiting.end();) {
+            IProperty *master = field->dependsOn.isEmpty() ? this : findPropertyByTag(this, field->dependsOn);
+            if (!master) {
+                ++field;
+                continue;
+            }
+            master->adopt(std::make_unique<IProperty>(*field, owner));
+            field = waiting.erase(field);
+            placed = true;
+        }
+    }
+}
+
+std::unique_ptr<PropertyCollection> createElementPropertyCollection(const FlowObject &object, const QString &name,
+                                                                    std::shared_ptr<IPropertyParent> owner)
+{
+    QList<PropertyDefinition> fields;
+    for (const FlowObjectField &field : object.getFields())
+        fields << definitionOf(field);
+    return std::make_unique<PropertyCollection>(name, fields, std::move(owner));
+}
+
+std::unique_ptr<PropertyCollection> createFlowPropertyCollection(const ZECore::Flow &flow, const QString &name,
+                                                                 std::shared_ptr<IPropertyParent> owner)
+{
+    const FlowObject header = flow.getHeader();
+    const QString images = u"none;choosefile|"_s + PropertyCollection::tr("Image files (*.png *.jpg)");
+    QList<PropertyDefinition> fields{
+        {u"Name"_s, u"Name"_s, u"string"_s, u"inline"_s, u"Name of the flow"_s, {}, u"inline"_s},
+        {u"Description"_s, u"Description"_s, u"string"_s, u"description"_s, u"Description of the flow"_s, {}, u"description"_s},
+        {u"ImagePath"_s, u"Background image"_s, u"string"_s, images, u"Path to the background image file"_s},
+        {u"HeaderImagePath"_s, u"Header image"_s, u"string"_s, images, u"Path to the header image file"_s},
+    };
+    for (PropertyDefinition &field : fields) {
+        field.value = header.getFieldAsString(field.tag);
+        if (field.editor.isEmpty())
+            field.editor = field.value.isEmpty() ? u"none"_s : u"choosefile"_s;
+    }
+    return std::make_unique<PropertyCollection>(name, fields, std::move(owner));
+}
+
+std::unique_ptr<PropertyCollection> commonProperties(std::vector<std::unique_ptr<PropertyCollection>> trees)
+{
+    std::unique_ptr<PropertyCollection> common = std::move(trees.front());
+    for (IProperty *property : common->children(false)) {
+        bool isCommon = property->tag() != "Name"_L1, isEqual = true;
+        for (auto tree = trees.begin() + 1; tree != trees.end() && isCommon; ++tree) {
+            const IProperty *other = findPropertyByTag(tree->get(), property->tag());
+            isCommon = other && propertiesMatch(*property, *other);
+            isEqual = isEqual && isCommon && other->value() == property->value();
+        }
+        if (!isCommon)
+            delete property;
+        else if (!isEqual)
+            property->setValue({}, true, true);
+    }
+    return common;
+}
+
+IProperty *findPropertyByTag(const IProperty *root, const QString &tag)
+{
+    for (IProperty *child : root->children(false)) {
+        if (child->tag() == tag)
+            return child;
+        if (IProperty *found = findPropertyByTag(child, tag))
+            return found;
+    }
+    return nullptr;
+}
+
+bool propertiesMatch(const IProperty &one, const IProperty &other)
+{
+    const QList<IProperty *> children = one.children(false), others = other.children(false);
+    if (one.tag() != other.tag() || one.name().compare(other.name(), Qt::CaseInsensitive) != 0 ||
+        one.editors() != other.editors())
+        return false;
+    return std::equal(children.begin(), children.end(), others.begin(), others.end(),
+                      [](const IProperty *child, const IProperty *match) { return propertiesMatch(*child, *match); });
+}
+
+} // namespace GuiLib

@@ -1,0 +1,186 @@
+// What people do in the properties pane: they type, choose from lists, and use the editors of a field.
+#include "corekit/values/value_document.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/canvas/properties_pane.h"
+#include "designer/eventually.h"
+#include "designer/properties/properties_explorer.h"
+#include "designer/properties/property_values.h"
+#include "designer/stand_in/stand_in.h"
+#include "designer/wizard/flow_builder.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTreeWidget>
+
+using namespace Qt::StringLiterals;
+using namespace Pictora;
+using ZECore::FlowObject;
+
+namespace {
+
+std::shared_ptr<ZECore::Flow> folderAndFilter()
+{
+    FlowBuilder flow(u"Jobs"_s);
+    const FlowObject in = flow.add(u"Folder"_s, {64, 96}, {{u"Name"_s, u"In"_s}});
+    flow.add(u"Folder"_s, {320, 96}, {{u"Name"_s, u"Out"_s}});
+    flow.connect(in, flow.add(u"Compress"_s, {192, 96}, {{u"Name"_s, u"Zip"_s}}));
+    return flow.flow();
+}
+
+class Pane
+{
+public:
+    Pane()
+        : server({folderAndFilter()}), connection(u"Nevaro"_s, {}, server.port()), view(server.flow(u"1"_s), {}, connection),
+          pane(shown)
+    {
+        pane.resize(320, 900);
+        pane.show();
+        shown.show({&view});
+    }
+
+    FlowObject find(const QString &name) const
+    {
+        for (const FlowObject &object : view.flow()->getFlowObjects())
+            if (object.getName() == name)
+                return object;
+        return {};
+    }
+    QString value(const QString &name, const QString &field) const { return find(name).getFieldAsString(field); }
+    void select(const QStringList &names)
+    {
+        QStringList ids;
+        for (const QString &name : names)
+            ids << find(name).getId();
+        view.select(ids);
+        QTest::qWait(5);
+    }
+    QStringList rows() const // "Name: In"
+    {
+        QStringList rows;
+        for (QTreeWidgetItemIterator row(&pane.explorer()); *row; ++row)
+            rows << (*row)->text(0) + u": "_s + (*row)->text(1);
+        return rows;
+    }
+    template<class Widget>
+    Widget *cell(const QString &tag) // of the row in hand
+    {
+        pane.explorer().select(tag);
+        QTest::qWait(5);
+        auto *cell = pane.explorer().findChild<QWidget *>(u"cell_"_s + tag);
+        return cell ? cell->findChild<Widget *>() : nullptr;
+    }
+    void type(const QString &tag, const QString &text)
+    {
+        auto *line = cell<QLineEdit>(tag);
+        ASSERT_TRUE(line);
+        line->selectAll();
+        QTest::keyClicks(line, text);
+        QTest::keyClick(line, Qt::Key_Return);
+        QTest::qWait(5);
+    }
+    void chooseEditor(const QString &tag, const QString &editor)
+    {
+        auto *menu = cell<QMenu>(tag);
+        ASSERT_TRUE(menu);
+        menu->findChild<QAction *>(editor)->trigger();
+        QTest::qWait(5);
+    }
+    template<class Widget>
+    Widget *inDialog(const QString &name)
+    {
+        for (QWidget *window : QApplication::topLevelWidgets())
+            if (auto *dialog = qobject_cast<QDialog *>(window); dialog && dialog->isVisible())
+                return dialog->findChild<Widget *>(name);
+        return nullptr;
+    }
+    void pressOk()
+    {
+        inDialog<QDialogButtonBox>({})->button(QDialogButtonBox::Ok)->click();
+        QTest::qWait(5);
+    }
+
+    StandIn server;
+    OstrelConnection connection;
+    FlowView view;
+    ShownFlows shown;
+    mutable PropertiesPane pane;
+};
+
+} // namespace
+
+TEST(Properties, TypedAndChosenValuesAreOneStepEach)
+{
+    Pane pane;
+    pane.select({u"In"_s});
+    EXPECT_TRUE(pane.rows().contains("Scan every (seconds): Default"_L1));
+    EXPECT_FALSE(pane.rows().filter(u"Allow from (hh:mm)"_s).size());
+
+    pane.chooseEditor(u"ScanEvery"_s, u"inline"_s);
+    pane.type(u"ScanEvery"_s, u"25"_s);
+    EXPECT_EQ(pane.value(u"In"_s, u"ScanEvery"_s), "25");
+
+    auto *choices = pane.cell<QComboBox>(u"TimeOfDayWindow"_s);
+    ASSERT_TRUE(choices);
+    choices->setCurrentIndex(choices->findData(u"Yes"_s));
+    emit choices->activated(choices->currentIndex());
+    QTest::qWait(5);
+    EXPECT_EQ(pane.rows().filter(u"Allow from (hh:mm)"_s).size(), 1); // shown with the window
+    pane.view.undoStack().undo();
+    QTest::qWait(5);
+    EXPECT_EQ(pane.rows().filter(u"Allow from (hh:mm)"_s).size(), 0);
+    EXPECT_EQ(pane.value(u"In"_s, u"ScanEvery"_s), "25");
+}
+
+TEST(Properties, ListsAreMadeInDialogs)
+{
+    Pane pane;
+    pane.select({u"In"_s});
+    pane.chooseEditor(u"SkipTheseFolders"_s, u"folderpatterns"_s);
+    auto *text = pane.inDialog<QPlainTextEdit>(u"text"_s);
+    ASSERT_TRUE(text);
+    text->setPlainText(u"old*\n\nwork"_s);
+    pane.pressOk();
+    const QString value = pane.value(u"In"_s, u"SkipTheseFolders"_s);
+    EXPECT_EQ(ZECore::XMLValueProcessor(value).values(), (QStringList{u"old*"_s, u"work"_s}));
+    EXPECT_TRUE(pane.rows().contains("Ignore these subfolders: old*; work"_L1));
+}
+
+TEST(Properties, SeveralElementsAreChangedTogether)
+{
+    Pane pane;
+    pane.select({u"In"_s, u"Out"_s});
+    EXPECT_FALSE(pane.rows().filter(u"Name:"_s).size());
+    pane.type(u"JobState"_s, u"Waiting"_s);
+    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s) + pane.value(u"Out"_s, u"JobState"_s), "WaitingWaiting");
+    pane.view.undoStack().undo();
+    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s) + pane.value(u"Out"_s, u"JobState"_s), "");
+}
+
+TEST(Properties, ARunningFlowIsOnlyShown)
+{
+    Pane pane;
+    pane.view.setState(u"Running"_s);
+    pane.select({u"In"_s});
+    EXPECT_FALSE(pane.cell<QLineEdit>(u"JobState"_s));
+}
+
+TEST(Properties, ValuesAreShownAsPeopleReadThem)
+{
+    using GuiLib::propertyDisplayText;
+    EXPECT_EQ(propertyDisplayText(u"path"_s, {}, u"#automanaged#"_s, u"automanaged;choosefolder"_s), "Auto-managed");
+    EXPECT_EQ(propertyDisplayText(u"password"_s, u"inline"_s, u"abc"_s, u"inline"_s), "***");
+    EXPECT_EQ(propertyDisplayText(u"string"_s, u"description"_s, u"a\n\nb"_s, u"description"_s), "a b");
+    const QString passwords = ZECore::XMLValueProcessor::generateXMLValue(u"passwdef"_s, QStringList{u"secret"_s});
+    EXPECT_EQ(propertyDisplayText(u"stringlist"_s, u"passwdef"_s, passwords, u"passwdef"_s), "Passwords defined");
+    EXPECT_FALSE(GuiLib::propertyValueSummary(u"Passwords"_s, u"stringlist"_s, u"passwdef"_s, passwords, u"passwdef"_s)
+                     .contains("secret"_L1));
+}
