@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/unpacking.h"
+#include "corekit/log/log_message.h"
 #include "corekit/text/encode.h"
 #include "platform/process.h"
 
@@ -180,6 +181,8 @@ bool RarHelper::extractFiles(const QString &archive, const QString &folder, cons
     return unpackBeside(folder, [&](const QString &fresh) {
         const auto run = platform::runProgram(
             QStringLiteral("unar"), {"-quiet", "-no-directory", "-password", password, "-output-directory", fresh, archive});
+        if (run.end == platform::RunResult::NotStarted)
+            log_debug(QStringLiteral("A RAR archive with a password needs the program 'unar'"), "RarHelper::extractFiles");
         return run.end == platform::RunResult::Finished && run.exitCode == 0 && holdsOnlyPlainFiles(fresh, limits);
     });
 }

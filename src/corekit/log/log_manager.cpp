@@ -49,7 +49,7 @@ struct LogManager::Private
     bool isExportFailureTold = false;
     const QDateTime started = QDateTime::currentDateTime();
 
-    std::atomic<bool> hasTextLog = false, hasDatabase = false, toTextFile = true, withDebug = false, isSafe = false;
+    std::atomic<bool> hasTextLog = false, hasDatabase = false, withDebug = false, isSafe = false;
     RunningJobs running;
     TimerThread exporter{1min, [this](std::stop_token) { exportDays(); }};
     TimerThread writer{200ms, [this](std::stop_token) { writeQueued(); }};
@@ -96,7 +96,7 @@ void LogManager::Private::writeQueued()
         const std::lock_guard lock(queueMutex);
         taken = std::exchange(queue, {});
     }
-    if (hasTextLog && toTextFile) {
+    if (hasTextLog) {
         for (const LogRecord &record : taken.records)
             textLog.add(record);
     }
@@ -227,7 +227,8 @@ void LogManager::setLogDebugMessages(bool on)
 
 void LogManager::setLogToTextFile(bool on)
 {
-    d->toTextFile = on;
+    const std::lock_guard lock(d->writing);
+    d->textLog.setToFile(on);
 }
 
 void LogManager::setXMLExport(bool on, const QString &serverName, const QString &folder, const QDate &since)

@@ -65,7 +65,8 @@ void TextLog::close()
 
 void TextLog::add(const LogRecord &record)
 {
-    lines += (csv ? csvLineOf(record) : lineOf(record)).toUtf8() + '\n';
+    if (toFile || verbose)
+        lines += (csv ? csvLineOf(record) : lineOf(record)).toUtf8() + '\n';
 }
 
 void TextLog::flush()
@@ -75,7 +76,7 @@ void TextLog::flush()
         return;
     if (verbose)
         std::fwrite(text.constData(), 1, size_t(text.size()), stderr);
-    if (file.fileName().isEmpty())
+    if (!toFile || file.fileName().isEmpty())
         return;
     if (file.size() > 0 && file.size() + text.size() > largestFile)
         rollOver();

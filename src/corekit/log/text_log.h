@@ -12,6 +12,7 @@ class TextLog
 public:
     void open(const QString &path, bool csv, bool verbose);
     void close();
+    void setToFile(bool on) { toFile = on; } // off: only the error output, when that is wanted
     void add(const LogRecord &);
     void flush(); // what was added goes to the disk in one write
 
@@ -20,7 +21,7 @@ private:
 
     QFile file;
     QByteArray lines;
-    bool csv = false, verbose = false;
+    bool csv = false, verbose = false, toFile = true;
 };
 
 } // namespace ZECore
