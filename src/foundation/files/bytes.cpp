@@ -21,15 +21,11 @@ GBytes GBytes::Part(std::size_t from, std::size_t count) const
     return {keeper_, view_.substr(std::min(from, view_.size()), count), isMapped_};
 }
 
-// The system fetches whole windows of pages around the one that is asked for: what lies in front of ours goes as well.
 void GBytes::LeaveMemory() const noexcept
 {
-    if (!isMapped_)
-        return;
-    constexpr std::uintptr_t window = 64 * 1024;
-    const auto mapping = reinterpret_cast<std::uintptr_t>(keeper_.get()), first = reinterpret_cast<std::uintptr_t>(view_.data());
-    const std::uintptr_t start = std::max(mapping, first / window * window);
-    ::madvise(reinterpret_cast<void *>(start), first + view_.size() - start, MADV_DONTNEED);
+    const auto *const mapping = static_cast<const char *>(keeper_.get());
+    if (isMapped_)
+        ::madvise(const_cast<char *>(mapping), view_.data() + view_.size() - mapping, MADV_DONTNEED);
 }
 
 // Until the end, since files below /proc have no size.

@@ -16,7 +16,8 @@ public:
 
     std::string_view View() const noexcept { return view_; }
     std::size_t Size() const noexcept { return view_.size(); }
-    void LeaveMemory() const noexcept; // bytes of a mapped file, until they are read again; others stay
+    bool SharesFile(const GBytes &other) const noexcept { return keeper_ == other.keeper_; }
+    void LeaveMemory() const noexcept; // a mapped file up to the end of this part, until it is read again; other bytes stay
     GBytes Part(std::size_t from, std::size_t count = std::string_view::npos) const; // what lies outside is left out
 
 private:

@@ -85,8 +85,7 @@ GOPageLabel GOPageLabels::Get(int page) const
 bool GOPageLabels::Continues(int page, const GOPageLabel &label) const
 {
     GOPageLabel before = Get(page - 1);
-    ++before.number;
-    return page > 0 && before == label;
+    return page > 0 && before.number < INT_MAX && (++before.number, before == label);
 }
 
 void GOPageLabels::Set(int page, const GOPageLabel &label)

@@ -30,7 +30,7 @@ static std::string readPacket(const GADoc &document)
     if (metadata.GetType() != GAType::Stream)
         return {};
     try {
-        return GAStream(metadata).GetData();
+        return GAStream(metadata).GetData(16u << 20); // more than any packet needs
     } catch (const GException &) {
         return {};
     }

@@ -1,6 +1,7 @@
 #include "pdf/objects/compare.h"
 
 #include "pdf/objects/hash.h"
+#include "pdf/objects/memory_relief.h"
 #include "pdf/objects/node.h"
 
 #include <algorithm>
@@ -21,14 +22,6 @@ static bool areScalarsEqual(const GAObject &a, const GAObject &b)
     default:
         return true;
     }
-}
-
-static bool areStoredAlike(const GAStream &a, const GAStream &b)
-{
-    const GBytes first = a.GetStoredData(), second = b.GetStoredData();
-    const bool alike = first.View() == second.View();
-    second.LeaveMemory();
-    return alike;
 }
 
 // ---- IsEquivalent
@@ -95,7 +88,7 @@ bool Comparison::CompareDicts(const GADict &a, const GADict &b)
 
 bool Comparison::CompareData(const GAStream &a, const GAStream &b) const
 {
-    if (areStoredAlike(a, b))
+    if (a.GetStoredData().View() == b.GetStoredData().View())
         return true;
     try {
         return rules_.decodeStreams && a.GetData() == b.GetData();
@@ -135,13 +128,15 @@ private:
     void SetUndecidedApart();
     void SetApart(std::uint32_t item) { items_[item].hash = MixHash(item, 0x5851f42d4c957f2d); }
     bool SetUnequalApart(); // those that only share a hash; true when there were some
-    bool AreEqual(const GAObject &a, const GAObject &b) const;
-    bool AreDictsEqual(const GADictNode &a, const GADictNode &b) const;
+    bool AreEqual(const GAObject &a, const GAObject &b);
+    bool AreDictsEqual(const GADictNode &a, const GADictNode &b);
+    bool HaveEqualData(const GAStream &a, const GAStream &b);
     std::uint64_t ClassOf(const GAObject &reference) const;
 
     std::span<const GAObject> objects_;
     std::unordered_map<std::uint32_t, std::uint32_t> places_; // by object number
     std::vector<Item> items_;
+    GAMemoryRelief relief_;
     std::vector<std::uint32_t> shared_; // whose class has other members, by class
 };
 } // namespace
@@ -235,28 +230,33 @@ void Refinement::AddContent(const GAObject &stored, Item &item)
 
 std::size_t Refinement::KeepShared()
 {
-    const auto hashOf = [this](std::uint32_t i) { return items_[i].hash; };
-    std::ranges::sort(shared_,
-                      [&](std::uint32_t a, std::uint32_t b) { return std::pair(hashOf(a), a) < std::pair(hashOf(b), b); });
-    std::vector<std::uint32_t> kept;
+    std::vector<std::pair<std::uint64_t, std::uint32_t>> members;
+    members.reserve(shared_.size());
+    for (const std::uint32_t i : shared_)
+        members.emplace_back(items_[i].hash, i);
+    std::ranges::sort(members);
+    shared_.clear();
     std::size_t classes = 0;
-    for (auto first = shared_.begin(); first != shared_.end();) {
-        const auto end = std::find_if(first, shared_.end(), [&](std::uint32_t i) { return hashOf(i) != hashOf(*first); });
-        if (end - first > 1) {
-            kept.insert(kept.end(), first, end);
-            ++classes;
-        }
-        first = end;
+    for (std::size_t first = 0, end = 0; first < members.size(); first = end) {
+        while (end < members.size() && members[end].first == members[first].first)
+            ++end;
+        if (end - first < 2)
+            continue;
+        ++classes;
+        for (std::size_t i = first; i < end; ++i)
+            shared_.push_back(members[i].second);
     }
-    shared_ = std::move(kept);
     return classes;
 }
 
 void Refinement::AddStreamData()
 {
     for (const std::uint32_t i : shared_)
-        if (objects_[i].GetType() == GAType::Stream)
-            items_[i].hash = MixHash(items_[i].hash, GANode::Of<GAStreamNode>(objects_[i]).GetData()->GetHash());
+        if (objects_[i].GetType() == GAType::Stream) {
+            GAStreamData &data = *GANode::Of<GAStreamNode>(objects_[i]).GetData();
+            items_[i].hash = MixHash(items_[i].hash, data.GetHash());
+            relief_.HasUsed(data.bytes);
+        }
 }
 
 std::vector<std::uint64_t> Refinement::GetNextHashes() const
@@ -353,7 +353,7 @@ std::uint64_t Refinement::ClassOf(const GAObject &reference) const
     return place != places_.end() ? items_[place->second].hash : 0;
 }
 
-bool Refinement::AreDictsEqual(const GADictNode &a, const GADictNode &b) const
+bool Refinement::AreDictsEqual(const GADictNode &a, const GADictNode &b)
 {
     const auto countOf = [](const GADictNode &dict) {
         return std::ranges::count_if(dict.entries, [](const auto &entry) { return !(entry.key == kNameLength); });
@@ -364,7 +364,15 @@ bool Refinement::AreDictsEqual(const GADictNode &a, const GADictNode &b) const
            });
 }
 
-bool Refinement::AreEqual(const GAObject &a, const GAObject &b) const
+bool Refinement::HaveEqualData(const GAStream &a, const GAStream &b)
+{
+    const GBytes first = a.GetStoredData(), second = b.GetStoredData();
+    const bool equal = first.View() == second.View();
+    relief_.HasUsed(second);
+    return equal;
+}
+
+bool Refinement::AreEqual(const GAObject &a, const GAObject &b)
 {
     if (GANode::IsReference(a) || GANode::IsReference(b))
         return GANode::IsReference(a) && GANode::IsReference(b) && ClassOf(a) == ClassOf(b);
@@ -377,7 +385,7 @@ bool Refinement::AreEqual(const GAObject &a, const GAObject &b) const
                                   [this](const GAObject &x, const GAObject &y) { return AreEqual(x, y); });
     if (!AreDictsEqual(GANode::Of<GADictNode>(GADict(a)), GANode::Of<GADictNode>(GADict(b))))
         return false;
-    return a.IsDict() || areStoredAlike(GAStream(a), GAStream(b));
+    return a.IsDict() || HaveEqualData(GAStream(a), GAStream(b));
 }
 
 GADuplicates::GADuplicates(std::span<const GAObject> objects) : kept_(Refinement(objects).Run()) {}

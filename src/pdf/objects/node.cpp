@@ -173,10 +173,8 @@ void GADictNode::Erase(Entry *entry)
 
 std::uint64_t GAStreamData::GetHash()
 {
-    if (!hash_) {
+    if (!hash_)
         hash_ = HashBytes(bytes.View());
-        bytes.LeaveMemory();
-    }
     return *hash_;
 }
 

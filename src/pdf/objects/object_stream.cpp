@@ -6,21 +6,23 @@
 
 std::string GADecodeBudget::ReadAll(GInStream &source)
 {
-    std::string bytes = source.ReadAll(std::min(left_, GLimits::Get().decodedStream));
-    left_ -= bytes.size();
+    const std::uint64_t most = std::min(left_, GLimits::Get().decodedStream);
+    left_ -= most; // gone for good when it is not enough
+    std::string bytes = source.ReadAll(most);
+    left_ += most - bytes.size();
     return bytes;
 }
 
 GAObjectStream::GAObjectStream(const GADict &dict, std::string decoded) : decoded_(std::move(decoded))
 {
     const auto first = dict.FindInteger(kNameFirst), count = dict.FindInteger(kNameN);
-    if (!first || !count || *first < 0)
+    if (!first || !count || *first < 0 || static_cast<std::uint64_t>(*first) > decoded_.size())
         throw GASimpleException(1000110);
     GAParser head(std::string_view(decoded_).substr(0, *first));
     for (std::int64_t i = 0; i < *count; ++i) {
         const GAObject number = head.ParseObject(), offset = head.ParseObject();
-        places_.push_back({static_cast<std::uint32_t>(number.GetInteger64()),
-                           static_cast<std::uint64_t>(*first + std::max<std::int64_t>(offset.GetInteger64(), 0))});
+        const auto start = static_cast<std::uint64_t>(*first) + static_cast<std::uint64_t>(offset.GetInteger64());
+        places_.push_back({static_cast<std::uint32_t>(number.GetInteger64()), start});
     }
 }
 

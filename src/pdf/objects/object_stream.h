@@ -7,7 +7,7 @@
 class GADecodeBudget
 {
 public:
-    explicit GADecodeBudget(std::uint64_t fileSize) : left_(GLimits::Get().decodedStream + 100 * fileSize) {}
+    explicit GADecodeBudget(std::uint64_t fileSize) : left_((64u << 20) + 30 * fileSize) {}
     std::string ReadAll(GInStream &source);
 
 private:

@@ -317,23 +317,26 @@ GAObject GAParser::ParseDict()
 
 static constexpr std::string_view endstream = "endstream";
 
-std::uint64_t GAStreamMeasurer::FindEndstream(std::uint64_t start)
+// "endstream", or the end of the whole object when that word is missing.
+static std::size_t findEndWord(std::string_view text, std::size_t from)
 {
-    auto next = gaps_.upper_bound(start);
-    if (next != gaps_.begin()) {
-        const auto &[from, to] = *std::prev(next);
-        if (start <= to)
-            return to;
-    }
+    for (std::size_t found = text.find("end", from); found != text.npos; found = text.find("end", found + 3))
+        if (const std::string_view rest = text.substr(found + 3); rest.starts_with("stream") || rest.starts_with("obj"))
+            return found;
+    return text.size();
+}
+
+std::uint64_t GAStreamMeasurer::FindEndWord(std::uint64_t start)
+{
+    const auto next = gaps_.upper_bound(start);
+    if (next != gaps_.begin() && start <= std::prev(next)->second)
+        return std::prev(next)->second;
+    if (next == gaps_.end())
+        return gaps_[start] = findEndWord(file_, start);
     // What is known behind the start needs no second look.
-    const std::uint64_t known = next != gaps_.end() ? next->first : file_.size();
     const std::size_t found =
-        file_.substr(0, std::min<std::uint64_t>(known + endstream.size() - 1, file_.size())).find(endstream, start);
-    std::uint64_t end = found != file_.npos ? found : next != gaps_.end() ? next->second : file_.size();
-    if (found == file_.npos && next != gaps_.end())
-        gaps_.erase(next);
-    gaps_[start] = end;
-    return end;
+        findEndWord(file_.substr(0, std::min<std::uint64_t>(next->first + endstream.size(), file_.size())), start);
+    return gaps_[start] = found < next->first ? found : next->second;
 }
 
 std::optional<std::uint64_t> GAStreamMeasurer::FindExactEnd(std::uint64_t start, std::int64_t length) const
@@ -349,7 +352,7 @@ std::uint64_t GAStreamMeasurer::FindEnd(std::uint64_t start, std::optional<std::
     if (const auto exact = length ? FindExactEnd(start, *length) : std::nullopt)
         return *exact;
     start = std::min<std::uint64_t>(start, file_.size());
-    std::uint64_t end = FindEndstream(start);
+    std::uint64_t end = FindEndWord(start);
     const bool isMarked = end < file_.size();
     if (isMarked && end > start && file_[end - 1] == '\n') // the line end in front of the word is none of the data
         --end;

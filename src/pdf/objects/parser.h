@@ -39,7 +39,7 @@ private:
 };
 
 // Where a stream's data end that begin at start: behind Length bytes when "endstream" follows there, else before the next
-// "endstream", else with the file. Remembers where it has looked, so that no file is searched over and over.
+// "endstream" or "endobj", else with the file. Remembers where it has looked, so that no file is searched over and over.
 class GAStreamMeasurer
 {
 public:
@@ -48,10 +48,10 @@ public:
     std::optional<std::uint64_t> FindExactEnd(std::uint64_t start, std::int64_t length) const; // when the length holds
 
 private:
-    std::uint64_t FindEndstream(std::uint64_t start);
+    std::uint64_t FindEndWord(std::uint64_t start);
 
     std::string_view file_;
-    std::map<std::uint64_t, std::uint64_t> gaps_; // from, to: no "endstream" begins in between; one begins at "to"
+    std::map<std::uint64_t, std::uint64_t> gaps_; // from, to: neither word begins in between; one begins at "to"
 };
 
 enum class GACharClass : std::uint8_t { Regular, Space, Delimiter };

@@ -53,7 +53,8 @@ private:
 GAFileScanner::GAFileScanner(const GBytes &file) : file_(file), text_(file.View())
 {
     WordFinder objects(text_, "obj"), trailers(text_, "trailer");
-    for (std::uint64_t position = 0;;) {
+    constexpr int mostFailures = 20000; // no file worth saving has more
+    for (std::uint64_t position = 0; failures_ < mostFailures;) {
         const std::size_t object = objects.From(position), trailer = trailers.From(position);
         if (object == text_.npos && trailer == text_.npos)
             return;
@@ -72,7 +73,7 @@ GAFileScanner::GAFileScanner(const GBytes &file) : file_(file), text_(file.View(
 // The more objects could not be read, the less text each further one is given: no file is read over and over.
 std::string_view GAFileScanner::NextWindow(std::uint64_t position) const
 {
-    return text_.substr(0, position + std::max<std::uint64_t>(512, (64u << 20) / (1 + failures_)));
+    return text_.substr(0, position + std::max<std::uint64_t>(512, (16u << 20) / (1 + failures_)));
 }
 
 void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_t &position)

@@ -147,7 +147,7 @@ void GADocWriter::WriteStream(const GAStream &stream, GAObjectID id, GOutStream 
     WriteStreamDict(stream, data.Size(), id, head);
     out.Write(head += "\rstream\n");
     out.Write(data.View());
-    data.LeaveMemory(); // so that a file may be larger than it
+    relief_.HasUsed(data);
     out.Write("\rendstream\rendobj");
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "pdf/objects/document.h"
+#include "pdf/objects/memory_relief.h"
 #include "pdf/objects/syntax.h"
 
 // One save of a whole document: what the trailer reaches, numbered in the order in which it is met. Objects that lay in
@@ -34,4 +35,5 @@ private:
     std::vector<GAObject> objects_;      // to be written, in order
     std::vector<std::uint32_t> numbers_; // in the new file, by number in the document
     std::vector<Place> places_;          // by number in the new file
+    GAMemoryRelief relief_;
 };

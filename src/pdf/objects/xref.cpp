@@ -149,6 +149,8 @@ void GAXRefReader::ReadTable(GAParser &parser)
             throw GASimpleException(1000114);
         if (count.GetInteger64() < 0 || first.GetInteger64() < 0)
             throw GASimpleException(1000109);
+        if (first.GetInteger64() > UINT32_MAX)
+            throw GASimpleException(1000114);
         for (std::int64_t i = 0; i < count.GetInteger64(); ++i)
             ReadTableEntry(parser, static_cast<std::uint32_t>(std::min<std::int64_t>(first.GetInteger64() + i, UINT32_MAX)));
     }
@@ -201,7 +203,7 @@ void GAXRefReader::ReadRows(const GADict &dict, std::string_view rows)
     const GAArray sections = dict.FindArray(kNameIndex).value_or(GAArray::Of({0, dict.Get(kNameSize)}));
     for (int i = 0; i + 1 < sections.GetCount(); i += 2) {
         std::int64_t number = sections.Get(i).GetInteger64();
-        if (number < 0)
+        if (number < 0 || number > UINT32_MAX)
             throw GASimpleException(1000114);
         for (std::int64_t left = sections.Get(i + 1).GetInteger64(); left > 0 && rowSize > 0 && rows.size() >= rowSize; --left) {
             const std::uint64_t type = first > 0 ? takeField(rows, first) : 1;
