@@ -51,6 +51,13 @@ std::uint32_t GADoc::GetMaxObjectNumber() const
     return core_->GetMaxObjectNumber();
 }
 
+std::optional<GAXRefEntry> GADoc::GetXRefEntry(std::uint32_t number) const
+{
+    const GAXRef &xref = core_->GetXRef();
+    const GAXRefEntry *entry = xref.Find({number, xref.GetGeneration(number)});
+    return entry ? std::optional(*entry) : std::nullopt;
+}
+
 GAObject GADoc::AddIndirect(GAObject value) const
 {
     return core_->Add(std::move(value));

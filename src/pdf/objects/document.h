@@ -3,6 +3,7 @@
 #include "foundation/text/date_time.h"
 #include "foundation/text/messages.h"
 #include "pdf/objects/security.h"
+#include "pdf/objects/xref.h"
 
 #include <memory>
 
@@ -40,6 +41,7 @@ public:
     GADict GetOrCreateInfo();
     GAObject GetObject(std::uint32_t number) const; // unknown or free: null
     std::uint32_t GetMaxObjectNumber() const;
+    std::optional<GAXRefEntry> GetXRefEntry(std::uint32_t number) const; // where the file has it; none for a new object
     GAObject AddIndirect(GAObject value) const; // gives the value a number of its own; a value inside another: 1000103
     void DeleteObject(const GAObject &object);  // references to it are null from now on
 

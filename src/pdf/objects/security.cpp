@@ -250,9 +250,16 @@ void GAStandardSecurityHandler::DecryptString(std::string &bytes, GAObjectID id)
 
 // ---- New passwords and settings
 
+static constexpr int bit(int number) // counted from 1, as the standard does
+{
+    return 1 << (number - 1);
+}
+
+static constexpr int everything = bit(3) | bit(4) | bit(5) | bit(6) | bit(9) | bit(10) | bit(11) | bit(12);
+
 GAStandardSecurityHandler::GAStandardSecurityHandler(std::string userPassword, std::string ownerPassword, std::string documentID,
                                                      GAEncryptionSettings settings)
-    : permissions_(0), userAccess_(true), ownerAccess_(true), documentID_(std::move(documentID))
+    : permissions_(everything), userAccess_(true), ownerAccess_(true), documentID_(std::move(documentID))
 {
     if (settings.algorithm == 0)
         settings.algorithm = 3;
@@ -294,15 +301,10 @@ void GAStandardSecurityHandler::ApplySettings(const GAEncryptionSettings &settin
     Validate();
 }
 
-static constexpr int bit(int number) // counted from 1, as the standard does
-{
-    return 1 << (number - 1);
-}
-
 void GAStandardSecurityHandler::ApplyPermissions(const GAEncryptionSettings &settings)
 {
     if (ownerPassword_.empty()) {
-        permissions_ = bit(3) | bit(4) | bit(5) | bit(6) | bit(9) | bit(10) | bit(12);
+        permissions_ = everything & ~bit(11);
         return;
     }
     const bool isOld = settings.algorithm == 1;

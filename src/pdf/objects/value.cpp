@@ -253,9 +253,9 @@ void GAArray::Remove(int index)
 bool GAArray::RemoveObject(const GAObject &value)
 {
     const GAArrayNode &node = arrayOf(*this);
-    const std::optional<GAObjectID> id = value.IsIndirect() ? std::optional(value.GetID()) : std::nullopt;
+    const GAObjectID id = value.IsIndirect() ? value.GetID() : GAObjectID();
     for (int index = 0; index < GetCount(); ++index)
-        if (const GAObject &stored = node.elements[index]; stored.IsSame(value) || (id && referenceIn(stored) == id)) {
+        if (const GAObject &stored = node.elements[index]; stored.IsSame(value) || referenceIn(stored) == id) {
             Remove(index);
             return true;
         }

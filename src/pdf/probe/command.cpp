@@ -1,0 +1,58 @@
+#include "pdf/probe/command.h"
+
+#include <algorithm>
+#include <charconv>
+#include <iostream>
+#include <iterator>
+
+GProbeArguments::GProbeArguments(std::span<const std::string> words, std::string password) : password_(std::move(password))
+{
+    for (const std::string &word : words) {
+        const std::size_t equals = word.find('=');
+        if (equals != word.npos && word[0] != '/')
+            values_[word.substr(0, equals)] = word.substr(equals + 1);
+        else
+            words_.push_back(word);
+    }
+}
+
+const std::string &GProbeArguments::Take(const char *name)
+{
+    if (IsEmpty())
+        throw GProbeException(std::string(name) + " is missing");
+    return words_[next_++];
+}
+
+std::string GProbeArguments::TakeOr(const std::string &standard)
+{
+    return IsEmpty() ? standard : words_[next_++];
+}
+
+static int toNumber(const std::string &text)
+{
+    int number = 0;
+    if (std::from_chars(text.data(), text.data() + text.size(), number).ptr != text.data() + text.size() || text.empty())
+        throw GProbeException("\"" + text + "\" is no number");
+    return number;
+}
+
+int GProbeArguments::TakeNumber(const char *name)
+{
+    return toNumber(Take(name));
+}
+
+std::string GProbeArguments::GetValue(const std::string &key, const std::string &standard) const
+{
+    const auto value = values_.find(key);
+    return value != values_.end() ? value->second : standard;
+}
+
+int GProbeArguments::GetNumber(const std::string &key, int standard) const
+{
+    return Has(key) ? toNumber(GetValue(key)) : standard;
+}
+
+std::string ReadInput()
+{
+    return std::string(std::istreambuf_iterator<char>(std::cin), {});
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "foundation/errors/exception.h"
+
+#include <map>
+#include <span>
+#include <string>
+#include <vector>
+
+// The words behind a command's name, "key=value" among them told apart.
+class GProbeArguments
+{
+public:
+    GProbeArguments(std::span<const std::string> words, std::string password);
+
+    const std::string &Take(const char *name); // the next word; none left: "NAME is missing"
+    std::string TakeOr(const std::string &standard = {});
+    bool IsEmpty() const { return next_ == words_.size(); }
+    int TakeNumber(const char *name);
+
+    bool Has(const std::string &key) const { return values_.contains(key); }
+    std::string GetValue(const std::string &key, const std::string &standard = {}) const;
+    int GetNumber(const std::string &key, int standard) const;
+    const std::map<std::string, std::string> &GetValues() const { return values_; }
+    const std::string &GetPassword() const { return password_; }
+
+private:
+    std::vector<std::string> words_;
+    std::size_t next_ = 0;
+    std::map<std::string, std::string> values_;
+    std::string password_;
+};
+
+struct GProbeException : GCustomException
+{
+    explicit GProbeException(std::string text) : GCustomException(0, std::move(text)) {}
+};
+
+struct GProbeCommand
+{
+    std::string name, arguments;
+    void (*run)(GProbeArguments &arguments);
+};
+
+// One list a family. Results go to standard output.
+std::span<const GProbeCommand> GetFoundationCommands();
+std::span<const GProbeCommand> GetObjectCommands();
+std::span<const GProbeCommand> GetPageCommands();
+
+std::string ReadInput(); // all of standard input

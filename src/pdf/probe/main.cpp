@@ -1,0 +1,72 @@
+// Makes the engine checkable from a shell.
+
+#include "foundation/errors/limits.h"
+#include "pdf/probe/command.h"
+
+#include <algorithm>
+#include <iostream>
+
+static std::vector<GProbeCommand> getCommands()
+{
+    std::vector<GProbeCommand> all;
+    for (const auto family : {GetFoundationCommands(), GetObjectCommands(), GetPageCommands()})
+        all.insert(all.end(), family.begin(), family.end());
+    return all;
+}
+
+static void setLimit(const std::string &setting)
+{
+    GLimits limits = GLimits::Get();
+    const std::size_t equals = setting.find('=');
+    const std::string name = setting.substr(0, equals);
+    const long long value = equals == setting.npos ? 0 : std::atoll(setting.c_str() + equals + 1);
+    if (name == "nesting")
+        limits.nesting = static_cast<int>(value);
+    else if (name == "objectNumber")
+        limits.objectNumber = static_cast<std::uint32_t>(value);
+    else if (name == "decodedStream")
+        limits.decodedStream = value;
+    else if (name == "filters")
+        limits.filters = static_cast<int>(value);
+    else if (name == "revisions")
+        limits.revisions = static_cast<int>(value);
+    else
+        throw GProbeException("unknown limit \"" + name + "\"");
+    GLimits::Set(limits);
+}
+
+static void run(std::vector<std::string> words)
+{
+    std::string password;
+    for (; words.size() > 1 && words[0].starts_with("--"); words.erase(words.begin(), words.begin() + 2)) {
+        if (words[0] == "--limit")
+            setLimit(words[1]);
+        else if (words[0] == "--password")
+            password = words[1];
+        else
+            throw GProbeException("unknown option \"" + words[0] + "\"");
+    }
+    const std::vector<GProbeCommand> commands = getCommands();
+    const auto command = words.empty() ? commands.end() : std::ranges::find(commands, words[0], &GProbeCommand::name);
+    if (command == commands.end()) {
+        std::cout << "pdfprobe [--password WORD] [--limit NAME=N] COMMAND\n";
+        for (const GProbeCommand &known : commands)
+            std::cout << "  " << known.name << " " << known.arguments << "\n";
+        return;
+    }
+    GProbeArguments arguments(std::span<const std::string>(words).subspan(1), password);
+    command->run(arguments);
+}
+
+int main(int argc, char **argv)
+{
+    try {
+        run(std::vector<std::string>(argv + 1, argv + argc));
+        return 0;
+    } catch (const GException &error) {
+        std::cerr << error.GetCode() << ": " << error.GetFullDescription() << "\n";
+    } catch (const std::exception &error) {
+        std::cerr << error.what() << "\n";
+    }
+    return 1;
+}

@@ -1,0 +1,122 @@
+// Objects of a file as text, changed and saved.
+
+#include "pdf/document/document.h"
+#include "pdf/objects/parser.h"
+#include "pdf/objects/syntax.h"
+#include "pdf/objects/xref.h"
+#include "pdf/probe/command.h"
+
+#include <algorithm>
+#include <iostream>
+
+static GADoc open(GProbeArguments &arguments, const char *name = "FILE")
+{
+    return GADoc(GPathName(arguments.Take(name)), arguments.GetPassword());
+}
+
+static void print(const GAObject &object)
+{
+    std::string text;
+    if (object.GetType() == GAType::Stream)
+        GAFileSyntax().WriteStreamDict(GAStream(object), GAStream(object).GetStoredData().Size(), {}, text);
+    else
+        GAFileSyntax().Write(object, {}, text);
+    std::ranges::replace(text, '\r', '\n'); // those inside strings are written as "\r"
+    std::cout << text << "\n";
+}
+
+static void showXRef(const GADoc &document)
+{
+    for (std::uint32_t number = 1; number <= document.GetMaxObjectNumber(); ++number)
+        if (const auto entry = document.GetXRefEntry(number)) {
+            const bool isPacked = entry->kind == GAXRefEntry::Compressed;
+            std::cout << number << " " << entry->generation << (isPacked ? " in " : " at ") << entry->offset;
+            std::cout << (isPacked ? " as " + std::to_string(entry->index) : "") << "\n";
+        }
+}
+
+static void runShow(GProbeArguments &arguments)
+{
+    GADoc document = open(arguments);
+    const std::string what = arguments.TakeOr("trailer");
+    if (what == "trailer") {
+        print(document.GetTrailer());
+    } else if (what == "xref") {
+        showXRef(document);
+    } else if (what == "notes") {
+        for (const GMessageText &note : document.GetRepairNotes())
+            std::cout << note.ToString() << "\n";
+    } else if (what == "pages") {
+        GODocument pages(document);
+        for (int i = 0; i < pages.GetPageCount(); ++i)
+            std::cout << i + 1 << "\t" << pages.GetPage(i).GetDictionary().GetObjectNumber() << " 0 R\t"
+                      << pages.GetPageLabel(i).GetText() << "\n";
+    } else {
+        print(document.GetObject(static_cast<std::uint32_t>(std::atoi(what.c_str()))));
+    }
+}
+
+static void runStream(GProbeArguments &arguments)
+{
+    const GADoc document = open(arguments);
+    const GAStream stream(document.GetObject(arguments.TakeNumber("N")));
+    if (arguments.TakeOr() == "raw")
+        std::cout << stream.GetStoredData().View();
+    else
+        std::cout << stream.GetData();
+}
+
+static void runSave(GProbeArguments &arguments)
+{
+    GADoc document = open(arguments, "IN");
+    GADocSaveParams params{.path = GPathName(arguments.Take("OUT"))};
+    while (!arguments.IsEmpty()) {
+        const std::string &option = arguments.Take("");
+        if (option == "merge")
+            params.mergeDuplicates = true;
+        else if (option == "decrypt")
+            params.removeEncryption = true;
+        else
+            throw GProbeException("unknown option \"" + option + "\"");
+    }
+    if (arguments.Has("user"))
+        params.userPassword = arguments.GetValue("user");
+    if (arguments.Has("owner"))
+        params.ownerPassword = arguments.GetValue("owner");
+    const GAEncryptionSettings settings{arguments.GetNumber("algorithm", 0), arguments.GetNumber("printing", 0),
+                                        arguments.GetNumber("changes", 0), arguments.GetNumber("copying", 0),
+                                        arguments.GetNumber("metadata", 0)};
+    if (settings != GAEncryptionSettings())
+        params.encryption = settings;
+    document.Save(params);
+}
+
+// "put 12 /Key VALUE" and "remove 12 /Key", line by line. A reference may stand inside a container.
+static void runEdit(GProbeArguments &arguments)
+{
+    GADoc document = open(arguments, "IN");
+    const GPathName out(arguments.Take("OUT"));
+    for (std::string line; std::getline(std::cin, line);) {
+        GAParser words(line);
+        const bool puts = words.TakeKeyword("put");
+        if (!puts && !words.TakeKeyword("remove"))
+            throw GProbeException("neither put nor remove: " + line);
+        GADict dict(document.GetObject(static_cast<std::uint32_t>(words.ParseObject().GetInteger())));
+        const GNameAtom key = words.ParseObject().GetName();
+        dict.Put(key, puts ? words.ParseObject() : GAObject());
+    }
+    document.Save({.path = out});
+}
+
+std::span<const GProbeCommand> GetObjectCommands()
+{
+    static const GProbeCommand commands[] = {
+        {"show", "FILE [trailer|xref|notes|pages|N]", runShow},
+        {"stream", "FILE N [raw]", runStream},
+        {"edit", "IN OUT < put N /Key VALUE | remove N /Key", runEdit},
+        {"save",
+         "IN OUT [merge] [decrypt] [user=...] [owner=...] [algorithm=1|2|3] [printing=N] [changes=N] [copying=N] [metadata=N]",
+         runSave},
+    };
+    return commands;
+}

@@ -1,0 +1,95 @@
+// Pages, information, labels and layers.
+
+#include "pdf/document/document.h"
+#include "pdf/document/page_copy.h"
+#include "pdf/probe/command.h"
+
+#include <iostream>
+
+static void runPage(GProbeArguments &arguments)
+{
+    GODocument document(GPathName(arguments.Take("IN")), arguments.GetPassword());
+    const GPathName out(arguments.Take("OUT"));
+    const std::string action = arguments.Take("ACTION");
+    const int index = arguments.TakeNumber("N") - 1;
+    const auto takeRect = [&arguments] {
+        const double x0 = arguments.TakeNumber("X0"), y0 = arguments.TakeNumber("Y0");
+        const double x1 = arguments.TakeNumber("X1"), y1 = arguments.TakeNumber("Y1");
+        return GRect{x0, y0, x1, y1};
+    };
+    if (action == "delete")
+        document.DeletePage(index);
+    else if (action == "rotate")
+        document.GetPage(index).SetRotate(arguments.TakeNumber("DEGREES"));
+    else if (action == "box")
+        document.GetPage(index).SetBox(static_cast<GOBox>(arguments.TakeNumber("BOX")), takeRect());
+    else if (action == "insert")
+        document.InsertPage(index, takeRect());
+    else
+        throw GProbeException("unknown action \"" + action + "\"");
+    document.Save({.path = out});
+}
+
+static void runCopy(GProbeArguments &arguments)
+{
+    GODocument source(GPathName(arguments.Take("IN")), arguments.GetPassword());
+    const int first = arguments.TakeNumber("FIRST") - 1, count = arguments.TakeNumber("COUNT");
+    GODocument target{GPathName(arguments.Take("INTO"))};
+    const int index = arguments.TakeNumber("AT") - 1;
+    CopyPages(source, first, count, target, index);
+    target.Save({.path = GPathName(arguments.Take("OUT")), .mergeDuplicates = true});
+}
+
+static void runInfo(GProbeArguments &arguments)
+{
+    GODocument document(GPathName(arguments.Take("FILE")), arguments.GetPassword());
+    for (const auto &[key, text] : arguments.GetValues())
+        document.SetDocInfo(GNameAtom(key), text);
+    if (!arguments.IsEmpty())
+        document.Save({.path = GPathName(arguments.Take("OUT"))});
+    const GAVersion version = document.GetGADoc().GetVersion();
+    std::cout << "Version\t" << version.major << "." << version.minor << "\nPages\t" << document.GetPageCount()
+              << "\nPermissions\t" << std::hex << document.GetGADoc().GetPermissions() << std::dec << "\nEncryption\t"
+              << document.GetGADoc().GetEncryptionKind() << "\nRepaired\t" << document.GetGADoc().IsRepaired() << "\n";
+    for (const GNameAtom key :
+         {kNameTitle, kNameAuthor, kNameSubject, kNameKeywords, kNameCreator, kNameProducer, kNameCreationDate, kNameModDate})
+        if (const std::string text = document.GetDocInfo(key); !text.empty())
+            std::cout << key.GetText() << "\t" << text << "\n";
+}
+
+static void printOrder(const GOOCOrderNode &node, const std::string &indent)
+{
+    if (!node.label.empty() || node.group)
+        std::cout << indent << (node.group ? node.group->GetName() : node.label + ":") << "\n";
+    for (const GOOCOrderNode &child : node.children)
+        printOrder(child, indent + "  ");
+}
+
+// "NAME=on" and "NAME=off" change a layer.
+static void runLayers(GProbeArguments &arguments)
+{
+    GODocument document(GPathName(arguments.Take("FILE")), arguments.GetPassword());
+    const auto layers = GOOCProperties::Find(document.GetGADoc());
+    if (!layers)
+        return;
+    GOOCConfig config = layers->GetDefaultConfig();
+    for (const GOOCGroup &group : layers->GetGroups()) {
+        if (arguments.Has(group.GetName()))
+            config.SetGroupState(group, arguments.GetValue(group.GetName()) == "on");
+        std::cout << (config.GetGroupState(group) ? "on\t" : "off\t") << group.GetName() << "\n";
+    }
+    printOrder(config.ReadOrderTree(), "");
+    if (!arguments.IsEmpty())
+        document.Save({.path = GPathName(arguments.Take("OUT"))});
+}
+
+std::span<const GProbeCommand> GetPageCommands()
+{
+    static const GProbeCommand commands[] = {
+        {"page", "IN OUT delete N | rotate N DEGREES | box N 1..5 X0 Y0 X1 Y1 | insert N X0 Y0 X1 Y1", runPage},
+        {"copy", "IN FIRST COUNT INTO AT OUT", runCopy},
+        {"info", "FILE [OUT KEY=VALUE...]", runInfo},
+        {"layers", "FILE [OUT NAME=on|off...]", runLayers},
+    };
+    return commands;
+}
