@@ -192,6 +192,16 @@ void FlowPane::shownChanged()
     m_isSelecting = false;
 }
 
+bool FlowPane::hasPlaceForNew() const
+{
+    return m_views->currentWidget() == m_tree && m_tree->selectedItems().size() <= 1;
+}
+
+void FlowPane::editName(const QString &id)
+{
+    m_tree->editName(id);
+}
+
 void FlowPane::markSelectedFlows(const QString &marker)
 {
     m_tree->markSelection(marker);

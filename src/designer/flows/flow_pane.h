@@ -28,6 +28,8 @@ public:
     FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown, QWidget *parent = nullptr);
 
     QStringList selectedFlowIds() const; // those of selected groups included
+    bool hasPlaceForNew() const;         // not while searching, nor with several rows selected
+    void editName(const QString &id);
     void markSelectedFlows(const QString &marker);
     void setCreateAction(QAction *createFlow);
     void load(); // the stored arrangement

@@ -38,7 +38,10 @@ bool isNewer(const Flow &one, const Flow &other)
 
 } // namespace
 
-FlowStore::FlowStore(const QString &folder) : m_folder(folder)
+FlowStore::FlowStore(const QString &folder)
+    : m_folder(folder),
+      m_backupFolder(u"%1/backup/%2"_s.arg(QFileInfo(folder).path(),
+                                           QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss-zzz"_s)))
 {
     finishInterrupted(folder);
     m_thread = std::jthread([this](const std::stop_token &stop) { work(stop); });
@@ -112,9 +115,7 @@ QString FlowStore::nextFlowFileName()
 
 QString FlowStore::backupFolder() const
 {
-    const QString folder =
-        u"%1/backup/%2"_s.arg(QFileInfo(m_folder).path(), QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss"_s));
-    return platform::makeClosedFolder(folder) ? folder : QString();
+    return platform::makeClosedFolder(m_backupFolder) ? m_backupFolder : QString();
 }
 
 bool FlowStore::setAside(const QString &path)

@@ -55,7 +55,7 @@ private:
     bool replaceFolder(const QList<StoredFlow> &flows) const;
     QString backupFolder() const;
 
-    const QString m_folder;
+    const QString m_folder, m_backupFolder; // one for all that this store sets aside
     int m_fileCounter = 0;
     std::mutex m_mutex;
     std::condition_variable_any m_changed;

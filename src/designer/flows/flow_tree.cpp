@@ -237,6 +237,15 @@ void FlowTree::addGroup()
     save();
 }
 
+void FlowTree::editName(const QString &id)
+{
+    QTreeWidgetItem *item = findFlow(id);
+    if (!item)
+        return;
+    setCurrentItem(item);
+    editItem(item);
+}
+
 void FlowTree::removeSelectedGroups()
 {
     for (QTreeWidgetItem *item : selectedItems())

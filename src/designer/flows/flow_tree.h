@@ -25,6 +25,7 @@ public:
     void addFlow(const QString &id);
     void removeFlow(const QString &id);
     void addGroup();
+    void editName(const QString &id);
     void removeSelectedGroups(); // those that have ended up empty
 
     QStringList selectedFlowIds() const; // those of selected groups included

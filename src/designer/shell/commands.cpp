@@ -2,6 +2,7 @@
 
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/flow_clipboard.h"
+#include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_picture.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/flows/flow_pane.h"
@@ -19,84 +20,116 @@ using namespace Qt::StringLiterals;
 
 namespace Pictora {
 
-Commands::Commands(Workspace &workspace, WorkspaceWindow &window) : workspace(workspace), window(window) {}
+Commands::Commands(Workspace &workspace, WorkspaceWindow &window) : m_workspace(workspace), m_window(window) {}
 
 Commands::~Commands() = default;
 
-QStringList Commands::selected() const
+QStringList Commands::selectedFlows() const
 {
-    return window.flowPane().selectedFlowIds();
-}
-
-QFuture<void> Commands::createFlow()
-{
-    co_await workspace.flows.addFlow(FlowBuilder(workspace.flows.uniqueFlowName({})).flow());
+    return m_window.flowPane().selectedFlowIds();
 }
 
 QPrinter &Commands::printer()
 {
     if (!m_printer) {
-        m_printer = std::make_unique<QPrinter>(QPrinter::HighResolution);
+        m_printer = std::make_unique<QPrinter>(QPrinter::ScreenResolution);
         m_printer->setPageSize(QPageSize(QPageSize::A4));
     }
     return *m_printer;
 }
 
-void Commands::print()
+void Commands::setUpPage()
 {
-    auto *dialog = new QPrintDialog(&printer(), &window);
+    auto *dialog = new QPageSetupDialog(&printer(), &m_window);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
-    connect(dialog, &QDialog::accepted, this, [this] {
-        if (FlowView *flow = view())
-            printFlow(*flow, printer());
-    });
     dialog->open();
 }
 
-void Commands::setUpPage()
+void Commands::print()
 {
-    auto *dialog = new QPageSetupDialog(&printer(), &window);
+    auto *dialog = new QPrintDialog(&printer(), &m_window);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
+    connect(dialog, &QDialog::accepted, this, [this] {
+        if (FlowView *view = flow())
+            printFlow(*view, printer());
+    });
     dialog->open();
 }
 
 QFuture<void> Commands::cleanUp()
 {
-    const ZECore::Lease hold = workspace.dialog.hold(tr("cleaning up"));
-    const auto done = co_await workspace.connection.cleanUpNow();
-    if (done != true)
-        GuiLib::tell(tr("Cleanup failed"), tr("The application data could not be cleaned up. See the log messages for details."));
+    const ZECore::Lease hold = m_workspace.dialog.hold(tr("cleaning up application data"));
+    if (const auto done = co_await m_workspace.connection.cleanUpNow(); done != true)
+        GuiLib::tell(tr("Cleanup failed"), tr("Cleanup failed due to communication problem."));
 }
 
 QFuture<void> Commands::clearLogs()
 {
-    const GuiLib::Question question{tr("Clear log messages?"),
-                                    tr("Are you sure you want to permanently clear all log messages?"),
-                                    {tr("Ok"), tr("Cancel")},
-                                    {}};
+    GuiLib::Question question;
+    question.title = tr("Clear log messages?");
+    question.text = tr("Are you sure you want to permanently clear all log messages?");
+    question.buttons << tr("Ok") << tr("Cancel");
     if (const auto answer = co_await GuiLib::ask(question); answer != 0)
         co_return;
-    const ZECore::Lease hold = workspace.dialog.hold(tr("clearing logs"));
-    co_await workspace.connection.clearLogs();
+    const ZECore::Lease hold = m_workspace.dialog.hold(tr("clearing logs"));
+    if (const auto done = co_await m_workspace.connection.clearLogs(); done != true)
+        GuiLib::tell(question.title, tr("The log messages could not be cleared."));
 }
 
+// Elements into the flow, files into the selected folders.
 void Commands::paste()
 {
-    FlowView *flow = view();
-    if (!flow)
+    FlowView *view = flow();
+    if (!view)
         return;
-    if (FlowClipboard::hasElements() && flow->isEditable())
-        FlowClipboard::pasteElements(*flow);
-    const QMimeData *content = QGuiApplication::clipboard()->mimeData();
-    if (content && content->hasUrls())
-        for (const BackingFolderInfo &folder : flow->selectedBackingFolders())
-            flow->scene().commands().pasteFiles(folder.elementId);
+    if (FlowClipboard::hasElements())
+        FlowClipboard::pasteElements(*view);
+    if (!QGuiApplication::clipboard()->mimeData()->hasUrls())
+        return;
+    for (const BackingFolderInfo &folder : view->selectedBackingFolders())
+        if (!folder.folderPath.isEmpty())
+            view->scene().commands().pasteFiles(folder.elementId);
+}
+
+void Commands::selectAll()
+{
+    QStringList ids;
+    for (const ZECore::FlowObject &object : flow()->flow()->getFlowObjects())
+        if (object.getProperty(u"Class"_s) == "object"_L1)
+            ids << object.getId();
+    flow()->select(ids);
+}
+
+void Commands::holdOrRelease()
+{
+    flow()->holdRelease(flow()->selectedIds().first());
 }
 
 void Commands::retry()
 {
-    if (FlowView *flow = view(); flow && flow->selectedIds().size() == 1)
-        flow->scene().commands().retryJobs(flow->selectedIds().first());
+    flow()->scene().commands().retryJobs(flow()->selectedIds().first());
+}
+
+// An empty one, to be named at once.
+QFuture<void> Commands::createFlow()
+{
+    if (const auto made = co_await m_workspace.flows.addFlow(FlowBuilder(tr("New flow")).flow()); made && *made)
+        m_window.flowPane().editName((*made)->flowId());
+}
+
+void Commands::exportAllFlows()
+{
+    QStringList ids;
+    for (const FlowView *view : m_workspace.flows.flows())
+        ids << view->flowId();
+    m_workspace.exchange.chooseAndExport(ids);
+}
+
+void Commands::showFullSize()
+{
+    if (FlowView *tile = m_window.canvas().selectedTile())
+        m_workspace.shown.show({tile});
+    m_window.canvas().scaleToFit(false);
 }
 
 } // namespace Pictora

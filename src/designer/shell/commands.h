@@ -1,12 +1,13 @@
 #pragma once
 
 #include "designer/shell/main_window.h"
+#include "designer/shell/workspace.h"
 
 class QPrinter;
 
 namespace Pictora {
 
-// What the commands of the window do when that is more than one call.
+// What the commands of the main window do, beyond a call of one of the rooms.
 class Commands : public QObject
 {
     Q_OBJECT
@@ -15,24 +16,31 @@ public:
     Commands(Workspace &workspace, WorkspaceWindow &window);
     ~Commands() override;
 
-    Workspace &workspace;
-    WorkspaceWindow &window;
+    Workspace &workspace() const { return m_workspace; }
+    WorkspaceWindow &window() const { return m_window; }
+    FlowView *flow() const { return m_workspace.shown.current(); }
+    QStringList selectedFlows() const;
 
-    FlowView *view() const { return workspace.shown.current(); }
-    QStringList selected() const; // flows
-
-    QFuture<void> createFlow();
-    void print();
     void setUpPage();
+    void print();
     QFuture<void> cleanUp();
     QFuture<void> clearLogs();
+
     void paste();
+    void selectAll();
+    void holdOrRelease();
     void retry();
+
+    QFuture<void> createFlow();
+    void exportAllFlows();
+    void showFullSize();
 
 private:
     QPrinter &printer();
 
-    std::unique_ptr<QPrinter> m_printer; // made at its first use: systems with many printers take a while
+    Workspace &m_workspace;
+    WorkspaceWindow &m_window;
+    std::unique_ptr<QPrinter> m_printer; // made when it is first needed: asking the print system takes a while
 };
 
 } // namespace Pictora

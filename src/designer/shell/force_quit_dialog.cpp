@@ -1,9 +1,10 @@
 #include "designer/shell/force_quit_dialog.h"
 
+#include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/tones.h"
 
-#include <QDialogButtonBox>
 #include <QHeaderView>
 #include <QLabel>
 #include <QPushButton>
@@ -14,37 +15,52 @@ using namespace Qt::StringLiterals;
 
 namespace Pictora {
 
+namespace {
+
+const QString dialogSizeKey = u"ForceQuitDialog/Size"_s;
+
+} // namespace
+
 ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_elements(new QTreeWidget)
 {
-    setWindowTitle(tr("Force Quit..."));
     setObjectName(u"forceQuit"_s);
-    setWindowModality(Qt::WindowModal);
+    setWindowTitle(tr("Force Quit..."));
+    setModal(true);
     m_elements->setHeaderLabels({tr("Flow element"), tr("Module"), tr("Job")});
-    m_elements->setRootIsDecorated(false);
+    m_elements->header()->setDefaultSectionSize(GuiLib::space(45));
     GuiLib::keepHeader(m_elements->header(), u"ForceQuitDialog"_s);
-    auto *buttons = new QDialogButtonBox;
-    auto *quit = buttons->addButton(tr("Force quit"), QDialogButtonBox::DestructiveRole);
-    connect(quit, &QPushButton::clicked, this, &ForceQuitDialog::forceQuit);
+    auto *button = new QPushButton(tr("Force quit"));
+    connect(button, &QPushButton::clicked, this, &ForceQuitDialog::forceQuit);
+
     auto *layout = new QVBoxLayout(this);
+    layout->setSpacing(GuiLib::space(3));
     layout->addWidget(new QLabel(tr("Service can not be stopped since some task are still active:")));
-    layout->addWidget(m_elements);
-    layout->addWidget(buttons);
-    resize(560, 360);
+    layout->addWidget(m_elements, 1);
+    layout->addWidget(button, 0, Qt::AlignRight);
+    resize(GuiLib::readDesignerSetting(dialogSizeKey, QSize(560, 320)).toSize().expandedTo(sizeHint()));
 }
 
-void ForceQuitDialog::setXml(const QString &busyElements)
+ForceQuitDialog::~ForceQuitDialog()
 {
-    if (busyElements == m_xml)
-        return;
-    m_xml = busyElements;
+    GuiLib::writeDesignerSetting(dialogSizeKey, size());
+}
+
+void ForceQuitDialog::setXml(const QString &xml)
+{
+    if (xml == std::exchange(m_xml, xml))
+        return; // what the user has selected or closed stays
     m_elements->clear();
-    const auto document = ZECore::XmlNode::parse(busyElements.toUtf8());
-    for (const ZECore::XmlNode &flow : document.value_or(ZECore::XmlNode()).children) {
+    const auto data = ZECore::XmlNode::parse(xml.toUtf8());
+    if (!data || data->name != "Data"_L1)
+        return;
+    for (const ZECore::XmlNode &flow : data->children) {
         auto *row = new QTreeWidgetItem(m_elements, {flow.attribute(u"FlowName"_s)});
         row->setFirstColumnSpanned(true);
+        row->setBackground(0, GuiLib::tone(GuiLib::Tone::GroupRow));
         for (const ZECore::XmlNode &action : flow.children)
-            new QTreeWidgetItem(row,
-                                {action.attribute(u"Object"_s), action.attribute(u"Plugin"_s), action.attribute(u"FileName"_s)});
+            new QTreeWidgetItem(row, {action.attribute(u"Object"_s),
+                                      ZECore::LocalizeManager::instance().getModuleText(action.attribute(u"Plugin"_s)),
+                                      action.attribute(u"FileName"_s)});
     }
     m_elements->expandAll();
 }

@@ -1,20 +1,21 @@
 #pragma once
 
-#include "designer/widgets/dialogs.h"
+#include <QDialog>
 
 class QTreeWidget;
 
 namespace Pictora {
 
-// What keeps the server from ending: elements by flow, with module and job.
+// Which elements keep the server from stopping, by flow. What the button does is up to the owner.
 class ForceQuitDialog : public QDialog
 {
     Q_OBJECT
 
 public:
-    explicit ForceQuitDialog(QWidget *parent);
+    explicit ForceQuitDialog(QWidget *parent = nullptr);
+    ~ForceQuitDialog() override;
 
-    void setXml(const QString &busyElements);
+    void setXml(const QString &xml); // as the server's status tells it
 
 signals:
     void forceQuit();

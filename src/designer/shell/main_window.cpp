@@ -4,351 +4,223 @@
 #include "designer/canvas/properties_pane.h"
 #include "designer/elements/elements_pane.h"
 #include "designer/flows/flow_pane.h"
+#include "designer/shell/workspace.h"
 #include "designer/widgets/designer_settings.h"
-#include "designer/widgets/dialogs.h"
-#include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
 #include <QCloseEvent>
 #include <QDockWidget>
-#include <QFrame>
 #include <QGuiApplication>
-#include <QHBoxLayout>
 #include <QLabel>
+#include <QMenu>
 #include <QMenuBar>
 #include <QScreen>
-#include <QToolBar>
-#include <QToolButton>
 
 using namespace Qt::StringLiterals;
-using GuiLib::readDesignerSetting, GuiLib::writeDesignerSetting, GuiLib::space;
-using ZECore::EnvManager;
+using GuiLib::readDesignerSetting;
+using GuiLib::writeDesignerSetting;
 
 namespace Pictora {
 
 namespace {
 
-const QString modeKey = u"Workspace/View"_s;
+const QString positionKey = u"Workspace/WindowPosition"_s, sizeKey = u"Workspace/WindowSize"_s,
+              stateKey = u"Workspace/WindowState"_s;
 
-QString layoutKey(int mode)
-{
-    return u"Workspace/ViewLayout"_s + QString::number(mode);
-}
-
-QString middleKey(int mode)
-{
-    return u"Workspace/ViewCentralWidgets"_s + QString::number(mode);
-}
-
-WorkspaceWindow::Middle usualMiddle(int mode)
-{
-    return mode <= WorkspaceWindow::Run
-               ? WorkspaceWindow::Canvas
-               : (mode == WorkspaceWindow::Users ? WorkspaceWindow::UsersPane : WorkspaceWindow::Nothing);
-}
+const char *const paneNames[] = {
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Dashboard"),    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Elements"),
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Files"),        QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Flows"),
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Folders"),      QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Messages"),
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Messages 2"),   QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Messages 3"),
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Progress"),     QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Properties"),
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Statistics"),   QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Statistics 2"),
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Statistics 3"),
+};
 
 } // namespace
 
 WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
     : m_workspace(workspace), m_canvas(new FlowDesignArea(workspace.shown, workspace.catalogue, workspace.connection, this)),
-      m_flowPane(new FlowPane(workspace.flows, workspace.exchange, workspace.shown)), m_notice(new QFrame),
-      m_noticeText(new QLabel), m_state(new QLabel)
+      m_elements(new ElementsPane(workspace.catalogue, workspace.connection, workspace.dialog)),
+      m_flows(new FlowPane(workspace.flows, workspace.exchange, workspace.shown)), m_server(new QLabel)
 {
-    setObjectName(u"workspace"_s);
+    setMinimumSize(800, 600);
     setDockNestingEnabled(true);
-    setDockOptions(dockOptions() | GroupedDragging);
-    setTabPosition(Qt::AllDockWidgetAreas, QTabWidget::North);
-    setContextMenuPolicy(Qt::NoContextMenu);
-    m_canvas->setObjectName(u"canvas"_s);
-    m_canvas->setFrameShape(QFrame::NoFrame);
-    m_canvas->hide();
+    setCorner(Qt::BottomLeftCorner, Qt::BottomDockWidgetArea);
+    setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
+    m_canvas->setMinimumWidth(200);
+    setCentralWidget(m_canvas);
 
-    auto *elements = new ElementsPane(workspace.catalogue, workspace.connection, workspace.dialog);
-    connect(elements, &ElementsPane::elementChosen, m_canvas, &FlowDesignArea::addElement);
-    addPane(u"Elements"_s, tr("Elements"), elements);
-    addPane(u"Flows"_s, tr("Flows"), m_flowPane);
-    addPane(u"Properties"_s, tr("Properties"), new PropertiesPane(workspace.shown));
+    const QHash<QString, QWidget *> panes{
+        {u"Elements"_s, m_elements},
+        {u"Flows"_s, m_flows},
+        {u"Properties"_s, new PropertiesPane(workspace.shown)},
+    };
+    for (const char *name : paneNames)
+        addPane(name, panes.value(QLatin1StringView(name)));
 
-    m_noticeText->setTextFormat(Qt::PlainText);
-    m_noticeText->setText(
-        tr("%1 has lost connection to %2. It is likely that jobs are no longer being processed. The watchdog starts it again.")
-            .arg(EnvManager::designerName(2, 1), EnvManager::serverName(2, 1)));
-    auto *hide = new QToolButton;
-    hide->setIcon(GuiLib::icon(u"close"_s));
-    hide->setToolTip(tr("Close"));
-    hide->setAutoRaise(true);
-    connect(hide, &QToolButton::clicked, m_notice, &QWidget::hide);
-    m_notice->setObjectName(u"connectionNotice"_s);
-    m_notice->setAutoFillBackground(true);
-    auto *row = new QHBoxLayout(m_notice);
-    row->setContentsMargins(space(3), space(), space(), space());
-    row->addWidget(m_noticeText, 1);
-    row->addWidget(hide);
-    m_notice->hide();
-    m_state->setContentsMargins(space(2), 0, space(3), 0);
-    m_state->setObjectName(u"serverState"_s);
+    m_server->setContentsMargins(GuiLib::space(2), 0, GuiLib::space(3), 0);
+    m_server->setObjectName(u"serverState"_s);
+    menuBar()->setCornerWidget(m_server);
 
-    connect(&workspace.watch, &ServerWatch::connectedChanged, this, &WorkspaceWindow::showConnection);
+    connect(m_elements, &ElementsPane::elementChosen, m_canvas, &FlowDesignArea::addElement);
     connect(&workspace.shown, &ShownFlows::changed, this, &WorkspaceWindow::showTitle);
     connect(&workspace.flows, &FlowManager::flowsChanged, this, &WorkspaceWindow::showTitle);
     showTitle();
-    GuiLib::setMainWindow(this);
 }
 
-WorkspaceWindow::~WorkspaceWindow()
+// A pane that is still to be built has its command, greyed out.
+void WorkspaceWindow::addPane(const char *name, QWidget *pane)
 {
-    m_isArranging = true; // docks that go away tell nobody
-    GuiLib::setMainWindow(nullptr);
-    if (centralWidget() != m_canvas)
-        delete m_canvas;
-}
-
-void WorkspaceWindow::setCommands(QMenuBar *menus, QToolBar *tools)
-{
-    menus->setCornerWidget(m_state);
-    auto *top = new QWidget;
-    auto *column = new QVBoxLayout(top);
-    column->setContentsMargins(0, 0, 0, 0);
-    column->setSpacing(0);
-    column->addWidget(menus);
-    column->addWidget(tools);
-    column->addWidget(m_notice);
-    setMenuWidget(top);
-}
-
-QDockWidget *WorkspaceWindow::addPane(const QString &name, const QString &title, QWidget *pane)
-{
-    auto *dock = new QDockWidget(title, this);
-    dock->setObjectName(name);
+    if (!pane) {
+        m_paneActions << new QAction(tr(name), this);
+        m_paneActions.last()->setEnabled(false);
+        return;
+    }
+    auto *dock = new QDockWidget(tr(name), this);
+    dock->setObjectName(QLatin1StringView(name));
     dock->setWidget(pane);
-    pane->setObjectName(name.toLower() + u"Pane"_s);
-    addDockWidget(Qt::BottomDockWidgetArea, dock);
     dock->hide();
-    connect(dock, &QDockWidget::visibilityChanged, this, [this] {
+    m_paneActions << dock->toggleViewAction();
+    connect(dock->toggleViewAction(), &QAction::toggled, this, [this] {
         if (!m_isArranging)
             emit panesChanged();
     });
-    m_docks << dock;
-    return dock;
-}
-
-QDockWidget *WorkspaceWindow::dock(const QString &name) const
-{
-    for (QDockWidget *dock : m_docks)
-        if (dock->objectName() == name)
-            return dock;
-    return nullptr;
-}
-
-bool WorkspaceWindow::isPaneVisible(const QString &name) const
-{
-    const QDockWidget *found = dock(name);
-    return found && found->isVisible();
-}
-
-QList<QAction *> WorkspaceWindow::paneSwitches() const
-{
-    QList<QAction *> switches;
-    for (const QDockWidget *dock : m_docks)
-        switches << dock->toggleViewAction();
-    std::sort(switches.begin(), switches.end(),
-              [](const QAction *one, const QAction *other) { return one->text().localeAwareCompare(other->text()) < 0; });
-    return switches;
-}
-
-void WorkspaceWindow::restorePlacement()
-{
-    const QPoint place = readDesignerSetting(u"Workspace/WindowPosition"_s, QPoint(100, 100)).toPoint();
-    const QSize size = readDesignerSetting(u"Workspace/WindowSize"_s).toSize();
-    setMinimumSize(800, 600);
-    if (size.isValid() && QGuiApplication::screenAt(place)) {
-        move(place);
-        resize(size);
-        const int state = readDesignerSetting(u"Workspace/WindowState"_s, 0).toInt();
-        setWindowState(Qt::WindowStates(state) & Qt::WindowMaximized);
-        return;
-    }
-    resize(screen()->availableSize() * 0.9);
-    setWindowState(Qt::WindowMaximized);
-}
-
-void WorkspaceWindow::savePlacement() const
-{
-    writeDesignerSetting(u"Workspace/WindowPosition"_s, pos());
-    writeDesignerSetting(u"Workspace/WindowSize"_s, normalGeometry().size());
-    writeDesignerSetting(u"Workspace/WindowState"_s, int(windowState()));
-    writeDesignerSetting(layoutKey(mode()), saveState());
-}
-
-int WorkspaceWindow::mode()
-{
-    return std::clamp(readDesignerSetting(modeKey, Design).toInt(), int(Design), int(Users));
-}
-
-WorkspaceWindow::Middle WorkspaceWindow::middle()
-{
-    return Middle(readDesignerSetting(middleKey(mode()), usualMiddle(mode())).toInt());
-}
-
-void WorkspaceWindow::toggleMiddle(Middle wanted)
-{
-    const Middle next = middle() == wanted ? Nothing : wanted;
-    writeDesignerSetting(middleKey(mode()), next);
-    setMiddle(next);
-    emit panesChanged();
-}
-
-void WorkspaceWindow::setMiddle(Middle middle)
-{
-    QWidget *wanted = middle == Canvas ? m_canvas : nullptr;
-    if (centralWidget() == wanted)
-        return;
-    if (QWidget *before = takeCentralWidget()) {
-        before->setParent(this);
-        before->hide();
-    }
-    if (!wanted)
-        return;
-    setCentralWidget(wanted);
-    wanted->show();
-}
-
-void WorkspaceWindow::applyMode(int wanted, bool reset)
-{
-    m_isArranging = true;
-    const int before = mode(), next = wanted ? wanted : before;
-    if (before != next)
-        writeDesignerSetting(layoutKey(before), saveState());
-    writeDesignerSetting(modeKey, next);
-    if (reset)
-        writeDesignerSetting(middleKey(next), usualMiddle(next));
-    setMiddle(middle());
-    const QByteArray layout = reset ? QByteArray() : readDesignerSetting(layoutKey(next)).toByteArray();
-    if (layout.isEmpty() || !restoreState(layout))
-        arrange(next);
-    m_isArranging = false;
-    emit panesChanged();
-}
-
-void WorkspaceWindow::arrange(int mode)
-{
-    for (QDockWidget *dock : m_docks) {
-        dock->setFloating(false);
-        removeDockWidget(dock);
-    }
-    setCorner(Qt::BottomLeftCorner, Qt::BottomDockWidgetArea);
-    setCorner(Qt::BottomRightCorner, mode == Run ? Qt::BottomDockWidgetArea : Qt::RightDockWidgetArea);
-
-    // Left of, right of or below the canvas, or beside, below or on top of another pane; with its share of the window.
-    struct Place
-    {
-        const char *pane, *where, *other;
-        double width, height;
-    };
-    const std::initializer_list<Place> design = {
-        {"Elements", "left", "", 0.17, 0},           {"Flows", "right", "", 0.2, 0.35},
-        {"Properties", "below", "Flows", 0.2, 0.65}, {"Folders", "bottom", "", 0.2, 0.24},
-        {"Files", "beside", "Folders", 0.6, 0.24},
-    };
-    const std::initializer_list<Place> test = {
-        {"Messages", "on", "Files", 0, 0},
-        {"Progress", "on", "Messages", 0, 0},
-        {"Dashboard", "on", "Progress", 0, 0},
-    };
-    const std::initializer_list<Place> run = {
-        {"Flows", "left", "", 0.2, 0},
-        {"Dashboard", "bottom", "", 0.4, 0.4},
-        {"Progress", "beside", "Dashboard", 0.6, 0.2},
-        {"Messages", "below", "Progress", 0.6, 0.2},
-    };
-    const std::initializer_list<Place> messages = {
-        {"Messages", "bottom", "", 1, 0.4},
-        {"Messages 2", "below", "Messages", 1, 0.3},
-        {"Messages 3", "below", "Messages 2", 1, 0.3},
-    };
-    const std::initializer_list<Place> statistics = {
-        {"Statistics", "bottom", "", 0.5, 1},
-        {"Statistics 2", "beside", "Statistics", 0.5, 0.5},
-        {"Statistics 3", "below", "Statistics 2", 0.5, 0.5},
-    };
-    QList<Place> places;
-    if (mode == Design || mode == Test)
-        places = design;
-    if (mode == Test)
-        places += QList<Place>(test);
-    else if (mode == Run)
-        places = run;
-    else if (mode == Messages)
-        places = messages;
-    else if (mode == Statistics)
-        places = statistics;
-
-    QList<QDockWidget *> placed;
-    QList<int> widths, heights;
-    for (const Place &place : places) {
-        QDockWidget *pane = dock(QLatin1String(place.pane)), *other = dock(QLatin1String(place.other));
-        if (!pane)
-            continue;
-        const QLatin1String where(place.where);
-        if (where == "below"_L1 && other)
-            splitDockWidget(other, pane, Qt::Vertical);
-        else if (where == "beside"_L1 && other)
-            splitDockWidget(other, pane, Qt::Horizontal);
-        else if (where == "on"_L1 && other)
-            tabifyDockWidget(other, pane);
-        else
-            addDockWidget(where == "left"_L1    ? Qt::LeftDockWidgetArea
-                          : where == "right"_L1 ? Qt::RightDockWidgetArea
-                                                : Qt::BottomDockWidgetArea,
-                          pane);
-        pane->show();
-        if (place.height <= 0 && place.width <= 0)
-            continue;
-        placed << pane;
-        widths << std::max(1, int(place.width * width()));
-        heights << std::max(1, int(place.height * height()));
-    }
-    resizeDocks(placed, widths, Qt::Horizontal);
-    resizeDocks(placed, heights, Qt::Vertical);
-    if (mode == Test && dock(u"Files"_s))
-        dock(u"Files"_s)->raise();
 }
 
 void WorkspaceWindow::showTitle()
 {
-    const FlowView *view = m_workspace.shown.current();
-    const QString product = EnvManager::appName(2, 1);
-    setWindowTitle(view ? view->flowName() + u" - "_s + product : product);
+    const FlowView *flow = m_workspace.shown.current();
+    const QString name = ZECore::EnvManager::appName(2, 1);
+    setWindowTitle(flow ? name + u" - "_s + flow->flowName() : name);
 }
 
-void WorkspaceWindow::showConnection(bool connected)
+void WorkspaceWindow::showServer(const QString &state, bool isWell)
 {
-    QPalette colours = palette();
-    colours.setColor(QPalette::Window, GuiLib::tone(GuiLib::Tone::ProblemGround));
-    m_notice->setPalette(colours);
-    m_notice->setVisible(!connected);
+    const QColor colour = GuiLib::tone(isWell ? GuiLib::Tone::Success : GuiLib::Tone::Problem);
+    m_server->setFixedHeight(menuBar()->height()); // in line with the menus
+    m_server->setText(u"<span style='color:%1'>●</span>&nbsp; %2"_s.arg(colour.name(), state.toHtmlEscaped()));
 }
 
-void WorkspaceWindow::showState(const QString &text, bool isGood)
+bool WorkspaceWindow::isOpen(const QString &pane) const
 {
-    const QColor colour = GuiLib::tone(isGood ? GuiLib::Tone::Success : GuiLib::Tone::Problem);
-    m_state->setText(u"<span style='color:%1'>●</span>&nbsp; %2"_s.arg(colour.name(), text.toHtmlEscaped()));
+    const QList<QDockWidget *> docks = findChildren<QDockWidget *>();
+    return std::any_of(docks.begin(), docks.end(), [&](const QDockWidget *dock) {
+        return dock->objectName().startsWith(pane) && dock->toggleViewAction()->isChecked();
+    });
+}
+
+bool WorkspaceWindow::hasPanesFor(int mode) const
+{
+    switch (mode) {
+    case ViewMode::Messages:
+        return findChild<QDockWidget *>(u"Messages"_s);
+    case ViewMode::Statistics:
+        return findChild<QDockWidget *>(u"Statistics"_s);
+    case ViewMode::Users:
+        return false;
+    default:
+        return true;
+    }
+}
+
+void WorkspaceWindow::showMiddle(Middle middle)
+{
+    if (QWidget *before = takeCentralWidget()) {
+        before->setParent(this);
+        before->hide();
+    }
+    if (middle != Middle::Canvas)
+        return;
+    setCentralWidget(m_canvas);
+    m_canvas->show();
+}
+
+void WorkspaceWindow::setViewMode(int mode)
+{
+    if (isVisible() && mode != ViewMode::current())
+        ViewMode::save(*this, ViewMode::current());
+    m_isArranging = true;
+    showMiddle(ViewMode::middle(mode));
+    if (!ViewMode::restore(*this, mode))
+        ViewMode::arrangeAnew(*this, mode);
+    ViewMode::setCurrent(mode);
+    m_isArranging = false;
+    emit panesChanged();
+}
+
+void WorkspaceWindow::resetView()
+{
+    const int mode = ViewMode::current();
+    m_isArranging = true;
+    ViewMode::setMiddle(mode, ViewMode::firstMiddle(mode));
+    showMiddle(ViewMode::firstMiddle(mode));
+    ViewMode::arrangeAnew(*this, mode);
+    ViewMode::save(*this, mode);
+    m_isArranging = false;
+    emit panesChanged();
+}
+
+void WorkspaceWindow::toggleMiddle(Middle middle)
+{
+    const int mode = ViewMode::current();
+    const Middle next = ViewMode::middle(mode) == middle ? Middle::Nothing : middle;
+    ViewMode::setMiddle(mode, next);
+    showMiddle(next);
+    emit panesChanged();
+}
+
+void WorkspaceWindow::restorePlacement()
+{
+    const QVariant position = readDesignerSetting(positionKey);
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    if (position.isValid() && QGuiApplication::screenAt(position.toPoint())) {
+        move(position.toPoint());
+        resize(readDesignerSetting(sizeKey).toSize());
+        setWindowState(Qt::WindowStates(readDesignerSetting(stateKey).toInt()) & ~Qt::WindowMinimized);
+        return;
+    }
+    const QSize comfortable = QSize(1440, 900).boundedTo(screen.size());
+    setGeometry(QRect(screen.center() - QPoint(comfortable.width() / 2, comfortable.height() / 2), comfortable));
+    if (comfortable == screen.size())
+        setWindowState(Qt::WindowMaximized);
+}
+
+void WorkspaceWindow::savePlacement() const
+{
+    writeDesignerSetting(positionKey, isMaximized() ? normalGeometry().topLeft() : pos());
+    writeDesignerSetting(sizeKey, isMaximized() ? normalGeometry().size() : size());
+    writeDesignerSetting(stateKey, int(windowState()));
+    ViewMode::save(*this, ViewMode::current());
 }
 
 void WorkspaceWindow::bringToFront()
 {
-    if (isMinimized())
-        setWindowState(windowState() & ~Qt::WindowMinimized);
+    setWindowState(windowState() & ~Qt::WindowMinimized);
     show();
     raise();
     activateWindow();
 }
 
+QMenu *WorkspaceWindow::createPopupMenu()
+{
+    auto *menu = new QMenu(this);
+    menu->addActions(m_paneMenu->actions());
+    return menu;
+}
+
+void WorkspaceWindow::closeForGood()
+{
+    m_mayClose = true;
+    close();
+}
+
 void WorkspaceWindow::closeEvent(QCloseEvent *event)
 {
-    event->ignore(); // the core decides, after its questions
-    emit closeAsked();
+    event->setAccepted(m_mayClose);
+    if (!m_mayClose)
+        emit closeWanted();
 }
 
 } // namespace Pictora

@@ -1,69 +1,66 @@
 #pragma once
 
-#include "designer/shell/workspace.h"
+#include "designer/shell/view_modes.h"
 
 #include <QMainWindow>
 
-class QFrame;
 class QLabel;
-class QMenuBar;
-class QToolBar;
 
 namespace Pictora {
 
 class ElementsPane;
 class FlowDesignArea;
 class FlowPane;
+struct Workspace;
 
-// The window: panes as docks around the canvas, in six arrangements (view modes), each kept as the user left it.
+// The canvas, the users or nothing in the middle, and panes around it. What is in the middle lives as long as the window.
 class WorkspaceWindow : public QMainWindow
 {
     Q_OBJECT
 
 public:
-    enum Mode { Design = 1, Test, Run, Messages, Statistics, Users };
-    enum Middle { Nothing, Canvas, UsersPane };
-
     explicit WorkspaceWindow(Workspace &workspace);
-    ~WorkspaceWindow() override;
 
-    void setCommands(QMenuBar *menus, QToolBar *tools);
-    void restorePlacement();
-    void savePlacement() const;
-    void applyMode(int mode, bool reset = false); // 0: the one last used
-    static int mode();
-    static Middle middle();
+    FlowDesignArea &canvas() const { return *m_canvas; }
+    FlowPane &flowPane() const { return *m_flows; }
+    ElementsPane &elementsPane() const { return *m_elements; }
+
+    bool isOpen(const QString &pane) const; // "Messages" stands for all three; false for one that is still to be built
+    bool hasPanesFor(int mode) const;       // else there would be an empty window
+    QList<QAction *> paneActions() const { return m_paneActions; }
+
+    void setViewMode(int mode); // as the user left it
+    void resetView();
     void toggleMiddle(Middle middle);
-    void bringToFront();
 
-    FlowDesignArea &canvas() { return *m_canvas; }
-    FlowPane &flowPane() { return *m_flowPane; }
-    bool isPaneVisible(const QString &name) const;
-    QList<QAction *> paneSwitches() const; // one a dock, checkable
-    void showState(const QString &text, bool isGood);
+    void restorePlacement();
+    void savePlacement() const; // and the arrangement of the panes
+    void bringToFront();
+    void closeForGood();
+    void showServer(const QString &state, bool isWell); // beside the menus
+    void setPaneMenu(const QMenu *menu) { m_paneMenu = menu; }
+    QMenu *createPopupMenu() override; // on tool bars and titles of panes
 
 signals:
-    void panesChanged();
-    void closeAsked();
+    void closeWanted();  // by the user; closeForGood follows, or nothing
+    void panesChanged(); // opened, closed, or another view mode
 
 protected:
     void closeEvent(QCloseEvent *event) override;
 
 private:
-    QDockWidget *addPane(const QString &name, const QString &title, QWidget *pane);
-    QDockWidget *dock(const QString &name) const;
-    void setMiddle(Middle middle);
-    void arrange(int mode);
+    void addPane(const char *name, QWidget *pane);
+    void showMiddle(Middle middle);
     void showTitle();
-    void showConnection(bool connected);
 
     Workspace &m_workspace;
     FlowDesignArea *m_canvas;
-    FlowPane *m_flowPane;
-    QList<QDockWidget *> m_docks;
-    QFrame *m_notice;
-    QLabel *m_noticeText, *m_state;
-    bool m_isArranging = false;
+    ElementsPane *m_elements;
+    FlowPane *m_flows;
+    QList<QAction *> m_paneActions; // by title
+    const QMenu *m_paneMenu = nullptr;
+    QLabel *m_server;
+    bool m_isArranging = false, m_mayClose = false;
 };
 
 } // namespace Pictora

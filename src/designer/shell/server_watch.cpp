@@ -1,26 +1,25 @@
 #include "designer/shell/server_watch.h"
 
-#include "designer/connection/server_operation_dialog.h"
-#include "designer/shell/force_quit_dialog.h"
+#include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
-#include "env/xml_key.h"
 #include "env/xml_values.h"
 
-#include <QCoreApplication>
+#include <QMessageBox>
+#include <QPushButton>
 #include <QTimer>
 
 using namespace Qt::StringLiterals;
-using ZECore::EnvManager, ZECore::XMLKey, ZECore::XMLValues;
+using ZECore::EnvManager;
 
 namespace Pictora {
 
 namespace {
 
-constexpr int secondsUntilLost = 10;
+constexpr int pollPause = 1000, noticePause = 3000, patienceInSeconds = 10;
 
-QList<ProcessRef> serverProcesses() // of this installation
+QString timeText(const QDateTime &time)
 {
-    return SystemProcess::find(u"Nevaro_Service"_s, QCoreApplication::applicationDirPath());
+    return time.toString(u"yyyy-MM-dd hh:mm:ss"_s);
 }
 
 } // namespace
@@ -28,13 +27,17 @@ QList<ProcessRef> serverProcesses() // of this installation
 ServerWatch::ServerWatch(OstrelConnection &connection, RequestCollector &requests)
     : m_connection(connection), m_requests(requests), m_timer(new QTimer(this))
 {
-    m_timer->setInterval(1000);
+    m_timer->setInterval(pollPause);
     connect(m_timer, &QTimer::timeout, this, &ServerWatch::look);
+}
+
+ServerWatch::~ServerWatch()
+{
+    delete m_notice;
 }
 
 void ServerWatch::start()
 {
-    m_lost = {};
     m_timer->start();
 }
 
@@ -43,92 +46,64 @@ void ServerWatch::pause()
     m_timer->stop();
 }
 
+// While somebody else's call runs, the last known state stands.
 QFuture<void> ServerWatch::look()
 {
-    if (m_isAsking || m_connection.isRequestPending()) // busy is not lost
+    if (m_isAsking || m_connection.isRequestPending())
         co_return;
     m_isAsking = true;
     const auto status = co_await m_connection.getServerStatus();
     m_isAsking = false;
     if (!m_timer->isActive())
         co_return;
-    if (status == XMLValues::SERVERRUNNING) {
-        if (!m_connected) {
-            const QString format = u"yyyy-MM-dd hh:mm:ss"_s;
-            m_requests.saveMessage(u"Designer lost connection to Server at %1"_s, {m_lost.toString(format)});
-            m_requests.saveMessage(u"Designer restored connection to Server at %1"_s,
-                                   {QDateTime::currentDateTime().toString(format)});
-        }
-        m_lost = {};
-        setConnected(true);
-        co_return;
-    }
-    if (m_lost.isNull())
-        m_lost = QDateTime::currentDateTime();
-    if (m_lost.secsTo(QDateTime::currentDateTime()) >= secondsUntilLost)
-        setConnected(false);
+    if (status == ZECore::XMLValues::SERVERRUNNING)
+        answered();
+    else
+        silent();
 }
 
-void ServerWatch::setConnected(bool connected)
+void ServerWatch::answered()
 {
-    if (m_connected == connected)
+    const State before = std::exchange(m_state, Connected);
+    if (before != Lost)
         return;
-    m_connected = connected;
-    emit connectedChanged(connected);
+    delete m_notice;
+    m_requests.saveMessage(u"Designer lost connection to Server at %1"_s, {timeText(m_lostAt)});
+    m_requests.saveMessage(u"Designer restored connection to Server at %1"_s, {timeText(QDateTime::currentDateTime())});
+    emit connectedChanged(true);
 }
 
-ServerStop::ServerStop(OstrelConnection &connection, WatchdogConnection &watchdog, ServerOperationDialog &dialog)
-    : m_connection(connection), m_watchdog(watchdog), m_dialog(dialog)
+void ServerWatch::silent()
 {
-}
-
-QFuture<bool> ServerStop::stopServer(QString why)
-{
-    const ZECore::Lease hold = m_dialog.hold(why);
-    co_await m_watchdog.stopMonitoringProcess();
-    co_await m_watchdog.quit();
-    co_await m_connection.shutdownServer();
-    const auto ended = co_await wait({}, false);
-    co_return ended == true;
-}
-
-QFuture<bool> ServerStop::restartServer(QString why)
-{
-    const ZECore::Lease hold = m_dialog.hold(why);
-    const ProcessRef before = serverProcesses().value(0);
-    const auto asked = co_await m_watchdog.restartWatchedProcesses();
-    if (asked != true)
-        co_return false;
-    const auto up = co_await wait(before, true);
-    co_return up == true;
-}
-
-// Until the server has gone, or another one runs. Cancel ends the waiting, not the server.
-QFuture<bool> ServerStop::wait(ProcessRef before, bool restart)
-{
-    bool cancelled = false;
-    const auto listening = connect(&m_dialog, &ServerOperationDialog::abortRequest, this, [&cancelled] { cancelled = true; });
-    GuiLib::Shown<ForceQuitDialog> busy(GuiLib::mainWindow());
-    connect(busy.operator->(), &ForceQuitDialog::forceQuit, this, [] {
-        for (const ProcessRef &server : serverProcesses())
-            SystemProcess::kill(server);
-    });
-    bool done = false;
-    while (!done && !cancelled) {
-        co_await GuiLib::pause(400);
-        const QString status = (co_await m_connection.getServerStatus()).value_or(QString());
-        const QList<ProcessRef> running = serverProcesses();
-        done = restart ? status == XMLValues::SERVERRUNNING && !running.contains(before)
-                       : running.isEmpty() && status != XMLValues::SERVERRUNNING && status != XMLValues::SERVERSTOPPING;
-        const bool isStuck = status.startsWith(XMLKey::FORCEQUIT, Qt::CaseInsensitive);
-        if (!busy)
-            continue;
-        if (isStuck)
-            busy->setXml(status.mid(XMLKey::FORCEQUIT.size() + 1));
-        busy->setVisible(isStuck);
+    if (m_state == Connected) {
+        m_state = Waiting;
+        m_lostAt = QDateTime::currentDateTime();
     }
-    disconnect(listening);
-    co_return done;
+    if (m_state != Waiting || m_lostAt.secsTo(QDateTime::currentDateTime()) < patienceInSeconds)
+        return;
+    m_state = Lost;
+    m_connection.abort();
+    showNotice();
+    emit connectedChanged(false);
+}
+
+void ServerWatch::showNotice()
+{
+    if (m_state != Lost || m_notice)
+        return;
+    const QString product = EnvManager::appName(2, 1);
+    const QString text = tr("%1 has lost connection to %2.\nIt is likely that jobs are no longer being processed.\n\n"
+                            "Restart %3 manually or wait until the watchdog\nstarts %2 automatically")
+                             .arg(EnvManager::designerName(2, 1), EnvManager::serverName(2, 1), product);
+    m_notice = new QMessageBox(QMessageBox::Warning, tr("%1 notification").arg(product), text, QMessageBox::NoButton,
+                               GuiLib::mainWindow());
+    m_notice->setObjectName(u"connectionLost"_s);
+    m_notice->setTextFormat(Qt::PlainText);
+    m_notice->setAttribute(Qt::WA_DeleteOnClose);
+    const QPushButton *again = m_notice->addButton(tr("Try again"), QMessageBox::AcceptRole);
+    m_notice->addButton(tr("Close"), QMessageBox::RejectRole); // no notice any more, until it is lost another time
+    connect(again, &QPushButton::clicked, this, [this] { QTimer::singleShot(noticePause, this, &ServerWatch::showNotice); });
+    m_notice->open();
 }
 
 } // namespace Pictora

@@ -71,7 +71,10 @@ StartUp::StartUp(QApplication &application) : m_files(QCoreApplication::argument
     EnvManager::initialize();
     m_instance = std::make_unique<platform::SingleInstance>(u"Nevaro"_s);
     if (m_instance->isRunning()) {
-        m_handedOver = m_instance->sendMessage(WorkspaceCore::messageFor(m_files), 5000);
+        m_handedOver = true; // even if it hangs: two of them would write the same flows
+        for (const QString &message : WorkspaceCore::messagesFor(m_files))
+            if (!m_instance->sendMessage(message, 5000))
+                break;
         return;
     }
     QApplication::setQuitOnLastWindowClosed(false); // the core ends the program, after its questions
@@ -87,11 +90,12 @@ StartUp::~StartUp() = default;
 
 void StartUp::serve(WorkspaceCore &core)
 {
-    QObject::connect(m_instance.get(), &platform::SingleInstance::messageReceived, &core, &WorkspaceCore::takeOver);
+    QObject::connect(m_instance.get(), &platform::SingleInstance::messageReceived, &core, &WorkspaceCore::processMessage);
     QTimer::singleShot(1000, m_splash.get(), &QWidget::close);
-    core.startUp().then(&core, [](bool ok) {
-        if (!ok)
-            QApplication::setQuitOnLastWindowClosed(true); // with the message
+    QObject::connect(&core, &WorkspaceCore::closed, qApp, &QCoreApplication::quit);
+    core.startUp().then(&core, [](bool goesOn) {
+        if (!goesOn)
+            QCoreApplication::quit();
     });
     m_instance->startDelivery();
 }

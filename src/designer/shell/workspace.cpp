@@ -14,9 +14,8 @@ namespace {
 
 QString password()
 {
-    const QString stored = GuiLib::readDesignerSetting(XMLValues::UP_IC_DESIGNERPASSWORD).toString();
-    return stored.isEmpty() ? platform::installationSecret(u"designer-login"_s)
-                            : platform::unprotectText(stored).value_or(QString());
+    const QString own = GuiLib::readDesignerSetting(XMLValues::UP_IC_DESIGNERPASSWORD).toString();
+    return own.isEmpty() ? platform::installationSecret(u"designer-login"_s) : platform::unprotectText(own).value_or(QString());
 }
 
 QString flowsFolder()
@@ -25,13 +24,18 @@ QString flowsFolder()
            u"/Managed Flows/Remote Flows/localhost"_s;
 }
 
+quint16 orFromSettings(quint16 port, const QString &key)
+{
+    return port ? port : EnvManager::port(key);
+}
+
 } // namespace
 
 Workspace::Workspace(quint16 serverPort, quint16 watchdogPort)
-    : connection(EnvManager::appName(1, 1), password(), serverPort ? serverPort : EnvManager::port(XMLValues::UP_IC_PICTORAPORT)),
-      watchdog(watchdogPort ? watchdogPort : EnvManager::port(XMLValues::UP_IC_WATCHDOGPORT)), dialog(connection),
-      requests(connection, dialog), store(flowsFolder()), flows(store, connection, requests, dialog, shown),
-      exchange(flows, connection, requests, dialog), watch(connection, requests), serverStop(connection, watchdog, dialog)
+    : connection(EnvManager::appName(1, 1), password(), orFromSettings(serverPort, XMLValues::UP_IC_PICTORAPORT)),
+      watchdog(orFromSettings(watchdogPort, XMLValues::UP_IC_WATCHDOGPORT)), dialog(connection), requests(connection, dialog),
+      store(flowsFolder()), flows(store, connection, requests, dialog, shown), exchange(flows, connection, requests, dialog),
+      watch(connection, requests), serverStop(connection, watchdog, dialog)
 {
 }
 

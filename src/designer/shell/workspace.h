@@ -1,16 +1,18 @@
 #pragma once
 
 #include "designer/connection/server_operation_dialog.h"
+#include "designer/connection/watchdog_connection.h"
 #include "designer/elements/element_catalogue.h"
 #include "designer/flows/flow_exchange.h"
+#include "designer/shell/server_stop.h"
 #include "designer/shell/server_watch.h"
 
 namespace Pictora {
 
-// What the window, its commands and the start work on: everything that lives as long as the program.
+// What there is once in the program, in the order in which it is made. Panes and commands work with it.
 struct Workspace
 {
-    Workspace(quint16 serverPort, quint16 watchdogPort);
+    Workspace(quint16 serverPort, quint16 watchdogPort); // 0: from the settings
 
     OstrelConnection connection;
     WatchdogConnection watchdog;

@@ -1,19 +1,19 @@
 #include "designer/shell/workspace_actions.h"
 
 #include "designer/canvas/canvas_commands.h"
-#include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/flows/flow_pane.h"
+#include "designer/shell/action_table.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "env/env_manager.h"
 
-#include <QActionGroup>
 #include <QApplication>
 #include <QClipboard>
 #include <QMenuBar>
 #include <QMimeData>
+#include <QScrollBar>
 #include <QTimer>
 #include <QToolBar>
 #include <QToolButton>
@@ -24,398 +24,275 @@ namespace Pictora {
 
 namespace {
 
-bool isElement(const ZECore::FlowObject &object)
+bool isSubmenu(const ActionRow &row)
 {
-    return object.getProperty(u"Class"_s) == "object"_L1;
+    return QLatin1StringView(row.name).endsWith("Menu"_L1);
 }
 
-struct Situation // worked out once for all actions
+bool isStillToBeBuilt(const ActionRow &row)
 {
-    bool isConnected, isProcessing, isCanvasVisible, isCanvasFocused, isFlowsVisible;
-    const FlowView *view = nullptr;
-    bool isEditable = false;
-    QList<const FlowView *> flows; // selected
-    bool hasFlows = false, isAnyRunning = false;
-
-    int selectedObjects() const { return view ? int(view->selectedIds().size()) : 0; }
-    ZECore::FlowObject object() const { return view->flow()->getFlowObject(view->selectedIds().value(0)); }
-    bool areElementsSelected() const { return selectedObjects() > 0 && isElement(object()); }
-    template<class Condition>
-    bool any(Condition condition) const
-    {
-        return std::any_of(flows.begin(), flows.end(), condition);
-    }
-};
-
-struct ActionRow
-{
-    const char *name, *text, *icon, *shortcut;
-    bool (*isEnabled)(const Situation &); // null: always
-    void (*run)(Commands &);
-};
-
-bool isConnected(const Situation &now)
-{
-    return now.isConnected;
+    return !row.run && !row.viewMode && !isSubmenu(row);
 }
 
-bool canAlign(const Situation &now)
+QString toolTip(const QAction &action, const QString &text)
 {
-    return now.isCanvasVisible && now.isEditable && now.selectedObjects() > 1 && now.areElementsSelected();
-}
-
-bool hasSelectedFlows(const Situation &now)
-{
-    return now.isFlowsVisible && !now.flows.isEmpty();
-}
-
-template<int mode>
-void showMode(Commands &commands)
-{
-    commands.window.applyMode(mode);
-}
-
-const ActionRow rows[] = {
-    {"printAction", QT_TR_NOOP("&Print..."), "print", "Ctrl+P",
-     [](const Situation &now) { return now.isCanvasVisible && now.view; }, [](Commands &c) { c.print(); }},
-    {"pageSetupAction", QT_TR_NOOP("Page set&up..."), "page-setup", "Ctrl+Shift+P", nullptr, [](Commands &c) { c.setUpPage(); }},
-    {"cleanupAction", QT_TR_NOOP("Clea&nup application data"), "", "", isConnected, [](Commands &c) { c.cleanUp(); }},
-    {"clearLogsAction", QT_TR_NOOP("&Clear log messages"), "clear-log", "", isConnected, [](Commands &c) { c.clearLogs(); }},
-    {"startProcessingAction", QT_TR_NOOP("&Start processing"), "processing-start", "Ctrl+F7",
-     [](const Situation &now) { return now.isConnected && !now.isProcessing; },
-     [](Commands &c) { c.workspace.flows.startProcessing(); }},
-    {"stopProcessingAction", QT_TR_NOOP("S&top processing"), "processing-stop", "Ctrl+F8",
-     [](const Situation &now) { return now.isConnected && now.isProcessing && now.isAnyRunning; },
-     [](Commands &c) { c.workspace.flows.stopProcessing(false); }},
-    {"quitAction", QT_TR_NOOP("&Quit %1"), "quit", "Ctrl+Q", nullptr, [](Commands &c) { c.window.close(); }},
-
-    {"undoAction", QT_TR_NOOP("&Undo"), "undo", "Ctrl+Z",
-     [](const Situation &now) {
-         return now.isCanvasVisible && now.isEditable && const_cast<FlowView *>(now.view)->undoStack().canUndo();
-     },
-     [](Commands &c) { c.view()->undoStack().undo(); }},
-    {"redoAction", QT_TR_NOOP("&Redo"), "redo", "Ctrl+Y",
-     [](const Situation &now) {
-         return now.isCanvasVisible && now.isEditable && const_cast<FlowView *>(now.view)->undoStack().canRedo();
-     },
-     [](Commands &c) { c.view()->undoStack().redo(); }},
-    {"copyAction", QT_TR_NOOP("&Copy"), "copy", "Ctrl+C",
-     [](const Situation &now) { return now.isCanvasFocused && now.areElementsSelected(); },
-     [](Commands &c) { FlowClipboard::copyElements(*c.view()); }},
-    {"pasteAction", QT_TR_NOOP("&Paste"), "paste", "Ctrl+V",
-     [](const Situation &now) {
-         const QMimeData *content = QGuiApplication::clipboard()->mimeData();
-         return now.isCanvasFocused && now.view &&
-                ((now.isEditable && FlowClipboard::hasElements()) || (content && content->hasUrls()));
-     },
-     [](Commands &c) { c.paste(); }},
-    {"deleteAction", QT_TR_NOOP("&Delete"), "delete", "Del",
-     [](const Situation &now) { return now.isCanvasFocused && now.isEditable && now.selectedObjects() > 0; },
-     [](Commands &c) { edits::removeSelection(*c.view()); }},
-    {"selectAllAction", QT_TR_NOOP("Select &all"), "select-all", "Ctrl+A",
-     [](const Situation &now) { return now.isCanvasFocused && now.isEditable; },
-     [](Commands &c) {
-         QStringList ids;
-         for (const ZECore::FlowObject &object : c.view()->flow()->getFlowObjects())
-             if (isElement(object))
-                 ids << object.getId();
-         c.view()->select(ids);
-     }},
-    {"alignHorizontallyAction", QT_TR_NOOP("Align &horizontally"), "align-horizontal", "Ctrl+Shift+H", canAlign,
-     [](Commands &c) { edits::alignSelection(*c.view(), Qt::Horizontal); }},
-    {"alignVerticallyAction", QT_TR_NOOP("Align &vertically"), "align-vertical", "Ctrl+Shift+V", canAlign,
-     [](Commands &c) { edits::alignSelection(*c.view(), Qt::Vertical); }},
-    {"holdReleaseAction", QT_TR_NOOP("H&old/Release"), "hold", "Ctrl+R",
-     [](const Situation &now) { return now.isCanvasVisible && now.selectedObjects() == 1 && !isElement(now.object()); },
-     [](Commands &c) { c.view()->holdRelease(c.view()->selectedIds().first()); }},
-    {"retryAction", QT_TR_NOOP("R&etry"), "retry", "Ctrl+Shift+R",
-     [](const Situation &now) { return now.isCanvasVisible && now.selectedObjects() == 1 && hasJobsToRetry(now.object()); },
-     [](Commands &c) { c.retry(); }},
-
-    {"createFlowAction", QT_TR_NOOP("Create &new..."), "flow-new", "Ctrl+N", isConnected, [](Commands &c) { c.createFlow(); }},
-    {"duplicateFlowsAction", QT_TR_NOOP("Du&plicate"), "duplicate", "Ctrl+Shift+N",
-     [](const Situation &now) { return now.isConnected && hasSelectedFlows(now); },
-     [](Commands &c) { c.workspace.exchange.duplicateFlows(c.selected()); }},
-    {"deleteFlowsAction", QT_TR_NOOP("D&elete"), "remove", "Ctrl+W",
-     [](const Situation &now) { return now.isConnected && hasSelectedFlows(now) && !now.any(std::mem_fn(&FlowView::isActive)); },
-     [](Commands &c) { c.workspace.exchange.deleteFlows(c.selected()); }},
-    {"lockFlowsAction", QT_TR_NOOP("L&ock"), "lock", "Ctrl+Shift+L",
-     [](const Situation &now) {
-         return now.any(std::not_fn(std::mem_fn(&FlowView::isLocked))) && !now.any(std::mem_fn(&FlowView::isLockedWithPassword));
-     },
-     [](Commands &c) { c.workspace.exchange.lockFlows(c.selected()); }},
-    {"unlockFlowsAction", QT_TR_NOOP("&Unlock"), "unlock", "Ctrl+Shift+U",
-     [](const Situation &now) { return now.any(std::mem_fn(&FlowView::isLocked)); },
-     [](Commands &c) { c.workspace.exchange.unlockFlows(c.selected()); }},
-    {"importFlowsAction", QT_TR_NOOP("&Import..."), "import", "Ctrl+O", isConnected,
-     [](Commands &c) { c.workspace.exchange.chooseAndImport(); }},
-    {"exportFlowsAction", QT_TR_NOOP("&Export..."), "export", "Ctrl+S", hasSelectedFlows,
-     [](Commands &c) { c.workspace.exchange.chooseAndExport(c.selected()); }},
-    {"exportAllFlowsAction", QT_TR_NOOP("Export a&ll..."), "", "Ctrl+Shift+S", [](const Situation &now) { return now.hasFlows; },
-     [](Commands &c) {
-         QStringList ids;
-         for (const FlowView *view : c.workspace.flows.flows())
-             ids << view->flowId();
-         c.workspace.exchange.chooseAndExport(ids);
-     }},
-    {"activateFlowsAction", QT_TR_NOOP("&Activate"), "activate", "Ctrl+F5",
-     [](const Situation &now) {
-         return now.isConnected && now.isProcessing && now.any(std::not_fn(std::mem_fn(&FlowView::isActive)));
-     },
-     [](Commands &c) { c.workspace.flows.startFlows(c.selected()); }},
-    {"deactivateFlowsAction", QT_TR_NOOP("&Deactivate"), "deactivate", "Ctrl+F6",
-     [](const Situation &now) { return now.isConnected && now.isProcessing && now.any(std::mem_fn(&FlowView::isActive)); },
-     [](Commands &c) { c.workspace.flows.stopFlows(c.selected(), false); }},
-
-    {"designViewAction", QT_TR_NOOP("&Design"), "view-design", "F3", nullptr, showMode<WorkspaceWindow::Design>},
-    {"testViewAction", QT_TR_NOOP("&Test"), "view-test", "F4", nullptr, showMode<WorkspaceWindow::Test>},
-    {"runViewAction", QT_TR_NOOP("&Run"), "view-run", "F5", nullptr, showMode<WorkspaceWindow::Run>},
-    {"messagesViewAction", QT_TR_NOOP("&Messages"), "view-messages", "F6", nullptr, showMode<WorkspaceWindow::Messages>},
-    {"statisticsViewAction", QT_TR_NOOP("&Statistics"), "view-statistics", "F7", isConnected,
-     showMode<WorkspaceWindow::Statistics>},
-    {"usersViewAction", QT_TR_NOOP("&Users"), "view-users", "F8", isConnected, showMode<WorkspaceWindow::Users>},
-    {"canvasPaneAction", QT_TR_NOOP("C&anvas"), "", "", nullptr,
-     [](Commands &c) { c.window.toggleMiddle(WorkspaceWindow::Canvas); }},
-    {"usersPaneAction", QT_TR_NOOP("&Users Pane"), "", "", nullptr,
-     [](Commands &c) { c.window.toggleMiddle(WorkspaceWindow::UsersPane); }},
-    {"resetViewAction", QT_TR_NOOP("Reset &view"), "", "", nullptr, [](Commands &c) { c.window.applyMode(0, true); }},
-    {"scaleToFitAction", QT_TR_NOOP("S&cale to fit"), "scale-to-fit", "",
-     [](const Situation &now) { return now.isCanvasVisible && now.view; },
-     [](Commands &c) { c.window.canvas().scaleToFit(true); }},
-    {"fullSizeAction", QT_TR_NOOP("Show at &full size"), "full-size", "",
-     [](const Situation &now) { return now.isCanvasVisible && !now.flows.isEmpty(); },
-     [](Commands &c) {
-         if (FlowView *tile = c.window.canvas().selectedTile())
-             return c.workspace.shown.show({tile});
-         c.window.canvas().scaleToFit(false);
-     }},
-    {"zoomInAction", QT_TR_NOOP("&Zoom in"), "zoom-in", "Ctrl++", nullptr, [](Commands &c) { c.window.canvas().zoom(1); }},
-    {"zoomOutAction", QT_TR_NOOP("Zoom &out"), "zoom-out", "Ctrl+-", nullptr, [](Commands &c) { c.window.canvas().zoom(-1); }},
-};
-
-// "-" is a separator; a name without a row has nothing to call yet.
-const std::pair<const char *, const char *> menus[] = {
-    {QT_TR_NOOP("&File"), "pageSetupAction printAction - cleanupAction exportLogsAction clearLogsAction - startProcessingAction "
-                          "stopProcessingAction - quitAction"},
-    {QT_TR_NOOP("&Edit"),
-     "undoAction redoAction - copyAction pasteAction deleteAction - selectAllAction - alignHorizontallyAction "
-     "alignVerticallyAction - holdReleaseAction retryAction - preferencesAction"},
-    {QT_TR_NOOP("F&low"), "createFlowAction duplicateFlowsAction deleteFlowsAction - importFlowsAction exportFlowsAction "
-                          "exportAllFlowsAction - lockFlowsAction unlockFlowsAction - markerMenu - activateFlowsAction "
-                          "deactivateFlowsAction"},
-    {QT_TR_NOOP("&View"),
-     "designViewAction testViewAction runViewAction messagesViewAction statisticsViewAction usersViewAction - "
-     "panesMenu - zoomInAction zoomOutAction scaleToFitAction fullSizeAction tilesInRowMenu maximumTilesMenu - "
-     "refreshStatisticsAction resetStatisticsAction"},
-};
-
-const char tools[] =
-    "undoAction redoAction - copyAction pasteAction deleteAction - alignHorizontallyAction alignVerticallyAction - "
-    "createFlowAction duplicateFlowsAction deleteFlowsAction importFlowsAction exportFlowsAction - "
-    "lockFlowsAction unlockFlowsAction - retryAction - activateFlowsAction deactivateFlowsAction";
-
-const char modes[] = "designViewAction testViewAction runViewAction messagesViewAction statisticsViewAction usersViewAction";
-
-QStringList parted(const char *names)
-{
-    return QString::fromLatin1(names).split(u' ', Qt::SkipEmptyParts);
-}
-
-Situation situationOf(const Commands &commands)
-{
-    const Workspace &workspace = commands.workspace;
-    Situation now{};
-    now.isConnected = workspace.watch.isConnected();
-    now.isProcessing = FlowManager::isProcessing();
-    now.isCanvasVisible = commands.window.canvas().isVisible();
-    now.isCanvasFocused = now.isCanvasVisible && commands.window.canvas().hasFocus();
-    now.isFlowsVisible = commands.window.isPaneVisible(u"Flows"_s);
-    now.view = commands.view();
-    now.isEditable = now.view && now.view->isEditable();
-    for (const QString &id : commands.selected())
-        if (const FlowView *view = workspace.flows.flow(id))
-            now.flows << view;
-    now.hasFlows = !workspace.flows.flows().isEmpty();
-    now.isAnyRunning = workspace.flows.isAnyFlowRunning();
-    return now;
+    const QString words = text.isEmpty() ? action.toolTip() : text;
+    const QString keys = action.shortcut().toString(QKeySequence::NativeText);
+    return keys.isEmpty() ? words : u"%1 (%2)"_s.arg(words, keys);
 }
 
 } // namespace
 
-WorkspaceActions::WorkspaceActions(Commands &commands) : m_commands(commands)
+WorkspaceActions::WorkspaceActions(Workspace &workspace, WorkspaceWindow &window)
+    : m_workspace(workspace), m_window(window), m_commands(workspace, window), m_viewModes(this)
 {
-    const QString product = ZECore::EnvManager::appName(2, 1);
-    for (const ActionRow &row : rows) {
-        auto *action = new QAction(GuiLib::icon(QLatin1String(row.icon)), tr(row.text), this);
-        if (action->text().contains("%1"_L1))
-            action->setText(action->text().arg(product));
-        action->setObjectName(QLatin1String(row.name));
-        action->setShortcut(QKeySequence(QLatin1String(row.shortcut)));
-        connect(action, &QAction::triggered, this, [this, &row] {
-            row.run(m_commands);
-            updateActions();
-        });
-        m_actions.insert(action->objectName(), action);
-    }
-    auto *group = new QActionGroup(this);
-    for (const QString &name : parted(modes)) {
-        action(name)->setCheckable(true);
-        group->addAction(action(name));
-    }
-    action(u"canvasPaneAction"_s)->setCheckable(true);
-    action(u"usersPaneAction"_s)->setCheckable(true);
-    WorkspaceWindow &window = commands.window;
-    Workspace &workspace = commands.workspace;
-    QMenuBar *bar = makeMenus();
-    window.setCommands(bar, makeToolBar());
-
-    for (const char *name :
-         {"selectAllAction", "alignHorizontallyAction", "alignVerticallyAction", "scaleToFitAction", "fullSizeAction",
-          "tilesInRowMenu", "maximumTilesMenu", "activateFlowsAction", "deactivateFlowsAction"})
-        window.canvas().addAction(action(QLatin1String(name)));
-    window.canvas().setCreateAction(action(u"createFlowAction"_s));
-    for (QAction *entry : bar->findChild<QMenu *>(u"flowMenu"_s)->actions())
-        if (entry != action(u"markerMenu"_s))
-            window.flowPane().addAction(entry);
-    window.flowPane().setCreateAction(action(u"createFlowAction"_s));
-
-    connect(&window, &WorkspaceWindow::panesChanged, this, &WorkspaceActions::updateActions);
-    connect(&workspace.flows, &FlowManager::flowsChanged, this, &WorkspaceActions::updateActions);
-    connect(&workspace.watch, &ServerWatch::connectedChanged, this, &WorkspaceActions::updateActions);
-    connect(&workspace.shown, &ShownFlows::changed, this, &WorkspaceActions::watchView);
-    connect(qApp, &QApplication::focusChanged, this, &WorkspaceActions::updateActions);
-    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, &WorkspaceActions::updateActions);
-    updateActions();
+    makeActions();
+    makeToolBar();
+    giveToPanes();
+    watch();
 }
 
-QAction *WorkspaceActions::action(const QString &name) const
+void WorkspaceActions::makeActions()
 {
-    return m_actions.value(name);
-}
-
-QMenuBar *WorkspaceActions::makeMenus()
-{
-    auto *bar = new QMenuBar;
-    for (const auto &[title, names] : menus) {
-        QMenu *menu = bar->addMenu(tr(title));
-        menu->setObjectName(QString::fromLatin1(title).remove(u'&').toLower() + u"Menu"_s);
-        fill(*menu, names);
+    QHash<QString, QMenu *> menus;
+    for (const char *title : {QT_TR_NOOP("File"), QT_TR_NOOP("Edit"), QT_TR_NOOP("Flow"), QT_TR_NOOP("View")}) {
+        menus[QLatin1StringView(title)] = m_window.menuBar()->addMenu(tr(title));
+        menus[QLatin1StringView(title)]->setObjectName(QLatin1StringView(title).toString().toLower() + u"Menu"_s);
     }
-    return bar;
-}
+    QMenu *help = m_window.menuBar()->addMenu(tr("Help"));
+    help->setEnabled(false);
 
-QToolBar *WorkspaceActions::makeToolBar()
-{
-    auto *bar = new QToolBar;
-    bar->setObjectName(u"tools"_s);
-    bar->setIconSize(QSize(16, 16));
-    for (const QString &name : parted(modes)) {
-        bar->addAction(action(name));
-        qobject_cast<QToolButton *>(bar->widgetForAction(action(name)))->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-    }
-    bar->addSeparator();
-    for (const QString &name : parted(tools)) {
-        if (name == "-"_L1)
-            bar->addSeparator();
-        else
-            bar->addAction(action(name));
-    }
-    return bar;
-}
-
-void WorkspaceActions::fill(QMenu &menu, const char *names)
-{
-    for (const QString &name : parted(names)) {
-        if (name == "-"_L1)
-            menu.addSeparator();
-        else if (QAction *known = action(name))
-            menu.addAction(known);
-        else if (QMenu *submenu = makeSubmenu(name, &menu)) {
-            submenu->menuAction()->setObjectName(name);
-            m_actions.insert(name, menu.addMenu(submenu));
+    for (const ActionRow &row : actionRows()) {
+        QMenu *menu = menus.value(QLatin1StringView(row.menu));
+        if (!row.name) {
+            menu->addSeparator();
+            continue;
         }
+        const QString name = QLatin1StringView(row.name);
+        QAction *action = isSubmenu(row) ? makeSubmenu(name)->menuAction() : new QAction(this);
+        m_actions.insert(name, action);
+        action->setObjectName(name);
+        action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::appName(2, 1)));
+        action->setIcon(GuiLib::icon(QLatin1StringView(row.icon)));
+        action->setShortcut(QKeySequence(QLatin1StringView(row.shortcut)));
+        action->setToolTip(toolTip(*action, tr(row.toolTip)));
+        action->setEnabled(!isStillToBeBuilt(row));
+        if (row.run)
+            connect(action, &QAction::triggered, &m_commands, [this, run = row.run] { run(m_commands); });
+        if (row.viewMode) {
+            action->setCheckable(true);
+            m_viewModes.addAction(action);
+            connect(action, &QAction::triggered, &m_window, [this, mode = row.viewMode] { m_window.setViewMode(mode); });
+        }
+        if (menu)
+            menu->addAction(action);
+        else
+            m_window.addAction(action); // its keys work all the same
     }
+    for (const QString &name : {u"canvasPaneAction"_s, u"usersPaneAction"_s})
+        action(name)->setCheckable(true);
+    m_window.setPaneMenu(makePaneMenu());
 }
 
-QMenu *WorkspaceActions::makeSubmenu(const QString &name, QWidget *parent)
+QMenu *WorkspaceActions::makeSubmenu(const QString &name)
 {
     if (name == "markerMenu"_L1)
-        return m_commands.window.flowPane().makeMarkerMenu(parent);
+        return m_window.flowPane().makeMarkerMenu(&m_window);
     if (name == "tilesInRowMenu"_L1)
-        return makeNumbers(name, tr("Tiles in a row"), u"Workspace/Canvas/TilesInARow"_s, 3, {1, 2, 3, 4, 5, 6, 7, 8, 9}, parent);
+        return makeTilesMenu(QT_TR_NOOP("Tiles in a row"), u"Workspace/Canvas/TilesInARow"_s, 3, {1, 2, 3, 4, 5, 6, 7, 8, 9});
     if (name == "maximumTilesMenu"_L1)
-        return makeNumbers(name, tr("Maximum tiles"), u"Workspace/Canvas/MaximumTiles"_s, 16, {4, 8, 16, 24, 32, 48, 64, -1},
-                           parent);
-    if (name != "panesMenu"_L1)
-        return nullptr;
-    auto *menu = new QMenu(tr("Show panes"), parent);
+        return makeTilesMenu(QT_TR_NOOP("Maximum tiles"), u"Workspace/Canvas/MaximumTiles"_s, 16, {4, 8, 16, 24, 32, 48, 64, -1});
+    return new QMenu(&m_window); // filled when its actions are there
+}
+
+QMenu *WorkspaceActions::makeTilesMenu(const char *title, const QString &key, int standard, const QList<int> &numbers)
+{
+    auto *menu = new QMenu(tr(title), &m_window);
+    auto *group = new QActionGroup(menu);
+    for (const int number : numbers) {
+        QAction *action = menu->addAction(number < 0 ? tr("Unlimited") : QString::number(number));
+        action->setCheckable(true);
+        action->setChecked(number == GuiLib::readDesignerSetting(key, standard).toInt());
+        group->addAction(action);
+        connect(action, &QAction::triggered, &m_window, [this, key, number] {
+            GuiLib::writeDesignerSetting(key, number);
+            m_window.canvas().showTilesAnew();
+        });
+    }
+    return menu;
+}
+
+QMenu *WorkspaceActions::makePaneMenu()
+{
+    QMenu *menu = action(u"paneMenu"_s)->menu();
     menu->addAction(action(u"canvasPaneAction"_s));
-    menu->addActions(m_commands.window.paneSwitches());
+    menu->addActions(m_window.paneActions());
     menu->addAction(action(u"usersPaneAction"_s));
     menu->addSeparator();
     menu->addAction(action(u"resetViewAction"_s));
     return menu;
 }
 
-QMenu *WorkspaceActions::makeNumbers(const QString &name, const QString &title, const QString &key, int usual,
-                                     const QList<int> &numbers, QWidget *parent)
+void WorkspaceActions::makeToolBar()
 {
-    auto *menu = new QMenu(title, parent);
-    auto *group = new QActionGroup(this);
-    const int chosen = GuiLib::readDesignerSetting(key, usual).toInt();
-    for (const int number : numbers) {
-        QAction *entry = menu->addAction(number < 0 ? tr("Unlimited") : QString::number(number), this, [this, key, number] {
-            GuiLib::writeDesignerSetting(key, number);
-            m_commands.window.canvas().showTilesAnew();
-        });
-        entry->setObjectName(name + QString::number(number));
-        entry->setCheckable(true);
-        entry->setChecked(number == chosen);
-        group->addAction(entry);
-    }
-    return menu;
+    m_toolBar = m_window.addToolBar(tr("Tools"));
+    m_toolBar->setObjectName(u"tools"_s);
+    m_toolBar->setMovable(false);
+    m_toolBar->toggleViewAction()->setEnabled(false);
 }
 
-void WorkspaceActions::watchView()
+// Only what belongs to the panes in sight.
+void WorkspaceActions::showTools(const Situation &now)
 {
-    m_view.reset();
-    updateActions();
-    FlowView *view = m_commands.view();
-    if (!view)
+    QStringList shown;
+    for (const ToolGroup &group : toolGroups())
+        if (group.shown(now))
+            shown << QLatin1StringView(group.name);
+    if (shown == std::exchange(m_tools, shown))
         return;
-    m_view = std::make_unique<QObject>();
-    connect(view, &FlowView::selectionChanged, m_view.get(), [this] { updateActions(); });
-    connect(view, &FlowView::stateChanged, m_view.get(), [this] { updateActions(); });
-    connect(&view->undoStack(), &QUndoStack::indexChanged, m_view.get(), [this] { updateActions(); });
+    m_toolBar->clear();
+    for (const QString &group : shown) {
+        if (group != shown.first())
+            m_toolBar->addSeparator();
+        for (const ActionRow &row : actionRows())
+            if (row.name && QLatin1StringView(row.tools) == group)
+                m_toolBar->addAction(action(QLatin1StringView(row.name)));
+    }
+    for (QAction *mode : m_viewModes.actions()) // the names say where one is
+        if (auto *button = qobject_cast<QToolButton *>(m_toolBar->widgetForAction(mode)))
+            button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+}
+
+// Context menus of the panes find their commands among the pane's own actions.
+void WorkspaceActions::giveToPanes()
+{
+    FlowDesignArea &canvas = m_window.canvas();
+    for (const QString &name : {u"selectAllAction"_s, u"alignVerticallyAction"_s, u"alignHorizontallyAction"_s,
+                                u"scaleToFitAction"_s, u"fullSizeAction"_s, u"tilesInRowMenu"_s, u"maximumTilesMenu"_s})
+        canvas.addAction(action(name));
+    canvas.setCreateAction(action(u"createFlowAction"_s));
+
+    FlowPane &flows = m_window.flowPane();
+    const QStringList groups[] = {
+        {u"activateFlowsAction"_s, u"deactivateFlowsAction"_s},
+        {u"createFlowAction"_s, u"duplicateFlowsAction"_s, u"deleteFlowsAction"_s},
+        {u"importFlowsAction"_s, u"exportFlowsAction"_s},
+        {u"lockFlowsAction"_s, u"unlockFlowsAction"_s},
+    };
+    for (const QStringList &group : groups) {
+        for (const QString &name : group)
+            flows.addAction(action(name));
+        auto *line = new QAction(&flows);
+        line->setSeparator(true);
+        flows.addAction(line);
+    }
+    flows.setCreateAction(action(u"createFlowAction"_s));
+}
+
+void WorkspaceActions::watch()
+{
+    connect(&m_window, &WorkspaceWindow::panesChanged, this, &WorkspaceActions::updateActions);
+    connect(&m_workspace.flows, &FlowManager::flowsChanged, this, &WorkspaceActions::updateActions);
+    connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, &WorkspaceActions::updateActions);
+    connect(&m_workspace.shown, &ShownFlows::changed, this, &WorkspaceActions::watchFlow);
+    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, &WorkspaceActions::updateActions);
+    connect(qApp, &QApplication::focusChanged, this, &WorkspaceActions::updateActions);
+    for (const QScrollBar *bar : {m_window.canvas().horizontalScrollBar(), m_window.canvas().verticalScrollBar()})
+        connect(bar, &QScrollBar::rangeChanged, this, &WorkspaceActions::updateActions);
+    updateActions();
+}
+
+void WorkspaceActions::watchFlow()
+{
+    if (m_watched) {
+        disconnect(m_watched, nullptr, this, nullptr);
+        disconnect(&m_watched->undoStack(), nullptr, this, nullptr);
+    }
+    m_watched = m_workspace.shown.current();
+    if (m_watched) {
+        connect(m_watched, &FlowView::selectionChanged, this, &WorkspaceActions::updateActions);
+        connect(m_watched, &FlowView::flowChanged, this, &WorkspaceActions::updateActions);
+        connect(&m_watched->undoStack(), &QUndoStack::indexChanged, this, &WorkspaceActions::updateActions);
+    }
+    updateActions();
 }
 
 void WorkspaceActions::updateActions()
 {
-    if (!m_isDue)
-        QTimer::singleShot(0, this, &WorkspaceActions::refresh);
-    m_isDue = true;
+    if (std::exchange(m_isWaiting, true))
+        return;
+    QTimer::singleShot(0, this, [this] {
+        m_isWaiting = false;
+        update();
+    });
 }
 
-void WorkspaceActions::refresh()
+Situation WorkspaceActions::situation() const
 {
-    m_isDue = false;
-    const Situation now = situationOf(m_commands);
-    for (const ActionRow &row : rows)
-        if (row.isEnabled)
-            action(QLatin1String(row.name))->setEnabled(row.isEnabled(now));
-    action(u"markerMenu"_s)->setEnabled(!now.flows.isEmpty());
-    const QUndoStack *steps = now.view ? &m_commands.view()->undoStack() : nullptr;
-    action(u"undoAction"_s)->setText((tr("&Undo") + u' ' + (steps ? steps->undoText() : QString())).trimmed());
-    action(u"redoAction"_s)->setText((tr("&Redo") + u' ' + (steps ? steps->redoText() : QString())).trimmed());
+    Situation now;
+    const FlowDesignArea &canvas = m_window.canvas();
+    now.connected = m_workspace.watch.isConnected();
+    now.processing = FlowManager::isProcessing();
+    now.canvasOpen = !canvas.isHidden();
+    now.canvasFocused = canvas.hasFocus();
+    now.flowsOpen = m_window.isOpen(u"Flows"_s);
+    now.messagesOpen = m_window.isOpen(u"Messages"_s);
+    now.statisticsOpen = m_window.isOpen(u"Statistics"_s);
+    now.placeForNew = m_window.flowPane().hasPlaceForNew();
+    now.anyFlow = !m_workspace.flows.flows().isEmpty();
+    now.anyRunning = m_workspace.flows.isAnyFlowRunning();
+    now.scrolls = canvas.horizontalScrollBar()->maximum() > 0 || canvas.verticalScrollBar()->maximum() > 0;
+    now.isTile = canvas.selectedTile();
+    for (const QString &id : m_window.flowPane().selectedFlowIds())
+        if (const FlowView *flow = m_workspace.flows.flow(id))
+            now.flows << flow;
 
-    action(parted(modes).at(WorkspaceWindow::mode() - 1))->setChecked(true);
-    action(u"canvasPaneAction"_s)->setChecked(WorkspaceWindow::middle() == WorkspaceWindow::Canvas);
-    action(u"usersPaneAction"_s)->setChecked(WorkspaceWindow::middle() == WorkspaceWindow::UsersPane);
-    m_commands.window.showState(!now.isConnected    ? tr("No connection")
-                                : !now.isProcessing ? tr("Processing is stopped")
-                                : now.isAnyRunning  ? tr("Processing")
-                                                    : tr("Ready"),
-                                now.isConnected && now.isProcessing);
+    now.view = m_workspace.shown.current();
+    if (!now.view)
+        return now;
+    const QStringList selection = now.view->selectedIds();
+    const ZECore::FlowObject first = now.view->flow()->getFlowObject(selection.value(0));
+    now.selected = selection.size();
+    now.elementSelected = !selection.isEmpty() && first.getProperty(u"Class"_s) == "object"_L1;
+    now.canHold = selection.size() == 1 && !now.elementSelected && first.hasField(u"Hold"_s);
+    now.canRetry = selection.size() == 1 && first.getType() == "ProblemFilesFolder"_L1 && hasJobsToRetry(first);
+    const QMimeData *clipboard = QGuiApplication::clipboard()->mimeData();
+    now.canPaste = now.view->isEditable() && (FlowClipboard::hasElements() || (clipboard && clipboard->hasUrls()));
+    return now;
+}
+
+void WorkspaceActions::update()
+{
+    const Situation now = situation();
+    for (const ActionRow &row : actionRows())
+        if (row.name && row.enabled && !isStillToBeBuilt(row))
+            action(QLatin1StringView(row.name))->setEnabled(row.enabled(now));
+    for (const ActionRow &row : actionRows())
+        if (row.viewMode && !m_window.hasPanesFor(row.viewMode))
+            action(QLatin1StringView(row.name))->setEnabled(false);
+    updateUndoTexts(now);
+    updateViewActions();
+    m_window.showServer(!now.connected    ? tr("No connection")
+                        : !now.processing ? tr("Processing is stopped")
+                        : now.anyRunning  ? tr("Processing")
+                                          : tr("Ready"),
+                        now.connected && now.processing);
+    showTools(now);
+}
+
+void WorkspaceActions::updateUndoTexts(const Situation &now)
+{
+    const bool names = now.isEditable() && m_watched;
+    action(u"undoAction"_s)->setText(names ? tr("&Undo ") + m_watched->undoStack().undoText() : tr("&Undo"));
+    action(u"redoAction"_s)->setText(names ? tr("&Redo ") + m_watched->undoStack().redoText() : tr("&Redo"));
+}
+
+void WorkspaceActions::updateViewActions()
+{
+    const int mode = ViewMode::current();
+    m_viewModes.actions().at(mode - 1)->setChecked(true);
+    action(u"canvasPaneAction"_s)->setChecked(ViewMode::middle(mode) == Middle::Canvas);
+    action(u"usersPaneAction"_s)->setChecked(ViewMode::middle(mode) == Middle::Users);
 }
 
 } // namespace Pictora

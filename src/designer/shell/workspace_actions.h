@@ -2,39 +2,67 @@
 
 #include "designer/shell/commands.h"
 
-#include <QMap>
+#include <QActionGroup>
+#include <QHash>
 
-class QMenu;
-class QMenuBar;
 class QToolBar;
 
 namespace Pictora {
 
-// All commands of the window: menus, tool bar, and what can be done when. Tables in the source say it all.
+struct Situation // worked out once for all commands
+{
+    bool connected = false, processing = false;
+    bool canvasOpen = false, canvasFocused = false, flowsOpen = false, messagesOpen = false, statisticsOpen = false;
+    bool placeForNew = false; // the flows pane says where a new flow goes
+    bool anyFlow = false, anyRunning = false;
+
+    const FlowView *view = nullptr; // the only flow shown
+    qsizetype selected = 0;         // elements or connections
+    bool elementSelected = false, canHold = false, canRetry = false, canPaste = false;
+    bool scrolls = false, isTile = false;
+
+    QList<const FlowView *> flows; // selected in the flows pane
+
+    bool isEditable() const { return canvasOpen && view && view->isEditable(); }
+};
+
+// The commands of the main window, in menus, tool bars and the panes' context menus: one table says what there is, where it
+// stands, when it can be chosen and what it does. Every change in the workspace brings them up to date.
 class WorkspaceActions : public QObject
 {
     Q_OBJECT
 
 public:
-    explicit WorkspaceActions(Commands &commands);
+    WorkspaceActions(Workspace &workspace, WorkspaceWindow &window);
 
-    QAction *action(const QString &name) const; // also the submenus: "markerMenu"
-    void updateActions();                       // asks for one pass at the end of this turn of the event loop
+    QAction *action(const QString &name) const { return m_actions.value(name); }
+    void updateActions(); // once, at the end of this turn of the event loop
 
 private:
-    QMenuBar *makeMenus();
-    QToolBar *makeToolBar();
-    void fill(QMenu &menu, const char *names);
-    QMenu *makeSubmenu(const QString &name, QWidget *parent);
-    QMenu *makeNumbers(const QString &name, const QString &title, const QString &key, int usual, const QList<int> &numbers,
-                       QWidget *parent);
-    void watchView();
-    void refresh();
+    void makeActions();
+    void makeToolBar();
+    void showTools(const Situation &now);
+    QMenu *makeSubmenu(const QString &name);
+    QMenu *makeTilesMenu(const char *title, const QString &key, int standard, const QList<int> &numbers);
+    QMenu *makePaneMenu();
+    void giveToPanes();
+    void watch();
+    void watchFlow();
 
-    Commands &m_commands;
-    QMap<QString, QAction *> m_actions;
-    std::unique_ptr<QObject> m_view; // connections to the flow shown
-    bool m_isDue = false;
+    Situation situation() const;
+    void update();
+    void updateUndoTexts(const Situation &now);
+    void updateViewActions();
+
+    Workspace &m_workspace;
+    WorkspaceWindow &m_window;
+    Commands m_commands;
+    QHash<QString, QAction *> m_actions;
+    QToolBar *m_toolBar = nullptr;
+    QStringList m_tools; // the groups that it shows
+    QActionGroup m_viewModes;
+    QPointer<FlowView> m_watched;
+    bool m_isWaiting = false;
 };
 
 } // namespace Pictora

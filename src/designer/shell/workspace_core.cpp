@@ -1,25 +1,26 @@
 #include "designer/shell/workspace_core.h"
 
 #include "designer/flows/flow_pane.h"
-#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
-#include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "platform/settings_store.h"
 
-#include <QApplication>
 #include <QFileInfo>
+#include <QSettings>
 
 using namespace Qt::StringLiterals;
-using GuiLib::readDesignerSetting, GuiLib::writeDesignerSetting;
-using ZECore::EnvManager, ZECore::XMLKey, ZECore::XMLValues;
+using ZECore::EnvManager;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
 namespace {
 
-const QString separator = u"|/:\\::/:\\|"_s;
+constexpr int statusPause = 300;
+
+const QString sequenceStart = u"message.startimportsequence"_s, sequenceEnd = u"message.endimportsequence"_s,
+              separator = u"|/:\\::/:\\|"_s;
 
 QStringList packagesIn(const QStringList &paths)
 {
@@ -30,138 +31,186 @@ QStringList packagesIn(const QStringList &paths)
     return packages;
 }
 
+// A port changed in the preferences waits for the server's next start.
+quint16 serverPortInForce()
+{
+    return platform::openSettings(platform::SettingsScope::Machine, EnvManager::designerId())
+        ->value(XMLValues::UP_IC_PICTORAPORT)
+        .toString()
+        .toUShort();
+}
+
 } // namespace
 
 WorkspaceCore::WorkspaceCore(const Options &options)
-    : m_options(options), m_waiting(packagesIn(options.files)),
-      m_workspace(std::make_unique<Workspace>(options.serverPort, options.watchdogPort)),
-      m_window(std::make_unique<WorkspaceWindow>(*m_workspace)), m_commands(std::make_unique<Commands>(*m_workspace, *m_window)),
-      m_actions(std::make_unique<WorkspaceActions>(*m_commands))
+    : m_workspace(options.serverPort, options.watchdogPort), m_window(m_workspace), m_actions(m_workspace, m_window),
+      m_pendingImports(packagesIn(options.files))
 {
-    connect(m_window.get(), &WorkspaceWindow::closeAsked, this, &WorkspaceCore::close);
-    m_window->restorePlacement();
+    GuiLib::setMainWindow(&m_window);
+    m_window.restorePlacement();
+    m_workspace.dialog.setParent(&m_window, m_workspace.dialog.windowFlags());
+    connect(&m_window, &WorkspaceWindow::closeWanted, this, &WorkspaceCore::close);
+    connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, [this](bool connected) {
+        QStringList ids;
+        for (const FlowView *flow : m_workspace.flows.flows())
+            ids << flow->flowId();
+        if (connected)
+            m_workspace.flows.watchStates(ids);
+    });
 }
 
-WorkspaceCore::~WorkspaceCore() = default;
-
-bool WorkspaceCore::fail(const QString &text)
+WorkspaceCore::~WorkspaceCore()
 {
-    GuiLib::tell(tr("Error Running %1").arg(EnvManager::appName(2, 1)),
-                 text.arg(EnvManager::serverName(2, 1)) + u' ' + tr("%1 cannot continue.").arg(EnvManager::appName(2, 1)));
-    return false;
+    m_workspace.dialog.setParent(nullptr); // ours, not the window's
 }
 
 QFuture<bool> WorkspaceCore::startUp()
 {
-    if (const auto answer = co_await m_workspace->watchdog.ensureRunning(); answer != true)
-        co_return fail(tr("Failed to start %1 service."));
-    if (const auto answer = co_await waitForServer(); answer != true)
-        co_return fail(tr("Failed to start %1 service."));
-    m_window->show();
-    m_window->applyMode(0);
-    if (const auto answer = co_await load(); answer != true)
-        co_return fail(tr("Cannot establish connection with %1 service."));
-    m_workspace->watch.start();
-    m_isReady = true;
-    m_actions->updateActions();
-    if (!m_waiting.isEmpty())
-        importWaiting();
-    else if (m_workspace->flows.flows().isEmpty())
-        m_actions->action(u"createFlowAction"_s)->trigger();
+    const auto reached = co_await reachServer();
+    if (reached != true) {
+        co_await explain(tr("Failed to start %1 service. %1 cannot continue."));
+        co_return false;
+    }
+    m_window.setViewMode(ViewMode::current());
+    m_window.show();
+    const auto loaded = co_await load();
+    if (loaded != true) {
+        co_await explain(tr("Cannot establish connection with %1 service. %1 cannot continue."));
+        co_return false;
+    }
+    m_workspace.watch.start();
+    const auto upToDate = co_await m_workspace.exchange.backupFlowsAfterVersionChange();
+    if (upToDate != true)
+        co_return false;
+    m_isStarting = false;
+    importPending();
     co_return true;
 }
 
-// The watchdog starts it. A port changed in the preferences waits for the server's next start, so the one in force is tried
-// in turn.
-QFuture<bool> WorkspaceCore::waitForServer()
+QFuture<void> WorkspaceCore::explain(QString trouble)
 {
-    bool cancelled = false;
-    const auto listening =
-        connect(&m_workspace->dialog, &ServerOperationDialog::abortRequest, this, [&cancelled] { cancelled = true; });
-    const ZECore::Lease hold = m_workspace->dialog.hold(tr("starting %1").arg(EnvManager::serverName(2, 1)));
-    const quint16 ours = m_workspace->connection.serverPort();
-    const quint16 inForce = quint16(platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId())
-                                        ->value(XMLValues::UP_IC_PICTORAPORT, ours)
-                                        .toUInt());
-    for (int i = 0; !cancelled; ++i) {
-        if (!m_options.serverPort)
-            m_workspace->connection.setServerPort(i % 2 ? inForce : ours);
-        if (const auto answer = co_await m_workspace->connection.getServerStatus(); answer == XMLValues::SERVERRUNNING)
-            break;
-        co_await GuiLib::pause(300);
-    }
-    disconnect(listening);
-    co_return !cancelled;
+    const QString name = EnvManager::appName(2, 1);
+    GuiLib::Question message;
+    message.title = tr("Error Running %1").arg(name);
+    message.text = trouble.replace(u"%1"_s, name);
+    message.buttons << tr("OK");
+    co_await GuiLib::ask(message);
 }
 
-// All answers are there before anything on the disk is touched.
+// As long as the user likes. While nobody answers at our port, the one in force is tried in turn.
+QFuture<bool> WorkspaceCore::reachServer()
+{
+    const ZECore::Lease hold = m_workspace.dialog.hold(tr("waiting for server start up"));
+    auto cancelled = std::make_shared<bool>(false);
+    const auto watching =
+        connect(&m_workspace.dialog, &ServerOperationDialog::abortRequest, this, [cancelled] { *cancelled = true; });
+    const quint16 ours = m_workspace.connection.serverPort();
+    const bool watched = co_await m_workspace.watchdog.ensureRunning() == true;
+    QString status;
+    while (watched && !*cancelled && status != XMLValues::SERVERRUNNING) {
+        const auto answer = co_await m_workspace.connection.getServerStatus();
+        status = answer.value_or(QString());
+        if (answer)
+            continue;
+        const quint16 other = m_workspace.connection.serverPort() == ours ? serverPortInForce() : ours;
+        m_workspace.connection.setServerPort(other ? other : ours);
+        co_await GuiLib::pause(statusPause);
+    }
+    disconnect(watching);
+    co_return watched && !*cancelled;
+}
+
+// Nothing is touched before all answers are there.
 QFuture<bool> WorkspaceCore::load()
 {
-    const ZECore::Lease hold = m_workspace->dialog.hold(tr("loading all flows"));
-    const auto flows = co_await m_workspace->connection.getAllFlows();
-    const auto declarations = co_await m_workspace->connection.getUIXml();
-    if (!flows || !declarations)
+    const ZECore::Lease hold = m_workspace.dialog.hold(tr("loading all flows"));
+    const auto flows = co_await m_workspace.connection.getAllFlows();
+    const auto elements = co_await m_workspace.connection.getUIXml();
+    if (!flows || !elements)
         co_return false;
-    m_workspace->catalogue.addServerDeclarations(*declarations);
-    if (const auto answer = co_await m_workspace->flows.loadFlows(*flows); answer != true)
+    m_workspace.catalogue.addServerDeclarations(*elements);
+    const auto loaded = co_await m_workspace.flows.loadFlows(*flows);
+    if (loaded != true)
         co_return false;
-    m_window->flowPane().load();
+    m_window.flowPane().load();
     co_return true;
 }
 
-QString WorkspaceCore::messageFor(const QStringList &files)
+QStringList WorkspaceCore::messagesFor(const QStringList &files)
 {
     QStringList paths;
-    for (const QString &path : files)
-        paths << QFileInfo(path).absoluteFilePath();
-    return paths.isEmpty() ? u"act"_s : paths.join(separator);
+    for (const QString &file : files)
+        paths << QFileInfo(file).absoluteFilePath();
+    return paths.isEmpty() ? QStringList(u"act"_s) : QStringList{sequenceStart, paths.join(separator), sequenceEnd};
 }
 
-void WorkspaceCore::takeOver(const QString &message)
+void WorkspaceCore::processMessage(const QString &text)
 {
-    m_window->bringToFront();
-    m_waiting += packagesIn(message.split(separator, Qt::SkipEmptyParts));
-    if (m_isReady)
-        importWaiting();
+    if (text.isEmpty())
+        return;
+    m_window.bringToFront();
+    if (text == sequenceStart)
+        ++m_openSequences;
+    else if (text == sequenceEnd)
+        --m_openSequences;
+    else
+        m_pendingImports += packagesIn(text.split(separator, Qt::SkipEmptyParts));
+    importPending();
 }
 
-QFuture<void> WorkspaceCore::importWaiting()
+// Until none waits: more may have come while some were imported.
+QFuture<void> WorkspaceCore::importPending()
 {
-    const QStringList packages = std::exchange(m_waiting, {});
-    if (!packages.isEmpty())
-        co_await m_workspace->exchange.importFlows(packages);
+    if (m_isStarting || m_isImporting || m_openSequences > 0)
+        co_return;
+    m_isImporting = true;
+    while (!m_pendingImports.isEmpty())
+        co_await m_workspace.exchange.importFlows(std::exchange(m_pendingImports, {}));
+    m_isImporting = false;
 }
 
 QFuture<bool> WorkspaceCore::close()
 {
     if (std::exchange(m_isClosing, true))
         co_return false;
-    const QString choice = readDesignerSetting(XMLValues::UP_UI_WHENEXIT).toString();
-    bool stop = !m_workspace->flows.isAnyFlowRunning() || choice.contains("stop"_L1, Qt::CaseInsensitive);
-    if (!stop && !choice.contains("start"_L1, Qt::CaseInsensitive)) {
-        const QString server = EnvManager::serverName(2, 1);
-        const bool isRunning = m_workspace->watch.isConnected() && FlowManager::isProcessing();
-        const QString text = isRunning ? tr("Do you want %1 to keep processing flows after %1 exits?")
-                                       : tr("Do you want %1 to start processing flows after %1 exits?");
-        const GuiLib::Question question{isRunning ? tr("Keep processing?") : tr("Start processing?"),
-                                        text.arg(server),
-                                        {tr("&Yes"), tr("&No"), tr("&Cancel")},
-                                        {}};
-        const auto answer = co_await GuiLib::ask(question);
-        if (answer != 0 && answer != 1) {
-            m_isClosing = false;
-            co_return false;
-        }
-        stop = answer == 1;
+    m_workspace.watch.pause();
+    const auto leaves = co_await leaveServer();
+    if (leaves != true) {
+        m_workspace.watch.start();
+        m_isClosing = false;
+        co_return false;
     }
-    m_workspace->watch.pause();
-    if (stop)
-        co_await m_workspace->serverStop.stopServer(tr("exiting the application"));
-    else if (const auto answer = co_await m_workspace->watchdog.ensureRunning(); answer == true)
-        co_await m_workspace->watchdog.resetRestartCounts();
-    m_window->savePlacement();
-    m_window->hide();
-    QCoreApplication::quit();
+    m_window.savePlacement();
+    m_window.closeForGood();
+    emit closed();
+    co_return true;
+}
+
+// Without a flow that works, the server has nothing to do. Else the user decides, once or each time.
+QFuture<bool> WorkspaceCore::leaveServer()
+{
+    enum { Keep, Stop, Stay };
+    int choice = Stop;
+    const QList<FlowView *> flows = m_workspace.flows.flows();
+    if (std::any_of(flows.begin(), flows.end(), [](const FlowView *flow) { return flow->isActive(); })) {
+        const QString server = EnvManager::serverName(2, 1);
+        const bool isRunning = m_workspace.watch.isConnected();
+        GuiLib::Question question;
+        question.title = isRunning ? tr("Keep processing?") : tr("Start processing?");
+        question.text = (isRunning ? tr("Do you want %1 to keep processing flows after %1 exits?")
+                                   : tr("Do you want %1 to start processing flows after %1 exits?"))
+                            .replace(u"%1"_s, server);
+        question.buttons << tr("&Yes") << tr("&No") << tr("&Cancel");
+        question.dontAskKey = XMLValues::UP_UI_WHENEXIT;
+        question.dontAskValues << u"Ensure processing is started"_s << u"Ensure processing is stopped"_s << QString();
+        choice = (co_await GuiLib::ask(question)).value_or(Stay);
+    }
+    if (choice == Stop)
+        co_return co_await m_workspace.serverStop.stopServer(tr("exiting the application")) == true;
+    if (choice != Keep)
+        co_return false;
+    if (const auto watched = co_await m_workspace.watchdog.ensureRunning(); watched == true)
+        co_await m_workspace.watchdog.resetRestartCounts();
     co_return true;
 }
 

@@ -4,7 +4,8 @@
 
 namespace Pictora {
 
-// The running designer: start-up, what later starts hand over, and the end.
+// Owns everything but the application: the rooms, the window and its commands. Starts with the server and ends with or
+// without it.
 class WorkspaceCore : public QObject
 {
     Q_OBJECT
@@ -12,35 +13,38 @@ class WorkspaceCore : public QObject
 public:
     struct Options
     {
-        QStringList files;                        // flow packages to import
+        QStringList files;                        // packages to import
         quint16 serverPort = 0, watchdogPort = 0; // 0: from the settings
     };
     explicit WorkspaceCore(const Options &options); // tests make one like main does
     ~WorkspaceCore() override;
 
-    QFuture<bool> startUp(); // false: told why, and the program ends
+    QFuture<bool> startUp(); // false: it cannot go on, and the user knows why
     QFuture<bool> close();   // false: the user stayed
-    void takeOver(const QString &message);
 
-    static QString messageFor(const QStringList &files); // what a second start sends to the first
+    Workspace &workspace() { return m_workspace; }
+    WorkspaceWindow &window() { return m_window; }
+    WorkspaceActions &actions() { return m_actions; }
 
-    Workspace &workspace() { return *m_workspace; }
-    WorkspaceWindow &window() { return *m_window; }
-    WorkspaceActions &actions() { return *m_actions; }
+    static QStringList messagesFor(const QStringList &files); // what a later start of the program sends to the first
+    void processMessage(const QString &text);
+
+signals:
+    void closed();
 
 private:
-    QFuture<bool> waitForServer();
+    QFuture<bool> reachServer();
     QFuture<bool> load();
-    QFuture<void> importWaiting();
-    bool fail(const QString &text);
+    QFuture<bool> leaveServer(); // stopped or kept going; false: the user stays
+    QFuture<void> importPending();
+    QFuture<void> explain(QString trouble);
 
-    const Options m_options;
-    QStringList m_waiting; // packages
-    std::unique_ptr<Workspace> m_workspace;
-    std::unique_ptr<WorkspaceWindow> m_window;
-    std::unique_ptr<Commands> m_commands;
-    std::unique_ptr<WorkspaceActions> m_actions;
-    bool m_isReady = false, m_isClosing = false;
+    Workspace m_workspace;
+    WorkspaceWindow m_window;
+    WorkspaceActions m_actions;
+    QStringList m_pendingImports;
+    int m_openSequences = 0;
+    bool m_isStarting = true, m_isImporting = false, m_isClosing = false;
 };
 
 } // namespace Pictora

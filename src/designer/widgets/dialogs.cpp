@@ -51,6 +51,16 @@ QMessageBox::ButtonRole roleOf(int index, int count)
     return index == count - 1 ? QMessageBox::RejectRole : QMessageBox::ActionRole;
 }
 
+QStringList valuesOf(const Question &question)
+{
+    if (!question.dontAskValues.isEmpty())
+        return question.dontAskValues;
+    QStringList numbers;
+    for (int i = 0; i < question.buttons.size(); ++i)
+        numbers << QString::number(i);
+    return numbers;
+}
+
 QString firstOf(const QStringList &details)
 {
     constexpr int shown = 12;
@@ -177,12 +187,12 @@ QFuture<bool> accepted(QDialog *dialog)
 QFuture<int> ask(const Question &question)
 {
     const QString remembered = question.dontAskKey;
-    if (!remembered.isEmpty()) {
-        const int before = readDesignerSetting(remembered, -1).toInt();
-        if (before >= 0 && before < question.buttons.size())
-            return QtFuture::makeReadyFuture(before);
-    }
-    QMessageBox *box = messageBox(QMessageBox::Question, question.title, question.text);
+    const QStringList values = valuesOf(question);
+    if (!remembered.isEmpty())
+        if (const QString before = readDesignerSetting(remembered).toString(); !before.isEmpty() && values.contains(before))
+            return QtFuture::makeReadyFuture(int(values.indexOf(before)));
+    const auto icon = question.buttons.size() > 1 ? QMessageBox::Question : QMessageBox::Warning;
+    QMessageBox *box = messageBox(icon, question.title, question.text);
     for (int i = 0; i < question.buttons.size(); ++i) {
         QPushButton *button = box->addButton(question.buttons[i], roleOf(i, int(question.buttons.size())));
         button->setProperty("answer", i);
@@ -194,10 +204,10 @@ QFuture<int> ask(const Question &question)
         box->setCheckBox(new QCheckBox(QObject::tr("Don't ask me again")));
 
     const auto promise = startedPromise<int>();
-    QObject::connect(box, &QDialog::finished, box, [box, promise, remembered] {
+    QObject::connect(box, &QDialog::finished, box, [box, promise, remembered, values] {
         const int chosen = box->clickedButton() ? box->clickedButton()->property("answer").toInt() : -1;
-        if (box->checkBox() && box->checkBox()->isChecked())
-            writeDesignerSetting(remembered, chosen);
+        if (box->checkBox() && box->checkBox()->isChecked() && !values.value(chosen).isEmpty())
+            writeDesignerSetting(remembered, values[chosen]);
         answer(promise, chosen);
     });
     box->open();

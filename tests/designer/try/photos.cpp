@@ -164,13 +164,16 @@ void takeWindow(Photos &photos, StandIn &server)
     FlowView &view = *core.workspace().flows.flows().first();
     core.workspace().shown.show({&view});
     view.select({view.flow()->getFlowObjects(u"Folder"_s).first().getId()});
-    for (const auto &[mode, name] : {std::pair(WorkspaceWindow::Design, u"window-design"_s),
-                                     {WorkspaceWindow::Test, u"window-test"_s},
-                                     {WorkspaceWindow::Run, u"window-run"_s},
-                                     {WorkspaceWindow::Messages, u"window-messages"_s},
-                                     {WorkspaceWindow::Statistics, u"window-statistics"_s},
-                                     {WorkspaceWindow::Users, u"window-users"_s}}) {
-        window.applyMode(mode, true);
+    for (const auto &[mode, name] : {std::pair(int(ViewMode::Design), u"window-design"_s),
+                                     {ViewMode::Test, u"window-test"_s},
+                                     {ViewMode::Run, u"window-run"_s},
+                                     {ViewMode::Messages, u"window-messages"_s},
+                                     {ViewMode::Statistics, u"window-statistics"_s},
+                                     {ViewMode::Users, u"window-users"_s}}) {
+        if (!window.hasPanesFor(mode))
+            continue;
+        window.setViewMode(mode);
+        window.resetView();
         QTest::qWait(300);
         photos.take(window, name);
     }
