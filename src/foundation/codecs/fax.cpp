@@ -10,6 +10,26 @@
 #include <cstdlib>
 #include <optional>
 
+// ---- rows
+
+// Where the colour changes, from white at first; positions rise.
+using Changes = std::vector<int>;
+
+struct GFaxRow
+{
+    int columns;
+    Changes changes;
+
+    int At(std::size_t i) const { return i < changes.size() ? changes[i] : columns; }
+    void Turn(int position)
+    {
+        if (!changes.empty() && changes.back() == position)
+            changes.pop_back();
+        else if (position < columns)
+            changes.push_back(position);
+    }
+};
+
 namespace {
 
 // ---- code words
@@ -74,28 +94,8 @@ const Words &getModeWords()
 
 enum Mode { Pass, Horizontal, Vertical }; // the latter: this and the shift plus 3
 
-// ---- rows
-
-// Where the colour changes, from white at first; positions rise.
-using Changes = std::vector<int>;
-
-struct Row
-{
-    int columns;
-    Changes changes;
-
-    int At(std::size_t i) const { return i < changes.size() ? changes[i] : columns; }
-    void Turn(int position)
-    {
-        if (!changes.empty() && changes.back() == position)
-            changes.pop_back();
-        else if (position < columns)
-            changes.push_back(position);
-    }
-};
-
 // The first change right of `position` on the row above that ends the current colour there; place is where to start looking.
-std::size_t findAbove(const Row &above, int position, bool black, std::size_t place)
+std::size_t findAbove(const GFaxRow &above, int position, bool black, std::size_t place)
 {
     place = (place & ~std::size_t(1)) + black;
     while (place >= 2 && above.At(place - 2) > position)
@@ -124,7 +124,7 @@ void setBits(std::string &bytes, int from, int to)
         bytes[from / 8] |= static_cast<char>(0x80 >> from % 8);
 }
 
-std::string toBytes(const Row &row, bool blackIs1)
+std::string toBytes(const GFaxRow &row, bool blackIs1)
 {
     std::string bytes(getRowBytes(row.columns), '\0');
     for (std::size_t i = 0; i < row.changes.size(); i += 2)
@@ -137,9 +137,9 @@ std::string toBytes(const Row &row, bool blackIs1)
     return bytes;
 }
 
-Row fromBytes(std::string_view bytes, int columns, bool blackIs1)
+GFaxRow fromBytes(std::string_view bytes, int columns, bool blackIs1)
 {
-    Row row{columns, {}};
+    GFaxRow row{columns, {}};
     bool black = false;
     for (int x = 0; x < columns; ++x) {
         const auto byte = static_cast<unsigned char>(blackIs1 ? bytes[x / 8] : ~bytes[x / 8]);
@@ -171,7 +171,7 @@ std::optional<int> takeRun(GBitReader &in, bool black)
 }
 
 // False: damaged.
-bool readPlainRow(GBitReader &in, Row &row)
+bool readPlainRow(GBitReader &in, GFaxRow &row)
 {
     bool black = false;
     for (int position = 0; position < row.columns; black = !black) {
@@ -184,7 +184,7 @@ bool readPlainRow(GBitReader &in, Row &row)
     return true;
 }
 
-bool readRowBelow(GBitReader &in, const Row &above, Row &row)
+bool readRowBelow(GBitReader &in, const GFaxRow &above, GFaxRow &row)
 {
     int position = -1;
     bool black = false;
@@ -242,12 +242,12 @@ struct GCCITTDecode::Imp
     GFaxParams params;
     std::string data;
     GBitReader in{{}};
-    Row above{0, {}};
+    GFaxRow above{0, {}};
     int rows = 0;
     bool started = false, lost = false;
 
     bool BeginRow(bool &below);
-    bool ReadRow(Row &row);
+    bool ReadRow(GFaxRow &row);
     bool Recover();
 };
 
@@ -291,7 +291,7 @@ bool GCCITTDecode::Imp::Recover()
     return params.rows > 0 || !lost;
 }
 
-bool GCCITTDecode::Imp::ReadRow(Row &row)
+bool GCCITTDecode::Imp::ReadRow(GFaxRow &row)
 {
     bool below = false;
     if (lost)
@@ -315,7 +315,7 @@ bool GCCITTDecode::Produce(std::string &out)
     }
     if (imp.params.rows > 0 && imp.rows == imp.params.rows)
         return false;
-    Row row{imp.params.columns, {}};
+    GFaxRow row{imp.params.columns, {}};
     if (!imp.ReadRow(row))
         return false;
     ++imp.rows;
@@ -343,7 +343,7 @@ void writeRun(GBitWriter &out, bool black, int run)
     writeWord(out, words, run % 64);
 }
 
-void writePlainRow(GBitWriter &out, const Row &row)
+void writePlainRow(GBitWriter &out, const GFaxRow &row)
 {
     int position = 0;
     for (std::size_t i = 0; position < row.columns; ++i) {
@@ -352,7 +352,7 @@ void writePlainRow(GBitWriter &out, const Row &row)
     }
 }
 
-void writeRowBelow(GBitWriter &out, const Row &above, const Row &row)
+void writeRowBelow(GBitWriter &out, const GFaxRow &above, const GFaxRow &row)
 {
     int position = -1;
     std::size_t place = 0, next = 0;
@@ -381,14 +381,14 @@ void writeRowBelow(GBitWriter &out, const Row &above, const Row &row)
 struct GCCITTEncode::Imp
 {
     GFaxParams params;
-    Row above{0, {}};
+    GFaxRow above{0, {}};
     std::string bytes; // coded, of which the last one may still be open
     GBitWriter out{bytes};
     int rows = 0;
     bool ended = false;
 
     void WriteEndOfLine(bool plain);
-    void WriteRow(const Row &row);
+    void WriteRow(const GFaxRow &row);
     void WriteEnd();
 };
 
@@ -413,7 +413,7 @@ void GCCITTEncode::Imp::WriteEndOfLine(bool plain)
 }
 
 // Mixed coding needs the end of line before each row: behind it stands which kind of row follows.
-void GCCITTEncode::Imp::WriteRow(const Row &row)
+void GCCITTEncode::Imp::WriteRow(const GFaxRow &row)
 {
     const bool plain = params.k == 0 || (params.k > 0 && rows % params.k == 0);
     if (params.encodedByteAlign)
@@ -449,7 +449,7 @@ bool GCCITTEncode::Produce(std::string &out)
         throw GSimpleException(2453);
     if (whole) {
         imp.above.columns = imp.params.columns;
-        Row row = fromBytes(bytes, imp.params.columns, imp.params.blackIs1);
+        GFaxRow row = fromBytes(bytes, imp.params.columns, imp.params.blackIs1);
         imp.WriteRow(row);
         imp.above = std::move(row);
     } else {

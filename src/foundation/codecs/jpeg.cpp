@@ -10,26 +10,26 @@
 
 #include <csetjmp>
 
-namespace {
-
-struct ErrorManager : jpeg_error_mgr
+struct GJPEGErrors : jpeg_error_mgr
 {
     std::jmp_buf back;
 };
 
+namespace {
+
 // libjpeg ends a failed call with a jump. Steps therefore call nothing but libjpeg and own nothing.
 template<class Step>
-void guarded(ErrorManager &errors, Step step)
+void guarded(GJPEGErrors &errors, Step step)
 {
     if (setjmp(errors.back) != 0)
         throw GSimpleException(2456);
     step();
 }
 
-jpeg_error_mgr *prepare(ErrorManager &errors)
+jpeg_error_mgr *prepare(GJPEGErrors &errors)
 {
     jpeg_std_error(&errors);
-    errors.error_exit = [](j_common_ptr codec) { std::longjmp(static_cast<ErrorManager *>(codec->err)->back, 1); };
+    errors.error_exit = [](j_common_ptr codec) { std::longjmp(static_cast<GJPEGErrors *>(codec->err)->back, 1); };
     errors.output_message = [](j_common_ptr) {};
     return &errors;
 }
@@ -64,7 +64,7 @@ struct GDCTDecode::Imp
     void Start(GInStream &source);
 
     int colorTransform;
-    ErrorManager errors;
+    GJPEGErrors errors;
     jpeg_decompress_struct codec{};
     std::string data;
     bool started = false;
@@ -132,7 +132,7 @@ public:
     std::string_view Finish();
 
 private:
-    ErrorManager errors_;
+    GJPEGErrors errors_;
     jpeg_compress_struct codec_{};
     unsigned char *bytes_ = nullptr;
     unsigned long size_ = 0;
