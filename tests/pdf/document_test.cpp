@@ -210,3 +210,26 @@ TEST(Document, LeavesEverythingAsItWasWhenSavingFails)
     EXPECT_EQ(folder.List().size(), 2u);
     EXPECT_EQ(document.GetPathName(), folder / "in.pdf");
 }
+
+TEST(Document, PacksWhatNobodyPackedOrInTheWaysOfOld)
+{
+    const TemporaryFolder folder;
+    const std::string text(5000, 'x');
+    std::string digits;
+    for (int i = 0; i < 5000; ++i)
+        digits += "78 ";
+    auto objects = makePages(4);
+    objects[1010] = makeStream("", text);
+    objects[1011] = makeStream("/Filter /ASCIIHexDecode", digits + ">");
+    objects[1012] = makeStream("/Type /Metadata", text);
+    objects[1013] = makeStream("/Filter [ /ASCIIHexDecode /DCTDecode ]", digits + ">");
+    GODocument document(folder.Write("a.pdf", makeFile(objects)));
+    document.Save({.path = folder / "b.pdf"});
+    GODocument saved(folder / "b.pdf");
+    const bool isPacked[] = {true, true, false, false};
+    for (int i = 0; i < 4; ++i) {
+        const GAStream contents = saved.GetPage(i).GetContentStreams().at(0);
+        EXPECT_EQ(contents.GetData(), text) << i;
+        EXPECT_EQ(contents.GetDict().Get(kNameFilter) == kNameFlateDecode, isPacked[i]) << i;
+    }
+}

@@ -153,6 +153,10 @@ struct GAStreamData
     std::uint64_t GetHash();
     const GBytes bytes;
 
+    // For PackStream.
+    std::optional<GBytes> packed;
+    bool wasPacked = false;
+
 private:
     std::optional<std::uint64_t> hash_;
 };

@@ -3,6 +3,7 @@
 #include "foundation/filters/flate.h"
 #include "pdf/objects/compare.h"
 #include "pdf/objects/document_core.h"
+#include "pdf/objects/packing.h"
 
 #include <algorithm>
 #include <limits>
@@ -130,7 +131,7 @@ void GADocWriter::WriteObject(const GAObject &object, GOutStream &out)
     const GAObjectID id{numbers_[object.GetObjectNumber()], 0};
     places_[id.number] = {1, out.GetPosition() + 1, 0};
     if (object.GetType() == GAType::Stream)
-        return WriteStream(GAStream(object), id, out);
+        return WriteStream(PackStream(GAStream(object)), id, out);
     std::string text = makeObjectHead(id);
     const bool isEncryptDict = security_ && object.IsSame(document_.GetTrailer().Get(kNameEncrypt));
     Write(GANode::Inner(object), isEncryptDict ? GAObjectID() : id, text);

@@ -5,7 +5,7 @@
 #include "pdf/objects/syntax.h"
 
 // One save of a whole document: what the trailer reaches, numbered in the order in which it is met. Objects that lay in
-// object streams go back into some; all others are written plainly. Stored data are never recoded.
+// object streams go back into some; all others are written plainly.
 class GADocWriter : private GAFileSyntax
 {
 public:

@@ -1,0 +1,85 @@
+#include "pdf/objects/packing.h"
+
+#include "foundation/filters/flate.h"
+#include "pdf/objects/filter.h"
+#include "pdf/objects/node.h"
+
+#include <algorithm>
+
+// What changes is the dictionary's account of the filters, and it takes some bytes.
+static constexpr std::size_t smallest = 100, accountOfFilter = 20, largest = 64 << 20;
+
+static int countFilters(const GADict &dict)
+{
+    const GAObject filter = dict.Get(kNameFilter);
+    return filter.IsNull() ? 0 : filter.IsArray() ? GAArray(filter).GetCount() : 1;
+}
+
+static bool isOfOld(const GAFilter &filter)
+{
+    return filter.kind == GAFilterKind::ASCIIHex || filter.kind == GAFilterKind::ASCII85 || filter.kind == GAFilterKind::LZW ||
+           filter.kind == GAFilterKind::RunLength;
+}
+
+static bool isPackable(const GADict &dict, const std::vector<GAFilter> &filters)
+{
+    if (dict.HasKey(kNameF) || dict.Get(kNameType) == kNameMetadata || countFilters(dict) != static_cast<int>(filters.size()))
+        return false;
+    const bool isText = std::ranges::all_of(
+        filters, [](const GAFilter &filter) { return isOfOld(filter) || filter.kind == GAFilterKind::Flate; });
+    return filters.empty() || (isText && std::ranges::any_of(filters, isOfOld));
+}
+
+// Empty when the data are better left alone.
+static std::string pack(const GADict &dict, const GBytes &data)
+{
+    if (data.Size() < smallest || data.Size() > largest)
+        return {};
+    try {
+        const std::vector<GAFilter> filters = ReadFilters(dict);
+        if (!isPackable(dict, filters))
+            return {};
+        GSource source = NewMemoryInStream(data);
+        for (const GAFilter &filter : filters)
+            source = filter.NewDecodeStream(std::move(source));
+        std::string packed = Deflate(filters.empty() ? data.View() : std::string_view(source->ReadAll(largest)));
+        return packed.size() + accountOfFilter < data.Size() ? std::move(packed) : std::string();
+    } catch (const GException &) { // damaged data stay as they came
+        return {};
+    }
+}
+
+// Kept from the second time on: a font may go into every part, contents go into one.
+static GBytes getPacked(const GADict &dict, GAStreamData &data)
+{
+    if (data.packed)
+        return *data.packed;
+    const GBytes packed(pack(dict, data.bytes));
+    if (packed.Size() == 0 || data.wasPacked)
+        data.packed = packed;
+    data.wasPacked = true;
+    return packed;
+}
+
+static GADict describePacked(const GADict &dict)
+{
+    GADict packed;
+    auto &node = GANode::Of<GADictNode>(packed);
+    node.link = GANode::Of(dict)->link;
+    for (const auto &entry : GANode::Of<GADictNode>(dict).entries)
+        if (!(entry.key == kNameFilter) && !(entry.key == kNameDecodeParms))
+            node.entries.push_back(entry);
+    node.entries.push_back({kNameFilter, kNameFlateDecode});
+    return packed;
+}
+
+GAStream PackStream(const GAStream &stream)
+{
+    const GBytes packed = getPacked(stream.GetDict(), *GANode::Of<GAStreamNode>(stream).GetData());
+    if (packed.Size() == 0)
+        return stream;
+    auto *const node = new GAStreamNode(describePacked(stream.GetDict()));
+    const GAObject copy = GANode::Handle(node);
+    node->data = std::make_shared<GAStreamData>(packed);
+    return GAStream(copy);
+}
