@@ -30,6 +30,13 @@ Unit unitArgument(const BuiltinCall &call)
     return *unit;
 }
 
+int months(qint64 count) // more than all years from 100 to 9999 have
+{
+    if (qAbs(count) > 120000)
+        fail(5);
+    return int(count);
+}
+
 Value addToDate(const BuiltinCall &call)
 {
     const int count = call.integer(1);
@@ -37,11 +44,11 @@ Value addToDate(const BuiltinCall &call)
     const auto added = [&] {
         switch (unitArgument(call)) {
         case Unit::Year:
-            return time.addYears(count);
+            return time.addMonths(months(12 * qint64(count)));
         case Unit::Quarter:
-            return time.addMonths(3 * count);
+            return time.addMonths(months(3 * qint64(count)));
         case Unit::Month:
-            return time.addMonths(count);
+            return time.addMonths(months(count));
         case Unit::DayOfYear:
         case Unit::Day:
         case Unit::Weekday:
@@ -126,7 +133,7 @@ Value datePart(const BuiltinCall &call)
 
 Value dateOfParts(const BuiltinCall &call) // months and days beyond their range count on
 {
-    const QDate date = QDate(call.integer(0), 1, 1).addMonths(call.integer(1) - 1).addDays(call.integer(2) - 1);
+    const QDate date = QDate(call.integer(0), 1, 1).addMonths(months(call.integer(1) - 1LL)).addDays(call.integer(2) - 1LL);
     if (!date.isValid())
         fail(5);
     return fromDateTime(QDateTime(date, QTime(0, 0), Qt::UTC));
@@ -157,7 +164,7 @@ Value weekdayName(const BuiltinCall &call)
     const int number = call.integer(0);
     if (number < 1 || number > 7)
         fail(5);
-    return nameOf(names, (number + call.integer(2, 1) - 2) % 7 + 1, call.integer(1) != 0);
+    return nameOf(names, (number + qBound(1, call.integer(2, 1), 7) - 2) % 7 + 1, call.integer(1) != 0);
 }
 
 Date dayOf(const QDateTime &time)

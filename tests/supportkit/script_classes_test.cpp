@@ -90,6 +90,41 @@ TEST_F(ScriptClasses, ReadAndWriteXml)
                "ad & more7");
 }
 
+TEST_F(ScriptClasses, AttachAndReadMetadata)
+{
+    write("ticket.jdf",
+          "<JDF xmlns='http://www.CIP4.org/JDFSchema_1_1' JobID='7' Start='2024-05-02T10:15:00'><Node ok='true'/></JDF>");
+    expectBoth(
+        "const d = job.createDataset('JDF'); s.copy('" + path("ticket.jdf") +
+            "', d.getPath()); job.setDataset('Order', d);\n"
+            "const t = job.getDataset('Order'); return t.getNumber('/jdf:JDF/@JobID') + t.getString('//jdf:Node/@ok') + "
+            "t.getDate('/jdf:JDF/@Start').getFullYear() + "
+            "job.getVariableAsString('Metadata.Integer:Dataset=\"Order\",Path=\"//@JobID\"')",
+        "Set d = job.createDataset(\"JDF\")\ns.copy \"" + path("ticket.jdf") +
+            "\", d.getPath\njob.setDataset \"Order\", d\n"
+            "Set t = job.getDataset(\"Order\")\ntest = t.getNumber(\"/jdf:JDF/@JobID\") & t.getString(\"//jdf:Node/@ok\") & "
+            "Year(t.getDate(\"/jdf:JDF/@Start\")) & "
+            "job.getVariableAsString(\"Metadata.Integer:Dataset=\"\"Order\"\",Path=\"\"//@JobID\"\"\")",
+        "7true20247");
+}
+
+TEST_F(ScriptClasses, ChangeTheMetadataInsideAFile)
+{
+    const QByteArray png =
+        QByteArray::fromBase64("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==");
+    const ScriptCodeAndLangStruct code{
+        "function test(s, job) { const d = job.getEmbeddedDataset(true), m = d.createDefaultMap();\n"
+        "d.setLocalizedText('dc:title', m, 'A title', ''); d.setUnorderedArray('dc:subject', m); d.setString('dc:subject[1]', m, "
+        "'ads');\n"
+        "d.setNumber('xmp:Rating', m, 2.5, 1); const done = d.finishWriting(); const r = job.getEmbeddedDataset();\n"
+        "return [done, r.getString('dc:title'), r.getArrayItemCount('dc:subject'), r.hasLeaf('xmp:Rating'), "
+        "r.hasStruct('dc:none'),\n"
+        "job.getVariableAsString('Iptc.Title'), job.getVariableAsString('Iptc.Keywords'), job.getVariableAsNumber("
+        "'Metadata.Rational:Path=\"xmp:Rating\"')].join('|'); }",
+        true};
+    EXPECT_EQ(run(code, enter("a.png", png), "test").toString().toStdString(), "true|A title|1|true|false|A title|ads|2.5");
+}
+
 TEST_F(ScriptClasses, ErrorsReachTheScript)
 {
     expectBoth("try { new Statement('x'); } catch (e) { return e.message; }",

@@ -157,6 +157,10 @@ void FlowElementAdaptor::ask(const Call &call, const std::function<void()> &ques
 
 JobResult FlowElementAdaptor::runJob(JobRun &run)
 {
+    if (run.element().isNull()) {
+        run.log().log(LogType::Error, "Flow object is invalid", LogWeight::Decisive);
+        return JobResult::Discard;
+    }
     const Call call = newCall(FrameworkRunMode::Processing, run.log().shared_from_this(), run.shared_from_this());
     const Running running(*this, run.ticket().getJobId(), call);
     JobResult result = JobResult::Suspend; // stopped while another job kept the element's thread

@@ -168,7 +168,7 @@ bool XmpPacket::setContainer(const QString &text, const ZECore::SMap *map, Conta
                           : kind == Container::Ordered
                               ? XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED
                               : XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED | XMP_PROP_ARRAY_IS_ALT;
-    return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, nullptr, bits);
+    return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, "", bits);
 }
 
 bool XmpPacket::remove(const QString &text, const ZECore::SMap *map)

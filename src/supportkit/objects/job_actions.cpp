@@ -60,7 +60,8 @@ void Job::send(const QList<FlowObject> &connections, const JobOutput &output)
 
 void Job::sendToSingle(const QString &path, const QString &name)
 {
-    const QList<FlowObject> connections = outgoing();
+    QList<FlowObject> connections = outgoing();
+    connections.removeIf([](const FlowObject &connection) { return !TrafficLight::carriesData(connection); });
     send(connections.first(qMin(connections.size(), 1)), {path, name});
 }
 
