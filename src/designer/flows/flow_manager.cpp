@@ -187,6 +187,8 @@ QFuture<void> FlowManager::startFlows(QStringList ids)
         else if (!reasons(validator).isEmpty())
             tell(tr("Flow activation failed"),
                  tr("'%1' could not be activated:").arg(texts[i].name) + u"\n\n- "_s + reasons(validator));
+        else if (!validator.objectIds.isEmpty() && texts.size() == 1)
+            showFlowElement(texts[i].id, validator.objectIds.first()); // red, and its tool tip says why
         watchStates({texts[i].id});
     }
 }

@@ -99,7 +99,7 @@ void WorkspaceWindow::showTitle()
 void WorkspaceWindow::showServer(const QString &state, bool isWell)
 {
     const QColor colour = GuiLib::tone(isWell ? GuiLib::Tone::Success : GuiLib::Tone::Problem);
-    m_server->setFixedHeight(menuBar()->height()); // in line with the menus
+    m_server->setFixedHeight(menuBar()->actionGeometry(menuBar()->actions().first()).height()); // in line with them
     m_server->setText(u"<span style='color:%1'>●</span>&nbsp; %2"_s.arg(colour.name(), state.toHtmlEscaped()));
 }
 

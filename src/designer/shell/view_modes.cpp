@@ -32,31 +32,31 @@ struct Place
     const char *pane;
     Qt::DockWidgetArea area;
     enum How { First, Beside, Below, Behind } how;
-    double width, height; // shares of the window; 0: what is left
+    double width, height; // shares of the window
 };
 
 constexpr Qt::DockWidgetArea left = Qt::LeftDockWidgetArea, right = Qt::RightDockWidgetArea, bottom = Qt::BottomDockWidgetArea;
 
 constexpr Place places[] = {
     {ViewMode::Design, "Elements", left, Place::First, 0.17, 0},
-    {ViewMode::Design, "Flows", right, Place::First, 0.22, 0.3},
-    {ViewMode::Design, "Properties", right, Place::Below, 0.22, 0},
+    {ViewMode::Design, "Flows", right, Place::First, 0.22, 0.35},
+    {ViewMode::Design, "Properties", right, Place::Below, 0.22, 0.65},
     {ViewMode::Design, "Folders", bottom, Place::First, 0.25, 0.25},
-    {ViewMode::Design, "Files", bottom, Place::Beside, 0, 0.25},
+    {ViewMode::Design, "Files", bottom, Place::Beside, 0.53, 0.25},
 
     {ViewMode::Test, "Elements", left, Place::First, 0.17, 0},
-    {ViewMode::Test, "Flows", right, Place::First, 0.22, 0.3},
-    {ViewMode::Test, "Properties", right, Place::Below, 0.22, 0},
+    {ViewMode::Test, "Flows", right, Place::First, 0.22, 0.35},
+    {ViewMode::Test, "Properties", right, Place::Below, 0.22, 0.65},
     {ViewMode::Test, "Folders", bottom, Place::First, 0.25, 0.4},
-    {ViewMode::Test, "Files", bottom, Place::Beside, 0, 0.2},
-    {ViewMode::Test, "Messages", bottom, Place::Below, 0, 0.2},
+    {ViewMode::Test, "Files", bottom, Place::Beside, 0.53, 0.2},
+    {ViewMode::Test, "Messages", bottom, Place::Below, 0.53, 0.2},
     {ViewMode::Test, "Progress", bottom, Place::Behind, 0, 0},
     {ViewMode::Test, "Dashboard", bottom, Place::Behind, 0, 0},
 
     {ViewMode::Run, "Flows", left, Place::First, 0.2, 0},
     {ViewMode::Run, "Dashboard", bottom, Place::First, 0.35, 0.4},
-    {ViewMode::Run, "Progress", bottom, Place::Beside, 0, 0.2},
-    {ViewMode::Run, "Messages", bottom, Place::Below, 0, 0.2},
+    {ViewMode::Run, "Progress", bottom, Place::Beside, 0.65, 0.2},
+    {ViewMode::Run, "Messages", bottom, Place::Below, 0.53, 0.2},
 
     {ViewMode::Messages, "Messages", bottom, Place::First, 0, 0.5},
     {ViewMode::Messages, "Messages 2", bottom, Place::Below, 0, 0.25},
@@ -122,6 +122,8 @@ void ViewMode::arrangeAnew(QMainWindow &window, int mode)
         dock->setFloating(false);
         window.removeDockWidget(dock);
     }
+    QList<QDockWidget *> placed;
+    QList<int> widths, heights;
     QDockWidget *before = nullptr;
     Qt::DockWidgetArea area = Qt::NoDockWidgetArea;
     for (const Place &place : places) {
@@ -129,13 +131,16 @@ void ViewMode::arrangeAnew(QMainWindow &window, int mode)
         if (place.mode != mode || !dock)
             continue;
         placeDock(window, *dock, place, place.area == area ? before : nullptr);
-        if (place.width > 0)
-            window.resizeDocks({dock}, {int(place.width * window.width())}, Qt::Horizontal);
-        if (place.height > 0)
-            window.resizeDocks({dock}, {int(place.height * window.height())}, Qt::Vertical);
         before = dock;
         area = place.area;
+        if (place.how == Place::Behind)
+            continue;
+        placed << dock;
+        widths << std::max(1, int(place.width * window.width()));
+        heights << std::max(1, int(place.height * window.height()));
     }
+    window.resizeDocks(placed, widths, Qt::Horizontal); // together: each one gives the others what it doesn't take
+    window.resizeDocks(placed, heights, Qt::Vertical);
 }
 
 } // namespace Pictora

@@ -1,5 +1,6 @@
 #include "designer/shell/workspace_core.h"
 
+#include "designer/canvas/flow_design_area.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
@@ -133,6 +134,7 @@ QFuture<bool> WorkspaceCore::load()
     if (loaded != true)
         co_return false;
     m_window.flowPane().load();
+    m_window.canvas().setFocus();
     co_return true;
 }
 

@@ -1,0 +1,85 @@
+// The way of a new user, with the real watchdog and server: from an empty installation to a file that has moved through a
+// flow that was drawn by hand.
+#include "designer/shell/designer.h"
+#include "designer/widgets/designer_settings.h"
+#include "env/env_manager.h"
+#include "platform/single_instance.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QProcess>
+#include <QTcpServer>
+
+using namespace Qt::StringLiterals;
+using namespace Pictora;
+using ZECore::EnvManager;
+
+namespace {
+
+ProcessRef runningServer()
+{
+    const QString folder = platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::company(3, 1);
+    return platform::SingleInstance::owner(EnvManager::getServiceName(), folder);
+}
+
+class Road : public ::testing::Test
+{
+protected:
+    void SetUp() override // others test on this machine, too
+    {
+        QTcpServer ports[4];
+        const QString keys[] = {u"PortForListeningToPictora"_s, u"PortForListeningToQuillon"_s, u"PortForListeningByWatchdog"_s,
+                                u"PortForWatchdogServer"_s};
+        for (int i = 0; i < 4; ++i) {
+            ASSERT_TRUE(ports[i].listen(QHostAddress::LocalHost));
+            GuiLib::writeDesignerSetting(u"InternalCommunication/"_s + keys[i], ports[i].serverPort());
+        }
+    }
+
+    void TearDown() override // whatever a failed test has left running
+    {
+        const ProcessRef server = runningServer();
+        if (server.pid < 0)
+            return;
+        QProcess::execute(QCoreApplication::applicationDirPath() + u"/NevaroWatchdog"_s, {u"quit"_s});
+        if (!QTest::qWaitFor([&] { return !SystemProcess::isAlive(server); }, 10000))
+            SystemProcess::kill(server);
+    }
+};
+
+} // namespace
+
+TEST_F(Road, LeadsFromAnEmptyInstallationToAFileThatHasMoved)
+{
+    Designer designer;
+    ASSERT_TRUE(designer.start(60000));
+
+    designer.choose(u"createFlowAction"_s);
+    designer.type(u"Jobs"_s);
+    ASSERT_TRUE(eventually([&] { return designer.flow(u"Jobs"_s) && designer.flow(u"Jobs"_s)->isEditable(); }));
+
+    designer.dropElement(u"Folder"_s, {150, 150});
+    designer.dropElement(u"Folder"_s, {350, 150});
+    designer.rename(u"Folder 1"_s, u"In"_s);
+    designer.rename(u"Folder 2"_s, u"Out"_s);
+    designer.connect(u"In"_s, u"Out"_s);
+    designer.choose(u"activateFlowsAction"_s);
+    ASSERT_TRUE(eventually([&] { return designer.flow()->state() == "Running"_L1; }, 20000));
+
+    QMap<QString, QString> folders;
+    for (const BackingFolderInfo &folder : designer.flow()->backingFolders())
+        folders.insert(folder.elementName, folder.folderPath);
+    QFile page(folders[u"In"_s] + u"/page.txt"_s);
+    ASSERT_TRUE(page.open(QIODevice::WriteOnly) && page.write("hello") == 5);
+    page.close();
+    EXPECT_TRUE(eventually([&] { return QFile::exists(folders[u"Out"_s] + u"/page.txt"_s); }, 40000));
+    EXPECT_FALSE(page.exists());
+
+    const ProcessRef server = runningServer();
+    ASSERT_GT(server.pid, 0);
+    designer.window().close();
+    designer.answer(u"Keep processing?"_s, u"No"_s);
+    EXPECT_TRUE(eventually([&] { return !designer.window().isVisible(); }, 20000));
+    EXPECT_FALSE(SystemProcess::isAlive(server));
+}

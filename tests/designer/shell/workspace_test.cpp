@@ -1,0 +1,133 @@
+#include "designer/canvas/flow_scene.h"
+#include "designer/shell/designer.h"
+#include "designer/stand_in/example_flows.h"
+#include "designer/stand_in/stand_in.h"
+#include "designer/widgets/designer_settings.h"
+#include "env/xml_values.h"
+
+#include <gtest/gtest.h>
+
+#include <QCheckBox>
+#include <QMessageBox>
+
+using namespace Qt::StringLiterals;
+using namespace Pictora;
+
+namespace {
+
+const QString exitKey = ZECore::XMLValues::UP_UI_WHENEXIT;
+
+struct Served
+{
+    StandIn server{{twoFolders(u"Jobs"_s)}};
+};
+
+struct Running : Served, Designer // with one flow, "Jobs"
+{
+    Running() : Designer(server.port(), server.watchdogPort())
+    {
+        EXPECT_TRUE(start());
+        selectFlow(u"Jobs"_s);
+    }
+    void activate()
+    {
+        choose(u"activateFlowsAction"_s);
+        EXPECT_TRUE(eventually([&] { return flow()->state() == "Running"_L1; }));
+    }
+};
+
+} // namespace
+
+TEST(Workspace, OffersWhatCanBeDone)
+{
+    Running designer;
+    const QStringList always{u"createFlowAction"_s,     u"importFlowsAction"_s, u"duplicateFlowsAction"_s,
+                             u"exportAllFlowsAction"_s, u"printAction"_s,       u"runViewAction"_s};
+    const QStringList atRest{u"activateFlowsAction"_s, u"deleteFlowsAction"_s, u"selectAllAction"_s};
+    const QStringList running{u"deactivateFlowsAction"_s, u"stopProcessingAction"_s};
+    const QStringList toBeBuilt{u"preferencesAction"_s, u"usersPaneAction"_s};
+    const auto expect = [&](const QStringList &actions, bool enabled) {
+        for (const QString &action : actions)
+            EXPECT_EQ(designer.isEnabled(action), enabled) << action.toStdString();
+    };
+    expect(always + atRest, true);
+    expect(running + toBeBuilt, false);
+    designer.activate();
+    expect(always + running, true);
+    expect(atRest + toBeBuilt, false);
+}
+
+TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
+{
+    Running designer;
+    designer.server.refuse(u"SubmitFlow"_s, u"In"_s, u"Path"_s, u"Folder is missing"_s);
+    designer.choose(u"activateFlowsAction"_s);
+    ASSERT_TRUE(eventually([&] { return designer.flow()->stateText() == "Invalid"_L1; }));
+    EXPECT_TRUE(designer.flow()->isEditable());
+    const QStringList selected = designer.flow()->selectedIds(); // it leads there
+    ASSERT_EQ(selected.size(), 1);
+    EXPECT_EQ(designer.flow()->validator().messagesOf(selected.first()).value(u"Path"_s), u"Folder is missing"_s);
+}
+
+TEST(Workspace, LeavesAWorkingServerOnlyAsTheUserWants)
+{
+    Running designer;
+    designer.activate();
+    designer.window().close();
+    designer.answer(u"Keep processing?"_s, u"Cancel"_s);
+    QTest::qWait(50);
+    EXPECT_TRUE(designer.window().isVisible());
+    EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
+
+    designer.window().close();
+    QMessageBox *question = designer.message(u"Keep processing?"_s);
+    ASSERT_TRUE(question);
+    question->checkBox()->setChecked(true);
+    designer.answer(u"Keep processing?"_s, u"Yes"_s);
+    EXPECT_TRUE(eventually([&] { return !designer.window().isVisible(); }));
+    EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
+    EXPECT_TRUE(designer.server.wasAsked(u"ResetRestartCounts"_s));
+    EXPECT_EQ(GuiLib::readDesignerSetting(exitKey), u"Ensure processing is started"_s);
+    GuiLib::writeDesignerSetting(exitKey, {});
+}
+
+TEST(Workspace, EndsAnIdleServerWithoutAsking)
+{
+    Running designer;
+    designer.window().close();
+    EXPECT_TRUE(eventually([&] { return !designer.window().isVisible(); }));
+    EXPECT_TRUE(designer.server.wasAsked(u"ShutdownServer"_s));
+}
+
+TEST(Workspace, AFailedFirstLoadTouchesNoFlow)
+{
+    StandIn server({twoFolders(u"Jobs"_s)});
+    {
+        Designer designer(server.port(), server.watchdogPort());
+        ASSERT_TRUE(designer.start());
+    }
+    server.refuse(u"GetUIXml"_s);
+    Designer designer(server.port(), server.watchdogPort());
+    const QFuture<bool> started = designer.core().startUp();
+    designer.answer(u"Error Running Nevaro"_s, u"OK"_s);
+    ASSERT_TRUE(eventually([&] { return started.isFinished(); }));
+    EXPECT_FALSE(started.result());
+    server.heal();
+    Designer again(server.port(), server.watchdogPort());
+    ASSERT_TRUE(again.start());
+    EXPECT_TRUE(again.flow(u"Jobs"_s));
+}
+
+TEST(Workspace, SaysWhenTheServerIsLostAndBack)
+{
+    Running designer;
+    designer.server.stopListening();
+    QMessageBox *notice = nullptr;
+    EXPECT_TRUE(eventually([&] { return !designer.core().workspace().watch.isConnected(); }, 20000));
+    notice = designer.message(u"Nevaro notification"_s);
+    EXPECT_TRUE(notice);
+    EXPECT_FALSE(designer.isEnabled(u"activateFlowsAction"_s));
+    designer.server.listenAgain();
+    EXPECT_TRUE(eventually([&] { return designer.isEnabled(u"activateFlowsAction"_s); }));
+    EXPECT_TRUE(eventually([&] { return designer.server.wasAsked(u"SendDesignerRequest"_s); })); // both times, for the log
+}
