@@ -25,7 +25,8 @@ QString FlowObject::getFolderPath() const
 bool FlowObject::isEndFolder() const
 {
     const FlowPtr owner = getFlow();
-    return owner && getType() == "Folder"_L1 && owner->getOutgoingConnections(getId()).isEmpty();
+    const bool holdsJobs = getType() == "Folder"_L1 || getType() == "ArchiveHierarchy"_L1;
+    return owner && holdsJobs && owner->getOutgoingConnections(getId()).isEmpty();
 }
 
 bool FlowObject::acceptFile() const

@@ -16,7 +16,12 @@
 #include "server/processing/job_clean_up.h"
 #include "server/settings/settings_in_force.h"
 #include "server/tools/arrival.h"
+#include "server/tools/compress.h"
+#include "server/tools/dismantle_job.h"
+#include "server/tools/file_type.h"
 #include "server/tools/move.h"
+#include "server/tools/uncompress.h"
+#include "server/tools/xslt_transform.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -42,7 +47,7 @@ void report(LogType type, const QString &text, const QString &argument = {}, con
 
 OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
     : variables_([this] { return settings_.globalUserPreferences(); }), slots_(settings_),
-      processor_(queue_, tools_, groups_, settings_), dispatcher_(queue_, tools_, slots_, groups_, settings_),
+      processor_(queue_, tools_, groups_, recycleBins_, settings_), dispatcher_(queue_, tools_, slots_, groups_, settings_),
       schedule_(flows_, processor_, queue_, dispatcher_, settings_), questions_(tools_),
       submission_(flows_, tools_, questions_, settings_, queue_),
       importer_(submission_, tools_, settings_), parts_{.settings = settings_,
@@ -165,6 +170,12 @@ bool OstrelServer::addTools()
     tools_.addBuiltIn(QStringLiteral("Checkpoint"), move);
     tools_.addBuiltIn(QStringLiteral("ArchiveHierarchy"), std::make_shared<ArchiveHierarchy>());
     const bool hasPlugins = PluginLoader::load(tools_, settings_);
+    tools_.addBuiltIn(QStringLiteral("RecycleBin"), std::make_shared<ActionRecycle>(recycleBins_));
+    for (const ToolRegistry::ToolPtr &tool :
+         {ToolRegistry::ToolPtr(std::make_shared<ActionDismantleJob>()), ToolRegistry::ToolPtr(std::make_shared<Ostrel::FileType>()),
+          ToolRegistry::ToolPtr(std::make_shared<Compress>()), ToolRegistry::ToolPtr(std::make_shared<UnCompress>()),
+          ToolRegistry::ToolPtr(std::make_shared<XsltTransform>())})
+        tools_.addBuiltIn(tool->getName(), tool);
     for (const QString &type : tools_.elementTypes())
         if (tools_.findTool(type)->getExecutionMode() == ExecutionMode::Concurrent)
             queue_.addConcurrentPlugin(type);

@@ -14,6 +14,7 @@
 #include "server/processing/flow_processor.h"
 #include "server/processing/flow_schedule.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/tools/recycle_bin.h"
 #include "server/tools/task_slots.h"
 #include "server/tools/tool_registry.h"
 
@@ -63,6 +64,7 @@ private:
     ToolRegistry tools_;
     TaskSlots slots_;
     ExecutionGroupCounter groups_;
+    RecycleBins recycleBins_;
     FlowProcessor processor_;
     Dispatcher dispatcher_;
     FlowSchedule schedule_;

@@ -26,9 +26,9 @@ void report(LogType type, const char *text, const QString &flowName)
 
 } // namespace
 
-FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, ExecutionGroupCounter &groups,
+FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, ExecutionGroupCounter &groups, RecycleBins &recycleBins,
                              const OstrelSettings &settings)
-    : queue_(queue), tools_(tools), groups_(groups), settings_(settings),
+    : queue_(queue), tools_(tools), groups_(groups), recycleBins_(recycleBins), settings_(settings),
       folderObserver_(std::make_shared<WatchFolderObserver>(queue, settings))
 {
 }
@@ -52,6 +52,8 @@ bool FlowProcessor::process(FlowPtr flow)
     ProblemProcessManager::instance().resetFlow(flow->getId());
     ProblemTransferManager::instance().resetFlow(flow->getId());
     queue_.addFlowIJT(flow->getId());
+    for (const FlowObject &bin : flow->getFlowObjects(QStringLiteral("RecycleBin")))
+        active->leases.push_back(recycleBins_.open(flow->getId(), bin.getId()));
     for (const auto build :
          {addSubmitPoints, addDismantlers, addApplications, addFolders, addSubmitHierarchies, addProblemFolder})
         build(*active);

@@ -3,6 +3,7 @@
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/problems/problem_managers.h"
 #include "server/processing/active_flow.h"
+#include "server/tools/recycle_bin.h"
 #include "server/tools/task_slots.h"
 #include "server/tools/tool_registry.h"
 
@@ -17,7 +18,7 @@
 class FlowProcessor : public ZECore::IFtpMailManager
 {
 public:
-    FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, ExecutionGroupCounter &, const OstrelSettings &);
+    FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, ExecutionGroupCounter &, RecycleBins &, const OstrelSettings &);
     ~FlowProcessor() override;
     [[nodiscard]] bool process(ZECore::FlowPtr); // builds and starts everything of an active flow
     bool deactivateFlow(const QString &id);      // no new jobs; false: not active
@@ -37,6 +38,7 @@ private:
     ZECore::IJTQueue &queue_;
     const ToolRegistry &tools_;
     ExecutionGroupCounter &groups_;
+    RecycleBins &recycleBins_;
     const OstrelSettings &settings_;
     const std::shared_ptr<ZECore::Observer> folderObserver_;
     mutable std::mutex mutex_;

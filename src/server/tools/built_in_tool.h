@@ -2,7 +2,10 @@
 
 #include "corekit/element/dawnlit_plugin.h"
 
-// What the server's own tools have in common: they keep nothing between jobs, so one object serves any number of threads.
+#include <atomic>
+
+// What the server's own tools have in common: they keep nothing between jobs, so one object serves any number of threads, or
+// as many as it admits.
 class BuiltInTool : public IDawnlitPlugin
 {
 public:
@@ -13,16 +16,21 @@ public:
     ZECore::TaskCategory getTaskCategory() const override { return category_; }
     ZECore::Lease acquirePlugin() override
     {
-        return ZECore::Lease([] {});
+        if (++running_ <= most_)
+            return ZECore::Lease([this] { --running_; });
+        --running_;
+        return {};
     }
 
 protected:
-    BuiltInTool(const char *name, const char *shortName, ZECore::TaskCategory category)
-        : name_(QLatin1String(name)), shortName_(QLatin1String(shortName)), category_(category)
+    BuiltInTool(const char *name, const char *shortName, ZECore::TaskCategory category, int atOnce = 1000)
+        : name_(QLatin1String(name)), shortName_(QLatin1String(shortName)), category_(category), most_(atOnce)
     {
     }
 
 private:
     const QString name_, shortName_;
     const ZECore::TaskCategory category_;
+    const int most_;
+    std::atomic<int> running_{0};
 };

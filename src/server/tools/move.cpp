@@ -1,6 +1,6 @@
 #include "server/tools/move.h"
 
-#include "corekit/problems/problem_managers.h"
+#include "server/tools/move_failure.h"
 
 #include <QDir>
 #include <QFile>
@@ -45,38 +45,9 @@ void noteMove(IJT &ticket, const JobRun &run, const QString &module)
     ticket.addOccurrence(moved);
 }
 
-QString reasonFor(JobStep::Failure failure)
+LogMessage moveRecord(const JobRun &run, const QString &path)
 {
-    switch (failure) {
-    case JobStep::Failure::FolderUnreachable:
-        return QStringLiteral("Failed to move job; can't access target folder");
-    case JobStep::Failure::NoPermission:
-        return QStringLiteral("Failed to move job; no write permission for target folder");
-    case JobStep::Failure::NoSpace:
-        return QStringLiteral("Failed to move file; insufficient disk space on target volume");
-    default:
-        return {};
-    }
-}
-
-// The job waits where it is until the element is tried again.
-JobResult holdForRetry(JobRun &run, const QString &message)
-{
-    ProblemProcessInfo problem;
-    problem.flowId = run.flow().getId();
-    problem.elementId = run.elementId();
-    problem.module = QStringLiteral("Control");
-    problem.jobPath = QFileInfo(run.jobPath()).fileName();
-    problem.message = message;
-    problem.kind = 0;
-    ProblemProcessManager::instance().addProblemObject(problem);
-    run.setProblemRegistered();
-    return JobResult::Hold;
-}
-
-LogMessage moveRecord(const JobRun &run, LogType type, const QString &text, const QString &path)
-{
-    LogMessage record{type, text};
+    LogMessage record{LogType::Info, QStringLiteral("Moved job to folder '%1'")};
     const QFileInfo target(path);
     record.file = target.fileName();
     record.folder = target.path();
@@ -102,20 +73,13 @@ JobResult ActionMove::executeJobImpl(JobRun &run)
     }
     JobStep step = run.step();
     IJT &ticket = step.putJob(run.jobPath(), folder, {}, run.element());
-    const QString wanted = ticket.getActiveFileName();
     ticket.setState(IJTState::New);
     noteMove(ticket, run, getName());
     if (step.commit(run.log())) {
-        run.log().log(moveRecord(run, LogType::Info, QStringLiteral("Moved job to folder '%1'"),
-                                 step.tickets().first().getActiveFileName()));
+        run.log().log(moveRecord(run, step.tickets().first().getActiveFileName()));
         return JobResult::Finalize;
     }
-    if (step.failure() == JobStep::Failure::RunClosed)
-        return JobResult::Suspend;
-    run.log().log(moveRecord(run, LogType::Error, QStringLiteral("Failed to move job to folder '%1'"), wanted),
-                  LogWeight::Decisive);
-    const QString reason = reasonFor(step.failure());
-    return reason.isEmpty() ? JobResult::Discard : holdForRetry(run, reason);
+    return explainFailedMove(run, step, folder);
 }
 
 QString ActionMove::targetFolder(const JobRun &run, LogMessage &trouble) const

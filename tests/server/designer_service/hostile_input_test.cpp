@@ -124,7 +124,8 @@ TEST_F(HostileInput, SpoiledCallsDisturbNobody)
                         "</UserPreference></Group></UserPreferences>"));
     TaskSlots slots_(settings);
     ExecutionGroupCounter groups;
-    FlowProcessor processor(queue, tools, groups, settings);
+    RecycleBins recycleBins;
+    FlowProcessor processor(queue, tools, groups, recycleBins, settings);
     Dispatcher dispatcher(queue, tools, slots_, groups, settings);
     FlowSchedule schedule(flows, processor, queue, dispatcher, settings);
     FlowImport importer(submission, tools, settings);

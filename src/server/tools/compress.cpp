@@ -1,0 +1,36 @@
+#include "server/tools/compress.h"
+
+#include "corekit/element/delivery.h"
+#include "corekit/files/archive.h"
+
+#include <QFileInfo>
+
+using namespace ZECore;
+
+Compress::Compress() : BuiltInTool("Compress", "Compress", TaskCategory::ExternalProcess) {}
+
+JobResult Compress::executeJobImpl(JobRun &run)
+{
+    const QString name = QFileInfo(run.jobPath()).fileName();
+    run.log().log(LogType::Progress, QStringLiteral("Compressing job '%1'"), name);
+    const FlowObject element = run.element();
+    const QString password =
+        element.getFieldAsBool(QStringLiteral("UsePassword")) ? element.getFieldAsString(QStringLiteral("Password")) : QString();
+    const int level = element.getFieldAsBool(QStringLiteral("CompressionLevel")) ? -1 : 0;
+    const QString archive = run.workFolder() + u'/' + name + QStringLiteral(".zip");
+    LogMessage record{LogType::Info, QStringLiteral("Job was compressed")};
+    record.file = QFileInfo(archive).fileName();
+    if (!ZipHelper::compressItem(run.jobPath(), archive, password, level, JobName::fileNameWithoutPrefix(name))) {
+        record.type = LogType::Error;
+        record.text = QStringLiteral("Job can't be compressed: internal library error");
+        run.log().log(record, LogWeight::Decisive);
+        return JobResult::Discard;
+    }
+    run.log().log(record);
+    CustomPartData result;
+    result.workFolder = run.workFolder();
+    result.inputPath = run.jobPath();
+    result.element = element;
+    result.dataPaths << archive;
+    return deliver(run, result);
+}

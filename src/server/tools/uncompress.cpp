@@ -1,0 +1,111 @@
+#include "server/tools/uncompress.h"
+
+#include "corekit/element/delivery.h"
+#include "corekit/files/archive.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/mail/mime_parser.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+using namespace ZECore;
+
+namespace {
+
+enum class Packing { None, Zip, Rar, Mime };
+
+Packing packingOf(const QFileInfo &job)
+{
+    const QString suffix = job.isDir() ? QString() : job.suffix().toLower();
+    if (suffix == u"zip")
+        return Packing::Zip;
+    if (suffix == u"rar")
+        return Packing::Rar;
+    static const QStringList mails{"mim", "mme", "b64", "eml", "msg", "mjd"};
+    return mails.contains(suffix) ? Packing::Mime : Packing::None;
+}
+
+bool unpack(Packing packing, const QString &job, const QString &folder, const QString &password)
+{
+    if (packing == Packing::Zip)
+        return ZipHelper::extractFiles(job, folder, password);
+    if (packing == Packing::Rar)
+        return RarHelper::extractFiles(job, folder, password);
+    EmailData mail;
+    QList<MailPart> attachments;
+    QString error;
+    return MimeParser::parseMailFile(job, folder, mail, attachments, error);
+}
+
+// Without a password first, then with each one in order; what a wrong one has left is removed before the next.
+bool unpackWithAny(Packing packing, const JobRun &run, const QString &folder)
+{
+    QStringList passwords = run.element().getFieldAsValues(QStringLiteral("Passwords"), &run.ticket(), &run.log()).values;
+    passwords.prepend({});
+    for (const QString &password : std::as_const(passwords)) {
+        if (run.stopToken().stop_requested())
+            return false;
+        if (unpack(packing, run.jobPath(), folder, password))
+            return true;
+        (void)FileHandler::cleanupFolder(folder);
+        if (packing == Packing::Mime)
+            break;
+    }
+    return false;
+}
+
+QFileInfoList entriesOf(const QString &folder)
+{
+    return QDir(folder).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot);
+}
+
+} // namespace
+
+QString unpackedJob(const QString &folder, bool removeRedundantFolders)
+{
+    QFileInfoList entries = entriesOf(folder);
+    if (entries.size() != 1)
+        return folder;
+    const QString outermost = entries.first().absoluteFilePath();
+    if (!removeRedundantFolders)
+        return outermost;
+    QString innermost = outermost;
+    while (QFileInfo(innermost).isDir() && (entries = entriesOf(innermost)).size() == 1 && entries.first().isDir())
+        innermost = entries.first().absoluteFilePath();
+    return innermost;
+}
+
+UnCompress::UnCompress() : BuiltInTool("Uncompress", "Uncompress", TaskCategory::ExternalProcess) {}
+
+JobResult UnCompress::executeJobImpl(JobRun &run)
+{
+    run.log().log(LogType::Progress, QStringLiteral("Performing uncompress..."));
+    const QFileInfo job(run.jobPath());
+    CustomPartData result;
+    result.workFolder = run.workFolder();
+    result.inputPath = run.jobPath();
+    result.element = run.element();
+    const Packing packing = packingOf(job);
+    if (packing == Packing::None) {
+        run.log().log(LogType::Warning, QStringLiteral("File or folder '%1' is not compressed"), run.jobPath());
+        result.dataPaths << run.jobPath();
+        return deliver(run, result);
+    }
+
+    const QString folder = run.workFolder() + QStringLiteral("/unpacked");
+    if (!QDir().mkpath(folder) || !unpackWithAny(packing, run, folder)) {
+        run.log().log(LogType::Error, QStringLiteral("Failed to uncompress file or folder: internal library error"),
+                      LogWeight::Decisive);
+        return JobResult::Discard;
+    }
+    (void)AppleDouble::dismantle__MACOSXFolder(folder);
+    const QString unpacked = unpackedJob(folder, run.element().getFieldAsBool(QStringLiteral("RemoveRedundantFolders")));
+    const QString name =
+        unpacked == folder ? JobName::fileNameWithoutPrefix(job.fileName()).section(u'.', 0, 0) : QFileInfo(unpacked).fileName();
+    LogMessage record{LogType::Info, QStringLiteral("File or folder was uncompressed")};
+    record.file = name;
+    run.log().log(record);
+    result.dataPaths << unpacked;
+    result.dataNames << name;
+    return deliver(run, result);
+}

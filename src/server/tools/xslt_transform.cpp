@@ -1,0 +1,151 @@
+#include "server/tools/xslt_transform.h"
+
+#include "corekit/element/delivery.h"
+#include "corekit/files/file_handler.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QUrl>
+
+#include <libxml/parser.h>
+#include <libxml/xmlerror.h>
+#include <libxslt/security.h>
+#include <libxslt/transform.h>
+#include <libxslt/xsltutils.h>
+
+#include <memory>
+#include <mutex>
+
+using namespace ZECore;
+
+namespace {
+
+using Document = std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)>;
+using Stylesheet = std::unique_ptr<xsltStylesheet, decltype(&xsltFreeStylesheet)>;
+using Context = std::unique_ptr<xsltTransformContext, decltype(&xsltFreeTransformContext)>;
+using Rights = std::unique_ptr<xsltSecurityPrefs, decltype(&xsltFreeSecurityPrefs)>;
+
+constexpr int parseOptions = XML_PARSE_DTDLOAD | XML_PARSE_DTDATTR | XML_PARSE_NOENT | XML_PARSE_NONET | XML_PARSE_NOCDATA;
+
+// Set while this thread transforms: the folder whose files may be read. Other users of the library are not concerned.
+thread_local QString readableFolder;
+xmlExternalEntityLoader usualLoader = nullptr;
+
+QString localPath(const char *address)
+{
+    const QString text = QString::fromUtf8(address ? address : "");
+    const QUrl url(text);
+    return url.scheme().isEmpty() ? text : url.isLocalFile() ? url.toLocalFile() : QString();
+}
+
+bool mayBeRead(const char *address)
+{
+    const QFileInfo file(localPath(address));
+    static const QStringList definitions{"dtd", "ent", "mod"};
+    const QString path = file.canonicalFilePath();
+    return file.isFile() && (definitions.contains(file.suffix().toLower()) || path.startsWith(readableFolder + u'/'));
+}
+
+xmlParserInputPtr loadGuarded(const char *address, const char *id, xmlParserCtxtPtr context)
+{
+    return readableFolder.isEmpty() || mayBeRead(address) ? usualLoader(address, id, context) : nullptr;
+}
+
+int checkRead(xsltSecurityPrefsPtr, xsltTransformContextPtr, const char *address)
+{
+    return mayBeRead(address);
+}
+
+Rights narrowRights()
+{
+    Rights rights(xsltNewSecurityPrefs(), xsltFreeSecurityPrefs);
+    xsltSetSecurityPrefs(rights.get(), XSLT_SECPREF_READ_FILE, checkRead);
+    for (const auto option :
+         {XSLT_SECPREF_WRITE_FILE, XSLT_SECPREF_CREATE_DIRECTORY, XSLT_SECPREF_READ_NETWORK, XSLT_SECPREF_WRITE_NETWORK})
+        xsltSetSecurityPrefs(rights.get(), option, xsltSecurityForbid);
+    return rights;
+}
+
+void keepQuiet(void *, const char *, ...) {}
+
+class Guard
+{
+public:
+    explicit Guard(const QString &folder)
+    {
+        static std::once_flag once;
+        std::call_once(once, [] {
+            usualLoader = xmlGetExternalEntityLoader();
+            xmlSetExternalEntityLoader(loadGuarded);
+        });
+        readableFolder = QFileInfo(folder).canonicalFilePath();
+        xmlSetGenericErrorFunc(nullptr, keepQuiet);
+        xsltSetGenericErrorFunc(nullptr, keepQuiet);
+    }
+    ~Guard() { readableFolder.clear(); }
+};
+
+// The file itself is read here; the loader is asked only for what it refers to.
+Document readDocument(const QString &path)
+{
+    const QByteArray text = FileHandler::readFile(path).value_or(QByteArray());
+    return Document(xmlReadMemory(text.constData(), int(text.size()), QFile::encodeName(path), nullptr, parseOptions), xmlFreeDoc);
+}
+
+// The texts of the records are also what people look for in the log.
+struct Failure
+{
+    QString text, argument;
+};
+
+std::optional<Failure> transform(const QString &job, const QString &stylesheetPath, const QString &output)
+{
+    const Guard guard(QFileInfo(stylesheetPath).path());
+    Document stylesheetText = readDocument(stylesheetPath);
+    const Stylesheet stylesheet(stylesheetText ? xsltParseStylesheetDoc(stylesheetText.get()) : nullptr, xsltFreeStylesheet);
+    if (!stylesheet)
+        return Failure{QStringLiteral("Can't parse XSLT stylesheet '%1'"), stylesheetPath};
+    (void)stylesheetText.release(); // it belongs to the stylesheet now
+    const Document document = readDocument(job);
+    if (!document)
+        return Failure{QStringLiteral("Can't parse input XML file '%1'"), job};
+    const Rights rights = narrowRights();
+    const Context context(xsltNewTransformContext(stylesheet.get(), document.get()), xsltFreeTransformContext);
+    xsltSetCtxtSecurityPrefs(rights.get(), context.get());
+    const Document result(xsltApplyStylesheetUser(stylesheet.get(), document.get(), nullptr, nullptr, nullptr, context.get()),
+                          xmlFreeDoc);
+    if (!result || context->state != XSLT_STATE_OK)
+        return Failure{QStringLiteral("Error while applying stylesheet to file '%1'"), job};
+    if (xsltSaveResultToFilename(QFile::encodeName(output), result.get(), stylesheet.get(), 0) < 0)
+        return Failure{QStringLiteral("Can't save output file '%1'"), output};
+    return std::nullopt;
+}
+
+} // namespace
+
+XsltTransform::XsltTransform() : BuiltInTool("XSLTTransform", "XSLT transform", TaskCategory::ShortProcess, 2) {}
+
+JobResult XsltTransform::executeJobImpl(JobRun &run)
+{
+    run.log().log(LogType::Progress, QStringLiteral("Performing XSLT transformation..."));
+    const FlowObject element = run.element();
+    const QString stylesheet = element.getFieldAsString(QStringLiteral("XSLTStylesheet"), &run.ticket(), &run.log());
+    const QString type = element.getFieldAsString(QStringLiteral("FileType"), &run.ticket(), &run.log());
+    const QFileInfo job(run.jobPath());
+    const QString output = run.workFolder() + u'/' + (type.isEmpty() ? job.fileName() : job.completeBaseName() + u'.' + type);
+    const auto failure = QFileInfo(stylesheet).isFile()
+                             ? transform(run.jobPath(), stylesheet, output)
+                             : Failure{QStringLiteral("XSLT stylesheet '%1' does not exist"), stylesheet};
+    if (failure) {
+        run.log().log(LogType::Error, failure->text, failure->argument, LogWeight::Decisive);
+        return JobResult::Discard;
+    }
+    run.log().log(LogType::Info, QStringLiteral("XML file '%1' successfully transformed"), run.jobPath());
+    CustomPartData result;
+    result.workFolder = run.workFolder();
+    result.inputPath = run.jobPath();
+    result.element = element;
+    result.dataPaths << output;
+    return deliver(run, result);
+}
