@@ -11,7 +11,10 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QHash>
 
+#include <chrono>
+#include <mutex>
 #include <sys/stat.h>
 
 namespace ZECore {
@@ -31,11 +34,26 @@ QString companionOf(const QString &path)
     return info.path() + QStringLiteral("/._") + info.fileName();
 }
 
-// A folder of the user may lie on a share that no longer answers; below the data root every call returns.
+// A folder of the user may lie on a share that no longer answers; below the data root every call returns. One that has just
+// answered is not asked again for each of a thousand jobs.
 bool answers(const QString &folder)
 {
+    using Clock = std::chrono::steady_clock;
+    static std::mutex mutex;
+    static QHash<QString, Clock::time_point> answered;
     const QString root = TicketStore::instance().dataRoot();
-    return (!root.isEmpty() && folder.startsWith(root + u'/')) || FileHandler::isReachable(folder);
+    if (!root.isEmpty() && folder.startsWith(root + u'/'))
+        return true;
+    {
+        const std::lock_guard lock(mutex);
+        if (Clock::now() - answered.value(folder) < std::chrono::seconds(1))
+            return true;
+    }
+    if (!FileHandler::isReachable(folder))
+        return false;
+    const std::lock_guard lock(mutex);
+    answered.insert(folder, Clock::now());
+    return true;
 }
 
 } // namespace

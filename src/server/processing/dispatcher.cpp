@@ -90,18 +90,30 @@ void Dispatcher::work(std::stop_token stop)
     }
 }
 
-// Again and again, until no run comes: the job that just left may have made room for the next.
+// Each kind of work gets as many jobs as it has room for.
 void Dispatcher::dispatch(const QStringList &elementTypes)
 {
+    std::array<QStringList, 4> kinds;
+    for (const QString &type : elementTypes) {
+        const IDawnlitPlugin *tool = tools_.findTool(type);
+        kinds[size_t(tool ? tool->getTaskCategory() : TaskCategory::Internal)] << type;
+    }
+    for (size_t kind = 0; kind < kinds.size(); ++kind)
+        if (!kinds[kind].isEmpty())
+            dispatch(TaskCategory(kind), kinds[kind]);
+}
+
+// Again and again, until no run comes: the job that just left may have made room for the next.
+void Dispatcher::dispatch(TaskCategory category, const QStringList &elementTypes)
+{
     while (true) {
-        const int free = mostRuns - pool_.activeThreadCount();
-        if (free <= 0) {
-            isFull_ = true; // the next run that ends wakes us
+        const int threads = mostRuns - pool_.activeThreadCount();
+        isFull_ = threads <= 0; // the next run that ends wakes us
+        const int free = std::min(threads, slots_.freeSlots(category));
+        if (free <= 0)
             return;
-        }
-        auto runs = queue_.getExecutableIJTs(elementTypes, free);
         bool any = false;
-        for (auto &run : runs)
+        for (const auto &run : queue_.getExecutableIJTs(elementTypes, free))
             any = begin(run) || any;
         if (!any)
             return;

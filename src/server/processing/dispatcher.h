@@ -49,6 +49,7 @@ private:
 
     void work(std::stop_token);
     void dispatch(const QStringList &elementTypes);
+    void dispatch(ZECore::TaskCategory, const QStringList &elementTypes);
     bool begin(const std::shared_ptr<ZECore::JobRun> &);
     bool takeWhatItNeeds(ZECore::JobRun &, IDawnlitPlugin &);
     void refuse(ZECore::JobRun &, ZECore::FlowPtr, const QString &why);

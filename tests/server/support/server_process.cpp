@@ -6,6 +6,9 @@
 #include <QHostAddress>
 #include <QSettings>
 #include <QTcpServer>
+#include <QTcpSocket>
+
+#include <unistd.h>
 
 namespace {
 
@@ -18,7 +21,7 @@ int freePort()
 
 } // namespace
 
-ServerProcess::ServerProcess()
+ServerProcess::ServerProcess(Pace pace)
 {
     QFile file(dataFolder("settings") + "/settingsNew.xml");
     file.open(QIODevice::WriteOnly);
@@ -26,8 +29,10 @@ ServerProcess::ServerProcess()
     const auto write = [&](const char *key, int value) {
         file.write(QByteArray("<UserPreference QSettingsKey=\"") + key + "\">" + QByteArray::number(value) + "</UserPreference>");
     };
-    write("Processing/ProcessFileOnlyAfterSeconds", 1);
-    write("Processing/ScanInputFolderEverySeconds", 1);
+    if (pace == Pace::Quick) {
+        write("Processing/ProcessFileOnlyAfterSeconds", 1);
+        write("Processing/ScanInputFolderEverySeconds", 1);
+    }
     write("InternalCommunication/PortForListeningToPictora", designerPort_ = freePort());
     write("InternalCommunication/PortForListeningToQuillon", freePort());
     write("InternalCommunication/PortForWatchdogServer", freePort());
@@ -70,6 +75,22 @@ void ServerProcess::kill()
 {
     process_.kill();
     process_.waitForFinished();
+}
+
+bool ServerProcess::answers() const
+{
+    QTcpSocket socket;
+    socket.connectToHost(QHostAddress::LocalHost, quint16(designerPort_));
+    return socket.waitForConnected(200);
+}
+
+double ServerProcess::processorSeconds() const
+{
+    QFile file(QStringLiteral("/proc/%1/stat").arg(process_.processId()));
+    if (!file.open(QIODevice::ReadOnly))
+        return 0;
+    const QList<QByteArray> fields = file.readAll().split(')').last().simplified().split(' ');
+    return (fields[11].toDouble() + fields[12].toDouble()) / double(::sysconf(_SC_CLK_TCK));
 }
 
 bool ServerProcess::stop()

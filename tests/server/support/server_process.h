@@ -8,7 +8,8 @@
 class ServerProcess
 {
 public:
-    ServerProcess();
+    enum class Pace { Quick, AsInstalled }; // Quick: files need to rest for a second only, and folders are scanned each second
+    explicit ServerProcess(Pace = Pace::Quick);
     ~ServerProcess();
     QString root() const { return root_.path(); }
     QString dataFolder(const QString &name) const; // "flows", "tickets" ...
@@ -17,6 +18,8 @@ public:
     void kill(); // as a power cut would
     bool stop(); // as a person would; false: it took more than ten seconds
     int designerPort() const { return designerPort_; }
+    bool answers() const; // the designer's port is open
+    double processorSeconds() const;
     bool isRunning() const { return process_.state() == QProcess::Running; }
 
 private:
