@@ -25,18 +25,27 @@ struct Question
 std::mutex hangingMutex;
 QSet<QString> hangingMounts;
 
-// Asks the kernel's list, not the file system: that may be the one that hangs.
-QString mountOf(const QString &folder)
+struct Mount
 {
+    QString point = QStringLiteral("/");
+    bool isLocal = false; // on a disk of this machine, where every call returns
+};
+
+// Asks the kernel's list, not the file system: that may be the one that hangs.
+Mount mountOf(const QString &folder)
+{
+    static const QList<QByteArray> localKinds{"ext2", "ext3",  "ext4",    "xfs",  "btrfs", "f2fs",
+                                              "zfs",  "tmpfs", "overlay", "vfat", "exfat"};
+    Mount mount;
     QFile list(QStringLiteral("/proc/self/mountinfo"));
     if (!list.open(QIODevice::ReadOnly))
-        return folder;
-    QString mount = QStringLiteral("/");
+        return {folder};
     for (const QByteArray &line : list.readAll().split('\n')) {
         const QByteArray point = line.split(' ').value(4).replace("\\040", " ").replace("\\134", "\\");
         const QString place = QFile::decodeName(point);
-        if (place.size() > mount.size() && (folder + u'/').startsWith(place + u'/'))
-            mount = place;
+        const bool holds = place == u"/" || (folder + u'/').startsWith(place + u'/');
+        if (holds && place.size() >= mount.point.size())
+            mount = {place, localKinds.contains(line.mid(line.indexOf(" - ") + 3).split(' ').first())};
     }
     return mount;
 }
@@ -47,14 +56,16 @@ bool FileHandler::isReachable(const QString &folder)
 {
     if (folder.isEmpty())
         return false;
-    const QString mount = mountOf(folder);
+    const auto [mount, isLocal] = mountOf(folder);
+    if (isLocal)
+        return QFileInfo::exists(folder);
     {
         const std::lock_guard lock(hangingMutex);
         if (hangingMounts.contains(mount))
             return false;
     }
     const auto question = std::make_shared<Question>();
-    std::thread([question, folder, mount] {
+    std::thread([question, folder, mount = mount] {
         const bool exists = QFileInfo::exists(folder);
         {
             const std::lock_guard lock(question->mutex);

@@ -43,6 +43,7 @@ bool TicketStore::open(const QString &folder)
 {
     const std::lock_guard lock(mutex_);
     tickets_.clear();
+    jobsOfFlow_.clear();
     claimed_.clear();
     folder_ = QDir::cleanPath(folder);
     return QDir().mkpath(folder_ + QStringLiteral("/done"));
@@ -52,6 +53,7 @@ void TicketStore::close()
 {
     const std::lock_guard lock(mutex_);
     tickets_.clear();
+    jobsOfFlow_.clear();
     folder_.clear();
 }
 
@@ -94,7 +96,7 @@ QList<IJT> TicketStore::read(bool finished)
     if (!finished) {
         const std::lock_guard lock(mutex_);
         for (const IJT &ticket : tickets)
-            tickets_.insert(ticket.getJobId(), ticket);
+            enter(ticket);
     }
     return tickets;
 }
@@ -114,15 +116,26 @@ std::optional<IJT> TicketStore::find(const QString &jobId) const
     return finished.open(QIODevice::ReadOnly) ? IJT::fromXml(finished.readAll()) : std::nullopt;
 }
 
+void TicketStore::enter(const IJT &ticket)
+{
+    leave(ticket.getJobId());
+    tickets_.insert(ticket.getJobId(), ticket);
+    jobsOfFlow_[ticket.getFlowId()].insert(ticket.getJobId());
+}
+
+void TicketStore::leave(const QString &jobId)
+{
+    const auto ticket = tickets_.constFind(jobId);
+    if (ticket == tickets_.cend())
+        return;
+    jobsOfFlow_[ticket->getFlowId()].remove(jobId);
+    tickets_.erase(ticket);
+}
+
 QStringList TicketStore::jobIds(const QString &flowId) const
 {
     const std::lock_guard lock(mutex_);
-    QStringList ids;
-    for (const IJT &ticket : tickets_) {
-        if (flowId.isEmpty() || ticket.getFlowId() == flowId)
-            ids << ticket.getJobId();
-    }
-    return ids;
+    return flowId.isEmpty() ? QStringList(tickets_.keys()) : QStringList(jobsOfFlow_.value(flowId).values());
 }
 
 QList<IJT> TicketStore::all() const
@@ -149,7 +162,7 @@ bool TicketStore::write(const IJT &ticket)
     if (!finished.isEmpty())
         ::unlink(QFile::encodeName(finished));
     const std::lock_guard lock(mutex_);
-    tickets_.insert(jobId, ticket);
+    enter(ticket);
     return true;
 }
 
@@ -163,7 +176,7 @@ void TicketStore::finish(const IJT &ticket)
             return;
         from = file(jobId, false);
         to = file(jobId, true);
-        tickets_.remove(jobId);
+        leave(jobId);
     }
     const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
     if (::rename(source, target) != 0 && QDir().mkpath(QFileInfo(to).path()))
@@ -179,7 +192,7 @@ void TicketStore::remove(const QString &jobId)
             return;
         path = file(jobId, false);
         finished = file(jobId, true);
-        tickets_.remove(jobId);
+        leave(jobId);
     }
     ::unlink(QFile::encodeName(path));
     ::unlink(QFile::encodeName(finished));

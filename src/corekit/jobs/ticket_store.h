@@ -40,7 +40,11 @@ private:
 
     mutable std::mutex mutex_;
     QString folder_;
+    void enter(const IJT &);        // the lock is held
+    void leave(const QString &jobId); // the lock is held
+
     QHash<QString, IJT> tickets_;
+    QHash<QString, QSet<QString>> jobsOfFlow_;
     QSet<QString> claimed_;
 };
 

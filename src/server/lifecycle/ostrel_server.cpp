@@ -100,10 +100,9 @@ bool OstrelServer::startWork()
     if (!settings_.loadNotice().isEmpty())
         report(LogType::Warning, QStringLiteral("Server settings notification: %1"), settings_.loadNotice());
     dispatcher_.start();
-    schedule_.reactivateMemorizedFlows(lastRunWasKilled_);
+    maintenance_.wake("reactivation");
     maintenance_.start();
     setStatus(runningText);
-    schedule_.startRemembering();
     startServices();
     log_debug(QStringLiteral("Server has been started successfully"), "OstrelServer::startWork");
     return true;
@@ -211,6 +210,10 @@ void OstrelServer::applySettings(const SettingsValues &values)
 
 void OstrelServer::addMaintenance()
 {
+    maintenance_.add("reactivation", 24h * 3650, [this](std::stop_token) { // once: its folders may take long to answer
+        schedule_.reactivateMemorizedFlows(lastRunWasKilled_);
+        schedule_.startRemembering();
+    });
     maintenance_.add("flows", 1min, [this](std::stop_token) {
         schedule_.processScheduledFlows();
         if (schedule_.hasWork())
