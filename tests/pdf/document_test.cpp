@@ -138,6 +138,10 @@ TEST(Document, EndsOnFilesMadeToHarm)
         {"an empty file", "", false},
         {"the page tree contains itself", withObject(2, "<< /Type /Pages /Kids [2 0 R] /Count 1 >>"), false},
         {"no page tree", withObject(2, "17"), false},
+        {"the contents of a page were cut off", makeThreePages().substr(0, makeThreePages().find("1012 0 obj")), false},
+        {"some of the contents was cut off", makeThreePages().substr(0, makeThreePages().find("% page 3") + 5), false},
+        {"a page is missing", withObject(2, "<< /Type /Pages /Kids [10 0 R 99 0 R] /Count 2 >>"), false},
+        {"a page was taken out", withObject(2, "<< /Type /Pages /Kids [10 0 R null] /Count 1 >>"), true},
         {"a length that refers to itself", withObject(1010, "<< /Length 1010 0 R >> stream\nx\nendstream"), true},
         {"an object that refers to itself", withObject(1010, "1010 0 R"), true},
         {"endless nesting", withObject(1010, std::string(100000, '[')), true},
@@ -151,7 +155,8 @@ TEST(Document, EndsOnFilesMadeToHarm)
         const auto readAllPages = [&path] {
             GODocument document(path);
             for (int i = 0; i < document.GetPageCount(); ++i)
-                document.GetPage(i).GetContentStreams();
+                for (const GAStream &stream : document.GetPage(i).GetContentStreams())
+                    stream.GetData();
         };
         if (opens)
             EXPECT_NO_THROW(readAllPages());

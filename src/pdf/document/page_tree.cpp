@@ -16,9 +16,9 @@ void GOPageTree::Read()
 {
     if (isRead_)
         return;
-    if (!ReadOnce() && document_.Repair())
-        ReadOnce();
-    if (nodes_.empty())
+    const bool isComplete = ReadOnce() || (document_.Repair() && ReadOnce());
+    // Better no pages than some of them: whoever counts on the rest would never know.
+    if (nodes_.empty() || (!isComplete && nodes_[0].dict.FindInteger(kNameCount) > GetSize()))
         throw GOSimpleException(1119002);
     isRead_ = true;
 }
@@ -55,7 +55,7 @@ bool GOPageTree::Walk(const GADict &node, int outer, int depth)
 int GOPageTree::GetCount()
 {
     Read();
-    return static_cast<int>(leaves_.size());
+    return GetSize();
 }
 
 GADict GOPageTree::GetPage(int index)

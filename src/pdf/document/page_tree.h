@@ -8,7 +8,7 @@
 inline constexpr GNameAtom inheritablePageKeys[] = {kNameResources, kNameMediaBox, kNameCropBox, kNameRotate};
 
 // The pages of a document as a list, and the shape of the tree that holds them. It is read when first asked; every change
-// keeps list and tree in step. No readable tree, or one that enters a node twice: 1119002.
+// keeps list and tree in step. No readable tree, one that lacks pages and one that enters a node twice: 1119002.
 class GOPageTree
 {
 public:
@@ -36,6 +36,7 @@ private:
         int node;
     };
 
+    int GetSize() const { return static_cast<int>(leaves_.size()); }
     void Read();
     bool ReadOnce(); // false: something was missing
     bool Walk(const GADict &node, int outer, int depth);

@@ -68,7 +68,11 @@ void GADocCore::ReadSecurity()
 
 bool GADocCore::HasReadableRoot()
 {
-    return trailer.Get(kNameRoot).IsDict();
+    try {
+        return trailer.Get(kNameRoot).IsDict();
+    } catch (const GException &) {
+        return false;
+    }
 }
 
 bool GADocCore::Repair()
@@ -76,6 +80,7 @@ bool GADocCore::Repair()
     if (scanner || file.Size() == 0)
         return false;
     scanner.emplace(file);
+    isCut_ = scanner->IsCut();
     for (const auto &page : objects_)
         if (page)
             for (GAObject &place : *page)
@@ -114,7 +119,7 @@ GAObject GADocCore::GetObject(std::uint32_t number)
 
 GAObject GADocCore::Resolve(GAObjectID id)
 {
-    if (id.number == 0 || id.number > GetMaxObjectNumber())
+    if (id.number == 0 || (id.number > GetMaxObjectNumber() && !isCut_) || id.number > GLimits::Get().objectNumber)
         return {};
     GAObject &place = PlaceFor(id.number);
     if (const GANode *node = GANode::Of(place))
@@ -139,6 +144,8 @@ GAObject GADocCore::Resolve(GAObjectID id)
 GAObject GADocCore::Load(GAObjectID id)
 {
     const GAXRefEntry *entry = xref_.Find(id);
+    if (!entry && isCut_)
+        throw GASimpleException(1000110);
     if (!entry)
         return {};
     std::optional<GAObject> found =
@@ -275,6 +282,8 @@ bool GADocCore::IsEncrypted(const GADict &stream, const GAStandardSecurityHandle
 GBytes GADocCore::ReadStreamData(const GAStreamNode &stream)
 {
     const std::uint64_t end = measurer_->FindEnd(stream.start, stream.dict.FindInteger(kNameLength));
+    if (end == file.Size()) // some of it is missing
+        throw GSimpleException(2453);
     GBytes data = file.Part(stream.start, end - stream.start);
     if (!security || !IsEncrypted(stream.dict, *security) || data.Size() == 0)
         return data;

@@ -70,4 +70,5 @@ private:
     std::optional<GADecodeBudget> budget_;
     std::string password_;
     std::uint32_t maxNumber_ = 0;
+    bool isCut_ = false; // what is referred to and not there was lost
 };

@@ -36,24 +36,24 @@ struct std::hash<GNameAtom>
     X(ASCII85Decode)                                                                                                             \
     X(ASCIIHexDecode)                                                                                                            \
     X(AcroForm)                                                                                                                  \
-    X(Annot) X(Annots) X(ArtBox) X(Author) X(A85) X(B) X(BaseState) X(BitsPerComponent) X(BlackIs1) X(BleedBox) X(CCF)           \
-        X(CCITTFaxDecode) X(CF) X(CFM) X(CS) X(Catalog) X(ColorSpace) X(ColorTransform) X(Colors) X(Columns) X(Configs)          \
-            X(Contents) X(Copyright) X(Count) X(CreationDate) X(Creator) X(CropBox) X(Crypt) X(D) X(DCT) X(DCTDecode) X(DP)      \
-                X(DamagedRowsBeforeError) X(DecodeParms) X(Dest) X(Dests) X(DocMDP) X(E) X(EarlyChange) X(EncodedByteAlign)      \
-                    X(Encrypt) X(EncryptMetadata) X(EndOfBlock) X(EndOfLine) X(ExtGState) X(F) X(FDecodeParms) X(FFilter)        \
-                        X(Fields) X(Filter) X(First) X(Fl) X(FlateDecode) X(Font) X(GTS_PDFXVersion) X(GoTo) X(Group) X(H)       \
-                            X(Height) X(I) X(ID) X(Identity) X(Index) X(Info) X(JBIG2Decode) X(JBIG2Globals) X(JPXDecode) X(K)   \
-                                X(Keywords) X(Kids) X(L) X(LZW) X(LZWDecode) X(Last) X(Length) X(Limits) X(Linearized)           \
-                                    X(MediaBox) X(Metadata) X(MetadataDate) X(ModDate) X(N) X(Name) X(Names) X(Next) X(None)     \
-                                        X(Nums) X(O) X(OCG) X(OCGs) X(OCProperties) X(OFF) X(ON) X(ObjStm) X(Order) X(Outlines)  \
-                                            X(P) X(Page) X(PageLabel) X(PageLabels) X(Pages) X(Parent) X(Perms) X(Predictor)     \
-                                                X(Prev) X(Producer) X(R) X(RL) X(Reference) X(Resources) X(Root) X(Rotate)       \
-                                                    X(Rows) X(RunLengthDecode) X(S) X(Size) X(St) X(Standard) X(StdCF) X(StmF)   \
-                                                        X(StrF) X(SD) X(StructElem) X(StructParents) X(StructTreeRoot)           \
-                                                            X(Subject) X(Subtype) X(T) X(Title) X(TransformMethod)               \
-                                                                X(TransformParams) X(Trapped) X(TrimBox) X(Type) X(U)            \
-                                                                    X(Unchanged) X(V) X(V2) X(Version) X(W) X(Widget) X(Width)   \
-                                                                        X(XML) X(XObject) X(XRef) X(XRefStm) X(a) X(r)
+    X(Annot)                                                                                                                     \
+    X(Annots) X(ArtBox) X(Author) X(A85) X(B) X(BaseState) X(BitsPerComponent) X(BlackIs1) X(BleedBox) X(CCF) X(CCITTFaxDecode)  \
+        X(CF) X(CFM) X(CS) X(Catalog) X(ColorSpace) X(ColorTransform) X(Colors) X(Columns) X(Configs) X(Contents) X(Copyright)   \
+            X(Count) X(CreationDate) X(Creator) X(CropBox) X(Crypt) X(D) X(DCT) X(DCTDecode) X(DP) X(DamagedRowsBeforeError)     \
+                X(DecodeParms) X(Dest) X(Dests) X(DocMDP) X(E) X(EarlyChange) X(EncodedByteAlign) X(Encrypt) X(EncryptMetadata)  \
+                    X(EndOfBlock) X(EndOfLine) X(ExtGState) X(F) X(FDecodeParms) X(FFilter) X(Fields) X(Filter) X(First) X(Fl)   \
+                        X(FlateDecode) X(Font) X(GTS_PDFXVersion) X(GoTo) X(Group) X(H) X(Height) X(I) X(ID) X(Identity)         \
+                            X(Index) X(Info) X(JBIG2Decode) X(JBIG2Globals) X(JPXDecode) X(K) X(Keywords) X(Kids) X(L) X(LZW)    \
+                                X(LZWDecode) X(Last) X(Length) X(Limits) X(Linearized) X(MediaBox) X(Metadata) X(MetadataDate)   \
+                                    X(ModDate) X(N) X(Name) X(Names) X(Next) X(None) X(Nums) X(O) X(OCG) X(OCGs) X(OCProperties) \
+                                        X(OFF) X(ON) X(ObjStm) X(Order) X(Outlines) X(P) X(Page) X(PageLabel) X(PageLabels)      \
+                                            X(Pages) X(Parent) X(Perms) X(Predictor) X(Prev) X(Producer) X(R) X(RL) X(Reference) \
+                                                X(Resources) X(Root) X(Rotate) X(Rows) X(RunLengthDecode) X(S) X(Size) X(St)     \
+                                                    X(Standard) X(StdCF) X(StmF) X(StrF) X(SD) X(StructElem) X(StructParents)    \
+                                                        X(StructTreeRoot) X(Subject) X(Subtype) X(T) X(Title) X(TransformMethod) \
+                                                            X(TransformParams) X(Trapped) X(TrimBox) X(Type) X(U) X(Unchanged)   \
+                                                                X(V) X(V2) X(Version) X(W) X(Widget) X(Width) X(XML) X(XObject)  \
+                                                                    X(XRef) X(XRefStm) X(a) X(r)
 
 enum class GAKnownName : std::uint32_t {
     Empty,

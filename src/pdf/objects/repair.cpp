@@ -127,6 +127,14 @@ void GAFileScanner::TakeDict(const GADict &dict, GAObjectID id)
         trailer_ = dict;
     if (type == kNameCatalog)
         catalog_ = id;
+    if (dict.HasKey(kNameO) && dict.HasKey(kNameU) && dict.HasKey(kNameP) && dict.HasKey(kNameV))
+        encrypt_ = id;
+}
+
+bool GAFileScanner::IsCut() const
+{
+    const std::size_t end = text_.rfind("%%EOF");
+    return !objects_.empty() && (end == text_.npos || end < objects_.back().offset);
 }
 
 GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security) const
@@ -134,7 +142,7 @@ GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security) const
     GAXRef xref;
     GADecodeBudget budget(text_.size());
     std::optional<GAObjectID> catalog = catalog_;
-    const bool isReadable = security || !trailer_ || !trailer_->HasKey(kNameEncrypt);
+    const bool isReadable = security || !(trailer_ ? trailer_->HasKey(kNameEncrypt) : encrypt_.has_value());
     auto packed = packed_.begin();
     const auto enterPackedBefore = [&](std::size_t object) {
         for (; isReadable && packed != packed_.end() && packed->after <= object; ++packed)
@@ -149,6 +157,8 @@ GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security) const
     GADict trailer = trailer_.value_or(GADict());
     if (!trailer_ && catalog)
         GANode::Of<GADictNode>(trailer).Set(kNameRoot, GANode::Reference(*catalog));
+    if (!trailer_ && encrypt_)
+        GANode::Of<GADictNode>(trailer).Set(kNameEncrypt, GANode::Reference(*encrypt_));
     xref.SetTrailer(trailer);
     return xref;
 }

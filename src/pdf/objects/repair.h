@@ -13,9 +13,11 @@ public:
     explicit GAFileScanner(const GBytes &file);
 
     // The later of two definitions counts. What encrypted object streams hold is entered only with the security handler.
-    // The trailer is the last one with a "Root", else one that names the last catalog found.
+    // The trailer is the last one with a "Root", else one that names the last catalog found, and what looks like the
+    // dictionary of the passwords.
     GAXRef BuildXRef(const GAStandardSecurityHandler *security = nullptr) const;
 
+    bool IsCut() const;                                                  // objects come last: the rest of the file is missing
     const std::vector<GMessageText> &GetNotes() const { return notes_; } // what was skipped, and where
 
 private:
@@ -44,7 +46,7 @@ private:
     std::vector<Found> objects_;
     std::vector<PackedObjects> packed_;
     std::optional<GADict> trailer_;
-    std::optional<GAObjectID> catalog_;
+    std::optional<GAObjectID> catalog_, encrypt_;
     std::vector<GMessageText> notes_;
     std::uint64_t failures_ = 0;
 };
