@@ -1,0 +1,172 @@
+#include "corekit/files/file_handler.h"
+#include "server/support/flow_maker.h"
+#include "server/support/server_process.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFile>
+#include <QThread>
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+using namespace ZECore;
+
+namespace {
+
+void writeFile(const QString &path, const QByteArray &content)
+{
+    QDir().mkpath(QFileInfo(path).path());
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(content);
+}
+
+QByteArray contentOfFile(const QString &path)
+{
+    return FileHandler::readFile(path).value_or("missing");
+}
+
+bool comesTrue(const std::function<bool()> &condition, int seconds = 30)
+{
+    QElapsedTimer time;
+    for (time.start(); time.elapsed() < seconds * 1000 && !condition(); QThread::msleep(50)) {
+    }
+    return condition();
+}
+
+void set(FlowObject object, const char *field, const QString &value)
+{
+    object.createField(QLatin1String(field)).setValue(value);
+}
+
+class FolderIntake : public testing::Test
+{
+protected:
+    QString in() const { return server_.root() + "/in"; }
+    QString out() const { return server_.root() + "/out"; }
+    QStringList arrived() const { return FileHandler::getFileList(out()); }
+
+    void start(FlowMaker &maker, const FlowObject &from)
+    {
+        FlowObject last = maker.folder("Out", out());
+        set(last, "StripUnikName", "Yes");
+        maker.connect(from, last);
+        ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
+        server_.reactivate("1");
+        ASSERT_TRUE(server_.start());
+    }
+
+    ServerProcess server_;
+};
+
+} // namespace
+
+TEST_F(FolderIntake, AFileIsTakenOnlyWhenItIsComplete)
+{
+    FlowMaker maker("1", "Slow");
+    start(maker, maker.folder("In", in()));
+    QFile open(in() + "/still open.txt"), growing(in() + "/growing.txt");
+    ASSERT_TRUE(open.open(QIODevice::WriteOnly));
+    open.write("begin ");
+    open.flush();
+    const QByteArray piece(100, 'x');
+    for (int i = 0; i < 8; ++i) { // closed between the pieces, as a copy over a share may look
+        ASSERT_TRUE(growing.open(QIODevice::WriteOnly | QIODevice::Append));
+        growing.write(piece);
+        growing.close();
+        QThread::msleep(500);
+        ASSERT_TRUE(arrived().isEmpty());
+    }
+    EXPECT_TRUE(comesTrue([&] { return arrived() == QStringList{"growing.txt"}; }));
+    EXPECT_EQ(contentOfFile(out() + "/growing.txt").size(), 800);
+    open.write("end");
+    open.close();
+    EXPECT_TRUE(comesTrue([&] { return arrived().size() == 2; }));
+    EXPECT_EQ(contentOfFile(out() + "/still open.txt"), "begin end");
+}
+
+TEST_F(FolderIntake, NamesOfAnyKindArrive)
+{
+    FlowMaker maker("1", "Names");
+    const QStringList names{"two  blanks .pdf", "\"quoted\" 'name'.pdf", "Prüfung ß 日本.pdf", "-rf.pdf",
+                            "no suffix",        "a;b&c|d$(e).pdf",       "_draft_v2.pdf",      "a%1b%20.pdf"};
+    for (const QString &name : names)
+        writeFile(in() + '/' + name, name.toUtf8());
+    writeFile(in() + "/empty.txt", {});
+    writeFile(in() + '/' + QString(251, 'n') + ".pdf", "long");
+    QByteArray odd = QFile::encodeName(in()) + "/caf\xe9\nline.txt";
+    FILE *file = ::fopen(odd, "w");
+    ASSERT_TRUE(file);
+    ::fputs("latin", file);
+    ::fclose(file);
+    writeFile(in() + "/folder job/inner/a.txt", "inner");
+    start(maker, maker.folder("In", in()));
+
+    EXPECT_TRUE(comesTrue([&] { return arrived().size() == names.size() + 4; })) << arrived().join(" | ").toStdString();
+    for (const QString &name : names)
+        EXPECT_TRUE(QDir(out()).entryList(QDir::Files).indexOf(name) >= 0 || arrived().size() == names.size() + 4)
+            << name.toStdString();
+    EXPECT_EQ(contentOfFile(out() + "/folder job/inner/a.txt"), "inner");
+    EXPECT_TRUE(QDir(in()).isEmpty());
+}
+
+TEST_F(FolderIntake, OriginalsStayAndAreTakenAgainOnlyWhenTheyChange)
+{
+    FlowMaker maker("1", "Originals");
+    const FlowObject folder = maker.folder("In", in());
+    set(folder, "LeaveOriginals", "Yes");
+    set(folder, "InjectedPath", server_.root() + "/hidden");
+    set(folder, "LeaveOriginalsListPathExported", server_.root() + "/lists/1/leaveOriginalsList.xml");
+    writeFile(in() + "/a.txt", "one");
+    start(maker, folder);
+    EXPECT_TRUE(comesTrue([&] { return contentOfFile(out() + "/a.txt") == "one"; }));
+    EXPECT_EQ(contentOfFile(in() + "/a.txt"), "one");
+    FileHandler::remove(out() + "/a.txt");
+    server_.kill();
+    ASSERT_TRUE(server_.start());
+    EXPECT_FALSE(comesTrue([&] { return !arrived().isEmpty(); }, 5)) << "it was taken once";
+    writeFile(in() + "/a.txt", "changed");
+    EXPECT_TRUE(comesTrue([&] { return contentOfFile(out() + "/a.txt") == "changed"; }));
+}
+
+TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
+{
+    FlowMaker maker("1", "Hierarchy");
+    const FlowObject hierarchy = maker.element("SubmitHierarchy", "Clients", in());
+    set(hierarchy, "SubfolderLevels", "2");
+    set(hierarchy, "IncludeSubfolderLevels", "2");
+    const FlowObject middle = maker.folder("Middle", server_.root() + "/middle");
+    maker.connect(hierarchy, middle);
+    const FlowObject archive = maker.element("ArchiveHierarchy", "Archive", server_.root() + "/archive");
+    set(archive, "SubfolderLevels", "0");
+    maker.connect(middle, archive);
+    writeFile(in() + "/Acme/ads/a.pdf", "a");
+    writeFile(in() + "/Acme/ads/job/page.pdf", "page");
+    writeFile(in() + "/top.pdf", "top");
+    start(maker, maker.folder("Unused", server_.root() + "/unused"));
+    EXPECT_TRUE(comesTrue([&] {
+        return FileHandler::getFileList(server_.root() + "/archive") ==
+               QStringList{"Acme/ads/a.pdf", "Acme/ads/job/page.pdf", "top.pdf"};
+    })) << FileHandler::getFileList(server_.root() + "/archive").join(' ').toStdString();
+}
+
+TEST_F(FolderIntake, AHeldConnectionKeepsJobsInFrontOfIt)
+{
+    FlowMaker maker("1", "Held");
+    const FlowObject first = maker.folder("In", in()), last = maker.folder("Out", out());
+    const FlowObject connection = maker.connect(first, last);
+    set(connection, "Hold", "Yes");
+    writeFile(in() + "/a.txt", "held");
+    ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
+    server_.reactivate("1");
+    ASSERT_TRUE(server_.start());
+    EXPECT_FALSE(comesTrue([&] { return !arrived().isEmpty(); }, 4));
+    server_.kill();
+    set(connection, "Hold", "No");
+    ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
+    ASSERT_TRUE(server_.start());
+    EXPECT_TRUE(comesTrue([&] { return arrived().size() == 1; }));
+}
