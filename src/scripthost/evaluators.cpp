@@ -25,7 +25,8 @@ class Subject
 {
 public:
     Subject(const Flow *flow, const QString &elementId, const IJT *job, ILogInterface *log,
-            const GlobalUserPreferences &preferences, const QString &applicationDataRoot = {})
+            const GlobalUserPreferences &preferences, const QString &applicationDataRoot = {},
+            std::shared_ptr<TimeoutController> timeout = {})
     {
         FrameworkCall call;
         call.mode = FrameworkRunMode::Processing;
@@ -33,8 +34,7 @@ public:
         call.server.applicationDataRoot = applicationDataRoot;
         call.log = log ? std::shared_ptr<ILogInterface>(std::shared_ptr<void>(), log)
                        : ZECore::LogManager::instance().createLogInterface({}, job, flow);
-        call.timeout = std::make_shared<TimeoutController>();
-        call.timeout->initTimeOut(secondsForExpression);
+        call.timeout = std::move(timeout);
         environment = std::make_shared<BaseFrameworkEnvironment>(std::move(call));
         const auto ticket = std::make_shared<IJT>(job ? *job : IJT::createEmptyIJT());
         if (flow && !elementId.isEmpty())
@@ -164,7 +164,9 @@ ScriptExpressionEvaluator::~ScriptExpressionEvaluator()
 QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Flow *flow, const QString &elementId,
                                              const IJT *job, const QString &property, ILogInterface *log)
 {
-    Subject subject(flow, elementId, job, log, m_preferences(), m_applicationDataRoot);
+    auto timeout = std::make_shared<TimeoutController>();
+    timeout->initTimeOut(secondsForExpression);
+    Subject subject(flow, elementId, job, log, m_preferences(), m_applicationDataRoot, std::move(timeout));
     const auto engine = ScriptEngine::create(ScriptLanguage::JavaScript, subject.environment);
     engine->onError = [&subject](const ScriptError &error) {
         subject.log().log(LogType::Warning, u"Error while evaluating script expression: %1"_s, error.message);
