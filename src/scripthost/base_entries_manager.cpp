@@ -120,13 +120,6 @@ QString BaseEntriesManager::getTempFolderForJob(const ZECore::IJT *ticket, const
     }
 }
 
-void BaseEntriesManager::clearTempFolderForJob(const ZECore::IJT &ticket, const QString &name)
-{
-    const QString folder = folderFor(&ticket, name);
-    if (!m_temporaryFolder.isEmpty() && QFileInfo::exists(folder))
-        (void)ZECore::FileHandler::remove(folder);
-}
-
 // Timers
 
 ZECore::Lease BaseEntriesManager::registerTimer(const QString &flowId, const QString &elementId, ZECore::TimerThread &timer)

@@ -39,7 +39,6 @@ public:
                             const QVariantList &arguments, ScriptPersistentState *state = nullptr);
     [[nodiscard]] ZECore::Lease registerTimer(const QString &flowId, const QString &elementId,
                                               ZECore::TimerThread &timer); // reachable while the lease lives
-    void clearTempFolderForJob(const ZECore::IJT &ticket, const QString &name);
 
     int getTimerInterval(const QString &flowId, const QString &elementId) override;
     void setTimerInterval(const QString &flowId, const QString &elementId, int seconds) override;

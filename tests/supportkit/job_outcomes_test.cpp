@@ -142,3 +142,17 @@ TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)
     EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "b.txt: B"}));
     EXPECT_TRUE(manager->movedOn.isEmpty());
 }
+
+TEST_F(JobOutcomes, NewJobsWaitInFrontOfAHeldConnection)
+{
+    const auto held = flow->clone();
+    held->getOutgoingConnections(scriptId).first().getField("Hold").setValue("Yes");
+    flow = held->freeze();
+    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('new.txt'); File.write(path, 'N');"
+                   "made.sendToSingle(path); job.setAutoComplete(false)"),
+        enter("a.txt", "A"));
+    EXPECT_TRUE(files("out").isEmpty());
+    EXPECT_EQ(files("waiting"), QStringList{"new.txt: N"});
+    ASSERT_EQ(manager->waiting.size(), 1);
+    EXPECT_TRUE(manager->waiting.first().isHeld());
+}

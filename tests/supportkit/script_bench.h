@@ -25,20 +25,25 @@ protected:
     {
         explicit Manager(const QString &root) : BaseEntriesManager(root + "/temp", root + "/settings") {}
         std::vector<ZECore::JobClaim> takeHeldJobs(const QString &, const QString &) override { return std::exchange(held, {}); }
+        QString getWaitingFolder(const ZECore::Flow &) override { return waitingFolder; }
+        void jobWaits(const ZECore::IJT &ticket) override { waiting.append(ticket); }
         void heldJobMovedOn(const QString &jobId) override { movedOn.append(jobId); }
 
         std::vector<ZECore::JobClaim> held;
         QStringList movedOn;
+        QString waitingFolder;
+        QList<ZECore::IJT> waiting;
     };
 
     ScriptBench()
     {
-        for (const char *name : {"in", "out", "logs", "tickets", "settings", "temp", "datasets"})
+        for (const char *name : {"in", "out", "logs", "tickets", "settings", "temp", "datasets", "waiting"})
             QDir(root.path()).mkpath(QLatin1String(name));
         EXPECT_TRUE(ZECore::CountManager::instance().setFileName(path("settings/CountSettings.xml")));
         EXPECT_TRUE(ZECore::FileManager::instance().open(path("tickets")));
         ZECore::MetadataManager::instance().setDatasetsFolder(path("datasets"));
         manager = std::make_unique<Manager>(root.path());
+        manager->waitingFolder = path("waiting");
         flow = makeFlow();
     }
     ~ScriptBench() override { ZECore::FileManager::finalize(); }

@@ -3,17 +3,20 @@
 #include "corekit/jobs/ijt_queue.h"
 #include "server/elements/element_thread.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/tools/next_hop.h"
 #include "supportkit/element/framework_constants.h"
 #include "supportkit/objects/connection.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/tidewell.h"
+
+#include <QDir>
 
 using namespace ZECore;
 
 // What the server has for scripts
 
 ScriptEntriesManager::ScriptEntriesManager(const OstrelSettings &settings, IJTQueue &queue)
-    : BaseEntriesManager(settings.values()->temp, settings.values()->settings), m_queue(queue)
+    : BaseEntriesManager(settings.values()->temp, settings.values()->settings), m_settings(settings), m_queue(queue)
 {
 }
 
@@ -29,6 +32,18 @@ std::vector<JobClaim> ScriptEntriesManager::takeHeldJobs(const QString &flowId, 
             claims.push_back(std::move(claim));
     }
     return claims;
+}
+
+QString ScriptEntriesManager::getWaitingFolder(const Flow &flow)
+{
+    const QString folder = flow.getFlowBaseFolder(m_settings.values()->backing) + "/internal/new jobs";
+    (void)QDir().mkpath(folder); // a step into a folder that is missing fails, and says so
+    return folder;
+}
+
+void ScriptEntriesManager::jobWaits(const IJT &ticket)
+{
+    enqueue(m_queue, ticket);
 }
 
 void ScriptEntriesManager::heldJobMovedOn(const QString &jobId)

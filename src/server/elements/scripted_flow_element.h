@@ -17,9 +17,12 @@ class ScriptEntriesManager : public BaseEntriesManager
 public:
     ScriptEntriesManager(const OstrelSettings &settings, ZECore::IJTQueue &queue); // after the settings are loaded
     std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId, const QString &elementId) override;
+    QString getWaitingFolder(const ZECore::Flow &flow) override;
+    void jobWaits(const ZECore::IJT &ticket) override;
     void heldJobMovedOn(const QString &jobId) override;
 
 private:
+    const OstrelSettings &m_settings;
     ZECore::IJTQueue &m_queue;
 };
 

@@ -92,7 +92,8 @@ void CallJobs::abandon(const LogMessage &reason)
         m_environment.log().log(reason);
 }
 
-// Jobs that send something come first: what they carry may have come from the others. Those end only when all of it was delivered.
+// Jobs that send something come first: what they carry may have come from the others. Those end only when all of it was
+// delivered.
 JobResult CallJobs::carryOut()
 {
     std::vector<CallJob *> jobs;
@@ -154,11 +155,23 @@ JobResult CallJobs::send(CallJob &job)
         return JobResult::Finalize;
     ZECore::JobStep step = stepOf(job);
     addOutputs(step, job);
-    if (step.commit(m_environment.log()))
+    if (step.commit(m_environment.log())) {
+        if (job.origin == CallJob::Origin::New)
+            reportWaiting(step.tickets());
         return JobResult::Finalize;
+    }
     m_environment.log().log(LogType::Error,
                             QStringLiteral("The results of the script can't be delivered; the job is tried again"));
     return JobResult::Suspend;
+}
+
+// A new job has no folder yet in which somebody would find it.
+void CallJobs::reportWaiting(const QList<IJT> &tickets)
+{
+    for (const IJT &ticket : tickets)
+        if (IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+            manager && ticket.getState() == ZECore::IJTState::Waiting)
+            manager->jobWaits(ticket);
 }
 
 // The job stays where it is, with what the script has changed in its ticket and with the logs it has sent.
@@ -188,6 +201,10 @@ ZECore::JobStep CallJobs::stepOf(CallJob &job)
                            : job.origin == CallJob::Origin::Held
                                ? ZECore::JobStep(job.claim)
                                : ZECore::JobStep(job.ticket->getFlowId(), job.ticket->getFlowName());
+    IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+    const ZECore::FlowPtr flow = m_environment.element().getFlow();
+    if (job.origin == CallJob::Origin::New && manager && flow)
+        job.ticket->setActiveFileName(manager->getWaitingFolder(*flow) + u'/'); // from where it would go on
     step.setTicket(*job.ticket);
     return step;
 }

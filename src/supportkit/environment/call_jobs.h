@@ -57,6 +57,7 @@ private:
     ZECore::JobResult send(CallJob &job);
     ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
+    void reportWaiting(const QList<ZECore::IJT> &tickets);
     void addOutputs(ZECore::JobStep &step, const CallJob &job);
     void attachLog(ZECore::IJT &ticket, const JobOutput &log);
     ZECore::JobStep::Take takeOf(const CallJob &job, qsizetype output) const;

@@ -28,5 +28,7 @@ public:
     virtual ZECore::JobResult finishEntryPoint(BaseFrameworkEnvironment &environment) = 0;
     virtual std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId,
                                                        const QString &elementId) = 0; // held at the element
-    virtual void heldJobMovedOn(const QString &jobId) = 0;                            // off the held list
+    virtual QString getWaitingFolder(const ZECore::Flow &flow) = 0; // for new jobs whose way is barred by a hold
+    virtual void jobWaits(const ZECore::IJT &ticket) = 0;           // there, until the way is free
+    virtual void heldJobMovedOn(const QString &jobId) = 0;          // off the held list
 };

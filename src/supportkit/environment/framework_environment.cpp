@@ -138,14 +138,12 @@ QStringList BaseFrameworkEnvironment::getRetriedFiles() const
 
 void BaseFrameworkEnvironment::activateFonts(const QString &folder)
 {
-    m_fontsFolder = folder;
     m_fonts.emplace(folder);
 }
 
 void BaseFrameworkEnvironment::deactivateFonts()
 {
     m_fonts.reset();
-    m_fontsFolder.clear();
 }
 
 void BaseFrameworkEnvironment::lockGlobalData(const QString &scope)

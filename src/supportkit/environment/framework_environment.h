@@ -26,7 +26,6 @@ struct AdditionalServerData
 
 struct GlobalUserPreferences
 {
-    int productKind = 2;
     QString serverName, language, languageEnvironment;
     int abortProcessAfter = 1440; // minutes
 };
@@ -78,7 +77,6 @@ public:
     QStringList getRetriedFiles() const;         // not empty: a persistent element is finalized after the call
     void activateFonts(const QString &folder);
     void deactivateFonts();
-    QString getAdditionalFontsFolder() const { return m_fontsFolder; }
     void lockGlobalData(const QString &scope); // waits; a second scope is an error in the script
     void unlockGlobalData();
     void end(); // gives back what the call holds; later calls change nothing
@@ -91,7 +89,6 @@ private:
     CallJobs m_jobs;
     ZECore::FlowObject m_element;
     QStringList m_removed;
-    QString m_fontsFolder;
     std::optional<platform::ActiveFonts> m_fonts;
     ZECore::Lease m_globalData;
     const std::stop_callback<std::function<void()>> m_stopped{m_stop.get_token(), [this] { killAllExternalProcesses(); }};
