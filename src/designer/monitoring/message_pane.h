@@ -1,17 +1,49 @@
 #pragma once
 
-#include <QFuture>
-#include <QWidget>
+#include "designer/connection/ostrel_connection.h"
+#include "designer/monitoring/polled_pane.h"
+#include "designer/widgets/await.h"
+
+class QAction;
+class QLabel;
+class QMenu;
+class QPushButton;
 
 namespace GuiLib {
 
-class MessagePane : public QWidget // log messages with filters
+class MessageModel;
+class MessageRows;
+class MessageTable;
+
+// The server's log. While it can be seen it shows new messages as they come; whatever is typed above the columns narrows
+// them at once, and one button looks through the whole log for more. The window's own commands for logs, given to it with
+// addAction, stand in its context menu.
+class MessagePane : public PolledPane
 {
+    Q_OBJECT
+
 public:
-    MessagePane(int number, const QString &database);
-    void setDatabase(const QString &path); // the application data have moved
-    QFuture<void> exportLogs();
-    void setActive(bool active); // visible: refreshes every 2500 ms
+    MessagePane(int number, OstrelConnection &connection, QWidget *parent = nullptr); // the number keeps settings apart
+
+protected:
+    void poll() override { refresh(); }
+    void contextMenuEvent(QContextMenuEvent *event) override;
+
+private:
+    QFuture<void> refresh();
+    void showState();
+    void showNotice();
+    void openMenu(QMenu *menu, QPoint place);
+
+    OstrelConnection &m_connection;
+    const QString m_key; // of the settings
+    QString m_path;      // of the database
+    MessageModel *m_messages;
+    MessageRows *m_rows;
+    MessageTable *m_table;
+    QLabel *m_status;
+    QPushButton *m_button;
+    QAction *m_searchAll;
 };
 
 } // namespace GuiLib

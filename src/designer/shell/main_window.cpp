@@ -4,6 +4,7 @@
 #include "designer/canvas/properties_pane.h"
 #include "designer/elements/elements_pane.h"
 #include "designer/flows/flow_pane.h"
+#include "designer/monitoring/message_pane.h"
 #include "designer/shell/workspace.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/tones.h"
@@ -55,6 +56,9 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
     const QHash<QString, QWidget *> panes{
         {u"Elements"_s, m_elements},
         {u"Flows"_s, m_flows},
+        {u"Messages"_s, new GuiLib::MessagePane(1, workspace.connection)},
+        {u"Messages 2"_s, new GuiLib::MessagePane(2, workspace.connection)},
+        {u"Messages 3"_s, new GuiLib::MessagePane(3, workspace.connection)},
         {u"Properties"_s, new PropertiesPane(workspace.shown)},
     };
     for (const char *name : paneNames)

@@ -1,0 +1,195 @@
+#include "designer/monitoring/filter_header.h"
+
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/tones.h"
+
+#include <QComboBox>
+#include <QContextMenuEvent>
+#include <QLineEdit>
+#include <QPainter>
+#include <QTimer>
+
+using namespace Qt::StringLiterals;
+
+namespace GuiLib {
+
+namespace {
+
+constexpr int mostItems = 10, noFiltering = 0; // the first item takes the filter away
+
+constexpr const char *fieldHints[logColumns] = {
+    QT_TRANSLATE_NOOP(
+        "GuiLib::FilterHeader",
+        "Enter a number to show messages that have been logged in the last N hours\nenter a text string with : or / "
+        "delimiter(s) to show messages with a time stamp that\ncontains that string"),
+    QT_TRANSLATE_NOOP("GuiLib::FilterHeader",
+                      "Enter one or more messages types - separated by a space - to show messages of those types"),
+    QT_TRANSLATE_NOOP("GuiLib::FilterHeader",
+                      "Enter one or more (possibly partial) module names - separated by a space - to show "
+                      "messages for those modules"),
+    QT_TRANSLATE_NOOP("GuiLib::FilterHeader",
+                      "Enter one or more text strings - separated by a space - to show messages\nfor a flow "
+                      "with a name that contains one of these strings"),
+    QT_TRANSLATE_NOOP("GuiLib::FilterHeader", "Enter one or more strings - separated by a space - to show messages\nfor a flow "
+                                              "element with a name that contains one of these strings"),
+    QT_TRANSLATE_NOOP("GuiLib::FilterHeader",
+                      "Enter one or more strings - separated by a space - to show messages\nfor a job with "
+                      "a prefix that contains one of these strings"),
+    QT_TRANSLATE_NOOP("GuiLib::FilterHeader",
+                      "Enter one or more strings - separated by a space - to show messages\nfor a job with "
+                      "a name that contains one of these strings"),
+    QT_TRANSLATE_NOOP("GuiLib::FilterHeader",
+                      "Enter one or more strings - separated by a space - to show messages\nthat contain one of these strings "),
+};
+
+QStringList wordsBefore(const QComboBox &field)
+{
+    QStringList words;
+    for (int item = noFiltering + 1; item < field.count(); ++item)
+        words << field.itemText(item);
+    return words;
+}
+
+} // namespace
+
+FilterHeader::FilterHeader(QWidget *parent) : QHeaderView(Qt::Horizontal, parent), m_pause(new QTimer(this))
+{
+    setSectionsMovable(true);
+    setSectionsClickable(true);
+    setHighlightSections(false);
+    setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    setStretchLastSection(true);
+    setMinimumSectionSize(space(10));
+    m_pause->setSingleShot(true);
+    m_pause->setInterval(200);
+    connect(m_pause, &QTimer::timeout, this, &FilterHeader::filterChanged);
+    for (int column = 0; column < logColumns; ++column)
+        m_fields[size_t(column)] = makeField(column);
+    connect(this, &QHeaderView::sectionResized, this, &FilterHeader::placeFields);
+    connect(this, &QHeaderView::sectionMoved, this, &FilterHeader::placeFields);
+}
+
+QComboBox *FilterHeader::makeField(int column)
+{
+    auto *field = new QComboBox(viewport()); // scrolls with the titles
+    field->setObjectName(u"filter%1"_s.arg(column));
+    field->setEditable(true);
+    field->setInsertPolicy(QComboBox::NoInsert);
+    field->setCompleter(nullptr);
+    field->setCursor(Qt::ArrowCursor);
+    field->setToolTip(tr(fieldHints[column]));
+    field->addItem(tr("no filtering"));
+    field->clearEditText();
+    field->view()->setTextElideMode(Qt::ElideRight);
+    field->installEventFilter(this);
+    field->lineEdit()->installEventFilter(this);
+    connect(field, &QComboBox::activated, field, [field](int item) {
+        if (item == noFiltering)
+            field->clearEditText();
+    });
+    connect(field, &QComboBox::editTextChanged, m_pause, qOverload<>(&QTimer::start));
+    connect(field->lineEdit(), &QLineEdit::editingFinished, this, [this, field] { remember(field); });
+    return field;
+}
+
+LogFilter FilterHeader::filter() const
+{
+    LogFilter::Texts texts;
+    for (size_t column = 0; column < texts.size(); ++column)
+        texts[column] = m_fields[column]->currentText();
+    return LogFilter(texts);
+}
+
+void FilterHeader::resetFilters()
+{
+    for (QComboBox *field : m_fields)
+        field->clearEditText();
+}
+
+void FilterHeader::clearHistory()
+{
+    for (QComboBox *field : m_fields) {
+        const QString text = field->currentText();
+        while (field->count() > noFiltering + 1)
+            field->removeItem(field->count() - 1);
+        field->setEditText(text);
+    }
+    storeFields();
+}
+
+// The newest first, each once.
+void FilterHeader::remember(QComboBox *field)
+{
+    const QString text = field->currentText();
+    if (text.trimmed().isEmpty() || field->findText(text, Qt::MatchFixedString) >= 0)
+        return;
+    const QSignalBlocker quiet(field);
+    field->insertItem(noFiltering + 1, text);
+    if (field->count() > mostItems)
+        field->removeItem(mostItems);
+    field->setEditText(text);
+    storeFields();
+}
+
+void FilterHeader::keepFields(const QString &key)
+{
+    for (QComboBox *field : m_fields) {
+        const QStringList kept = readDesignerSetting(key + u'/' + field->objectName()).toStringList();
+        field->addItems(kept.mid(1, mostItems - 1));
+        field->setEditText(kept.value(0));
+    }
+    m_key = key;
+    connect(this, &FilterHeader::filterChanged, this, &FilterHeader::storeFields);
+}
+
+void FilterHeader::storeFields() const
+{
+    if (m_key.isEmpty())
+        return;
+    for (const QComboBox *field : m_fields)
+        writeDesignerSetting(m_key + u'/' + field->objectName(), QStringList(field->currentText()) + wordsBefore(*field));
+}
+
+int FilterHeader::fieldHeight() const
+{
+    return m_fields.front()->sizeHint().height() + space();
+}
+
+QSize FilterHeader::sizeHint() const
+{
+    const QSize size = QHeaderView::sizeHint();
+    return {size.width(), size.height() + fieldHeight()};
+}
+
+void FilterHeader::updateGeometries()
+{
+    QHeaderView::updateGeometries();
+    placeFields();
+}
+
+void FilterHeader::placeFields()
+{
+    for (int column = 0; column < std::min(count(), logColumns); ++column) {
+        QComboBox *field = m_fields[size_t(column)];
+        field->setGeometry(sectionViewportPosition(column) + 2, 2, sectionSize(column) - 4, field->sizeHint().height());
+        field->setVisible(!isSectionHidden(column));
+    }
+}
+
+void FilterHeader::paintSection(QPainter *painter, const QRect &rect, int section) const
+{
+    painter->fillRect(rect, palette().window());
+    QHeaderView::paintSection(painter, rect.adjusted(0, fieldHeight(), 0, 0), section);
+}
+
+bool FilterHeader::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() != QEvent::ContextMenu)
+        return QHeaderView::eventFilter(watched, event);
+    auto *field = qobject_cast<QComboBox *>(watched);
+    emit fieldMenuAsked(field ? field : qobject_cast<QComboBox *>(watched->parent()),
+                        static_cast<QContextMenuEvent *>(event)->globalPos());
+    return true;
+}
+
+} // namespace GuiLib

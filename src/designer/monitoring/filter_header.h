@@ -1,0 +1,48 @@
+#pragma once
+
+#include "designer/monitoring/log_filter.h"
+
+#include <QHeaderView>
+#include <QVariant>
+
+class QComboBox;
+class QTimer;
+
+namespace GuiLib {
+
+// Above each title a field for words to look for in that column, and the words that were looked for before.
+class FilterHeader : public QHeaderView
+{
+    Q_OBJECT
+
+public:
+    explicit FilterHeader(QWidget *parent);
+
+    LogFilter filter() const;
+    void resetFilters();
+    void clearHistory();                 // the words in the fields stay
+    void keepFields(const QString &key); // restores them now, stores them whenever they have changed
+    QSize sizeHint() const override;
+
+signals:
+    void filterChanged(); // a moment after the last key
+    void fieldMenuAsked(QComboBox *field, QPoint globalPlace);
+
+protected:
+    void updateGeometries() override;
+    void paintSection(QPainter *painter, const QRect &rect, int section) const override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    QComboBox *makeField(int column);
+    void storeFields() const;
+    void remember(QComboBox *field);
+    void placeFields();
+    int fieldHeight() const;
+
+    std::array<QComboBox *, logColumns> m_fields;
+    QTimer *m_pause;
+    QString m_key; // of the settings
+};
+
+} // namespace GuiLib

@@ -1,0 +1,134 @@
+#include "designer/monitoring/message_pane.h"
+
+#include "designer/monitoring/filter_header.h"
+#include "designer/monitoring/message_table.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/icons.h"
+#include "designer/widgets/pane_frame.h"
+#include "designer/widgets/tones.h"
+
+#include <QAction>
+#include <QComboBox>
+#include <QContextMenuEvent>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPushButton>
+
+using namespace Qt::StringLiterals;
+
+namespace GuiLib {
+
+MessagePane::MessagePane(int number, OstrelConnection &connection, QWidget *parent)
+    : PolledPane(parent), m_connection(connection), m_key(u"MessagePane%1"_s.arg(number)), m_messages(new MessageModel(this)),
+      m_rows(new MessageRows(*m_messages, this)), m_table(new MessageTable(*m_messages, *m_rows)), m_status(new QLabel),
+      m_button(new QPushButton), m_searchAll(new QAction(icon(u"search"_s), tr("Search all"), this))
+{
+    m_status->setObjectName(u"status"_s);
+    m_status->setTextFormat(Qt::PlainText);
+    m_status->setForegroundRole(QPalette::PlaceholderText);
+    m_status->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    m_button->setObjectName(u"searchAll"_s);
+    auto *row = new QHBoxLayout;
+    row->setContentsMargins(space(2), space(), space(2), space());
+    row->addWidget(m_status, 1);
+    row->addWidget(m_button);
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(m_table, 1);
+    column->addLayout(row);
+    setFocusProxy(m_table);
+
+    FilterHeader &header = m_table->header();
+    keepHeader(&header, m_key);
+    header.keepFields(m_key);
+    m_messages->setFilter(header.filter());
+    m_table->setWrapped(readDesignerSetting(m_key + u"/WrapText"_s, false).toBool());
+    m_table->notice().setBusy(true);
+
+    connect(&header, &FilterHeader::filterChanged, this, [this] { m_messages->setFilter(m_table->header().filter()); });
+    connect(&header, &FilterHeader::fieldMenuAsked, this, [this, &header](QComboBox *field, QPoint place) {
+        QMenu *menu = field->lineEdit()->createStandardContextMenu();
+        menu->addSeparator();
+        menu->addAction(tr("Reset all filters"), &header, &FilterHeader::resetFilters);
+        menu->addAction(tr("Clear filter history"), &header, &FilterHeader::clearHistory);
+        openMenu(menu, place);
+    });
+    connect(m_button, &QPushButton::clicked, m_messages, &MessageModel::searchOrAbort);
+    connect(m_searchAll, &QAction::triggered, m_messages, &MessageModel::searchOrAbort);
+    connect(m_messages, &MessageModel::stateChanged, this, &MessagePane::showState);
+    showState();
+}
+
+// Where the database is may change with the preferences, so a read that failed asks again.
+QFuture<void> MessagePane::refresh()
+{
+    if (m_path.isEmpty() || !m_messages->error().isEmpty()) {
+        const auto path = co_await m_connection.getDatabase();
+        if (path && *path != m_path)
+            m_messages->setDatabase(m_path = *path);
+    }
+    if (m_messages->filter().hasHours())
+        m_messages->setFilter(m_table->header().filter()); // they have moved on
+    m_messages->refresh();
+}
+
+void MessagePane::showState()
+{
+    const MessageModel::Offer offer = m_messages->offer();
+    m_status->setText(m_messages->statusText(m_rows->rowCount()));
+    m_button->setText(offer.text);
+    m_button->setToolTip(offer.hint);
+    m_button->setEnabled(offer.isEnabled);
+    m_searchAll->setToolTip(offer.hint);
+    showNotice();
+}
+
+void MessagePane::showNotice()
+{
+    using State = MessageModel::State;
+    const State state = m_messages->state();
+    const bool isEmpty = m_rows->rowCount() == 0, canSearch = m_messages->offer().isEnabled;
+    m_table->notice().setBusy(state == State::Loading && m_messages->error().isEmpty());
+    if (state == State::Loading)
+        m_table->showNotice(tr("The log messages cannot be read."));
+    else if (isEmpty && state != State::Searching && !m_messages->filter().isEmpty())
+        m_table->showNotice(tr("No message shown matches."), canSearch ? m_searchAll : nullptr);
+    else
+        m_table->showNotice(isEmpty && state == State::Live ? tr("There are no messages yet.") : QString());
+    m_table->notice().setVisible(isEmpty);
+}
+
+void MessagePane::openMenu(QMenu *menu, QPoint place)
+{
+    menu->addSeparator();
+    menu->addActions(actions());
+    menu->addSeparator();
+    QAction *wrap = menu->addAction(tr("Wrap text"));
+    wrap->setCheckable(true);
+    wrap->setChecked(m_table->isWrapped());
+    connect(wrap, &QAction::toggled, this, [this](bool isWrapped) {
+        m_table->setWrapped(isWrapped);
+        writeDesignerSetting(m_key + u"/WrapText"_s, isWrapped);
+    });
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->popup(place);
+}
+
+void MessagePane::contextMenuEvent(QContextMenuEvent *event)
+{
+    auto *menu = new QMenu(this);
+    const QPoint place = event->globalPos();
+    if (m_table->header().rect().contains(m_table->header().mapFromGlobal(place))) {
+        menu->addAction(tr("Reset column ordering"), m_table, &MessageTable::resetColumns);
+    } else if (m_table->viewport()->rect().contains(m_table->viewport()->mapFromGlobal(place)) &&
+               m_table->currentIndex().isValid()) {
+        menu->addAction(icon(u"copy"_s), tr("Copy text"), m_table, &MessageTable::copyRow);
+        menu->addAction(tr("Copy this field"), m_table, &MessageTable::copyField);
+    }
+    openMenu(menu, place);
+}
+
+} // namespace GuiLib

@@ -1,0 +1,154 @@
+#include "designer/monitoring/message_table.h"
+
+#include "designer/monitoring/filter_header.h"
+#include "designer/widgets/pane_frame.h"
+#include "designer/widgets/tones.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QHelpEvent>
+#include <QLineEdit>
+#include <QScrollBar>
+#include <QStyledItemDelegate>
+#include <QToolTip>
+
+using namespace Qt::StringLiterals;
+
+namespace GuiLib {
+
+namespace {
+
+constexpr int usualWidths[] = {140, 80, 110, 130, 130, 80, 180};
+
+class MessageCells : public QStyledItemDelegate
+{
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+    // To select a part of a text and copy it.
+    QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &, const QModelIndex &) const override
+    {
+        auto *editor = new QLineEdit(parent);
+        editor->setReadOnly(true);
+        editor->setFrame(false);
+        return editor;
+    }
+
+    void setModelData(QWidget *, QAbstractItemModel *, const QModelIndex &) const override {}
+
+    bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option,
+                   const QModelIndex &index) override
+    {
+        if (event->type() != QEvent::ToolTip || sizeHint(option, index).width() <= option.rect.width())
+            return QStyledItemDelegate::helpEvent(event, view, option, index);
+        QToolTip::showText(event->globalPos(), u"<p>"_s + index.data().toString().toHtmlEscaped() + u"</p>"_s, view);
+        return true;
+    }
+};
+
+} // namespace
+
+MessageTable::MessageTable(MessageModel &messages, MessageRows &rows, QWidget *parent)
+    : QTableView(parent), m_rows(rows), m_header(new FilterHeader(this)), m_notice(new PaneFrame(new QWidget, viewport()))
+{
+    setObjectName(u"messages"_s);
+    setHorizontalHeader(m_header);
+    setModel(&rows);
+    setItemDelegate(new MessageCells(this));
+    setFrameShape(QFrame::NoFrame);
+    setShowGrid(false);
+    setAlternatingRowColors(true);
+    setWordWrap(false);
+    setSelectionBehavior(SelectRows);
+    setSelectionMode(SingleSelection);
+    setTabKeyNavigation(false);
+    setHorizontalScrollMode(ScrollPerPixel);
+    verticalHeader()->hide();
+    verticalHeader()->setMinimumSectionSize(fontMetrics().height() + space());
+    verticalHeader()->setDefaultSectionSize(fontMetrics().height() + space(2));
+    setSortingEnabled(true);
+    sortByColumn(int(LogColumn::Time), Qt::DescendingOrder);
+    resetColumns();
+
+    connect(&messages, &MessageModel::aboutToGrow, this, &MessageTable::notePlace);
+    connect(&messages, &MessageModel::hasGrown, this, &MessageTable::keepPlace);
+    const auto fitLater = [this] { QMetaObject::invokeMethod(this, &MessageTable::fitVisibleRows, Qt::QueuedConnection); };
+    connect(verticalScrollBar(), &QScrollBar::valueChanged, this, fitLater);
+    connect(m_header, &QHeaderView::sectionResized, this, fitLater);
+    connect(&rows, &QAbstractItemModel::layoutChanged, this, fitLater);
+    connect(&rows, &QAbstractItemModel::modelReset, this, fitLater);
+    connect(&rows, &QAbstractItemModel::rowsInserted, this, fitLater);
+    connect(&rows, &QAbstractItemModel::rowsRemoved, this, fitLater);
+}
+
+void MessageTable::showNotice(const QString &sentence, QAction *whatToDo)
+{
+    m_notice->setEmptyText(sentence, whatToDo);
+}
+
+void MessageTable::resizeEvent(QResizeEvent *event)
+{
+    QTableView::resizeEvent(event);
+    m_notice->setGeometry(viewport()->rect());
+    fitVisibleRows();
+}
+
+void MessageTable::notePlace()
+{
+    const QScrollBar *bar = verticalScrollBar();
+    m_isAtTop = bar->value() == bar->minimum();
+    m_isAtBottom = !m_isAtTop && bar->value() == bar->maximum();
+    m_topRow = indexAt(QPoint(1, 1));
+}
+
+void MessageTable::keepPlace()
+{
+    updateGeometries(); // the scroll bar doesn't know of new rows yet
+    if (m_isAtTop)
+        scrollToTop();
+    else if (m_isAtBottom)
+        scrollToBottom();
+    else if (m_topRow.isValid())
+        scrollTo(m_topRow, PositionAtTop);
+}
+
+void MessageTable::setWrapped(bool wrapped)
+{
+    m_isWrapped = wrapped;
+    setWordWrap(wrapped);
+    if (wrapped)
+        return fitVisibleRows();
+    for (int row = 0; row < m_rows.rowCount(); ++row)
+        setRowHeight(row, verticalHeader()->defaultSectionSize());
+}
+
+// Only these: measuring thousands of rows would take a second.
+void MessageTable::fitVisibleRows()
+{
+    const int first = m_isWrapped ? rowAt(0) : -1;
+    for (int row = first; row >= 0 && row < m_rows.rowCount() && rowViewportPosition(row) < viewport()->height(); ++row)
+        resizeRowToContents(row);
+}
+
+void MessageTable::resetColumns()
+{
+    for (int column = 0; column < logColumns; ++column)
+        m_header->moveSection(m_header->visualIndex(column), column);
+    for (int column = 0; column < int(std::size(usualWidths)); ++column)
+        m_header->resizeSection(column, usualWidths[column]);
+}
+
+void MessageTable::copyRow() const
+{
+    QStringList texts;
+    for (int column = 0; column < logColumns; ++column)
+        texts << currentIndex().siblingAtColumn(column).data().toString();
+    QGuiApplication::clipboard()->setText(texts.join(u','));
+}
+
+void MessageTable::copyField() const
+{
+    QGuiApplication::clipboard()->setText(currentIndex().data().toString());
+}
+
+} // namespace GuiLib

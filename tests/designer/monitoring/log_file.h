@@ -1,0 +1,56 @@
+#pragma once
+
+#include "corekit/base/sqlite_file.h"
+#include "corekit/base/time_text.h"
+
+#include <QTemporaryDir>
+
+// A log as the server keeps it, in a folder of its own.
+class LogFile
+{
+public:
+    LogFile() { open(); }
+
+    QString path() const { return m_folder.filePath(QStringLiteral("log.db")); }
+
+    struct Message
+    {
+        QString text, type = QStringLiteral("info"), element, file;
+        int minutesAgo = 0;
+    };
+    bool write(const QList<Message> &messages)
+    {
+        return m_file.transaction([&] {
+            return std::all_of(messages.begin(), messages.end(), [this](const Message &message) {
+                const QString time = ZECore::stampTime(QDateTime::currentDateTime().addSecs(-60 * message.minutesAgo));
+                return m_file.exec(
+                    "INSERT INTO logmessages(itemtime,type,module,operation,flow,element,file) VALUES(?,?,?,?,?,?,?)",
+                    {time, message.type, QStringLiteral("Control"), message.text, QStringLiteral("Ads"), message.element,
+                     message.file});
+            });
+        });
+    }
+    bool write(int count, const QString &text) { return write(QList<Message>(count, Message{.text = text})); }
+    bool clear() { return m_file.exec("DELETE FROM logmessages"); }
+    void replace() // by another file of the same name
+    {
+        m_file.close();
+        for (const char *part : {"", "-wal", "-shm"})
+            QFile::remove(path() + QLatin1String(part));
+        open();
+    }
+
+private:
+    void open()
+    {
+        if (!m_file.open(
+                path(), ZECore::SqliteFile::Mode::Create,
+                "CREATE TABLE IF NOT EXISTS logmessages(id INTEGER PRIMARY KEY AUTOINCREMENT, itemtime TEXT, type TEXT, "
+                "module TEXT, operation TEXT, argument TEXT, ticket TEXT, flow TEXT, element TEXT, user TEXT, folder TEXT, "
+                "outfolder TEXT, file TEXT, outfile TEXT)"))
+            qFatal("no log: %s", qPrintable(m_file.lastError()));
+    }
+
+    QTemporaryDir m_folder;
+    ZECore::SqliteFile m_file;
+};

@@ -1,0 +1,170 @@
+#include "designer/monitoring/message_pane.h"
+
+#include "corekit/files/job_name.h"
+#include "designer/eventually.h"
+#include "designer/monitoring/log_file.h"
+#include "designer/stand_in/stand_in.h"
+
+#include <gtest/gtest.h>
+
+#include <QClipboard>
+#include <QComboBox>
+#include <QGuiApplication>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QScrollBar>
+#include <QTableView>
+
+using namespace Qt::StringLiterals;
+using GuiLib::MessagePane;
+
+namespace {
+
+constexpr int typeColumn = 1, jobColumn = 6, messageColumn = 7;
+
+// The pane as somebody has it before him.
+class ShownMessages
+{
+public:
+    explicit ShownMessages(const QString &database) : m_connection(u"Nevaro"_s, {}, m_server.port())
+    {
+        m_server.setAnswer(u"GetDatabase"_s, database);
+        open();
+    }
+
+    void open()
+    {
+        m_pane = std::make_unique<MessagePane>(m_number, m_connection);
+        m_pane->resize(1000, 400);
+        m_pane->show();
+    }
+    void lookAgain() // what happens every few seconds
+    {
+        m_pane->hide();
+        m_pane->show();
+    }
+    void type(int column, const QString &text) { field(column)->setEditText(text); }
+    void press() { button()->click(); }
+
+    QComboBox *field(int column) { return m_pane->findChild<QComboBox *>(u"filter%1"_s.arg(column)); }
+    QPushButton *button() { return m_pane->findChild<QPushButton *>(u"searchAll"_s); }
+    QTableView *table() { return m_pane->findChild<QTableView *>(u"messages"_s); }
+    QString status() { return m_pane->findChild<QLabel *>(u"status"_s)->text(); }
+    QString notice() { return m_pane->findChild<QLabel *>(u"emptyText"_s)->text(); }
+    int rows() { return table()->model()->rowCount(); }
+    QString text(int row, int column) { return table()->model()->index(row, column).data().toString(); }
+    StandIn &server() { return m_server; }
+
+private:
+    static inline int s_count = 0;
+    const int m_number = ++s_count; // each has settings of its own
+    StandIn m_server;
+    OstrelConnection m_connection;
+    std::unique_ptr<MessagePane> m_pane;
+};
+
+} // namespace
+
+TEST(MessagePane, ShowsTheNewestOnTopAndFollowsTheLog)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write(
+        {{.text = u"Moved job"_s, .file = ZECore::JobName::make(ZECore::JobName::prefixFor(7), u"a.pdf"_s), .minutesAgo = 3},
+         {.text = u"half done"_s, .type = u"progress"_s}, // belongs to the progress pane
+         {.text = u"Cannot <b>read</b>"_s, .type = u"error"_s}}));
+    ShownMessages pane(log.path());
+    ASSERT_TRUE(eventually([&] { return pane.rows() == 2; }));
+    EXPECT_EQ(pane.text(0, messageColumn), u"Cannot <b>read</b>"_s);
+    EXPECT_EQ(pane.text(0, typeColumn), u"Error"_s);
+    EXPECT_EQ(pane.text(1, jobColumn), u"a.pdf"_s);
+    EXPECT_TRUE(pane.status().startsWith(u"Showing 2 messages out of 2 since "_s)) << qPrintable(pane.status());
+
+    ASSERT_TRUE(log.write(1, u"Later"_s));
+    pane.lookAgain();
+    EXPECT_TRUE(eventually([&] { return pane.rows() == 3 && pane.text(0, messageColumn) == u"Later"_s; }));
+
+    ASSERT_TRUE(log.clear());
+    pane.lookAgain();
+    EXPECT_TRUE(eventually([&] { return pane.rows() == 0 && pane.notice() == u"There are no messages yet."_s; }));
+    log.replace(); // its ids begin anew
+    ASSERT_TRUE(log.write(1, u"Another log"_s));
+    pane.lookAgain();
+    EXPECT_TRUE(eventually([&] { return pane.rows() == 1; }));
+}
+
+TEST(MessagePane, StaysOnItsRowsWhileMessagesComeIn)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write(200, u"Old"_s) && log.write(1, u"Here"_s) && log.write(200, u"Old"_s));
+    ShownMessages pane(log.path());
+    ASSERT_TRUE(eventually([&] { return pane.table()->verticalScrollBar()->maximum() > 300; }));
+    pane.table()->scrollTo(pane.table()->model()->index(200, 0), QTableView::PositionAtTop);
+    const auto topText = [&] { return pane.table()->indexAt(QPoint(1, 1)).siblingAtColumn(messageColumn).data().toString(); };
+    ASSERT_EQ(topText(), u"Here"_s);
+    ASSERT_TRUE(log.write(50, u"New"_s));
+    pane.lookAgain();
+    ASSERT_TRUE(eventually([&] { return pane.rows() == 451; }));
+    EXPECT_EQ(topText(), u"Here"_s);
+}
+
+TEST(MessagePane, NarrowsWhatIsShownAndSearchesTheWholeLogForMore)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write({{.text = u"Needle one"_s}}) && log.write(30000, u"Hay"_s) && log.write({{.text = u"Needle two"_s}}));
+    ShownMessages pane(log.path());
+    ASSERT_TRUE(eventually([&] { return pane.rows() == 7000; }));
+    EXPECT_FALSE(pane.button()->isEnabled());
+    EXPECT_EQ(pane.button()->toolTip(), u"To enable searching, enter search terms in the filter fields at the top"_s);
+
+    pane.type(messageColumn, u"needle"_s);
+    ASSERT_TRUE(eventually([&] { return pane.rows() == 1; }));
+    pane.press();
+    ASSERT_TRUE(eventually([&] { return pane.rows() == 2 && pane.button()->text() == u"Search all"_s; }));
+    EXPECT_FALSE(pane.button()->isEnabled());
+    EXPECT_TRUE(pane.status().startsWith(u"Showing 2 messages out of 30,002 since "_s)) << qPrintable(pane.status());
+
+    ASSERT_TRUE(log.write({{.text = u"Needle three"_s}}));
+    pane.lookAgain();
+    EXPECT_TRUE(eventually([&] { return pane.rows() == 3; }));
+    pane.type(messageColumn, u"needle hay"_s);                // either word
+    EXPECT_TRUE(eventually([&] { return pane.rows() > 3; })); // the newest again: the search was for less
+    pane.type(messageColumn, u"\"needle t\""_s);
+    EXPECT_TRUE(eventually([&] { return pane.rows() == 2; }));
+    pane.type(messageColumn, u"needle"_s);
+    EXPECT_TRUE(eventually([&] { return pane.rows() == 3; }));
+}
+
+TEST(MessagePane, SaysWhatIsWrongAndGoesOnWhenItIsRight)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write(1, u"There"_s));
+    ShownMessages pane(u"/nowhere/log.db"_s);
+    EXPECT_TRUE(eventually([&] { return pane.notice() == u"The log messages cannot be read."_s; }));
+    EXPECT_TRUE(pane.status().startsWith(u"Error loading messages: "_s)) << qPrintable(pane.status());
+    EXPECT_FALSE(QFile::exists(u"/nowhere"_s));
+    pane.server().setAnswer(u"GetDatabase"_s, log.path()); // the application data have moved
+    pane.lookAgain();
+    EXPECT_TRUE(eventually([&] { return pane.rows() == 1; }));
+}
+
+TEST(MessagePane, RemembersWhatWasTypedAndCopiesRowsAndFields)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write({{.text = u"One"_s, .element = u"In"_s}, {.text = u"Two"_s, .element = u"Out"_s}}));
+    ShownMessages pane(log.path());
+    ASSERT_TRUE(eventually([&] { return pane.rows() == 2; }));
+    pane.type(messageColumn, u"two"_s);
+    QTest::keyClick(pane.field(messageColumn)->lineEdit(), Qt::Key_Return);
+    ASSERT_TRUE(eventually([&] { return pane.rows() == 1; }));
+    pane.open(); // the next day
+    EXPECT_TRUE(eventually([&] { return pane.rows() == 1; }));
+    EXPECT_EQ(pane.field(messageColumn)->currentText(), u"two"_s);
+    EXPECT_EQ(pane.field(messageColumn)->itemText(1), u"two"_s);
+    pane.type(messageColumn, {});
+    ASSERT_TRUE(eventually([&] { return pane.rows() == 2; }));
+
+    pane.table()->setCurrentIndex(pane.table()->model()->index(0, messageColumn));
+    QTest::keySequence(pane.table(), QKeySequence::Copy);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), u"Two"_s);
+}
