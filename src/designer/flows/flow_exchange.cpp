@@ -215,8 +215,12 @@ bool FlowExchange::hasJobs(const FlowView &view) const
 // One flow at a time, and its package is tested before the flow goes. What has jobs stays as it is.
 QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
 {
-    if (serverSettings()->value("VersionChanged").toString() != "Yes"_L1 || m_flows.flows().isEmpty())
+    if (serverSettings()->value("VersionChanged").toString() != "Yes"_L1)
         co_return true;
+    if (m_flows.flows().isEmpty()) {
+        serverSettings()->setValue("VersionChanged", u"No"_s);
+        co_return true;
+    }
     const QString name = EnvManager::appName(2, 1);
     GuiLib::Question question;
     question.title = tr("%1 version change detected - adjust existing flows").arg(name);

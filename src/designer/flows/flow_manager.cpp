@@ -1,6 +1,5 @@
 #include "designer/flows/flow_manager.h"
 
-#include "corekit/files/file_handler.h"
 #include "corekit/text/name_text.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_scene.h"
@@ -43,9 +42,9 @@ FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, Request
 {
     m_statePoll->setInterval(500);
     connect(m_statePoll, &QTimer::timeout, this, &FlowManager::askStates);
-    auto *diskCheck = new QTimer(this);
-    connect(diskCheck, &QTimer::timeout, this, &FlowManager::checkDiskSpace);
-    diskCheck->start(10000);
+    auto *runningPoll = new QTimer(this);
+    connect(runningPoll, &QTimer::timeout, this, &FlowManager::askForRunning);
+    runningPoll->start(10000);
 }
 
 FlowManager::~FlowManager() = default;
@@ -234,9 +233,14 @@ bool FlowManager::isProcessing()
     return readDesignerSetting(processingKey, u"Yes"_s).toString() == "Yes"_L1;
 }
 
+void FlowManager::setProcessing(bool processing)
+{
+    writeDesignerSetting(processingKey, processing ? u"Yes"_s : u"No"_s);
+}
+
 QFuture<void> FlowManager::startProcessing()
 {
-    writeDesignerSetting(processingKey, u"Yes"_s);
+    setProcessing(true);
     emit flowsChanged();
     co_await startFlows(readDesignerSetting(lastActiveKey).toString().split(u"||"_s, Qt::SkipEmptyParts));
 }
@@ -248,7 +252,7 @@ QFuture<void> FlowManager::stopProcessing(bool submit)
         if (view->state() == "Running"_L1 || view->state() == "Starting"_L1)
             active << view->flowId();
     writeDesignerSetting(lastActiveKey, active.join(u"||"_s));
-    writeDesignerSetting(processingKey, u"No"_s);
+    setProcessing(false);
     emit flowsChanged();
     co_await stopFlows(active, submit);
 }
@@ -400,19 +404,14 @@ void FlowManager::showFlowElement(const QString &flowId, const QString &elementI
             canvas->centerOn(item);
 }
 
-// Below the limit the server stops all flows itself: their states are asked.
-void FlowManager::checkDiskSpace()
+// The server stops flows on its own when the disk is full, and may have been started anew.
+void FlowManager::askForRunning()
 {
-    const qint64 limit = readDesignerSetting(u"Processing/StopIfFreeDiskSpace"_s, 0).toLongLong() << 20;
     QStringList running;
     for (const FlowView *view : flows())
         if (view->state() == "Running"_L1)
             running << view->flowId();
-    if (limit <= 0 || running.isEmpty())
-        return;
-    const auto free = ZECore::FileHandler::getFreeSpace(flow(running.first())->flowPath());
-    if (free && qint64(*free) < limit)
-        watchStates(running);
+    watchStates(running);
 }
 
 } // namespace Pictora

@@ -43,6 +43,7 @@ public:
     QFuture<void> startProcessing();
     QFuture<void> stopProcessing(bool submit);
     static bool isProcessing();
+    static void setProcessing(bool processing); // and starts or stops nothing
 
     QFuture<FlowView *> addFlow(std::shared_ptr<ZECore::Flow> flow); // new id from the server, submitted, saved, shown
     FlowView *takeOver(std::shared_ptr<ZECore::Flow> flow);          // one that the server has already
@@ -66,7 +67,7 @@ private:
     QFuture<void> askStates();
     QFuture<void> agreeOnName(QString id, QString before);
     QFuture<void> submitWhenReady(QString id);
-    void checkDiskSpace();
+    void askForRunning();
 
     FlowStore &m_store;
     OstrelConnection &m_connection;

@@ -87,17 +87,23 @@ FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown
     connect(m_results, &QListWidget::itemSelectionChanged, this, &FlowPane::selectionChanged);
     connect(m_results, &QListWidget::itemDoubleClicked, m_search, &QLineEdit::clear);
     connect(m_tree, &FlowTree::packagesDropped, &exchange, &FlowExchange::importFlows);
-    connect(m_tree, &FlowTree::activated, this, [this] {
-        for (const QString &name : {u"activateFlowsAction"_s, u"deactivateFlowsAction"_s})
-            for (QAction *action : actions())
-                if (action->objectName() == name && action->isEnabled())
-                    return action->trigger();
-    });
+    connect(m_tree, &FlowTree::copiesWanted, &exchange, &FlowExchange::duplicateFlows);
+    connect(m_tree, &FlowTree::deletionWanted, this, [this] { runFirstOf({u"deleteFlowsAction"_s}); });
+    connect(m_tree, &FlowTree::activated, this, [this] { runFirstOf({u"activateFlowsAction"_s, u"deactivateFlowsAction"_s}); });
     connect(&exchange, &FlowExchange::flowsDeleted, m_tree, &FlowTree::removeSelectedGroups);
     connect(&flows, &FlowManager::flowAdded, this, [this](const FlowView *flow) { m_tree->addFlow(flow->flowId()); });
     connect(&flows, &FlowManager::flowRemoved, m_tree, &FlowTree::removeFlow);
     connect(&flows, &FlowManager::flowsChanged, this, &FlowPane::showFlows);
     connect(&shown, &ShownFlows::changed, this, &FlowPane::shownChanged);
+}
+
+// Of the main window's commands, the first that can be chosen now.
+void FlowPane::runFirstOf(const QStringList &names)
+{
+    for (const QString &name : names)
+        for (QAction *action : actions())
+            if (action->objectName() == name && action->isEnabled())
+                return action->trigger();
 }
 
 void FlowPane::load()
@@ -153,6 +159,8 @@ QFuture<void> FlowPane::search()
         m_results->sortItems();
     m_isSelecting = false;
     showFlows();
+    if (wanted.terms.isEmpty())
+        shownChanged(); // the list comes back with what was chosen among the results
 }
 
 QStringList FlowPane::selectedFlowIds() const
@@ -194,7 +202,7 @@ void FlowPane::shownChanged()
 
 bool FlowPane::hasPlaceForNew() const
 {
-    return m_views->currentWidget() == m_tree && m_tree->selectedItems().size() <= 1;
+    return m_views->currentWidget() == m_tree && m_tree->selectedTops().size() <= 1;
 }
 
 void FlowPane::editName(const QString &id)
@@ -233,11 +241,16 @@ void FlowPane::contextMenuEvent(QContextMenuEvent *event)
     menu->setObjectName(u"flowsMenu"_s);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     const bool isTree = m_views->currentWidget() == m_tree;
+    const bool hasSelection = isTree && !m_tree->selectedItems().isEmpty();
     menu->addActions(actions());
     menu->addSeparator();
     menu->addAction(GuiLib::icon(u"group-new"_s), tr("New group"), m_tree, &FlowTree::addGroup)->setEnabled(isTree);
-    menu->addMenu(makeMarkerMenu(menu))->setEnabled(isTree && !m_tree->selectedItems().isEmpty());
-    menu->addAction(tr("Copy text"), this, [this] { QGuiApplication::clipboard()->setText(m_tree->selectedText()); });
+    menu->addMenu(makeMarkerMenu(menu))->setEnabled(hasSelection);
+    menu->addSeparator();
+    menu->addAction(GuiLib::icon(u"copy"_s), tr("Copy"), m_tree, &FlowTree::copySelection)->setEnabled(hasSelection);
+    menu->addAction(GuiLib::icon(u"paste"_s), tr("Paste"), m_tree, &FlowTree::paste)->setEnabled(isTree && m_tree->canPaste());
+    menu->addAction(tr("Copy text"), this, [this] { QGuiApplication::clipboard()->setText(m_tree->selectedText()); })
+        ->setEnabled(hasSelection);
     menu->addAction(tr("Select all"), m_tree, &QTreeWidget::selectAll);
     menu->popup(event->globalPos());
 }

@@ -40,6 +40,7 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
 
 private:
+    void runFirstOf(const QStringList &names);
     void showFlows();
     QFuture<void> search();
     void selectionChanged();

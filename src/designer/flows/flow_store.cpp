@@ -39,9 +39,8 @@ bool isNewer(const Flow &one, const Flow &other)
 } // namespace
 
 FlowStore::FlowStore(const QString &folder)
-    : m_folder(folder),
-      m_backupFolder(u"%1/backup/%2"_s.arg(QFileInfo(folder).path(),
-                                           QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss-zzz"_s)))
+    : m_folder(folder), m_backupFolder(u"%1/backup/%2"_s.arg(
+                            QFileInfo(folder).path(), QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss-zzz"_s)))
 {
     finishInterrupted(folder);
     m_thread = std::jthread([this](const std::stop_token &stop) { work(stop); });

@@ -6,7 +6,9 @@
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
+#include <QClipboard>
 #include <QFile>
+#include <QGuiApplication>
 #include <QHeaderView>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -41,10 +43,15 @@ QString yesOrNo(bool value)
     return value ? u"Yes"_s : u"No"_s;
 }
 
+void showMarker(QTreeWidgetItem *item, const QString &marker)
+{
+    item->setIcon(MarkerColumn, marker.isEmpty() ? QIcon() : GuiLib::icon(u"markers/"_s + marker));
+}
+
 void setMarker(QTreeWidgetItem *item, const QString &marker)
 {
     item->setData(NameColumn, MarkerRole, marker);
-    item->setIcon(MarkerColumn, marker.isEmpty() ? QIcon() : GuiLib::icon(u"markers/"_s + marker));
+    showMarker(item, marker);
 }
 
 QStringList packagesIn(const QMimeData &data)
@@ -64,6 +71,43 @@ QIcon stateIcon(const QString &state)
 {
     const bool isAtRest = state == "CheckedOut"_L1 || state == "Ready"_L1;
     return GuiLib::icon(u"states/"_s + (isAtRest ? u"inactive"_s : state.toLower()));
+}
+
+const QString rowsFormat = u"application/x-flowspanemodeldatalist"_s,
+              openRowsFormat = u"application/x-flowspanemodelexpansionlist"_s;
+
+bool isInside(const QTreeWidgetItem *item, const QTreeWidgetItem *group)
+{
+    while (item && item != group)
+        item = item->parent();
+    return item;
+}
+
+void selectContent(const QTreeWidgetItem &item, bool selected)
+{
+    for (int i = 0; i < item.childCount(); ++i) {
+        item.child(i)->setSelected(selected);
+        selectContent(*item.child(i), selected);
+    }
+}
+
+// Of a group: the one that all its flows have.
+QString markerOf(const QTreeWidgetItem &item)
+{
+    if (!isGroup(&item) || !item.childCount())
+        return item.data(NameColumn, MarkerRole).toString();
+    const QString first = markerOf(*item.child(0));
+    for (int i = 1; i < item.childCount(); ++i)
+        if (markerOf(*item.child(i)) != first)
+            return {};
+    return first;
+}
+
+QString tipFor(const QString &name, const QString &state, const QString &description)
+{
+    const QString more =
+        description.isEmpty() ? QString() : u"<br><br>"_s + description.toHtmlEscaped().replace(u'\n', u"<br>"_s);
+    return u"<b>%1</b> <i>(%2)</i>%3"_s.arg(name.toHtmlEscaped(), state, more);
 }
 
 } // namespace
@@ -91,23 +135,21 @@ FlowTree::FlowTree(FlowManager &flows, QWidget *parent) : QTreeWidget(parent), m
         connect(this, signal, this, &FlowTree::save);
 }
 
-QTreeWidgetItem *FlowTree::makeGroup(const QString &name, QTreeWidgetItem *parent)
+QTreeWidgetItem *FlowTree::makeGroup(const QString &name) const
 {
     auto *group = new QTreeWidgetItem({name});
     group->setFlags(group->flags() | Qt::ItemIsEditable | Qt::ItemIsDropEnabled);
     QFont font = this->font();
     font.setWeight(QFont::DemiBold);
     group->setFont(NameColumn, font);
-    (parent ? parent : invisibleRootItem())->addChild(group);
     return group;
 }
 
-QTreeWidgetItem *FlowTree::makeFlow(const QString &id, QTreeWidgetItem *parent)
+QTreeWidgetItem *FlowTree::makeFlow(const QString &id) const
 {
     auto *flow = new QTreeWidgetItem({m_flows.flowNameById(id)});
     flow->setData(NameColumn, IdRole, id);
     flow->setFlags((flow->flags() | Qt::ItemIsEditable) & ~Qt::ItemIsDropEnabled);
-    (parent ? parent : invisibleRootItem())->addChild(flow);
     return flow;
 }
 
@@ -118,10 +160,10 @@ void FlowTree::load()
     QFile file(layoutFile());
     if (file.open(QIODevice::ReadOnly))
         if (const auto layout = XmlNode::parse(file.readAll()))
-            read(*layout, nullptr);
+            read(*layout, invisibleRootItem());
     for (const FlowView *view : m_flows.flows())
         if (!findFlow(view->flowId()))
-            makeFlow(view->flowId(), nullptr);
+            addTopLevelItem(makeFlow(view->flowId()));
     m_isFilling = false;
     refresh();
 }
@@ -131,12 +173,14 @@ void FlowTree::read(const XmlNode &node, QTreeWidgetItem *parent)
     for (const XmlNode &child : node.children) {
         QTreeWidgetItem *item = nullptr;
         if (child.name == "Group"_L1) {
-            item = makeGroup(child.attribute(u"Name"_s), parent);
+            item = makeGroup(child.attribute(u"Name"_s));
+            parent->addChild(item);
             item->setData(NameColumn, DescriptionRole, child.attribute(u"Description"_s));
             read(child, item);
             item->setExpanded(child.attribute(u"Expanded"_s) != "No"_L1);
         } else if (m_flows.flow(child.text)) {
-            item = makeFlow(child.text, parent);
+            item = makeFlow(child.text);
+            parent->addChild(item);
             setMarker(item, child.attribute(u"Marker"_s));
         }
         if (item)
@@ -177,19 +221,25 @@ void FlowTree::refresh()
 {
     m_isFilling = true;
     const auto show = [this](auto &self, QTreeWidgetItem *item) -> QString {
-        QString state = u"Undefined"_s;
+        const bool isNamed = this->state() == EditingState && item == currentItem(); // a change would undo what is being typed
+        QString state = u"Undefined"_s, description = item->data(NameColumn, DescriptionRole).toString();
         if (const FlowView *view = m_flows.flow(idOf(item))) {
             state = view->stateText();
-            if (item->text(NameColumn) != view->flowName())
+            description = view->flow()->getHeader().getFieldAsString(u"Description"_s);
+            if (!isNamed && item->text(NameColumn) != view->flowName())
                 item->setText(NameColumn, view->flowName());
         }
         for (int i = 0; i < item->childCount(); ++i)
             if (const QString inside = self(self, item->child(i)); stateOrder.indexOf(inside) < stateOrder.indexOf(state))
                 state = inside;
-        if (item != invisibleRootItem() && item->toolTip(MarkerColumn) != state) {
+        if (item == invisibleRootItem() || isNamed)
+            return state;
+        if (const QString tip = tipFor(item->text(NameColumn), state, description); item->toolTip(NameColumn) != tip) {
             item->setIcon(NameColumn, isGroup(item) && !item->childCount() ? GuiLib::icon(u"folder"_s) : stateIcon(state));
-            item->setToolTip(MarkerColumn, state);
+            item->setToolTip(NameColumn, tip);
         }
+        if (isGroup(item))
+            showMarker(item, markerOf(*item));
         return state;
     };
     show(show, invisibleRootItem());
@@ -204,17 +254,21 @@ QTreeWidgetItem *FlowTree::findFlow(const QString &id) const
     return nullptr;
 }
 
-// New things go into the selected group, or beside the selected flow.
-QTreeWidgetItem *FlowTree::groupForNew() const
+// New things go into the selected group, or behind the selected flow.
+std::pair<QTreeWidgetItem *, int> FlowTree::placeForNew() const
 {
-    QTreeWidgetItem *item = selectedItems().size() == 1 ? selectedItems().first() : nullptr;
-    return !item || isGroup(item) ? item : item->parent();
+    QTreeWidgetItem *root = invisibleRootItem(), *item = selectedTops().size() == 1 ? selectedTops().first() : nullptr;
+    if (!item || isGroup(item))
+        return {item ? item : root, item ? item->childCount() : root->childCount()};
+    QTreeWidgetItem *group = item->parent() ? item->parent() : root;
+    return {group, group->indexOfChild(item) + 1};
 }
 
 void FlowTree::addFlow(const QString &id)
 {
     m_isFilling = true;
-    makeFlow(id, groupForNew());
+    const auto [group, row] = placeForNew();
+    group->insertChild(row, makeFlow(id));
     m_isFilling = false;
     refresh();
     save();
@@ -229,7 +283,9 @@ void FlowTree::removeFlow(const QString &id)
 void FlowTree::addGroup()
 {
     m_isFilling = true;
-    QTreeWidgetItem *group = makeGroup(tr("New group"), groupForNew());
+    const auto [parent, row] = placeForNew();
+    QTreeWidgetItem *group = makeGroup(tr("New group"));
+    parent->insertChild(row, group);
     m_isFilling = false;
     refresh();
     setCurrentItem(group);
@@ -261,6 +317,76 @@ void FlowTree::renamed(QTreeWidgetItem *item)
         return save();
     m_flows.renameFlow(idOf(item), name);
     refresh();
+}
+
+QList<QTreeWidgetItem *> FlowTree::selectedTops() const
+{
+    QList<QTreeWidgetItem *> tops = selectedItems();
+    tops.removeIf([](const QTreeWidgetItem *item) { return item->parent() && item->parent()->isSelected(); });
+    return tops;
+}
+
+void FlowTree::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
+{
+    if (!m_isFilling && !std::exchange(m_isSelecting, true)) {
+        keepGroupsWhole(selected, deselected);
+        m_isSelecting = false;
+    }
+    QTreeWidget::selectionChanged(selected, deselected);
+}
+
+// A group is selected with all that is in it. One that loses a part is no longer whole; a click on a row in it leaves that row.
+void FlowTree::keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected)
+{
+    const auto itemsOf = [this](const QItemSelection &selection) {
+        QList<QTreeWidgetItem *> items;
+        for (const QModelIndex &index : selection.indexes())
+            if (index.column() == NameColumn)
+                items << itemFromIndex(index);
+        return items;
+    };
+    QList<QTreeWidgetItem *> added = itemsOf(selected), gone = itemsOf(deselected);
+    const QList<QTreeWidgetItem *> left = selectedTops();
+    if (added.isEmpty() && left.size() == 1 && gone.contains(left.first()->parent()))
+        added = left;
+    gone.removeIf([&](const QTreeWidgetItem *item) {
+        return std::any_of(added.begin(), added.end(), [&](const QTreeWidgetItem *other) { return isInside(other, item); });
+    });
+    for (const QTreeWidgetItem *item : gone) {
+        selectContent(*item, false);
+        for (QTreeWidgetItem *group = item->parent(); group; group = group->parent())
+            group->setSelected(false);
+    }
+    for (const QTreeWidgetItem *item : added)
+        selectContent(*item, true);
+}
+
+void FlowTree::copySelection() const
+{
+    QByteArray rows;
+    for (const QString &id : selectedFlowIds())
+        rows += "F_" + id.toUtf8() + '|';
+    auto *data = new QMimeData;
+    data->setData(rowsFormat, rows);
+    data->setData(openRowsFormat, {});
+    data->setText(selectedText());
+    QGuiApplication::clipboard()->setMimeData(data);
+}
+
+bool FlowTree::canPaste() const
+{
+    const QMimeData *data = QGuiApplication::clipboard()->mimeData();
+    return data && data->hasFormat(rowsFormat);
+}
+
+void FlowTree::paste()
+{
+    QStringList ids;
+    for (const QString &row : QString::fromUtf8(QGuiApplication::clipboard()->mimeData()->data(rowsFormat)).split(u'|'))
+        if (row.startsWith("F_"_L1))
+            ids << row.mid(2);
+    if (!ids.isEmpty())
+        emit copiesWanted(ids);
 }
 
 QStringList FlowTree::selectedFlowIds() const
@@ -295,6 +421,7 @@ void FlowTree::markSelection(const QString &marker)
     for (QTreeWidgetItem *item : selectedItems())
         setMarker(item, marker);
     m_isFilling = false;
+    refresh();
     save();
 }
 
@@ -329,8 +456,62 @@ void FlowTree::dropEvent(QDropEvent *event)
         event->acceptProposedAction();
         return emit packagesDropped(packages);
     }
+    if (event->source() == this && event->modifiers() == Qt::ControlModifier) { // copies, where they were dropped
+        const QStringList ids = selectedFlowIds();
+        event->setDropAction(Qt::CopyAction);
+        event->accept();
+        if (QTreeWidgetItem *target = itemAt(event->position().toPoint()))
+            setCurrentItem(target);
+        return emit copiesWanted(ids);
+    }
     QTreeWidget::dropEvent(event);
+    refresh();
     save();
+}
+
+// What was moved stays selected.
+void FlowTree::startDrag(Qt::DropActions actions)
+{
+    const QStringList ids = selectedFlowIds();
+    QTreeWidget::startDrag(actions);
+    if (!ids.isEmpty() && selectedItems().isEmpty())
+        selectFlows(ids);
+    refresh();
+    save();
+}
+
+// A click renames only the one row that is selected.
+bool FlowTree::edit(const QModelIndex &index, EditTrigger trigger, QEvent *event)
+{
+    const bool isClick = trigger == SelectedClicked;
+    if (isClick && (selectedItems().size() > 1 ||
+                    (event && event->isInputEvent() && static_cast<QInputEvent *>(event)->modifiers() != Qt::NoModifier)))
+        return false;
+    return QTreeWidget::edit(index, trigger, event);
+}
+
+// These keys are ours while the keyboard is here.
+bool FlowTree::event(QEvent *event)
+{
+    if (event->type() == QEvent::ShortcutOverride) {
+        const auto &key = *static_cast<QKeyEvent *>(event);
+        if (key.matches(QKeySequence::Copy) || key.matches(QKeySequence::Paste) || key.matches(QKeySequence::SelectAll) ||
+            key.key() == Qt::Key_Delete || key.key() == Qt::Key_Backspace)
+            event->accept();
+    }
+    return QTreeWidget::event(event);
+}
+
+void FlowTree::keyPressEvent(QKeyEvent *event)
+{
+    if (event->matches(QKeySequence::Copy))
+        copySelection();
+    else if (event->matches(QKeySequence::Paste) && canPaste())
+        paste();
+    else if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
+        emit deletionWanted();
+    else
+        QTreeWidget::keyPressEvent(event);
 }
 
 void FlowTree::mouseDoubleClickEvent(QMouseEvent *event)

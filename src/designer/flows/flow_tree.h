@@ -28,13 +28,19 @@ public:
     void editName(const QString &id);
     void removeSelectedGroups(); // those that have ended up empty
 
-    QStringList selectedFlowIds() const; // those of selected groups included
+    QStringList selectedFlowIds() const;           // those of selected groups included
+    QList<QTreeWidgetItem *> selectedTops() const; // without what lies in a selected group
+    void copySelection() const;
+    bool canPaste() const;
+    void paste(); // beside what is selected
     void selectFlows(const QStringList &ids);
     void markSelection(const QString &marker);
     QString selectedText() const;
 
 signals:
     void packagesDropped(const QStringList &paths);
+    void copiesWanted(const QStringList &flowIds);
+    void deletionWanted();
     void activated(); // a double click on a flow
 
 protected:
@@ -42,18 +48,24 @@ protected:
     void dragMoveEvent(QDragMoveEvent *event) override;
     void dropEvent(QDropEvent *event) override;
     void mouseDoubleClickEvent(QMouseEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    bool event(QEvent *event) override;
+    bool edit(const QModelIndex &index, EditTrigger trigger, QEvent *event) override;
+    void startDrag(Qt::DropActions actions) override;
+    void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
 
 private:
+    void keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected);
     void read(const ZECore::XmlNode &node, QTreeWidgetItem *parent);
     void write(ZECore::XmlNode &node, const QTreeWidgetItem *parent) const;
-    QTreeWidgetItem *makeGroup(const QString &name, QTreeWidgetItem *parent);
-    QTreeWidgetItem *makeFlow(const QString &id, QTreeWidgetItem *parent);
+    QTreeWidgetItem *makeGroup(const QString &name) const; // to be placed
+    QTreeWidgetItem *makeFlow(const QString &id) const;
     QTreeWidgetItem *findFlow(const QString &id) const;
-    QTreeWidgetItem *groupForNew() const;
+    std::pair<QTreeWidgetItem *, int> placeForNew() const;
     void renamed(QTreeWidgetItem *item);
 
     FlowManager &m_flows;
-    bool m_isFilling = false;
+    bool m_isFilling = false, m_isSelecting = false;
 };
 
 } // namespace Pictora

@@ -1,5 +1,6 @@
 #include "designer/shell/workspace_core.h"
 
+#include "corekit/xml/xml_node.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/widgets/dialogs.h"
@@ -30,6 +31,16 @@ QStringList packagesIn(const QStringList &paths)
         if (const QFileInfo file(path); file.isFile() && file.suffix() == "sflow"_L1)
             packages << file.absoluteFilePath();
     return packages;
+}
+
+QString settingIn(const QString &document, const QString &key)
+{
+    const auto root = ZECore::XmlNode::parse(document.toUtf8());
+    for (const ZECore::XmlNode &group : root.value_or(ZECore::XmlNode()).children)
+        for (const ZECore::XmlNode &setting : group.children)
+            if (setting.attribute(u"QSettingsKey"_s) == key)
+                return setting.text;
+    return {};
 }
 
 // A port changed in the preferences waits for the server's next start.
@@ -127,7 +138,8 @@ QFuture<bool> WorkspaceCore::load()
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("loading all flows"));
     const auto flows = co_await m_workspace.connection.getAllFlows();
     const auto elements = co_await m_workspace.connection.getUIXml();
-    if (!flows || !elements)
+    const auto settings = co_await m_workspace.connection.getServerSettings();
+    if (!flows || !elements || !settings)
         co_return false;
     m_workspace.catalogue.addServerDeclarations(*elements);
     const auto loaded = co_await m_workspace.flows.loadFlows(*flows);
@@ -135,7 +147,19 @@ QFuture<bool> WorkspaceCore::load()
         co_return false;
     m_window.flowPane().load();
     m_window.canvas().setFocus();
+    takeUpProcessing(*settings);
     co_return true;
+}
+
+// What was stopped as a whole is not stopped for ever.
+void WorkspaceCore::takeUpProcessing(const QString &serverSettings)
+{
+    if (FlowManager::isProcessing())
+        return;
+    if (settingIn(serverSettings, XMLValues::UP_PR_REACTIVATEFLOWS) == "Yes"_L1)
+        m_workspace.flows.startProcessing();
+    else
+        FlowManager::setProcessing(true);
 }
 
 QStringList WorkspaceCore::messagesFor(const QStringList &files)

@@ -71,6 +71,7 @@ void Designer::type(const QString &text)
     QTest::keySequence(field, QKeySequence::SelectAll);
     QTest::keyClicks(field, text);
     QTest::keyClick(field, Qt::Key_Return);
+    QCoreApplication::processEvents(); // views take what was typed a turn later
 }
 
 void Designer::selectFlow(const QString &name)

@@ -1,0 +1,133 @@
+#include "designer/flows/flow_pane.h"
+#include "designer/flows/flow_tree.h"
+#include "designer/shell/designer.h"
+#include "designer/stand_in/example_flows.h"
+#include "designer/stand_in/stand_in.h"
+
+#include <gtest/gtest.h>
+
+#include <QListWidget>
+#include <QMessageBox>
+
+using namespace Qt::StringLiterals;
+using namespace Pictora;
+
+namespace {
+
+struct Flows
+{
+    Flows() : server({twoFolders(u"A"_s), twoFolders(u"B"_s), twoFolders(u"C"_s)}), designer(server.port(), server.watchdogPort())
+    {
+        EXPECT_TRUE(designer.start());
+    }
+    FlowPane &pane() { return designer.window().flowPane(); }
+    FlowTree &tree() { return *pane().findChild<FlowTree *>(); }
+    QTreeWidgetItem *row(const QString &name) { return tree().findItems(name, Qt::MatchExactly | Qt::MatchRecursive).value(0); }
+    void click(const QString &name, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::mouseClick(tree().viewport(), Qt::LeftButton, modifiers, tree().visualItemRect(row(name)).center());
+    }
+    void group(const QString &name, const QStringList &flows)
+    {
+        tree().clearSelection();
+        tree().addGroup();
+        designer.type(name);
+        for (const QString &flow : flows) {
+            QTreeWidgetItem *item = row(flow);
+            tree().takeTopLevelItem(tree().indexOfTopLevelItem(item));
+            row(name)->addChild(item);
+        }
+        row(name)->setExpanded(true);
+        tree().clearSelection();
+    }
+    QStringList shown()
+    {
+        QStringList names;
+        for (const FlowView *flow : designer.core().workspace().shown.flows())
+            names << flow->flowName();
+        names.sort();
+        return names;
+    }
+
+    StandIn server;
+    Designer designer;
+};
+
+} // namespace
+
+TEST(FlowPane, AGroupIsSelectedWithAllInIt)
+{
+    Flows flows;
+    flows.group(u"Customers"_s, {u"A"_s, u"B"_s});
+    flows.click(u"Customers"_s);
+    EXPECT_EQ(flows.shown(), (QStringList{u"A"_s, u"B"_s}));
+    EXPECT_TRUE(flows.row(u"A"_s)->isSelected());
+    flows.click(u"A"_s, Qt::ControlModifier);
+    EXPECT_FALSE(flows.row(u"Customers"_s)->isSelected());
+    EXPECT_EQ(flows.shown(), QStringList(u"B"_s));
+    flows.click(u"Customers"_s);
+    flows.click(u"A"_s);
+    EXPECT_EQ(flows.shown(), QStringList(u"A"_s));
+}
+
+TEST(FlowPane, GroupsAndMarkersAreKept)
+{
+    Flows flows;
+    flows.group(u"Customers"_s, {u"A"_s, u"B"_s});
+    flows.click(u"A"_s);
+    flows.pane().markSelectedFlows(u"12"_s);
+    FlowTree again(flows.designer.core().workspace().flows);
+    again.load();
+    const QTreeWidgetItem *group = again.findItems(u"Customers"_s, Qt::MatchExactly).value(0);
+    ASSERT_TRUE(group);
+    EXPECT_EQ(group->childCount(), 2);
+    EXPECT_FALSE(group->child(0)->icon(1).isNull());
+    EXPECT_TRUE(group->icon(1).isNull()); // not all have it
+}
+
+TEST(FlowPane, CopiesAreFlowsOfTheirOwn)
+{
+    Flows flows;
+    flows.click(u"A"_s);
+    QTest::keySequence(&flows.tree(), QKeySequence::Copy);
+    QTest::keySequence(&flows.tree(), QKeySequence::Paste);
+    EXPECT_TRUE(eventually([&] { return flows.designer.flow(u"A [Copy]"_s); }));
+    EXPECT_NE(flows.designer.flow(u"A [Copy]"_s)->flowId(), flows.designer.flow(u"A"_s)->flowId());
+    EXPECT_TRUE(eventually([&] { return flows.row(u"A [Copy]"_s); }));
+    EXPECT_EQ(flows.tree().indexOfTopLevelItem(flows.row(u"A [Copy]"_s)),
+              flows.tree().indexOfTopLevelItem(flows.row(u"A"_s)) + 1);
+}
+
+TEST(FlowPane, DeletesOnlyWhatTheServerHasRemoved)
+{
+    Flows flows;
+    flows.server.refuse(u"RemoveFlow"_s);
+    flows.click(u"A"_s);
+    ASSERT_TRUE(eventually([&] { return flows.designer.isEnabled(u"deleteFlowsAction"_s); }));
+    QTest::keyClick(&flows.tree(), Qt::Key_Delete);
+    flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
+    QMessageBox *refusal = flows.designer.message(u"Flow removal failed"_s);
+    ASSERT_TRUE(refusal);
+    refusal->close();
+    EXPECT_TRUE(flows.row(u"A"_s));
+    flows.server.heal();
+    QTest::keyClick(&flows.tree(), Qt::Key_Delete);
+    flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
+    EXPECT_TRUE(eventually([&] { return !flows.row(u"A"_s); }));
+}
+
+TEST(FlowPane, FindsFlowsAndLeadsToThem)
+{
+    Flows flows;
+    auto *search = flows.pane().findChild<QLineEdit *>();
+    auto *results = flows.pane().findChild<QListWidget *>();
+    search->setFocus();
+    QTest::keyClicks(search, u"b"_s);
+    ASSERT_TRUE(eventually([&] { return results->isVisible() && results->count() == 1; }));
+    QTest::mouseClick(results->viewport(), Qt::LeftButton, {}, results->visualItemRect(results->item(0)).center());
+    EXPECT_EQ(flows.shown(), QStringList(u"B"_s));
+    EXPECT_FALSE(flows.designer.isEnabled(u"createFlowAction"_s));
+    search->clear();
+    ASSERT_TRUE(eventually([&] { return flows.tree().isVisible(); }));
+    EXPECT_TRUE(flows.row(u"B"_s)->isSelected());
+}
