@@ -128,6 +128,5 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     EXPECT_EQ(flows.shown(), QStringList(u"B"_s));
     EXPECT_FALSE(flows.designer.isEnabled(u"createFlowAction"_s));
     search->clear();
-    ASSERT_TRUE(eventually([&] { return flows.tree().isVisible(); }));
-    EXPECT_TRUE(flows.row(u"B"_s)->isSelected());
+    EXPECT_TRUE(eventually([&] { return flows.tree().isVisible() && flows.row(u"B"_s)->isSelected(); }));
 }

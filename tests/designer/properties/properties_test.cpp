@@ -149,6 +149,8 @@ TEST(Properties, ListsAreMadeInDialogs)
     ASSERT_TRUE(text);
     text->setPlainText(u"old*\n\nwork"_s);
     pane.pressOk();
+    const auto isSet = [&] { return pane.value(u"In"_s, u"SkipTheseFolders"_s).contains("work"_L1); };
+    ASSERT_TRUE(eventually(isSet));
     const QString value = pane.value(u"In"_s, u"SkipTheseFolders"_s);
     EXPECT_EQ(ZECore::XMLValueProcessor(value).values(), (QStringList{u"old*"_s, u"work"_s}));
     EXPECT_TRUE(pane.rows().contains("Ignore these subfolders: old*; work"_L1));
