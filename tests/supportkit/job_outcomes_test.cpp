@@ -78,6 +78,8 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
     EXPECT_EQ(log->lastRecord().text, "Error in line %12 of script %13: %11");
     EXPECT_EQ(log->lastRecord().argument.toStdString(),
               QString(conv("ReferenceError: nonsense is not defined") + ",3,Bench").toStdString());
+    run(javaScript("job.nosuch()"), enter("a.txt", "A"));
+    EXPECT_TRUE(log->lastRecord().argument.contains("Property 'nosuch' of object Job is not a function"));
     run(vbScript("job.sendToSingle job.getPath\nx = 1 / 0"), enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Discard);
     EXPECT_EQ(log->lastRecord().argument.toStdString(),
@@ -85,7 +87,7 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
     run(vbScript("x = = 1"), enter("a.txt", "A"));
     EXPECT_EQ(log->lastRecord().text, "Error while checking VBScript syntax: %1");
     EXPECT_TRUE(files("out").isEmpty());
-    EXPECT_EQ(files("in").size(), 3);
+    EXPECT_EQ(files("in").size(), 4);
 }
 
 // What a script changes in a ticket goes along with the results, or stays with the job that waits.

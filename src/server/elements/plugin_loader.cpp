@@ -101,9 +101,11 @@ private:
             {PackageError::NoEntryPoint, "neither jobArrived nor timerFired entrypoint can be found"}};
         PackageError error = PackageError::None;
         const auto element = createScriptedFlowElement(file.absoluteFilePath(), error);
-        if (!element)
-            return report(LogType::Error, "Scripted plugin '%1' can't be loaded: " + reasons.value(error), file.fileName(),
-                          file.path());
+        if (!element) {
+            const QString name = ScriptPackageDeclaration::fromPackage(file.absoluteFilePath()).getFullName();
+            return report(LogType::Error, "Scripted plugin '%1' can't be loaded: " + reasons.value(error),
+                          name.isEmpty() ? file.fileName() : name, file.path());
+        }
         const auto adaptor = std::make_shared<FlowElementAdaptor>(element, m_settings);
         adaptor->setResourceFolder(file.absolutePath());
         if (isLeftOut(*adaptor))

@@ -7,6 +7,7 @@
 
 #include <QCoreApplication>
 #include <QJSValueIterator>
+#include <QRegularExpression>
 
 namespace {
 
@@ -186,8 +187,9 @@ void JavaScriptEngine::reportThrown(const QJSValue &thrown, const QString &scrip
 {
     if (m_engine.isInterrupted())
         return;
+    static const QRegularExpression address(QStringLiteral("\\(0x[0-9a-f]+(, \"[^\"]*\")?\\)")); // of one of our objects
     const QJSValue place = thrown.property(QStringLiteral("lineNumber"));
-    report({thrown.toString(), script, place.isNumber() ? place.toInt() : line});
+    report({thrown.toString().remove(address), script, place.isNumber() ? place.toInt() : line});
 }
 
 // Variables
