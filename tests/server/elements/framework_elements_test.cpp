@@ -93,8 +93,8 @@ TEST_F(FrameworkElements, AnElementRestsAfterAJobWhenItIsTold)
 TEST_F(FrameworkElements, TimersFireAtOnceAndEndWithTheirFlow)
 {
     const QString element = addFlow();
-    FlowElementAdaptor adaptor(scripted("function timerFired(s) { s.setGlobalData('timer', 'fired', s.getTimerInterval());"
-                                        "s.setTimerInterval(7); for (;;); }"),
+    FlowElementAdaptor adaptor(scripted("function timerFired(s) { const before = s.getTimerInterval(); s.setTimerInterval(7);"
+                                        "s.setGlobalData('timer', 'fired', before); for (;;); }"),
                                parts.settings);
     ExecutionGroupCounter groups;
     FETimer timer("1", element, adaptor, groups);
