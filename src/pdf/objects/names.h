@@ -37,8 +37,9 @@ struct std::hash<GNameAtom>
     X(ASCIIHexDecode)                                                                                                            \
     X(AcroForm)                                                                                                                  \
     X(Annot)                                                                                                                     \
-    X(Annots) X(ArtBox) X(Author) X(A85) X(B) X(BaseState) X(BitsPerComponent) X(BlackIs1) X(BleedBox) X(CCF) X(CCITTFaxDecode)  \
-        X(CF) X(CFM) X(CS) X(Catalog) X(ColorSpace) X(ColorTransform) X(Colors) X(Columns) X(Configs) X(Contents) X(Copyright)   \
+    X(Annots)                                                                                                                    \
+    X(ArtBox) X(Author) X(A85) X(B) X(BaseState) X(BitsPerComponent) X(BlackIs1) X(BleedBox) X(CCF) X(CCITTFaxDecode) X(CF)      \
+        X(CFM) X(CS) X(Catalog) X(ColorSpace) X(ColorTransform) X(Colors) X(Columns) X(Configs) X(Contents) X(Copyright)         \
             X(Count) X(CreationDate) X(Creator) X(CropBox) X(Crypt) X(D) X(DCT) X(DCTDecode) X(DP) X(DamagedRowsBeforeError)     \
                 X(DecodeParms) X(Dest) X(Dests) X(DocMDP) X(E) X(EarlyChange) X(EncodedByteAlign) X(Encrypt) X(EncryptMetadata)  \
                     X(EndOfBlock) X(EndOfLine) X(ExtGState) X(F) X(FDecodeParms) X(FFilter) X(Fields) X(Filter) X(First) X(Fl)   \

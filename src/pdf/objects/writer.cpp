@@ -1,8 +1,8 @@
 #include "pdf/objects/writer.h"
 
 #include "foundation/filters/flate.h"
-#include "pdf/objects/compare.h"
 #include "pdf/objects/document_core.h"
+#include "pdf/objects/duplicates.h"
 #include "pdf/objects/packing.h"
 
 #include <algorithm>

@@ -1,0 +1,302 @@
+#include "pdf/objects/duplicates.h"
+
+#include "pdf/objects/compare.h"
+#include "pdf/objects/hash.h"
+#include "pdf/objects/memory_relief.h"
+#include "pdf/objects/node.h"
+
+#include <algorithm>
+#include <bit>
+#include <set>
+
+// Every object starts in a class of its own content, references left out. Round by round it is told apart by the classes
+// of what it refers to, until the number of classes stands still.
+namespace {
+class Refinement
+{
+public:
+    explicit Refinement(std::span<const GAObject> objects);
+    std::unordered_map<std::uint32_t, std::uint32_t> Run();
+
+private:
+    struct Item
+    {
+        std::uint64_t hash = 0;
+        std::vector<std::uint32_t> targets; // what it refers to, as places in items_
+    };
+
+    void AddContent(const GAObject &stored, Item &item);
+    void AddStreamData();
+    void Refine();
+    std::vector<std::uint64_t> GetNextHashes() const;
+    std::size_t KeepShared(); // forgets who is alone in its class; gives the number of classes left
+    void SetUndecidedApart();
+    void SetApart(std::uint32_t item) { items_[item].hash = MixHash(item, 0x5851f42d4c957f2d); }
+    bool SetUnequalApart(); // those that only share a hash; true when there were some
+    bool AreEqual(const GAObject &a, const GAObject &b);
+    bool AreDictsEqual(const GADictNode &a, const GADictNode &b);
+    bool HaveEqualData(const GAStream &a, const GAStream &b);
+    std::uint64_t ClassOf(const GAObject &reference) const;
+
+    std::span<const GAObject> objects_;
+    std::unordered_map<std::uint32_t, std::uint32_t> places_; // by object number
+    std::vector<Item> items_;
+    GAMemoryRelief relief_;
+    std::vector<std::uint32_t> shared_; // whose class has other members, by class
+};
+} // namespace
+
+static bool isNeverEqual(const GAObject &object)
+{
+    if (!object.IsDict())
+        return false;
+    static const std::set<std::uint32_t> kinds = [] {
+        std::set<std::uint32_t> all;
+        for (const char *name :
+             {"Page",           "Pages",  "Annot",     "OCG",       "Text",        "Link",      "FreeText", "Line",
+              "Square",         "Circle", "Highlight", "Underline", "Squiggly",    "StrikeOut", "Stamp",    "Popup",
+              "FileAttachment", "Sound",  "Movie",     "Widget",    "PrinterMark", "TrapNet",   "Polygon",  "PolyLine",
+              "Caret",          "Screen", "Ink",       "Watermark", "3D",          "Redact"})
+            all.insert(GNameAtom(name).GetIndex());
+        return all;
+    }();
+    for (const GNameAtom key : {kNameType, kNameSubtype})
+        if (const GAObject kind = GADict(object).Get(key);
+            kind.GetType() == GAType::Name && kinds.contains(kind.GetName().GetIndex()))
+            return true;
+    return false;
+}
+
+Refinement::Refinement(std::span<const GAObject> objects) : objects_(objects), items_(objects.size())
+{
+    places_.reserve(objects.size());
+    for (std::uint32_t i = 0; i < objects.size(); ++i)
+        places_.emplace(objects[i].GetObjectNumber(), i);
+    for (std::uint32_t i = 0; i < objects.size(); ++i) {
+        const GAObject &object = objects[i];
+        if (isNeverEqual(object)) {
+            SetApart(i);
+            continue;
+        }
+        AddContent(GANode::Inner(object), items_[i]);
+        if (object.GetType() == GAType::Stream)
+            items_[i].hash = MixHash(items_[i].hash, GAStream(object).GetStoredData().Size());
+        shared_.push_back(i);
+    }
+}
+
+void Refinement::AddContent(const GAObject &stored, Item &item)
+{
+    const auto add = [&item](std::uint64_t value) { item.hash = MixHash(item.hash, value); };
+    if (GANode::IsReference(stored)) {
+        const auto place = places_.find(GANode::IDOf(stored).number);
+        add(0x14057b7ef767814f);
+        if (place != places_.end())
+            item.targets.push_back(place->second);
+        return;
+    }
+    add(static_cast<std::uint64_t>(stored.GetType()));
+    switch (stored.GetType()) {
+    case GAType::Null:
+        break;
+    case GAType::Bool:
+        add(stored.AsBool());
+        break;
+    case GAType::Number:
+        add(std::bit_cast<std::uint64_t>(stored.GetReal() + 0.0)); // no minus in front of a zero
+        break;
+    case GAType::Name:
+        add(stored.GetName().GetIndex());
+        break;
+    case GAType::String:
+        add(HashBytes(GAString(stored).GetBytes()));
+        break;
+    case GAType::Array:
+        for (const GAObject &element : GANode::Of<GAArrayNode>(stored).elements)
+            AddContent(element, item);
+        add(0);
+        break;
+    case GAType::Dict:
+    case GAType::Stream: {
+        // In the order of the keys, so that the order of the entries does not count.
+        std::vector<const GADictNode::Entry *> entries;
+        for (const auto &entry : GANode::Of<GADictNode>(GADict(stored)).entries)
+            if (!(entry.key == kNameLength))
+                entries.push_back(&entry);
+        std::ranges::sort(entries, {}, [](const auto *entry) { return entry->key.GetIndex(); });
+        for (const auto *entry : entries) {
+            add(entry->key.GetIndex());
+            AddContent(entry->value, item);
+        }
+        add(0);
+    }
+    }
+}
+
+std::size_t Refinement::KeepShared()
+{
+    std::vector<std::pair<std::uint64_t, std::uint32_t>> members;
+    members.reserve(shared_.size());
+    for (const std::uint32_t i : shared_)
+        members.emplace_back(items_[i].hash, i);
+    std::ranges::sort(members);
+    shared_.clear();
+    std::size_t classes = 0;
+    for (std::size_t first = 0, end = 0; first < members.size(); first = end) {
+        while (end < members.size() && members[end].first == members[first].first)
+            ++end;
+        if (end - first < 2)
+            continue;
+        ++classes;
+        for (std::size_t i = first; i < end; ++i)
+            shared_.push_back(members[i].second);
+    }
+    return classes;
+}
+
+void Refinement::AddStreamData()
+{
+    for (const std::uint32_t i : shared_)
+        if (objects_[i].GetType() == GAType::Stream) {
+            GAStreamData &data = *GANode::Of<GAStreamNode>(objects_[i]).GetData();
+            items_[i].hash = MixHash(items_[i].hash, data.GetHash());
+            relief_.HasUsed(data.bytes);
+        }
+}
+
+std::vector<std::uint64_t> Refinement::GetNextHashes() const
+{
+    std::vector<std::uint64_t> next;
+    next.reserve(shared_.size());
+    for (const std::uint32_t i : shared_) {
+        std::uint64_t hash = items_[i].hash;
+        for (const std::uint32_t target : items_[i].targets)
+            hash = MixHash(hash, items_[target].hash);
+        next.push_back(hash);
+    }
+    return next;
+}
+
+void Refinement::Refine()
+{
+    constexpr int mostRounds = 32;
+    std::size_t classes = KeepShared();
+    for (int round = 0; round < mostRounds; ++round) {
+        const std::vector<std::uint64_t> next = GetNextHashes();
+        for (std::size_t i = 0; i < shared_.size(); ++i)
+            items_[shared_[i]].hash = next[i];
+        const std::size_t members = shared_.size(), before = std::exchange(classes, KeepShared());
+        if (shared_.size() == members && classes == before)
+            return;
+    }
+    SetUndecidedApart();
+}
+
+// Undecided is who would still be told apart in one more round, and who refers to such a one, over any distance.
+void Refinement::SetUndecidedApart()
+{
+    const std::vector<std::uint64_t> next = GetNextHashes();
+    std::unordered_map<std::uint64_t, std::uint64_t> nextOfClass;
+    std::set<std::uint64_t> split;
+    for (std::size_t i = 0; i < shared_.size(); ++i)
+        if (const std::uint64_t hash = items_[shared_[i]].hash; nextOfClass.emplace(hash, next[i]).first->second != next[i])
+            split.insert(hash);
+    std::unordered_map<std::uint32_t, std::vector<std::uint32_t>> referrers;
+    std::vector<std::uint32_t> undecided;
+    for (const std::uint32_t i : shared_) {
+        for (const std::uint32_t target : items_[i].targets)
+            referrers[target].push_back(i);
+        if (split.contains(items_[i].hash))
+            undecided.push_back(i);
+    }
+    std::set<std::uint32_t> met(undecided.begin(), undecided.end());
+    while (!undecided.empty()) {
+        const std::uint32_t item = undecided.back();
+        undecided.pop_back();
+        SetApart(item);
+        for (const std::uint32_t referrer : referrers[item])
+            if (met.insert(referrer).second)
+                undecided.push_back(referrer);
+    }
+    KeepShared();
+}
+
+bool Refinement::SetUnequalApart()
+{
+    bool found = false;
+    std::uint32_t first = 0;
+    for (const std::uint32_t i : shared_) {
+        if (i == shared_.front() || items_[i].hash != items_[first].hash)
+            first = i;
+        else if (!AreEqual(GANode::Inner(objects_[first]), GANode::Inner(objects_[i])))
+            found = true, SetApart(i);
+    }
+    return found;
+}
+
+std::unordered_map<std::uint32_t, std::uint32_t> Refinement::Run()
+{
+    KeepShared();
+    AddStreamData();
+    do
+        Refine();
+    while (SetUnequalApart());
+    std::unordered_map<std::uint32_t, std::uint32_t> kept;
+    std::uint32_t first = 0;
+    for (const std::uint32_t i : shared_) {
+        if (i == shared_.front() || items_[i].hash != items_[first].hash)
+            first = i;
+        else
+            kept.emplace(objects_[i].GetObjectNumber(), objects_[first].GetObjectNumber());
+    }
+    return kept;
+}
+
+std::uint64_t Refinement::ClassOf(const GAObject &reference) const
+{
+    const auto place = places_.find(GANode::IDOf(reference).number);
+    return place != places_.end() ? items_[place->second].hash : 0;
+}
+
+bool Refinement::AreDictsEqual(const GADictNode &a, const GADictNode &b)
+{
+    const auto countOf = [](const GADictNode &dict) {
+        return std::ranges::count_if(dict.entries, [](const auto &entry) { return !(entry.key == kNameLength); });
+    };
+    return countOf(a) == countOf(b) && std::ranges::all_of(a.entries, [&](const auto &entry) {
+               const auto *other = const_cast<GADictNode &>(b).Find(entry.key);
+               return entry.key == kNameLength || (other && AreEqual(entry.value, other->value));
+           });
+}
+
+bool Refinement::HaveEqualData(const GAStream &a, const GAStream &b)
+{
+    const GBytes first = a.GetStoredData(), second = b.GetStoredData();
+    const bool equal = first.View() == second.View();
+    relief_.HasUsed(second);
+    return equal;
+}
+
+bool Refinement::AreEqual(const GAObject &a, const GAObject &b)
+{
+    if (GANode::IsReference(a) || GANode::IsReference(b))
+        return GANode::IsReference(a) && GANode::IsReference(b) && ClassOf(a) == ClassOf(b);
+    if (a.GetType() != b.GetType())
+        return false;
+    if (a.GetType() < GAType::Array)
+        return AreScalarsEqual(a, b);
+    if (a.IsArray())
+        return std::ranges::equal(GANode::Of<GAArrayNode>(a).elements, GANode::Of<GAArrayNode>(b).elements,
+                                  [this](const GAObject &x, const GAObject &y) { return AreEqual(x, y); });
+    if (!AreDictsEqual(GANode::Of<GADictNode>(GADict(a)), GANode::Of<GADictNode>(GADict(b))))
+        return false;
+    return a.IsDict() || HaveEqualData(GAStream(a), GAStream(b));
+}
+
+GADuplicates::GADuplicates(std::span<const GAObject> objects) : kept_(Refinement(objects).Run()) {}
+
+std::uint32_t GADuplicates::GetKept(std::uint32_t number) const
+{
+    const auto kept = kept_.find(number);
+    return kept != kept_.end() ? kept->second : number;
+}

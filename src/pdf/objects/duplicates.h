@@ -1,0 +1,17 @@
+#pragma once
+
+#include "pdf/objects/value.h"
+
+#include <unordered_map>
+
+// Which of these indirect objects of one document are equal, everything they refer to included. Pages, page-tree nodes,
+// annotations and layers are never equal to another.
+class GADuplicates
+{
+public:
+    explicit GADuplicates(std::span<const GAObject> objects);
+    std::uint32_t GetKept(std::uint32_t number) const; // the first of its kind in the order given; itself when alone
+
+private:
+    std::unordered_map<std::uint32_t, std::uint32_t> kept_;
+};
