@@ -93,7 +93,7 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
             const QString elementId = flow.findFolderObjectId(ticket->getActiveFileName());
             ticket->setNextAction(elementId, elementId, QStringLiteral("Arrival"));
         } else {
-            ticket->setHold(!connection.acceptFile() || !destination.acceptFile());
+            renewHold(*ticket, flow);
         }
         enqueue(queue_, *ticket);
     }

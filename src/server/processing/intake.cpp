@@ -60,7 +60,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     }
     switch (FileManager::instance().identify(path)) {
     case Newcomer::Ignore:
-        sendOn(path);
+        sendOn(path, *flow);
         return true;
     case Newcomer::Busy:
         return false;
@@ -83,11 +83,13 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
 
 // The result of an element waits here when the folder behind its connection could not take it. A job that is queued already just
 // has its place there renewed.
-void WatchFolderObserver::sendOn(const QString &path)
+void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
 {
-    const auto ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(QFileInfo(path).fileName()));
-    if (ticket && ticket->getActiveFileName() == path && ticket->getState() == IJTState::Waiting)
-        enqueue(queue_, *ticket);
+    auto ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(QFileInfo(path).fileName()));
+    if (!ticket || ticket->getActiveFileName() != path || ticket->getState() != IJTState::Waiting)
+        return;
+    renewHold(*ticket, flow);
+    enqueue(queue_, *ticket);
 }
 
 bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, FlowPtr flow, const QString &path)

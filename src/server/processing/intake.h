@@ -15,7 +15,7 @@ public:
     bool update(ZECore::BasicWatchFolder &, ZECore::FolderEvent, const QString &path) override;
 
 private:
-    void sendOn(const QString &path);
+    void sendOn(const QString &path, const ZECore::Flow &);
     bool takeNewJob(ZECore::BasicWatchFolder &, ZECore::FlowPtr, const QString &path);
     bool takeOutputOfApplication(ZECore::GAOutputFolder &, const ZECore::Flow &, const QString &path);
     void arrive(ZECore::IJT, const ZECore::Flow &, const ZECore::FlowObject &element);

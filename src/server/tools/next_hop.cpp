@@ -18,6 +18,13 @@ IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const
     return ticket;
 }
 
+void renewHold(IJT &waiting, const Flow &flow)
+{
+    const FlowObject connection = flow.getFlowObject(waiting.getCopiedForConnection());
+    const FlowObject destination = flow.getFlowObject(waiting.getActiveAction().getProperty(QStringLiteral("ObjectId")));
+    waiting.setHold(!connection.acceptFile() || !destination.acceptFile());
+}
+
 void enqueue(IJTQueue &queue, const IJT &committed)
 {
     committed.isHeld() ? queue.addHeldIJT(committed) : queue.addIJT(committed);
