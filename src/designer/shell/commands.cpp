@@ -7,7 +7,7 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/widgets/dialogs.h"
-#include "designer/wizard/flow_builder.h"
+#include "designer/wizard/flow_wizard.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -110,10 +110,18 @@ void Commands::retry()
     flow()->scene().commands().retryJobs(flow()->selectedIds().first());
 }
 
-// An empty one, to be named at once.
 QFuture<void> Commands::createFlow()
 {
-    if (const auto made = co_await m_workspace.flows.addFlow(FlowBuilder(tr("New flow")).flow()); made && *made)
+    GuiLib::Shown<FlowWizard> wizard(&m_window);
+    const auto finished = co_await wizard.accepted();
+    if (finished != true)
+        co_return;
+    const std::shared_ptr<ZECore::Flow> flow = wizard->flow();
+    if (!flow)
+        co_return void(m_workspace.exchange.importFlows(wizard->sampleFiles()));
+    const bool isNamed = !flow->getFlowName().isEmpty();
+    const auto made = co_await m_workspace.flows.addFlow(flow);
+    if (made && *made && !isNamed)
         m_window.flowPane().editName((*made)->flowId());
 }
 

@@ -35,6 +35,7 @@ class WorkspaceActions : public QObject
 public:
     WorkspaceActions(Workspace &workspace, WorkspaceWindow &window);
 
+    Commands &commands() { return m_commands; }
     QAction *action(const QString &name) const { return m_actions.value(name); }
     void updateActions(); // once, at the end of this turn of the event loop
 

@@ -95,6 +95,8 @@ QFuture<bool> WorkspaceCore::startUp()
     if (upToDate != true)
         co_return false;
     m_isStarting = false;
+    if (m_pendingImports.isEmpty() && m_workspace.flows.flows().isEmpty())
+        m_actions.commands().createFlow();
     importPending();
     co_return true;
 }

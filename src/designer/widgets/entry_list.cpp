@@ -49,6 +49,18 @@ void showValue(QWidget *input, const QString &value)
         choice->setCurrentIndex(choice->findData(value));
     else if (auto *check = qobject_cast<QCheckBox *>(input))
         check->setChecked(value == "Yes"_L1);
+    else if (auto *several = qobject_cast<QListWidget *>(input))
+        for (int i = 0; i < several->count(); ++i)
+            several->item(i)->setCheckState(value.split(u'\n').contains(several->item(i)->text()) ? Qt::Checked : Qt::Unchecked);
+}
+
+QString checkedLines(const QListWidget &several)
+{
+    QStringList lines;
+    for (int i = 0; i < several.count(); ++i)
+        if (several.item(i)->checkState() == Qt::Checked)
+            lines << several.item(i)->text();
+    return lines.join(u'\n');
 }
 
 } // namespace
@@ -120,6 +132,12 @@ QWidget *EntryList::makeInput(const EntryField &field)
         connect(choice, &QComboBox::activated, this, [this, key, choice] { change(key, choice->currentData().toString()); });
         return choice;
     }
+    case EntryField::Several: {
+        auto *several = new QListWidget;
+        several->addItems(field.choices);
+        connect(several, &QListWidget::itemChanged, this, [this, key, several] { change(key, checkedLines(*several)); });
+        return several;
+    }
     case EntryField::Check: {
         auto *check = new QCheckBox(field.label);
         connect(check, &QCheckBox::clicked, this, [this, key](bool on) { change(key, on ? u"Yes"_s : u"No"_s); });
@@ -152,6 +170,12 @@ void EntryList::setEntries(const QList<Entry> &entries)
     }
     m_list->setCurrentRow(entries.isEmpty() ? -1 : 0);
     showCurrent();
+}
+
+EntryList::Entry EntryList::current() const
+{
+    const QListWidgetItem *row = m_list->currentItem();
+    return row ? row->data(Qt::UserRole).value<Entry>() : Entry();
 }
 
 QString EntryList::doubledName() const
@@ -202,15 +226,15 @@ void EntryList::move(int by)
 
 void EntryList::showCurrent()
 {
-    const QListWidgetItem *row = m_list->currentItem();
-    const Entry entry = row ? row->data(Qt::UserRole).value<Entry>() : Entry();
+    const Entry entry = current();
     m_isShowing = true;
     for (auto input = m_inputs.begin(); input != m_inputs.end(); ++input)
         showValue(input.value(), entry.value(input.key()));
     m_isShowing = false;
-    m_form->setEnabled(row);
+    m_form->setEnabled(m_list->currentItem());
     showFitting();
     updateButtons();
+    emit currentChanged();
 }
 
 void EntryList::change(const QString &key, const QString &value)
@@ -225,12 +249,12 @@ void EntryList::change(const QString &key, const QString &value)
         row->setText(value);
     showFitting();
     emit changed();
+    emit currentChanged();
 }
 
 void EntryList::showFitting()
 {
-    const QListWidgetItem *row = m_list->currentItem();
-    const Entry entry = row ? row->data(Qt::UserRole).value<Entry>() : Entry();
+    const Entry entry = current();
     for (const EntryField &field : m_fields)
         if (!field.onlyFor.isEmpty())
             m_lines->setRowVisible(m_inputs.value(field.key), field.onlyFor.section(u'=', 1).split(u';').contains(

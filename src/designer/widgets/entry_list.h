@@ -14,8 +14,8 @@ namespace GuiLib {
 struct EntryField // a line of the form
 {
     QString key, label;
-    enum Kind { Line, Lines, Secret, Choice, Check, File } kind = Line; // Check: "Yes" or "No"
-    QStringList choices = {};                                           // of Choice
+    enum Kind { Line, Lines, Secret, Choice, Several, Check, File } kind = Line; // Check: "Yes" or "No"; Several: a line each
+    QStringList choices = {};                                                    // of Choice and Several
     QString initial = {};
     QString onlyFor = {}; // "Model=XML;JDF": shown while that field has one of these values
 };
@@ -33,10 +33,12 @@ public:
 
     QList<Entry> entries() const;
     void setEntries(const QList<Entry> &entries);
+    Entry current() const;       // the one in hand; empty without one
     QString doubledName() const; // that two entries have, or "" when one has none; null: all is well
 
 signals:
     void changed();
+    void currentChanged(); // another one is in hand, or this one has changed
 
 private:
     QWidget *makeInput(const EntryField &field);

@@ -1,25 +1,43 @@
 #pragma once
 
-#include "designer/wizard/flow_builder.h"
+#include "designer/wizard/start_pages.h"
 
 #include <QDialog>
 
+class QPushButton;
+class QStackedWidget;
+
 namespace Pictora {
 
-class FlowWizard : public QDialog // "Create new flow"
+// "Create new flow": a few questions, and a flow that answers them. Finish works on every page; a page that was never seen
+// contributes what most people want.
+class FlowWizard : public QDialog
 {
+    Q_OBJECT
+
 public:
     explicit FlowWizard(QWidget *parent);
-    std::shared_ptr<ZECore::Flow> flow() const; // null: import the samples instead, if any
-    QStringList sampleFiles() const;
-};
 
-class WizardPage : public QWidget
-{
-public:
-    virtual void initializePage(), leavePage();
-    virtual QString summaryText() const;
-    virtual void applyToFlow(FlowBuilder &builder) const; // in page order, at Finish only
+    std::shared_ptr<ZECore::Flow> flow() const { return m_flow; } // null: import the samples instead, if any
+    QStringList sampleFiles() const { return m_sampleFiles; }
+
+private:
+    WizardPage *current() const;
+    void chooseStart();
+    void showPage(int index);
+    void next();
+    void finish();
+    void updateButtons();
+
+    SamplesPage *m_samples;
+    StartPage *m_start;
+    SummaryPage *m_summary;
+    QList<WizardPage *> m_blank, m_receiveAndSort, m_pages; // m_pages: those of the start chosen
+    QStackedWidget *m_stack;
+    QPushButton *m_previous, *m_next, *m_finish;
+    QLabel *m_error;
+    std::shared_ptr<ZECore::Flow> m_flow;
+    QStringList m_sampleFiles;
 };
 
 } // namespace Pictora

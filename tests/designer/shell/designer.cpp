@@ -4,6 +4,7 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/elements/drag_formats.h"
 #include "designer/flows/flow_pane.h"
+#include "designer/wizard/flow_wizard.h"
 
 #include <gtest/gtest.h>
 
@@ -32,7 +33,7 @@ bool Designer::start(int milliseconds)
     const QFuture<bool> started = m_core->startUp();
     if (!eventually([&] { return started.isFinished(); }, milliseconds) || !started.result())
         return false;
-    return eventually([&] { return window().isActiveWindow() && isEnabled(u"createFlowAction"_s); });
+    return eventually([&] { return QApplication::activeWindow() && isEnabled(u"createFlowAction"_s); });
 }
 
 FlowView *Designer::flow(const QString &name)
@@ -72,6 +73,22 @@ void Designer::type(const QString &text)
     QTest::keyClicks(field, text);
     QTest::keyClick(field, Qt::Key_Return);
     QCoreApplication::processEvents(); // views take what was typed a turn later
+}
+
+void Designer::createFlow(const QString &name)
+{
+    ASSERT_TRUE(eventually([&] { return window().findChild<FlowWizard *>(); }));
+    auto *wizard = window().findChild<FlowWizard *>();
+    const auto press = [&](const QString &text) {
+        for (auto *button : wizard->findChildren<QPushButton *>())
+            if (button->text() == text)
+                QTest::mouseClick(button, Qt::LeftButton);
+    };
+    press(u"Next >"_s);
+    QTest::keyClicks(wizard->findChild<QLineEdit *>(u"flowName"_s), name);
+    press(u"Next >"_s);
+    press(u"Finish"_s);
+    ASSERT_TRUE(eventually([&] { return flow(name) && flow(name)->isEditable(); }));
 }
 
 void Designer::selectFlow(const QString &name)

@@ -21,6 +21,7 @@ public:
     void choose(const QString &action); // from its menu; it has to be enabled
     void type(const QString &text);     // where the keyboard is, then Return
 
+    void createFlow(const QString &name); // with the wizard, which is open: an empty one
     void selectFlow(const QString &name);
     void dropElement(const QString &type, QPoint place);
     void rename(const QString &element, const QString &name);

@@ -55,9 +55,8 @@ TEST_F(Road, LeadsFromAnEmptyInstallationToAFileThatHasMoved)
     Designer designer;
     ASSERT_TRUE(designer.start(60000));
 
-    designer.choose(u"createFlowAction"_s);
-    designer.type(u"Jobs"_s);
-    ASSERT_TRUE(eventually([&] { return designer.flow(u"Jobs"_s) && designer.flow(u"Jobs"_s)->isEditable(); }));
+    designer.createFlow(u"Jobs"_s);
+    ASSERT_TRUE(designer.flow());
 
     designer.dropElement(u"Folder"_s, {150, 150});
     designer.dropElement(u"Folder"_s, {350, 150});

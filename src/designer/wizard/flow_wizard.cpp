@@ -1,0 +1,139 @@
+#include "designer/wizard/flow_wizard.h"
+
+#include "designer/widgets/tones.h"
+#include "designer/wizard/receive_pages.h"
+#include "designer/wizard/sorting_pages.h"
+#include "env/env_manager.h"
+#include "platform/process.h"
+
+#include <QLabel>
+#include <QPushButton>
+#include <QStackedWidget>
+#include <QVBoxLayout>
+
+using namespace Qt::StringLiterals;
+using GuiLib::space;
+
+namespace Pictora {
+
+FlowWizard::FlowWizard(QWidget *parent)
+    : QDialog(parent), m_samples(new SamplesPage), m_start(new StartPage(!m_samples->isEmpty())), m_summary(new SummaryPage),
+      m_stack(new QStackedWidget), m_previous(new QPushButton(tr("< Previous"))), m_next(new QPushButton(tr("Next >"))),
+      m_finish(new QPushButton(tr("Finish"))), m_error(new QLabel)
+{
+    setWindowTitle(tr("Create new flow"));
+    setObjectName(u"flowWizard"_s);
+    auto *name = new NamePage;
+    auto *sorting = new SortingPage;
+    m_blank = {m_start, name, m_summary};
+    m_receiveAndSort = {m_start,  name, new FtpReceivePage, new MailReceivePage, sorting, new NotificationPage(*sorting),
+                        m_summary};
+    for (WizardPage *page : m_receiveAndSort + QList<WizardPage *>{m_samples}) {
+        m_stack->addWidget(page);
+        connect(page, &WizardPage::changed, this, &FlowWizard::updateButtons);
+    }
+    auto *cancel = new QPushButton(tr("Cancel"));
+    cancel->setAutoDefault(false);
+    m_previous->setAutoDefault(false);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    connect(m_previous, &QPushButton::clicked, this, [this] { showPage(int(m_pages.indexOf(current())) - 1); });
+    connect(m_next, &QPushButton::clicked, this, &FlowWizard::next);
+    connect(m_finish, &QPushButton::clicked, this, &FlowWizard::finish);
+    connect(m_start, &StartPage::changed, this, &FlowWizard::chooseStart);
+    connect(m_start, &StartPage::chosen, this, [this] { (m_next->isEnabled() ? m_next : m_finish)->click(); });
+
+    m_error->setWordWrap(true);
+    QPalette colours = m_error->palette();
+    colours.setColor(QPalette::WindowText, GuiLib::tone(GuiLib::Tone::Problem));
+    m_error->setPalette(colours);
+    auto *buttons = new QHBoxLayout;
+    buttons->addWidget(m_error, 1);
+    for (QPushButton *button : {m_previous, m_next, m_finish, cancel})
+        buttons->addWidget(button);
+    auto *layout = new QVBoxLayout(this);
+    layout->setContentsMargins(space(5), space(5), space(5), space(4));
+    layout->setSpacing(space(4));
+    layout->addWidget(m_stack, 1);
+    layout->addLayout(buttons);
+    resize(760, 500);
+    chooseStart();
+    m_start->setFocus();
+}
+
+WizardPage *FlowWizard::current() const
+{
+    return static_cast<WizardPage *>(m_stack->currentWidget());
+}
+
+void FlowWizard::chooseStart()
+{
+    switch (m_start->start()) {
+    case FlowStart::Blank:
+        m_pages = m_blank;
+        break;
+    case FlowStart::ReceiveAndSort:
+        m_pages = m_receiveAndSort;
+        break;
+    case FlowStart::Samples:
+        m_pages = {m_start, m_samples};
+        break;
+    case FlowStart::OwnProgram:
+        m_pages = {m_start};
+    }
+    updateButtons();
+}
+
+void FlowWizard::showPage(int index)
+{
+    m_stack->setCurrentWidget(m_pages[index]);
+    updateButtons();
+    if (current()->focusProxy())
+        current()->setFocus();
+    else
+        (m_next->isEnabled() ? m_next : m_finish)->setFocus();
+}
+
+void FlowWizard::next()
+{
+    const int index = int(m_pages.indexOf(current())) + 1;
+    m_pages[index]->initializePage();
+    if (m_pages[index] == m_summary) {
+        QString text;
+        for (const WizardPage *page : m_pages)
+            text += page->summaryText();
+        m_summary->showSummary(text);
+    }
+    showPage(index);
+}
+
+void FlowWizard::updateButtons()
+{
+    const bool isLast = current() == m_pages.last();
+    const QString error = current()->error();
+    m_error->setText(error);
+    m_previous->setEnabled(current() != m_start);
+    m_next->setEnabled(!isLast && error.isEmpty());
+    m_finish->setEnabled(error.isEmpty());
+    (isLast ? m_finish : m_next)->setDefault(true);
+}
+
+void FlowWizard::finish()
+{
+    switch (m_start->start()) {
+    case FlowStart::Samples:
+        m_sampleFiles = m_samples->files();
+        break;
+    case FlowStart::OwnProgram:
+        (void)SystemProcess::startDetached(ZECore::EnvManager::instance()->getFlowWizardAppPath(), {});
+        break;
+    default: {
+        FlowDraft draft;
+        for (const WizardPage *page : m_pages)
+            page->applyToFlow(draft);
+        m_flow = draft.builder.flow();
+    }
+    }
+    accept();
+}
+
+} // namespace Pictora

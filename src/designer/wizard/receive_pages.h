@@ -1,0 +1,74 @@
+#pragma once
+
+#include "designer/widgets/entry_list.h"
+#include "designer/wizard/wizard_page.h"
+
+#include <QFuture>
+
+#include <functional>
+
+class QLabel;
+class QPushButton;
+
+namespace Pictora {
+
+// Servers from which the flow gets jobs, with a test of the one in hand. The dialog lives on while it runs.
+class ReceivePage : public WizardPage
+{
+    Q_OBJECT
+
+public:
+    using Entry = GuiLib::EntryList::Entry;
+
+    ReceivePage(const QString &heading, const QString &explanation, const QList<GuiLib::EntryField> &fields);
+
+    QString summaryText() const override;
+    void applyToFlow(FlowDraft &draft) const override;
+
+protected:
+    struct Texts
+    {
+        QString none, some; // "%1" is their number
+    };
+    virtual Texts summaryTexts() const = 0;
+    virtual QString elementType() const = 0;
+    virtual FlowBuilder::Fields fieldsOf(const Entry &entry) const = 0;
+    virtual std::function<bool()> testOf(const Entry &entry) const = 0; // runs on another thread
+
+private:
+    QFuture<void> test();
+
+    GuiLib::EntryList *m_entries;
+    QPushButton *m_test;
+    QLabel *m_outcome;
+};
+
+class FtpReceivePage : public ReceivePage
+{
+    Q_OBJECT
+
+public:
+    FtpReceivePage();
+
+protected:
+    Texts summaryTexts() const override;
+    QString elementType() const override { return QStringLiteral("FTPReceive"); }
+    FlowBuilder::Fields fieldsOf(const Entry &entry) const override;
+    std::function<bool()> testOf(const Entry &entry) const override;
+};
+
+class MailReceivePage : public ReceivePage
+{
+    Q_OBJECT
+
+public:
+    MailReceivePage();
+
+protected:
+    Texts summaryTexts() const override;
+    QString elementType() const override { return QStringLiteral("MailReceive"); }
+    FlowBuilder::Fields fieldsOf(const Entry &entry) const override;
+    std::function<bool()> testOf(const Entry &entry) const override;
+};
+
+} // namespace Pictora

@@ -1,0 +1,165 @@
+#include "designer/wizard/sorting_pages.h"
+
+#include "corekit/files/file_types.h"
+#include "corekit/values/value_document.h"
+#include "env/env_manager.h"
+
+#include <QFormLayout>
+#include <QLineEdit>
+#include <QVBoxLayout>
+
+using namespace Qt::StringLiterals;
+using GuiLib::EntryField, GuiLib::EntryList;
+using ZECore::EnvManager, ZECore::FlowObject, ZECore::XMLValueProcessor;
+
+namespace Pictora {
+
+namespace {
+
+constexpr int foldersColumn = 375, mailsColumn = 550, rowStep = 75;
+constexpr QPoint inputPlace(225, 112);
+
+QStringList linesOf(const QString &text)
+{
+    QStringList lines;
+    for (const QString &line : text.split(u'\n'))
+        if (!line.trimmed().isEmpty())
+            lines << line.trimmed();
+    return lines;
+}
+
+QString maskOf(const EntryList::Entry &rule)
+{
+    const QString kind = rule.value(u"Kind"_s);
+    return XMLValueProcessor::generateXMLValue(kind, linesOf(rule.value(kind)));
+}
+
+} // namespace
+
+SortingPage::SortingPage()
+    : WizardPage(tr("Sort files into folders"),
+                 tr("%1 can sort all incoming files into folders based on their file type or name. Select how you want to sort "
+                    "files below. If you don't need to sort files, you can click \"Next >\" to skip this step.")
+                     .arg(EnvManager::appName(2, 1))),
+      m_rules(new EntryList({{u"Name"_s, tr("Folder name")},
+                             {.key = u"Kind"_s,
+                              .label = tr("How do you want to sort?"),
+                              .kind = EntryField::Choice,
+                              .choices = {u"types|"_s + tr("By file type"), u"patterns|"_s + tr("By file name pattern")},
+                              .initial = u"types"_s},
+                             {.key = u"types"_s,
+                              .label = tr("File types"),
+                              .kind = EntryField::Several,
+                              .choices = ZECore::PcExchange::instance()->getAllEntries(),
+                              .onlyFor = u"Kind=types"_s},
+                             {.key = u"patterns"_s,
+                              .label = tr("Patterns, one per line"),
+                              .kind = EntryField::Lines,
+                              .initial = u"*.pdf"_s,
+                              .onlyFor = u"Kind=patterns"_s}},
+                            tr("Folder"))),
+      m_others(new QLineEdit(tr("All other files")))
+{
+    m_others->setObjectName(u"others"_s);
+    auto *others = new QFormLayout;
+    others->addRow(tr("Folder for all other files"), m_others);
+    content()->addWidget(m_rules, 1);
+    content()->addLayout(others);
+    connect(m_rules, &EntryList::changed, this, &SortingPage::changed);
+    connect(m_others, &QLineEdit::textChanged, this, &SortingPage::changed);
+}
+
+QStringList SortingPage::folderNames() const
+{
+    QStringList names;
+    for (const EntryList::Entry &rule : m_rules->entries())
+        names << rule.value(u"Name"_s).trimmed();
+    return names << m_others->text().trimmed();
+}
+
+QString SortingPage::summaryText() const
+{
+    const QStringList names = folderNames();
+    return tr("- You have specified %1 sorting rule(s):").arg(names.size()) + u"\n\t - "_s + names.join(u"\n\t - "_s) + u'\n';
+}
+
+QString SortingPage::error() const
+{
+    const QStringList names = folderNames();
+    if (names.contains(QString()))
+        return tr("Every folder needs a name.");
+    return QSet(names.begin(), names.end()).size() < names.size() ? tr("Two folders have the same name.") : QString();
+}
+
+void SortingPage::applyToFlow(FlowDraft &draft) const
+{
+    const FlowObject input = draft.builder.add(u"Folder"_s, inputPlace, {{u"Name"_s, tr("Input folder")}});
+    for (const FlowObject &receiver : draft.receivers)
+        draft.builder.connect(receiver, input, {{u"Straightline"_s, u"Yes"_s}});
+    const auto sortInto = [&](const QString &name, const QString &mask) {
+        const int row = rowStep * (int(draft.folders.size()) + 1);
+        const FlowObject folder =
+            draft.builder.add(u"Folder"_s, {foldersColumn, row}, {{u"Name"_s, name}, {u"StripUnikName"_s, u"Yes"_s}});
+        draft.folders.insert(name, folder);
+        draft.builder.connect(input, folder, {{u"IncludeMask"_s, mask}, {u"Straightline"_s, u"Yes"_s}});
+    };
+    if (!wasSeen())
+        sortInto(tr("PDF Files"), XMLValueProcessor::generateXMLValue(u"types"_s, QStringList(u"*.pdf"_s)));
+    for (const EntryList::Entry &rule : m_rules->entries())
+        sortInto(rule.value(u"Name"_s).trimmed(), maskOf(rule));
+    sortInto(m_others->text().trimmed(), u"All Other Files"_s);
+}
+
+NotificationPage::NotificationPage(const SortingPage &sorting)
+    : WizardPage(tr("Send email notifications"),
+                 tr("%1 can send out notification emails when files are received in output folders. To use this feature, add one "
+                    "or more notifications using the \"Add\" button. If you do not want to use email notifications, simply click "
+                    "\"Next >\" to move to the next step.")
+                     .arg(EnvManager::appName(2, 1))),
+      m_sorting(sorting)
+{
+}
+
+// The folders may have changed: notifications keep those that are still there.
+void NotificationPage::initializePage()
+{
+    WizardPage::initializePage();
+    const QList<EntryList::Entry> entries = m_notifications ? m_notifications->entries() : QList<EntryList::Entry>();
+    delete m_notifications;
+    m_notifications =
+        new EntryList({{u"Name"_s, tr("Name")},
+                       {.key = u"Folders"_s,
+                        .label = tr("Notification folders"),
+                        .kind = EntryField::Several,
+                        .choices = m_sorting.folderNames()},
+                       {.key = u"ToClient"_s, .label = tr("client email address"), .kind = EntryField::Check, .initial = u"No"_s},
+                       {.key = u"Addresses"_s, .label = tr("these email addresses"), .kind = EntryField::Lines},
+                       {.key = u"Attach"_s, .label = tr("attach file"), .kind = EntryField::Check, .initial = u"No"_s}},
+                      tr("Notification"));
+    m_notifications->setEntries(entries);
+    content()->addWidget(m_notifications);
+}
+
+void NotificationPage::applyToFlow(FlowDraft &draft) const
+{
+    int row = 0;
+    for (const EntryList::Entry &entry : m_notifications ? m_notifications->entries() : QList<EntryList::Entry>()) {
+        const QString toClient = entry.value(u"ToClient"_s);
+        const FlowObject mail = draft.builder.add(u"MailSend"_s, {mailsColumn, row += rowStep},
+                                                  {{u"Name"_s, entry.value(u"Name"_s)},
+                                                   {u"ToAddresses"_s, linesOf(entry.value(u"Addresses"_s)).join(u'\n')},
+                                                   {u"BodyText"_s, tr("Notification")},
+                                                   {u"IncludeAttachedAddresses"_s, toClient},
+                                                   {u"IncludeAttachedBodyText"_s, toClient},
+                                                   {u"AttachFiles"_s, entry.value(u"Attach"_s)}});
+        for (const QString &name : linesOf(entry.value(u"Folders"_s))) {
+            const FlowObject folder = draft.folders.value(name);
+            if (folder.isNull())
+                continue; // renamed since
+            folder.getField(u"StripUnikName"_s).setValue(u"No"_s);
+            draft.builder.connect(folder, mail, {{u"Straightline"_s, u"Yes"_s}});
+        }
+    }
+}
+
+} // namespace Pictora

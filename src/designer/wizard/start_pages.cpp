@@ -1,0 +1,164 @@
+#include "designer/wizard/start_pages.h"
+
+#include "corekit/files/archive.h"
+#include "designer/widgets/icons.h"
+#include "designer/widgets/tones.h"
+#include "env/env_manager.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFormLayout>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTemporaryDir>
+#include <QVBoxLayout>
+
+using namespace Qt::StringLiterals;
+using GuiLib::space;
+using ZECore::EnvManager;
+
+namespace Pictora {
+
+StartPage::StartPage(bool hasSamples)
+    : WizardPage(tr("Welcome to the flow wizard!"), tr("Please select the type of flow you want to create from the list below:")),
+      m_starts(new QListWidget)
+{
+    const auto offer = [this](FlowStart start, const QString &icon, const QString &text) {
+        auto *item = new QListWidgetItem(GuiLib::icon(icon), text, m_starts);
+        item->setData(Qt::UserRole, int(start));
+        item->setSizeHint({0, space(9)});
+        return item;
+    };
+    const EnvManager *edition = EnvManager::instance();
+    if (edition && QFileInfo::exists(edition->getFlowWizardAppPath()))
+        offer(FlowStart::OwnProgram, u"open-outside"_s, EnvManager::appName(2, 1));
+    offer(FlowStart::Blank, u"flow-new"_s, tr("Blank flow"));
+    offer(FlowStart::ReceiveAndSort, u"mail"_s, tr("Receive and sort files"));
+    QListWidgetItem *samples = offer(FlowStart::Samples, u"import"_s, tr("Import sample flows"));
+    if (!hasSamples)
+        samples->setFlags(Qt::NoItemFlags);
+    m_starts->setCurrentRow(0);
+    m_starts->setObjectName(u"starts"_s);
+    setFocusProxy(m_starts);
+    connect(m_starts, &QListWidget::currentRowChanged, this, &StartPage::changed);
+    connect(m_starts, &QListWidget::itemDoubleClicked, this, &StartPage::chosen);
+    content()->addWidget(m_starts);
+}
+
+FlowStart StartPage::start() const
+{
+    return FlowStart(m_starts->currentItem()->data(Qt::UserRole).toInt());
+}
+
+NamePage::NamePage()
+    : WizardPage(
+          tr("Identify your flow"),
+          tr("Your flow will be displayed in the flow list with all other flows on this computer. Use a descriptive name to "
+             "make it easy to identify your flow. Type an optional description for the flow to explain exactly what it "
+             "does.")),
+      m_name(new QLineEdit), m_description(new QPlainTextEdit)
+{
+    m_name->setObjectName(u"flowName"_s);
+    m_description->setObjectName(u"flowDescription"_s);
+    m_description->setTabChangesFocus(true);
+    m_description->setMaximumHeight(space(24));
+    auto *form = new QFormLayout;
+    form->addRow(tr("Flow name"), m_name);
+    form->addRow(tr("Flow description"), m_description);
+    content()->addLayout(form);
+    content()->addStretch();
+    setFocusProxy(m_name);
+}
+
+void NamePage::initializePage()
+{
+    WizardPage::initializePage();
+    m_name->selectAll();
+}
+
+QString NamePage::summaryText() const
+{
+    return tr("- Flow name: \"%1\"\n- Flow description: \"%2\"\n").arg(m_name->text(), m_description->toPlainText());
+}
+
+void NamePage::applyToFlow(FlowDraft &draft) const
+{
+    draft.builder.flow()->setFlowName(m_name->text().trimmed());
+    draft.builder.flow()->getHeader().createField(u"Description"_s).setValue(m_description->toPlainText());
+}
+
+SamplesPage::SamplesPage()
+    : WizardPage(tr("Import sample flow"), tr("Select flows for import.")), m_samples(new QListWidget),
+      m_description(new QPlainTextEdit)
+{
+    const QDir folder(QCoreApplication::applicationDirPath() + u"/samples/flows"_s);
+    for (const QFileInfo &package : folder.entryInfoList({u"*.sflow"_s}, QDir::Files, QDir::Name)) {
+        const QTemporaryDir unpacked;
+        const auto flow = unpacked.isValid() && ZipHelper::extractFiles(package.filePath(), unpacked.path())
+                              ? ZECore::Flow::open(unpacked.filePath(u"flow.xml"_s))
+                              : nullptr;
+        if (!flow)
+            continue;
+        auto *item = new QListWidgetItem(flow->getFlowName(), m_samples);
+        item->setData(Qt::UserRole, package.absoluteFilePath());
+        item->setData(Qt::UserRole + 1, flow->getHeader().getFieldAsString(u"Description"_s));
+        item->setCheckState(Qt::Checked);
+    }
+    m_description->setReadOnly(true);
+    m_description->setMaximumHeight(space(20));
+    connect(m_samples, &QListWidget::currentItemChanged, this, [this](const QListWidgetItem *item) {
+        m_description->setPlainText(item ? item->data(Qt::UserRole + 1).toString() : QString());
+    });
+    auto *all = new QPushButton(tr("Select all flows")), *none = new QPushButton(tr("Clear selection"));
+    connect(all, &QPushButton::clicked, this, [this] { tickAll(true); });
+    connect(none, &QPushButton::clicked, this, [this] { tickAll(false); });
+    auto *buttons = new QHBoxLayout;
+    buttons->addWidget(all);
+    buttons->addWidget(none);
+    buttons->addStretch();
+    content()->addWidget(m_samples, 1);
+    content()->addLayout(buttons);
+    content()->addWidget(m_description);
+    setFocusProxy(m_samples);
+}
+
+bool SamplesPage::isEmpty() const
+{
+    return !m_samples->count();
+}
+
+void SamplesPage::tickAll(bool tick)
+{
+    for (int i = 0; i < m_samples->count(); ++i)
+        m_samples->item(i)->setCheckState(tick ? Qt::Checked : Qt::Unchecked);
+}
+
+QStringList SamplesPage::files() const
+{
+    QStringList paths;
+    for (int i = 0; i < m_samples->count(); ++i)
+        if (m_samples->item(i)->checkState() == Qt::Checked)
+            paths << m_samples->item(i)->data(Qt::UserRole).toString();
+    return paths;
+}
+
+SummaryPage::SummaryPage()
+    : WizardPage(
+          tr("Success!"),
+          tr("The flow wizard now has enough information to create your flow. Review your settings one last time and click "
+             "Finish to create your flow.")),
+      m_summary(new QPlainTextEdit)
+{
+    m_summary->setReadOnly(true);
+    m_summary->setObjectName(u"summary"_s);
+    content()->addWidget(m_summary);
+}
+
+void SummaryPage::showSummary(const QString &text)
+{
+    m_summary->setPlainText(text);
+}
+
+} // namespace Pictora
