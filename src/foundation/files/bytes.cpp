@@ -48,14 +48,6 @@ static std::string readFile(int file, std::size_t size)
     }
 }
 
-static std::shared_ptr<const void> mapFile(int file, std::size_t size)
-{
-    void *const address = ::mmap(nullptr, size, PROT_READ, MAP_SHARED, file, 0);
-    if (address == MAP_FAILED)
-        throw GSystemException();
-    return std::shared_ptr<const void>(address, [size](void *mapped) { ::munmap(mapped, size); });
-}
-
 GBytes GBytes::OfFile(const GPathName &file)
 {
     const GExceptionContext context(file.GetNativeString());
@@ -70,6 +62,9 @@ GBytes GBytes::OfFile(const GPathName &file)
     const auto size = static_cast<std::size_t>(status.st_size);
     if (!S_ISREG(status.st_mode) || size < kMappedFrom)
         return GBytes(readFile(descriptor, S_ISREG(status.st_mode) ? size : 0));
-    const auto mapping = mapFile(descriptor, size);
-    return {mapping, {static_cast<const char *>(mapping.get()), size}, true};
+    void *const address = ::mmap(nullptr, size, PROT_READ, MAP_SHARED, descriptor, 0);
+    if (address == MAP_FAILED) // not every disk can, and a process may hold some ten thousands only
+        return GBytes(readFile(descriptor, size));
+    const std::shared_ptr<const void> mapping(address, [size](void *mapped) { ::munmap(mapped, size); });
+    return {mapping, {static_cast<const char *>(address), size}, true};
 }
