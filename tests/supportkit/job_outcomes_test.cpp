@@ -106,6 +106,21 @@ TEST_F(JobOutcomes, KeepTheChangesOfTheTicket)
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(waiting.getJobId())->getPrivateData("n"), "8");
 }
 
+TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
+{
+    const IJT job = enter("a.txt", "A");
+    run(vbScript("report = job.createPathWithExtension(\"xml\")\nFile.write report, \"<pages>7</pages>\"\n"
+                 "job.sendToLog 1, report, \"report.xml\", \"XML\"\njob.sendToData 1, job.getPath"),
+        job);
+    EXPECT_EQ(result, JobResult::Finalize);
+    EXPECT_EQ(files("logs"), QStringList{"report.xml: <pages>7</pages>"});
+    const IJT sent = FileManager::instance().getFileIJTByPrefix(job.getJobId()).value_or(IJT());
+    ASSERT_EQ(sent.getDatasets().size(), 1);
+    EXPECT_EQ(sent.getDatasets().first().name, "Log");
+    EXPECT_EQ(sent.getDatasets().first().model, "XML");
+    EXPECT_EQ(QFileInfo(MetadataManager::instance().getDatasetPath(sent, "Log")).size(), 16);
+}
+
 TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
 {
     const IJT first = enter("a.txt", "A"), second = enter("b.txt", "B"), trigger = enter("c.txt", "C");

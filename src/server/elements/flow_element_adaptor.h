@@ -81,7 +81,7 @@ private:
                  int seconds = 0) const;
     ElementThread::Result process(const Call &call, const std::function<void()> &work);
     void ask(const Call &call, const std::function<void()> &question);
-    QString search(FrameworkRunMode mode);
+    QString search(FrameworkRunMode mode, std::stop_token stop = {});
 
     const std::shared_ptr<FlowElementInterface> m_element;
     const OstrelSettings &m_settings;

@@ -98,7 +98,7 @@ void FlowElementAdaptor::findApplicationPath()
                          (state == PluginInfo::State::Present && QFileInfo::exists(getApplicationPath()));
     applicationFound = isKnown;
     if (!isKnown)
-        m_search = std::jthread([this] { search(FrameworkRunMode::Search); });
+        m_search = std::jthread([this](std::stop_token stop) { search(FrameworkRunMode::Search, stop); });
 }
 
 QString FlowElementAdaptor::searchForApplication()
@@ -106,15 +106,18 @@ QString FlowElementAdaptor::searchForApplication()
     return search(FrameworkRunMode::Processing);
 }
 
-QString FlowElementAdaptor::search(FrameworkRunMode mode)
+QString FlowElementAdaptor::search(FrameworkRunMode mode, std::stop_token stop)
 {
     const Call call = newCall(mode, nullptr, nullptr, secondsForSearch);
+    const std::stop_callback serverStops(stop, [&call] { call->setAborting(); });
     QString path;
     ask(call, [&] {
         Environment environment(call);
         path = m_element->findApplicationPath(environment, mode == FrameworkRunMode::Search);
         BaseEntriesManager::instance()->finishEntryPoint(*call);
     });
+    if (stop.stop_requested())
+        return {}; // asked again at the next start
     const auto state = path.isEmpty()             ? PluginInfo::State::Absent
                        : path == externalResource ? PluginInfo::State::ExtResource
                                                   : PluginInfo::State::Present;
