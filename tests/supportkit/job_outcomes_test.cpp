@@ -106,6 +106,16 @@ TEST_F(JobOutcomes, KeepTheChangesOfTheTicket)
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(waiting.getJobId())->getPrivateData("n"), "8");
 }
 
+TEST_F(JobOutcomes, TheSecondFailureIsFinal)
+{
+    const QString jobId = enter("a.txt", "A").getJobId();
+    for (const JobResult expected : {JobResult::Suspend, JobResult::Discard}) {
+        run(javaScript("job.failAndRetry('later')"), *FileManager::instance().getFileIJTByPrefix(jobId));
+        EXPECT_EQ(result, expected);
+    }
+    EXPECT_EQ(log->lastRecord().text, "later");
+}
+
 TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
 {
     const IJT job = enter("a.txt", "A");

@@ -1,6 +1,6 @@
 #include "server/elements/plugin_loader.h"
 
-#include "corekit/log/localize_manager.h"
+#include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/log/log_interface.h"
 #include "env/env_manager.h"
 #include "server/elements/flow_element_adaptor.h"
@@ -135,8 +135,17 @@ private:
         if (isTaken(tool->getName()))
             return report(LogType::Warning, "There already is a plugin with the same name '%1'", tool->getName(), folder);
         m_registry.addPlugin(tool->getName(), tool);
+        describe(*tool);
         if (auto *adaptor = dynamic_cast<FlowElementAdaptor *>(tool.get()))
             adaptor->findApplicationPath();
+    }
+
+    // Older flows get these fields when they are imported.
+    static void describe(const IDawnlitPlugin &tool)
+    {
+        QString element, connection;
+        if (!tool.getPluginXml(element, connection) || !FlowStaticInfoManager::instance().setStaticPlugin(element, connection))
+            log_debug("Plugin does not describe its element: " + tool.getName(), "PluginLoader::load");
     }
 
     ToolRegistry &m_registry;

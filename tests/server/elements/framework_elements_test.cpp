@@ -4,6 +4,7 @@
 #include "server/support/submission_parts.h"
 
 #include "corekit/flow/flow_manager.h"
+#include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
 #include "server/elements/element_timer.h"
 #include "server/elements/flow_element_adaptor.h"
@@ -164,6 +165,7 @@ TEST_F(FrameworkElements, PackagesGetNamesOfTheirOwn)
     for (const auto &[name, tool] : parts.tools.plugins())
         names.append(name);
     EXPECT_EQ(names.join(' ').toStdString(), "Free Ours Taken _Ours _Taken");
+    EXPECT_EQ(FlowStaticInfoManager::instance().getStaticObject("_Taken").getType(), "_Taken");
 }
 
 namespace {
