@@ -80,6 +80,7 @@ QComboBox *FilterHeader::makeField(int column)
     field->setToolTip(tr(fieldHints[column]));
     field->addItem(tr("no filtering"));
     field->clearEditText();
+    field->lineEdit()->setPlaceholderText(tr("Filter"));
     field->view()->setTextElideMode(Qt::ElideRight);
     field->installEventFilter(this);
     field->lineEdit()->installEventFilter(this);
@@ -88,7 +89,10 @@ QComboBox *FilterHeader::makeField(int column)
             field->clearEditText();
     });
     connect(field, &QComboBox::editTextChanged, m_pause, qOverload<>(&QTimer::start));
-    connect(field->lineEdit(), &QLineEdit::editingFinished, this, [this, field] { remember(field); });
+    connect(field->lineEdit(), &QLineEdit::editingFinished, this, [this, field] {
+        remember(field);
+        field->lineEdit()->home(false); // what begins it says the most
+    });
     return field;
 }
 
@@ -137,6 +141,7 @@ void FilterHeader::keepFields(const QString &key)
         const QStringList kept = readDesignerSetting(key + u'/' + field->objectName()).toStringList();
         field->addItems(kept.mid(1, mostItems - 1));
         field->setEditText(kept.value(0));
+        field->lineEdit()->home(false);
     }
     m_key = key;
     connect(this, &FilterHeader::filterChanged, this, &FilterHeader::storeFields);

@@ -11,24 +11,63 @@ namespace {
 
 constexpr int mostAtFirst = 7000, mostNew = 10000, searchedAtOnce = 25000;
 
-// Starts, progress and ends of work are for the progress pane.
-constexpr const char *columns =
-    "SELECT id,itemtime,type,module,operation,argument,ticket,flow,element,user,folder,outfolder,file,"
-    "outfile FROM logmessages WHERE type IN ('error','warning','info','debug','assert') ";
+template<class... Columns>
+constexpr unsigned set(Columns... columns)
+{
+    return ((1u << unsigned(columns)) | ... | 0u);
+}
 
-constexpr QString LogRecord::*texts[] = {&LogRecord::itemtime, &LogRecord::type,   &LogRecord::module,    &LogRecord::operation,
-                                         &LogRecord::argument, &LogRecord::ticket, &LogRecord::flow,      &LogRecord::element,
-                                         &LogRecord::user,     &LogRecord::folder, &LogRecord::outfolder, &LogRecord::file,
-                                         &LogRecord::outfile};
+struct Field
+{
+    const char *name;
+    QString LogRecord::*text;
+    unsigned shownIn; // set of LogColumn
+};
+constexpr unsigned inMessage = set(LogColumn::Message);
+constexpr Field fields[] = {
+    {"itemtime", &LogRecord::itemtime, set(LogColumn::Time)},
+    {"type", &LogRecord::type, set(LogColumn::Type)},
+    {"module", &LogRecord::module, set(LogColumn::Module)},
+    {"operation", &LogRecord::operation, inMessage},
+    {"argument", &LogRecord::argument, inMessage},
+    {"ticket", &LogRecord::ticket, 0},
+    {"flow", &LogRecord::flow, set(LogColumn::Flow)},
+    {"element", &LogRecord::element, set(LogColumn::Element)},
+    {"user", &LogRecord::user, 0},
+    {"folder", &LogRecord::folder, inMessage},
+    {"outfolder", &LogRecord::outfolder, inMessage},
+    {"file", &LogRecord::file, set(LogColumn::Prefix, LogColumn::Job, LogColumn::Message)},
+    {"outfile", &LogRecord::outfile, inMessage},
+};
+
+// Without a filter all fields, else the time and what the filter looks at. Starts, progress and ends of work are for the
+// progress pane.
+QByteArray select(const char *condition, const LogFilter *filter = nullptr)
+{
+    unsigned wanted = set(LogColumn::Time);
+    for (int column = 0; filter && column < logColumns; ++column)
+        wanted |= filter->looksAt(LogColumn(column)) ? set(column) : 0;
+    QByteArray sql = "SELECT id";
+    for (const Field &field : fields)
+        sql.append(',').append(!filter || (field.shownIn & wanted) ? field.name : "NULL");
+    return sql + " FROM logmessages WHERE type IN ('error','warning','info','debug','assert') AND " + condition;
+}
 
 LogRecord recordOf(const QVariantList &row)
 {
     LogRecord record;
     record.id = row[0].toInt();
     qsizetype column = 0;
-    for (const auto text : texts)
-        record.*text = row[++column].toString();
+    for (const Field &field : fields) {
+        if (const QVariant &value = row[++column]; !value.isNull())
+            record.*field.text = value.toString();
+    }
     return record;
+}
+
+void putOldestFirst(LogPage &page)
+{
+    std::reverse(page.lines.begin(), page.lines.end());
 }
 
 std::pair<quint64, quint64> identityOf(const QString &path)
@@ -76,23 +115,18 @@ bool LogDatabase::openAsItIsNow()
 
 bool LogDatabase::readLines(LogPage &page, const char *condition, const QVariantList &values)
 {
-    const QByteArray sql = QByteArray(columns) + condition;
-    const bool isRead = openAsItIsNow() && m_file.exec(sql.constData(), values, [&page](const QVariantList &row) {
-        page.lines.emplaceBack(recordOf(row));
-    });
-    if (!isRead)
-        page = {.error = m_file.lastError()};
-    std::reverse(page.lines.begin(), page.lines.end());
-    if (!page.lines.isEmpty())
-        page.newestId = page.lines.last().record.id;
-    return isRead;
+    const auto add = [&page](const QVariantList &row) { page.lines.emplaceBack(recordOf(row)); };
+    return m_file.exec(select(condition).constData(), values, add);
 }
 
 QFuture<LogPage> LogDatabase::newest()
 {
     return run<LogPage>([this](QPromise<LogPage> &promise) {
         LogPage page;
-        page.isAll = readLines(page, "ORDER BY id DESC LIMIT ?", {mostAtFirst}) && page.lines.size() < mostAtFirst;
+        if (!openAsItIsNow() || !readLines(page, "1 ORDER BY id DESC LIMIT ?", {mostAtFirst}))
+            page = {.error = m_file.lastError()};
+        page.isAll = page.lines.size() < mostAtFirst;
+        putOldestFirst(page);
         promise.addResult(page);
     });
 }
@@ -100,12 +134,12 @@ QFuture<LogPage> LogDatabase::newest()
 QFuture<LogPage> LogDatabase::after(int id)
 {
     return run<LogPage>([this, id](QPromise<LogPage> &promise) {
-        LogPage page{.newestId = id, .isReplaced = id > 0};
+        LogPage page{.isReplaced = id > 0};
         const auto isThere = [&page](const QVariantList &) { page.isReplaced = false; };
-        if (!openAsItIsNow() || !m_file.exec("SELECT 1 FROM logmessages WHERE id=?", {id}, isThere))
+        if (!openAsItIsNow() || !m_file.exec("SELECT 1 FROM logmessages WHERE id=?", {id}, isThere) ||
+            !readLines(page, "id>? ORDER BY id DESC LIMIT ?", {id, mostNew}))
             page = {.error = m_file.lastError()};
-        else if (!page.isReplaced)
-            readLines(page, "AND id>? ORDER BY id DESC LIMIT ?", {id, mostNew});
+        putOldestFirst(page);
         promise.addResult(page);
     });
 }
@@ -113,38 +147,44 @@ QFuture<LogPage> LogDatabase::after(int id)
 QFuture<LogPage> LogDatabase::search(const LogFilter &filter, int newestId)
 {
     return run<LogPage>([this, filter, newestId](QPromise<LogPage> &promise) {
-        int oldestId = 1, found = 0;
-        LogPage page;
+        int oldestId = 1, wanted = mostFound;
         const auto takeOldest = [&oldestId](const QVariantList &row) { oldestId = std::max(1, row[0].toInt()); };
-        if (!openAsItIsNow() || !m_file.exec("SELECT min(id) FROM logmessages", {}, takeOldest))
-            return void(promise.addResult(LogPage{.error = m_file.lastError()}));
+        bool isRead = openAsItIsNow() && m_file.exec("SELECT min(id) FROM logmessages", {}, takeOldest);
         promise.setProgressRange(0, std::max(1, newestId - oldestId + 1));
-        for (int last = newestId; last >= oldestId && found < mostFound; last -= searchedAtOnce) {
+        LogPage page;
+        for (int last = newestId; isRead && last >= oldestId && wanted > 0; last -= searchedAtOnce) {
             if (promise.isCanceled() || m_ending)
                 return;
-            QList<LogRecord> records;
             const int first = std::max(oldestId, last - searchedAtOnce + 1);
-            const QByteArray sql = QByteArray(columns) + "AND id BETWEEN ? AND ? ORDER BY id DESC";
-            if (!m_file.exec(sql.constData(), {first, last}, [&records](const QVariantList &row) { records << recordOf(row); }))
-                return void(promise.addResult(LogPage{.error = m_file.lastError()}));
-            page.lines.clear();
-            page.isAll = first == oldestId;
-            for (const LogRecord &record : std::as_const(records)) {
-                ++page.checked;
-                page.oldest = record.itemtime;
-                if (!filter.matches(record))
-                    continue;
-                page.lines.emplaceBack(record);
-                if (++found < mostFound)
-                    continue;
-                page.isAll = false;
-                break;
-            }
-            std::reverse(page.lines.begin(), page.lines.end());
+            isRead = searchBetween(page, filter, first, last, wanted);
+            wanted -= int(page.lines.size());
+            page.isAll = first == oldestId && wanted > 0;
             promise.addResult(page);
             promise.setProgressValue(newestId - first + 1);
         }
+        if (!isRead)
+            promise.addResult(LogPage{.error = m_file.lastError()});
     });
+}
+
+// Of a million messages it reads little, and the rest only of those that are wanted.
+bool LogDatabase::searchBetween(LogPage &page, const LogFilter &filter, int first, int last, int most)
+{
+    QList<LogRecord> records;
+    const auto add = [&records](const QVariantList &row) { records << recordOf(row); };
+    page.lines.clear();
+    if (!m_file.exec(select("id BETWEEN ? AND ? ORDER BY id DESC", &filter).constData(), {first, last}, add))
+        return false;
+    for (const LogRecord &record : std::as_const(records)) {
+        ++page.checked;
+        page.oldest = record.itemtime;
+        if (filter.matches(record) && !readLines(page, "id=?", {record.id}))
+            return false;
+        if (page.lines.size() == most)
+            break;
+    }
+    putOldestFirst(page);
+    return true;
 }
 
 QFuture<QList<LogStatistic>> LogDatabase::folderStatistics()

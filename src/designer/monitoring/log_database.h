@@ -14,7 +14,6 @@ namespace GuiLib {
 struct LogPage
 {
     QList<LogLine> lines;    // the oldest first
-    int newestId = 0;        // read so far, whether it is shown or not
     int checked = 0;         // by a search, all pages together
     QString oldest;          // itemtime of the oldest one checked
     bool isAll = false;      // there is nothing older
@@ -49,6 +48,7 @@ private:
     QFuture<Result> run(Read read);
     bool openAsItIsNow();
     bool readLines(LogPage &page, const char *condition, const QVariantList &values);
+    bool searchBetween(LogPage &page, const LogFilter &filter, int first, int last, int most);
     QFuture<QList<LogStatistic>> statistics(const char *sql);
 
     const QString m_path;

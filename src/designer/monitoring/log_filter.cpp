@@ -46,6 +46,11 @@ bool LogFilter::isEmpty() const
     return !m_hours && std::all_of(m_words.begin(), m_words.end(), [](const QStringList &words) { return words.isEmpty(); });
 }
 
+bool LogFilter::looksAt(LogColumn column) const
+{
+    return !m_words[size_t(column)].isEmpty() || (column == LogColumn::Time && m_hours);
+}
+
 template<class TextOf>
 bool LogFilter::agrees(const LogRecord &record, TextOf textOf) const
 {

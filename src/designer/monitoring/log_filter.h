@@ -18,6 +18,7 @@ public:
 
     bool isEmpty() const;
     bool hasHours() const { return m_hours > 0; }
+    bool looksAt(LogColumn column) const;
     bool matches(const LogRecord &record) const; // makes only the texts that it needs
     bool matches(const LogLine &line) const;
     bool isWithin(const LogFilter &wider) const; // what this one wants, the wider one wants too

@@ -34,13 +34,13 @@ constexpr ColumnText columnTexts[logColumns] = {
     {QT_TRANSLATE_NOOP("GuiLib::MessageModel", "Message"), QT_TRANSLATE_NOOP("GuiLib::MessageModel", "The message text")},
 };
 
-QVariant inkOf(const QString &type)
+QVariant inkOf(const QString &type, LogColumn column)
 {
     if (type == "error"_L1 || type == "assert"_L1)
         return tone(Tone::Problem);
-    if (type == "warning"_L1)
-        return tone(Tone::Warning);
-    return type == "debug"_L1 ? QVariant(tone(Tone::Quiet)) : QVariant();
+    if (type == "debug"_L1)
+        return tone(Tone::Quiet);
+    return type == "warning"_L1 && column == LogColumn::Type ? QVariant(tone(Tone::Warning)) : QVariant();
 }
 
 QString dayAndTime(const QString &itemtime)
@@ -85,7 +85,7 @@ QVariant MessageModel::data(const QModelIndex &index, int role) const
     if (role == Qt::DisplayRole)
         return line.text(column);
     if (role == Qt::ForegroundRole && (column == LogColumn::Type || column == LogColumn::Message))
-        return inkOf(line.record.type);
+        return inkOf(line.record.type, column);
     return {};
 }
 
@@ -135,8 +135,8 @@ QFuture<void> MessageModel::refresh()
     } else if (isFirst) {
         m_found.clear();
         m_searched = {};
-        m_newestId = page->newestId;
         m_live = page->lines;
+        m_newestId = m_live.isEmpty() ? 0 : m_live.last().record.id;
         m_isAllLive = page->isAll;
         showLines(State::Live, m_live);
     } else {
@@ -148,7 +148,7 @@ void MessageModel::takeNew(const LogPage &page)
 {
     if (page.lines.isEmpty())
         return emit stateChanged(); // an error may be over
-    m_newestId = page.newestId;
+    m_newestId = page.lines.last().record.id;
     emit aboutToGrow();
     const qsizetype results = m_state == State::Found ? m_found.size() : 0, later = m_lines.size() - results;
     drop(int(results), int(std::min(later, later + page.lines.size() - mostLive)));
@@ -273,6 +273,11 @@ QString MessageModel::statusText(int shownRows) const
     const int all = isFound ? m_checked + int(m_lines.size() - m_found.size()) : int(m_lines.size());
     return tr("Showing %1 messages out of %2 since %3")
         .arg(inDigits(shownRows), inDigits(all), dayAndTime(isFound ? m_oldestChecked : m_lines.first().record.itemtime));
+}
+
+bool MessageModel::hasAll() const
+{
+    return m_state == State::Found ? m_isAllFound : m_isAllLive;
 }
 
 MessageModel::Offer MessageModel::offer() const

@@ -46,6 +46,7 @@ public:
 
     QString statusText(int shownRows) const;
     Offer offer() const;
+    bool hasAll() const; // the log has no more
 
 signals:
     void filterChanged();
@@ -70,7 +71,7 @@ private:
     int m_turn = 0;                          // an answer to an earlier one comes too late
     int m_checked = 0;
     QString m_oldestChecked, m_error;
-    bool m_isAllLive = false, m_isAllFound = false; // the log has no more
+    bool m_isAllLive = false, m_isAllFound = false;
     QFutureWatcher<LogPage> m_search;
 };
 

@@ -90,12 +90,12 @@ void MessagePane::showNotice()
 {
     using State = MessageModel::State;
     const State state = m_messages->state();
-    const bool isEmpty = m_rows->rowCount() == 0, canSearch = m_messages->offer().isEnabled;
+    const bool isEmpty = m_rows->rowCount() == 0, hasAll = m_messages->hasAll();
     m_table->notice().setBusy(state == State::Loading && m_messages->error().isEmpty());
     if (state == State::Loading)
         m_table->showNotice(tr("The log messages cannot be read."));
     else if (isEmpty && state != State::Searching && !m_messages->filter().isEmpty())
-        m_table->showNotice(tr("No message shown matches."), canSearch ? m_searchAll : nullptr);
+        m_table->showNotice(hasAll ? tr("No message matches.") : tr("No message shown matches."), hasAll ? nullptr : m_searchAll);
     else
         m_table->showNotice(isEmpty && state == State::Live ? tr("There are no messages yet.") : QString());
     m_table->notice().setVisible(isEmpty);

@@ -18,7 +18,14 @@ namespace GuiLib {
 
 namespace {
 
-constexpr int usualWidths[] = {140, 80, 110, 130, 130, 80, 180};
+// As wide as such a text; the last column takes the rest.
+constexpr const char *usualTexts[] = {"28 Dec 2026 08:58:58",
+                                      "Warning",
+                                      "Communication",
+                                      "Spring catalogue",
+                                      "Sort by size",
+                                      "Job prefix",
+                                      "Spring catalogue 2024, cover.pdf"};
 
 class MessageCells : public QStyledItemDelegate
 {
@@ -134,8 +141,10 @@ void MessageTable::resetColumns()
 {
     for (int column = 0; column < logColumns; ++column)
         m_header->moveSection(m_header->visualIndex(column), column);
-    for (int column = 0; column < int(std::size(usualWidths)); ++column)
-        m_header->resizeSection(column, usualWidths[column]);
+    for (int column = 0; column < int(std::size(usualTexts)); ++column) {
+        const int width = fontMetrics().horizontalAdvance(QLatin1StringView(usualTexts[column])) + space(4);
+        m_header->resizeSection(column, std::max({width, m_header->sectionSizeHint(column), space(20)}));
+    }
 }
 
 void MessageTable::copyRow() const

@@ -49,14 +49,14 @@ constexpr Place places[] = {
     {ViewMode::Test, "Properties", right, Place::Below, 0.22, 0.65},
     {ViewMode::Test, "Folders", bottom, Place::First, 0.25, 0.4},
     {ViewMode::Test, "Files", bottom, Place::Beside, 0.53, 0.2},
-    {ViewMode::Test, "Messages", bottom, Place::Below, 0.53, 0.2},
+    {ViewMode::Test, "Messages", bottom, Place::Below, 0.53, 0.3},
     {ViewMode::Test, "Progress", bottom, Place::Behind, 0, 0},
     {ViewMode::Test, "Dashboard", bottom, Place::Behind, 0, 0},
 
     {ViewMode::Run, "Flows", left, Place::First, 0.2, 0},
     {ViewMode::Run, "Dashboard", bottom, Place::First, 0.35, 0.4},
     {ViewMode::Run, "Progress", bottom, Place::Beside, 0.65, 0.2},
-    {ViewMode::Run, "Messages", bottom, Place::Below, 0.53, 0.2},
+    {ViewMode::Run, "Messages", bottom, Place::Below, 0.53, 0.3},
 
     {ViewMode::Messages, "Messages", bottom, Place::First, 0, 0.5},
     {ViewMode::Messages, "Messages 2", bottom, Place::Below, 0, 0.25},

@@ -8,6 +8,7 @@
 #include <QComboBox>
 #include <QDockWidget>
 #include <QHeaderView>
+#include <QTableView>
 #include <QMenu>
 #include <QPainter>
 #include <QPainterPath>
@@ -249,6 +250,8 @@ int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const
         return 4;
     case PM_HeaderMargin:
         return 6;
+    case PM_FocusFrameHMargin: // texts of a table stand below its titles
+        return qobject_cast<const QTableView *>(widget) ? 5 : QProxyStyle::pixelMetric(metric, option, widget);
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
     case PM_ExclusiveIndicatorWidth:

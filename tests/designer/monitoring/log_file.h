@@ -17,6 +17,7 @@ public:
     {
         QString text, type = QStringLiteral("info"), element, file;
         int minutesAgo = 0;
+        QString module = QStringLiteral("Control"), flow = QStringLiteral("Ads");
     };
     bool write(const QList<Message> &messages)
     {
@@ -25,12 +26,18 @@ public:
                 const QString time = ZECore::stampTime(QDateTime::currentDateTime().addSecs(-60 * message.minutesAgo));
                 return m_file.exec(
                     "INSERT INTO logmessages(itemtime,type,module,operation,flow,element,file) VALUES(?,?,?,?,?,?,?)",
-                    {time, message.type, QStringLiteral("Control"), message.text, QStringLiteral("Ads"), message.element,
-                     message.file});
+                    {time, message.type, message.module, message.text, message.flow, message.element, message.file});
             });
         });
     }
-    bool write(int count, const QString &text) { return write(QList<Message>(count, Message{.text = text})); }
+    bool write(int count, const QString &text)
+    {
+        return m_file.exec(
+            "WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n+1 FROM number WHERE n<?) "
+            "INSERT INTO logmessages(itemtime,type,module,operation,argument,flow,element,file) "
+            "SELECT ?,'info','Control',?,n,'Flow '||(n%40),'Folder '||(n%300),'_002ATF9_job '||(n%9000)||'.pdf' FROM number",
+            {count, ZECore::stampTime(), text});
+    }
     bool clear() { return m_file.exec("DELETE FROM logmessages"); }
     void replace() // by another file of the same name
     {

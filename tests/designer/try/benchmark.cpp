@@ -1,16 +1,23 @@
-// How quick the canvas is with a large flow: designer_benchmark [ELEMENTS]
+// How quick the canvas is with a large flow, and the messages pane with a long log: designer_benchmark [ELEMENTS [MESSAGES]]
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/element_catalogue.h"
+#include "designer/monitoring/log_file.h"
+#include "designer/monitoring/message_pane.h"
 #include "designer/stand_in/example_flows.h"
+#include "designer/stand_in/stand_in.h"
 #include "designer/widgets/look.h"
 #include "env/env_manager.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QElapsedTimer>
+#include <QPushButton>
 #include <QScrollBar>
+#include <QTableView>
+#include <QTest>
 
 #include <cstdio>
 
@@ -26,6 +33,37 @@ void measure(const char *what, int times, Work work)
     for (int i = 0; i < times; ++i)
         work(i);
     std::printf("%-44s %7.2f ms\n", what, double(timer.nsecsElapsed()) / 1e6 / times);
+}
+
+void measureMessages(int count)
+{
+    LogFile log;
+    if (!log.write(count, "Moved job %1 to folder 'Done'"))
+        return void(std::printf("no log\n"));
+    StandIn server;
+    server.setAnswer("GetDatabase", log.path());
+    OstrelConnection connection("Nevaro", {}, server.port());
+    GuiLib::MessagePane pane(1, connection);
+    pane.resize(1600, 1000);
+    const auto *table = pane.findChild<QTableView *>("messages");
+    const auto *button = pane.findChild<QPushButton *>("searchAll");
+    const auto typeInto = [&pane](const char *field, const char *text) { pane.findChild<QComboBox *>(field)->setEditText(text); };
+    std::printf("%d messages in the log\n", count);
+    measure("shown from the start", 1, [&](int) {
+        pane.show();
+        (void)QTest::qWaitFor([&] { return table->model()->rowCount() > 0; }, 60000);
+        pane.grab();
+    });
+    for (const auto &[field, text] : {std::pair("filter4", "\"Folder 299\""), {"filter7", "\"job 77777 \""}}) {
+        typeInto(field, text);
+        (void)QTest::qWaitFor([&] { return button->isEnabled() && table->model()->rowCount() < 1000; });
+        measure(field == QByteArray("filter4") ? "all searched for an element" : "all searched for a message", 1, [&](int) {
+            pane.findChild<QPushButton *>("searchAll")->click();
+            (void)QTest::qWaitFor([&] { return button->text() == "Search all"; }, 60000);
+        });
+        typeInto(field, "");
+        QTest::qWait(300);
+    }
 }
 
 } // namespace
@@ -72,5 +110,6 @@ int main(int argc, char **argv)
     view.scene().leaveMode();
     area.scale(0.2, 0.2);
     measure("a frame with the whole flow in sight", 10, [&](int) { paint(); });
+    measureMessages(argc > 2 ? atoi(argv[2]) : 1'000'000);
     return 0;
 }

@@ -1,10 +1,13 @@
 // Photographs the program with example flows, light and dark, for people to look at: designer_photos FOLDER
+#include "corekit/files/job_name.h"
 #include "corekit/values/value_document.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/editors/property_editor.h"
 #include "designer/elements/element_catalogue.h"
+#include "designer/monitoring/log_file.h"
+#include "designer/monitoring/message_pane.h"
 #include "designer/shell/workspace_core.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -14,6 +17,7 @@
 #include "env/env_manager.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QDirIterator>
 #include <QPainter>
 #include <QTest>
@@ -124,6 +128,66 @@ void takeCanvas(Photos &photos, StandIn &server)
     photos.take(area, u"canvas-tiles"_s);
 }
 
+// Two days of a print shop.
+void writeLog(LogFile &log)
+{
+    const LogFile::Message day[] = {
+        {.text = u"Moved job to folder 'Checked'"_s, .element = u"Sort by size"_s, .module = u"Control"_s},
+        {.text = u"Uncompressed 12 files"_s, .element = u"Uncompress"_s, .module = u"Compress"_s},
+        {.text =
+             u"Fonts are not embedded: Helvetica-Bold, Univers 57 Condensed. The job goes on to the folder for problem jobs, where it waits for somebody to look at it"_s,
+         .type = u"warning"_s,
+         .element = u"Preflight"_s,
+         .module = u"Preflight"_s},
+        {.text = u"Sent file to ftp.platesetter.example/in"_s, .element = u"Plate setter"_s, .module = u"FTP"_s},
+        {.text = u"Cannot connect to ftp.platesetter.example: the connection was refused"_s,
+         .type = u"error"_s,
+         .element = u"Plate setter"_s,
+         .module = u"FTP"_s},
+        {.text = u"Scanned folder in 4 ms"_s, .type = u"debug"_s, .element = u"In"_s, .module = u"Folder"_s},
+        {.text = u"Moved job to folder 'Unpacked'"_s, .element = u"In"_s, .module = u"Control"_s},
+    };
+    const QString jobs[] = {u"Spring catalogue 2024, cover.pdf"_s, u"ad_half_page_cmyk.pdf"_s, u"Menu card Löwen.zip"_s,
+                            u"business-cards_anna.pdf"_s};
+    QList<LogFile::Message> messages;
+    for (int i = 0; i < 900; ++i) {
+        LogFile::Message message = day[i * i % 7];
+        message.minutesAgo = (900 - i) * 3;
+        message.file = ZECore::JobName::make(ZECore::JobName::prefixFor(quint32(70000 + i / 5 * 37)), jobs[i / 5 % 4]);
+        message.flow = i / 5 % 3 ? u"Newspaper ads"_s : u"Catalogues"_s;
+        messages << message;
+    }
+    if (!log.write(messages))
+        std::printf("No log\n");
+}
+
+void takeMessages(Photos &photos, StandIn &server)
+{
+    LogFile log;
+    server.setAnswer(u"GetDatabase"_s, log.path());
+    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    GuiLib::MessagePane pane(1, connection);
+    pane.resize(1300, 420);
+    pane.show();
+    QTest::qWait(200);
+    photos.take(pane, u"messages-none"_s);
+    writeLog(log);
+    pane.hide();
+    pane.show();
+    QTest::qWait(300);
+    photos.take(pane, u"messages"_s);
+    auto *type = pane.findChild<QComboBox *>(u"filter1"_s), *text = pane.findChild<QComboBox *>(u"filter7"_s);
+    type->setEditText(u"error warn"_s);
+    QTest::qWait(300);
+    photos.take(pane, u"messages-filtered"_s);
+    text->setEditText(u"elephant"_s);
+    QTest::qWait(300);
+    photos.take(pane, u"messages-no-match"_s);
+    type->clearEditText();
+    text->clearEditText();
+    QTest::qWait(300);
+}
+
 // Every dialog that edits a value.
 void takeEditors(Photos &photos)
 {
@@ -191,6 +255,9 @@ int main(int argc, char **argv)
         GuiLib::setAppearance(dark ? GuiLib::Appearance::Dark : GuiLib::Appearance::Light);
         photos.setSuffix(dark ? u"-dark"_s : QString());
         StandIn server(exampleFlows());
+        LogFile log;
+        writeLog(log);
+        server.setAnswer(u"GetDatabase"_s, log.path());
         takeWindow(photos, server);
         takeEditors(photos);
         if (application.arguments().contains(u"--window"_s))
@@ -200,6 +267,7 @@ int main(int argc, char **argv)
         photos.take(*gallery, u"gallery"_s);
         photos.save(iconSheet(2), u"icons"_s);
         takeCanvas(photos, server);
+        takeMessages(photos, server);
     }
     return 0;
 }
