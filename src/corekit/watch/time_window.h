@@ -15,6 +15,7 @@ public:
     void setTimeOfDayWindow(const QString &from, const QString &to); // "08:30"
     void setDayOfWeekWindow(const QString &from, const QString &to); // "Monday"
     void setDayOfMonthWindow(int day, const QString &relativeTo);    // "Start of the month", "End of the month"
+    bool isAlwaysOpen() const { return !hours_ && !weekdays_ && !monthDay_; }
     bool accordWithTime(const QDateTime &) const;
 
 private:

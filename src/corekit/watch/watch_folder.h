@@ -59,7 +59,7 @@ protected:
     bool report(FolderEvent, const QString &path); // false: refused for now, or the folder has stopped
     bool isStopping() const { return stopping_; }
     void resume(); // at the beginning of start
-    bool isOpenNow() const { return window_.accordWithTime(QDateTime::currentDateTime()); }
+    bool isOpenNow() const { return window_.isAlwaysOpen() || window_.accordWithTime(QDateTime::currentDateTime()); }
     bool ignoresUpdates() const { return ignoreUpdates_; }
 
 private:

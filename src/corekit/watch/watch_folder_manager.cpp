@@ -16,6 +16,12 @@ using namespace std::chrono_literals;
 constexpr int workerCount = 8, mostWorkers = 64;
 constexpr auto hangsAfter = 10s;
 
+// Looks that may wait are taken together: a thousand quiet folders wake the workers once a second, not a hundred times.
+std::chrono::steady_clock::time_point onTheSecond(std::chrono::steady_clock::time_point due)
+{
+    return due - std::chrono::steady_clock::now() > 2s ? std::chrono::ceil<std::chrono::seconds>(due) : due;
+}
+
 quint64 deviceOf(const QString &folder)
 {
     struct stat info;
@@ -155,7 +161,7 @@ void WatchFolderManager::work()
         const bool isRegistered = slots_.find(slot->folder->getFolder()) != slots_.end();
         if (isRegistered && !ending_) {
             const bool more = slot->again || !slot->arrivals.isEmpty();
-            schedule(slot, more ? Clock::now() : slot->nextScan);
+            schedule(slot, more ? Clock::now() : onTheSecond(slot->nextScan));
         }
         if (std::exchange(slot->hangs, false))
             return giveUpPlace();

@@ -38,7 +38,7 @@ const std::pair<const char *, const char *> editorTexts[] = {
     {"scriptexp", TEXT("Script expression defined")},
 };
 
-QString translated(const char *text)
+QString valueText(const char *text)
 {
     return QCoreApplication::translate("GuiLib::GenericValueOverrider", text);
 }
@@ -49,10 +49,10 @@ QString documentText(const ZECore::XMLValueProcessor &document)
     if (type == "patterns"_L1)
         return document.values().join("; "_L1);
     if (type == "askplugin2"_L1)
-        return document.values().size() == 1 ? document.values().first() : translated(TEXT("Select many from library defined"));
+        return document.values().size() == 1 ? document.values().first() : valueText(TEXT("Select many from library defined"));
     for (const auto &[editor, text] : documentTexts)
         if (type == QLatin1String(editor))
-            return translated(text);
+            return valueText(text);
     return {};
 }
 
@@ -85,7 +85,7 @@ QString propertyDisplayText(const QString &type, const QString &editor, const QS
             return editorTitle(id, type);
     for (const auto &[id, text] : editorTexts)
         if (editor == QLatin1String(id))
-            return translated(text);
+            return valueText(text);
     return value.split(u'\n', Qt::SkipEmptyParts).join(u' ');
 }
 
@@ -99,7 +99,7 @@ QString propertyValueSummary(const QString &tag, const QString &type, const QStr
     for (const ZECore::UniversalData &field : document.universaldataFields())
         lines << (document.valueType() == "globaldatafieldsedit"_L1 ? field.scopeOrModel : field.tag + " = "_L1 + field.value);
     for (const ZECore::EmailInfo &mail : document.emailInfos())
-        lines << translated(TEXT("To: ")) + mail.addresses.join("; "_L1) + u'\n' + mail.bodyText;
+        lines << valueText(TEXT("To: ")) + mail.addresses.join("; "_L1) + u'\n' + mail.bodyText;
     if (lines.isEmpty())
         lines = document.values();
     if (!document.valueType().isEmpty())
