@@ -21,14 +21,17 @@ int freePort()
 
 } // namespace
 
-ServerProcess::ServerProcess(Pace pace)
+ServerProcess::ServerProcess(Pace pace, const QMap<QString, QString> &preferences)
 {
     QFile file(dataFolder("settings") + "/settingsNew.xml");
     file.open(QIODevice::WriteOnly);
     file.write("<UserPreferences><Group Name=\"Processing\">");
-    const auto write = [&](const char *key, int value) {
-        file.write(QByteArray("<UserPreference QSettingsKey=\"") + key + "\">" + QByteArray::number(value) + "</UserPreference>");
+    const auto writeText = [&](const QString &key, const QString &value) {
+        file.write("<UserPreference QSettingsKey=\"" + key.toUtf8() + "\">" + value.toUtf8() + "</UserPreference>");
     };
+    const auto write = [&](const char *key, int value) { writeText(QLatin1String(key), QString::number(value)); };
+    for (const auto &[key, value] : preferences.asKeyValueRange())
+        writeText(key, value);
     if (pace == Pace::Quick) {
         write("Processing/ProcessFileOnlyAfterSeconds", 1);
         write("Processing/ScanInputFolderEverySeconds", 1);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QMap>
 #include <QProcess>
 #include <QString>
 #include <QTemporaryDir>
@@ -9,7 +10,7 @@ class ServerProcess
 {
 public:
     enum class Pace { Quick, AsInstalled }; // Quick: files need to rest for a second only, and folders are scanned each second
-    explicit ServerProcess(Pace = Pace::Quick);
+    explicit ServerProcess(Pace = Pace::Quick, const QMap<QString, QString> &preferences = {});
     ~ServerProcess();
     QString root() const { return root_.path(); }
     QString dataFolder(const QString &name) const; // "flows", "tickets" ...

@@ -1,0 +1,38 @@
+#include "server/transfer/ftp_send.h"
+
+#include "server/settings/ostrel_settings.h"
+#include "server/transfer/ftp_access.h"
+#include "server/transfer/ftp_upload.h"
+#include "server/transfer/sent_job.h"
+
+using namespace ZECore;
+
+FTPSend::FTPSend(const OstrelSettings &settings)
+    : BuiltInTool("FTPSend", "FTP send", TaskCategory::FileTransfer), settings_(settings)
+{
+}
+
+Lease FTPSend::acquirePlugin(const QString &flowId, const QString &elementId, const IJT *ticket)
+{
+    return acquireFtpServer(flowId, elementId, ticket);
+}
+
+JobResult FTPSend::executeJobImpl(JobRun &run)
+{
+    run.log().log(LogType::Progress, QStringLiteral("Preparing for uploading file or folder to FTP server..."));
+    const FtpAccess access = ftpAccessOf(run.element(), *settings_.values(), &run.ticket(), &run.log());
+    SentTo sent{.kind = QStringLiteral("FtpSend"),
+                .server = access.server,
+                .user = access.login,
+                .port = access.port,
+                .started = QDateTime::currentDateTime()};
+    FtpUpload upload(run, access, names_);
+    if (upload.send()) {
+        sent.target = readableRemotePath(upload.remotePath());
+        return finishSending(run, sent);
+    }
+    if (!run.stopToken().stop_requested())
+        return failSending(run);
+    run.log().log(LogType::Info, QStringLiteral("FTP send was aborted"));
+    return JobResult::Suspend;
+}

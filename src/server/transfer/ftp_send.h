@@ -1,0 +1,22 @@
+#pragma once
+
+#include "server/tools/built_in_tool.h"
+#include "server/transfer/remote_names.h"
+
+class OstrelSettings;
+
+// Sends each job, a file or a folder, to a folder on an FTP server.
+class FTPSend : public BuiltInTool
+{
+public:
+    explicit FTPSend(const OstrelSettings &);
+    using BuiltInTool::acquirePlugin;
+    ZECore::Lease acquirePlugin(const QString &flowId, const QString &elementId, const ZECore::IJT *) override;
+
+protected:
+    ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
+
+private:
+    const OstrelSettings &settings_;
+    RemoteNames names_;
+};

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "corekit/ftp/ftp_watch_folder.h"
+#include "corekit/jobs/job_run.h"
+#include "server/transfer/remote_names.h"
+
+#include <QString>
+
+// One job on its way to an FTP server. What fails is logged, unless the run was asked to stop.
+class FtpUpload
+{
+public:
+    FtpUpload(ZECore::JobRun &, const ZECore::FtpAccess &, RemoteNames &);
+    [[nodiscard]] bool send(); // a failure leaves nothing half done on the server
+    QString remotePath() const { return path_; }
+
+private:
+    bool openFolder();
+    bool makeFolder(const QString &path);
+    bool chooseName();
+    bool reserve(const QString &name);
+    bool resolveDuplicate();
+    bool addVersionNumber();
+    std::optional<bool> exists();
+    bool sendFile();
+    bool sendFolder();
+    bool sendContent(const QString &local, const QString &remote);
+    void removeRemains();
+    QString place() const; // where the job will be
+    bool fail(const char *text);
+    bool warn(const char *text, const QString &name);
+
+    ZECore::JobRun &run_;
+    const ZECore::FtpAccess access_;
+    RemoteNames &names_;
+    ZECore::FtpManager server_;
+    const std::stop_callback<std::function<void()>> stopped_;
+    const bool isFolder_;
+    QString folder_, name_, path_;
+    ZECore::Lease reserved_;
+};

@@ -1,0 +1,125 @@
+#include "server/transfer/mail_send.h"
+
+#include "corekit/files/archive.h"
+#include "corekit/mail/mail_addresses.h"
+#include "corekit/problems/alert_manager.h"
+#include "server/settings/ostrel_settings.h"
+#include "server/transfer/mail_text.h"
+#include "server/transfer/sent_job.h"
+
+#include <QFileInfo>
+
+using namespace ZECore;
+
+namespace {
+
+QString addressesFor(const JobRun &run, const char *field)
+{
+    return run.element().getFieldAsString(QLatin1String(field), &run.ticket(), &run.log()).trimmed();
+}
+
+QString recipientsOf(const JobRun &run)
+{
+    QStringList lists{addressesFor(run, "ToAddresses")};
+    if (run.element().getFieldAsBool(QStringLiteral("IncludeAttachedAddresses")))
+        for (const EmailInfo &info : run.ticket().getEmailList())
+            lists << info.addresses.join(QStringLiteral(", "));
+    lists.removeAll(QString());
+    return lists.join(QStringLiteral(", "));
+}
+
+// A file goes as it stands, a folder as an archive.
+bool attachJob(const JobRun &run, FileMailerSendParams &mail)
+{
+    if (!run.element().getFieldAsBool(QStringLiteral("AttachFiles")))
+        return true;
+    const QString name = jobNameInMail(run);
+    if (!QFileInfo(run.jobPath()).isDir()) {
+        mail.attachmentPaths << run.jobPath();
+        mail.attachmentNames << name;
+        return true;
+    }
+    const QString archive = run.workFolder() + QStringLiteral("/attachment.zip");
+    if (!ZipHelper::compressItem(run.jobPath(), archive, {}, -1, name)) {
+        run.log().log(LogType::Error, QStringLiteral("Can't compress job folder '%1': internal library error"), run.jobPath(),
+                      LogWeight::Decisive);
+        return false;
+    }
+    mail.attachmentPaths << archive;
+    mail.attachmentNames << name + QStringLiteral(".zip");
+    return true;
+}
+
+bool connectTo(const AlertSettings &account, const JobRun &run, FileMailerManager &mailer)
+{
+    const QString reply = addressesFor(run, "ReplyAddress");
+    return mailer.connectToHost(account.smtpServer, account.smtpUser, account.smtpPassword,
+                                reply.isEmpty() || reply == u"Default" ? account.replyAddress : reply, account.mailUserName,
+                                account.smtpAuthentication, account.smtpPort, account.securePasswordVerification,
+                                account.secureConnection);
+}
+
+// False: why is logged, unless the run was asked to stop.
+bool sendMail(const AlertSettings &account, const JobRun &run, const FileMailerSendParams &mail)
+{
+    FileMailerManager mailer(run.jobPath());
+    const std::stop_callback stopped(run.stopToken(), [&] { mailer.abort(); });
+    mailer.setLogInterface(run.log().shared_from_this());
+    const auto fail = [&](const char *text) {
+        if (mailer.isAborted())
+            return false;
+        AlertManager::instance().setServerDown(account.smtpServer, AlertManager::Mail);
+        run.log().log(LogType::Error, QLatin1String(text), mailer.getLastError(), LogWeight::Decisive);
+        return false;
+    };
+    run.log().log(LogType::Progress, QStringLiteral("Connecting to mail server %1..."), account.smtpServer);
+    if (!connectTo(account, run, mailer))
+        return fail("Failed to connect to mail server; error message: %1");
+    run.log().log(LogType::Info, QStringLiteral("Connected to mail server %1"), account.smtpServer);
+    run.log().log(LogType::Progress, QStringLiteral("Started sending message to %1..."), mail.to);
+    if (!mailer.send(mail))
+        return fail("Failed to send message; error message: %1");
+    mailer.disconnectFromHost();
+    AlertManager::instance().setServerUp(account.smtpServer, AlertManager::Mail);
+    return true;
+}
+
+} // namespace
+
+MailSend::MailSend(const OstrelSettings &settings)
+    : BuiltInTool("MailSend", "Mail send", TaskCategory::FileTransfer), settings_(settings)
+{
+}
+
+JobResult MailSend::executeJobImpl(JobRun &run)
+{
+    run.log().log(LogType::Progress, QStringLiteral("Preparing for sending mail..."));
+    const AlertSettings account = settings_.values()->mail;
+    SentTo sent{.kind = QStringLiteral("MailSend"),
+                .server = account.smtpServer,
+                .user = account.smtpUser,
+                .port = uint(account.smtpPort),
+                .started = QDateTime::currentDateTime()};
+    FileMailerSendParams mail{.subject = run.element().getFieldAsString(QStringLiteral("Subject"), &run.ticket(), &run.log()),
+                              .to = recipientsOf(run),
+                              .cc = addressesFor(run, "CCAddresses"),
+                              .bcc = addressesFor(run, "BCCAddresses")};
+    if (parseMailAddresses(mail.to).isEmpty()) {
+        run.log().log(LogType::Error, QStringLiteral("No destination email addresses for job '%1'"), run.jobPath(),
+                      LogWeight::Decisive);
+        return JobResult::Discard;
+    }
+    if (!writeMailText(run, mail))
+        return JobResult::Discard;
+    if (!attachJob(run, mail))
+        return failSending(run);
+    if (sendMail(account, run, mail)) {
+        sent.target = mail.cc.isEmpty() ? mail.to : mail.to + QStringLiteral(", ") + mail.cc;
+        run.log().log(LogType::Info, QStringLiteral("Finished sending message to %1"), sent.target);
+        return finishSending(run, sent);
+    }
+    if (!run.stopToken().stop_requested())
+        return failSending(run);
+    run.log().log(LogType::Info, QStringLiteral("Mail send was aborted"));
+    return JobResult::Suspend;
+}

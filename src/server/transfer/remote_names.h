@@ -1,0 +1,23 @@
+#pragma once
+
+#include "corekit/base/lease.h"
+
+#include <QSet>
+#include <QString>
+
+#include <condition_variable>
+#include <mutex>
+#include <stop_token>
+
+// Places on servers that are being written now. Who wants to write the same one waits: two jobs of one name would become one
+// file. Any thread.
+class RemoteNames
+{
+public:
+    ZECore::Lease take(const QString &place, std::stop_token); // false: stopped while waiting
+
+private:
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    QSet<QString> taken_;
+};

@@ -1,0 +1,88 @@
+#include "server/transfer/sent_job.h"
+
+#include "corekit/element/delivery.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/problems/problem_managers.h"
+
+#include <QFileInfo>
+
+using namespace ZECore;
+using Connections = NetworkToolsTrafficLightHelper;
+
+namespace {
+
+CustomPartData resultOf(const JobRun &run, int level)
+{
+    return {.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element(), .level = level};
+}
+
+NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
+{
+    const IJT &ticket = run.ticket();
+    const QFileInfo job(run.jobPath());
+    const QString name = JobName::fileNameWithoutPrefix(job.fileName());
+    IJFSubmitInfo submitted;
+    const bool wasSubmitted = ticket.getSubmitInfo(submitted);
+    return {.kind = sent.kind,
+            .fileName = name,
+            .baseName = QFileInfo(name).completeBaseName(),
+            .prefix = JobName::getPrefix(job.fileName()),
+            .activeFileName = ticket.getActiveFileName(),
+            .occurrence = Connections::getMostRecentOccurrence(ticket),
+            .bytes = FileHandler::getByteCount(run.jobPath()),
+            .files = FileHandler::getFileCount(run.jobPath()),
+            .suffix = job.suffix(),
+            .isFile = job.isFile(),
+            .priority = ticket.getPriority(),
+            .arrivalStamp = ticket.getArrivalStamp(),
+            .flow = run.flow().getFlowName(),
+            .element = run.element().getName(),
+            .user = sent.user,
+            .server = sent.server,
+            .port = sent.port,
+            .started = sent.started,
+            .finished = QDateTime::currentDateTime(),
+            .target = sent.target,
+            .submitter = !wasSubmitted             ? QString()
+                         : sent.kind == u"FtpSend" ? submitted.userName
+                                                   : submitted.submitPoint,
+            .fileList = FileHandler::getFileList(run.jobPath())};
+}
+
+} // namespace
+
+JobResult finishSending(JobRun &run, const SentTo &sent)
+{
+    CustomPartData result = resultOf(run, 0);
+    result.dataPaths << run.jobPath();
+    if (Connections::hasLogSuccessConnection(run.flow(), run.elementId()) ||
+        Connections::hasDataWithLogSuccessConnection(run.flow(), run.elementId())) {
+        const QString summary = Connections::generateXmlResult(summaryOf(run, sent), run.workFolder());
+        if (summary.isEmpty()) {
+            run.log().log(LogType::Error, QStringLiteral("Can't save the XML summary file '%1'"), run.workFolder());
+        } else {
+            result.logPaths << summary;
+            result.logNames << QFileInfo(run.jobPath()).completeBaseName() + QStringLiteral(".xml");
+            result.logPath = summary;
+        }
+    }
+    return deliver(run, result);
+}
+
+JobResult failSending(JobRun &run)
+{
+    if (Connections::hasDataErrorConnection(run.flow(), run.elementId()))
+        return deliver(run, resultOf(run, 2));
+    const LogMessage reason = run.log().lastRecord();
+    ProblemProcessInfo problem;
+    problem.flowId = run.flow().getId();
+    problem.elementId = run.elementId();
+    problem.module = run.log().moduleName();
+    problem.jobPath = QFileInfo(run.jobPath()).fileName();
+    problem.message = QString(reason.text).replace(QStringLiteral("%1"), reason.argument);
+    problem.logMessage = reason;
+    problem.kind = 2;
+    ProblemProcessManager::instance().addProblemObject(problem);
+    run.setProblemRegistered();
+    return JobResult::Hold;
+}

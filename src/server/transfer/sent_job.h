@@ -1,0 +1,22 @@
+#pragma once
+
+#include "corekit/element/network_tools_traffic_light_helper.h"
+#include "corekit/jobs/job_run.h"
+
+#include <QString>
+
+// How the run of an element that sends jobs away ends.
+
+struct SentTo
+{
+    QString kind; // "FtpSend" or "MailSend"
+    QString server, user, target;
+    uint port = 0;
+    QDateTime started;
+};
+
+// The job goes on, with a summary where a connection asks for one; without any connection it ends here.
+ZECore::JobResult finishSending(ZECore::JobRun &, const SentTo &);
+
+// Over the connection for errors or, when there is none, the job stays and is sent again later. Why has been logged.
+ZECore::JobResult failSending(ZECore::JobRun &);

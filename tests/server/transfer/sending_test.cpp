@@ -1,0 +1,197 @@
+#include "corekit/files/file_handler.h"
+#include "corekit/mail/mime_parser.h"
+#include "corekit/test_server.h"
+#include "server/support/flow_maker.h"
+#include "server/support/server_process.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QThread>
+
+using namespace ZECore;
+
+namespace {
+
+using Fields = QList<std::pair<QString, QString>>;
+
+void write(const QString &path, const QByteArray &content)
+{
+    QDir().mkpath(QFileInfo(path).path());
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(content);
+}
+
+QByteArray read(const QString &path)
+{
+    return FileHandler::readFile(path).value_or("missing");
+}
+
+bool waitFor(const std::function<bool()> &condition)
+{
+    QElapsedTimer time;
+    for (time.start(); time.elapsed() < 60'000 && !condition(); QThread::msleep(50)) {
+    }
+    return condition();
+}
+
+void setFields(FlowObject object, const Fields &fields)
+{
+    for (const auto &[name, value] : fields)
+        object.createField(name).setValue(value);
+}
+
+} // namespace
+
+// Flows "<folder In> -> sender", with folders behind it where the test wants them, and small servers to send to.
+class Sending : public testing::Test
+{
+protected:
+    enum class Behind { Nothing, Folders };
+
+    void addFlow(const QString &name, const QString &type, const Fields &fields, Behind behind = Behind::Nothing)
+    {
+        const QString id = QString::number(ids_.size() + 1);
+        FlowMaker maker(id, name);
+        const FlowObject sender = maker.element(type, name);
+        setFields(sender, fields);
+        maker.connect(maker.folder("In", in(name)), sender);
+        if (behind == Behind::Folders) {
+            const auto lead = [&](const char *folder, const Fields &light) {
+                const FlowObject out = maker.folder(folder, outOf(name) + '/' + folder);
+                setFields(out, {{"StripUnikName", "Yes"}});
+                setFields(maker.connect(sender, out, "TrafficLight"), light);
+            };
+            lead("Sent", {{"TrafficType", "Data"}, {"Success", "Yes"}, {"Error", "No"}});
+            lead("Failed", {{"TrafficType", "Data"}, {"Success", "No"}, {"Error", "Yes"}});
+            lead("Summary", {{"TrafficType", "Log"}, {"Success", "Yes"}});
+        }
+        ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
+        ids_ << id;
+    }
+
+    Fields ftp(const Fields &more) const
+    {
+        return Fields{{"FTPServer", "127.0.0.1"},
+                      {"FTPPort", QString::number(ftpServer_.port)},
+                      {"FTPLogin", "anna"},
+                      {"FTPPassword", "secret"}} +
+               more;
+    }
+
+    void start()
+    {
+        server_.reactivate(ids_.join(';'));
+        ASSERT_TRUE(server_.start());
+    }
+
+    QString in(const QString &flow) const { return server_.root() + "/in/" + flow; }
+    QString outOf(const QString &flow) const { return server_.root() + "/out/" + flow; }
+    QStringList remote() const { return FileHandler::getFileList(remote_.path()); }
+    QStringList mails() const { return QDir(mails_.path()).entryList(QDir::Files); }
+
+    bool logsHold(const QByteArray &text) const
+    {
+        for (const QString &file : FileHandler::getFileList(server_.dataFolder("logs")))
+            if (read(server_.dataFolder("logs") + '/' + file).contains(text))
+                return true;
+        return false;
+    }
+
+    QTemporaryDir remote_, mails_;
+    const bool hasHome_ = QDir().mkpath(remote_.path() + "/home/anna");
+    const TestServer ftpServer_{"ftp/ftp_server.py", {remote_.path()}};
+    const TestServer mailServer_{"mail/mail_server.py", {"smtp", mails_.path()}};
+    ServerProcess server_{ServerProcess::Pace::Quick,
+                          {{"MailSend/SMTPServerAddress", "127.0.0.1"},
+                           {"MailSend/SMTPPort", QString::number(mailServer_.port)},
+                           {"MailSend/SMTPAuth", "Yes"},
+                           {"MailSend/SMTPUserName", "anna"},
+                           {"MailSend/SMTPPassword", "secret"},
+                           {"MailSend/UseSecurePasswordVerification", "Yes"},
+                           {"MailSend/ReplyEmailAddress", "press@x.example"}}};
+    QStringList ids_;
+};
+
+TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
+{
+    addFlow("Versions", "FTPSend", ftp({{"FTPDirectory", "/new/in"}, {"DuplicateLogic", "Add version number"}}), Behind::Folders);
+    addFlow("Root", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Overwrite"}}));
+    addFlow("Refused", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Fail"}}), Behind::Folders);
+    addFlow("Locked", "FTPSend", ftp({{"FTPPassword", "not-the-pass-word"}}));
+    write(remote_.path() + "/home/anna/new/in/a.pdf", "theirs");
+    write(remote_.path() + "/top/b.pdf", "old");
+    write(remote_.path() + "/top/c.pdf", "theirs");
+    write(in("Versions") + "/a.pdf", "ours");
+    write(in("Versions") + u"/Prüfung/sub/é.txt"_qs, "deep");
+    QDir().mkpath(in("Versions") + u"/Prüfung/empty"_qs);
+    write(in("Root") + "/b.pdf", "new");
+    write(in("Refused") + "/c.pdf", "ours");
+    write(in("Locked") + "/d.pdf", "stays");
+    start();
+
+    const QString anna = remote_.path() + "/home/anna/new/in";
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Versions") + "/Sent/a.pdf"); }));
+    EXPECT_EQ(read(anna + "/a.pdf"), "theirs");
+    EXPECT_EQ(read(anna + "/a2.pdf"), "ours");
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Versions") + u"/Sent/Prüfung/sub/é.txt"_qs); }));
+    const QString folder = anna + u"/Prüfung"_qs.normalized(QString::NormalizationForm_D);
+    EXPECT_EQ(read(folder + u"/sub/é.txt"_qs), "deep");
+    EXPECT_TRUE(QFileInfo(folder + "/empty").isDir());
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Versions") + "/Summary/a.xml"); }));
+    EXPECT_TRUE(read(outOf("Versions") + "/Summary/a.xml").contains("/home/anna/new/in/a2.pdf"));
+
+    EXPECT_TRUE(waitFor([&] { return read(remote_.path() + "/top/b.pdf") == "new" && QDir(in("Root")).isEmpty(); }))
+        << "without a connection the job ends at the sender";
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/c.pdf"); }));
+    EXPECT_EQ(read(remote_.path() + "/top/c.pdf"), "theirs");
+    EXPECT_TRUE(waitFor([&] { return logsHold("Can't login to the FTP server"); }));
+    EXPECT_TRUE(server_.stop());
+    EXPECT_EQ(FileHandler::getFileList(in("Locked")).size(), 1) << "what could not be sent waits in its place";
+    EXPECT_FALSE(logsHold("not-the-pass-word"));
+}
+
+TEST_F(Sending, MailsTellOfTheJobAndBringIt)
+{
+    addFlow("Plain", "MailSend",
+            {{"Subject", "Ready"}, {"ToAddresses", "a@x.example\nb@x.example"}, {"BodyText", "Hello"}, {"AttachFiles", "Yes"}},
+            Behind::Folders);
+    addFlow("Page", "MailSend",
+            {{"ToAddresses", "html@x.example"}, {"MessageFormat", "HTML"}, {"BodyText", "1 < 2 %job%"}, {"AttachFiles", "Yes"}});
+    addFlow("Nobody", "MailSend", {{"CCAddresses", "cc@x.example"}});
+    addFlow("Refused", "MailSend", {{"ToAddresses", "nobody@x.example"}}, Behind::Folders);
+    write(in("Plain") + u"/Größe.pdf"_qs, "content");
+    write(in("Page") + "/Proofs/sub/a.txt", "deep");
+    write(in("Nobody") + "/c.pdf", "kept");
+    write(in("Refused") + "/d.pdf", "kept");
+    start();
+
+    EXPECT_TRUE(waitFor([&] { return mails().size() == 2; }));
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Plain") + u"/Sent/Größe.pdf"_qs); }));
+    EXPECT_TRUE(waitFor([&] { return QDir(in("Page")).isEmpty(); }));
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/d.pdf"); }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(server_.dataFolder("ProblemFiles")).size() == 1; }));
+    for (const QString &name : mails()) {
+        const QByteArray message = read(mails_.path() + '/' + name);
+        write(mails_.path() + "/read/" + name, message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
+        EmailData mail;
+        QList<MailPart> parts;
+        QString error;
+        ASSERT_TRUE(MimeParser::parseMailFile(mails_.path() + "/read/" + name, mails_.path() + "/read", mail, parts, error));
+        ASSERT_EQ(parts.size(), 1);
+        if (message.contains("html@x.example")) {
+            EXPECT_TRUE(message.contains("1 &lt; 2 %job%")) << message.toStdString();
+            EXPECT_TRUE(mail.text.contains("Proofs\n   sub\n      a.txt")) << mail.text.toStdString();
+            EXPECT_EQ(parts[0].name, "Proofs.zip");
+        } else {
+            EXPECT_TRUE(message.contains("RCPT TO:<a@x.example>") && message.contains("RCPT TO:<b@x.example>"));
+            EXPECT_EQ(mail.subject, "Ready");
+            EXPECT_TRUE(mail.text.startsWith("Hello") && mail.text.contains(u"Größe.pdf"_qs)) << mail.text.toStdString();
+            EXPECT_EQ(parts[0].name, u"Größe.pdf"_qs);
+            EXPECT_EQ(read(parts[0].path), "content");
+        }
+    }
+    EXPECT_TRUE(server_.stop());
+}
