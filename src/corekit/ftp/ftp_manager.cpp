@@ -511,6 +511,13 @@ bool FtpManager::del(const QString &path)
     return d->command({"DELE " + commandPath(path)});
 }
 
+bool FtpManager::rename(const QString &from, const QString &to)
+{
+    if (!isSafePath(from) || !isSafePath(to) || from.isEmpty() || to.isEmpty())
+        return d->refuse(QStringLiteral("'%1' is no file name").arg(to));
+    return d->command({"RNFR " + commandPath(from), "RNTO " + commandPath(to)});
+}
+
 bool FtpManager::removeEmptyDir(const QString &folder)
 {
     return isSafePath(folder) && !folder.isEmpty() && d->command({"RMD " + commandPath(folder)});

@@ -56,6 +56,7 @@ public:
     // Sent as "<name>.part", then renamed: the other side never sees half a file.
     [[nodiscard]] bool put(const QString &local, const QString &remoteFolder, const QString &name, QString &remotePath);
     [[nodiscard]] bool del(const QString &path);
+    [[nodiscard]] bool rename(const QString &from, const QString &to);
     [[nodiscard]] bool removeTree(const QString &folder);     // refuses "", "/" and anything with ".."
     [[nodiscard]] bool removeEmptyDir(const QString &folder); // refuses when something has come
     void abort(); // the running call fails within a second, and so does every later one

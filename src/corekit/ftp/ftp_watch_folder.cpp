@@ -23,6 +23,15 @@ bool isPassedOver(const FtpItem &item)
     return item.name.startsWith(u'.') || (!item.isDir && item.name.endsWith(u".part"));
 }
 
+// A taken folder on its way out: hidden first, then removed.
+const QString outgoing = QStringLiteral(".taken");
+
+QString outgoingPath(const QString &path)
+{
+    const qsizetype name = path.lastIndexOf(u'/') + 1;
+    return path.left(name) + u'.' + path.mid(name) + outgoing;
+}
+
 // False when the stop came first.
 bool waitFor(std::stop_token stop, std::chrono::milliseconds time)
 {
@@ -149,6 +158,11 @@ void FtpWatchFolder::look(std::stop_token stop)
         const std::lock_guard lock(mutex);
         client = server;
     }
+    QSet<QString> inWork; // these may be gone before the listing is read
+    {
+        const std::lock_guard lock(mutex);
+        inWork = marked;
+    }
     const auto before = !stop.stop_requested() && connect(*server) ? list(*server) : std::nullopt;
     const bool hasNews =
         before && std::any_of(before->keyBegin(), before->keyEnd(), [&](const QString &path) { return !isMarked(path); });
@@ -159,8 +173,9 @@ void FtpWatchFolder::look(std::stop_token stop)
             items = *now;
             marked.removeIf([&](const QString &path) { return !now->contains(path); });
         }
+        forgetRemoved(*now);
         for (auto item = now->cbegin(); item != now->cend() && !stop.stop_requested(); ++item) {
-            if (isMarked(item.key()))
+            if (inWork.contains(item.key()) || isMarked(item.key()))
                 continue;
             if (before->contains(item.key()) && before->value(item.key()) == *item)
                 announce(*server, item.key(), *item);
@@ -212,6 +227,8 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
         return false;
     for (const FtpItem &entry : entries) {
         const QString path = childOf(folder, entry.name);
+        if (entry.isDir && entry.name.startsWith(u'.') && entry.name.endsWith(outgoing) && !leavesOriginals())
+            finishRemoval(server, path);
         if (isPassedOver(entry))
             continue;
         if (entry.isDir && level <= levels) {
@@ -220,7 +237,9 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
             continue;
         }
         Item item{entry.isDir, std::max<qint64>(0, entry.isDir ? 0 : entry.size), entry.modified};
-        if (entry.isDir && !isMarked(path) && !measure(server, path, item))
+        if (entry.isDir && isMarked(path))
+            item = itemAt(path);
+        else if (entry.isDir && !measure(server, path, item))
             return false;
         found.insert(path, item);
     }
@@ -261,8 +280,9 @@ void FtpWatchFolder::announce(FtpManager &server, const QString &path, const Ite
     const bool wasTaken = originals && originals->hasFile(path),
                hasChanged = wasTaken && originals->hasChanged(path, item.modified, item.size);
     if (wasTaken && !hasChanged) {
-        if (!leavesOriginals())
-            removeTaken(server, path, item);
+        if (!leavesOriginals() && !removeOriginal(server, path, item.isDir))
+            reportTrouble(QStringLiteral("Can't remove a received job from the FTP server; error message: %1"),
+                          server.getLastError());
         return;
     }
     if (wasTaken && leavesOriginals() && ignoresUpdates())
@@ -275,19 +295,42 @@ void FtpWatchFolder::announce(FtpManager &server, const QString &path, const Ite
         setUnmarked(path);
 }
 
-void FtpWatchFolder::removeTaken(FtpManager &server, const QString &path, const Item &item)
+// Of what is gone from the server no entry may stay: a new file of that name would count as taken.
+void FtpWatchFolder::forgetRemoved(const Items &now)
 {
-    if (item.isDir ? server.removeTree(path) : server.del(path))
-        getLeaveOriginals()->removeFile(path);
-    else
-        reportTrouble(QStringLiteral("Can't remove a received job from the FTP server; error message: %1"),
-                      server.getLastError());
+    const auto originals = leavesOriginals() ? nullptr : getLeaveOriginals();
+    for (const QString &path : originals ? originals->getStoredFilesPath() : QStringList())
+        if (!now.contains(path))
+            originals->removeFile(path);
+}
+
+bool FtpWatchFolder::removeOriginal(FtpManager &server, const QString &path, bool isDir)
+{
+    if (!(isDir ? server.rename(path, outgoingPath(path)) : server.del(path)))
+        return false;
+    getLeaveOriginals()->removeFile(path);
+    return !isDir || server.removeTree(outgoingPath(path));
+}
+
+// A kill or a lost connection came between.
+void FtpWatchFolder::finishRemoval(FtpManager &server, const QString &path)
+{
+    const qsizetype name = path.lastIndexOf(u'/') + 1;
+    const QString original = path.left(name) + path.mid(name + 1).chopped(outgoing.size());
+    if (!isMarked(original)) // else it is being removed right now
+        (void)server.removeTree(path);
 }
 
 bool FtpWatchFolder::isMarked(const QString &path) const
 {
     const std::lock_guard lock(mutex);
     return marked.contains(path);
+}
+
+FtpWatchFolder::Item FtpWatchFolder::itemAt(const QString &path) const
+{
+    const std::lock_guard lock(mutex);
+    return items.value(path);
 }
 
 } // namespace ZECore

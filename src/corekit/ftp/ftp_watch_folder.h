@@ -49,6 +49,9 @@ public:
     std::optional<qint64> getItemSize(const QString &remote) const;
     QDateTime getItemLastModified(const QString &remote) const;
     void setUnmarked(const QString &remote);
+    // What was taken goes from the server, then from the list of originals. A folder goes all at once: one that is removed in
+    // part would be a new job. False: it stays, and is removed by a later look.
+    [[nodiscard]] bool removeOriginal(FtpManager &, const QString &remote, bool isDir);
     void abort(); // the running look ends
 
 private:
@@ -68,8 +71,10 @@ private:
     void removeWhenEmpty(FtpManager &, const QString &folder, bool isEmpty);
     bool measure(FtpManager &, const QString &folder, Item &);
     void announce(FtpManager &, const QString &path, const Item &);
-    void removeTaken(FtpManager &, const QString &path, const Item &);
+    void forgetRemoved(const Items &now);
+    void finishRemoval(FtpManager &, const QString &path);
     bool isMarked(const QString &path) const;
+    Item itemAt(const QString &path) const;
     void reportTrouble(const QString &text, const QString &reason);
 
     const FtpAccess access;

@@ -22,6 +22,7 @@
 #include "server/tools/move.h"
 #include "server/tools/uncompress.h"
 #include "server/tools/xslt_transform.h"
+#include "server/transfer/ftp_receive.h"
 #include "server/transfer/ftp_send.h"
 #include "server/transfer/mail_send.h"
 
@@ -172,12 +173,16 @@ bool OstrelServer::addTools()
     tools_.addBuiltIn(QStringLiteral("ArchiveHierarchy"), std::make_shared<ArchiveHierarchy>());
     const bool hasPlugins = PluginLoader::load(tools_, settings_);
     tools_.addBuiltIn(QStringLiteral("RecycleBin"), std::make_shared<ActionRecycle>(recycleBins_));
+    const auto findFtpFolder = [this](const QString &flowId, const QString &elementId) {
+        return processor_.getFtpWatchFolder(flowId, elementId);
+    };
     for (const ToolRegistry::ToolPtr &tool :
          {ToolRegistry::ToolPtr(std::make_shared<ActionDismantleJob>()),
           ToolRegistry::ToolPtr(std::make_shared<Ostrel::FileType>()), ToolRegistry::ToolPtr(std::make_shared<Compress>()),
           ToolRegistry::ToolPtr(std::make_shared<UnCompress>()), ToolRegistry::ToolPtr(std::make_shared<XsltTransform>()),
           ToolRegistry::ToolPtr(std::make_shared<FTPSend>(settings_)),
-          ToolRegistry::ToolPtr(std::make_shared<MailSend>(settings_))})
+          ToolRegistry::ToolPtr(std::make_shared<MailSend>(settings_)),
+          ToolRegistry::ToolPtr(std::make_shared<FTPReceive>(settings_, findFtpFolder))})
         tools_.addBuiltIn(tool->getName(), tool);
     for (const QString &type : tools_.elementTypes())
         if (tools_.findTool(type)->getExecutionMode() == ExecutionMode::Concurrent)

@@ -5,6 +5,7 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/watch/watch_folder_manager.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/transfer/ftp_access.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -219,5 +220,34 @@ void addProblemFolder(ActiveFlow &active)
             active.addWatchFolder(std::make_shared<WatchFolder>(own, settings->scanInputSeconds), element);
         }
         return;
+    }
+}
+
+void addFtpReceivers(ActiveFlow &active)
+{
+    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("FTPReceive"))) {
+        const FtpAccess access = ftpAccessOf(element, *active.settings->values());
+        const auto log = LogManager::instance().createLogInterface(QStringLiteral("FTP receive"), active.flow->getFlowName(),
+                                                                   element.getName(), active.flow->getId(), element.getId());
+        const auto folder = std::make_shared<FtpWatchFolder>(
+            access, element.getFieldAsInt(QStringLiteral("SubfolderLevels")),
+            std::chrono::minutes(std::max(1, element.getFieldAsInt(QStringLiteral("CheckTime")))), log);
+        folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")),
+                             element.getFieldAsInt(QStringLiteral("StartingLevel")));
+        folder->setTimeWindow(timeWindowOf(element));
+        // There is a list in any case: where originals are to go, an entry means "taken, still to be removed from the server".
+        const bool leaves = element.getFieldAsBool(QStringLiteral("LeaveOriginals"));
+        const auto list = originalsOf(element, access.login + u'@' + access.server + u'/' + access.directory +
+                                                   QLatin1String(leaves ? "" : " (taken)"));
+        if (!list)
+            warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
+                 QFileInfo(element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"))).path());
+        if (!list || !addHiddenFolder(active, element) ||
+            !folder->setDownloadFolder(element.getFieldAsString(QStringLiteral("InjectedPath"))))
+            continue;
+        folder->setLeaveOriginals(list, leaves, element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
+        folder->setFlowObject(active.flow->getId(), element.getId());
+        folder->addObserver(active.ftpObserver);
+        active.add(folder);
     }
 }

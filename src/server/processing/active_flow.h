@@ -19,7 +19,7 @@ struct ActiveFlow
     ZECore::FlowPtr flow;
     std::vector<std::shared_ptr<ZECore::Runnable>> runnables;
     std::vector<ZECore::Lease> leases;
-    std::shared_ptr<ZECore::Observer> folderObserver;
+    std::shared_ptr<ZECore::Observer> folderObserver, ftpObserver;
     const OstrelSettings *settings = nullptr;
 
     QSet<QString> applicationInputs;                                           // folders that an outside application empties
@@ -38,3 +38,4 @@ void addApplications(ActiveFlow &);
 void addFolders(ActiveFlow &);
 void addSubmitHierarchies(ActiveFlow &);
 void addProblemFolder(ActiveFlow &);
+void addFtpReceivers(ActiveFlow &);

@@ -29,7 +29,8 @@ void report(LogType type, const char *text, const QString &flowName)
 FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, ExecutionGroupCounter &groups, RecycleBins &recycleBins,
                              const OstrelSettings &settings)
     : queue_(queue), tools_(tools), groups_(groups), recycleBins_(recycleBins), settings_(settings),
-      folderObserver_(std::make_shared<WatchFolderObserver>(queue, settings))
+      folderObserver_(std::make_shared<WatchFolderObserver>(queue, settings)),
+      ftpObserver_(std::make_shared<FtpWatchFolderObserver>(queue))
 {
 }
 
@@ -48,6 +49,7 @@ bool FlowProcessor::process(FlowPtr flow)
     const auto active = std::make_shared<ActiveFlow>();
     active->flow = flow;
     active->folderObserver = folderObserver_;
+    active->ftpObserver = ftpObserver_;
     active->settings = &settings_;
     ProblemProcessManager::instance().resetFlow(flow->getId());
     ProblemTransferManager::instance().resetFlow(flow->getId());
@@ -55,7 +57,7 @@ bool FlowProcessor::process(FlowPtr flow)
     for (const FlowObject &bin : flow->getFlowObjects(QStringLiteral("RecycleBin")))
         active->leases.push_back(recycleBins_.open(flow->getId(), bin.getId()));
     for (const auto build :
-         {addSubmitPoints, addDismantlers, addApplications, addFolders, addSubmitHierarchies, addProblemFolder})
+         {addSubmitPoints, addDismantlers, addApplications, addFolders, addSubmitHierarchies, addProblemFolder, addFtpReceivers})
         build(*active);
     addElementTimers(*active);
     {
@@ -64,7 +66,7 @@ bool FlowProcessor::process(FlowPtr flow)
     }
     takeUpWaitingJobs(*flow);
     for (const auto &runnable : active->runnables) {
-        if (const auto folder = std::dynamic_pointer_cast<BasicWatchFolder>(runnable))
+        if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable))
             WatchFolderManager::instance().registerWatchFolder(folder);
         runnable->start();
     }
@@ -117,7 +119,7 @@ bool FlowProcessor::deactivateFlow(const QString &id)
     }
     for (const auto &runnable : active->runnables | std::views::reverse) {
         runnable->stop();
-        if (const auto folder = std::dynamic_pointer_cast<BasicWatchFolder>(runnable))
+        if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable))
             WatchFolderManager::instance().uregisterWatchFolder(*folder);
     }
     queue_.clearFlowIJT(id);
@@ -165,15 +167,28 @@ std::vector<std::shared_ptr<Runnable>> FlowProcessor::runnablesOf(const QString 
 void FlowProcessor::scanFoldersNow(const QString &flowId, const QString &elementId)
 {
     for (const auto &runnable : runnablesOf(flowId)) {
-        const auto folder = std::dynamic_pointer_cast<BasicWatchFolder>(runnable);
+        const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable);
         if (folder && (elementId.isEmpty() || folder->flowObjectId() == elementId))
             folder->forceUpdate();
     }
 }
 
-bool FlowProcessor::checkFtpNow(const QString &, const QString &)
+std::shared_ptr<FtpWatchFolder> FlowProcessor::getFtpWatchFolder(const QString &flowId, const QString &elementId) const
 {
-    return false;
+    for (const auto &runnable : runnablesOf(flowId)) {
+        const auto folder = std::dynamic_pointer_cast<FtpWatchFolder>(runnable);
+        if (folder && folder->flowObjectId() == elementId)
+            return folder;
+    }
+    return nullptr;
+}
+
+bool FlowProcessor::checkFtpNow(const QString &flowId, const QString &elementId)
+{
+    const auto folder = getFtpWatchFolder(flowId, elementId);
+    if (folder)
+        folder->forceUpdate();
+    return folder != nullptr;
 }
 bool FlowProcessor::checkMailNow(const QString &, const QString &)
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/ftp/ftp_watch_folder.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/problems/problem_managers.h"
 #include "server/processing/active_flow.h"
@@ -28,6 +29,7 @@ public:
     void scanFoldersNow(const QString &flowId, const QString &elementId); // empty element: all
     bool checkFtpNow(const QString &flowId, const QString &elementId) override;
     bool checkMailNow(const QString &flowId, const QString &elementId) override;
+    std::shared_ptr<ZECore::FtpWatchFolder> getFtpWatchFolder(const QString &flowId, const QString &elementId) const;
     void endOverdueApplications();
 
 private:
@@ -40,7 +42,7 @@ private:
     ExecutionGroupCounter &groups_;
     RecycleBins &recycleBins_;
     const OstrelSettings &settings_;
-    const std::shared_ptr<ZECore::Observer> folderObserver_;
+    const std::shared_ptr<ZECore::Observer> folderObserver_, ftpObserver_;
     mutable std::mutex mutex_;
     std::map<QString, std::shared_ptr<ActiveFlow>> active_;
 };

@@ -3,11 +3,13 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/flow/flow_manager.h"
+#include "corekit/ftp/ftp_watch_folder.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/log_manager.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/next_hop.h"
+#include "server/transfer/ftp_download.h"
 
 #include <QFileInfo>
 
@@ -163,4 +165,21 @@ void WatchFolderObserver::arrive(IJT ticket, const Flow &flow, const FlowObject 
         ticket.setActiveAction(action);
     }
     queue_.addIJT(ticket);
+}
+
+FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : queue_(queue) {}
+
+bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, const QString &remotePath)
+{
+    const auto *remote = dynamic_cast<FtpWatchFolder *>(&folder);
+    const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(folder.flowId()) : nullptr;
+    const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
+    if (event == FolderEvent::Gone || !remote || element.isNull() ||
+        !element.canTransmitFile(placeBelow(folder.getFolder(), remotePath).mid(1), remote->isDir(remotePath)))
+        return true;
+    IJT ticket = IJT::createIJT(remotePath, flow->getId(), flow->getFlowName());
+    ticket.setState(IJTState::Waiting);
+    ticket.setNextAction(element.getId(), element.getId(), element.getType());
+    queue_.addIJT(ticket);
+    return true;
 }

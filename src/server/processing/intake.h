@@ -23,3 +23,14 @@ private:
     ZECore::IJTQueue &queue_;
     const OstrelSettings &settings_;
 };
+
+// An item on an FTP server is queued as a ticket that is not on disk yet; its element's tool fetches it.
+class FtpWatchFolderObserver : public ZECore::Observer
+{
+public:
+    explicit FtpWatchFolderObserver(ZECore::IJTQueue &);
+    bool update(ZECore::BasicWatchFolder &, ZECore::FolderEvent, const QString &remotePath) override;
+
+private:
+    ZECore::IJTQueue &queue_;
+};

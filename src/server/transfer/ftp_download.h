@@ -1,0 +1,37 @@
+#pragma once
+
+#include "corekit/ftp/ftp_watch_folder.h"
+#include "corekit/jobs/job_run.h"
+
+#include <QString>
+
+// One item on its way from an FTP server into the element's internal folder.
+class FtpDownload
+{
+public:
+    FtpDownload(ZECore::JobRun &, ZECore::FtpWatchFolder &, const ZECore::FtpAccess &);
+    [[nodiscard]] bool takeItem(); // true: it is a job of ours, and entered in the list of originals
+    void removeOriginal();         // unless originals stay; what can't be removed now is removed later
+    void reportFailure();          // the element is checked again after a while
+
+private:
+    bool fetch();
+    bool fetchFolder(const QString &remote, const QString &parent, QString &local);
+    bool isComplete() const;
+    bool handOver();
+    ZECore::LogMessage record(ZECore::LogType, const char *fileText, const char *folderText) const;
+
+    ZECore::JobRun &run_;
+    ZECore::FtpWatchFolder &folder_;
+    const ZECore::FtpAccess access_;
+    const QString remote_;
+    const bool isFolder_;
+    const qint64 size_;
+    const QDateTime modified_;
+    ZECore::FtpManager server_;
+    const std::stop_callback<std::function<void()>> stopped_;
+    QString local_;
+};
+
+// The place of an item below the watched folder, readable: "/acme/a.pdf".
+QString placeBelow(const QString &watchedFolder, const QString &remotePath);

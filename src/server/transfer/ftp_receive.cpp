@@ -1,0 +1,36 @@
+#include "server/transfer/ftp_receive.h"
+
+#include "server/settings/ostrel_settings.h"
+#include "server/transfer/ftp_access.h"
+#include "server/transfer/ftp_download.h"
+
+using namespace ZECore;
+
+FTPReceive::FTPReceive(const OstrelSettings &settings, FindFolder findFolder)
+    : BuiltInTool("FTPReceive", "FTP receive", TaskCategory::FileTransfer), settings_(settings),
+      findFolder_(std::move(findFolder))
+{
+}
+
+Lease FTPReceive::acquirePlugin(const QString &flowId, const QString &elementId, const IJT *ticket)
+{
+    return acquireFtpServer(flowId, elementId, ticket);
+}
+
+// Always finalized: until the item is fetched there is no job, and the watch folder finds it again.
+JobResult FTPReceive::executeJobImpl(JobRun &run)
+{
+    run.log().log(LogType::Progress, QStringLiteral("Preparing for downloading file or folder from FTP..."));
+    const auto folder = findFolder_(run.flow().getId(), run.elementId());
+    if (!folder) {
+        run.log().log(LogType::Error, QStringLiteral("Can't find FTP folder"), LogWeight::Decisive);
+        return JobResult::Finalize;
+    }
+    const Lease unmark([&] { folder->setUnmarked(run.jobPath()); });
+    FtpDownload download(run, *folder, ftpAccessOf(run.element(), *settings_.values()));
+    if (download.takeItem())
+        download.removeOriginal();
+    else
+        download.reportFailure();
+    return JobResult::Finalize;
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "corekit/ftp/ftp_watch_folder.h"
+#include "server/tools/built_in_tool.h"
+
+#include <functional>
+#include <memory>
+
+class OstrelSettings;
+
+// Fetches what an FTP watch folder has announced: first it becomes a job of ours, then it goes from the server.
+class FTPReceive : public BuiltInTool
+{
+public:
+    using FindFolder = std::function<std::shared_ptr<ZECore::FtpWatchFolder>(const QString &flowId, const QString &elementId)>;
+    FTPReceive(const OstrelSettings &, FindFolder);
+    using BuiltInTool::acquirePlugin;
+    ZECore::Lease acquirePlugin(const QString &flowId, const QString &elementId, const ZECore::IJT *) override;
+
+protected:
+    ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
+
+private:
+    const OstrelSettings &settings_;
+    const FindFolder findFolder_;
+};

@@ -1,0 +1,132 @@
+#include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
+#include "corekit/test_server.h"
+#include "server/support/flow_maker.h"
+#include "server/support/server_process.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QRandomGenerator>
+#include <QThread>
+
+using namespace ZECore;
+
+namespace {
+
+using Fields = QList<std::pair<QString, QString>>;
+
+void write(const QString &path, const QByteArray &content)
+{
+    QDir().mkpath(QFileInfo(path).path());
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(content);
+}
+
+bool waitFor(const std::function<bool()> &condition)
+{
+    QElapsedTimer time;
+    for (time.start(); time.elapsed() < 60'000 && !condition(); QThread::msleep(50)) {
+    }
+    return condition();
+}
+
+} // namespace
+
+// Flows "receiver -> folder Out" and a small FTP server.
+class FtpReceiving : public testing::Test
+{
+protected:
+    void addFlow(const QString &name, const Fields &fields, const Fields &outFields = {{"StripUnikName", "Yes"}})
+    {
+        const QString id = QString::number(ids_.size() + 1);
+        FlowMaker maker(id, name);
+        FlowObject receiver = maker.element("FTPReceive", name), out = maker.folder("Out", outOf(name));
+        for (const auto &[field, value] : Fields{{"FTPServer", "127.0.0.1"},
+                                                 {"FTPPort", QString::number(ftpServer_.port)},
+                                                 {"FTPLogin", "anna"},
+                                                 {"FTPPassword", "secret"},
+                                                 {"InjectedPath", server_.root() + "/internal/" + name},
+                                                 {"LeaveOriginalsListPathExported", server_.root() + "/lists/" + name + ".xml"}} +
+                                              fields)
+            receiver.createField(field).setValue(value);
+        for (const auto &[field, value] : outFields)
+            out.createField(field).setValue(value);
+        maker.connect(receiver, out);
+        ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
+        ids_ << id;
+        server_.reactivate(ids_.join(';'));
+    }
+
+    QString outOf(const QString &flow) const { return server_.root() + "/out/" + flow; }
+    QString home() const { return remote_.path() + "/home/anna"; }
+
+    QTemporaryDir remote_;
+    const TestServer ftpServer_{"ftp/ftp_server.py", {remote_.path()}};
+    ServerProcess server_;
+    QStringList ids_;
+};
+
+TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
+{
+    addFlow("Taken", {{"FTPDirectory", "/in"}, {"SubfolderLevels", "1"}});
+    addFlow("Left", {{"FTPDirectory", "//shared"}, {"LeaveOriginals", "Yes"}});
+    write(home() + u"/in/Müller/é.pdf"_qs, "file");
+    write(home() + "/in/acme/Proofs/sub/a.pdf", "deep");
+    QDir().mkpath(home() + "/in/acme/Proofs/empty");
+    write(home() + "/in/half.pdf.part", "still coming");
+    write(remote_.path() + "/shared/b.pdf", "stays");
+    ASSERT_TRUE(server_.start());
+
+    EXPECT_TRUE(waitFor([&] {
+        return FileHandler::getFileList(outOf("Taken")) == QStringList{"Proofs/sub/a.pdf", u"é.pdf"_qs} &&
+               FileHandler::getFileList(remote_.path()) == QStringList{"home/anna/in/half.pdf.part", "shared/b.pdf"};
+    })) << qPrintable(FileHandler::getFileList(outOf("Taken")).join('\n') + "\nremote:\n" +
+                      FileHandler::getFileList(remote_.path()).join('\n'));
+    EXPECT_TRUE(QFileInfo(outOf("Taken") + "/Proofs/empty").isDir());
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Left")) == QStringList{"b.pdf"}; }));
+    EXPECT_TRUE(server_.stop());
+
+    ASSERT_TRUE(QFile::remove(outOf("Left") + "/b.pdf"));
+    write(remote_.path() + "/shared/c.pdf", "new");
+    ASSERT_TRUE(server_.start());
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Left") + "/c.pdf"); }));
+    EXPECT_FALSE(QFile::exists(outOf("Left") + "/b.pdf")) << "what stays on the server is taken once";
+    EXPECT_TRUE(server_.stop());
+}
+
+TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
+{
+    constexpr int files = 40, folders = 10, kills = 8;
+    addFlow("Killed", {{"FTPDirectory", "/in"}}, {});
+    for (int i = 0; i < files; ++i)
+        write(home() + QStringLiteral("/in/%1.txt").arg(i), QByteArray(i * 1000, 'x'));
+    for (int i = 0; i < folders; ++i)
+        for (int part = 0; part < 5; ++part)
+            write(home() + QStringLiteral("/in/job %1/%2.txt").arg(i).arg(part), "part");
+
+    for (int i = 0; i < kills; ++i) {
+        ASSERT_TRUE(server_.start());
+        QThread::msleep(1400 + QRandomGenerator::global()->bounded(700)); // files rest for a second first
+        server_.kill();
+    }
+    ASSERT_TRUE(server_.start());
+    const auto jobs = [&] { return QDir(outOf("Killed")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot); };
+    EXPECT_TRUE(waitFor([&] { return jobs().size() >= files + folders && QDir(home() + "/in").isEmpty(); }))
+        << jobs().size() << " jobs; still there: " << qPrintable(FileHandler::getFileList(home()).join(' '));
+    EXPECT_TRUE(server_.stop());
+
+    QStringList names;
+    for (const QString &job : jobs()) {
+        names << JobName::fileNameWithoutPrefix(job);
+        const QString path = outOf("Killed") + '/' + job;
+        if (QFileInfo(path).isDir())
+            EXPECT_EQ(FileHandler::getFileCount(path), 5) << qPrintable(job);
+        else
+            EXPECT_EQ(QFileInfo(path).size(), names.last().section('.', 0, 0).toInt() * 1000) << qPrintable(job);
+    }
+    EXPECT_EQ(names.size(), files + folders);
+    EXPECT_EQ(names.removeDuplicates(), 0);
+}
