@@ -1,16 +1,15 @@
 #include "designer/shell/start_up.h"
 
+#include "designer/shell/product.h"
 #include "designer/shell/workspace_core.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/look.h"
-#include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
 
 #include <QApplication>
-#include <QPainter>
 #include <QSplashScreen>
 #include <QTimer>
 
@@ -24,42 +23,10 @@ namespace Pictora {
 
 namespace {
 
-// Three elements on their way, and our name.
 QPixmap splashPicture(qreal density)
 {
     const QPixmap custom(EnvManager::appCustomSplash({}));
-    if (!custom.isNull())
-        return custom;
-    const QSize size(480, 270);
-    QPixmap picture(size * density);
-    picture.setDevicePixelRatio(density);
-    picture.fill(GuiLib::tone(GuiLib::Tone::Canvas));
-    QPainter painter(&picture);
-    painter.setRenderHint(QPainter::Antialiasing);
-    const int line = 96;
-    painter.setPen(QPen(GuiLib::tone(GuiLib::Tone::Connection), 2));
-    painter.drawLine(96, line, 384, line);
-    int x = 96;
-    for (const char *name : {"Folder", "Filter", "Folder"}) {
-        const QRect place(x - 24, line - 24, 48, 48);
-        painter.fillRect(place.adjusted(-6, 0, 6, 0), GuiLib::tone(GuiLib::Tone::Canvas));
-        GuiLib::icon(u"elements/"_s + QLatin1String(name)).paint(&painter, place);
-        x += 144;
-    }
-    QFont font = painter.font();
-    font.setPointSizeF(26);
-    font.setWeight(QFont::DemiBold);
-    painter.setFont(font);
-    painter.setPen(GuiLib::tone(GuiLib::Tone::Ink));
-    painter.drawText(QRect(0, 140, size.width(), 50), Qt::AlignCenter, EnvManager::appName(2, 1));
-    font.setPointSizeF(9);
-    font.setWeight(QFont::Normal);
-    painter.setFont(font);
-    painter.setPen(GuiLib::tone(GuiLib::Tone::Quiet));
-    painter.drawText(QRect(0, 196, size.width(), 24), Qt::AlignCenter, EnvManager::versionId());
-    painter.setPen(GuiLib::tone(GuiLib::Tone::Line));
-    painter.drawRect(QRect(QPoint(), size).adjusted(0, 0, -1, -1));
-    return picture;
+    return custom.isNull() ? productPicture(density) : custom;
 }
 
 } // namespace

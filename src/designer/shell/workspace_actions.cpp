@@ -5,6 +5,7 @@
 #include "designer/canvas/flow_design_area.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/shell/action_table.h"
+#include "designer/shell/help_menu.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "env/env_manager.h"
@@ -59,8 +60,7 @@ void WorkspaceActions::makeActions()
         menus[QLatin1StringView(title)] = m_window.menuBar()->addMenu(tr(title));
         menus[QLatin1StringView(title)]->setObjectName(QLatin1StringView(title).toString().toLower() + u"Menu"_s);
     }
-    QMenu *help = m_window.menuBar()->addMenu(tr("Help"));
-    help->setEnabled(false);
+    m_window.menuBar()->addMenu(makeHelpMenu(&m_window));
 
     for (const ActionRow &row : actionRows()) {
         QMenu *menu = menus.value(QLatin1StringView(row.menu));
