@@ -75,8 +75,10 @@ QFuture<void> FlowExchange::importFlows(QStringList paths)
 QFuture<void> FlowExchange::chooseAndExport(QStringList ids)
 {
     const bool isOne = ids.size() == 1;
-    const auto target = co_await choose(isOne ? Choose::SaveFile : Choose::Folder, isOne ? tr("Export flow") : tr("Export flows"),
-                                        packageFilter(), u"General/LastExportPath"_s);
+    const QString title = isOne ? tr("Export flow") : tr("Export flows");
+    const QString name = isOne ? packageName(m_flows.flowNameById(ids.first())) : QString();
+    const Choose what = isOne ? Choose::SaveFile : Choose::Folder;
+    const auto target = co_await choose(what, title, packageFilter(), u"General/LastExportPath"_s, name);
     if (target && !target->isEmpty())
         co_await exportFlows(ids, target->first());
 }
@@ -88,7 +90,8 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
     for (qsizetype i = 0; i < ids.size(); ++i) {
         const QString name = m_flows.flowNameById(ids[i]);
         m_dialog.setOperation(ids.size() > 1 ? tr("exporting flow %1 of %2").arg(i + 1).arg(ids.size()) : tr("exporting flow"));
-        const auto reason = co_await exportOne(ids[i], ids.size() == 1 ? target : QDir(target).filePath(packageName(name)));
+        const QString path = ids.size() == 1 ? target : QDir(target).filePath(packageName(name));
+        const auto reason = co_await exportOne(ids[i], path);
         if (!reason)
             co_return;
         if (!reason->isEmpty())

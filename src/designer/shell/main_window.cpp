@@ -65,6 +65,8 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
         addPane(name, panes.value(QLatin1StringView(name)));
 
     m_server->setContentsMargins(GuiLib::space(2), 0, GuiLib::space(3), 0);
+    m_server->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    m_server->setMinimumWidth(GuiLib::space(50)); // for any state: the menus don't make room for a longer one
     m_server->setObjectName(u"serverState"_s);
     menuBar()->setCornerWidget(m_server);
 

@@ -23,7 +23,8 @@
 //
 // Three rules: parameters are taken by value; after each co_await flows, elements and rows are looked up again by id; what
 // has to end in any case (a copy, a save) belongs to an object that lives as long as the program. And one for g++ 12, which
-// builds `if (co_await x == y)` wrongly: write `if (const auto answer = co_await x; answer == y)`.
+// builds `if (co_await x == y)` wrongly: write `if (const auto answer = co_await x; answer == y)`, and no `a ? b : c` in what
+// is awaited: its texts are freed twice.
 template<class T>
 struct Awaiter
 {

@@ -252,7 +252,8 @@ QFuture<QString> askPassword(const QString &title, const QString &message, bool 
     return promise->future();
 }
 
-QFuture<QStringList> choose(Choose what, const QString &title, const QString &filter, const QString &rememberKey)
+QFuture<QStringList> choose(Choose what, const QString &title, const QString &filter, const QString &rememberKey,
+                            const QString &suggestedName)
 {
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     const QString last = readDesignerSetting(rememberKey, documents).toString();
@@ -261,6 +262,8 @@ QFuture<QStringList> choose(Choose what, const QString &title, const QString &fi
     prepare(*dialog, what, filter);
     const QFileInfo start(last);
     dialog->setDirectory(start.isDir() ? last : start.path());
+    if (!suggestedName.isEmpty())
+        dialog->selectFile(suggestedName);
 
     const auto promise = startedPromise<QStringList>();
     QObject::connect(dialog, &QDialog::finished, dialog, [dialog, promise, rememberKey](int result) {

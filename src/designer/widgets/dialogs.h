@@ -75,6 +75,7 @@ QFuture<QString> askPassword(const QString &title, const QString &message, bool 
 enum class Choose { OpenFile, OpenFiles, SaveFile, Folder };
 // The paths chosen; none when cancelled. Starts at the last choice kept under the key. A missing suffix is added before the
 // question about replacing.
-QFuture<QStringList> choose(Choose what, const QString &title, const QString &filter, const QString &rememberKey);
+QFuture<QStringList> choose(Choose what, const QString &title, const QString &filter, const QString &rememberKey,
+                            const QString &suggestedName = {});
 
 } // namespace GuiLib

@@ -1,0 +1,75 @@
+#include "designer/canvas/canvas_edits.h"
+#include "designer/shell/designer.h"
+#include "designer/stand_in/example_flows.h"
+#include "designer/stand_in/stand_in.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QTemporaryDir>
+
+using namespace Qt::StringLiterals;
+using namespace Pictora;
+
+namespace {
+
+struct Exchange
+{
+    Exchange() : server({twoFolders(u"A"_s), twoFolders(u"B"_s)}), designer(server.port(), server.watchdogPort())
+    {
+        EXPECT_TRUE(designer.start());
+    }
+    FlowExchange &exchange() { return designer.core().workspace().exchange; }
+    QString id(const QString &name) { return designer.flow(name)->flowId(); }
+    void finish(QFuture<void> work) { EXPECT_TRUE(eventually([&] { return work.isFinished(); })); }
+
+    QTemporaryDir folder;
+    StandIn server;
+    Designer designer;
+};
+
+} // namespace
+
+TEST(FlowExchange, ExportsWhatIsShownAndImportsItAgain)
+{
+    Exchange flows;
+    edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
+    flows.finish(flows.exchange().exportFlows({flows.id(u"A"_s), flows.id(u"B"_s)}, flows.folder.path()));
+    EXPECT_EQ(QDir(flows.folder.path()).entryList(QDir::Files), (QStringList{u"A.sflow"_s, u"B.sflow"_s}));
+
+    flows.finish(flows.exchange().importFlows({flows.folder.filePath(u"A.sflow"_s)}));
+    ASSERT_EQ(flows.designer.core().workspace().flows.flows().size(), 3);
+    EXPECT_EQ(flows.designer.flow()->flow()->getFlowObjects(u"Compress"_s).size(), 1); // shown, and it came with the edit
+}
+
+TEST(FlowExchange, ABrokenPackageIsNamed)
+{
+    Exchange flows;
+    QFile package(flows.folder.filePath(u"broken.sflow"_s));
+    ASSERT_TRUE(package.open(QIODevice::WriteOnly) && package.write("nonsense") > 0);
+    package.close();
+    flows.exchange().importFlows({package.fileName()});
+    QMessageBox *message = flows.designer.message(u"Flow import failed"_s);
+    ASSERT_TRUE(message);
+    EXPECT_TRUE(message->text().contains("broken.sflow"_L1)) << message->text().toStdString();
+    message->close();
+}
+
+TEST(FlowExchange, OnlyThePasswordOpensALock)
+{
+    Exchange flows;
+    FlowView &flow = *flows.designer.flow(u"A"_s);
+    flow.lock(u"secret"_s);
+    EXPECT_FALSE(flow.isEditable());
+    flows.exchange().unlockFlows({flow.flowId()});
+    flows.designer.type(u"wrong"_s);
+    QMessageBox *message = flows.designer.message(u"Unlock failed"_s);
+    ASSERT_TRUE(message);
+    message->close();
+    EXPECT_TRUE(flow.isLocked());
+    flows.exchange().unlockFlows({flow.flowId()});
+    flows.designer.type(u"secret"_s);
+    EXPECT_TRUE(eventually([&] { return flow.isEditable(); }));
+}
