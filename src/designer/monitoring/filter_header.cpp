@@ -89,6 +89,7 @@ QComboBox *FilterHeader::makeField(int column)
             field->clearEditText();
     });
     connect(field, &QComboBox::editTextChanged, m_pause, qOverload<>(&QTimer::start));
+    connect(field, &QComboBox::editTextChanged, viewport(), qOverload<>(&QWidget::update));
     connect(field->lineEdit(), &QLineEdit::editingFinished, this, [this, field] {
         remember(field);
         field->lineEdit()->home(false); // what begins it says the most
@@ -184,7 +185,11 @@ void FilterHeader::placeFields()
 void FilterHeader::paintSection(QPainter *painter, const QRect &rect, int section) const
 {
     painter->fillRect(rect, palette().window());
+    painter->save(); // the style leaves its clipping behind
     QHeaderView::paintSection(painter, rect.adjusted(0, fieldHeight(), 0, 0), section);
+    painter->restore();
+    if (!m_fields[size_t(section)]->currentText().trimmed().isEmpty()) // so that nobody misses messages that are only hidden
+        painter->fillRect(rect.left() + space(), rect.bottom() - 1, rect.width() - space(2), 2, palette().link());
 }
 
 bool FilterHeader::eventFilter(QObject *watched, QEvent *event)

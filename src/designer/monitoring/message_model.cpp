@@ -82,7 +82,7 @@ QVariant MessageModel::data(const QModelIndex &index, int role) const
         return {};
     const LogLine &line = m_lines[index.row()];
     const auto column = LogColumn(index.column());
-    if (role == Qt::DisplayRole)
+    if (role == Qt::DisplayRole || role == Qt::EditRole)
         return line.text(column);
     if (role == Qt::ForegroundRole && (column == LogColumn::Type || column == LogColumn::Message))
         return inkOf(line.record.type, column);

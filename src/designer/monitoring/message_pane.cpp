@@ -23,7 +23,8 @@ namespace GuiLib {
 MessagePane::MessagePane(int number, OstrelConnection &connection, QWidget *parent)
     : PolledPane(parent), m_connection(connection), m_key(u"MessagePane%1"_s.arg(number)), m_messages(new MessageModel(this)),
       m_rows(new MessageRows(*m_messages, this)), m_table(new MessageTable(*m_messages, *m_rows)), m_status(new QLabel),
-      m_button(new QPushButton), m_searchAll(new QAction(icon(u"search"_s), tr("Search all"), this))
+      m_button(new QPushButton), m_searchAll(new QAction(icon(u"search"_s), tr("Search all"), this)),
+      m_resetFilters(new QAction(icon(u"close"_s), tr("Reset all filters"), this))
 {
     m_status->setObjectName(u"status"_s);
     m_status->setTextFormat(Qt::PlainText);
@@ -51,12 +52,14 @@ MessagePane::MessagePane(int number, OstrelConnection &connection, QWidget *pare
     connect(&header, &FilterHeader::filterChanged, this, [this] { m_messages->setFilter(m_table->header().filter()); });
     connect(&header, &FilterHeader::fieldMenuAsked, this, [this, &header](QComboBox *field, QPoint place) {
         QMenu *menu = field->lineEdit()->createStandardContextMenu();
-        menu->addSeparator();
-        menu->addAction(tr("Reset all filters"), &header, &FilterHeader::resetFilters);
-        menu->addAction(tr("Clear filter history"), &header, &FilterHeader::clearHistory);
+        QAction *first = menu->actions().value(0), *clear = new QAction(tr("Clear filter history"), menu);
+        connect(clear, &QAction::triggered, &header, &FilterHeader::clearHistory);
+        menu->insertActions(first, {m_resetFilters, clear});
+        menu->insertSeparator(first);
         openMenu(menu, place);
     });
     connect(m_button, &QPushButton::clicked, m_messages, &MessageModel::searchOrAbort);
+    connect(m_resetFilters, &QAction::triggered, &header, &FilterHeader::resetFilters);
     connect(m_searchAll, &QAction::triggered, m_messages, &MessageModel::searchOrAbort);
     connect(m_messages, &MessageModel::stateChanged, this, &MessagePane::showState);
     showState();
@@ -90,14 +93,18 @@ void MessagePane::showNotice()
 {
     using State = MessageModel::State;
     const State state = m_messages->state();
-    const bool isEmpty = m_rows->rowCount() == 0, hasAll = m_messages->hasAll();
+    const bool isEmpty = m_rows->rowCount() == 0;
     m_table->notice().setBusy(state == State::Loading && m_messages->error().isEmpty());
     if (state == State::Loading)
         m_table->showNotice(tr("The log messages cannot be read."));
-    else if (isEmpty && state != State::Searching && !m_messages->filter().isEmpty())
-        m_table->showNotice(hasAll ? tr("No message matches.") : tr("No message shown matches."), hasAll ? nullptr : m_searchAll);
+    else if (!isEmpty || state == State::Searching)
+        m_table->showNotice({});
+    else if (state == State::Live && m_messages->rowCount() == 0)
+        m_table->showNotice(tr("There are no messages yet."));
+    else if (m_messages->hasAll())
+        m_table->showNotice(tr("No message matches."), m_resetFilters);
     else
-        m_table->showNotice(isEmpty && state == State::Live ? tr("There are no messages yet.") : QString());
+        m_table->showNotice(tr("No message shown matches."), m_searchAll);
     m_table->notice().setVisible(isEmpty);
 }
 

@@ -43,7 +43,7 @@ private:
     MessageTable *m_table;
     QLabel *m_status;
     QPushButton *m_button;
-    QAction *m_searchAll;
+    QAction *m_searchAll, *m_resetFilters;
 };
 
 } // namespace GuiLib

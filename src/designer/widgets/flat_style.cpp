@@ -304,7 +304,7 @@ QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption *option,
     case CT_ItemViewItem:
         return {usual.width(), std::max(usual.height(), 24)};
     case CT_HeaderSection:
-        return {usual.width(), 26};
+        return {usual.width(), 28}; // less cuts off descenders
     default:
         return usual;
     }

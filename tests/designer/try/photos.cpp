@@ -177,7 +177,7 @@ void takeMessages(Photos &photos, StandIn &server)
     QTest::qWait(300);
     photos.take(pane, u"messages"_s);
     auto *type = pane.findChild<QComboBox *>(u"filter1"_s), *text = pane.findChild<QComboBox *>(u"filter7"_s);
-    type->setEditText(u"error warn"_s);
+    type->setEditText(u"error"_s);
     QTest::qWait(300);
     photos.take(pane, u"messages-filtered"_s);
     text->setEditText(u"elephant"_s);
