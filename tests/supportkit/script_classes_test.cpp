@@ -75,6 +75,8 @@ TEST_F(ScriptClasses, WorkTogether)
     expectBoth("const b = new ByteArray('ä', 'latin1'); b.set(0, 65); return b.getLength() + b.toText() + b.at(5)",
                "Set b = CreateObject(\"ByteArray\", \"ä\", \"latin1\")\nb.set 0, 65\ntest = b.getLength & b.toText & b.at(5)",
                "1A-1");
+    expectBoth("return [1, [2, [3, [4]]]].flat(2).length + [1, null, 'a'].join('-') + [5, 6]", // some are not Qt's own
+               "test = 4 & Join(Array(1, \"\", \"a\"), \"-\") & \"5,6\"", "41--a5,6");
     expectBoth(
         "s.setGlobalData('shop', 'n', '7'); return s.getGlobalData('shop', 'n') + s.getGlobalData('shop', 'm')",
         "s.setGlobalData \"shop\", \"n\", \"7\"\ntest = s.getGlobalData(\"shop\", \"n\") & s.getGlobalData(\"shop\", \"m\")",

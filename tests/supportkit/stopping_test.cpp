@@ -59,9 +59,12 @@ TEST_F(Stopping, EndsWhateverTheScriptWaitsFor)
 
 TEST_F(Stopping, EndlessRecursionEndsTheScriptOnly)
 {
-    run(javaScript("const f = x => f(x + 1) + 1; f(0)"), enter("a.txt", "A"));
-    EXPECT_EQ(result, JobResult::Discard);
-    EXPECT_TRUE(log->lastRecord().argument.contains("call stack")) << log->lastRecord().argument.toStdString();
+    for (const char *script : {"const f = x => f(x + 1) + 1; f(0)", "const a = [1]; a.push(a); s.log(1, 'x' + a)",
+                               "const a = [1]; a.push(a); a.flat(Infinity)", "const a = [1]; a.push(a); a.toLocaleString()"}) {
+        run(javaScript(script), enter("a.txt", "A"));
+        EXPECT_EQ(result, JobResult::Discard);
+        EXPECT_TRUE(log->lastRecord().argument.contains("call stack")) << script;
+    }
     run({"Sub jobArrived(s, job)\njobArrived s, job\nEnd Sub", false}, enter("a.txt", "A"));
     EXPECT_TRUE(log->lastRecord().argument.startsWith("28,")) << log->lastRecord().argument.toStdString();
 }

@@ -18,6 +18,22 @@ const QString classMaker = QStringLiteral(R"((function (factory, name, statics, 
     return make;
 }))");
 
+// Qt counts calls against endless recursion only where a function of a script takes part. Without these, an array that holds
+// itself ends the process as soon as it is written as text.
+const QString countedArrayFunctions = QStringLiteral(R"((function () {
+    const own = Array.prototype;
+    const join = own.join, toLocaleString = own.toLocaleString;
+    const counted = {
+        join: function (separator) { return join.call(this, separator); },
+        toLocaleString: function () { return toLocaleString.call(this); },
+        flat: function (depth = 1) {
+            return this.reduce((all, item) => all.concat(Array.isArray(item) && depth >= 1 ? item.flat(depth - 1) : [item]), []);
+        }
+    };
+    for (const name in counted)
+        Object.defineProperty(own, name, { value: counted[name], writable: true, configurable: true });
+})())");
+
 // What a function throws may be anything, so its result and what it threw come back apart.
 const QString callerText = QStringLiteral(R"((function (f, list) {
     try { return { value: f.apply(null, list) }; } catch (thrown) { return { thrown: thrown }; }
@@ -55,6 +71,7 @@ JavaScriptEngine::JavaScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> env
       m_caller(m_engine.evaluate(callerText))
 {
     QJSEngine::setObjectOwnership(m_factory.get(), QJSEngine::CppOwnership);
+    m_engine.evaluate(countedArrayFunctions);
     addClasses();
 }
 
