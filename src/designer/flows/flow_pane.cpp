@@ -198,6 +198,7 @@ void FlowPane::shownChanged()
     m_isSelecting = true;
     m_tree->selectFlows(ids);
     m_isSelecting = false;
+    m_tree->save();
 }
 
 bool FlowPane::hasPlaceForNew() const

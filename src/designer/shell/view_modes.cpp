@@ -121,6 +121,8 @@ void ViewMode::arrangeAnew(QMainWindow &window, int mode)
     for (QDockWidget *dock : window.findChildren<QDockWidget *>(Qt::FindDirectChildrenOnly)) {
         dock->setFloating(false);
         window.removeDockWidget(dock);
+        window.addDockWidget(bottom, dock); // hidden: what isn't in the window is not in its stored state either
+        dock->hide();
     }
     QList<QDockWidget *> placed;
     QList<int> widths, heights;

@@ -56,9 +56,10 @@ WorkspaceActions::WorkspaceActions(Workspace &workspace, WorkspaceWindow &window
 void WorkspaceActions::makeActions()
 {
     QHash<QString, QMenu *> menus;
-    for (const char *title : {QT_TR_NOOP("File"), QT_TR_NOOP("Edit"), QT_TR_NOOP("Flow"), QT_TR_NOOP("View")}) {
-        menus[QLatin1StringView(title)] = m_window.menuBar()->addMenu(tr(title));
-        menus[QLatin1StringView(title)]->setObjectName(QLatin1StringView(title).toString().toLower() + u"Menu"_s);
+    for (const char *title : {QT_TR_NOOP("&File"), QT_TR_NOOP("&Edit"), QT_TR_NOOP("F&low"), QT_TR_NOOP("&View")}) {
+        const QString name = QString::fromLatin1(title).remove(u'&');
+        menus[name] = m_window.menuBar()->addMenu(tr(title));
+        menus[name]->setObjectName(name.toLower() + u"Menu"_s);
     }
     m_window.menuBar()->addMenu(makeHelpMenu(&m_window));
 

@@ -221,13 +221,12 @@ QFuture<bool> WorkspaceCore::leaveServer()
     int choice = Stop;
     const QList<FlowView *> flows = m_workspace.flows.flows();
     if (std::any_of(flows.begin(), flows.end(), [](const FlowView *flow) { return flow->isActive(); })) {
-        const QString server = EnvManager::serverName(2, 1);
         const bool isRunning = m_workspace.watch.isConnected();
         GuiLib::Question question;
         question.title = isRunning ? tr("Keep processing?") : tr("Start processing?");
-        question.text = (isRunning ? tr("Do you want %1 to keep processing flows after %1 exits?")
-                                   : tr("Do you want %1 to start processing flows after %1 exits?"))
-                            .replace(u"%1"_s, server);
+        question.text = (isRunning ? tr("Do you want %1 to keep processing flows after %2 exits?")
+                                   : tr("Do you want %1 to start processing flows after %2 exits?"))
+                            .arg(EnvManager::serverName(2, 1), EnvManager::appName(2, 1));
         question.buttons << tr("&Yes") << tr("&No") << tr("&Cancel");
         question.dontAskKey = XMLValues::UP_UI_WHENEXIT;
         question.dontAskValues << u"Ensure processing is started"_s << u"Ensure processing is stopped"_s << QString();

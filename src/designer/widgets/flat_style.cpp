@@ -8,13 +8,13 @@
 #include <QComboBox>
 #include <QDockWidget>
 #include <QHeaderView>
-#include <QTableView>
 #include <QMenu>
 #include <QPainter>
 #include <QPainterPath>
 #include <QPushButton>
 #include <QStyleOption>
 #include <QTabBar>
+#include <QTableView>
 #include <QToolBar>
 #include <QToolButton>
 
@@ -345,7 +345,9 @@ void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opti
 {
     switch (element) {
     case PE_PanelButtonCommand:
-        return button(painter, *qstyleoption_cast<const QStyleOptionButton *>(option));
+        if (const auto *ofButton = qstyleoption_cast<const QStyleOptionButton *>(option))
+            return button(painter, *ofButton);
+        return toolButton(painter, *option); // behind the icon of a ticked menu entry
     case PE_PanelButtonTool:
         return toolButton(painter, *option);
     case PE_PanelLineEdit:

@@ -3,11 +3,14 @@
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/look.h"
 #include "env/xml_values.h"
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QCheckBox>
+#include <QMenuBar>
 #include <QMessageBox>
 
 using namespace Qt::StringLiterals;
@@ -55,6 +58,19 @@ TEST(Workspace, OffersWhatCanBeDone)
     designer.activate();
     expect(always + running, true);
     expect(atRest + toBeBuilt, false);
+}
+
+TEST(Workspace, EveryMenuOpens)
+{
+    GuiLib::applyLook(*qApp);
+    Running designer;
+    const QList<QMenu *> menus = designer.window().menuBar()->findChildren<QMenu *>();
+    EXPECT_GE(menus.size(), 5);
+    for (QMenu *menu : menus) {
+        menu->popup({});
+        EXPECT_FALSE(menu->grab().isNull());
+        menu->close();
+    }
 }
 
 TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
