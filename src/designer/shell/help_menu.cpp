@@ -33,7 +33,7 @@ struct HelpRow // without a name: a line between groups
 };
 
 #define TEXT(text) QT_TRANSLATE_NOOP("GuiLib::HelpMenuActions", text)
-const HelpRow rows[] = {
+const HelpRow helpRows[] = {
     {"homePageAction", TEXT("Company home page"), nullptr, &EnvManager::getCompanyHomePageUrl},
     {"updatesAction", TEXT("Check for &updates"), nullptr, &EnvManager::getCheckForUpdatesUrl},
     {"languagesAction", TEXT("Mana&ge languages..."), nullptr, &EnvManager::getManageLanguagesAction},
@@ -97,7 +97,7 @@ QMenu *makeHelpMenu(QWidget *window)
     }
     QMenu *online = nullptr;
     const HelpMenuItem resources = itemOf(&EnvManager::getOnlineResourcesAction);
-    for (const HelpRow &row : rows) {
+    for (const HelpRow &row : helpRows) {
         if (!row.name) {
             menu->addSeparator(); // two in a row, the first and the last show as they should: none
             continue;
