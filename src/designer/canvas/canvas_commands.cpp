@@ -3,14 +3,15 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_edits.h"
+#include "designer/editors/property_editor.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
 #include "platform/shell.h"
 
+#include <QApplication>
 #include <QClipboard>
 #include <QDir>
 #include <QFileInfo>
-#include <QGuiApplication>
 #include <QMimeData>
 #include <QTimer>
 
@@ -188,6 +189,27 @@ QFuture<void> CanvasCommands::addElement(QString type, QPoint position)
         values.insert(u"Path"_s, chosen->first());
     }
     edits::addElement(m_view, type, position, values);
+}
+
+QFuture<void> CanvasCommands::editField(QString id, QString field, QString editor)
+{
+    m_view.select({id});
+    const std::unique_ptr<GuiLib::PropertyCollection> properties = m_view.properties(); // an edit there comes back to the flow
+    GuiLib::IProperty *property = GuiLib::findPropertyByTag(properties.get(), field);
+    const GuiLib::EditorRow *row = GuiLib::editorRow(editor);
+    if (!property || !row)
+        co_return;
+    if (row->kind == GuiLib::EditorRow::Fixed) {
+        property->enter({GuiLib::fixedValue(editor, property->type()), editor, {}});
+        co_return;
+    }
+    QWidget *window = GuiLib::mainWindow();
+    if (!window)
+        window = QApplication::activeWindow();
+    const QFuture<GuiLib::EditedValue> editing = GuiLib::runPropertyEditor(*window, GuiLib::editorRequest(*property, editor));
+    const auto edited = co_await editing;
+    if (edited && m_view.selectedIds() == QStringList(id))
+        property->enter(*edited);
 }
 
 } // namespace Pictora

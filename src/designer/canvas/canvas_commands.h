@@ -19,6 +19,8 @@ public:
     QFuture<void> pasteFiles(QString id);
     QFuture<void> retryJobs(QString id); // of the problem jobs folder
 
+    QFuture<void> editField(QString id, QString field, QString editor); // as in the properties pane
+
     QFuture<void> chooseImage(QString headerField);
     QFuture<void> newScriptPackage(QString id);
     QFuture<void> chooseScriptPackage(QString id);

@@ -8,6 +8,7 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/traffic_lights.h"
 #include "designer/elements/element_catalogue.h"
+#include "designer/properties/editor_table.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
 #include "platform/shell.h"
@@ -355,6 +356,28 @@ void addTraffic(QMenu &menu, const Clicked &clicked)
     }
 }
 
+// Which files a connection takes, and which not: the editors of both masks.
+void addMasks(QMenu &menu, const Clicked &clicked)
+{
+    const std::pair<QString, const char *> masks[] = {
+        {u"IncludeMask"_s, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Include these files")},
+        {u"ExcludeMask"_s, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Exclude these files")}};
+    for (const auto &[mask, text] : masks) {
+        const ZECore::FlowObjectField field = clicked.object().getField(mask);
+        if (field.isNull() || !clicked.view.isEditable() || !isAlone(clicked))
+            continue;
+        QMenu *editors = menu.addMenu(Texts::tr(text));
+        for (const QString &id : GuiLib::sortEditorIds(field.getProperty(u"Editor"_s).split(u';'))) {
+            QAction *action = editors->addAction(GuiLib::editorTitle(id, field.getProperty(u"Type"_s)));
+            action->setObjectName(id);
+            action->setCheckable(true);
+            action->setChecked(field.getSubType() == id);
+            QObject::connect(action, &QAction::triggered, &clicked.commands,
+                             [clicked, mask = mask, id] { clicked.commands.editField(clicked.id, mask, id); });
+        }
+    }
+}
+
 void addGround(QMenu &menu, const Clicked &clicked, const MenuPlace &place)
 {
     if (!clicked.view.isEditable()) {
@@ -389,6 +412,7 @@ QMenu *makeCanvasMenu(const MenuPlace &place)
     } else if (!isElement) {
         addRows(*menu, clicked, connectionRows);
         addTraffic(*menu, clicked);
+        addMasks(*menu, clicked);
     } else if (isAlone(clicked)) {
         addRows(*menu, clicked, elementRows);
     } else {

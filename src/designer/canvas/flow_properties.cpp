@@ -1,9 +1,11 @@
 // The properties of what is selected, and what becomes of an edit there.
+#include "corekit/files/job_name.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/dialogs.h"
 
+#include <QDir>
 #include <QPointer>
 
 using namespace Qt::StringLiterals;
@@ -52,6 +54,29 @@ public:
             return m_connection.getPluginData(typeName(), flowXml, m_id, tag, toXml());
         const FlowObject source = flow->getFlowObject(object().getFieldAsString(u"Sourceobject"_s));
         return m_connection.getConnectionData(source.getType(), flowXml, source.getId(), m_id, tag, toXml());
+    }
+
+    QList<GuiLib::SampleJob> sampleJobs() const override
+    {
+        constexpr int most = 200;
+        QList<GuiLib::SampleJob> jobs;
+        for (const BackingFolderInfo &folder : m_view ? m_view->backingFolders(true) : QList<BackingFolderInfo>())
+            for (const QString &name : QDir(folder.folderPath).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
+                if (const QString prefix = ZECore::JobName::getPrefix(name); !prefix.isEmpty() && jobs.size() < most)
+                    jobs.append({ZECore::JobName::fileNameWithoutPrefix(name), prefix, folder.elementId});
+        return jobs;
+    }
+
+    QFuture<QStringList> sampleValues(QStringList texts, GuiLib::SampleJob job, QString propertyName, bool isCondition) override
+    {
+        if (!m_view)
+            return QtFuture::makeReadyFuture(QStringList());
+        return m_connection.getVariableValue({.texts = texts,
+                                              .jobPrefix = job.prefix,
+                                              .flowId = m_view->flowId(),
+                                              .propertyName = propertyName,
+                                              .elementId = job.elementId,
+                                              .lastIsCondition = isCondition});
     }
 
 private:

@@ -1,6 +1,8 @@
 #include "designer/editors/property_editor.h"
 
 #include "designer/editors/entry_dialogs.h"
+#include "designer/editors/external_editor.h"
+#include "designer/editors/ftp_directory_dialog.h"
 #include "designer/editors/list_dialogs.h"
 #include "designer/editors/text_dialog.h"
 #include "designer/editors/variables_dialogs.h"
@@ -20,29 +22,18 @@ ValueDialog *make(const EditorRequest &request)
 }
 
 const std::pair<const char *, ValueDialog *(*)(const EditorRequest &)> dialogs[] = {
-    {"description", make<ValidatedTextDialog>},
-    {"stringlist", make<ValidatedTextDialog>},
-    {"passwdef", make<ValidatedTextDialog>},
-    {"patterns", make<ValidatedTextDialog>},
-    {"filepatterns", make<ValidatedTextDialog>},
-    {"folderpatterns", make<ValidatedTextDialog>},
-    {"regexp", make<ValidatedTextDialog>},
-    {"scriptexp", make<ValidatedTextDialog>},
-    {"filetype", make<SelectFromLibraryDialog>},
-    {"askplugin", make<SelectFromLibraryDialog>},
-    {"types", make<SelectFromListDialog>},
-    {"askplugin2", make<SelectFromListDialog>},
-    {"einfoedit", make<EmailInfoDialog>},
-    {"mapeinfoedit", make<EntriesDialog>},
-    {"accountsdef", make<EntriesDialog>},
-    {"metadatafieldsedit", make<EntriesDialog>},
-    {"metadatafieldsread", make<EntriesDialog>},
-    {"scriptermetadatafieldsedit", make<EntriesDialog>},
-    {"userdatafieldsedit", make<EntriesDialog>},
-    {"globaldatafieldsedit", make<EntriesDialog>},
-    {"sltextwithvar", make<VariablesTextDialog>},
-    {"mltextwithvar", make<VariablesTextDialog>},
-    {"conditionwithvar", make<VariablesConditionDialog>},
+    {"description", make<ValidatedTextDialog>},   {"stringlist", make<ValidatedTextDialog>},
+    {"passwdef", make<ValidatedTextDialog>},      {"patterns", make<ValidatedTextDialog>},
+    {"filepatterns", make<ValidatedTextDialog>},  {"folderpatterns", make<ValidatedTextDialog>},
+    {"regexp", make<ValidatedTextDialog>},        {"scriptexp", make<ValidatedTextDialog>},
+    {"filetype", make<SelectFromLibraryDialog>},  {"askplugin", make<SelectFromLibraryDialog>},
+    {"types", make<SelectFromListDialog>},        {"askplugin2", make<SelectFromListDialog>},
+    {"einfoedit", make<EmailInfoDialog>},         {"mapeinfoedit", make<EntriesDialog>},
+    {"accountsdef", make<EntriesDialog>},         {"metadatafieldsedit", make<EntriesDialog>},
+    {"metadatafieldsread", make<EntriesDialog>},  {"scriptermetadatafieldsedit", make<EntriesDialog>},
+    {"userdatafieldsedit", make<EntriesDialog>},  {"globaldatafieldsedit", make<EntriesDialog>},
+    {"choosedir", make<FTPDirectoryDialog>},      {"sltextwithvar", make<VariablesTextDialog>},
+    {"mltextwithvar", make<VariablesTextDialog>}, {"conditionwithvar", make<VariablesConditionDialog>},
 };
 
 ValueDialog *dialogFor(const EditorRequest &request)
@@ -61,13 +52,17 @@ QFuture<QStringList> chooseFor(const EditorRequest &request)
 
 } // namespace
 
-QFuture<EditedValue> runPropertyEditor(QWidget & /*parent*/, EditorRequest request)
+QFuture<EditedValue> runPropertyEditor(QWidget &parent, EditorRequest request)
 {
     const EditedValue unchanged{request.value, request.currentEditor, {}};
     const EditorRow *row = editorRow(request.editorId);
     if (row && row->kind == EditorRow::Chooser) {
         const auto chosen = co_await chooseFor(request);
         co_return chosen && !chosen->isEmpty() ? EditedValue{chosen->first(), request.editorId, {}} : unchanged;
+    }
+    if (row && row->kind == EditorRow::Program) {
+        const auto edited = co_await runExternalEditor(parent, request);
+        co_return edited &&*edited != request.value ? EditedValue{*edited, request.editorId, {}} : unchanged;
     }
     const QPointer<ValueDialog> dialog = dialogFor(request);
     if (!dialog)

@@ -2,6 +2,7 @@
 
 #include "corekit/values/value_document.h"
 #include "designer/editors/condition_row.h"
+#include "designer/editors/sample_value.h"
 #include "designer/widgets/search_field.h"
 
 #include <QComboBox>
@@ -26,15 +27,15 @@ VariablesView::VariablesView(QWidget *parent) : QWidget(parent), m_tree(new QTre
     column->setContentsMargins(0, 0, 0, 0);
     column->addWidget(search);
     column->addWidget(m_tree, 1);
-    connect(search, &SearchWidgetBase::search, this, &VariablesView::show);
+    connect(search, &SearchWidgetBase::search, this, &VariablesView::showVariables);
     connect(m_tree, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem *item) {
         if (const QString variable = item->data(0, Qt::UserRole).toString(); !variable.isEmpty())
             emit chosen(variable);
     });
-    show({});
+    showVariables({});
 }
 
-void VariablesView::show(const QStringList &terms)
+void VariablesView::showVariables(const QStringList &terms)
 {
     m_tree->clear();
     QMap<QString, QTreeWidgetItem *> groups;
@@ -55,10 +56,14 @@ void VariablesView::show(const QStringList &terms)
         row->setToolTip(1, definition.description);
         group->setExpanded(!terms.isEmpty());
     }
+    const QList<VariableDefinition> all = VariableManager::instance().getVariables();
+    const auto isDescribed = [](const VariableDefinition &definition) { return !definition.description.isEmpty(); };
+    m_tree->setColumnHidden(1, std::none_of(all.begin(), all.end(), isDescribed));
 }
 
 VariablesTextDialog::VariablesTextDialog(const EditorRequest &request)
-    : ValueDialog(request), m_name(request.name), m_isOneLine(request.editorId == "sltextwithvar"_L1), m_text(new QPlainTextEdit)
+    : ValueDialog(request), m_name(request.name), m_isOneLine(request.editorId == "sltextwithvar"_L1), m_text(new QPlainTextEdit),
+      m_sample(new SampleValue(request.owner, request.tag, false))
 {
     const bool isPlain = ZECore::XMLValueProcessor(request.value).valueType().isEmpty() &&
                          request.value != fixedValue(request.currentEditor, request.propertyType);
@@ -70,6 +75,7 @@ VariablesTextDialog::VariablesTextDialog(const EditorRequest &request)
     auto *variables = new VariablesView;
     content()->addWidget(variables, 1);
     content()->addWidget(m_text, m_isOneLine ? 0 : 1);
+    content()->addWidget(m_sample);
     resize(620, 520);
     connect(variables, &VariablesView::chosen, this, [this](const QString &variable) {
         m_text->insertPlainText(variable);
@@ -82,6 +88,7 @@ VariablesTextDialog::VariablesTextDialog(const EditorRequest &request)
 
 void VariablesTextDialog::check()
 {
+    m_sample->setText(value());
     Variable atCursor;
     QList<VariableError> errors;
     QList<Variable> all, unknown;
@@ -101,7 +108,8 @@ QString VariablesTextDialog::value() const
 }
 
 VariablesConditionDialog::VariablesConditionDialog(const EditorRequest &request)
-    : ValueDialog(request), m_rows(new QVBoxLayout), m_precedence(new QComboBox)
+    : ValueDialog(request), m_rows(new QVBoxLayout), m_precedence(new QComboBox),
+      m_sample(new SampleValue(request.owner, request.tag, true))
 {
     m_precedence->addItem(tr("AND then OR"), 0);
     m_precedence->addItem(tr("OR then AND"), 1);
@@ -120,6 +128,7 @@ VariablesConditionDialog::VariablesConditionDialog(const EditorRequest &request)
     scroll->setWidget(inner);
     content()->addWidget(scroll, 1);
     content()->addWidget(m_precedence, 0, Qt::AlignLeft);
+    content()->addWidget(m_sample);
     resize(720, 320);
 
     Condition condition;
@@ -158,6 +167,8 @@ void VariablesConditionDialog::check()
     }
     m_precedence->setVisible(combinations.contains(0) && combinations.contains(1));
     setError(error);
+    if (error.isEmpty())
+        m_sample->setText(value());
 }
 
 QString VariablesConditionDialog::value() const

@@ -11,6 +11,7 @@ class QVBoxLayout;
 namespace GuiLib {
 
 class ConditionRow;
+class SampleValue;
 
 class VariablesView : public QWidget // all variables by group, with a search
 {
@@ -23,7 +24,7 @@ signals:
     void chosen(const QString &variable); // as it stands in a text, with its required arguments
 
 private:
-    void show(const QStringList &terms);
+    void showVariables(const QStringList &terms);
 
     QTreeWidget *m_tree;
 };
@@ -42,6 +43,7 @@ private:
     const QString m_name; // of the property
     const bool m_isOneLine;
     QPlainTextEdit *m_text;
+    SampleValue *m_sample;
 };
 
 class VariablesConditionDialog : public ValueDialog // variable, comparison, value; and more of them
@@ -59,6 +61,7 @@ private:
     QVBoxLayout *m_rows;
     QComboBox *m_precedence;
     QList<ConditionRow *> m_terms;
+    SampleValue *m_sample;
 };
 
 } // namespace GuiLib

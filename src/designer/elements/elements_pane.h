@@ -26,6 +26,8 @@ public:
     ElementsPane(ElementCatalogue &catalogue, OstrelConnection &connection, ServerOperationDialog &dialog,
                  QWidget *parent = nullptr);
 
+    void refresh() { showElements(); } // preferences have changed
+
 signals:
     void elementChosen(const QString &type); // to be placed on the canvas
 

@@ -1,25 +1,49 @@
 #pragma once
 
-#include <QMultiMap>
-#include <QWidget>
+#include "designer/connection/ostrel_connection.h"
 
-class OstrelConnection;
+#include <QMap>
+#include <QTreeWidget>
+
+#include <utility>
 
 namespace GuiLib {
 
-class DashboardPane : public QWidget // what is in trouble, and retries
+// What is in trouble: jobs, transfers and programs, and retries. Asked every 2500 ms, seen or not: the canvas shows it, too.
+class DashboardPane : public QTreeWidget
 {
+    Q_OBJECT
+
 public:
-    explicit DashboardPane(OstrelConnection &connection);
-    QMultiMap<QString, QString> processProblems() const; // flow id: element ids
-    QString processMessage(const QString &flowId, const QString &elementId) const;
+    explicit DashboardPane(OstrelConnection &connection, QWidget *parent = nullptr);
+
+    QMap<std::pair<QString, QString>, QString> processProblems() const; // flow and element id: message
     void retryProcess(const QString &flowId, const QString &elementId);
     void retryCurrentSelection();
     bool canRetrySelection() const;
+
 signals:
     void showFlowElement(const QString &flowId, const QString &elementId);
     void showJob(const QString &flowId, const QString &elementId, const QString &path);
     void problemsChanged();
+
+protected:
+    void timerEvent(QTimerEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+
+private:
+    QFuture<void> refresh();
+    void showProblems(const QString &dashboardXml);
+    QTreeWidgetItem *groupFor(QTreeWidgetItem *category, const QString &flowId, const QString &flowName);
+    void showCounts();
+    void retry(const QList<QTreeWidgetItem *> &problems);
+    QFuture<void> askForRetry(QStringList ids);
+
+    OstrelConnection &m_connection;
+    QTreeWidgetItem *m_categories[3];
+    QMap<QString, QTreeWidgetItem *> m_problems; // by their ids
+    QStringList m_retried;                       // not shown again before the server has left them out once
+    bool m_isGrouped, m_isAsking = false;
 };
 
 } // namespace GuiLib

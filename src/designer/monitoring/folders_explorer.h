@@ -2,13 +2,24 @@
 
 #include <QTreeView>
 
+class QFileSystemModel;
+
 namespace Pictora {
 
 class FoldersExplorer : public QTreeView // the folders of the machine
 {
+    Q_OBJECT
+
 public:
-    FoldersExplorer();
+    explicit FoldersExplorer(QWidget *parent = nullptr);
+
     void selectPath(const QString &path);
+
+signals:
+    void folderSelected(const QString &path); // the files pane shows it
+
+private:
+    QFileSystemModel *m_folders;
 };
 
 } // namespace Pictora

@@ -1,8 +1,10 @@
 #include "designer/monitoring/message_pane.h"
 
+#include "corekit/xml/xml_node.h"
 #include "designer/monitoring/filter_header.h"
 #include "designer/monitoring/message_table.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/dialogs.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
@@ -136,6 +138,25 @@ void MessagePane::contextMenuEvent(QContextMenuEvent *event)
         menu->addAction(tr("Copy this field"), m_table, &MessageTable::copyField);
     }
     openMenu(menu, place);
+}
+
+QFuture<void> MessagePane::exportLogs()
+{
+    const QString title = tr("Export log messages");
+    const auto chosen = co_await choose(Choose::SaveFile, title, tr("XML files (*.xml)"), m_key + u"/ExportPath"_s);
+    if (!chosen || chosen->isEmpty())
+        co_return;
+    ZECore::XmlNode list{.name = u"message-list"_s};
+    for (int row = 0; row < m_rows->rowCount(); ++row) {
+        const LogLine &line = m_rows->line(row);
+        ZECore::XmlNode &message = list.add(u"message"_s);
+        message.setAttribute(u"time"_s, line.record.itemtime);
+        message.setAttribute(u"type"_s, line.record.type);
+        message.setAttribute(u"module"_s, line.record.module);
+        message.add(u"text"_s, line.text(LogColumn::Message));
+    }
+    if (!list.save(chosen->first()))
+        tell(title, tr("The file cannot be written."), *chosen);
 }
 
 } // namespace GuiLib

@@ -25,6 +25,8 @@ class MessagePane : public PolledPane
 public:
     MessagePane(int number, OstrelConnection &connection, QWidget *parent = nullptr); // the number keeps settings apart
 
+    QFuture<void> exportLogs(); // what is shown, as XML
+
 protected:
     void poll() override { refresh(); }
     void contextMenuEvent(QContextMenuEvent *event) override;

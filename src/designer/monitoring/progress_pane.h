@@ -1,15 +1,35 @@
 #pragma once
 
-#include <QWidget>
+#include "designer/connection/ostrel_connection.h"
+#include "designer/monitoring/polled_pane.h"
 
-class OstrelConnection;
+class QTreeWidget;
+
+namespace GuiLib {
+class PaneFrame;
+}
 
 namespace Pictora {
 
-class ProgressPane : public QWidget // jobs being processed; asks every 2500 ms while it is visible
+class ProgressPane : public GuiLib::PolledPane // jobs being processed
 {
+    Q_OBJECT
+
 public:
-    explicit ProgressPane(OstrelConnection &connection);
+    explicit ProgressPane(OstrelConnection &connection, QWidget *parent = nullptr);
+
+protected:
+    void poll() override { refresh(); }
+    void contextMenuEvent(QContextMenuEvent *event) override;
+
+private:
+    QFuture<void> refresh();
+    void showJobs(const QString &progressXml);
+
+    OstrelConnection &m_connection;
+    QTreeWidget *m_jobs;
+    GuiLib::PaneFrame *m_frame;
+    bool m_isAsking = false;
 };
 
 } // namespace Pictora

@@ -1,17 +1,59 @@
 #pragma once
 
+#include "corekit/users/user_db.h"
 #include "designer/flows/flow_manager.h"
 
 #include <QWidget>
 
+class QCheckBox;
+class QComboBox;
+class QLineEdit;
+class QListWidget;
+class QPushButton;
+
 namespace Pictora {
 
-class UsersPane : public QWidget // users, groups and their rights
+// Who may use the server from afar: users, and groups with their rights. Each edit is stored at once.
+class UsersPane : public QWidget
 {
+    Q_OBJECT
+
 public:
-    explicit UsersPane(FlowManager &flows);
-    void loadUsers(const QString &database);
-    QFuture<void> exportUsers(), importUsers();
+    UsersPane(FlowManager &flows, OstrelConnection &connection, QWidget *parent = nullptr);
+
+    QFuture<void> exportUsers();
+    QFuture<void> importUsers();
+
+protected:
+    void showEvent(QShowEvent *event) override;
+
+private:
+    QWidget *makeUsers(), *makeGroups();
+    QFuture<void> load();
+    void reload(const QString &user, const QString &group); // and select them
+    void showUser();
+    void showGroup();
+    void storeUser();
+    void addUser(), addGroup();
+    QFuture<void> removeUsers();
+    QFuture<void> removeGroup();
+    QFuture<void> setPassword();
+    void fillPoints(QListWidget &list, ZECore::QuillonPoint::PointType type, const ZECore::QuillonGroup &group);
+    ZECore::QuillonUser *user();
+    ZECore::QuillonGroup *group();
+
+    FlowManager &m_flows;
+    OstrelConnection &m_connection;
+    ZECore::ClientUserDBManager m_database;
+    QList<ZECore::QuillonUser> m_users; // in the order of their rows
+    QList<ZECore::QuillonGroup> m_groups;
+
+    QListWidget *m_userList, *m_groupList, *m_submitPoints, *m_checkpoints, *m_visibleGroups;
+    QLineEdit *m_name, *m_fullName, *m_email, *m_groupName;
+    QComboBox *m_role, *m_userGroup;
+    QCheckBox *m_allSubmitPoints, *m_allCheckpoints, *m_allGroups;
+    QWidget *m_userForm, *m_groupForm;
+    bool m_isShowing = false;
 };
 
 } // namespace Pictora

@@ -1,5 +1,7 @@
 #include "designer/properties/editor_table.h"
 
+#include "designer/widgets/languages.h"
+
 #include <QCoreApplication>
 
 using namespace Qt::StringLiterals;
@@ -118,6 +120,17 @@ const char *descriptionHelp(const QString &ownerType, const QString &tag)
                                                           : TEXT("Enter a description...");
 }
 
+// The fields that tell how to reach an FTP server, for the editor that looks at its folders.
+QMap<QString, QString> otherFields(const IProperty &property)
+{
+    QMap<QString, QString> fields;
+    if (property.tag() == "FTPDirectory"_L1 && property.parentProperty())
+        for (const char *tag : {"FTPServer", "FTPPort", "FTPLogin", "FTPPassword", "FTPPassive", "FTPTransferMode"})
+            if (const IProperty *other = findPropertyByTag(property.parentProperty(), QLatin1String(tag)))
+                fields.insert(other->tag(), other->value());
+    return fields;
+}
+
 } // namespace
 
 const EditorRow *editorRow(const QString &id)
@@ -173,6 +186,23 @@ QString fixedValue(const QString &id, const QString &type)
                : type.startsWith("enum:"_L1) ? type.mid(5).section(u';', 0, 0, QString::SectionSkipEmpty)
                                              : QString();
     return QString::fromLatin1(row->folderValue && type == "folderfilter"_L1 ? row->folderValue : row->value);
+}
+
+EditorRequest editorRequest(const IProperty &property, const QString &editor)
+{
+    const std::shared_ptr<IPropertyParent> owner = property.owner();
+    const QString ownerType = owner ? owner->typeName() : QString();
+    return {.editorId = editor,
+            .value = property.value(),
+            .title = editorTitle(editor, property.type()) + ": "_L1 + translateWithContext("PropertyTagName", property.name()),
+            .help = editorHelp(editor, property.type(), ownerType, property.tag()),
+            .propertyType = property.type(),
+            .currentEditor = property.editor(),
+            .ownerType = ownerType,
+            .tag = property.tag(),
+            .name = property.name(),
+            .otherFields = otherFields(property),
+            .owner = owner};
 }
 
 #undef TEXT

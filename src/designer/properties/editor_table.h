@@ -31,6 +31,8 @@ struct EditorRequest // one value to be edited
     QMap<QString, QString> otherFields; // FTPServer and its kin, for a folder on an FTP server
     std::shared_ptr<IPropertyParent> owner;
 };
+EditorRequest editorRequest(const IProperty &property, const QString &editor);
+
 // Dismissed: the value and its editor as they were.
 using EditorRunner = std::function<QFuture<EditedValue>(EditorRequest)>;
 

@@ -36,17 +36,6 @@ public:
     }
 };
 
-// The fields that tell how to reach an FTP server, for the editor that looks at its folders.
-QMap<QString, QString> otherFields(const IProperty &property)
-{
-    QMap<QString, QString> fields;
-    if (property.tag() == "FTPDirectory"_L1 && property.parentProperty())
-        for (const char *tag : {"FTPServer", "FTPPort", "FTPLogin", "FTPPassword", "FTPPassive", "FTPTransferMode"})
-            if (const IProperty *other = findPropertyByTag(property.parentProperty(), QLatin1String(tag)))
-                fields.insert(other->tag(), other->value());
-    return fields;
-}
-
 // A plain text stays when one goes on typing it; what another editor has made can't be typed.
 QString inlineValue(const IProperty &property)
 {
@@ -182,7 +171,7 @@ void PropertiesExplorer::openCell()
     QTreeWidgetItem *item = m_isReadOnly ? nullptr : currentItem();
     const IProperty *chosen = property(item);
     if (m_cell && item == m_cellItem && chosen && m_cell->property("editor") == chosen->editor())
-        return m_cell->show(*chosen);
+        return m_cell->showValue(*chosen);
     const bool hadFocus = hasFocus() || (m_cell && m_cell->isAncestorOf(focusWidget()));
     if (m_cell) {
         m_cell->commit();
@@ -227,20 +216,7 @@ QFuture<void> PropertiesExplorer::run(QString tag, QString editor)
         enter(tag, {row->kind == EditorRow::Inline ? inlineValue(*chosen) : fixedValue(editor, chosen->type()), editor, {}});
         co_return;
     }
-    const std::shared_ptr<IPropertyParent> owner = chosen->owner();
-    const QString ownerType = owner ? owner->typeName() : QString();
-    const EditorRequest request{.editorId = editor,
-                                .value = chosen->value(),
-                                .title = editorTitle(editor, chosen->type()) + ": "_L1 +
-                                         translateWithContext("PropertyTagName", chosen->name()),
-                                .help = editorHelp(editor, chosen->type(), ownerType, tag),
-                                .propertyType = chosen->type(),
-                                .currentEditor = chosen->editor(),
-                                .ownerType = ownerType,
-                                .tag = tag,
-                                .name = chosen->name(),
-                                .otherFields = otherFields(*chosen),
-                                .owner = owner};
+    const EditorRequest request = editorRequest(*chosen, editor);
     m_isRunning = true;
     const auto edited = co_await m_runner(request);
     m_isRunning = false;

@@ -70,14 +70,26 @@ QFuture<QStringList> IPropertyParent::configuratorData(QString)
     return QtFuture::makeReadyFuture(QStringList());
 }
 
+QFuture<QStringList> IPropertyParent::sampleValues(QStringList, SampleJob, QString, bool)
+{
+    return QtFuture::makeReadyFuture(QStringList());
+}
+
 IProperty::IProperty(const PropertyDefinition &definition, std::shared_ptr<IPropertyParent> owner)
     : m_definition(definition), m_owner(std::move(owner))
 {
+    if (m_definition.editor.isEmpty())
+        m_definition.editor = probableEditor();
+}
+
+// Of a value that came without its editor.
+QString IProperty::probableEditor() const
+{
     const QStringList offered = editors();
-    if (m_definition.editor.isEmpty() && !offered.isEmpty())
-        m_definition.editor = offered.contains("automanaged"_L1) && value() == "#automanaged#"_L1 ? u"automanaged"_s
-                              : offered.contains("inline"_L1)                                     ? u"inline"_s
-                                                                                                  : offered.first();
+    for (const QString &id : offered)
+        if (const EditorRow *row = editorRow(id); row->kind == EditorRow::Fixed && fixedValue(id, type()) == value())
+            return id;
+    return offered.contains("inline"_L1) ? u"inline"_s : offered.value(0);
 }
 
 QStringList IProperty::editors() const

@@ -19,6 +19,11 @@ struct EditedValue
     QMap<QString, QString> extra; // other fields of the same object that the editor has changed, and only those
 };
 
+struct SampleJob // one that waits in the flow
+{
+    QString name, prefix, elementId;
+};
+
 // Whose properties they are: an element, a connection, a flow, the preferences.
 class IPropertyParent
 {
@@ -30,6 +35,8 @@ public:
     virtual QString fieldAttribute(const QString & /*tag*/, const QString & /*attribute*/) const { return {}; }
     virtual QString presetDisplayName() const { return {}; }
     virtual QFuture<QStringList> configuratorData(QString tag); // the choices that a plug-in offers
+    virtual QList<SampleJob> sampleJobs() const { return {}; }
+    virtual QFuture<QStringList> sampleValues(QStringList texts, SampleJob job, QString propertyName, bool isCondition);
 };
 
 // A field as its definition describes it.
@@ -85,6 +92,7 @@ public:
     bool enter(const EditedValue &edited);                                        // by the user: false when refused
 
 private:
+    QString probableEditor() const;
     void tellRoot();
 
     PropertyDefinition m_definition;

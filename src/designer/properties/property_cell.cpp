@@ -31,7 +31,7 @@ PropertyCell::PropertyCell(const IProperty &property, QWidget *parent) : QWidget
     else
         addLine(property, isInline);
     addButton(property);
-    show(property);
+    showValue(property);
 }
 
 void PropertyCell::addLine(const IProperty &property, bool isInline)
@@ -104,7 +104,7 @@ void PropertyCell::addButton(const IProperty &property)
     });
 }
 
-void PropertyCell::show(const IProperty &property)
+void PropertyCell::showValue(const IProperty &property)
 {
     m_value = property.value();
     if (m_choices)

@@ -19,9 +19,9 @@ class PropertyCell : public QWidget
 public:
     explicit PropertyCell(const IProperty &property, QWidget *parent = nullptr);
 
-    void show(const IProperty &property); // its value as it is now
-    void commit();                        // what was typed
-    void runLastEditor();                 // as a double click does
+    void showValue(const IProperty &property); // its value as it is now
+    void commit();                             // what was typed
+    void runLastEditor();                      // as a double click does
 
 signals:
     void entered(const GuiLib::EditedValue &edited);

@@ -4,6 +4,7 @@
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_view.h"
+#include "designer/monitoring/users_pane.h"
 
 namespace Pictora {
 
@@ -65,7 +66,15 @@ bool canHold(const Situation &now)
 }
 bool canRetry(const Situation &now)
 {
-    return now.canvasOpen && now.canRetry;
+    return now.canRetry;
+}
+bool areMessagesOpen(const Situation &now)
+{
+    return now.messagesOpen;
+}
+bool areStatisticsOpen(const Situation &now)
+{
+    return now.connected && now.statisticsOpen;
 }
 bool canCreateFlow(const Situation &now)
 {
@@ -133,7 +142,7 @@ const ActionRow rows[] = {
     {"printAction", TEXT("&Print..."), "print", "Ctrl+P", none, "File", none, canPrint, [](Commands &c) { c.print(); }},
     {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
     {"cleanupAction", TEXT("Clea&nup application data"), none, none, none, "File", none, isConnected, [](Commands &c) { c.cleanUp(); }},
-    {"exportLogsAction", TEXT("&Export log messages..."), "export", none, TEXT("Export log messages"), "File", "Logs"},
+    {"exportLogsAction", TEXT("&Export log messages..."), "export", none, TEXT("Export log messages"), "File", "Logs", areMessagesOpen, [](Commands &c) { c.exportLogs(); }},
     {"clearLogsAction", TEXT("&Clear log messages"), "clear-log", none, TEXT("Clear log messages"), "File", "Logs", isConnected, [](Commands &c) { c.clearLogs(); }},
     {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
     {"startProcessingAction", TEXT("&Start processing"), "processing-start", "Ctrl+F7", none, "File", none, canStartProcessing, [](Commands &c) { c.workspace().flows.startProcessing(); }},
@@ -156,7 +165,7 @@ const ActionRow rows[] = {
     {"holdReleaseAction", TEXT("H&old/Release"), "hold", "Ctrl+R", none, "Edit", none, canHold, [](Commands &c) { c.holdOrRelease(); }},
     {"retryAction", TEXT("R&etry"), "retry", "Ctrl+Shift+R", TEXT("Retry"), "Edit", "Retry", canRetry, [](Commands &c) { c.retry(); }},
     {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
-    {"preferencesAction", TEXT("Pre&ferences..."), "settings", none, none, "Edit", none},
+    {"preferencesAction", TEXT("Pre&ferences..."), "settings", none, none, "Edit", none, isConnected, [](Commands &c) { c.showPreferences(); }},
 
     {"createFlowAction", TEXT("Create &new..."), "flow-new", "Ctrl+N", TEXT("Create new flow"), "Flow", "Flow", canCreateFlow, [](Commands &c) { c.createFlow(); }},
     {"duplicateFlowsAction", TEXT("Du&plicate"), "duplicate", "Ctrl+Shift+N", TEXT("Duplicate flows"), "Flow", "Flow", canDuplicateFlows, [](Commands &c) { c.workspace().exchange.duplicateFlows(c.selectedFlows()); }},
@@ -188,14 +197,14 @@ const ActionRow rows[] = {
     {"tilesInRowMenu", TEXT("Tiles in a row"), "tiles", none, none, "View", none},
     {"maximumTilesMenu", TEXT("Maximum tiles"), none, none, none, "View", none},
     {nullptr, nullptr, nullptr, nullptr, nullptr, "View"},
-    {"refreshStatisticsAction", TEXT("Refres&h Statistics"), "refresh", none, none, "View", "Statistics"},
-    {"resetStatisticsAction", TEXT("R&eset Statistics"), "statistics-reset", none, none, "View", "Statistics"},
+    {"refreshStatisticsAction", TEXT("Refres&h Statistics"), "refresh", none, none, "View", "Statistics", areStatisticsOpen, [](Commands &c) { c.refreshStatistics(); }},
+    {"resetStatisticsAction", TEXT("R&eset Statistics"), "statistics-reset", none, none, "View", "Statistics", areStatisticsOpen, [](Commands &c) { c.resetStatistics(); }},
 
     {"canvasPaneAction", TEXT("C&anvas"), none, none, none, none, none, nullptr, [](Commands &c) { c.window().toggleMiddle(Middle::Canvas); }},
-    {"usersPaneAction", TEXT("&Users Pane"), none, none, none, none, none},
+    {"usersPaneAction", TEXT("&Users Pane"), none, none, none, none, none, isConnected, [](Commands &c) { c.window().toggleMiddle(Middle::Users); }},
     {"resetViewAction", TEXT("Reset &view"), none, none, none, none, none, nullptr, [](Commands &c) { c.window().resetView(); }},
-    {"importUsersAction", TEXT("&Import users..."), "import", none, TEXT("Import users info"), none, "Users"},
-    {"exportUsersAction", TEXT("E&xport users..."), "export", none, TEXT("Export users info"), none, "Users"},
+    {"importUsersAction", TEXT("&Import users..."), "import", none, TEXT("Import users info"), none, "Users", isConnected, [](Commands &c) { c.window().usersPane().importUsers(); }},
+    {"exportUsersAction", TEXT("E&xport users..."), "export", none, TEXT("Export users info"), none, "Users", isConnected, [](Commands &c) { c.window().usersPane().exportUsers(); }},
     {"zoomInAction", TEXT("&Zoom in"), "zoom-in", "Ctrl++", none, none, none, nullptr, [](Commands &c) { c.window().canvas().zoom(1); }},
     {"zoomOutAction", TEXT("Zoom &out"), "zoom-out", "Ctrl+-", none, none, none, nullptr, [](Commands &c) { c.window().canvas().zoom(-1); }},
 };
@@ -211,7 +220,7 @@ const ToolGroup groups[] = {
     {"Retry", [](const Situation &now) { return now.canvasOpen; }},
     {"Logs", [](const Situation &now) { return now.messagesOpen; }},
     {"Statistics", [](const Situation &now) { return now.statisticsOpen; }},
-    {"Users", [](const Situation &) { return false; }},
+    {"Users", [](const Situation &now) { return now.usersOpen; }},
 };
 // clang-format on
 

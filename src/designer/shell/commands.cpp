@@ -5,9 +5,15 @@
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_picture.h"
 #include "designer/canvas/flow_scene.h"
+#include "designer/elements/elements_pane.h"
 #include "designer/flows/flow_pane.h"
+#include "designer/monitoring/dashboard_pane.h"
+#include "designer/monitoring/message_pane.h"
+#include "designer/monitoring/statistics_pane.h"
+#include "designer/shell/preferences_dialog.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/wizard/flow_wizard.h"
+#include "env/env_manager.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -76,6 +82,29 @@ QFuture<void> Commands::clearLogs()
         GuiLib::tell(question.title, tr("The log messages could not be cleared."));
 }
 
+void Commands::exportLogs()
+{
+    for (GuiLib::MessagePane *pane : m_window.messagePanes())
+        if (pane->isVisible()) {
+            pane->exportLogs();
+            return;
+        }
+}
+
+void Commands::refreshStatistics()
+{
+    for (StatisticsPane *pane : m_window.statisticsPanes())
+        if (pane->isVisible())
+            pane->refresh();
+}
+
+QFuture<void> Commands::resetStatistics()
+{
+    const ZECore::Lease hold = m_workspace.dialog.hold(tr("resetting statistics"));
+    co_await m_workspace.connection.resetStatistics();
+    refreshStatistics();
+}
+
 // Elements into the flow, files into the selected folders.
 void Commands::paste()
 {
@@ -107,7 +136,70 @@ void Commands::holdOrRelease()
 
 void Commands::retry()
 {
+    if (m_window.dashboard().hasFocus() && m_window.dashboard().canRetrySelection())
+        return m_window.dashboard().retryCurrentSelection();
     flow()->scene().commands().retryJobs(flow()->selectedIds().first());
+}
+
+QFuture<void> Commands::showPreferences()
+{
+    auto hold = std::make_optional(m_workspace.dialog.hold(tr("loading preferences")));
+    const auto server = co_await m_workspace.connection.getServerSettings();
+    hold.reset();
+    if (!server || server->isEmpty()) {
+        GuiLib::tell(tr("User preferences"), tr("The server does not answer with its preferences."));
+        co_return;
+    }
+    GuiLib::Shown<PreferencesDialog> dialog(*server);
+    for (bool isSaved = false; !isSaved;) { // a refusal leaves the dialog open
+        const auto isAccepted = co_await dialog.accepted();
+        if (isAccepted != true || !dialog)
+            co_return;
+        isSaved = true;
+        if (!dialog->changesServer())
+            continue;
+        const ZECore::Lease saving = m_workspace.dialog.hold(tr("saving preferences"));
+        const auto submitted = co_await m_workspace.connection.submitSettings(dialog->serverXml());
+        isSaved = submitted == true;
+        if (!isSaved)
+            GuiLib::tell(tr("User preferences"), tr("The server has not taken the preferences."));
+    }
+    dialog->store();
+    m_window.elementsPane().refresh();
+    const QString product = ZECore::EnvManager::appName(2, 1);
+    if (dialog->needsOurRestart())
+        GuiLib::tell(tr("%1 restart required").arg(product),
+                     tr("You must restart %1 before the new settings will take effect.").arg(product));
+    else if (dialog->movesData() || dialog->needsServerRestart())
+        restartServer(dialog->movesData());
+}
+
+QFuture<void> Commands::restartServer(bool movesData)
+{
+    const QString server = ZECore::EnvManager::serverName(2, 1);
+    GuiLib::Question question;
+    question.title = movesData ? tr("Proceed with moving the application data?") : tr("Restart %1 process?").arg(server);
+    question.text = movesData
+                        ? tr("The application data root can be moved only while all processing has been halted. If you proceed, "
+                             "processing will be stopped and restarted to perform this operation, and all application data files "
+                             "will be moved from the previous location to the new location.")
+                        : tr("It is necessary to restart %1 process.").arg(server);
+    question.buttons << tr("Proceed") << tr("Cancel");
+    const auto answer = co_await GuiLib::ask(question);
+    if (answer != 0)
+        co_return;
+    const bool wasProcessing = FlowManager::isProcessing();
+    co_await m_workspace.flows.stopProcessing(false);
+    while (m_workspace.flows.isAnyFlowStopping() && m_workspace.watch.isConnected())
+        co_await GuiLib::pause(200);
+    m_workspace.watch.pause();
+    co_await m_workspace.serverStop.restartServer(tr("restarting processing"));
+    m_workspace.watch.start();
+    const auto flows = co_await m_workspace.connection.getAllFlows(); // their paths may have changed
+    if (flows)
+        co_await m_workspace.flows.loadFlows(*flows);
+    if (wasProcessing)
+        co_await m_workspace.flows.startProcessing();
 }
 
 QFuture<void> Commands::createFlow()

@@ -25,17 +25,23 @@ public:
     void print();
     QFuture<void> cleanUp();
     QFuture<void> clearLogs();
+    void exportLogs(); // of the first messages pane that is open
+    void refreshStatistics();
+    QFuture<void> resetStatistics();
 
     void paste();
     void selectAll();
     void holdOrRelease();
     void retry();
 
+    QFuture<void> showPreferences();
+
     QFuture<void> createFlow();
     void exportAllFlows();
     void showFullSize();
 
 private:
+    QFuture<void> restartServer(bool movesData);
     QPrinter &printer();
 
     Workspace &m_workspace;

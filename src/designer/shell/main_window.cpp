@@ -4,7 +4,13 @@
 #include "designer/canvas/properties_pane.h"
 #include "designer/elements/elements_pane.h"
 #include "designer/flows/flow_pane.h"
+#include "designer/monitoring/dashboard_pane.h"
+#include "designer/monitoring/files_view.h"
+#include "designer/monitoring/folders_explorer.h"
 #include "designer/monitoring/message_pane.h"
+#include "designer/monitoring/progress_pane.h"
+#include "designer/monitoring/statistics_pane.h"
+#include "designer/monitoring/users_pane.h"
 #include "designer/shell/workspace.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/tones.h"
@@ -44,23 +50,19 @@ const char *const paneNames[] = {
 WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
     : m_workspace(workspace), m_canvas(new FlowDesignArea(workspace.shown, workspace.catalogue, workspace.connection, this)),
       m_elements(new ElementsPane(workspace.catalogue, workspace.connection, workspace.dialog)),
-      m_flows(new FlowPane(workspace.flows, workspace.exchange, workspace.shown)), m_server(new QLabel)
+      m_flows(new FlowPane(workspace.flows, workspace.exchange, workspace.shown)),
+      m_dashboard(new GuiLib::DashboardPane(workspace.connection)),
+      m_users(new UsersPane(workspace.flows, workspace.connection, this)), m_server(new QLabel)
 {
     setMinimumSize(800, 600);
     setDockNestingEnabled(true);
     setCorner(Qt::BottomLeftCorner, Qt::BottomDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
     m_canvas->setMinimumWidth(200);
+    m_users->hide();
     setCentralWidget(m_canvas);
 
-    const QHash<QString, QWidget *> panes{
-        {u"Elements"_s, m_elements},
-        {u"Flows"_s, m_flows},
-        {u"Messages"_s, new GuiLib::MessagePane(1, workspace.connection)},
-        {u"Messages 2"_s, new GuiLib::MessagePane(2, workspace.connection)},
-        {u"Messages 3"_s, new GuiLib::MessagePane(3, workspace.connection)},
-        {u"Properties"_s, new PropertiesPane(workspace.shown)},
-    };
+    const QHash<QString, QWidget *> panes = makePanes();
     for (const char *name : paneNames)
         addPane(name, panes.value(QLatin1StringView(name)));
 
@@ -76,14 +78,56 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
     showTitle();
 }
 
-// A pane that is still to be built has its command, greyed out.
+// By their names. Panes that do not know each other are joined here.
+QHash<QString, QWidget *> WorkspaceWindow::makePanes()
+{
+    OstrelConnection &connection = m_workspace.connection;
+    auto *files = new FilesView(m_workspace.requests, connection);
+    auto *folders = new FoldersExplorer;
+    QHash<QString, QWidget *> panes{
+        {u"Dashboard"_s, m_dashboard},
+        {u"Elements"_s, m_elements},
+        {u"Files"_s, files},
+        {u"Flows"_s, m_flows},
+        {u"Folders"_s, folders},
+        {u"Progress"_s, new ProgressPane(connection)},
+        {u"Properties"_s, new PropertiesPane(m_workspace.shown)},
+    };
+    for (int number = 1; number <= 3; ++number) {
+        const QString suffix = number > 1 ? u' ' + QString::number(number) : QString();
+        m_messages << new GuiLib::MessagePane(number, connection);
+        m_statistics << new StatisticsPane(number, connection);
+        panes.insert(u"Messages"_s + suffix, m_messages.last());
+        panes.insert(u"Statistics"_s + suffix, m_statistics.last());
+    }
+
+    connect(m_canvas, &FlowDesignArea::folderChosen, folders, &FoldersExplorer::selectPath);
+    connect(files, &FilesView::folderChosen, folders, &FoldersExplorer::selectPath);
+    connect(folders, &FoldersExplorer::folderSelected, files, &FilesView::showFolder);
+    connect(m_canvas, &FlowDesignArea::retryProcess, m_dashboard, &GuiLib::DashboardPane::retryProcess);
+    connect(m_dashboard, &GuiLib::DashboardPane::problemsChanged, this,
+            [this] { m_canvas->setProblems(m_dashboard->processProblems()); });
+    connect(m_dashboard, &GuiLib::DashboardPane::showFlowElement, &m_workspace.flows, &FlowManager::showFlowElement);
+    connect(m_dashboard, &GuiLib::DashboardPane::showJob, this,
+            [this, files](const QString &flowId, const QString &elementId, const QString &path) {
+                m_workspace.flows.showFlowElement(flowId, elementId);
+                files->showJob(path);
+            });
+    connect(&m_workspace.shown, &ShownFlows::changed, files, [this, files] {
+        m_shownFolders.reset();
+        const FlowView *view = m_workspace.shown.current();
+        files->showBackingFolders(view ? view->selectedBackingFolders() : QList<BackingFolderInfo>());
+        if (!view)
+            return;
+        m_shownFolders = std::make_unique<QObject>();
+        connect(view, &FlowView::selectedBackingFoldersChanged, m_shownFolders.get(),
+                [files](const QString &, const QList<BackingFolderInfo> &folders) { files->showBackingFolders(folders); });
+    });
+    return panes;
+}
+
 void WorkspaceWindow::addPane(const char *name, QWidget *pane)
 {
-    if (!pane) {
-        m_paneActions << new QAction(tr(name), this);
-        m_paneActions.last()->setEnabled(false);
-        return;
-    }
     auto *dock = new QDockWidget(tr(name), this);
     dock->setObjectName(QLatin1StringView(name));
     dock->setWidget(pane);
@@ -117,30 +161,16 @@ bool WorkspaceWindow::isOpen(const QString &pane) const
     });
 }
 
-bool WorkspaceWindow::hasPanesFor(int mode) const
-{
-    switch (mode) {
-    case ViewMode::Messages:
-        return findChild<QDockWidget *>(u"Messages"_s);
-    case ViewMode::Statistics:
-        return findChild<QDockWidget *>(u"Statistics"_s);
-    case ViewMode::Users:
-        return false;
-    default:
-        return true;
-    }
-}
-
 void WorkspaceWindow::showMiddle(Middle middle)
 {
     if (QWidget *before = takeCentralWidget()) {
         before->setParent(this);
         before->hide();
     }
-    if (middle != Middle::Canvas)
+    if (middle == Middle::Nothing)
         return;
-    setCentralWidget(m_canvas);
-    m_canvas->show();
+    setCentralWidget(middle == Middle::Canvas ? static_cast<QWidget *>(m_canvas) : m_users);
+    centralWidget()->show();
 }
 
 void WorkspaceWindow::setViewMode(int mode)

@@ -6,11 +6,18 @@
 
 class QLabel;
 
+namespace GuiLib {
+class DashboardPane;
+class MessagePane;
+} // namespace GuiLib
+
 namespace Pictora {
 
 class ElementsPane;
 class FlowDesignArea;
 class FlowPane;
+class StatisticsPane;
+class UsersPane;
 struct Workspace;
 
 // The canvas, the users or nothing in the middle, and panes around it. What is in the middle lives as long as the window.
@@ -25,8 +32,12 @@ public:
     FlowPane &flowPane() const { return *m_flows; }
     ElementsPane &elementsPane() const { return *m_elements; }
 
-    bool isOpen(const QString &pane) const; // "Messages" stands for all three; false for one that is still to be built
-    bool hasPanesFor(int mode) const;       // else there would be an empty window
+    GuiLib::DashboardPane &dashboard() const { return *m_dashboard; }
+    UsersPane &usersPane() const { return *m_users; }
+    QList<GuiLib::MessagePane *> messagePanes() const { return m_messages; }
+    QList<StatisticsPane *> statisticsPanes() const { return m_statistics; }
+
+    bool isOpen(const QString &pane) const; // "Messages" stands for all three
     QList<QAction *> paneActions() const { return m_paneActions; }
 
     void setViewMode(int mode); // as the user left it
@@ -49,6 +60,7 @@ protected:
     void closeEvent(QCloseEvent *event) override;
 
 private:
+    QHash<QString, QWidget *> makePanes();
     void addPane(const char *name, QWidget *pane);
     void showMiddle(Middle middle);
     void showTitle();
@@ -57,7 +69,12 @@ private:
     FlowDesignArea *m_canvas;
     ElementsPane *m_elements;
     FlowPane *m_flows;
-    QList<QAction *> m_paneActions; // by title
+    GuiLib::DashboardPane *m_dashboard;
+    UsersPane *m_users;
+    QList<GuiLib::MessagePane *> m_messages;
+    QList<StatisticsPane *> m_statistics;
+    std::unique_ptr<QObject> m_shownFolders; // connections to the flow shown
+    QList<QAction *> m_paneActions;          // by title
     const QMenu *m_paneMenu = nullptr;
     QLabel *m_server;
     bool m_isArranging = false, m_mayClose = false;

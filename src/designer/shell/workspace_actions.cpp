@@ -4,6 +4,8 @@
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/flows/flow_pane.h"
+#include "designer/monitoring/dashboard_pane.h"
+#include "designer/monitoring/users_pane.h"
 #include "designer/shell/action_table.h"
 #include "designer/shell/help_menu.h"
 #include "designer/widgets/designer_settings.h"
@@ -239,6 +241,8 @@ Situation WorkspaceActions::situation() const
     now.flowsOpen = m_window.isOpen(u"Flows"_s);
     now.messagesOpen = m_window.isOpen(u"Messages"_s);
     now.statisticsOpen = m_window.isOpen(u"Statistics"_s);
+    now.usersOpen = !m_window.usersPane().isHidden();
+    now.canRetry = m_window.dashboard().hasFocus() && m_window.dashboard().canRetrySelection();
     now.placeForNew = m_window.flowPane().hasPlaceForNew();
     now.anyFlow = !m_workspace.flows.flows().isEmpty();
     now.anyRunning = m_workspace.flows.isAnyFlowRunning();
@@ -256,7 +260,8 @@ Situation WorkspaceActions::situation() const
     now.selected = selection.size();
     now.elementSelected = !selection.isEmpty() && first.getProperty(u"Class"_s) == "object"_L1;
     now.canHold = selection.size() == 1 && !now.elementSelected && first.hasField(u"Hold"_s);
-    now.canRetry = selection.size() == 1 && first.getType() == "ProblemFilesFolder"_L1 && hasJobsToRetry(first);
+    now.canRetry = now.canRetry || (now.canvasOpen && selection.size() == 1 && first.getType() == "ProblemFilesFolder"_L1 &&
+                                    hasJobsToRetry(first));
     const QMimeData *clipboard = QGuiApplication::clipboard()->mimeData();
     now.canPaste = now.view->isEditable() && (FlowClipboard::hasElements() || (clipboard && clipboard->hasUrls()));
     return now;
@@ -268,9 +273,6 @@ void WorkspaceActions::update()
     for (const ActionRow &row : actionRows())
         if (row.name && row.enabled && !isStillToBeBuilt(row))
             action(QLatin1StringView(row.name))->setEnabled(row.enabled(now));
-    for (const ActionRow &row : actionRows())
-        if (row.viewMode && !m_window.hasPanesFor(row.viewMode))
-            action(QLatin1StringView(row.name))->setEnabled(false);
     updateUndoTexts(now);
     updateViewActions();
     m_window.showServer(!now.connected    ? tr("No connection")

@@ -12,7 +12,8 @@ namespace Pictora {
 struct Situation // worked out once for all commands
 {
     bool connected = false, processing = false;
-    bool canvasOpen = false, canvasFocused = false, flowsOpen = false, messagesOpen = false, statisticsOpen = false;
+    bool canvasOpen = false, canvasFocused = false, flowsOpen = false, messagesOpen = false, statisticsOpen = false,
+         usersOpen = false;
     bool placeForNew = false; // the flows pane says where a new flow goes
     bool anyFlow = false, anyRunning = false;
 

@@ -59,7 +59,16 @@ void applyLook(QApplication &application)
         return;
     chooseFont(application);
     QApplication::setStyle(new FlatStyle);
-    setAppearance(Appearance(readDesignerSetting(QStringLiteral("UserInterface/Appearance"), 0).toInt()));
+    useStoredAppearance();
+}
+
+void useStoredAppearance()
+{
+    const QString chosen = readDesignerSetting(QStringLiteral("UserInterface/Appearance")).toString();
+    if (qobject_cast<FlatStyle *>(QApplication::style()))
+        setAppearance(chosen == QLatin1String("Dark")    ? Appearance::Dark
+                      : chosen == QLatin1String("Light") ? Appearance::Light
+                                                         : Appearance::System);
 }
 
 void setAppearance(Appearance appearance)

@@ -11,6 +11,7 @@ void applyLook(QApplication &application);
 
 enum class Appearance { System, Light, Dark };
 void setAppearance(Appearance appearance); // at once
+void useStoredAppearance();                // as the preferences say
 QPalette paletteFor(bool dark);
 
 } // namespace GuiLib

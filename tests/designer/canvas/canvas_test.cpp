@@ -1,4 +1,5 @@
 // What people do on the canvas: clicks, drags, drops, keys and menu entries on a flow of the stand-in.
+#include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_scene.h"
@@ -315,4 +316,17 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
     EXPECT_TRUE(canvas.drop(data, {700, 500}));
     EXPECT_EQ(canvas.view.flow()->getFlowObjects(u"Folder"_s).last().getFolderPath(),
               QFileInfo(outside.path()).canonicalFilePath());
+}
+
+TEST(Canvas, AConnectionsMenuOffersTheMasksOfItsFiles)
+{
+    Canvas canvas(threeFolders());
+    const QString connection = canvas.view.flow()->getOutgoingConnections(canvas.id(u"In"_s)).first().getId();
+    const QString editors = canvas.view.flow()->getFlowObject(connection).getField(u"IncludeMask"_s).getProperty(u"Editor"_s);
+    if (!editors.contains("allotherfiles"_L1))
+        GTEST_SKIP() << qPrintable(editors);
+    canvas.view.scene().commands().editField(connection, u"IncludeMask"_s, u"allotherfiles"_s);
+    EXPECT_EQ(canvas.view.flow()->getFlowObject(connection).getFieldAsString(u"IncludeMask"_s), "All Other Files");
+    canvas.undo();
+    EXPECT_NE(canvas.view.flow()->getFlowObject(connection).getFieldAsString(u"IncludeMask"_s), "All Other Files");
 }

@@ -26,6 +26,13 @@ using ZECore::FlowObject;
 
 namespace {
 
+// What follows an edit comes in a few turns of the event loop.
+void settle()
+{
+    for (int turn = 0; turn < 10; ++turn)
+        QTest::qWait(1);
+}
+
 std::shared_ptr<ZECore::Flow> folderAndFilter()
 {
     FlowBuilder flow(u"Jobs"_s);
@@ -61,7 +68,7 @@ public:
         for (const QString &name : names)
             ids << find(name).getId();
         view.select(ids);
-        QTest::qWait(5);
+        settle();
     }
     QStringList rows() const // "Name: In"
     {
@@ -74,7 +81,7 @@ public:
     Widget *cell(const QString &tag) // of the row in hand
     {
         pane.explorer().select(tag);
-        QTest::qWait(5);
+        settle();
         auto *cell = pane.explorer().findChild<QWidget *>(u"cell_"_s + tag);
         return cell ? cell->findChild<Widget *>() : nullptr;
     }
@@ -85,14 +92,14 @@ public:
         line->selectAll();
         QTest::keyClicks(line, text);
         QTest::keyClick(line, Qt::Key_Return);
-        QTest::qWait(5);
+        settle();
     }
     void chooseEditor(const QString &tag, const QString &editor)
     {
         auto *menu = cell<QMenu>(tag);
         ASSERT_TRUE(menu);
         menu->findChild<QAction *>(editor)->trigger();
-        QTest::qWait(5);
+        settle();
     }
     template<class Widget>
     Widget *inDialog(const QString &name)
@@ -105,7 +112,7 @@ public:
     void pressOk()
     {
         inDialog<QDialogButtonBox>({})->button(QDialogButtonBox::Ok)->click();
-        QTest::qWait(5);
+        settle();
     }
 
     StandIn server;
@@ -132,10 +139,10 @@ TEST(Properties, TypedAndChosenValuesAreOneStepEach)
     ASSERT_TRUE(choices);
     choices->setCurrentIndex(choices->findData(u"Yes"_s));
     emit choices->activated(choices->currentIndex());
-    QTest::qWait(5);
+    settle();
     EXPECT_EQ(pane.rows().filter(u"Allow from (hh:mm)"_s).size(), 1); // shown with the window
     pane.view.undoStack().undo();
-    QTest::qWait(5);
+    settle();
     EXPECT_EQ(pane.rows().filter(u"Allow from (hh:mm)"_s).size(), 0);
     EXPECT_EQ(pane.value(u"In"_s, u"ScanEvery"_s), "25");
 }

@@ -44,20 +44,19 @@ struct Running : Served, Designer // with one flow, "Jobs"
 TEST(Workspace, OffersWhatCanBeDone)
 {
     Running designer;
-    const QStringList always{u"createFlowAction"_s,     u"importFlowsAction"_s, u"duplicateFlowsAction"_s,
-                             u"exportAllFlowsAction"_s, u"printAction"_s,       u"runViewAction"_s};
+    const QStringList always{u"createFlowAction"_s, u"importFlowsAction"_s, u"duplicateFlowsAction"_s, u"exportAllFlowsAction"_s,
+                             u"printAction"_s,      u"runViewAction"_s,     u"preferencesAction"_s,    u"usersPaneAction"_s};
     const QStringList atRest{u"activateFlowsAction"_s, u"deleteFlowsAction"_s, u"selectAllAction"_s};
     const QStringList running{u"deactivateFlowsAction"_s, u"stopProcessingAction"_s};
-    const QStringList toBeBuilt{u"preferencesAction"_s, u"usersPaneAction"_s};
     const auto expect = [&](const QStringList &actions, bool enabled) {
         for (const QString &action : actions)
             EXPECT_EQ(designer.isEnabled(action), enabled) << action.toStdString();
     };
     expect(always + atRest, true);
-    expect(running + toBeBuilt, false);
+    expect(running, false);
     designer.activate();
     expect(always + running, true);
-    expect(atRest + toBeBuilt, false);
+    expect(atRest, false);
 }
 
 TEST(Workspace, EveryMenuOpens)

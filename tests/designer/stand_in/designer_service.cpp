@@ -1,3 +1,4 @@
+#include "designer/stand_in/example_data.h"
 #include "designer/stand_in/services.h"
 #include "designer/stand_in/stand_in.h"
 #include "services/namespaces.h"
@@ -67,8 +68,8 @@ QMap<QString, QString> defaultAnswers(const QString &root)
         {QStringLiteral("GetServerStatus"), QStringLiteral("Server is Running")},
         {QStringLiteral("GetUIXml"), QStringLiteral("<FlowElements/>")},
         {QStringLiteral("GetServerSettings"), QStringLiteral("<UserPreferences/>")},
-        {QStringLiteral("GetDatabase"), root + QStringLiteral("/log.db")},
-        {QStringLiteral("GetUserDatabase"), root + QStringLiteral("/users.db")},
+        {QStringLiteral("GetDatabase"), makeExampleLog(root)},
+        {QStringLiteral("GetUserDatabase"), makeExampleUsers(root)},
         {QStringLiteral("GetProgressInfo"), QStringLiteral("<ProgressInfo/>")},
         {QStringLiteral("GetDashboardData"), QStringLiteral("<DashboardData/>")},
     };

@@ -8,6 +8,7 @@
 #include "designer/elements/element_catalogue.h"
 #include "designer/monitoring/log_file.h"
 #include "designer/monitoring/message_pane.h"
+#include "designer/shell/preferences_dialog.h"
 #include "designer/shell/workspace_core.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -188,6 +189,16 @@ void takeMessages(Photos &photos, StandIn &server)
     QTest::qWait(300);
 }
 
+void takePreferences(Photos &photos)
+{
+    QFile server(QStringLiteral(SOURCES "/resources/preferences/server.xml"));
+    if (!server.open(QIODevice::ReadOnly))
+        return;
+    PreferencesDialog dialog(QString::fromUtf8(server.readAll()));
+    dialog.show();
+    photos.take(dialog, u"preferences"_s);
+}
+
 // Every dialog that edits a value.
 void takeEditors(Photos &photos)
 {
@@ -234,8 +245,6 @@ void takeWindow(Photos &photos, StandIn &server)
                                      {ViewMode::Messages, u"window-messages"_s},
                                      {ViewMode::Statistics, u"window-statistics"_s},
                                      {ViewMode::Users, u"window-users"_s}}) {
-        if (!window.hasPanesFor(mode))
-            continue;
         window.setViewMode(mode);
         window.resetView();
         QTest::qWait(300);
@@ -259,6 +268,7 @@ int main(int argc, char **argv)
         writeLog(log);
         server.setAnswer(u"GetDatabase"_s, log.path());
         takeWindow(photos, server);
+        takePreferences(photos);
         takeEditors(photos);
         if (application.arguments().contains(u"--window"_s))
             continue;

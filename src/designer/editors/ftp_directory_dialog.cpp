@@ -1,0 +1,139 @@
+#include "designer/editors/ftp_directory_dialog.h"
+
+#include "corekit/ftp/ftp_manager.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/icons.h"
+#include "platform/secrets.h"
+
+#include <QLineEdit>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+using namespace Qt::StringLiterals;
+using ZECore::FtpItem, ZECore::FtpManager;
+
+namespace GuiLib {
+
+namespace {
+
+QString shownPath(const QString &stored)
+{
+    return QString::fromUtf8(stored.toLatin1());
+}
+
+QString storedPath(const QString &shown)
+{
+    return QString::fromLatin1(shown.toUtf8());
+}
+
+void useProxy(FtpManager &server)
+{
+    const auto setting = [](const char *name) { return readDesignerSetting(u"FtpProxy/"_s + QLatin1String(name)).toString(); };
+    if (const QString host = setting("ProxyHost"); !host.isEmpty())
+        server.setProxySettings(host, setting("ProxyType"), setting("ProxyUserName"),
+                                platform::unprotectText(setting("ProxyPassword")).value_or(QString()),
+                                setting("ProxyPort").toInt());
+}
+
+} // namespace
+
+FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
+    : ValueDialog(request), m_fields(request.otherFields), m_server(std::make_unique<FtpManager>()), m_folders(new QTreeWidget),
+      m_path(new QLineEdit(shownPath(request.value)))
+{
+    m_thread.setMaxThreadCount(1);
+    m_folders->setObjectName(u"folders"_s);
+    m_folders->setHeaderHidden(true);
+    m_path->setObjectName(u"path"_s);
+    m_path->setPlaceholderText(tr("The folder that the login leads to"));
+    content()->addWidget(m_folders, 1);
+    content()->addWidget(m_path);
+    resize(460, 480);
+    connect(m_folders, &QTreeWidget::itemExpanded, this,
+            [this](const QTreeWidgetItem *item) { open(item->data(0, Qt::UserRole).toString()); });
+    connect(m_folders, &QTreeWidget::itemClicked, this,
+            [this](const QTreeWidgetItem *item) { m_path->setText(shownPath(item->data(0, Qt::UserRole).toString())); });
+    connectToServer();
+}
+
+FTPDirectoryDialog::~FTPDirectoryDialog()
+{
+    m_server->abort();
+    m_thread.clear();
+    m_thread.waitForDone();
+}
+
+template<class Result>
+QFuture<Result> FTPDirectoryDialog::run(std::function<Result(FtpManager &)> work)
+{
+    auto promise = std::make_shared<QPromise<Result>>();
+    promise->start();
+    m_thread.start([this, promise, work] {
+        promise->addResult(work(*m_server));
+        promise->finish();
+    });
+    return promise->future();
+}
+
+QFuture<void> FTPDirectoryDialog::connectToServer()
+{
+    const QString host = m_fields.value(u"FTPServer"_s);
+    auto *state = new QTreeWidgetItem(
+        m_folders, {host.isEmpty() ? tr("The element names no FTP server.") : tr("Connecting to %1...").arg(host)});
+    state->setFlags(Qt::NoItemFlags);
+    if (host.isEmpty())
+        co_return;
+    const QFuture<QString> connecting = run<QString>([fields = m_fields, host](FtpManager &server) {
+        useProxy(server);
+        server.setPassive(fields.value(u"FTPPassive"_s) == "Yes"_L1);
+        const int port = fields.value(u"FTPPort"_s).toInt();
+        const bool isThere = server.connectToHost(host, quint16(port > 0 ? port : 21)) &&
+                             server.login(fields.value(u"FTPLogin"_s), fields.value(u"FTPPassword"_s));
+        return isThere ? QString() : server.getLastError() + u' ';
+    });
+    const auto trouble = co_await connecting;
+    if (trouble && !trouble->isEmpty()) {
+        m_folders->topLevelItem(0)->setText(0, tr("Cannot connect to %1: %2").arg(host, trouble->trimmed()));
+        co_return;
+    }
+    m_folders->clear();
+    addFolder(nullptr, host, u"/"_s);
+    m_folders->topLevelItem(0)->setExpanded(true);
+}
+
+void FTPDirectoryDialog::addFolder(QTreeWidgetItem *parent, const QString &name, const QString &path)
+{
+    auto *row = parent ? new QTreeWidgetItem(parent) : new QTreeWidgetItem(m_folders);
+    row->setText(0, shownPath(name));
+    row->setIcon(0, icon(u"folder"_s));
+    row->setData(0, Qt::UserRole, path);
+    row->setChildIndicatorPolicy(QTreeWidgetItem::ShowIndicator);
+}
+
+QFuture<void> FTPDirectoryDialog::open(QString path)
+{
+    const QFuture<QList<FtpItem>> listing = run<QList<FtpItem>>([path](FtpManager &server) {
+        QList<FtpItem> items;
+        return server.listDir(path, items) ? items : QList<FtpItem>();
+    });
+    const auto items = co_await listing;
+    for (QTreeWidgetItemIterator row(m_folders); *row; ++row) {
+        QTreeWidgetItem *folder = *row;
+        if (folder->data(0, Qt::UserRole) != path || folder->childCount() > 0)
+            continue;
+        for (const FtpItem &item : items.value_or(QList<FtpItem>()))
+            if (item.isDir)
+                addFolder(folder, item.name, (path.endsWith(u'/') ? path : path + u'/') + item.name);
+        folder->sortChildren(0, Qt::AscendingOrder);
+        if (folder->childCount() == 0)
+            folder->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicator);
+        co_return;
+    }
+}
+
+QString FTPDirectoryDialog::value() const
+{
+    return storedPath(m_path->text());
+}
+
+} // namespace GuiLib

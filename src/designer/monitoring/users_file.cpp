@@ -1,0 +1,102 @@
+#include "designer/monitoring/users_file.h"
+
+#include "corekit/xml/xml_node.h"
+
+#include <QFile>
+#include <QSaveFile>
+#include <QStringDecoder>
+#include <QStringEncoder>
+
+using namespace Qt::StringLiterals;
+using ZECore::XmlNode;
+
+namespace Pictora {
+
+namespace {
+
+constexpr char key = 0x31; // of all our export files
+const QByteArray marker = "~$#~", separator = ";\t";
+
+QByteArray crossed(QByteArray bytes)
+{
+    for (char &byte : bytes)
+        byte = char(byte ^ key);
+    return bytes;
+}
+
+QString scrambled(const QString &password)
+{
+    return QString::fromLatin1((marker + crossed(password.toUtf8())).toBase64());
+}
+
+QString unscrambled(const QString &text)
+{
+    const QByteArray bytes = QByteArray::fromBase64(text.toLatin1());
+    return bytes.startsWith(marker) ? QString::fromUtf8(crossed(bytes.mid(marker.size()))) : text;
+}
+
+QStringList fieldsOf(const UserEntry &user)
+{
+    return {user.name, user.fullName, user.email, user.role, user.group, scrambled(user.password)};
+}
+
+UserEntry userOf(const QStringList &fields)
+{
+    return {fields.value(0), fields.value(1), fields.value(2), fields.value(3), fields.value(4), unscrambled(fields.value(5))};
+}
+
+const QStringList names{u"name"_s, u"fullName"_s, u"email"_s, u"role"_s, u"group"_s, u"password"_s};
+
+} // namespace
+
+static bool writeList(const QString &path, const QList<UserEntry> &users)
+{
+    if (!path.endsWith(".txt"_L1)) {
+        XmlNode list{.name = u"user-list"_s};
+        for (const UserEntry &user : users) {
+            XmlNode &entry = list.add(u"user"_s);
+            const QStringList fields = fieldsOf(user);
+            for (qsizetype i = 0; i < names.size(); ++i)
+                entry.setAttribute(names[i], fields[i]);
+        }
+        return list.save(path);
+    }
+    QStringList lines;
+    for (const UserEntry &user : users)
+        lines << fieldsOf(user).join(QString::fromLatin1(separator));
+    QStringEncoder encoder(QStringEncoder::Utf16LE, QStringEncoder::Flag::WriteBom);
+    QSaveFile file(path);
+    return file.open(QIODevice::WriteOnly) && file.write(encoder.encode(lines.join(u'\n'))) >= 0 && file.commit();
+}
+
+bool writeUsers(const QString &path, const QList<UserEntry> &users) // for nobody else: passwords are barely hidden in it
+{
+    return writeList(path, users) && QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner);
+}
+
+std::optional<QList<UserEntry>> readUsers(const QString &path)
+{
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        return {};
+    QList<UserEntry> users;
+    if (path.endsWith(".txt"_L1)) {
+        const QString text = QStringDecoder(QStringDecoder::Utf16).decode(file.readAll());
+        for (const QString &line : text.split(u'\n', Qt::SkipEmptyParts))
+            users << userOf(line.split(QString::fromLatin1(separator)));
+    } else {
+        const std::optional<XmlNode> list = XmlNode::parse(file.readAll());
+        if (!list || list->name != "user-list"_L1)
+            return {};
+        for (const XmlNode &entry : list->children) {
+            QStringList fields;
+            for (const QString &name : names)
+                fields << entry.attribute(name);
+            users << userOf(fields);
+        }
+    }
+    users.removeIf([](const UserEntry &user) { return user.name.isEmpty() || user.group.isEmpty(); });
+    return users;
+}
+
+} // namespace Pictora

@@ -1,0 +1,455 @@
+#include "designer/monitoring/users_pane.h"
+
+#include "corekit/values/validators.h"
+#include "designer/monitoring/users_file.h"
+#include "designer/widgets/dialogs.h"
+#include "designer/widgets/icons.h"
+#include "designer/widgets/tones.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+
+using namespace Qt::StringLiterals;
+using GuiLib::space;
+using ZECore::QuillonGroup, ZECore::QuillonUser, ZECore::UserRole;
+
+namespace Pictora {
+
+namespace {
+
+const QStringList roleWords{u"Operator"_s, u"JobManager"_s, u"Administrator"_s};
+
+QString freeName(const QString &wanted, const QListWidget &taken)
+{
+    QString name = wanted;
+    for (int number = 1; !taken.findItems(name, Qt::MatchFixedString).isEmpty(); ++number)
+        name = wanted + u' ' + QString::number(number);
+    return name;
+}
+
+void select(QListWidget &list, const QString &text)
+{
+    const QList<QListWidgetItem *> found = list.findItems(text, Qt::MatchExactly);
+    list.setCurrentItem(found.isEmpty() ? list.item(0) : found.first());
+}
+
+QListWidget *makeList(const QString &name)
+{
+    auto *list = new QListWidget;
+    list->setObjectName(name);
+    return list;
+}
+
+QVBoxLayout *withButtons(QListWidget *list, QPushButton *add, QPushButton *remove)
+{
+    for (QPushButton *button : {add, remove})
+        button->setAutoDefault(false);
+    auto *buttons = new QHBoxLayout;
+    buttons->addWidget(add);
+    buttons->addWidget(remove);
+    buttons->addStretch();
+    auto *column = new QVBoxLayout;
+    column->addWidget(list, 1);
+    column->addLayout(buttons);
+    return column;
+}
+
+void refuse(QLineEdit &line, bool isRefused)
+{
+    QPalette colours;
+    if (isRefused)
+        colours.setColor(QPalette::Base, GuiLib::tone(GuiLib::Tone::RefusedInput));
+    line.setPalette(colours);
+}
+
+} // namespace
+
+UsersPane::UsersPane(FlowManager &flows, OstrelConnection &connection, QWidget *parent)
+    : QWidget(parent), m_flows(flows), m_connection(connection)
+{
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(space(4), space(4), space(4), space(4));
+    column->setSpacing(space(4));
+    column->addWidget(makeUsers(), 1);
+    column->addWidget(makeGroups(), 1);
+    connect(&flows, &FlowManager::pointsChanged, this, [this] {
+        if (isVisible())
+            load();
+    });
+}
+
+QWidget *UsersPane::makeUsers()
+{
+    m_userList = makeList(u"users"_s);
+    m_userList->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    m_name = new QLineEdit;
+    m_name->setObjectName(u"userName"_s);
+    m_fullName = new QLineEdit;
+    m_email = new QLineEdit;
+    m_role = new QComboBox;
+    m_role->addItems({tr("Operator"), tr("Job Manager"), tr("Administrator")});
+    m_userGroup = new QComboBox;
+    auto *password = new QPushButton(tr("Set Password"));
+    auto *add = new QPushButton(tr("New user")), *remove = new QPushButton(tr("Remove"));
+    add->setObjectName(u"newUser"_s);
+
+    m_userForm = new QWidget;
+    auto *form = new QFormLayout(m_userForm);
+    form->addRow(tr("User"), m_name);
+    form->addRow(tr("Full user name"), m_fullName);
+    form->addRow(tr("Email address"), m_email);
+    form->addRow(tr("Role"), m_role);
+    form->addRow(tr("Group"), m_userGroup);
+    form->addRow(tr("Password"), password);
+    auto *box = new QGroupBox(tr("Users"));
+    auto *row = new QHBoxLayout(box);
+    row->setSpacing(space(6));
+    row->addLayout(withButtons(m_userList, add, remove), 1);
+    row->addWidget(m_userForm, 2);
+
+    connect(m_userList, &QListWidget::currentRowChanged, this, &UsersPane::showUser);
+    for (QLineEdit *line : {m_name, m_fullName, m_email})
+        connect(line, &QLineEdit::editingFinished, this, &UsersPane::storeUser);
+    for (QComboBox *choice : {m_role, m_userGroup})
+        connect(choice, &QComboBox::activated, this, &UsersPane::storeUser);
+    connect(add, &QPushButton::clicked, this, &UsersPane::addUser);
+    connect(remove, &QPushButton::clicked, this, &UsersPane::removeUsers);
+    connect(password, &QPushButton::clicked, this, &UsersPane::setPassword);
+    return box;
+}
+
+QWidget *UsersPane::makeGroups()
+{
+    m_groupList = makeList(u"groups"_s);
+    m_groupName = new QLineEdit;
+    m_groupName->setObjectName(u"groupName"_s);
+    auto *add = new QPushButton(tr("New group")), *remove = new QPushButton(tr("Remove"));
+    add->setObjectName(u"newGroup"_s);
+    m_groupForm = new QWidget;
+    auto *form = new QVBoxLayout(m_groupForm);
+    form->setContentsMargins(0, 0, 0, 0);
+    form->addWidget(m_groupName);
+    auto *rights = new QHBoxLayout;
+    const auto addRight = [&](const QString &title, const QString &all, const QString &name, QCheckBox *&allBox,
+                              QListWidget *&list, void (QuillonGroup::*setAll)(bool)) {
+        list = makeList(name);
+        allBox = new QCheckBox(all);
+        auto *label = new QLabel(title);
+        label->setWordWrap(true);
+        auto *column = new QVBoxLayout;
+        column->addWidget(label);
+        column->addWidget(allBox);
+        column->addWidget(list, 1);
+        rights->addLayout(column, 1);
+        connect(allBox, &QCheckBox::clicked, this, [this, setAll, list](bool on) {
+            if (QuillonGroup *chosen = group())
+                (chosen->*setAll)(on);
+            list->setEnabled(!on);
+        });
+    };
+    addRight(tr("Can submit jobs to these submit points"), tr("All submit points"), u"submitPoints"_s, m_allSubmitPoints,
+             m_submitPoints, &QuillonGroup::setAllSubmitPoints);
+    addRight(tr("Can manage jobs for these checkpoints"), tr("All checkpoints"), u"checkpoints"_s, m_allCheckpoints,
+             m_checkpoints, &QuillonGroup::setAllCheckpoints);
+    addRight(tr("Display progress information for jobs in these groups"), tr("All groups"), u"visibleGroups"_s, m_allGroups,
+             m_visibleGroups, &QuillonGroup::setAllGroups);
+    form->addLayout(rights, 1);
+    auto *box = new QGroupBox(tr("Groups"));
+    auto *row = new QHBoxLayout(box);
+    row->setSpacing(space(6));
+    row->addLayout(withButtons(m_groupList, add, remove), 1);
+    row->addWidget(m_groupForm, 2);
+
+    connect(m_groupList, &QListWidget::currentRowChanged, this, &UsersPane::showGroup);
+    connect(m_groupName, &QLineEdit::editingFinished, this, [this] {
+        const QString name = m_groupName->text().trimmed();
+        QuillonGroup *chosen = group();
+        if (!chosen || name == chosen->getGroupName())
+            return;
+        const bool isTaken = name.isEmpty() || !chosen->setGroupName(name);
+        refuse(*m_groupName, isTaken);
+        if (!isTaken)
+            reload(m_name->text(), name);
+    });
+    connect(add, &QPushButton::clicked, this, &UsersPane::addGroup);
+    connect(remove, &QPushButton::clicked, this, &UsersPane::removeGroup);
+    for (QListWidget *points : {m_submitPoints, m_checkpoints})
+        connect(points, &QListWidget::itemChanged, this, [this](const QListWidgetItem *item) {
+            QuillonGroup *chosen = group();
+            const ZECore::QuillonPoint point(item->data(Qt::UserRole).toString(), item->data(Qt::UserRole + 1).toString(),
+                                             item->listWidget() == m_submitPoints ? ZECore::QuillonPoint::SubmitPoint
+                                                                                  : ZECore::QuillonPoint::Checkpoint);
+            if (m_isShowing || !chosen)
+                return;
+            if (item->checkState() == Qt::Checked)
+                chosen->setPermissionPoint(point);
+            else
+                chosen->unsetPermissionPoint(point);
+        });
+    connect(m_visibleGroups, &QListWidget::itemChanged, this, [this](const QListWidgetItem *item) {
+        QuillonGroup *chosen = group();
+        if (m_isShowing || !chosen)
+            return;
+        const QuillonGroup other = m_groups[m_visibleGroups->row(item)];
+        if (item->checkState() == Qt::Checked)
+            chosen->setPermissionGroup(other);
+        else
+            chosen->unsetPermissionGroup(other);
+    });
+    return box;
+}
+
+void UsersPane::showEvent(QShowEvent *event)
+{
+    QWidget::showEvent(event);
+    load();
+}
+
+QFuture<void> UsersPane::load()
+{
+    const auto path = co_await m_connection.getUserDatabase();
+    const bool isOpen = path && m_database.openDatabase(*path);
+    setEnabled(isOpen);
+    if (!isOpen)
+        co_return;
+    QList<ZECore::QuillonPoint> points;
+    for (const QuillonPoint &point : m_flows.collectSubmitPoints())
+        points.append({point.flowId, point.elementId,
+                       point.isCheckpoint ? ZECore::QuillonPoint::Checkpoint : ZECore::QuillonPoint::SubmitPoint});
+    m_database.updatePoints(points);
+    reload(m_name->text(), m_groupName->text());
+}
+
+void UsersPane::reload(const QString &user, const QString &group)
+{
+    m_users = m_database.getUsers();
+    m_groups = m_database.getGroups();
+    m_isShowing = true;
+    m_userList->clear();
+    m_groupList->clear();
+    m_userGroup->clear();
+    for (const QuillonUser &each : m_users)
+        m_userList->addItem(new QListWidgetItem(GuiLib::icon(u"user"_s), each.userName));
+    for (const QuillonGroup &each : m_groups) {
+        m_groupList->addItem(new QListWidgetItem(GuiLib::icon(u"users"_s), each.getGroupName()));
+        m_userGroup->addItem(each.getGroupName());
+    }
+    m_isShowing = false;
+    select(*m_userList, user);
+    select(*m_groupList, group);
+    showUser();
+    showGroup();
+}
+
+QuillonUser *UsersPane::user()
+{
+    const int row = m_userList->currentRow();
+    return row >= 0 && row < m_users.size() ? &m_users[row] : nullptr;
+}
+
+QuillonGroup *UsersPane::group()
+{
+    const int row = m_groupList->currentRow();
+    return row >= 0 && row < m_groups.size() ? &m_groups[row] : nullptr;
+}
+
+void UsersPane::showUser()
+{
+    const QuillonUser *chosen = m_isShowing ? nullptr : user();
+    m_userForm->setEnabled(chosen);
+    m_name->setText(chosen ? chosen->userName : QString());
+    m_fullName->setText(chosen ? chosen->fullName : QString());
+    m_email->setText(chosen ? QString(chosen->email).replace(u'|', u"; "_s) : QString());
+    m_role->setCurrentIndex(chosen ? int(chosen->role) : -1);
+    const std::optional<QuillonGroup> usersGroup = chosen ? chosen->getGroup() : std::nullopt;
+    m_userGroup->setCurrentText(usersGroup ? usersGroup->getGroupName() : QString());
+    refuse(*m_name, false);
+    refuse(*m_email, false);
+}
+
+void UsersPane::storeUser()
+{
+    QuillonUser *chosen = user();
+    if (!chosen)
+        return;
+    QuillonUser changed = *chosen;
+    const ZECore::EmailsValidator validator(u";"_s);
+    const QStringList addresses = ZECore::splitAddresses(m_email->text());
+    const bool isMailRight = ZECore::isAcceptable(validator, addresses.join(u';'));
+    refuse(*m_email, !isMailRight);
+    changed.userName = m_name->text().trimmed();
+    changed.fullName = m_fullName->text();
+    changed.role = UserRole(m_role->currentIndex());
+    if (isMailRight)
+        changed.email = addresses.join(u'|');
+    const bool isStored = !changed.userName.isEmpty() && changed.submit();
+    refuse(*m_name, !isStored);
+    if (!isStored)
+        return;
+    if (const int row = m_userGroup->currentIndex(); row >= 0)
+        changed.setGroup(m_groups[row]);
+    *chosen = changed;
+    m_userList->currentItem()->setText(changed.userName);
+}
+
+void UsersPane::addUser()
+{
+    if (m_groups.isEmpty())
+        addGroup();
+    const QString name = freeName(tr("New user"), *m_userList);
+    const QuillonGroup *chosen = group();
+    if (chosen && m_database.createUser(name, *chosen))
+        reload(name, chosen->getGroupName());
+    m_name->setFocus();
+    m_name->selectAll();
+}
+
+void UsersPane::addGroup()
+{
+    const QString name = freeName(tr("New group"), *m_groupList);
+    if (m_database.createGroup(name))
+        reload(m_name->text(), name);
+}
+
+QFuture<void> UsersPane::removeUsers()
+{
+    QList<QuillonUser> leaving;
+    for (const QListWidgetItem *item : m_userList->selectedItems())
+        leaving << m_users[m_userList->row(item)];
+    const GuiLib::Question question{
+        tr("Remove users"), tr("This will remove multiple users. Are you sure?"), {tr("Remove"), tr("Cancel")}, {}};
+    if (leaving.size() > 1)
+        if (const auto answer = co_await GuiLib::ask(question); answer != 0)
+            co_return;
+    for (const QuillonUser &each : leaving)
+        m_database.removeUser(each);
+    reload({}, m_groupName->text());
+}
+
+QFuture<void> UsersPane::removeGroup()
+{
+    const QuillonGroup *chosen = group();
+    if (!chosen)
+        co_return;
+    const QString name = chosen->getGroupName();
+    const GuiLib::Question question{
+        tr("Remove group"),
+        tr("Are you sure you want to remove the group '%1'? Its users stay, without rights.").arg(name),
+        {tr("Remove"), tr("Cancel")},
+        {}};
+    const auto answer = co_await GuiLib::ask(question);
+    for (const QuillonGroup &each : answer == 0 ? m_database.getGroups() : QList<QuillonGroup>())
+        if (each.getGroupName() == name)
+            m_database.removeGroup(each);
+    reload(m_name->text(), {});
+}
+
+QFuture<void> UsersPane::setPassword()
+{
+    const QString name = m_name->text();
+    const auto password = co_await GuiLib::askPassword(tr("Set Password"), tr("New password of %1").arg(name), true);
+    QuillonUser *chosen = user();
+    if (!password || !chosen || chosen->userName != name)
+        co_return;
+    chosen->setPassword(*password);
+    chosen->submit();
+}
+
+void UsersPane::showGroup()
+{
+    const QuillonGroup *chosen = m_isShowing ? nullptr : group();
+    m_groupForm->setEnabled(chosen);
+    m_groupName->setText(chosen ? chosen->getGroupName() : QString());
+    refuse(*m_groupName, false);
+    if (!chosen)
+        return;
+    m_isShowing = true;
+    m_allSubmitPoints->setChecked(chosen->allSubmitPoints());
+    m_allCheckpoints->setChecked(chosen->allCheckpoints());
+    m_allGroups->setChecked(chosen->allGroups());
+    m_submitPoints->setEnabled(!chosen->allSubmitPoints());
+    m_checkpoints->setEnabled(!chosen->allCheckpoints());
+    m_visibleGroups->setEnabled(!chosen->allGroups());
+    fillPoints(*m_submitPoints, ZECore::QuillonPoint::SubmitPoint, *chosen);
+    fillPoints(*m_checkpoints, ZECore::QuillonPoint::Checkpoint, *chosen);
+    m_visibleGroups->clear();
+    const QList<QuillonGroup> permitted = chosen->getPermissionGroups();
+    for (const QuillonGroup &each : m_groups) {
+        auto *row = new QListWidgetItem(each.getGroupName(), m_visibleGroups);
+        row->setCheckState(permitted.contains(each) ? Qt::Checked : Qt::Unchecked);
+    }
+    m_isShowing = false;
+}
+
+void UsersPane::fillPoints(QListWidget &list, ZECore::QuillonPoint::PointType type, const QuillonGroup &group)
+{
+    list.clear();
+    const QList<ZECore::QuillonPoint> permitted = group.getPermissionPoints();
+    for (const ZECore::QuillonPoint &point : m_database.getPoints()) {
+        const QString flow = m_flows.flowNameById(point.getFlowId()),
+                      element = m_flows.elementName(point.getFlowId(), point.getElementId());
+        if (point.getType() != type || element.isEmpty())
+            continue;
+        auto *row = new QListWidgetItem(flow + u" – "_s + element, &list);
+        row->setData(Qt::UserRole, point.getFlowId());
+        row->setData(Qt::UserRole + 1, point.getElementId());
+        row->setCheckState(permitted.contains(point) ? Qt::Checked : Qt::Unchecked);
+    }
+}
+
+QFuture<void> UsersPane::exportUsers()
+{
+    const auto chosen = co_await GuiLib::choose(GuiLib::Choose::SaveFile, tr("Export users"),
+                                                tr("Tidewell users") + u" (*.xml);;"_s + tr("Tidewell users") + u" (*.txt)"_s,
+                                                u"UsersPane/Export"_s);
+    if (!chosen || chosen->isEmpty())
+        co_return;
+    QList<UserEntry> users;
+    for (const QuillonUser &each : m_database.getUsers()) {
+        const std::optional<QuillonGroup> usersGroup = each.getGroup();
+        users.append({each.userName, each.fullName, each.email, roleWords.value(int(each.role)),
+                      usersGroup ? usersGroup->getGroupName() : QString(), each.getUserPassword()});
+    }
+    if (!writeUsers(chosen->first(), users))
+        GuiLib::tell(tr("Export users"), tr("The file cannot be written."), *chosen);
+}
+
+QFuture<void> UsersPane::importUsers()
+{
+    const auto chosen = co_await GuiLib::choose(GuiLib::Choose::OpenFile, tr("Import users"),
+                                                tr("Tidewell users") + u" (*.xml *.txt)"_s, u"UsersPane/Import"_s);
+    if (!chosen || chosen->isEmpty())
+        co_return;
+    const std::optional<QList<UserEntry>> users = readUsers(chosen->first());
+    QStringList refused;
+    for (const UserEntry &entry : users.value_or(QList<UserEntry>())) {
+        const auto isNamed = [&entry](const QuillonGroup &each) { return each.getGroupName() == entry.group; };
+        const auto known = std::find_if(m_groups.begin(), m_groups.end(), isNamed);
+        std::optional<QuillonUser> made = known == m_groups.end() ? std::nullopt : m_database.createUser(entry.name, *known);
+        if (!made) {
+            refused << entry.name;
+            continue;
+        }
+        made->fullName = entry.fullName;
+        made->email = entry.email;
+        const auto isNamedRole = [&entry](const QString &word) { return word.compare(entry.role, Qt::CaseInsensitive) == 0; };
+        const auto role = std::find_if(roleWords.begin(), roleWords.end(), isNamedRole);
+        made->role = role == roleWords.end() ? UserRole::Operator : UserRole(role - roleWords.begin());
+        made->setPassword(entry.password);
+        made->submit();
+    }
+    if (!users)
+        GuiLib::tell(tr("Import users"), tr("The file holds no users."), *chosen);
+    else if (!refused.isEmpty())
+        GuiLib::tell(tr("Import users"), tr("These users exist already, or their group doesn't:"), refused);
+    reload(m_name->text(), m_groupName->text());
+}
+
+} // namespace Pictora

@@ -1,0 +1,82 @@
+// Problems, files and users, as people look at them.
+#include "designer/connection/server_operation_dialog.h"
+#include "designer/eventually.h"
+#include "designer/monitoring/dashboard_pane.h"
+#include "designer/monitoring/files_view.h"
+#include "designer/monitoring/users_file.h"
+#include "designer/stand_in/example_flows.h"
+#include "designer/stand_in/stand_in.h"
+
+#include <gtest/gtest.h>
+
+#include <QTemporaryDir>
+
+using namespace Qt::StringLiterals;
+using namespace Pictora;
+
+namespace {
+
+struct Server
+{
+    StandIn standIn{{twoFolders(u"Jobs"_s)}};
+    OstrelConnection connection{u"Nevaro"_s, {}, standIn.port()};
+};
+
+} // namespace
+
+TEST(Dashboard, KeepsItsRowsAndRetriesThem)
+{
+    Server server;
+    const QString job =
+                      u"<Job ID='J1' Flow='1' FlowName='Jobs' Element='2' ElementName='Zip' TimeStamp='02.05.2024 10:15:30.123' "
+                      "Module='Compress' Job='_0000A3Q_a.pdf' JobStatus='2' Message='Broken'/>"_s,
+                  process = u"<Process ID='Process_1_3' Flow='1' FlowName='Jobs' Element='3' ElementName='App' "
+                            "TimeStamp='02.05.2024 10:15:30.123' Module='App' Message='No licence'/>"_s;
+    server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s + job + process + u"</DashboardData>"_s);
+    GuiLib::DashboardPane pane(server.connection);
+    pane.show();
+    ASSERT_TRUE(eventually([&] { return pane.topLevelItem(0)->childCount() == 1; }));
+    EXPECT_EQ(pane.processProblems().value({u"1"_s, u"3"_s}), "No licence");
+    pane.setCurrentItem(pane.topLevelItem(0)->child(0));
+    EXPECT_TRUE(pane.canRetrySelection());
+    pane.retryCurrentSelection();
+    EXPECT_EQ(pane.topLevelItem(0)->childCount(), 0);
+    EXPECT_TRUE(eventually([&] { return server.standIn.timesAsked(u"RetryDashboardItems"_s) == 1; }));
+}
+
+TEST(Files, JobsAppearInTheFoldersOfTheElements)
+{
+    Server server;
+    ServerOperationDialog dialog(server.connection);
+    RequestCollector requests(server.connection, dialog);
+    FilesView files(requests, server.connection);
+    files.show();
+    QTemporaryDir folder;
+    const auto write = [&folder](const QString &name) {
+        QFile file(folder.filePath(name));
+        return file.open(QIODevice::WriteOnly) && file.write("job") == 3;
+    };
+    ASSERT_TRUE(write(u"b.pdf"_s));
+    files.showBackingFolders({{.folderPath = folder.path(), .flowId = u"1"_s, .elementId = u"2"_s, .elementName = u"In"_s}});
+    const auto *tree = files.findChild<QTreeWidget *>(u"files"_s);
+    ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 1; }));
+    ASSERT_TRUE(write(u"a.pdf"_s));
+    ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 2; }));
+    EXPECT_EQ(tree->topLevelItem(0)->child(0)->text(0), "a.pdf");
+}
+
+TEST(Users, AreWrittenAndReadWithTheirPasswords)
+{
+    QTemporaryDir folder;
+    const QList<UserEntry> users{{u"anna"_s, u"Anna Ä"_s, u"a@x.example"_s, u"Operator"_s, u"Ads"_s, u"geheim;ü"_s}};
+    for (const QString &name : {u"users.xml"_s, u"users.txt"_s}) {
+        ASSERT_TRUE(writeUsers(folder.filePath(name), users));
+        const auto read = readUsers(folder.filePath(name));
+        ASSERT_TRUE(read && read->size() == 1) << qPrintable(name);
+        EXPECT_EQ(read->first().password, users.first().password);
+        EXPECT_EQ(read->first().fullName, users.first().fullName);
+    }
+    QFile file(folder.filePath(u"users.xml"_s));
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    EXPECT_FALSE(file.readAll().contains("geheim"));
+}
