@@ -154,14 +154,21 @@ std::size_t Refinement::KeepShared()
     return classes;
 }
 
+// Most streams of the same length differ in a few bytes from their middle; the others are read whole.
 void Refinement::AddStreamData()
 {
-    for (const std::uint32_t i : shared_)
-        if (objects_[i].GetType() == GAType::Stream) {
-            GAStreamData &data = *GANode::Of<GAStreamNode>(objects_[i]).GetData();
-            items_[i].hash = MixHash(items_[i].hash, data.GetHash());
-            relief_.HasUsed(data.bytes);
-        }
+    constexpr std::size_t sampleSize = 64;
+    const auto addToStreams = [this](auto hashOf) {
+        for (const std::uint32_t i : shared_)
+            if (objects_[i].GetType() == GAType::Stream)
+                items_[i].hash = MixHash(items_[i].hash, hashOf(*GANode::Of<GAStreamNode>(objects_[i]).GetData()));
+        KeepShared();
+    };
+    addToStreams([](const GAStreamData &data) { return HashBytes(data.bytes.View().substr(data.bytes.Size() / 2, sampleSize)); });
+    addToStreams([this](GAStreamData &data) {
+        relief_.HasUsed(data.bytes);
+        return data.GetHash();
+    });
 }
 
 std::vector<std::uint64_t> Refinement::GetNextHashes() const
