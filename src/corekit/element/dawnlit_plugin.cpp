@@ -211,7 +211,7 @@ bool IDawnlitPlugin::finalizeJobExecution(JobRun &run, JobResult result)
     if (result != JobResult::Discard && !failed)
         return run.close(result);
     return run.close(JobResult::Discard, [&](JobClaim &claim) {
-        ProblemJobManager::instance().moveProblemFile(claim, problemOf(run, *this), run.flow(), run.log());
+        return ProblemJobManager::instance().moveProblemFile(claim, problemOf(run, *this), run.flow(), run.log());
     });
 }
 

@@ -250,8 +250,11 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
         const bool fails = !taken && !mayEndHere(data.element, data.level);
         if (fails)
             step.keepJob(); // the job goes to the problem jobs, after its logs have left
-        if (!step.commit(run.log()))
+        if (!step.commit(run.log())) {
+            if (mustWait && step.failure() != JobStep::Failure::RunClosed)
+                run.log().log(LogType::Error, u"Failed to move job to folder '%1'"_s, QFileInfo(run.jobPath()).path());
             continue;
+        }
         logMoves(run.log(), step.tickets());
         if (!fails)
             return JobResult::Finalize;

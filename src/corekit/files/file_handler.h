@@ -30,6 +30,7 @@ struct FileHandler
     static std::optional<QByteArray> readFile(const QString &path);  // also ":/..."
     static bool checkAccess(const QString &path);                    // false while another program writes it
     static bool isReachable(const QString &folder); // it exists, and answers within 10 s; asked on a thread of its own
+    static bool answers(const QString &folder);     // calls on it return, whether it exists or not; cheap to ask for each job
     static QString createTempFolderForFile(const QString &name,
                                            const QString &parent = {}); // new, empty, 0700; empty text = failed
     static QString getTempFilePath(const QString &name, const QString &folder = {});

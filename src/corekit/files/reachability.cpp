@@ -2,6 +2,7 @@
 
 #include <QFile>
 #include <QFileInfo>
+#include <QHash>
 #include <QSet>
 
 #include <condition_variable>
@@ -50,19 +51,16 @@ Mount mountOf(const QString &folder)
     return mount;
 }
 
-} // namespace
-
-bool FileHandler::isReachable(const QString &folder)
+// Whether the folder exists; none: nobody answers.
+std::optional<bool> ask(const QString &folder)
 {
-    if (folder.isEmpty())
-        return false;
     const auto [mount, isLocal] = mountOf(folder);
     if (isLocal)
         return QFileInfo::exists(folder);
     {
         const std::lock_guard lock(hangingMutex);
         if (hangingMounts.contains(mount))
-            return false;
+            return std::nullopt;
     }
     const auto question = std::make_shared<Question>();
     std::thread([question, folder, mount = mount] {
@@ -82,7 +80,34 @@ bool FileHandler::isReachable(const QString &folder)
     // The lock is still held: an answer from now on finds the mount in the list, and takes it out.
     const std::lock_guard hangs(hangingMutex);
     hangingMounts.insert(mount);
-    return false;
+    return std::nullopt;
+}
+
+} // namespace
+
+bool FileHandler::isReachable(const QString &folder)
+{
+    return !folder.isEmpty() && ask(folder).value_or(false);
+}
+
+bool FileHandler::answers(const QString &folder)
+{
+    using Clock = std::chrono::steady_clock;
+    static std::mutex mutex;
+    static QHash<QString, Clock::time_point> answered; // not asked again for a second: a thousand jobs may lie in it
+    {
+        const std::lock_guard lock(mutex);
+        const auto last = answered.constFind(folder);
+        if (last != answered.cend() && Clock::now() - *last < std::chrono::seconds(1))
+            return true;
+    }
+    if (!ask(folder))
+        return false;
+    const std::lock_guard lock(mutex);
+    if (answered.size() > 10'000)
+        answered.clear();
+    answered.insert(folder, Clock::now());
+    return true;
 }
 
 } // namespace ZECore

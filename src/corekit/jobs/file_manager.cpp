@@ -46,14 +46,22 @@ private:
             const std::lock_guard lock(mutex_);
             jobs = std::exchange(jobs_, {});
         }
-        for (const QString &jobId : std::as_const(jobs)) {
-            JobClaim claim = FileManager::instance().claim(jobId);
-            IJT ticket = claim ? claim.ticket() : IJT();
-            if (ticket.isNull())
-                continue;
-            if (!StepWork::complete(ticket) || !claim.save(ticket))
+        for (const QString &jobId : std::as_const(jobs))
+            if (!finish(jobId))
                 add(jobId);
-        }
+    }
+
+    static bool finish(const QString &jobId)
+    {
+        JobClaim claim = FileManager::instance().claim(jobId);
+        IJT ticket = claim.ticket();
+        if (!claim || ticket.isNull() || ticket.openStep().isEmpty())
+            return bool(claim); // false: somebody works on it just now
+        if (!StepWork::complete(ticket) || !claim.save(ticket))
+            return false;
+        if (ticket.hasLeftFlow() && ticket.openStep().isEmpty())
+            TicketStore::instance().finish(ticket);
+        return true;
     }
 
     std::mutex mutex_;
@@ -66,7 +74,7 @@ bool hasVanished(const IJT &ticket)
 {
     const QString path = ticket.getActiveFileName();
     const QString folder = QFileInfo(path).path();
-    return !isThere(path) && FileHandler::isReachable(folder) && QFileInfo::exists(folder);
+    return FileHandler::answers(folder) && QFileInfo::exists(folder) && !isThere(path);
 }
 
 void settle(IJT ticket)
@@ -283,8 +291,7 @@ void FileManager::removeForeignFiles(const QString &folder)
         return;
     for (const QFileInfo &item : QDir(folder).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
         const QString name = item.fileName();
-        const QString jobId = getPrefix(AppleDouble::isDotUnderScore(name) ? name.mid(2) : name);
-        if (jobId.isEmpty() || !getFileIJTByPrefix(jobId))
+        if (getPrefix(AppleDouble::isDotUnderScore(name) ? name.mid(2) : name).isEmpty())
             (void)FileHandler::remove(item.absoluteFilePath());
     }
 }

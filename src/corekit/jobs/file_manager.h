@@ -67,7 +67,7 @@ public:
 
     bool renameFolder(const QString &from,
                       const QString &to); // of a stopped flow, with its jobs' tickets; refuses while one of the jobs is claimed
-    void removeForeignFiles(const QString &folder); // all but jobs with tickets
+    void removeForeignFiles(const QString &folder); // all but jobs, also those whose ticket a power cut has spoilt
 
 private:
     friend class JobClaim;

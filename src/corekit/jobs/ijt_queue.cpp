@@ -1,5 +1,7 @@
 #include "corekit/jobs/ijt_queue.h"
 
+#include "corekit/files/file_handler.h"
+
 #include <QFileInfo>
 
 #include <tuple>
@@ -23,6 +25,13 @@ bool isStillNext(const IJT &waiting, const IJT &now)
     const int decided = actionNumber(now), next = actionNumber(waiting);
     const bool same = next == decided && waiting.getActiveActionType() == now.getActiveActionType();
     return (same || next == decided + 1) && QFileInfo::exists(waiting.getActiveFileName());
+}
+
+// The share may be back in a minute; until then nobody may touch it, least of all the thread that hands out all jobs.
+bool folderIsAway(const IJT &ticket)
+{
+    const QString folder = QFileInfo(ticket.getActiveFileName()).path();
+    return !FileHandler::answers(folder) || !QFileInfo::exists(folder);
 }
 
 } // namespace
@@ -191,8 +200,14 @@ std::shared_ptr<JobRun> IJTQueue::makeRun(const Waiting &waiting)
         });
     }
     const IJT now = claim.ticket();
-    if (!isStillNext(wanted, now)) {
-        const bool waits = now.getState() == IJTState::Waiting && !now.isHeld() && !now.hasLeftFlow();
+    if (!now.isNull() && folderIsAway(wanted))
+        return giveUp([&] {
+            if (!places_.contains(wanted.getJobId()))
+                enter({wanted, std::chrono::steady_clock::now() + suspendedFor});
+        });
+    if (!isStillNext(wanted, now)) { // a file that is gone waits no more; should it come back, its folder reports it
+        const bool waits = now.getState() == IJTState::Waiting && !now.isHeld() && !now.hasLeftFlow() && !folderIsAway(now) &&
+                           QFileInfo::exists(now.getActiveFileName());
         return giveUp([&] {
             if (waits && !places_.contains(now.getJobId()))
                 enter({now});

@@ -47,7 +47,8 @@ public:
     void forget(const QString &jobId)
     {
         const std::lock_guard lock(mutex);
-        std::erase_if(entries, [&](const auto &entry) { return entry.first.first == jobId; });
+        for (auto entry = entries.lower_bound({jobId, 0}); entry != entries.end() && entry->first.first == jobId;)
+            entry = entries.erase(entry);
     }
 
 private:

@@ -66,10 +66,7 @@ void JobRun::keep(Lease lease)
 
 JobStep JobRun::step()
 {
-    JobStep step(claim_);
-    step.setTicket(ticket_);
-    step.gate_ = gate_;
-    return step;
+    return JobStep(claim_, ticket_, gate_);
 }
 
 void JobRun::abort()
@@ -90,12 +87,12 @@ bool JobRun::isTimeOver() const
     return std::chrono::steady_clock::now() >= deadline_;
 }
 
-bool JobRun::close(JobResult result, const std::function<void(JobClaim &)> &last)
+bool JobRun::close(JobResult result, const std::function<bool(JobClaim &)> &last)
 {
     if (!gate_->close())
         return false;
-    if (last)
-        last(claim_);
+    if (last && !last(claim_))
+        result = JobResult::Suspend;
     QString workFolder;
     std::vector<Lease> leases;
     {

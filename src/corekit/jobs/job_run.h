@@ -54,8 +54,9 @@ public:
     bool isProblemRegistered() const { return isProblem_; }
     int secondsLeft() const;
     bool isTimeOver() const;
-    // The first caller wins; an unclosed run suspends. False also while a step is being committed: then try again.
-    bool close(JobResult, const std::function<void(JobClaim &)> &last = {});
+    // The first caller wins; an unclosed run suspends, and so does one whose `last` step could not be done. False also while a
+    // step is being committed: then try again.
+    bool close(JobResult, const std::function<bool(JobClaim &)> &last = {});
 
 private:
     JobClaim claim_;

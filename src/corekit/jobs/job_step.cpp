@@ -11,10 +11,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QHash>
 
-#include <chrono>
-#include <mutex>
 #include <sys/stat.h>
 
 namespace ZECore {
@@ -34,31 +31,13 @@ QString companionOf(const QString &path)
     return info.path() + QStringLiteral("/._") + info.fileName();
 }
 
-// A folder of the user may lie on a share that no longer answers; below the data root every call returns. One that has just
-// answered is not asked again for each of a thousand jobs.
-bool answers(const QString &folder)
-{
-    using Clock = std::chrono::steady_clock;
-    static std::mutex mutex;
-    static QHash<QString, Clock::time_point> answered;
-    const QString root = TicketStore::instance().dataRoot();
-    if (!root.isEmpty() && folder.startsWith(root + u'/'))
-        return true;
-    {
-        const std::lock_guard lock(mutex);
-        if (Clock::now() - answered.value(folder) < std::chrono::seconds(1))
-            return true;
-    }
-    if (!FileHandler::isReachable(folder))
-        return false;
-    const std::lock_guard lock(mutex);
-    answered.insert(folder, Clock::now());
-    return true;
-}
-
 } // namespace
 
 JobStep::JobStep(JobClaim &claim) : claim_(&claim), base_(claim.ticket()) {}
+JobStep::JobStep(JobClaim &claim, const IJT &base, std::shared_ptr<StepGate> gate)
+    : claim_(&claim), gate_(std::move(gate)), base_(base)
+{
+}
 JobStep::JobStep(const QString &flowId, const QString &flowName) : flowId_(flowId), flowName_(flowName) {}
 void JobStep::setTicket(const IJT &ticket)
 {
@@ -177,7 +156,7 @@ bool JobStep::stageItem(Item &item, OpenStep &step)
 {
     const QString target = item.ticket.getActiveFileName();
     const QString folder = QFileInfo(target).path();
-    if (!answers(folder) || !QFileInfo::exists(folder))
+    if (!FileHandler::answers(folder) || !QFileInfo::exists(folder))
         return refuse(Failure::FolderUnreachable);
     if (item.kind == Item::New &&
         (!TicketStore::instance().claim(item.ticket.getJobId()) || !TicketStore::instance().write(item.ticket)))
@@ -224,11 +203,12 @@ bool JobStep::decide(OpenStep &step)
 
 bool JobStep::carryOut(OpenStep &step, ILogInterface &log)
 {
-    const Failure failure = StepWork::rename(step);
-    if (failure != Failure::None)
+    const Failure failure = enterOriginals() ? StepWork::rename(step) : Failure::NoSpace;
+    if (failure != Failure::None) {
+        for (qsizetype i = 0; i < originals_.size(); ++i)
+            lists_[i]->removeFile(originals_[i].entry);
         return refuse(failure);
-    for (qsizetype i = 0; i < originals_.size(); ++i)
-        (void)lists_[i]->addFile(originals_[i].entry, originals_[i].modified, originals_[i].size);
+    }
     OpenStep rest;
     rest.drops = StepWork::remove(step.drops, &log);
 
@@ -243,6 +223,15 @@ bool JobStep::carryOut(OpenStep &step, ILogInterface &log)
         if (rest.isEmpty())
             TicketStore::instance().finish(decider_);
     }
+    return true;
+}
+
+// Before the job appears: an original that is not in its list would become a job again and again.
+bool JobStep::enterOriginals() const
+{
+    for (qsizetype i = 0; i < originals_.size(); ++i)
+        if (!lists_[i]->addFile(originals_[i].entry, originals_[i].modified, originals_[i].size))
+            return false;
     return true;
 }
 

@@ -45,6 +45,7 @@ public:
 
 private:
     friend class JobRun;
+    JobStep(JobClaim &, const IJT &base, std::shared_ptr<StepGate>); // looks at the claim only while it commits
     struct Item
     {
         enum Kind { Kept, Put, New } kind;
@@ -59,6 +60,7 @@ private:
     bool stageItem(Item &, OpenStep &);
     bool decide(OpenStep &);
     bool carryOut(OpenStep &, ILogInterface &);
+    bool enterOriginals() const;
     void settle(Item &, const OpenStep &rest);
     void takeBack();
     bool refuse(Failure);

@@ -54,9 +54,11 @@ std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::create(const QString &fi
 {
     auto list = shared(file);
     const std::lock_guard lock(list->mutex_);
+    if (!QDir().mkpath(QFileInfo(file).path()) || !write(file, backing, {}))
+        return nullptr; // what the list knows stays: its folder may be running
     list->backing_ = backing;
     list->entries_.clear();
-    return QDir().mkpath(QFileInfo(file).path()) && list->rewrite() ? list : nullptr;
+    return list;
 }
 
 bool LeaveOriginalsList::read()
@@ -83,18 +85,33 @@ bool LeaveOriginalsList::read()
         else if (entry->name == u"Removed")
             entries_.remove(path);
     }
-    return lines <= 2 * entries_.size() + 16 || rewrite();
+    if (lines > 2 * entries_.size() + 16)
+        (void)write(file_, backing_, entries_); // the long file says the same
+    return true;
 }
 
-bool LeaveOriginalsList::rewrite()
+bool LeaveOriginalsList::write(const QString &path, const QString &backing, const QHash<QString, Entry> &entries)
 {
-    QSaveFile file(file_);
+    QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly))
         return false;
-    file.write(headLine(backing_));
-    for (auto entry = entries_.cbegin(); entry != entries_.cend(); ++entry)
+    file.write(headLine(backing));
+    for (auto entry = entries.cbegin(); entry != entries.cend(); ++entry)
         file.write(fileLine(entry.key(), entry->date, entry->size));
     return file.commit();
+}
+
+// Half a line on a full disk would spoil the next one.
+bool LeaveOriginalsList::append(const QByteArray &line) const
+{
+    QFile file(file_);
+    if (!file.open(QIODevice::WriteOnly | QIODevice::Append | QIODevice::Unbuffered))
+        return false;
+    const qint64 end = file.size();
+    if (file.write(line) == line.size())
+        return true;
+    (void)file.resize(end);
+    return false;
 }
 
 QString LeaveOriginalsList::getBackingFolderPath() const
@@ -121,8 +138,7 @@ bool LeaveOriginalsList::addFile(const QString &entry, const QDateTime &modified
     const std::lock_guard lock(mutex_);
     const QString date = stampTime(modified);
     entries_.insert(entry, {date, size});
-    QFile file(file_);
-    return file.open(QIODevice::WriteOnly | QIODevice::Append) && file.write(fileLine(entry, date, size)) > 0 && file.flush();
+    return append(fileLine(entry, date, size));
 }
 
 void LeaveOriginalsList::removeFile(const QString &entry)
@@ -131,16 +147,14 @@ void LeaveOriginalsList::removeFile(const QString &entry)
     if (!entries_.remove(entry))
         return;
     XmlNode line{QStringLiteral("Removed")};
-    QFile file(file_);
-    if (file.open(QIODevice::WriteOnly | QIODevice::Append))
-        file.write(line.setAttribute(QStringLiteral("Path"), entry).toXml(0).trimmed() + '\n');
+    (void)append(line.setAttribute(QStringLiteral("Path"), entry).toXml(0).trimmed() + '\n');
 }
 
 void LeaveOriginalsList::clear()
 {
     const std::lock_guard lock(mutex_);
     entries_.clear();
-    (void)rewrite();
+    (void)write(file_, backing_, entries_);
 }
 
 QStringList LeaveOriginalsList::getStoredFilesPath() const

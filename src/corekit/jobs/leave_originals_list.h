@@ -35,7 +35,8 @@ private:
     explicit LeaveOriginalsList(const QString &file) : file_(file) {}
     static std::shared_ptr<LeaveOriginalsList> shared(const QString &file);
     bool read();
-    bool rewrite(); // the lock is held
+    static bool write(const QString &file, const QString &backing, const QHash<QString, Entry> &);
+    bool append(const QByteArray &line) const; // the lock is held
 
     const QString file_;
     mutable std::mutex mutex_;

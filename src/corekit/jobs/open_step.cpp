@@ -187,11 +187,13 @@ bool StepWork::isLeftover(const QString &path)
 bool StepWork::complete(IJT &ticket)
 {
     const OpenStep step = ticket.openStep();
+    const auto hangs = [](const QString &path) { return !FileHandler::answers(QFileInfo(path).path()); };
+    bool mustWait = std::any_of(step.drops.begin(), step.drops.end(), hangs);
     for (const OpenStep::Put &put : step.puts) {
-        if (existsHere(put.from) && !FileHandler::isReachable(QFileInfo(put.to).path()))
-            return false;
-    }
-    for (const OpenStep::Put &put : step.puts) {
+        if (hangs(put.from) || (existsHere(put.from) && !FileHandler::isReachable(QFileInfo(put.to).path()))) {
+            mustWait = true; // the others go on: what lies in the temporary folder is gone after this start
+            continue;
+        }
         // A name with a prefix belongs to one job alone: when it is there, the rename was done, whatever lies under the old name
         // now.
         if (!existsHere(put.from) || (put.duplicates.isEmpty() && existsHere(put.to)))
@@ -210,6 +212,8 @@ bool StepWork::complete(IJT &ticket)
             }
         }
     }
+    if (mustWait)
+        return false;
     enterOriginals(step);
     OpenStep rest;
     rest.drops = remove(step.drops, nullptr);

@@ -63,12 +63,6 @@ bool TicketStore::isOpen() const
     return !folder_.isEmpty();
 }
 
-QString TicketStore::dataRoot() const
-{
-    const std::lock_guard lock(mutex_);
-    return folder_.isEmpty() ? QString() : QFileInfo(folder_).path();
-}
-
 QString TicketStore::file(const QString &jobId, bool finished) const
 {
     return folder_ + QLatin1String(finished ? "/done/" : "/") + jobId.right(2) + u'/' + jobId + QLatin1String(".xml");

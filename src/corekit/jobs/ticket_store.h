@@ -19,7 +19,6 @@ public:
     bool open(const QString &folder); // forgets what was there; false: no such folder to be had
     void close();
     bool isOpen() const;
-    QString dataRoot() const; // the folder around the tickets
 
     QList<IJT> read(bool finished); // from disk, into memory unless finished; an unreadable one is set aside as ".bad"
     std::optional<IJT> find(const QString &jobId) const;
@@ -40,7 +39,7 @@ private:
 
     mutable std::mutex mutex_;
     QString folder_;
-    void enter(const IJT &);        // the lock is held
+    void enter(const IJT &);          // the lock is held
     void leave(const QString &jobId); // the lock is held
 
     QHash<QString, IJT> tickets_;

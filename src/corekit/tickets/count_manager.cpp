@@ -83,8 +83,10 @@ quint64 CountManager::next(Counter &counter)
 {
     if (counter.last >= counter.reserved) {
         counter.reserved = counter.last + block;
-        if (!file_.isEmpty() && !save())
+        if (!file_.isEmpty() && !save()) {
             log_assert(QStringLiteral("Counters can't be saved: ") + file_, "CountManager::next");
+            counter.reserved = counter.last; // the next one tries again, or a restart would give these numbers twice
+        }
     }
     return ++counter.last;
 }

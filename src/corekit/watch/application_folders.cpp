@@ -74,7 +74,10 @@ void GAInputFolder::removeOldJobs()
 
 void GAInputFolder::removeJob(const QString &path)
 {
-    JobClaim claim = FileManager::instance().claim(JobName::getPrefix(QFileInfo(path).fileName()));
+    const QString jobId = JobName::getPrefix(QFileInfo(path).fileName());
+    JobClaim claim = FileManager::instance().claim(jobId);
+    if (!claim && FileManager::instance().isClaimed(jobId))
+        return; // somebody works on it just now
     if (!claim || claim.ticket().isNull() || claim.ticket().getActiveFileName() != path) {
         (void)FileHandler::remove(path);
         return;

@@ -1,7 +1,7 @@
 #include "corekit/watch/watch_folder.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/files/job_name.h"
+#include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_message.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
@@ -23,6 +23,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int listAnywayEvery = 10; // some file systems keep lazy times
+constexpr auto longestPause = 32s;  // between two tries with a file that nobody takes
 constexpr auto stampNeedsRest = 2s; // a change within one tick of the clock leaves the time as it is
 
 std::atomic<int> restSeconds{5};
@@ -303,12 +304,16 @@ std::chrono::milliseconds WatchFolder::settle()
             *item = {look, now};
         const auto age = std::chrono::duration_cast<std::chrono::nanoseconds>(wallClock).count() - look.changed;
         const bool oldEnough = trustsClock_ && age >= std::chrono::nanoseconds(rest).count();
-        const bool isJob = !JobName::getPrefix(QFileInfo(name).fileName()).isEmpty(); // jobs arrive complete
+        const bool isJob = FileManager::instance().getFileIJT(path).has_value(); // jobs arrive complete
         const bool rests = look.size >= 0 && (isJob || oldEnough || now - item->since >= rest);
-        if (rests && FileHandler::checkAccess(path) && report(isListed ? FolderEvent::Changed : FolderEvent::Found, path)) {
-            known_.insert(name);
-            item = settling_.erase(item);
-            continue;
+        if (rests && now >= item->notBefore && FileHandler::checkAccess(path)) {
+            if (report(isListed ? FolderEvent::Changed : FolderEvent::Found, path)) {
+                item = settling_.erase(item);
+                taken(name);
+                continue;
+            }
+            item->pause = std::clamp<std::chrono::seconds>(2 * item->pause, 1s, longestPause);
+            item->notBefore = now + item->pause;
         }
         const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(rest - (now - item->since));
         next = std::min(next, rests ? std::chrono::milliseconds(1s) : std::max<std::chrono::milliseconds>(left, 100ms));
@@ -317,18 +322,38 @@ std::chrono::milliseconds WatchFolder::settle()
     return next;
 }
 
+// Jobs and originals stay under their names. Any other file has a new name by now, and the next one under the old is new.
+void WatchFolder::taken(const QString &name)
+{
+    const QString jobId = JobName::getPrefix(QFileInfo(name).fileName());
+    if (leavesOriginals() || (!jobId.isEmpty() && FileManager::instance().getFileIJTByPrefix(jobId)))
+        known_.insert(name);
+}
+
+// Jobs also come to rest in folders below this one that it does not search.
+bool WatchFolder::wouldList(const QString &item) const
+{
+    const QStringList parents = item.split(u'/').mid(0, item.count(u'/'));
+    for (int level = 1; level <= parents.size(); ++level) {
+        const QString &parent = parents[level - 1];
+        if (!searches(level) || parent.startsWith(u'.') || !JobName::getPrefix(parent).isEmpty())
+            return false;
+    }
+    return takes(item, QFileInfo(getFolder() + u'/' + item).isDir());
+}
+
 bool WatchFolder::takeArrival(const QString &path)
 {
     const std::lock_guard lock(scanning_);
-    if (isStopping() || !isOpenNow())
-        return false;
     const QString name = path.mid(getFolder().size() + 1);
+    if (isStopping() || !isOpenNow() || !wouldList(name))
+        return false;
     if (!report(FolderEvent::Found, path)) {
         settling_.insert(name, {Look(), std::chrono::steady_clock::now()});
         return false;
     }
     settling_.remove(name);
-    known_.insert(name);
+    taken(name);
     return true;
 }
 

@@ -83,6 +83,7 @@ public:
     RunnableType getType() const override { return RunnableType::WatchFolder; }
     void forceUpdate() override;
     int getNumberOfItems() const override { return items_; }
+    bool isOnShare() const { return !trustsClock_; }
 
     std::chrono::milliseconds scan();      // how long until the next look
     bool takeArrival(const QString &path); // a job that has come here complete
@@ -102,12 +103,15 @@ private:
     struct Settling
     {
         Look look;
-        std::chrono::steady_clock::time_point since;
+        std::chrono::steady_clock::time_point since, notBefore{};
+        std::chrono::seconds pause{0}; // after a refusal, longer each time
     };
     using Folders = QHash<QString, qint64>; // path, time of change
 
     static Look lookAt(const QByteArray &path);
     bool hasRested(const Folders &) const;
+    bool wouldList(const QString &item) const;
+    void taken(const QString &name);
     void list(const QByteArray &folder, const QString &relative, int level, QHash<QString, bool> &found, Folders &);
     void compare(const QHash<QString, bool> &found);
     void lookAtOriginals();
@@ -117,7 +121,7 @@ private:
     const std::chrono::seconds period_;
     std::atomic<bool> forced_{false};
     std::atomic<int> items_{0};
-    bool trustsClock_ = false; // a network share has a clock of its own
+    std::atomic<bool> trustsClock_{false}; // a network share has a clock of its own
     int scans_ = 0;
     Folders folders_;
     std::chrono::system_clock::time_point listed_;

@@ -14,7 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int workerCount = 8, mostWorkers = 64;
-constexpr auto hangsAfter = 10s;
+constexpr auto hangsAfter = 10s, endsWithin = 5s;
 
 // Looks that may wait are taken together: a thousand quiet folders wake the workers once a second, not a hundred times.
 std::chrono::steady_clock::time_point onTheSecond(std::chrono::steady_clock::time_point due)
@@ -44,22 +44,18 @@ WatchFolderManager &WatchFolderManager::instance()
 void WatchFolderManager::finalize()
 {
     WatchFolderManager &manager = instance();
-    std::vector<std::thread> workers;
-    bool hangs = false;
-    {
-        const std::lock_guard lock(manager.mutex_);
-        manager.ending_ = true;
-        workers.swap(manager.workers_);
-        for (const auto &[folder, slot] : manager.slots_)
-            hangs = hangs || slot->hangs;
-        manager.slots_.clear();
-        manager.waiting_.clear();
-    }
+    std::unique_lock lock(manager.mutex_);
+    manager.ending_ = true;
+    manager.waiting_.clear();
     manager.changed_.notify_all();
+    manager.slots_.clear();
+    const bool allReturn = manager.changed_.wait_for(lock, endsWithin, [&] { return manager.working_.empty(); });
+    std::vector<std::thread> workers = std::exchange(manager.workers_, {});
+    lock.unlock();
     for (std::thread &worker : workers)
-        hangs ? worker.detach() : worker.join();
-    const std::lock_guard lock(manager.mutex_);
-    manager.ending_ = false;
+        allReturn ? worker.join() : worker.detach();
+    lock.lock();
+    manager.ending_ = !allReturn; // those left behind end as soon as they return
 }
 
 void WatchFolderManager::registerWatchFolder(std::shared_ptr<BasicWatchFolder> folder)
@@ -148,6 +144,7 @@ void WatchFolderManager::work()
     while (const SlotPtr slot = next(lock)) {
         slot->isWorking = true;
         slot->began = Clock::now();
+        working_.push_back(slot);
         const QStringList arrivals = std::exchange(slot->arrivals, {});
         const bool scans = slot->again || slot->nextScan <= slot->began;
         slot->again = false;
@@ -158,8 +155,11 @@ void WatchFolderManager::work()
             slot->nextScan = Clock::now() + slot->local->scan();
         lock.lock();
         slot->isWorking = false;
-        const bool isRegistered = slots_.find(slot->folder->getFolder()) != slots_.end();
-        if (isRegistered && !ending_) {
+        if (ending_ || !mayWork())
+            changed_.notify_all(); // who waits for all to end, or watched only the time
+        std::erase(working_, slot);
+        const auto [first, last] = slots_.equal_range(slot->folder->getFolder());
+        if (std::any_of(first, last, [&](const auto &entry) { return entry.second == slot; })) {
             const bool more = slot->again || !slot->arrivals.isEmpty();
             schedule(slot, more ? Clock::now() : onTheSecond(slot->nextScan));
         }
@@ -180,16 +180,22 @@ void WatchFolderManager::giveUpPlace()
     workers_.erase(self);
 }
 
+// The last free worker only watches the time: it alone can replace the others when they all hang.
+bool WatchFolderManager::mayWork() const
+{
+    return working_.size() + 1 < workers_.size();
+}
+
 // One worker watches the time for all; the others sleep until there is work for them.
 WatchFolderManager::SlotPtr WatchFolderManager::next(std::unique_lock<std::mutex> &lock)
 {
     while (!ending_) {
-        if (!waiting_.empty() && (*waiting_.begin())->due <= Clock::now()) {
+        if (mayWork() && !waiting_.empty() && (*waiting_.begin())->due <= Clock::now()) {
             const SlotPtr slot = *waiting_.begin();
             waiting_.erase(waiting_.begin());
             changed_.notify_one();
-            const bool shareHangs = std::any_of(slots_.begin(), slots_.end(), [&](const auto &entry) {
-                return surplus_ > 0 && entry.second->hangs && entry.second->device == slot->device;
+            const bool shareHangs = std::any_of(working_.begin(), working_.end(), [&](const SlotPtr &other) {
+                return other->hangs && other->device == slot->device && other->local->isOnShare();
             });
             if (!shareHangs)
                 return slot;
@@ -202,7 +208,7 @@ WatchFolderManager::SlotPtr WatchFolderManager::next(std::unique_lock<std::mutex
         }
         hasTimekeeper_ = true;
         const auto check = replaceHangingWorkers();
-        const auto due = waiting_.empty() ? Clock::time_point::max() : (*waiting_.begin())->due;
+        const auto due = !mayWork() || waiting_.empty() ? Clock::time_point::max() : (*waiting_.begin())->due;
         const auto until = std::min(check, due);
         until == Clock::time_point::max() ? changed_.wait(lock) : void(changed_.wait_until(lock, until));
         hasTimekeeper_ = false;
@@ -213,8 +219,8 @@ WatchFolderManager::SlotPtr WatchFolderManager::next(std::unique_lock<std::mutex
 WatchFolderManager::Clock::time_point WatchFolderManager::replaceHangingWorkers()
 {
     auto next = Clock::time_point::max();
-    for (const auto &[folder, slot] : slots_) {
-        if (!slot->isWorking || slot->hangs)
+    for (const SlotPtr &slot : working_) {
+        if (slot->hangs)
             continue;
         if (Clock::now() - slot->began >= hangsAfter && int(workers_.size()) < mostWorkers) {
             slot->hangs = true;

@@ -51,11 +51,13 @@ private:
     void schedule(const SlotPtr &, Clock::time_point);
     void ensureWorkers();
     void giveUpPlace();
+    bool mayWork() const;
 
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::multimap<QString, SlotPtr> slots_; // by folder
     std::set<SlotPtr, Sooner> waiting_;
+    std::vector<SlotPtr> working_; // also those whose flow has stopped since
     std::vector<std::thread> workers_;
     bool hasTimekeeper_ = false, ending_ = false;
     int surplus_ = 0; // workers that end as soon as they return

@@ -216,7 +216,7 @@ bool FlowSubmission::removeFlow(const QString &id)
     if (!flow || !reservation)
         return false;
     const auto values = settings_.values();
-    if (!FileHandler::remove(values->flows + '/' + flow->getFileName())) {
+    if (!FileHandler::remove(FileHandler::childPath(values->flows, flow->getFileName()))) {
         Logging::instance().log(LogType::Error, "Flow '%1' can't be removed", flow->getFlowName());
         return false;
     }

@@ -24,19 +24,17 @@ int main(int argc, char **argv)
 
     const QStringList arguments = application.arguments();
 
+    OstrelServer server(arguments.contains(QStringLiteral("-csv")), arguments.contains(QStringLiteral("-v")));
+    server.setStopped([&] { QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection); });
+    platform::ShutdownSignals endSignals;
+    QObject::connect(&endSignals, &platform::ShutdownSignals::requested, [&] { server.shutdownServer(); });
     int status = 0;
-    {
-        OstrelServer server(arguments.contains(QStringLiteral("-csv")), arguments.contains(QStringLiteral("-v")));
-        server.setStopped([&] { QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection); });
-        platform::ShutdownSignals endSignals;
-        QObject::connect(&endSignals, &platform::ShutdownSignals::requested, [&] { server.shutdownServer(); });
-        if (server.startWork()) {
-            application.exec();
-        } else {
-            std::fprintf(stderr, "%s\n", qPrintable(server.errorText()));
-            status = 1;
-        }
+    if (server.startWork()) {
+        application.exec();
+    } else {
+        std::fprintf(stderr, "%s\n", qPrintable(server.errorText()));
+        status = 1;
     }
     std::fflush(nullptr);
-    std::_Exit(status); // a thread that hangs in foreign code holds up nobody
+    std::_Exit(status); // all is stored and closed; a thread that hangs in foreign code may still use the server
 }

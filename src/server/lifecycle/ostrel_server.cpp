@@ -250,17 +250,21 @@ void OstrelServer::checkDiskSpace()
     const auto space = FileHandler::getFreeSpace(values->root);
     if (!space)
         return;
+    const auto sayOnce = [this](LogType type, const QString &text, const QString &argument = {}) {
+        if (diskWarning_ < type)
+            report(type, text, argument);
+        diskWarning_ = std::max(diskWarning_, type);
+    };
     const quint64 megabytes = *space >> 20;
     if (megabytes < quint64(values->stopBelowMB)) {
         QStringList running;
-        if (!schedule_.stopAllFlows(running) && !std::exchange(diskWarningIsOut_, true))
-            report(LogType::Error, QStringLiteral("There is not enough free disk space"));
+        if (!schedule_.stopAllFlows(running))
+            sayOnce(LogType::Error, QStringLiteral("There is not enough free disk space"));
     } else if (megabytes < quint64(values->alertBelowMB)) {
-        if (!std::exchange(diskWarningIsOut_, true))
-            report(LogType::Warning, QStringLiteral("There is little free disk space left: %1"),
-                   FileHandler::formatSize(qint64(*space)));
+        sayOnce(LogType::Warning, QStringLiteral("There is little free disk space left: %1"),
+                FileHandler::formatSize(qint64(*space)));
     } else {
-        diskWarningIsOut_ = false;
+        diskWarning_ = LogType::Info;
     }
 }
 

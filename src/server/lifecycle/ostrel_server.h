@@ -78,7 +78,8 @@ private:
 
     const bool csvLog_, verboseLog_;
     QString errorText_;
-    bool lastRunWasKilled_ = false, diskWarningIsOut_ = false;
+    bool lastRunWasKilled_ = false;
+    ZECore::LogType diskWarning_ = ZECore::LogType::Info; // the worst that was said since there was space enough
     std::function<void()> stopped_;
     mutable std::mutex mutex_;
     QString status_;

@@ -182,7 +182,7 @@ void Dispatcher::refuse(JobRun &run, FlowPtr flow, const QString &why)
     problem.elementId = run.elementId();
     problem.module = QStringLiteral("Control");
     run.close(JobResult::Discard,
-              [&](JobClaim &claim) { ProblemJobManager::instance().moveProblemFile(claim, problem, *flow, *log); });
+              [&](JobClaim &claim) { return ProblemJobManager::instance().moveProblemFile(claim, problem, *flow, *log); });
 }
 
 std::chrono::seconds Dispatcher::timeOutFor(const IDawnlitPlugin &tool) const
@@ -221,6 +221,8 @@ void Dispatcher::runJob(std::shared_ptr<JobRun> run, IDawnlitPlugin &tool)
     ended(*run);
     if (closed)
         log->log(LogType::Finished, QStringLiteral("Job was finished"));
+    else
+        pool_.reserveThread(); // back after all: its place was given away
 }
 
 void Dispatcher::ended(const JobRun &run)
@@ -247,10 +249,15 @@ QList<RunningJob> Dispatcher::runningJobs(const QString &flowId) const
 
 void Dispatcher::stopTransfers(const QString &flowId)
 {
-    const std::lock_guard lock(mutex_);
-    for (const Active &active : active_)
-        if (active.run->flow().getId() == flowId && active.tool->getTaskCategory() == TaskCategory::FileTransfer)
-            active.run->abort();
+    std::vector<std::shared_ptr<JobRun>> transfers;
+    {
+        const std::lock_guard lock(mutex_);
+        for (const Active &active : active_)
+            if (active.run->flow().getId() == flowId && active.tool->getTaskCategory() == TaskCategory::FileTransfer)
+                transfers.push_back(active.run);
+    }
+    for (const auto &run : transfers)
+        run->abort();
 }
 
 // First a request to stop, then time to do so; only then the run is closed over the head of its thread.
@@ -264,7 +271,6 @@ void Dispatcher::closeOverdueRuns()
                 continue;
             if (active.abortedAt == Clock::time_point()) {
                 active.abortedAt = Clock::now();
-                active.run->abort();
                 late.push_back(active);
             } else if (Clock::now() - active.abortedAt >= graceTime) {
                 late.push_back(active);
@@ -273,6 +279,7 @@ void Dispatcher::closeOverdueRuns()
     }
     for (const Active &active : late) {
         if (Clock::now() - active.abortedAt < graceTime) {
+            active.run->abort();
             active.tool->abortWork(active.run->jobPath());
             continue;
         }

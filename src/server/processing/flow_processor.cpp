@@ -1,5 +1,6 @@
 #include "server/processing/flow_processor.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/watch/watch_folder_manager.h"
@@ -22,6 +23,12 @@ void report(LogType type, const char *text, const QString &flowName)
     LogMessage record{type, QLatin1String(text), flowName};
     record.flow = flowName;
     Logging::instance().log(record);
+}
+
+// A job on a share that does not answer now waits in the queue until it does.
+bool hasVanished(const QString &path)
+{
+    return FileHandler::answers(QFileInfo(path).path()) && !QFileInfo::exists(path);
 }
 
 } // namespace
@@ -87,7 +94,7 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
 {
     for (const QString &jobId : FileManager::instance().getJobIds(flow.getId())) {
         auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-        if (!ticket || ticket->getState() != IJTState::Waiting || !QFileInfo::exists(ticket->getActiveFileName()))
+        if (!ticket || ticket->getState() != IJTState::Waiting || hasVanished(ticket->getActiveFileName()))
             continue;
         const FlowObject connection = flow.getFlowObject(ticket->getCopiedForConnection());
         const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().getProperty(QStringLiteral("ObjectId")));

@@ -118,7 +118,7 @@ bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, FlowPtr flow, con
                           FileHandler::getByteCount(path));
     }
     if (!step.commit(Logging::instance())) {
-        if (QFileInfo::exists(path))
+        if (QFileInfo::exists(path) && isToldAnew(path))
             Logging::instance().log(recordFor(LogType::Error, "Failed to add unique name prefix", path, *flow, element));
         return false;
     }
@@ -128,6 +128,18 @@ bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, FlowPtr flow, con
     record.ticket = job.getJobId();
     Logging::instance().log(record);
     arrive(job, *flow, element);
+    return true;
+}
+
+// The folder tries again and again, perhaps all night; one record an hour is enough.
+bool WatchFolderObserver::isToldAnew(const QString &path)
+{
+    const std::lock_guard lock(mutex_);
+    const auto now = std::chrono::steady_clock::now();
+    refused_.removeIf([&](const auto &entry) { return now - entry.value() > std::chrono::hours(1); });
+    if (refused_.contains(path))
+        return false;
+    refused_.insert(path, now);
     return true;
 }
 

@@ -3,7 +3,11 @@
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/watch/watch_folder.h"
 
+#include <QHash>
+
+#include <chrono>
 #include <memory>
+#include <mutex>
 
 class OstrelSettings;
 
@@ -19,9 +23,12 @@ private:
     bool takeNewJob(ZECore::BasicWatchFolder &, ZECore::FlowPtr, const QString &path);
     bool takeOutputOfApplication(ZECore::GAOutputFolder &, const ZECore::Flow &, const QString &path);
     void arrive(ZECore::IJT, const ZECore::Flow &, const ZECore::FlowObject &element);
+    bool isToldAnew(const QString &path);
 
     ZECore::IJTQueue &queue_;
     const OstrelSettings &settings_;
+    std::mutex mutex_;
+    QHash<QString, std::chrono::steady_clock::time_point> refused_; // files that could not be taken, and when that was said
 };
 
 // An item on an FTP server is queued as a ticket that is not on disk yet; its element's tool fetches it.

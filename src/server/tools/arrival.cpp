@@ -2,6 +2,7 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/log/log_manager.h"
+#include "server/tools/move_failure.h"
 #include "server/tools/next_hop.h"
 
 #include <QFileInfo>
@@ -147,7 +148,7 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     if (takers.size() > 1)
         run.log().log(LogType::Progress, QStringLiteral("Copying job for the connection..."));
     if (!step.commit(run.log()))
-        return JobResult::Suspend;
+        return explainFailedMove(run, step, job.path());
     for (const IJT &committed : step.tickets()) {
         if (committed.getJobId() != ticket.getJobId()) {
             LogMessage duplicated{LogType::Info, QStringLiteral("Duplicated job with new unique name prefix, new name is '%4'")};

@@ -1,5 +1,7 @@
 #include "server/tools/next_hop.h"
 
+#include "corekit/flow/flow_manager.h"
+
 using namespace ZECore;
 
 IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const QString &jobPath)
@@ -27,5 +29,12 @@ void renewHold(IJT &waiting, const Flow &flow)
 
 void enqueue(IJTQueue &queue, const IJT &committed)
 {
-    committed.isHeld() ? queue.addHeldIJT(committed) : queue.addIJT(committed);
+    if (!committed.isHeld())
+        return queue.addIJT(committed);
+    queue.addHeldIJT(committed);
+    const FlowPtr flow = IFlowManager::instance()->getFlow(committed.getFlowId()); // its way may have been freed just now
+    const QString elementId = committed.getActiveAction().getProperty(QStringLiteral("ObjectId"));
+    if (flow && flow->getFlowObject(committed.getCopiedForConnection()).acceptFile() &&
+        flow->getFlowObject(elementId).acceptFile())
+        queue.releaseIJTs(flow->getId(), [&](const HeldJob &job) { return job.jobId == committed.getJobId(); });
 }

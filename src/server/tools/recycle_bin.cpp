@@ -18,11 +18,15 @@ QString keyOf(const QString &flowId, const QString &elementId)
     return flowId + u'_' + elementId;
 }
 
-// When the job came into the bin. One without a ticket counts as the oldest.
-QDateTime arrivalOf(const QString &fileName)
+// When the job came into the bin. Its ticket may have been cleaned up long before; a file that was never a job counts as the
+// oldest.
+QDateTime arrivalOf(const QFileInfo &job)
 {
-    const auto ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(fileName));
-    return ticket ? fromTicketTime(ticket->getActiveFileNameTime()) : QDateTime::fromSecsSinceEpoch(0);
+    const QString jobId = JobName::getPrefix(job.fileName());
+    if (jobId.isEmpty())
+        return QDateTime::fromSecsSinceEpoch(0);
+    const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
+    return ticket ? fromTicketTime(ticket->getActiveFileNameTime()) : job.metadataChangeTime();
 }
 
 } // namespace
@@ -43,7 +47,7 @@ struct RecycleBins::Bin
           stripsName(element.getFieldAsBool(QStringLiteral("StripUnikName"))), log(std::move(log))
     {
         for (const QFileInfo &job : QDir(folder).entryInfoList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot))
-            add(arrivalOf(job.fileName()), job.absoluteFilePath());
+            add(arrivalOf(job), job.absoluteFilePath());
     }
 
     void add(const QDateTime &time, const QString &path) { jobs.emplace(time, Job{path, FileHandler::getByteCount(path)}); }

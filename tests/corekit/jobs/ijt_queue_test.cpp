@@ -122,3 +122,32 @@ TEST_F(IJTQueues, AClosedRunChangesNothing)
     EXPECT_EQ(late.failure(), JobStep::Failure::RunClosed);
     EXPECT_FALSE(run->close(JobResult::Finalize));
 }
+
+TEST_F(IJTQueues, ARunWhoseLastStepFailsIsTriedAgain)
+{
+    queue_.addIJT(makeJob("1"));
+    const auto run = queue_.getExecutableIJTs({arrival}).at(0);
+    prepare(*run);
+    EXPECT_TRUE(run->close(JobResult::Discard, [](JobClaim &) { return false; }));
+    EXPECT_FALSE(queue_.isEmpty());
+}
+
+TEST_F(IJTQueues, AJobWaitsForItsFolderButNotForItsFile)
+{
+    ASSERT_TRUE(QDir().mkpath(root_.filePath("in")));
+    IJT away = makeJob("1"), gone = makeJob("2");
+    const QString place = root_.filePath("in/" + QFileInfo(away.getActiveFileName()).fileName());
+    ASSERT_TRUE(QFile::rename(away.getActiveFileName(), place));
+    away.setActiveFileName(place);
+    ASSERT_TRUE(QDir().rename(root_.filePath("in"), root_.filePath("elsewhere")));
+    queue_.addIJT(away);
+    EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty());
+    EXPECT_FALSE(queue_.isEmpty());
+    queue_.clearFlowIJT("1");
+    queue_.addFlowIJT("1");
+
+    ASSERT_TRUE(QFile::remove(gone.getActiveFileName()));
+    queue_.addIJT(gone);
+    EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty());
+    EXPECT_TRUE(queue_.isEmpty());
+}

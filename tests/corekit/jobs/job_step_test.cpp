@@ -163,3 +163,22 @@ TEST_F(JobSteps, AnUnreadableTicketIsSetAside)
     EXPECT_TRUE(QFile::exists(ticket + ".bad"));
     EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::NewJob);
 }
+
+// Otherwise the original would become a job again at every look.
+TEST_F(JobSteps, AnOriginalEntersOnlyWithItsEntryInTheList)
+{
+    write("originals", "");
+    const auto list = LeaveOriginalsList::create(path("list"), path("originals"));
+    ASSERT_TRUE(list && list->addFile("known.pdf", QDateTime::currentDateTime(), 1));
+    ASSERT_TRUE(QFile::remove(path("list")) && QDir().mkdir(path("list"))); // no file can be written here now
+    EXPECT_FALSE(LeaveOriginalsList::create(path("list"), path("others")));
+    EXPECT_TRUE(list->hasFile("known.pdf"));
+
+    write("a.pdf", "a");
+    JobStep step("1", "Jobs");
+    step.putNewJob(path("a.pdf"), path("in"), {}, JobStep::Take::Copy);
+    step.takeOriginal(list, "a.pdf", QDateTime::currentDateTime(), 1);
+    EXPECT_FALSE(step.commit(Logging::instance()));
+    EXPECT_TRUE(list->getStoredFilesPath() == QStringList{"known.pdf"} && this->list("in").isEmpty());
+    EXPECT_TRUE(FileManager::instance().getJobIds().isEmpty());
+}
