@@ -1,13 +1,14 @@
 #include "designer/monitoring/message_pane.h"
 
-#include "corekit/xml/xml_node.h"
 #include "designer/monitoring/filter_header.h"
+#include "designer/monitoring/message_export.h"
 #include "designer/monitoring/message_table.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
+#include "env/env_manager.h"
 
 #include <QAction>
 #include <QComboBox>
@@ -126,6 +127,15 @@ void MessagePane::openMenu(QMenu *menu, QPoint place)
     menu->popup(place);
 }
 
+QFuture<void> MessagePane::exportLogs()
+{
+    const QString title = tr("Export log messages"),
+                  filter = tr("%1 logs").arg(ZECore::EnvManager::appName(2, 1)) + u" (*.xml)"_s;
+    const auto chosen = co_await choose(Choose::SaveFile, title, filter, m_key + u"/ExportPath"_s);
+    if (chosen && !chosen->isEmpty() && !exportMessages(*m_rows, chosen->first()))
+        tell(title, tr("The file cannot be written."), *chosen);
+}
+
 void MessagePane::contextMenuEvent(QContextMenuEvent *event)
 {
     auto *menu = new QMenu(this);
@@ -138,25 +148,6 @@ void MessagePane::contextMenuEvent(QContextMenuEvent *event)
         menu->addAction(tr("Copy this field"), m_table, &MessageTable::copyField);
     }
     openMenu(menu, place);
-}
-
-QFuture<void> MessagePane::exportLogs()
-{
-    const QString title = tr("Export log messages");
-    const auto chosen = co_await choose(Choose::SaveFile, title, tr("XML files (*.xml)"), m_key + u"/ExportPath"_s);
-    if (!chosen || chosen->isEmpty())
-        co_return;
-    ZECore::XmlNode list{.name = u"message-list"_s};
-    for (int row = 0; row < m_rows->rowCount(); ++row) {
-        const LogLine &line = m_rows->line(row);
-        ZECore::XmlNode &message = list.add(u"message"_s);
-        message.setAttribute(u"time"_s, line.record.itemtime);
-        message.setAttribute(u"type"_s, line.record.type);
-        message.setAttribute(u"module"_s, line.record.module);
-        message.add(u"text"_s, line.text(LogColumn::Message));
-    }
-    if (!list.save(chosen->first()))
-        tell(title, tr("The file cannot be written."), *chosen);
 }
 
 } // namespace GuiLib

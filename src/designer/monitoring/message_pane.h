@@ -25,7 +25,7 @@ class MessagePane : public PolledPane
 public:
     MessagePane(int number, OstrelConnection &connection, QWidget *parent = nullptr); // the number keeps settings apart
 
-    QFuture<void> exportLogs(); // what is shown, as XML
+    QFuture<void> exportLogs(); // what is shown, into a file that the user chooses
 
 protected:
     void poll() override { refresh(); }

@@ -45,7 +45,8 @@ public:
 
     QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override
     {
-        return QStyledItemDelegate::sizeHint(option, index) + QSize(0, space(2));
+        const QSize size = QStyledItemDelegate::sizeHint(option, index);
+        return size.height() < 2 * option.fontMetrics.height() ? size : size + QSize(0, space(2)); // several lines need air
     }
 
     bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option,

@@ -15,8 +15,8 @@
 #include "designer/wizard/flow_wizard.h"
 #include "env/env_manager.h"
 
+#include <QApplication>
 #include <QClipboard>
-#include <QGuiApplication>
 #include <QMimeData>
 #include <QPageSetupDialog>
 #include <QPrintDialog>
@@ -69,6 +69,16 @@ QFuture<void> Commands::cleanUp()
         GuiLib::tell(tr("Cleanup failed"), tr("Cleanup failed due to communication problem."));
 }
 
+// Of the messages pane in use, else of the first one in sight.
+void Commands::exportLogs()
+{
+    const QList<GuiLib::MessagePane *> panes = m_window.messagePanes();
+    const auto nearness = [](const GuiLib::MessagePane *pane) {
+        return 2 * pane->isAncestorOf(QApplication::focusWidget()) + pane->isVisible();
+    };
+    (*std::ranges::max_element(panes, {}, nearness))->exportLogs();
+}
+
 QFuture<void> Commands::clearLogs()
 {
     GuiLib::Question question;
@@ -80,15 +90,6 @@ QFuture<void> Commands::clearLogs()
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("clearing logs"));
     if (const auto done = co_await m_workspace.connection.clearLogs(); done != true)
         GuiLib::tell(question.title, tr("The log messages could not be cleared."));
-}
-
-void Commands::exportLogs()
-{
-    for (GuiLib::MessagePane *pane : m_window.messagePanes())
-        if (pane->isVisible()) {
-            pane->exportLogs();
-            return;
-        }
 }
 
 void Commands::refreshStatistics()

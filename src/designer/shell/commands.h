@@ -24,8 +24,8 @@ public:
     void setUpPage();
     void print();
     QFuture<void> cleanUp();
+    void exportLogs();
     QFuture<void> clearLogs();
-    void exportLogs(); // of the first messages pane that is open
     void refreshStatistics();
     QFuture<void> resetStatistics();
 

@@ -5,6 +5,7 @@
 #include "designer/canvas/flow_design_area.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/monitoring/dashboard_pane.h"
+#include "designer/monitoring/message_pane.h"
 #include "designer/monitoring/users_pane.h"
 #include "designer/shell/action_table.h"
 #include "designer/shell/help_menu.h"
@@ -190,6 +191,9 @@ void WorkspaceActions::giveToPanes()
         flows.addAction(line);
     }
     flows.setCreateAction(action(u"createFlowAction"_s));
+
+    for (GuiLib::MessagePane *messages : m_window.messagePanes())
+        messages->addActions({action(u"exportLogsAction"_s), action(u"clearLogsAction"_s)});
 }
 
 void WorkspaceActions::watch()

@@ -1,8 +1,11 @@
 #include "designer/monitoring/message_pane.h"
 
 #include "corekit/files/job_name.h"
+#include "corekit/xml/xml_node.h"
 #include "designer/eventually.h"
 #include "designer/monitoring/log_file.h"
+#include "designer/monitoring/message_export.h"
+#include "designer/monitoring/message_model.h"
 #include "designer/stand_in/stand_in.h"
 
 #include <gtest/gtest.h>
@@ -167,4 +170,32 @@ TEST(MessagePane, RemembersWhatWasTypedAndCopiesRowsAndFields)
     pane.table()->setCurrentIndex(pane.table()->model()->index(0, messageColumn));
     QTest::keySequence(pane.table(), QKeySequence::Copy);
     EXPECT_EQ(QGuiApplication::clipboard()->text(), u"Two"_s);
+}
+
+TEST(MessageExport, WritesWhatIsShownAsItIsShown)
+{
+    LogFile log;
+    ASSERT_TRUE(
+        log.write({{.text = u"Moved <job>\nto Done"_s, .element = u"In"_s}, {.text = u"Hidden"_s}, {.text = u"Moved on"_s}}));
+    GuiLib::MessageModel messages;
+    GuiLib::MessageRows rows(messages, nullptr);
+    rows.sort(0, Qt::DescendingOrder);
+    messages.setDatabase(log.path());
+    messages.refresh();
+    GuiLib::LogFilter::Texts typed;
+    typed.back() = u"moved"_s;
+    messages.setFilter(GuiLib::LogFilter(typed));
+    ASSERT_TRUE(eventually([&] { return rows.rowCount() == 2; }));
+    QTemporaryDir folder;
+    EXPECT_FALSE(GuiLib::exportMessages(rows, folder.filePath(u"missing/log.xml"_s)));
+    ASSERT_TRUE(GuiLib::exportMessages(rows, folder.filePath(u"log.xml"_s)));
+    QFile file(folder.filePath(u"log.xml"_s));
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const auto list = ZECore::XmlNode::parse(file.readAll());
+    ASSERT_TRUE(list && list->name == u"message-list"_s && list->children.size() == 2);
+    const ZECore::XmlNode &moved = list->children[1];
+    EXPECT_EQ(moved.text, u"Moved <job>\nto Done"_s);
+    EXPECT_EQ(moved.attribute(u"type"_s) + u'/' + moved.attribute(u"localized-type"_s) + u'/' + moved.attribute(u"element"_s),
+              u"info/Info/In"_s);
+    EXPECT_EQ(moved.attribute(u"user"_s, u"none"_s), u"none"_s);
 }
