@@ -160,15 +160,15 @@ void Refinement::AddStreamData()
     constexpr std::size_t sampleSize = 64;
     const auto addToStreams = [this](auto hashOf) {
         for (const std::uint32_t i : shared_)
-            if (objects_[i].GetType() == GAType::Stream)
-                items_[i].hash = MixHash(items_[i].hash, hashOf(*GANode::Of<GAStreamNode>(objects_[i]).GetData()));
+            if (objects_[i].GetType() == GAType::Stream) {
+                GAStreamData &data = *GANode::Of<GAStreamNode>(objects_[i]).GetData();
+                items_[i].hash = MixHash(items_[i].hash, hashOf(data));
+                relief_.HasUsed(data.bytes);
+            }
         KeepShared();
     };
     addToStreams([](const GAStreamData &data) { return HashBytes(data.bytes.View().substr(data.bytes.Size() / 2, sampleSize)); });
-    addToStreams([this](GAStreamData &data) {
-        relief_.HasUsed(data.bytes);
-        return data.GetHash();
-    });
+    addToStreams([](GAStreamData &data) { return data.GetHash(); });
 }
 
 std::vector<std::uint64_t> Refinement::GetNextHashes() const
