@@ -19,7 +19,7 @@ namespace Pictora {
 
 namespace {
 
-constexpr int statusPause = 300;
+constexpr int pauseBetweenTries = 300;
 
 const QString sequenceStart = u"message.startimportsequence"_s, sequenceEnd = u"message.endimportsequence"_s,
               separator = u"|/:\\::/:\\|"_s;
@@ -128,7 +128,7 @@ QFuture<bool> WorkspaceCore::reachServer()
             continue;
         const quint16 other = m_workspace.connection.serverPort() == ours ? serverPortInForce() : ours;
         m_workspace.connection.setServerPort(other ? other : ours);
-        co_await GuiLib::pause(statusPause);
+        co_await GuiLib::pause(pauseBetweenTries);
     }
     disconnect(watching);
     co_return watched && !*cancelled;
