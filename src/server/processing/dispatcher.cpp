@@ -160,9 +160,11 @@ bool Dispatcher::takeWhatItNeeds(JobRun &run, IDawnlitPlugin &tool)
     Lease slot = plugin && group ? slots_.acquire(tool.getTaskCategory()) : Lease();
     if (!slot)
         return false;
-    run.keep(Lease([this, type] { // given back last: the element may have more to do
-        queue_.offerAgain({type});
-        wake({type});
+    const bool sharesGroup = tool.getExecutionMode() == ExecutionMode::Serialized && tool.getExecutionGroup() != tool.getName();
+    // Given back last: the element, or others of its group, may have more to do.
+    run.keep(Lease([this, waiting = sharesGroup ? QStringList() : QStringList{type}] {
+        queue_.offerAgain(waiting);
+        wake(waiting);
     }));
     run.keep(std::move(plugin));
     run.keep(std::move(group));

@@ -1,3 +1,4 @@
+#include "corekit/files/job_name.h"
 #include "corekit/wait_for.h"
 #include "corekit/watch/watch_folder.h"
 #include "corekit/watch/watch_folder_manager.h"
@@ -80,7 +81,7 @@ TEST_F(WatchFolders, WaitForFilesThatOnlyLookLikeJobs)
     WatchFolder folder(root_.path(), 1);
     folder.addObserver(taker_);
     folder.start();
-    drop("_000AB_still being copied.pdf");
+    drop('_' + JobName::prefixFor(5) + "_still being copied.pdf");
     folder.scan();
     EXPECT_EQ(taker_->taken, 0);
 }
