@@ -80,7 +80,6 @@ QComboBox *FilterHeader::makeField(int column)
     field->setToolTip(tr(fieldHints[column]));
     field->addItem(tr("no filtering"));
     field->clearEditText();
-    field->lineEdit()->setPlaceholderText(tr("Filter"));
     field->view()->setTextElideMode(Qt::ElideRight);
     field->installEventFilter(this);
     field->lineEdit()->installEventFilter(this);
@@ -179,6 +178,7 @@ void FilterHeader::placeFields()
         QComboBox *field = m_fields[size_t(column)];
         field->setGeometry(sectionViewportPosition(column) + 2, 2, sectionSize(column) - 4, field->sizeHint().height());
         field->setVisible(!isSectionHidden(column));
+        field->lineEdit()->setPlaceholderText(sectionSize(column) < space(18) ? QString() : tr("Filter"));
     }
 }
 

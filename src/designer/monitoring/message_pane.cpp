@@ -46,7 +46,7 @@ MessagePane::MessagePane(int number, OstrelConnection &connection, QWidget *pare
     setFocusProxy(m_table);
 
     FilterHeader &header = m_table->header();
-    keepHeader(&header, m_key);
+    m_table->keepColumns(m_key);
     header.keepFields(m_key);
     m_messages->setFilter(header.filter());
     m_table->setWrapped(readDesignerSetting(m_key + u"/WrapText"_s, false).toBool());

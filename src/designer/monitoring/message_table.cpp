@@ -1,6 +1,7 @@
 #include "designer/monitoring/message_table.h"
 
 #include "designer/monitoring/filter_header.h"
+#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
 
@@ -8,9 +9,12 @@
 #include <QGuiApplication>
 #include <QHelpEvent>
 #include <QLineEdit>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QStyledItemDelegate>
 #include <QToolTip>
+
+#include <numeric>
 
 using namespace Qt::StringLiterals;
 
@@ -81,7 +85,6 @@ MessageTable::MessageTable(MessageModel &messages, MessageRows &rows, QWidget *p
     verticalHeader()->setDefaultSectionSize(fontMetrics().height() + space(2));
     setSortingEnabled(true);
     sortByColumn(int(LogColumn::Time), Qt::DescendingOrder);
-    resetColumns();
 
     connect(&messages, &MessageModel::aboutToGrow, this, &MessageTable::notePlace);
     connect(&messages, &MessageModel::hasGrown, this, &MessageTable::keepPlace);
@@ -103,6 +106,7 @@ void MessageTable::resizeEvent(QResizeEvent *event)
 {
     QTableView::resizeEvent(event);
     m_notice->setGeometry(viewport()->rect());
+    fitColumns();
     fitVisibleRows();
 }
 
@@ -143,14 +147,49 @@ void MessageTable::fitVisibleRows()
         resizeRowToContents(row);
 }
 
+void MessageTable::keepColumns(const QString &key)
+{
+    m_widthsKey = key + u"/OwnWidths"_s;
+    m_hasOwnWidths = readDesignerSetting(m_widthsKey, false).toBool();
+    keepHeader(m_header, key);
+    fitColumns();
+    connect(m_header, &QHeaderView::sectionResized, this, [this](int column) {
+        if (!m_isFitting && !m_hasOwnWidths && column != int(LogColumn::Message)) // that one takes what is left
+            setOwnWidths(true);
+    });
+}
+
+void MessageTable::setOwnWidths(bool hasOwn)
+{
+    m_hasOwnWidths = hasOwn;
+    writeDesignerSetting(m_widthsKey, hasOwn);
+}
+
 void MessageTable::resetColumns()
 {
     for (int column = 0; column < logColumns; ++column)
         m_header->moveSection(m_header->visualIndex(column), column);
-    for (int column = 0; column < int(std::size(usualTexts)); ++column) {
+    setOwnWidths(false);
+    fitColumns();
+}
+
+// Until somebody has chosen widths: in a narrow pane the names give way, so that the message is in sight.
+void MessageTable::fitColumns()
+{
+    if (m_hasOwnWidths)
+        return;
+    std::array<int, std::size(usualTexts)> widths;
+    for (size_t column = 0; column < widths.size(); ++column) {
         const int width = fontMetrics().horizontalAdvance(QLatin1StringView(usualTexts[column])) + space(4);
-        m_header->resizeSection(column, std::max({width, m_header->sectionSizeHint(column), space(20)}));
+        widths[column] = std::max({width, m_header->sectionSizeHint(int(column)), space(20)});
     }
+    const auto names = widths.begin() + int(LogColumn::Module);
+    const int room = viewport()->width() - std::accumulate(widths.begin(), names, 0) - space(80);
+    const double share = std::clamp(double(room) / std::accumulate(names, widths.end(), 0), 0.5, 1.0);
+    std::for_each(names, widths.end(), [share](int &width) { width = int(width * share); });
+    const QScopedValueRollback fitting(m_isFitting, true);
+    for (size_t column = 0; column < widths.size(); ++column)
+        m_header->resizeSection(int(column), widths[column]);
 }
 
 void MessageTable::copyRow() const

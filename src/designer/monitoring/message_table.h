@@ -23,6 +23,7 @@ public:
 
     void setWrapped(bool wrapped);
     bool isWrapped() const { return m_isWrapped; }
+    void keepColumns(const QString &key); // of the settings
     void resetColumns();
     void copyRow() const, copyField() const;
 
@@ -33,12 +34,15 @@ private:
     void notePlace();
     void keepPlace();
     void fitVisibleRows();
+    void setOwnWidths(bool hasOwn);
+    void fitColumns();
 
     MessageRows &m_rows;
     FilterHeader *m_header;
     PaneFrame *m_notice;
     QPersistentModelIndex m_topRow;
-    bool m_isAtTop = true, m_isAtBottom = false, m_isWrapped = false;
+    QString m_widthsKey; // of the settings
+    bool m_isAtTop = true, m_isAtBottom = false, m_isWrapped = false, m_hasOwnWidths = false, m_isFitting = false;
 };
 
 } // namespace GuiLib

@@ -13,6 +13,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QGuiApplication>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -41,6 +42,11 @@ public:
         m_pane = std::make_unique<MessagePane>(m_number, m_connection);
         m_pane->resize(1000, 400);
         m_pane->show();
+    }
+    void resize(int width)
+    {
+        m_pane->resize(width, 400);
+        QTest::qWait(600); // settings are stored a little later
     }
     void lookAgain() // what happens every few seconds
     {
@@ -170,6 +176,21 @@ TEST(MessagePane, RemembersWhatWasTypedAndCopiesRowsAndFields)
     pane.table()->setCurrentIndex(pane.table()->model()->index(0, messageColumn));
     QTest::keySequence(pane.table(), QKeySequence::Copy);
     EXPECT_EQ(QGuiApplication::clipboard()->text(), u"Two"_s);
+}
+
+TEST(MessagePane, KeepsTheMessageInSightUntilWidthsAreChosen)
+{
+    LogFile log;
+    ShownMessages pane(log.path());
+    QHeaderView *header = pane.table()->horizontalHeader();
+    pane.resize(740);
+    EXPECT_LT(header->sectionViewportPosition(messageColumn), 640);
+    header->resizeSection(jobColumn, 321); // as dragging does
+    pane.resize(740);
+    pane.open();
+    header = pane.table()->horizontalHeader();
+    pane.resize(740);
+    EXPECT_EQ(header->sectionSize(jobColumn), 321);
 }
 
 TEST(MessageExport, WritesWhatIsShownAsItIsShown)
