@@ -50,9 +50,9 @@ void report(LogType type, const QString &text, const QString &argument = {}, con
 
 OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
     : variables_([this] { return settings_.globalUserPreferences(); }), slots_(settings_),
-      processor_(queue_, tools_, groups_, recycleBins_, settings_), dispatcher_(queue_, tools_, slots_, groups_, settings_),
-      schedule_(flows_, processor_, queue_, dispatcher_, settings_), questions_(tools_),
-      submission_(flows_, tools_, questions_, settings_, queue_),
+      processor_(queue_, tools_, slots_, groups_, recycleBins_, settings_),
+      dispatcher_(queue_, tools_, slots_, groups_, settings_), schedule_(flows_, processor_, queue_, dispatcher_, settings_),
+      questions_(tools_), submission_(flows_, tools_, questions_, settings_, queue_),
       importer_(submission_, tools_, settings_), parts_{.settings = settings_,
                                                         .tools = tools_,
                                                         .questions = questions_,

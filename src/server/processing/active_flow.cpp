@@ -3,9 +3,11 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/mail/mail_protocol_manager.h"
 #include "corekit/watch/watch_folder_manager.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
+#include "server/transfer/mail_receive.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -56,6 +58,17 @@ std::shared_ptr<LeaveOriginalsList> originalsOf(const FlowObject &element, const
     const QString file = element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"));
     auto list = LeaveOriginalsList::open(file);
     return list && list->getBackingFolderPath() == backing ? list : LeaveOriginalsList::create(file, backing);
+}
+
+// Receivers have a list in any case: where originals are to go, an entry means "taken, still to be removed from the server".
+std::shared_ptr<LeaveOriginalsList> takenList(const FlowObject &element, const QString &backing)
+{
+    const bool leaves = element.getFieldAsBool(QStringLiteral("LeaveOriginals"));
+    const auto list = originalsOf(element, backing + QLatin1String(leaves ? "" : " (taken)"));
+    if (!list)
+        warn(*element.getFlow(), element, LogType::Error, "Folder '%1' can't be created",
+             QFileInfo(element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"))).path());
+    return list;
 }
 
 bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFolder &folder)
@@ -235,19 +248,31 @@ void addFtpReceivers(ActiveFlow &active)
         folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")),
                              element.getFieldAsInt(QStringLiteral("StartingLevel")));
         folder->setTimeWindow(timeWindowOf(element));
-        // There is a list in any case: where originals are to go, an entry means "taken, still to be removed from the server".
-        const bool leaves = element.getFieldAsBool(QStringLiteral("LeaveOriginals"));
-        const auto list = originalsOf(element, access.login + u'@' + access.server + u'/' + access.directory +
-                                                   QLatin1String(leaves ? "" : " (taken)"));
-        if (!list)
-            warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
-                 QFileInfo(element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"))).path());
+        const auto list = takenList(element, FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server +
+                                                 u'_' + access.login);
         if (!list || !addHiddenFolder(active, element) ||
             !folder->setDownloadFolder(element.getFieldAsString(QStringLiteral("InjectedPath"))))
             continue;
-        folder->setLeaveOriginals(list, leaves, element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
+        folder->setLeaveOriginals(list, element.getFieldAsBool(QStringLiteral("LeaveOriginals")),
+                                  element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
         folder->setFlowObject(active.flow->getId(), element.getId());
         folder->addObserver(active.ftpObserver);
         active.add(folder);
+    }
+}
+
+void addMailReceivers(ActiveFlow &active)
+{
+    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("MailReceive"))) {
+        const QString serverType = element.getFieldAsString(QStringLiteral("ServerType"));
+        if (!MailProtocolManager::create(serverType)) {
+            warn(*active.flow, element, LogType::Error, "Unknown type of mail server '%1'", serverType);
+            continue;
+        }
+        const auto list = takenList(element, QStringLiteral("unnecessary"));
+        if (list && addHiddenFolder(active, element))
+            active.add(std::make_shared<MailReceive>(active.flow->getId(), element.getId(),
+                                                     std::chrono::minutes(element.getFieldAsInt(QStringLiteral("CheckTime"))),
+                                                     *active.settings, *active.taskSlots, list, timeWindowOf(element)));
     }
 }

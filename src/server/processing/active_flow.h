@@ -12,6 +12,7 @@
 #include <vector>
 
 class OstrelSettings;
+class TaskSlots;
 
 // What an active flow consists of: built in the order of its elements' kinds, ended in reverse.
 struct ActiveFlow
@@ -21,6 +22,7 @@ struct ActiveFlow
     std::vector<ZECore::Lease> leases;
     std::shared_ptr<ZECore::Observer> folderObserver, ftpObserver;
     const OstrelSettings *settings = nullptr;
+    TaskSlots *taskSlots = nullptr;
 
     QSet<QString> applicationInputs;                                           // folders that an outside application empties
     QHash<QString, std::shared_ptr<ZECore::GAInputFolder>> applicationOutputs; // folder element -> where its jobs come from
@@ -39,3 +41,4 @@ void addFolders(ActiveFlow &);
 void addSubmitHierarchies(ActiveFlow &);
 void addProblemFolder(ActiveFlow &);
 void addFtpReceivers(ActiveFlow &);
+void addMailReceivers(ActiveFlow &);

@@ -8,6 +8,7 @@
 #include "server/elements/flow_element_adaptor.h"
 #include "server/processing/intake.h"
 #include "server/tools/next_hop.h"
+#include "server/transfer/mail_receive.h"
 #include "supportkit/element/framework_constants.h"
 
 #include <QFileInfo>
@@ -33,9 +34,9 @@ bool hasVanished(const QString &path)
 
 } // namespace
 
-FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, ExecutionGroupCounter &groups, RecycleBins &recycleBins,
-                             const OstrelSettings &settings)
-    : queue_(queue), tools_(tools), groups_(groups), recycleBins_(recycleBins), settings_(settings),
+FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &taskSlots, ExecutionGroupCounter &groups,
+                             RecycleBins &recycleBins, const OstrelSettings &settings)
+    : queue_(queue), tools_(tools), slots_(taskSlots), groups_(groups), recycleBins_(recycleBins), settings_(settings),
       folderObserver_(std::make_shared<WatchFolderObserver>(queue, settings)),
       ftpObserver_(std::make_shared<FtpWatchFolderObserver>(queue))
 {
@@ -58,13 +59,14 @@ bool FlowProcessor::process(FlowPtr flow)
     active->folderObserver = folderObserver_;
     active->ftpObserver = ftpObserver_;
     active->settings = &settings_;
+    active->taskSlots = &slots_;
     ProblemProcessManager::instance().resetFlow(flow->getId());
     ProblemTransferManager::instance().resetFlow(flow->getId());
     queue_.addFlowIJT(flow->getId());
     for (const FlowObject &bin : flow->getFlowObjects(QStringLiteral("RecycleBin")))
         active->leases.push_back(recycleBins_.open(flow->getId(), bin.getId()));
-    for (const auto build :
-         {addSubmitPoints, addDismantlers, addApplications, addFolders, addSubmitHierarchies, addProblemFolder, addFtpReceivers})
+    for (const auto build : {addSubmitPoints, addDismantlers, addApplications, addFolders, addSubmitHierarchies, addProblemFolder,
+                             addFtpReceivers, addMailReceivers})
         build(*active);
     addElementTimers(*active);
     {
@@ -197,8 +199,16 @@ bool FlowProcessor::checkFtpNow(const QString &flowId, const QString &elementId)
         folder->forceUpdate();
     return folder != nullptr;
 }
-bool FlowProcessor::checkMailNow(const QString &, const QString &)
+
+bool FlowProcessor::checkMailNow(const QString &flowId, const QString &elementId)
 {
+    for (const auto &runnable : runnablesOf(flowId)) {
+        const auto receiver = std::dynamic_pointer_cast<MailReceive>(runnable);
+        if (!receiver || receiver->elementId() != elementId)
+            continue;
+        receiver->wakeNow();
+        return true;
+    }
     return false;
 }
 

@@ -19,7 +19,8 @@
 class FlowProcessor : public ZECore::IFtpMailManager
 {
 public:
-    FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, ExecutionGroupCounter &, RecycleBins &, const OstrelSettings &);
+    FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, TaskSlots &, ExecutionGroupCounter &, RecycleBins &,
+                  const OstrelSettings &);
     ~FlowProcessor() override;
     [[nodiscard]] bool process(ZECore::FlowPtr); // builds and starts everything of an active flow
     bool deactivateFlow(const QString &id);      // no new jobs; false: not active
@@ -39,6 +40,7 @@ private:
 
     ZECore::IJTQueue &queue_;
     const ToolRegistry &tools_;
+    TaskSlots &slots_;
     ExecutionGroupCounter &groups_;
     RecycleBins &recycleBins_;
     const OstrelSettings &settings_;

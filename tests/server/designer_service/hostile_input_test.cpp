@@ -125,7 +125,7 @@ TEST_F(HostileInput, SpoiledCallsDisturbNobody)
     TaskSlots slots_(settings);
     ExecutionGroupCounter groups;
     RecycleBins recycleBins;
-    FlowProcessor processor(queue, tools, groups, recycleBins, settings);
+    FlowProcessor processor(queue, tools, slots_, groups, recycleBins, settings);
     Dispatcher dispatcher(queue, tools, slots_, groups, settings);
     FlowSchedule schedule(flows, processor, queue, dispatcher, settings);
     FlowImport importer(submission, tools, settings);

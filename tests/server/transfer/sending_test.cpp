@@ -8,6 +8,8 @@
 
 #include <QDir>
 #include <QElapsedTimer>
+#include <QHostAddress>
+#include <QTcpServer>
 #include <QThread>
 
 using namespace ZECore;
@@ -194,4 +196,22 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
         }
     }
     EXPECT_TRUE(server_.stop());
+}
+
+TEST_F(Sending, AStopDoesNotWaitForAServerThatSaysNothingAndTheJobIsSentNextTime)
+{
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    addFlow("Stuck", "FTPSend", ftp({{"FTPPort", QString::number(silent.serverPort())}}));
+    write(in("Stuck") + "/a.pdf", "content");
+    start();
+    ASSERT_TRUE(silent.waitForNewConnection(30'000));
+    QThread::msleep(500);
+    EXPECT_TRUE(server_.stop());
+    EXPECT_TRUE(logsHold("FTP send was aborted"));
+
+    ids_.clear(); // the same flow, mended
+    addFlow("Stuck", "FTPSend", ftp({}));
+    start();
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(remote_.path() + "/home/anna/a.pdf"); }));
 }

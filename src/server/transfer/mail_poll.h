@@ -1,0 +1,48 @@
+#pragma once
+
+#include "corekit/flow/flow_object.h"
+#include "corekit/jobs/leave_originals_list.h"
+#include "corekit/log/log_interface.h"
+#include "corekit/mail/mail_protocol_manager.h"
+
+#include <QSet>
+#include <QString>
+
+#include <memory>
+#include <stop_token>
+
+struct SettingsValues;
+
+// One look into all mailboxes of an element. Each message first becomes jobs, then goes from the server, then from the list of
+// originals: killed in between, the server knows what it has.
+class MailPoll
+{
+public:
+    MailPoll(const ZECore::FlowObject &element, const SettingsValues &, std::shared_ptr<ZECore::LeaveOriginalsList>,
+             ZECore::ILogInterface &, std::stop_token);
+    void run();
+
+private:
+    enum class Taken { Yes, No, ConnectionLost };
+    struct Mailbox // what was seen in it
+    {
+        QStringList messages, removed;
+        bool isComplete = false;
+    };
+
+    void lookInto(const QString &account);
+    bool connect(const ZECore::MailboxLogin &);
+    bool receiveMessages(const ZECore::MailboxLogin &);
+    Taken take(int message, const QString &key, const QString &login);
+    void leave(const ZECore::MailboxLogin &, const Mailbox &);
+    void fail(const QString &text, const QString &reason = {});
+
+    const ZECore::FlowObject element_;
+    const SettingsValues &settings_;
+    const std::shared_ptr<ZECore::LeaveOriginalsList> originals_;
+    ZECore::ILogInterface &log_;
+    const std::stop_token stop_;
+    const bool leavesOriginals_;
+    const std::unique_ptr<ZECore::MailProtocolManager> server_;
+    QSet<QString> passedOver_; // messages that could not be fetched in this look
+};

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "corekit/base/runnable.h"
+#include "corekit/base/timer_thread.h"
+#include "corekit/jobs/leave_originals_list.h"
+#include "corekit/watch/time_window.h"
+
+#include <QString>
+
+#include <memory>
+
+class OstrelSettings;
+class TaskSlots;
+
+// Looks into the mailboxes of one element, on a thread of its own, and makes jobs of what has come. An entry in its list of
+// originals means that the message was taken; where originals are to go, it is still to be removed from the server.
+class MailReceive : public ZECore::Runnable
+{
+public:
+    MailReceive(const QString &flowId, const QString &elementId, std::chrono::minutes interval, const OstrelSettings &,
+                TaskSlots &, std::shared_ptr<ZECore::LeaveOriginalsList>, const ZECore::TimeWindow &);
+    void start() override;
+    void stop() override;
+    bool hasStopped() const override;
+    ZECore::RunnableType getType() const override { return ZECore::RunnableType::MailReceive; }
+    QString elementId() const { return elementId_; }
+    void wakeNow();
+
+private:
+    void poll(std::stop_token);
+
+    const QString flowId_, elementId_;
+    const std::chrono::milliseconds interval_;
+    const OstrelSettings &settings_;
+    TaskSlots &slots_;
+    const std::shared_ptr<ZECore::LeaveOriginalsList> originals_;
+    const ZECore::TimeWindow window_;
+    ZECore::TimerThread timer_;
+};

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "corekit/flow/flow_object.h"
+#include "corekit/jobs/leave_originals_list.h"
+#include "corekit/log/log_interface.h"
+#include "corekit/mail/mime_parser.h"
+#include "corekit/tickets/ijt.h"
+
+#include <QString>
+
+#include <memory>
+
+// A message on this side, and the jobs that its element makes of it.
+class ReceivedMail
+{
+public:
+    ReceivedMail(const ZECore::FlowObject &element, const QString &login, ZECore::ILogInterface &);
+    [[nodiscard]] bool read(const QString &file, const QString &folder); // its parts go into the folder
+    QString error() const { return error_; }
+    // All of them and the entry in the list, or nothing.
+    [[nodiscard]] bool becomeJobs(std::shared_ptr<ZECore::LeaveOriginalsList>, const QString &key);
+
+private:
+    bool addBody(const QString &folder);
+    void fill(ZECore::IJT &) const;
+    QString choice(const char *field) const; // what the element wants to go by
+    QList<ZECore::EmailInfo> extraInfo(const ZECore::IJT &) const;
+
+    const ZECore::FlowObject element_;
+    const QString login_;
+    ZECore::ILogInterface &log_;
+    ZECore::EmailData mail_;
+    QString sender_, error_;
+    QList<ZECore::MailPart> parts_;
+};

@@ -1,0 +1,141 @@
+#include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
+#include "corekit/test_server.h"
+#include "server/support/flow_maker.h"
+#include "server/support/server_process.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QRandomGenerator>
+#include <QThread>
+
+using namespace ZECore;
+
+namespace {
+
+using Fields = QList<std::pair<QString, QString>>;
+
+void write(const QString &path, const QByteArray &content)
+{
+    QDir().mkpath(QFileInfo(path).path());
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(content);
+}
+
+QByteArray mailWith(const QByteArray &subject, const QList<QByteArray> &attachments)
+{
+    QByteArray mail = "From: Anna <anna@acme.example>\r\nSubject: " + subject +
+                      "\r\nMIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=cut\r\n\r\n"
+                      "--cut\r\nContent-Type: text/plain\r\n\r\nPlease print.\r\n";
+    for (const QByteArray &name : attachments)
+        mail += "--cut\r\nContent-Type: application/pdf\r\nContent-Disposition: attachment; filename=\"" + name +
+                "\"\r\n\r\ncontent of " + name + "\r\n";
+    return mail + "--cut--\r\n";
+}
+
+bool waitFor(const std::function<bool()> &condition)
+{
+    QElapsedTimer time;
+    for (time.start(); time.elapsed() < 60'000 && !condition(); QThread::msleep(50)) {
+    }
+    return condition();
+}
+
+} // namespace
+
+// Flows "receiver -> archive Out", each with a mailbox of its own.
+class MailReceiving : public testing::Test
+{
+protected:
+    void addFlow(const QString &name, const QString &protocol, const Fields &fields, const Fields &outFields = {})
+    {
+        const QString id = QString::number(ids_.size() + 1);
+        QDir().mkpath(box(name));
+        servers_.push_back(
+            std::make_unique<TestServer>("mail/mail_server.py", QStringList{protocol.left(4).toLower(), box(name)}));
+        FlowMaker maker(id, name);
+        FlowObject receiver = maker.element("MailReceive", name), out = maker.element("ArchiveHierarchy", "Out", outOf(name));
+        for (const auto &[field, value] : Fields{{"ServerType", protocol},
+                                                 {"POP3Server", QStringLiteral("127.0.0.1:%1").arg(servers_.back()->port)},
+                                                 {"UseSecurePasswordVerification", "Yes"},
+                                                 {"InjectedPath", server_.root() + "/internal/" + name},
+                                                 {"LeaveOriginalsListPathExported", server_.root() + "/lists/" + name + ".xml"}} +
+                                              fields)
+            receiver.createField(field).setValue(value);
+        receiver.createField("POP3Accounts")
+            .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value></ValueDescription>", true);
+        for (const auto &[field, value] : outFields)
+            out.createField(field).setValue(value);
+        maker.connect(receiver, out);
+        ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
+        ids_ << id;
+        server_.reactivate(ids_.join(';'));
+    }
+
+    QString outOf(const QString &flow) const { return server_.root() + "/out/" + flow; }
+    QString box(const QString &flow) const { return mails_.path() + '/' + flow; }
+    QStringList messages(const QString &flow) const { return QDir(box(flow)).entryList(QDir::Files); }
+
+    QTemporaryDir mails_;
+    std::vector<std::unique_ptr<TestServer>> servers_;
+    ServerProcess server_;
+    QStringList ids_;
+};
+
+TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
+{
+    const Fields strip{{"StripUnikName", "Yes"}};
+    addFlow("Taken", "POP3",
+            {{"InjectMessageAsFile", "If no attachments"}, {"AttachHierarchyInfo", "Yes"}, {"BaseOn", "Sender's email address"}},
+            strip);
+    addFlow("Left", "IMAP4", {{"LeaveOriginals", "Yes"}}, strip);
+    write(box("Taken") + "/1", "\r\n\r\n");
+    write(box("Taken") + "/2", mailWith("Two files", {"a.pdf", "b.pdf"}));
+    write(box("Taken") + "/3", mailWith("Hello: there", {}));
+    write(box("Left") + "/1", mailWith("One file", {"c.pdf"}));
+    ASSERT_TRUE(server_.start());
+
+    const QStringList expected{"anna@acme.example/Hello_ there.txt", "anna@acme.example/a.pdf", "anna@acme.example/b.pdf"};
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Taken")) == expected && messages("Taken").size() == 1; }))
+        << qPrintable(FileHandler::getFileList(outOf("Taken")).join('\n') + "\nin the mailbox:\n" + messages("Taken").join('\n'));
+    EXPECT_EQ(FileHandler::readFile(outOf("Taken") + "/anna@acme.example/a.pdf").value_or(""), "content of a.pdf");
+    EXPECT_EQ(messages("Taken"), QStringList{"1"}) << "what can't be read stays on the server";
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Left")) == QStringList{"c.pdf"}; }));
+    EXPECT_TRUE(server_.stop());
+
+    ASSERT_TRUE(QFile::remove(outOf("Left") + "/c.pdf"));
+    write(box("Left") + "/2", mailWith("Another", {"d.pdf"}));
+    ASSERT_TRUE(server_.start());
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Left") + "/d.pdf"); }));
+    EXPECT_FALSE(QFile::exists(outOf("Left") + "/c.pdf")) << "what stays on the server is taken once";
+    EXPECT_TRUE(server_.stop());
+    EXPECT_EQ(messages("Left").size(), 2);
+}
+
+TEST_F(MailReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
+{
+    constexpr int mails = 60, kills = 8;
+    addFlow("Killed", "POP3", {});
+    for (int i = 0; i < mails; ++i) {
+        const QByteArray number = QByteArray::number(i);
+        write(box("Killed") + '/' + number, mailWith(number, {number + "a.pdf", number + "b.pdf"}));
+    }
+    for (int i = 0; i < kills; ++i) {
+        ASSERT_TRUE(server_.start());
+        QThread::msleep(200 + QRandomGenerator::global()->bounded(600));
+        server_.kill();
+    }
+    ASSERT_TRUE(server_.start());
+    const auto jobs = [&] { return QDir(outOf("Killed")).entryList(QDir::Files); };
+    EXPECT_TRUE(waitFor([&] { return jobs().size() >= 2 * mails && messages("Killed").isEmpty(); }))
+        << jobs().size() << " jobs, " << messages("Killed").size() << " messages";
+    EXPECT_TRUE(server_.stop());
+    QStringList names;
+    for (const QString &job : jobs())
+        names << JobName::fileNameWithoutPrefix(job);
+    EXPECT_EQ(names.size(), 2 * mails);
+    EXPECT_EQ(names.removeDuplicates(), 0);
+}
