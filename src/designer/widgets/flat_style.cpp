@@ -7,6 +7,7 @@
 #include <QAbstractSpinBox>
 #include <QComboBox>
 #include <QDockWidget>
+#include <QGuiApplication>
 #include <QHeaderView>
 #include <QMenu>
 #include <QPainter>
@@ -112,8 +113,8 @@ void mark(QPainter *painter, const QStyleOption &option, bool isRound)
     const QRectF rect = QRectF(option.rect).adjusted(1, 1, -1, -1);
     const bool isOn = has(option, QStyle::State_On), isHalf = has(option, QStyle::State_NoChange),
                isEnabled = has(option, QStyle::State_Enabled);
-    const QColor accent =
-        isEnabled ? option.palette.color(QPalette::Highlight) : option.palette.color(QPalette::Disabled, QPalette::Text);
+    const QColor accent = isEnabled ? QGuiApplication::palette().color(QPalette::Highlight) // rows and menus have a paler one
+                                    : option.palette.color(QPalette::Disabled, QPalette::Text);
     const qreal radius = isRound ? rect.width() / 2 : 3.5;
     if (!isOn && !isHalf)
         return box(*painter, rect, option.palette.color(isEnabled ? QPalette::Base : QPalette::Window), edgeOf(option), radius);
