@@ -208,11 +208,17 @@ QFuture<void> FilesView::load(QString folder)
     QMap<QString, QTreeWidgetItem *> gone;
     for (int i = 0; i < parent->childCount(); ++i)
         gone.insert(parent->child(i)->data(0, Path).toString(), parent->child(i));
+    m_tree->setSortingEnabled(false); // once at the end, not with each row
+    QList<QTreeWidgetItem *> added;
     for (const QFileInfo &file : *files) {
         QTreeWidgetItem *row = gone.take(file.filePath());
-        fill(row ? *row : *new Row(parent), file);
+        if (!row)
+            added << (row = new Row);
+        fill(*row, file);
     }
     qDeleteAll(gone);
+    parent->addChildren(added);
+    m_tree->setSortingEnabled(true);
     if (QTreeWidgetItem *wanted = m_wanted.isEmpty() ? nullptr : rowOf(m_wanted)) {
         m_wanted.clear();
         m_tree->setCurrentItem(wanted);
@@ -238,7 +244,15 @@ void FilesView::fill(QTreeWidgetItem &row, const QFileInfo &file)
     row.setData(Modified, SortKey, file.lastModified());
     row.setText(Prefix, JobName::getPrefix(file.fileName()));
     row.setChildIndicatorPolicy(file.isDir() ? QTreeWidgetItem::ShowIndicator : QTreeWidgetItem::DontShowIndicator);
-    const JobInfoRecord job = m_jobs.value(file.filePath());
+    showJobInfo(row);
+}
+
+void FilesView::showJobInfo(QTreeWidgetItem &row) const
+{
+    const auto known = m_jobs.constFind(row.data(0, Path).toString());
+    if (known == m_jobs.constEnd())
+        return;
+    const JobInfoRecord &job = *known;
     const QString texts[] = {job.waitingSince, job.jobState, job.enteredState, job.submitPoint, job.submitted, job.userName};
     for (int i = 0; i < int(std::size(texts)); ++i)
         row.setText(WaitingSince + i, texts[i]);
@@ -260,7 +274,7 @@ void FilesView::watch()
 QFuture<void> FilesView::askForJobs()
 {
     QStringList unknown;
-    for (QTreeWidgetItemIterator row(m_tree); *row; ++row)
+    for (QTreeWidgetItemIterator row(m_tree); *row; ++row) // those with a prefix
         if (const QString path = (*row)->data(0, Path).toString(); !(*row)->text(Prefix).isEmpty() && !m_jobs.contains(path))
             unknown << path;
     if (unknown.isEmpty() || m_isAsking || !isVisible())
@@ -268,11 +282,12 @@ QFuture<void> FilesView::askForJobs()
     m_isAsking = true;
     const auto jobs = co_await m_requests.jobsInfo(unknown, {});
     m_isAsking = false;
-    for (const JobInfoRecord &job : jobs.value_or(QList<JobInfoRecord>())) {
+    for (const JobInfoRecord &job : jobs.value_or(QList<JobInfoRecord>()))
         m_jobs.insert(job.jobPath, job);
-        if (QTreeWidgetItem *row = rowOf(job.jobPath))
-            fill(*row, QFileInfo(job.jobPath));
-    }
+    m_tree->setSortingEnabled(false);
+    for (QTreeWidgetItemIterator row(m_tree); *row; ++row)
+        showJobInfo(**row);
+    m_tree->setSortingEnabled(true);
 }
 
 QFuture<void> FilesView::bring(QStringList paths, QString folder, bool move)

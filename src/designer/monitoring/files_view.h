@@ -37,6 +37,7 @@ private:
     void showRoots(const QList<BackingFolderInfo> &folders);
     QFuture<void> load(QString folder);
     void fill(QTreeWidgetItem &row, const QFileInfo &file);
+    void showJobInfo(QTreeWidgetItem &row) const;
     QTreeWidgetItem *rowOf(const QString &path) const;
     void watch();
     QFuture<void> askForJobs();

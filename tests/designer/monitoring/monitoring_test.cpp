@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QElapsedTimer>
 #include <QTemporaryDir>
 
 using namespace Qt::StringLiterals;
@@ -63,6 +64,13 @@ TEST(Files, JobsAppearInTheFoldersOfTheElements)
     ASSERT_TRUE(write(u"a.pdf"_s));
     ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 2; }));
     EXPECT_EQ(tree->topLevelItem(0)->child(0)->text(0), "a.pdf");
+
+    for (int i = 0; i < 5000; ++i)
+        write(u"_0000A%1_job.pdf"_s.arg(i, 2, 10, QChar(u'0')));
+    QElapsedTimer time;
+    time.start();
+    EXPECT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() > 5000; }));
+    EXPECT_LT(time.elapsed(), 4000);
 }
 
 TEST(Users, AreWrittenAndReadWithTheirPasswords)
