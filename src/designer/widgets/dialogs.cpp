@@ -167,6 +167,13 @@ void DialogFrame::rememberAs(const QString &settingsKey)
         move(place.toPoint());
 }
 
+// Wrapped texts need their height at this width.
+void DialogFrame::showEvent(QShowEvent *event)
+{
+    resize(width(), std::max(height(), layout()->totalHeightForWidth(width())));
+    QDialog::showEvent(event);
+}
+
 void DialogFrame::hideEvent(QHideEvent *event)
 {
     if (!m_settingsKey.isEmpty()) {

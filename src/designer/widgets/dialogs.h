@@ -29,6 +29,7 @@ public:
     void rememberAs(const QString &settingsKey); // <key>_Size and <key>_Pos, taken up when still on a screen
 
 protected:
+    void showEvent(QShowEvent *event) override;
     void hideEvent(QHideEvent *event) override;
 
 private:

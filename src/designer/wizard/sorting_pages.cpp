@@ -126,16 +126,16 @@ void NotificationPage::initializePage()
     WizardPage::initializePage();
     const QList<EntryList::Entry> entries = m_notifications ? m_notifications->entries() : QList<EntryList::Entry>();
     delete m_notifications;
-    m_notifications =
-        new EntryList({{u"Name"_s, tr("Name")},
-                       {.key = u"Folders"_s,
-                        .label = tr("Notification folders"),
-                        .kind = EntryField::Several,
-                        .choices = m_sorting.folderNames()},
-                       {.key = u"ToClient"_s, .label = tr("client email address"), .kind = EntryField::Check, .initial = u"No"_s},
-                       {.key = u"Addresses"_s, .label = tr("these email addresses"), .kind = EntryField::Lines},
-                       {.key = u"Attach"_s, .label = tr("attach file"), .kind = EntryField::Check, .initial = u"No"_s}},
-                      tr("Notification"));
+    m_notifications = new EntryList(
+        {{u"Name"_s, tr("Name")},
+         {.key = u"Folders"_s,
+          .label = tr("Notification folders"),
+          .kind = EntryField::Several,
+          .choices = m_sorting.folderNames()},
+         {.key = u"ToClient"_s, .label = tr("Send to the client email address"), .kind = EntryField::Check, .initial = u"No"_s},
+         {.key = u"Addresses"_s, .label = tr("Send to these email addresses"), .kind = EntryField::Lines},
+         {.key = u"Attach"_s, .label = tr("Attach file"), .kind = EntryField::Check, .initial = u"No"_s}},
+        tr("Notification"));
     m_notifications->setEntries(entries);
     content()->addWidget(m_notifications);
 }

@@ -152,6 +152,7 @@ SummaryPage::SummaryPage()
       m_summary(new QPlainTextEdit)
 {
     m_summary->setReadOnly(true);
+    m_summary->setTabStopDistance(space(4));
     m_summary->setObjectName(u"summary"_s);
     content()->addWidget(m_summary);
 }

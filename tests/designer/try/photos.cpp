@@ -13,6 +13,7 @@
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/try/gallery.h"
+#include "designer/try/shell_dialogs.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/look.h"
 #include "env/env_manager.h"
@@ -270,6 +271,10 @@ int main(int argc, char **argv)
         takeWindow(photos, server);
         takePreferences(photos);
         takeEditors(photos);
+        for (const auto &[name, dialog] : shellDialogs()) {
+            dialog->show();
+            photos.take(*dialog, name);
+        }
         if (application.arguments().contains(u"--window"_s))
             continue;
         const auto gallery = widgetGallery();
