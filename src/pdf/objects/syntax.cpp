@@ -127,10 +127,16 @@ void WriteInline(const GAObject &object, std::string &out)
 
 // ---- In files
 
+// Only two regular characters need something between them; every byte counts in a file of one page.
+static void separate(std::string &out)
+{
+    if (!out.empty() && ClassOf(out.back()) == GACharClass::Regular)
+        out.push_back(' ');
+}
+
 void GAFileSyntax::WriteString(const GAObject &string, GAObjectID owner, std::string &out) const
 {
     const auto &node = GANode::Of<GAStringNode>(string);
-    out.push_back(' ');
     if (!security_ || owner.number == 0)
         return appendString(out, node.bytes, node.hex);
     std::string encrypted = node.bytes;
@@ -142,43 +148,45 @@ void GAFileSyntax::Write(const GAObject &value, GAObjectID owner, std::string &o
 {
     if (GANode::IsReference(value)) {
         const std::uint32_t number = NumberFor(GANode::IDOf(value));
+        separate(out);
         if (number == 0) {
-            out += " null";
+            out += "null";
             return;
         }
-        out.push_back(' ');
         appendInteger(out, number);
         out += " 0 R";
         return;
     }
     switch (value.GetType()) {
     case GAType::Null:
-        out += " null";
+        separate(out);
+        out += "null";
         break;
     case GAType::Bool:
-        out += value.AsBool() ? " true" : " false";
+        separate(out);
+        out += value.AsBool() ? "true" : "false";
         break;
     case GAType::Number:
-        out.push_back(' ');
+        separate(out);
         appendNumber(out, value);
         break;
     case GAType::Name:
-        out += " /";
+        out.push_back('/');
         appendName(out, value.GetName().GetText());
         break;
     case GAType::String:
         WriteString(value, owner, out);
         break;
     case GAType::Array:
-        out += "\r[";
+        out.push_back('[');
         for (const GAObject &element : GANode::Of<GAArrayNode>(value).elements)
             Write(element, owner, out);
-        out += "\r]";
+        out.push_back(']');
         break;
     case GAType::Dict:
-        out += "\r<<";
+        out += "<<";
         WriteEntries(GADict(value), {}, owner, out);
-        out += "\r>>";
+        out += ">>";
         break;
     case GAType::Stream: // always reached by a reference
         throw GAExWrongObjectType();
@@ -190,7 +198,7 @@ void GAFileSyntax::WriteEntries(const GADict &dict, GNameAtom except, GAObjectID
     for (const auto &[key, value] : GANode::Of<GADictNode>(dict).entries) {
         if (key == except)
             continue;
-        out += " /";
+        out.push_back('/');
         appendName(out, key.GetText());
         Write(value, owner, out);
     }
@@ -198,9 +206,9 @@ void GAFileSyntax::WriteEntries(const GADict &dict, GNameAtom except, GAObjectID
 
 void GAFileSyntax::WriteStreamDict(const GAStream &stream, std::uint64_t length, GAObjectID owner, std::string &out) const
 {
-    out += "\r<<";
+    out += "<<";
     WriteEntries(stream.GetDict(), kNameLength, owner, out);
-    out += " /Length ";
+    out += "/Length ";
     appendInteger(out, length);
-    out += "\r>>";
+    out += ">>";
 }

@@ -10,7 +10,7 @@ std::string EscapeName(std::string_view name);
 // As page contents want it: "<< /W 10\n>>\n". References are followed; a value inside itself: 1000000.
 void WriteInline(const GAObject &object, std::string &out);
 
-// Objects as files want them. Each token brings its own separator in front: " /Key", " 5", "\r<<".
+// Objects as files want them: as short as they can be. A token brings its own separator in front where it needs one.
 class GAFileSyntax
 {
 public:

@@ -192,9 +192,9 @@ void GADocWriter::WriteTable(GOutStream &out)
     std::string text = "xref\r0 " + std::to_string(places_.size()) + "\r" + makeTableLine(0, " 65535 f\r\n");
     for (std::size_t number = 1; number < places_.size(); ++number)
         text += makeTableLine(places_[number].where, " 00000 n\r\n");
-    text += "trailer\r\r<<";
+    text += "trailer<<";
     WriteEntries(document_.GetTrailer(), {}, {}, text);
-    out.Write(text += " /Size " + std::to_string(places_.size()) + "\r>>" + makeEnd(start));
+    out.Write(text += "/Size " + std::to_string(places_.size()) + ">>" + makeEnd(start));
 }
 
 static void appendField(std::string &row, std::uint64_t value, int width)
@@ -218,10 +218,10 @@ void GADocWriter::WriteXRefStream(GOutStream &out)
         appendField(rows, place.index, 1);
     }
     const std::string data = Deflate(rows);
-    std::string text = std::to_string(id.number) + " 0 obj\r<<";
+    std::string text = std::to_string(id.number) + " 0 obj<<";
     WriteEntries(document_.GetTrailer(), {}, {}, text);
-    text += " /Type /XRef /Size " + std::to_string(places_.size()) + " /W [ 1 " + std::to_string(width) +
-            " 1 ] /Filter /FlateDecode /Length " + std::to_string(data.size()) + "\r>>\rstream\n";
+    text += "/Type/XRef/Size " + std::to_string(places_.size()) + "/W[1 " + std::to_string(width) +
+            " 1]/Filter/FlateDecode/Length " + std::to_string(data.size()) + ">>\rstream\n";
     out.Write(text += data);
     out.Write("\rendstream\rendobj" + makeEnd(start));
 }
