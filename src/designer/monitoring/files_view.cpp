@@ -294,7 +294,8 @@ QFuture<void> FilesView::bring(QStringList paths, QString folder, bool move)
 {
     if (paths.isEmpty() || folder.isEmpty())
         co_return;
-    co_await GuiLib::carryOut(move ? FileOrder::Move : FileOrder::Copy, paths, folder);
+    const FileOrder order = move ? FileOrder::Move : FileOrder::Copy;
+    co_await GuiLib::carryOut(order, paths, folder);
     load(folder);
     for (const BackingFolderInfo &place : m_folders)
         if (!place.elementId.isEmpty() && (folder == place.folderPath || folder.startsWith(place.folderPath + u'/')))
