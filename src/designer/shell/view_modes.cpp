@@ -78,6 +78,18 @@ void placeDock(QMainWindow &window, QDockWidget &dock, const Place &place, QDock
     dock.show();
 }
 
+// Into the window, but out of sight: what isn't in it is not in its stored state either, and what a state doesn't know stays as
+// it is.
+void putAway(QMainWindow &window)
+{
+    for (QDockWidget *dock : window.findChildren<QDockWidget *>(Qt::FindDirectChildrenOnly)) {
+        dock->setFloating(false);
+        window.removeDockWidget(dock);
+        window.addDockWidget(bottom, dock);
+        dock->hide();
+    }
+}
+
 } // namespace
 
 int ViewMode::current()
@@ -113,17 +125,16 @@ void ViewMode::save(const QMainWindow &window, int mode)
 
 bool ViewMode::restore(QMainWindow &window, int mode)
 {
-    return window.restoreState(readDesignerSetting(layoutKey(mode)).toByteArray());
+    const QByteArray state = readDesignerSetting(layoutKey(mode)).toByteArray();
+    if (state.isEmpty())
+        return false;
+    putAway(window);
+    return window.restoreState(state);
 }
 
 void ViewMode::arrangeAnew(QMainWindow &window, int mode)
 {
-    for (QDockWidget *dock : window.findChildren<QDockWidget *>(Qt::FindDirectChildrenOnly)) {
-        dock->setFloating(false);
-        window.removeDockWidget(dock);
-        window.addDockWidget(bottom, dock); // hidden: what isn't in the window is not in its stored state either
-        dock->hide();
-    }
+    putAway(window);
     QList<QDockWidget *> placed;
     QList<int> widths, heights;
     QDockWidget *before = nullptr;

@@ -59,6 +59,27 @@ TEST(Workspace, OffersWhatCanBeDone)
     expect(atRest, false);
 }
 
+TEST(Workspace, EachViewKeepsItsPanes)
+{
+    Running designer;
+    const auto toggle = [&](const QString &pane) {
+        for (QAction *action : designer.window().paneActions())
+            if (action->text() == pane)
+                action->trigger();
+    };
+    toggle(u"Elements"_s);
+    designer.choose(u"runViewAction"_s);
+    EXPECT_FALSE(designer.window().isOpen(u"Properties"_s));
+    toggle(u"Properties"_s);
+    designer.choose(u"designViewAction"_s);
+    EXPECT_FALSE(designer.window().isOpen(u"Elements"_s));
+    EXPECT_FALSE(designer.window().isOpen(u"Dashboard"_s));
+    designer.choose(u"resetViewAction"_s);
+    EXPECT_TRUE(designer.window().isOpen(u"Elements"_s));
+    designer.choose(u"runViewAction"_s);
+    EXPECT_TRUE(designer.window().isOpen(u"Properties"_s));
+}
+
 TEST(Workspace, EveryMenuOpens)
 {
     GuiLib::applyLook(*qApp);
