@@ -252,6 +252,8 @@ void MessageModel::endSearch()
         return;
     m_found = m_lines;
     m_state = State::Found;
+    if (!m_error.isEmpty())
+        m_searched = {}; // so that it can be tried again
     emit stateChanged();
 }
 

@@ -99,7 +99,7 @@ void MessagePane::showNotice()
     const bool isEmpty = m_rows->rowCount() == 0;
     m_table->notice().setBusy(state == State::Loading && m_messages->error().isEmpty());
     if (state == State::Loading)
-        m_table->showNotice(tr("The log messages cannot be read."));
+        m_table->showNotice(m_messages->error().isEmpty() ? QString() : tr("The log messages cannot be read."));
     else if (!isEmpty || state == State::Searching)
         m_table->showNotice({});
     else if (state == State::Live && m_messages->rowCount() == 0)
