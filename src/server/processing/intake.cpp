@@ -90,6 +90,10 @@ void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
     auto ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(QFileInfo(path).fileName()));
     if (!ticket || ticket->getActiveFileName() != path || ticket->getState() != IJTState::Waiting)
         return;
+    const QList<HeldJob> held = queue_.getHeldIJTs(flow.getId());
+    const auto isThis = [&](const HeldJob &job) { return job.isProblem && job.jobId == ticket->getJobId(); };
+    if (std::any_of(held.begin(), held.end(), isThis)) // it failed, and waits for its retry
+        return;
     renewHold(*ticket, flow);
     enqueue(queue_, *ticket);
 }

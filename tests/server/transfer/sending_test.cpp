@@ -10,6 +10,7 @@
 #include <QElapsedTimer>
 #include <QHostAddress>
 #include <QTcpServer>
+#include <QTcpSocket>
 #include <QThread>
 
 using namespace ZECore;
@@ -214,4 +215,20 @@ TEST_F(Sending, AStopDoesNotWaitForAServerThatSaysNothingAndTheJobIsSentNextTime
     addFlow("Stuck", "FTPSend", ftp({}));
     start();
     EXPECT_TRUE(waitFor([&] { return QFile::exists(remote_.path() + "/home/anna/a.pdf"); }));
+}
+
+TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
+{
+    QTcpServer broken;
+    ASSERT_TRUE(broken.listen(QHostAddress::LocalHost));
+    addFlow("Broken", "FTPSend", ftp({{"FTPPort", QString::number(broken.serverPort())}}));
+    write(in("Broken") + "/a.pdf", "content");
+    start();
+    ASSERT_TRUE(broken.waitForNewConnection(30'000));
+    do
+        delete broken.nextPendingConnection();
+    while (broken.waitForNewConnection(500));
+    ASSERT_TRUE(waitFor([&] { return logsHold("Can't login to the FTP server"); }));
+    EXPECT_FALSE(broken.waitForNewConnection(3000)) << "its folder must not send it on at the next scan";
+    EXPECT_TRUE(server_.stop());
 }
