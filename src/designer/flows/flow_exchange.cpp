@@ -4,6 +4,7 @@
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/flows/lock_dialog.h"
 #include "designer/widgets/dialogs.h"
+#include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 
@@ -236,16 +237,20 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
     if (const auto answer = co_await GuiLib::ask(question); answer != 0)
         co_return false;
     co_await m_flows.stopProcessing(true);
+    for (int i = 0; i < 200 && m_flows.isAnyFlowStopping(); ++i) // a minute; what still works then stays as it is
+        co_await GuiLib::pause(300);
     const QString folder =
         EnvManager::applicationDataPath() + u"/backup/"_s + QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss"_s);
     QStringList ids, left;
     for (const FlowView *view : m_flows.flows())
         ids << view->flowId();
-    if (QDir().mkpath(folder))
-        for (const QString &id : ids)
-            if (const auto answer = co_await renewOne(id, QDir(folder).filePath(packageName(m_flows.flowNameById(id))));
-                answer != true)
-                left << m_flows.flowNameById(id);
+    const bool hasFolder = QDir().mkpath(folder);
+    for (const QString &id : ids) {
+        const QString name = m_flows.flowNameById(id), path = QDir(folder).filePath(packageName(name));
+        const auto renewed = co_await renewOne(id, path);
+        if (!hasFolder || renewed != true)
+            left << name;
+    }
     if (!left.isEmpty())
         tell(question.title,
              tr("These flows stay as they are: they have jobs in their folders, or could not be exported and imported."), left);
@@ -260,14 +265,19 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
     if (!view || view->isActive() || hasJobs(*view))
         co_return false;
     const auto reason = co_await exportOne(id, path);
-    if (!reason || !reason->isEmpty() || QFileInfo(path).size() == 0)
+    const auto packed = flowInPackage(path);
+    if (!reason || !reason->isEmpty() || !packed || packed->getFlowName() != m_flows.flowNameById(id))
         co_return false;
     if (const auto answer = co_await m_connection.removeFlow(id); answer != true)
         co_return false;
     m_flows.forget(id);
     const qsizetype others = m_flows.flows().size();
     co_await importFlows(QStringList(path));
-    co_return m_flows.flows().size() > others;
+    if (m_flows.flows().size() > others)
+        co_return true;
+    packed->removeFolderName();
+    co_await m_flows.addFlow(packed); // it comes back from its package all the same
+    co_return false;
 }
 
 } // namespace Pictora

@@ -1,8 +1,8 @@
 #include "designer/wizard/start_pages.h"
 
-#include "corekit/files/archive.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
+#include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
 
 #include <QCoreApplication>
@@ -12,7 +12,6 @@
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QTemporaryDir>
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
@@ -95,10 +94,7 @@ SamplesPage::SamplesPage()
 {
     const QDir folder(QCoreApplication::applicationDirPath() + u"/samples/flows"_s);
     for (const QFileInfo &package : folder.entryInfoList({u"*.sflow"_s}, QDir::Files, QDir::Name)) {
-        const QTemporaryDir unpacked;
-        const auto flow = unpacked.isValid() && ZipHelper::extractFiles(package.filePath(), unpacked.path())
-                              ? ZECore::Flow::open(unpacked.filePath(u"flow.xml"_s))
-                              : nullptr;
+        const auto flow = flowInPackage(package.filePath());
         if (!flow)
             continue;
         auto *item = new QListWidgetItem(flow->getFlowName(), m_samples);

@@ -2,12 +2,15 @@
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "env/env_manager.h"
+#include "platform/settings_store.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QSettings>
 #include <QTemporaryDir>
 
 using namespace Qt::StringLiterals;
@@ -23,7 +26,10 @@ struct Exchange
     }
     FlowExchange &exchange() { return designer.core().workspace().exchange; }
     QString id(const QString &name) { return designer.flow(name)->flowId(); }
-    void finish(QFuture<void> work) { EXPECT_TRUE(eventually([&] { return work.isFinished(); })); }
+    void finish(QFuture<void> work)
+    {
+        EXPECT_TRUE(eventually([&] { return work.isFinished(); }));
+    }
 
     QTemporaryDir folder;
     StandIn server;
@@ -72,4 +78,25 @@ TEST(FlowExchange, OnlyThePasswordOpensALock)
     flows.exchange().unlockFlows({flow.flowId()});
     flows.designer.type(u"secret"_s);
     EXPECT_TRUE(eventually([&] { return flow.isEditable(); }));
+}
+
+TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
+{
+    for (const bool importWorks : {true, false}) {
+        Exchange flows;
+        const auto settings = platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
+        settings->setValue("VersionChanged", u"Yes"_s);
+        settings->sync();
+        if (!importWorks)
+            flows.server.refuse(u"ImportFlow"_s);
+        const QString before = flows.id(u"A"_s);
+        const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+        flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+        ASSERT_TRUE(eventually([&] { return done.isFinished(); }, 20000));
+        ASSERT_TRUE(flows.designer.flow(u"A"_s) && flows.designer.flow(u"B"_s));
+        EXPECT_NE(flows.id(u"A"_s), before);
+        EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(u"Folder"_s).size(), 2);
+        settings->sync();
+        EXPECT_EQ(settings->value("VersionChanged"), u"No"_s);
+    }
 }

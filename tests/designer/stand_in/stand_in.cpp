@@ -1,11 +1,14 @@
 #include "designer/stand_in/stand_in.h"
 
+#include "corekit/files/archive.h"
 #include "corekit/text/cdata_fixer.h"
 #include "designer/stand_in/services.h"
+#include "designer/wizard/flow_package.h"
 #include "services/soap_listener.h"
 
 #include <QDir>
 #include <QFile>
+#include <QTemporaryDir>
 
 using ZECore::CDATAFixer;
 using ZECore::Flow;
@@ -292,12 +295,15 @@ FlowPtr StandIn::submit(const QString &xml, QString &remarks)
 QString StandIn::exportFlow(const QString &id, const QString &path) const
 {
     const FlowPtr exported = flow(id);
-    return exported && exported->save(path) ? QString() : QStringLiteral("Cannot write '%1'").arg(path);
+    const QTemporaryDir folder;
+    const bool isWritten = exported && exported->save(folder.filePath(QStringLiteral("flow.xml"))) &&
+                           ZipHelper::compressFolderContents(folder.path(), path);
+    return isWritten ? QString() : QStringLiteral("Cannot write '%1'").arg(path);
 }
 
 FlowPtr StandIn::import(const QString &path, QString &remarks)
 {
-    const auto flow = Flow::open(path);
+    const auto flow = Pictora::flowInPackage(path);
     if (!flow) {
         remarks = QStringLiteral("<Data><Abort Message=\"Input file is not a valid archive\"/></Data>");
         return nullptr;

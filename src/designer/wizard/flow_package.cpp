@@ -1,0 +1,17 @@
+#include "designer/wizard/flow_package.h"
+
+#include "corekit/files/archive.h"
+
+#include <QTemporaryDir>
+
+namespace Pictora {
+
+std::shared_ptr<ZECore::Flow> flowInPackage(const QString &path)
+{
+    const QTemporaryDir unpacked;
+    if (!unpacked.isValid() || !ZipHelper::extractFiles(path, unpacked.path()))
+        return nullptr;
+    return ZECore::Flow::open(unpacked.filePath(QStringLiteral("flow.xml")));
+}
+
+} // namespace Pictora
