@@ -15,6 +15,9 @@ option(NEVARO_TESTS "Build the tests" ON)
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers)
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Woverloaded-virtual>)
+if(CMAKE_UNITY_BUILD)
+    add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-subobject-linkage>) # a batch looks like a header to the compiler
+endif()
 
 find_program(MOLD mold)
 if(MOLD)

@@ -15,7 +15,7 @@ const ZECore::SDocument &DatasetXML::document() const
     if (!m_document) {
         m_document.emplace();
         if (const auto content = ZECore::FileHandler::readFile(getPath()))
-            m_document->setContent(*content);
+            (void)m_document->setContent(*content); // what cannot be read answers empty
     }
     return *m_document;
 }
