@@ -236,6 +236,10 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
     question.buttons << tr("Proceed") << tr("Cancel");
     if (const auto answer = co_await GuiLib::ask(question); answer != 0)
         co_return false;
+    QStringList running; // names: ids change
+    for (const FlowView *view : m_flows.flows())
+        if (view->state() == "Running"_L1 || view->state() == "Starting"_L1)
+            running << view->flowName();
     co_await m_flows.stopProcessing(true);
     for (int i = 0; i < 200 && m_flows.isAnyFlowStopping(); ++i) // a minute; what still works then stays as it is
         co_await GuiLib::pause(300);
@@ -255,7 +259,12 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
         tell(question.title,
              tr("These flows stay as they are: they have jobs in their folders, or could not be exported and imported."), left);
     serverSettings()->setValue("VersionChanged", u"No"_s);
-    co_await m_flows.startProcessing();
+    FlowManager::setProcessing(true);
+    QStringList again;
+    for (const FlowView *view : m_flows.flows())
+        if (running.contains(view->flowName()))
+            again << view->flowId();
+    co_await m_flows.startFlows(again);
     co_return true;
 }
 

@@ -90,11 +90,15 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         if (!importWorks)
             flows.server.refuse(u"ImportFlow"_s);
         const QString before = flows.id(u"A"_s);
+        const auto runs = [&] { return flows.designer.flow(u"A"_s)->state() == "Running"_L1; };
+        flows.finish(flows.designer.core().workspace().flows.startFlows({before}));
+        ASSERT_TRUE(eventually(runs));
         const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
         flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
         ASSERT_TRUE(eventually([&] { return done.isFinished(); }, 20000));
         ASSERT_TRUE(flows.designer.flow(u"A"_s) && flows.designer.flow(u"B"_s));
         EXPECT_NE(flows.id(u"A"_s), before);
+        EXPECT_TRUE(eventually(runs));
         EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(u"Folder"_s).size(), 2);
         settings->sync();
         EXPECT_EQ(settings->value("VersionChanged"), u"No"_s);
