@@ -1,5 +1,9 @@
 #include "platform/settings_store.h"
 
+#include <QFile>
+#include <QFileInfo>
+#include <QThread>
+
 #include <mutex>
 
 namespace platform {
@@ -13,6 +17,20 @@ void pointScopesAtOurFolders()
     QSettings::setPath(QSettings::NativeFormat, QSettings::SystemScope, specialFolderPath(SpecialFolder::MachineData));
 }
 
+// A program that is killed just when it takes the lock of a settings file leaves the lock empty. For half a minute everybody
+// would wait for nobody, and a server could not start again.
+void removeAbandonedLock(const QString &settingsFile)
+{
+    QFileInfo lock(settingsFile + QStringLiteral(".lock"));
+    for (int looks = 0; lock.exists() && lock.size() == 0; lock.refresh()) {
+        if (++looks > 50) {
+            QFile::remove(lock.filePath());
+            return;
+        }
+        QThread::msleep(20); // its owner may be about to sign it
+    }
+}
+
 } // namespace
 
 std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &program)
@@ -21,8 +39,10 @@ std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &pr
     std::call_once(pointed, pointScopesAtOurFolders);
     const bool machine = scope == SettingsScope::Machine;
     makeClosedFolder((machine ? specialFolderPath(SpecialFolder::MachineData) : configFolder()) + '/' + program.company);
-    return std::make_unique<QSettings>(QSettings::NativeFormat, machine ? QSettings::SystemScope : QSettings::UserScope,
-                                       program.company, program.program);
+    auto settings = std::make_unique<QSettings>(QSettings::NativeFormat, machine ? QSettings::SystemScope : QSettings::UserScope,
+                                                program.company, program.program);
+    removeAbandonedLock(settings->fileName());
+    return settings;
 }
 
 } // namespace platform
