@@ -133,7 +133,7 @@ void WorkspaceWindow::addPane(const char *name, QWidget *pane)
     dock->setWidget(pane);
     dock->hide();
     m_paneActions << dock->toggleViewAction();
-    connect(dock->toggleViewAction(), &QAction::toggled, this, [this] {
+    connect(dock->toggleViewAction(), &QAction::toggled, &m_whileWhole, [this] {
         if (!m_isArranging)
             emit panesChanged();
     });

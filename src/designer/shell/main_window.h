@@ -78,6 +78,7 @@ private:
     const QMenu *m_paneMenu = nullptr;
     QLabel *m_server;
     bool m_isArranging = false, m_mayClose = false;
+    QObject m_whileWhole; // panes close once more while the window is taken apart: nobody may hear that
 };
 
 } // namespace Pictora
