@@ -18,8 +18,8 @@ using GuiLib::space;
 
 namespace Pictora {
 
-PropertiesPane::PropertiesPane(ShownFlows &shown, QWidget *parent)
-    : QWidget(parent), m_shown(shown), m_picture(new QLabel), m_name(new QLabel), m_kind(new QLabel),
+PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget *parent)
+    : QWidget(parent), m_shown(shown), m_group(std::move(group)), m_picture(new QLabel), m_name(new QLabel), m_kind(new QLabel),
       m_explorer(new GuiLib::PropertiesExplorer(
           [this](const GuiLib::EditorRequest &request) { return GuiLib::runPropertyEditor(*window(), request); }))
 {
@@ -78,25 +78,38 @@ void PropertiesPane::showSelection()
 {
     m_isDue = false;
     FlowView *view = m_shown.current();
+    const QStringList ids = view ? view->selectedIds() : QStringList();
+    if (auto group = m_group && ids.isEmpty() ? m_group() : nullptr) {
+        m_frame->setEmptyText({});
+        m_explorer->setReadOnly(false);
+        describe(GuiLib::icon(u"folder"_s), group->name(), tr("Group"));
+        return m_explorer->showProperties(std::move(group));
+    }
     m_frame->setEmptyText(view ? QString() : tr("Nothing is selected."));
     m_explorer->showProperties(view ? view->properties() : nullptr);
     if (!view)
         return;
     m_explorer->setReadOnly(!view->isEditable());
-    const QStringList ids = view->selectedIds();
     const ZECore::FlowObject first = view->flow()->getFlowObject(ids.value(0));
     const bool isElement = first.getProperty(u"Class"_s) == "object"_L1;
     const QIcon picture = ids.isEmpty() ? GuiLib::icon(u"flow"_s)
                           : isElement   ? elementPicture(first.getType())
                                         : GuiLib::icon(u"connection"_s);
+    describe(picture,
+             ids.isEmpty()     ? view->flowName()
+             : ids.size() == 1 ? first.getName()
+                               : tr("%n elements", nullptr, int(ids.size())),
+             ids.isEmpty() ? tr("Flow")
+             : isElement   ? GuiLib::translateWithContext("ElementName", first.getProperty(u"LocalizedTagName"_s))
+                           : tr("Connection"));
+}
+
+void PropertiesPane::describe(const QIcon &picture, const QString &name, const QString &kind)
+{
     m_picture->setPixmap(picture.pixmap(QSize(24, 24), devicePixelRatio()));
-    m_name->setText(ids.isEmpty()     ? view->flowName()
-                    : ids.size() == 1 ? first.getName()
-                                      : tr("%n elements", nullptr, int(ids.size())));
-    m_kind->setText(ids.isEmpty() ? tr("Flow")
-                    : isElement   ? GuiLib::translateWithContext("ElementName", first.getProperty(u"LocalizedTagName"_s))
-                                  : tr("Connection"));
-    m_name->setVisible(!m_name->text().isEmpty());
+    m_name->setText(name);
+    m_name->setVisible(!name.isEmpty());
+    m_kind->setText(kind);
 }
 
 } // namespace Pictora

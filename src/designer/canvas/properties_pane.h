@@ -9,26 +9,31 @@ class QLabel;
 namespace GuiLib {
 class PaneFrame;
 class PropertiesExplorer;
+class PropertyCollection;
 } // namespace GuiLib
 
 namespace Pictora {
 
-// What is selected on the canvas, and its properties.
+// What is selected on the canvas, and its properties; or a group of flows.
 class PropertiesPane : public QWidget
 {
     Q_OBJECT
 
 public:
-    explicit PropertiesPane(ShownFlows &shown, QWidget *parent = nullptr);
+    using GroupProperties = std::function<std::unique_ptr<GuiLib::PropertyCollection>()>; // null: no group is selected
+
+    explicit PropertiesPane(ShownFlows &shown, GroupProperties group = {}, QWidget *parent = nullptr);
 
     GuiLib::PropertiesExplorer &explorer() { return *m_explorer; }
+    void update(); // at the end of this turn of the event loop
 
 private:
     void watch();
-    void update(); // at the end of this turn of the event loop
     void showSelection();
+    void describe(const QIcon &picture, const QString &name, const QString &kind);
 
     ShownFlows &m_shown;
+    GroupProperties m_group;
     QLabel *m_picture, *m_name, *m_kind;
     GuiLib::PropertiesExplorer *m_explorer;
     GuiLib::PaneFrame *m_frame;

@@ -249,12 +249,14 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
     for (const FlowView *view : m_flows.flows())
         ids << view->flowId();
     const bool hasFolder = QDir().mkpath(folder);
+    emit renewing(true);
     for (const QString &id : ids) {
         const QString name = m_flows.flowNameById(id), path = QDir(folder).filePath(packageName(name));
         const auto renewed = co_await renewOne(id, path);
         if (!hasFolder || renewed != true)
             left << name;
     }
+    emit renewing(false);
     if (!left.isEmpty())
         tell(question.title,
              tr("These flows stay as they are: they have jobs in their folders, or could not be exported and imported."), left);

@@ -1,6 +1,7 @@
 #include "designer/flows/flow_pane.h"
 
 #include "designer/flows/flow_tree.h"
+#include "designer/properties/property.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/pane_frame.h"
@@ -90,6 +91,8 @@ FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown
     connect(m_tree, &FlowTree::copiesWanted, &exchange, &FlowExchange::duplicateFlows);
     connect(m_tree, &FlowTree::deletionWanted, this, [this] { runFirstOf({u"deleteFlowsAction"_s}); });
     connect(m_tree, &FlowTree::activated, this, [this] { runFirstOf({u"activateFlowsAction"_s, u"deactivateFlowsAction"_s}); });
+    connect(m_tree, &FlowTree::groupChanged, this, &FlowPane::groupChanged);
+    connect(&exchange, &FlowExchange::renewing, m_tree, &FlowTree::keepPlaces);
     connect(&exchange, &FlowExchange::flowsDeleted, m_tree, &FlowTree::removeSelectedGroups);
     connect(&flows, &FlowManager::flowAdded, this, [this](const FlowView *flow) { m_tree->addFlow(flow->flowId()); });
     connect(&flows, &FlowManager::flowRemoved, m_tree, &FlowTree::removeFlow);
@@ -185,6 +188,12 @@ void FlowPane::selectionChanged()
     m_shown.show(flows);
     m_isSelecting = false;
     m_tree->save();
+    emit groupChanged();
+}
+
+std::unique_ptr<GuiLib::PropertyCollection> FlowPane::groupProperties()
+{
+    return m_views->currentWidget() == m_tree ? m_tree->groupProperties() : nullptr;
 }
 
 // The canvas has changed on its own: a tile was opened, a flow created.

@@ -7,6 +7,7 @@
 
 namespace GuiLib {
 class PaneFrame;
+class PropertyCollection;
 class SearchWidgetBase;
 } // namespace GuiLib
 
@@ -35,6 +36,10 @@ public:
     void load(); // the stored arrangement
     void addGroup();
     QMenu *makeMarkerMenu(QWidget *parent);
+    std::unique_ptr<GuiLib::PropertyCollection> groupProperties(); // of the one group selected, or null
+
+signals:
+    void groupChanged(); // another one is selected, or it has another name
 
 protected:
     void contextMenuEvent(QContextMenuEvent *event) override;

@@ -2,6 +2,7 @@
 
 #include "corekit/xml/xml_node.h"
 #include "designer/flows/flow_manager.h"
+#include "designer/properties/property.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
@@ -14,6 +15,7 @@
 #include <QMouseEvent>
 
 using namespace Qt::StringLiterals;
+using GuiLib::PropertyCollection;
 using ZECore::XmlNode;
 
 namespace Pictora {
@@ -72,6 +74,8 @@ QIcon stateIcon(const QString &state)
     const bool isAtRest = state == "CheckedOut"_L1 || state == "Ready"_L1;
     return GuiLib::icon(u"states/"_s + (isAtRest ? u"inactive"_s : state.toLower()));
 }
+
+const QString placeHolder = u"-"_s; // the id of a flow that will come back
 
 const QString rowsFormat = u"application/x-flowspanemodeldatalist"_s,
               openRowsFormat = u"application/x-flowspanemodelexpansionlist"_s;
@@ -267,8 +271,16 @@ std::pair<QTreeWidgetItem *, int> FlowTree::placeForNew() const
 void FlowTree::addFlow(const QString &id)
 {
     m_isFilling = true;
-    const auto [group, row] = placeForNew();
-    group->insertChild(row, makeFlow(id));
+    QTreeWidgetItem *kept = nullptr;
+    for (QTreeWidgetItemIterator it(this); *it && m_isKeepingPlaces; ++it)
+        if (idOf(*it) == placeHolder && (*it)->text(NameColumn) == m_flows.flowNameById(id))
+            kept = *it;
+    if (kept) {
+        kept->setData(NameColumn, IdRole, id);
+    } else {
+        const auto [group, row] = placeForNew();
+        group->insertChild(row, makeFlow(id));
+    }
     m_isFilling = false;
     refresh();
     save();
@@ -276,7 +288,21 @@ void FlowTree::addFlow(const QString &id)
 
 void FlowTree::removeFlow(const QString &id)
 {
-    delete findFlow(id);
+    QTreeWidgetItem *item = findFlow(id);
+    if (m_isKeepingPlaces && item) {
+        const QSignalBlocker quiet(this);
+        item->setData(NameColumn, IdRole, placeHolder);
+        return;
+    }
+    delete item;
+    save();
+}
+
+void FlowTree::keepPlaces(bool keep)
+{
+    m_isKeepingPlaces = keep;
+    while (QTreeWidgetItem *left = keep ? nullptr : findFlow(placeHolder))
+        delete left;
     save();
 }
 
@@ -313,16 +339,52 @@ void FlowTree::removeSelectedGroups()
 void FlowTree::renamed(QTreeWidgetItem *item)
 {
     const QString name = item->text(NameColumn).trimmed();
-    if (isGroup(item))
+    if (isGroup(item)) {
+        emit groupChanged();
         return save();
+    }
     m_flows.renameFlow(idOf(item), name);
     refresh();
+}
+
+std::unique_ptr<PropertyCollection> FlowTree::groupProperties()
+{
+    QTreeWidgetItem *group = selectedTops().size() == 1 ? selectedTops().first() : nullptr;
+    if (!isGroup(group))
+        return nullptr;
+    const QString name = group->text(NameColumn), description = group->data(NameColumn, DescriptionRole).toString();
+    auto properties = std::make_unique<PropertyCollection>(
+        name,
+        QList<GuiLib::PropertyDefinition>{
+            {u"Name"_s, u"Name"_s, u"string"_s, u"inline"_s, u"Name of the flow"_s, name, u"inline"_s},
+            {u"Description"_s, u"Description"_s, u"string"_s, u"description"_s, u"Description of the flow"_s, description,
+             u"description"_s},
+        },
+        std::make_shared<GuiLib::IPropertyParent>());
+    connect(properties.get(), &PropertyCollection::propertyChanged, this,
+            [this, row = QPersistentModelIndex(indexFromItem(group))](const GuiLib::IProperty *property) {
+                if (QTreeWidgetItem *group = itemFromIndex(row))
+                    changeGroup(group, property->tag(), property->value());
+            });
+    return properties;
+}
+
+void FlowTree::changeGroup(QTreeWidgetItem *group, const QString &tag, const QString &value)
+{
+    if (tag == "Name"_L1)
+        return group->setText(NameColumn, value); // as if typed here
+    m_isFilling = true;
+    group->setData(NameColumn, DescriptionRole, value);
+    m_isFilling = false;
+    refresh();
+    save();
 }
 
 QList<QTreeWidgetItem *> FlowTree::selectedTops() const
 {
     QList<QTreeWidgetItem *> tops = selectedItems();
-    tops.removeIf([](const QTreeWidgetItem *item) { return item->parent() && item->parent()->isSelected(); });
+    const QSet<QTreeWidgetItem *> selected(tops.begin(), tops.end()); // while it changes, isSelected tells the old state
+    tops.removeIf([&](const QTreeWidgetItem *item) { return selected.contains(item->parent()); });
     return tops;
 }
 

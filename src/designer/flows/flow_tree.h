@@ -6,6 +6,10 @@ namespace ZECore {
 struct XmlNode;
 }
 
+namespace GuiLib {
+class PropertyCollection;
+}
+
 namespace Pictora {
 
 class FlowManager;
@@ -24,6 +28,7 @@ public:
     void refresh(); // names and states
     void addFlow(const QString &id);
     void removeFlow(const QString &id);
+    void keepPlaces(bool keep); // for flows that come back under their names, with other ids
     void addGroup();
     void editName(const QString &id);
     void removeSelectedGroups(); // those that have ended up empty
@@ -36,8 +41,10 @@ public:
     void selectFlows(const QStringList &ids);
     void markSelection(const QString &marker);
     QString selectedText() const;
+    std::unique_ptr<GuiLib::PropertyCollection> groupProperties(); // of the one group selected, or null
 
 signals:
+    void groupChanged();
     void packagesDropped(const QStringList &paths);
     void copiesWanted(const QStringList &flowIds);
     void deletionWanted();
@@ -63,9 +70,10 @@ private:
     QTreeWidgetItem *findFlow(const QString &id) const;
     std::pair<QTreeWidgetItem *, int> placeForNew() const;
     void renamed(QTreeWidgetItem *item);
+    void changeGroup(QTreeWidgetItem *group, const QString &tag, const QString &value);
 
     FlowManager &m_flows;
-    bool m_isFilling = false, m_isSelecting = false;
+    bool m_isFilling = false, m_isSelecting = false, m_isKeepingPlaces = false;
 };
 
 } // namespace Pictora

@@ -84,14 +84,11 @@ QHash<QString, QWidget *> WorkspaceWindow::makePanes()
     OstrelConnection &connection = m_workspace.connection;
     auto *files = new FilesView(m_workspace.requests, connection);
     auto *folders = new FoldersExplorer;
+    auto *properties = new PropertiesPane(m_workspace.shown, [this] { return m_flows->groupProperties(); });
     QHash<QString, QWidget *> panes{
-        {u"Dashboard"_s, m_dashboard},
-        {u"Elements"_s, m_elements},
-        {u"Files"_s, files},
-        {u"Flows"_s, m_flows},
-        {u"Folders"_s, folders},
-        {u"Progress"_s, new ProgressPane(connection)},
-        {u"Properties"_s, new PropertiesPane(m_workspace.shown)},
+        {u"Dashboard"_s, m_dashboard}, {u"Elements"_s, m_elements}, {u"Files"_s, files},
+        {u"Flows"_s, m_flows},         {u"Folders"_s, folders},     {u"Progress"_s, new ProgressPane(connection)},
+        {u"Properties"_s, properties},
     };
     for (int number = 1; number <= 3; ++number) {
         const QString suffix = number > 1 ? u' ' + QString::number(number) : QString();
@@ -101,6 +98,7 @@ QHash<QString, QWidget *> WorkspaceWindow::makePanes()
         panes.insert(u"Statistics"_s + suffix, m_statistics.last());
     }
 
+    connect(m_flows, &FlowPane::groupChanged, properties, &PropertiesPane::update);
     connect(m_canvas, &FlowDesignArea::folderChosen, folders, &FoldersExplorer::selectPath);
     connect(files, &FilesView::folderChosen, folders, &FoldersExplorer::selectPath);
     connect(folders, &FoldersExplorer::folderSelected, files, &FilesView::showFolder);

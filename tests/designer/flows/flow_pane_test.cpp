@@ -1,11 +1,14 @@
+#include "designer/canvas/properties_pane.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/flows/flow_tree.h"
+#include "designer/properties/properties_explorer.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 
 #include <gtest/gtest.h>
 
+#include <QLabel>
 #include <QListWidget>
 #include <QMessageBox>
 
@@ -83,6 +86,44 @@ TEST(FlowPane, GroupsAndMarkersAreKept)
     EXPECT_EQ(group->childCount(), 2);
     EXPECT_FALSE(group->child(0)->icon(1).isNull());
     EXPECT_TRUE(group->icon(1).isNull()); // not all have it
+}
+
+TEST(FlowPane, AFlowThatComesBackHasItsOldPlace)
+{
+    Flows flows;
+    flows.group(u"Customers"_s, {u"A"_s, u"B"_s});
+    FlowManager &all = flows.designer.core().workspace().flows;
+    const std::shared_ptr<ZECore::Flow> copy = flows.designer.flow(u"A"_s)->flow()->clone();
+    copy->setId(u"renewed"_s);
+    flows.tree().keepPlaces(true);
+    all.forget(flows.designer.flow(u"A"_s)->flowId());
+    all.forget(flows.designer.flow(u"B"_s)->flowId());
+    all.takeOver(copy);
+    flows.tree().keepPlaces(false);
+    EXPECT_EQ(flows.row(u"A"_s)->parent(), flows.row(u"Customers"_s));
+    EXPECT_FALSE(flows.row(u"B"_s));
+}
+
+TEST(FlowPane, AGroupHasPropertiesOfItsOwn)
+{
+    Flows flows;
+    flows.group(u"Customers"_s, {u"A"_s, u"B"_s});
+    flows.click(u"Customers"_s);
+    auto &pane = *flows.designer.window().findChild<PropertiesPane *>();
+    const auto shows = [&](const QString &name) {
+        return eventually([&] { return pane.findChild<QLabel *>(u"selectedName"_s)->text() == name; });
+    };
+    const auto enter = [&](const QString &tag, const QString &value) {
+        return GuiLib::findPropertyByTag(pane.explorer().properties(), tag)->enter({value, {}, {}});
+    };
+    ASSERT_TRUE(shows(u"Customers"_s));
+    EXPECT_TRUE(enter(u"Description"_s, u"Daily work"_s));
+    EXPECT_TRUE(enter(u"Name"_s, u"Printers"_s));
+    EXPECT_TRUE(shows(u"Printers"_s));
+    ASSERT_TRUE(flows.row(u"Printers"_s));
+    EXPECT_TRUE(flows.row(u"Printers"_s)->toolTip(0).contains("Daily work"_L1));
+    flows.click(u"A"_s);
+    EXPECT_TRUE(shows(u"A"_s));
 }
 
 TEST(FlowPane, CopiesAreFlowsOfTheirOwn)
