@@ -4,6 +4,7 @@
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 
+#include <QFileInfo>
 #include <QGuiApplication>
 #include <QPainter>
 #include <QStyleOptionGraphicsItem>
@@ -20,7 +21,7 @@ namespace {
 constexpr qreal textsFrom = 0.34; // of the full size: smaller ones are no longer read
 constexpr int nameWidth = 128, nameTop = 37, margin = 5;
 constexpr QRectF picture(0, 0, ElementItem::pictureSize, ElementItem::pictureSize);
-constexpr QRectF badge(20, 19, 15, 15), handle(40, 9, 14, 14);
+constexpr QRectF badge(20, 19, 15, 15), handle(40, 9, 14, 14), program(-4, 19, 15, 15);
 
 // Selected names are bold. Kept, since a new font costs more than painting with it.
 const QFont &nameFont(bool strong)
@@ -68,6 +69,9 @@ void ElementItem::setElement(const ZECore::FlowObject &element)
     const QString name = object().getName(), type = object().getType();
     setObject(element);
     setPos(element.getFieldAsInt(u"Xpos"_s), element.getFieldAsInt(u"Ypos"_s));
+    const bool hasProgram = element.getType() == "Application"_L1 && element.getFieldAsBool(u"KnownApp"_s);
+    const QString path = hasProgram ? element.getFieldAsString(u"Path"_s) : QString();
+    m_program = path.isEmpty() ? QIcon() : QIcon::fromTheme(QFileInfo(path).completeBaseName());
     if (!m_picture || element.getType() != type)
         m_picture = ElementPicture::of(element.getType());
     if (m_nameLines.isEmpty() || element.getName() != name)
@@ -198,11 +202,15 @@ void ElementItem::paintName(QPainter &painter) const
 void ElementItem::paintMarks(QPainter &painter) const
 {
     static const QIcon warning = GuiLib::icon(u"marks/warning"_s), problem = GuiLib::icon(u"marks/problem"_s),
-                       start = GuiLib::icon(u"marks/handle"_s);
+                       start = GuiLib::icon(u"marks/handle"_s), filledTray = GuiLib::icon(u"marks/jobs"_s);
+    if (!m_program.isNull())
+        m_program.paint(&painter, program.toRect());
     if (marks().testFlag(Problem))
         problem.paint(&painter, badge.toRect());
     else if (isIncomplete())
         warning.paint(&painter, badge.toRect());
+    else if (m_jobs > 0 && object().getType() == "ProblemFilesFolder"_L1)
+        filledTray.paint(&painter, badge.toRect());
     if (m_hasHandle && !PlainLook::isOn())
         start.paint(&painter, handle.toRect());
 }

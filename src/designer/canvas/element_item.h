@@ -3,6 +3,7 @@
 #include "designer/canvas/connection_path.h"
 #include "designer/canvas/flow_item.h"
 
+#include <QIcon>
 #include <QStaticText>
 
 namespace Pictora {
@@ -46,6 +47,7 @@ private:
     };
 
     std::shared_ptr<ElementPicture> m_picture;
+    QIcon m_program; // that an Application is known to be
     QList<NameLine> m_nameLines;
     QRectF m_nameRect; // around the picture's corner
     int m_jobs = -1;
