@@ -141,9 +141,11 @@ QFuture<void> FlowExchange::duplicateFlows(QStringList ids)
         for (int number = 0; name.isEmpty() || m_flows.uniqueFlowName(name) != name; ++number)
             name = view->flowName() + u" ["_s + tr("Copy") + (number ? QString::number(number) : QString()) + u']';
         copy->setFlowName(name);
+        emit successorComes(id);
         if (const auto answer = co_await m_flows.addFlow(copy); !answer)
-            co_return;
+            break;
     }
+    emit successorComes({});
 }
 
 QFuture<void> FlowExchange::deleteFlows(QStringList ids)
@@ -249,14 +251,14 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
     for (const FlowView *view : m_flows.flows())
         ids << view->flowId();
     const bool hasFolder = QDir().mkpath(folder);
-    emit renewing(true);
     for (const QString &id : ids) {
         const QString name = m_flows.flowNameById(id), path = QDir(folder).filePath(packageName(name));
+        emit successorComes(id);
         const auto renewed = co_await renewOne(id, path);
         if (!hasFolder || renewed != true)
             left << name;
     }
-    emit renewing(false);
+    emit successorComes({});
     if (!left.isEmpty())
         tell(question.title,
              tr("These flows stay as they are: they have jobs in their folders, or could not be exported and imported."), left);

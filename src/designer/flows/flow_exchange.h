@@ -23,8 +23,8 @@ public:
     QFuture<bool> backupFlowsAfterVersionChange(); // false: the user would rather end the program
 
 signals:
-    void flowsDeleted();            // after a removal: groups that ended up empty go, too
-    void renewing(bool isRenewing); // flows go and come back under their names
+    void flowsDeleted();                    // after a removal: groups that ended up empty go, too
+    void successorComes(const QString &id); // the next flow that is added comes back as this one, or is its copy; empty: none
 
 private:
     QFuture<QString> exportOne(QString id, QString path); // the reason when it failed

@@ -92,7 +92,7 @@ FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown
     connect(m_tree, &FlowTree::deletionWanted, this, [this] { runFirstOf({u"deleteFlowsAction"_s}); });
     connect(m_tree, &FlowTree::activated, this, [this] { runFirstOf({u"activateFlowsAction"_s, u"deactivateFlowsAction"_s}); });
     connect(m_tree, &FlowTree::groupChanged, this, &FlowPane::groupChanged);
-    connect(&exchange, &FlowExchange::renewing, m_tree, &FlowTree::keepPlaces);
+    connect(&exchange, &FlowExchange::successorComes, m_tree, &FlowTree::awaitSuccessor);
     connect(&exchange, &FlowExchange::flowsDeleted, m_tree, &FlowTree::removeSelectedGroups);
     connect(&flows, &FlowManager::flowAdded, this, [this](const FlowView *flow) { m_tree->addFlow(flow->flowId()); });
     connect(&flows, &FlowManager::flowRemoved, m_tree, &FlowTree::removeFlow);

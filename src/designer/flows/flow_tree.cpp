@@ -75,10 +75,9 @@ QIcon stateIcon(const QString &state)
     return GuiLib::icon(u"states/"_s + (isAtRest ? u"inactive"_s : state.toLower()));
 }
 
-const QString placeHolder = u"-"_s; // the id of a flow that will come back
+const QString placeOf = u"place of "_s; // before the id of a flow whose successor will come
 
-const QString rowsFormat = u"application/x-flowspanemodeldatalist"_s,
-              openRowsFormat = u"application/x-flowspanemodelexpansionlist"_s;
+const QString rowsFormat = u"application/x-flowspanemodeldatalist"_s;
 
 bool isInside(const QTreeWidgetItem *item, const QTreeWidgetItem *group)
 {
@@ -197,27 +196,26 @@ void FlowTree::save() const
     if (m_isFilling)
         return;
     XmlNode layout{u"FlowsPaneLayout"_s};
-    write(layout, invisibleRootItem());
+    for (int i = 0; i < topLevelItemCount(); ++i)
+        write(layout, topLevelItem(i));
     if (!layout.save(layoutFile()))
         qWarning("The arrangement of the flows cannot be stored");
 }
 
-void FlowTree::write(XmlNode &node, const QTreeWidgetItem *parent) const
+void FlowTree::write(XmlNode &node, const QTreeWidgetItem *item) const
 {
-    for (int i = 0; i < parent->childCount(); ++i) {
-        const QTreeWidgetItem *item = parent->child(i);
-        const FlowView *view = m_flows.flow(idOf(item));
-        XmlNode &entry = node.add(isGroup(item) ? u"Group"_s : u"Flow"_s, idOf(item));
-        if (isGroup(item))
-            entry.setAttribute(u"Name"_s, item->text(NameColumn)).setAttribute(u"Expanded"_s, yesOrNo(item->isExpanded()));
-        entry.setAttribute(u"Selected"_s, yesOrNo(item->isSelected()));
-        if (isGroup(item)) {
-            entry.setAttribute(u"Description"_s, item->data(NameColumn, DescriptionRole).toString());
-            write(entry, item);
-        } else {
-            entry.setAttribute(u"Running"_s, yesOrNo(view && view->state() == "Running"_L1));
-            entry.setAttribute(u"Marker"_s, item->data(NameColumn, MarkerRole).toString());
-        }
+    const FlowView *view = m_flows.flow(idOf(item));
+    XmlNode &entry = node.add(isGroup(item) ? u"Group"_s : u"Flow"_s, idOf(item));
+    if (isGroup(item))
+        entry.setAttribute(u"Name"_s, item->text(NameColumn)).setAttribute(u"Expanded"_s, yesOrNo(item->isExpanded()));
+    entry.setAttribute(u"Selected"_s, yesOrNo(item->isSelected()));
+    if (isGroup(item)) {
+        entry.setAttribute(u"Description"_s, item->data(NameColumn, DescriptionRole).toString());
+        for (int i = 0; i < item->childCount(); ++i)
+            write(entry, item->child(i));
+    } else {
+        entry.setAttribute(u"Running"_s, yesOrNo(view && view->state() == "Running"_L1));
+        entry.setAttribute(u"Marker"_s, item->data(NameColumn, MarkerRole).toString());
     }
 }
 
@@ -271,12 +269,8 @@ std::pair<QTreeWidgetItem *, int> FlowTree::placeForNew() const
 void FlowTree::addFlow(const QString &id)
 {
     m_isFilling = true;
-    QTreeWidgetItem *kept = nullptr;
-    for (QTreeWidgetItemIterator it(this); *it && m_isKeepingPlaces; ++it)
-        if (idOf(*it) == placeHolder && (*it)->text(NameColumn) == m_flows.flowNameById(id))
-            kept = *it;
-    if (kept) {
-        kept->setData(NameColumn, IdRole, id);
+    if (QTreeWidgetItem *place = findFlow(placeOf + m_awaited)) {
+        place->setData(NameColumn, IdRole, id);
     } else {
         const auto [group, row] = placeForNew();
         group->insertChild(row, makeFlow(id));
@@ -289,20 +283,25 @@ void FlowTree::addFlow(const QString &id)
 void FlowTree::removeFlow(const QString &id)
 {
     QTreeWidgetItem *item = findFlow(id);
-    if (m_isKeepingPlaces && item) {
+    if (item && id == m_awaited) {
         const QSignalBlocker quiet(this);
-        item->setData(NameColumn, IdRole, placeHolder);
+        item->setData(NameColumn, IdRole, placeOf + id);
         return;
     }
     delete item;
     save();
 }
 
-void FlowTree::keepPlaces(bool keep)
+void FlowTree::awaitSuccessor(const QString &id)
 {
-    m_isKeepingPlaces = keep;
-    while (QTreeWidgetItem *left = keep ? nullptr : findFlow(placeHolder))
-        delete left;
+    m_awaited = id;
+    if (!id.isEmpty())
+        return;
+    QList<QTreeWidgetItem *> left; // nobody came
+    for (QTreeWidgetItemIterator it(this); *it; ++it)
+        if (idOf(*it).startsWith(placeOf))
+            left << *it;
+    qDeleteAll(left);
     save();
 }
 
@@ -423,14 +422,18 @@ void FlowTree::keepGroupsWhole(const QItemSelection &selected, const QItemSelect
         selectContent(*item, true);
 }
 
+XmlNode FlowTree::selectedRows() const
+{
+    XmlNode rows{u"FlowsPaneLayout"_s};
+    for (const QTreeWidgetItem *item : selectedTops())
+        write(rows, item);
+    return rows;
+}
+
 void FlowTree::copySelection() const
 {
-    QByteArray rows;
-    for (const QString &id : selectedFlowIds())
-        rows += "F_" + id.toUtf8() + '|';
     auto *data = new QMimeData;
-    data->setData(rowsFormat, rows);
-    data->setData(openRowsFormat, {});
+    data->setData(rowsFormat, selectedRows().toXml());
     data->setText(selectedText());
     QGuiApplication::clipboard()->setMimeData(data);
 }
@@ -443,12 +446,43 @@ bool FlowTree::canPaste() const
 
 void FlowTree::paste()
 {
-    QStringList ids;
-    for (const QString &row : QString::fromUtf8(QGuiApplication::clipboard()->mimeData()->data(rowsFormat)).split(u'|'))
-        if (row.startsWith("F_"_L1))
-            ids << row.mid(2);
+    if (const auto rows = XmlNode::parse(QGuiApplication::clipboard()->mimeData()->data(rowsFormat)))
+        addCopies(*rows);
+}
+
+// Groups are there at once; each flow's place is kept until its copy comes.
+void FlowTree::addCopies(const XmlNode &rows)
+{
+    m_isFilling = true;
+    const auto [parent, row] = placeForNew();
+    const QStringList ids = keepPlaces(rows, parent, row);
+    m_isFilling = false;
+    refresh();
+    save();
     if (!ids.isEmpty())
         emit copiesWanted(ids);
+}
+
+QStringList FlowTree::keepPlaces(const XmlNode &rows, QTreeWidgetItem *parent, int row) const
+{
+    QStringList ids;
+    for (const XmlNode &entry : rows.children) {
+        const bool isGroup = entry.name == "Group"_L1;
+        if (!isGroup && !m_flows.flow(entry.text))
+            continue; // deleted since
+        QTreeWidgetItem *item = isGroup ? makeGroup(entry.attribute(u"Name"_s)) : makeFlow(entry.text);
+        parent->insertChild(row++, item);
+        if (isGroup) {
+            item->setData(NameColumn, DescriptionRole, entry.attribute(u"Description"_s));
+            ids += keepPlaces(entry, item, 0);
+            item->setExpanded(entry.attribute(u"Expanded"_s) != "No"_L1);
+        } else {
+            item->setData(NameColumn, IdRole, placeOf + entry.text);
+            setMarker(item, entry.attribute(u"Marker"_s));
+            ids << entry.text;
+        }
+    }
+    return ids;
 }
 
 QStringList FlowTree::selectedFlowIds() const
@@ -519,12 +553,12 @@ void FlowTree::dropEvent(QDropEvent *event)
         return emit packagesDropped(packages);
     }
     if (event->source() == this && event->modifiers() == Qt::ControlModifier) { // copies, where they were dropped
-        const QStringList ids = selectedFlowIds();
+        const XmlNode rows = selectedRows();
         event->setDropAction(Qt::CopyAction);
         event->accept();
         if (QTreeWidgetItem *target = itemAt(event->position().toPoint()))
             setCurrentItem(target);
-        return emit copiesWanted(ids);
+        return addCopies(rows);
     }
     QTreeWidget::dropEvent(event);
     refresh();

@@ -28,7 +28,7 @@ public:
     void refresh(); // names and states
     void addFlow(const QString &id);
     void removeFlow(const QString &id);
-    void keepPlaces(bool keep); // for flows that come back under their names, with other ids
+    void awaitSuccessor(const QString &id); // the next flow takes the place kept for it
     void addGroup();
     void editName(const QString &id);
     void removeSelectedGroups(); // those that have ended up empty
@@ -64,7 +64,10 @@ protected:
 private:
     void keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected);
     void read(const ZECore::XmlNode &node, QTreeWidgetItem *parent);
-    void write(ZECore::XmlNode &node, const QTreeWidgetItem *parent) const;
+    void write(ZECore::XmlNode &node, const QTreeWidgetItem *item) const;
+    ZECore::XmlNode selectedRows() const;
+    void addCopies(const ZECore::XmlNode &rows);
+    QStringList keepPlaces(const ZECore::XmlNode &rows, QTreeWidgetItem *parent, int row) const;
     QTreeWidgetItem *makeGroup(const QString &name) const; // to be placed
     QTreeWidgetItem *makeFlow(const QString &id) const;
     QTreeWidgetItem *findFlow(const QString &id) const;
@@ -73,7 +76,8 @@ private:
     void changeGroup(QTreeWidgetItem *group, const QString &tag, const QString &value);
 
     FlowManager &m_flows;
-    bool m_isFilling = false, m_isSelecting = false, m_isKeepingPlaces = false;
+    QString m_awaited; // the flow whose successor comes next
+    bool m_isFilling = false, m_isSelecting = false;
 };
 
 } // namespace Pictora

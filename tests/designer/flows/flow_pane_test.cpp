@@ -95,13 +95,15 @@ TEST(FlowPane, AFlowThatComesBackHasItsOldPlace)
     FlowManager &all = flows.designer.core().workspace().flows;
     const std::shared_ptr<ZECore::Flow> copy = flows.designer.flow(u"A"_s)->flow()->clone();
     copy->setId(u"renewed"_s);
-    flows.tree().keepPlaces(true);
-    all.forget(flows.designer.flow(u"A"_s)->flowId());
-    all.forget(flows.designer.flow(u"B"_s)->flowId());
+    const QString a = flows.designer.flow(u"A"_s)->flowId(), b = flows.designer.flow(u"B"_s)->flowId();
+    flows.tree().awaitSuccessor(a);
+    all.forget(a);
     all.takeOver(copy);
-    flows.tree().keepPlaces(false);
+    flows.tree().awaitSuccessor(b);
+    all.forget(b);
+    flows.tree().awaitSuccessor({});
     EXPECT_EQ(flows.row(u"A"_s)->parent(), flows.row(u"Customers"_s));
-    EXPECT_FALSE(flows.row(u"B"_s));
+    EXPECT_FALSE(flows.row(u"B"_s)); // it did not come back
 }
 
 TEST(FlowPane, AGroupHasPropertiesOfItsOwn)
@@ -137,6 +139,17 @@ TEST(FlowPane, CopiesAreFlowsOfTheirOwn)
     EXPECT_TRUE(eventually([&] { return flows.row(u"A [Copy]"_s); }));
     EXPECT_EQ(flows.tree().indexOfTopLevelItem(flows.row(u"A [Copy]"_s)),
               flows.tree().indexOfTopLevelItem(flows.row(u"A"_s)) + 1);
+
+    flows.group(u"Customers"_s, {u"B"_s, u"C"_s});
+    flows.click(u"Customers"_s);
+    QTest::keySequence(&flows.tree(), QKeySequence::Copy);
+    flows.click(u"A"_s);
+    QTest::keySequence(&flows.tree(), QKeySequence::Paste);
+    EXPECT_TRUE(eventually([&] { return flows.designer.flow(u"C [Copy]"_s) && flows.row(u"C [Copy]"_s); }));
+    const QTreeWidgetItem *group = flows.row(u"B [Copy]"_s)->parent();
+    ASSERT_TRUE(group && group->childCount() == 2);
+    EXPECT_EQ(group->text(0), u"Customers"_s);
+    EXPECT_NE(group, flows.row(u"B"_s)->parent());
 }
 
 TEST(FlowPane, DeletesOnlyWhatTheServerHasRemoved)
