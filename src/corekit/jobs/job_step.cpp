@@ -158,10 +158,11 @@ bool JobStep::stageItem(Item &item, OpenStep &step)
     const QString folder = QFileInfo(target).path();
     if (!FileHandler::answers(folder) || !QFileInfo::exists(folder))
         return refuse(Failure::FolderUnreachable);
-    if (item.kind == Item::New &&
-        (!TicketStore::instance().claim(item.ticket.getJobId()) || !TicketStore::instance().write(item.ticket)))
-        return refuse(Failure::Other);
     const bool sameVolume = onOneVolume(item.source, folder);
+    const bool isWrittenWithStep = !claim_ && &item == &items_.front() && item.take == Take::Move && sameVolume;
+    if (item.kind == Item::New && (!TicketStore::instance().claim(item.ticket.getJobId()) ||
+                                   (!isWrittenWithStep && !TicketStore::instance().write(item.ticket))))
+        return refuse(Failure::Other);
     if (item.take == Take::Copy || !sameVolume) {
         item.staged = stagedPath(item.ticket);
         (void)FileHandler::remove(item.staged); // of a step that was killed
