@@ -3,14 +3,6 @@
 #include "foundation/errors/exception.h"
 #include "foundation/filters/white_space.h"
 
-static int hexValue(int byte)
-{
-    if (byte >= '0' && byte <= '9')
-        return byte - '0';
-    const int letter = byte | 0x20;
-    return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
-}
-
 bool GHexDecode::Produce(std::string &out)
 {
     for (int high = -1; !ended_ && (high >= 0 || out.size() < kPiece);) {
@@ -18,7 +10,7 @@ bool GHexDecode::Produce(std::string &out)
         if (isWhiteSpace(byte))
             continue;
         ended_ = byte < 0 || byte == '>';
-        const int digit = ended_ ? 0 : hexValue(byte);
+        const int digit = ended_ ? 0 : HexDigitValue(byte);
         if (digit < 0)
             throw GSimpleException(2452);
         if (high >= 0)

@@ -2,6 +2,14 @@
 
 #include "foundation/streams/stream.h"
 
+constexpr int HexDigitValue(int byte) noexcept // -1: none
+{
+    if (byte >= '0' && byte <= '9')
+        return byte - '0';
+    const int letter = byte | 0x20;
+    return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
+}
+
 // Skips white space, ends at ">" or with the data; an odd last digit counts as if a 0 followed. Another byte: 2452.
 class GHexDecode : public GFilterStream
 {

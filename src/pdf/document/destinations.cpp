@@ -1,6 +1,6 @@
 #include "pdf/document/destinations.h"
 
-#include <set>
+#include "pdf/document/number_tree.h"
 
 GODestinations::GODestinations(const GADoc &document)
 {
@@ -17,20 +17,10 @@ GODestinations::GODestinations(const GADoc &document)
 
 void GODestinations::ReadTree(const GADict &root)
 {
-    std::set<std::uint32_t> entered; // damaged trees contain themselves
-    std::vector<GADict> waiting{root};
-    while (!waiting.empty()) {
-        const GADict node = waiting.back();
-        waiting.pop_back();
-        const auto kids = node.FindArray(kNameKids), pairs = node.FindArray(kNameNames);
-        for (int i = 0; kids && i < kids->GetCount(); ++i)
-            if (const GAObject kid = kids->Get(i);
-                kid.IsDict() && kid.IsIndirect() && entered.insert(kid.GetObjectNumber()).second)
-                waiting.emplace_back(kid);
-        for (int i = 0; pairs && i + 1 < pairs->GetCount(); i += 2)
-            if (const GAObject name = pairs->Get(i); name.GetType() == GAType::String)
-                Add(GAString(name).GetBytes(), pairs->Get(i + 1));
-    }
+    for (const GAArray &pairs : FindTreeLeaves(root, kNameNames))
+        for (int i = 0; i + 1 < pairs.GetCount(); i += 2)
+            if (const GAObject name = pairs.Get(i); name.GetType() == GAType::String)
+                Add(GAString(name).GetBytes(), pairs.Get(i + 1));
 }
 
 void GODestinations::Add(std::string_view name, const GAObject &value)

@@ -2,23 +2,32 @@
 
 #include <set>
 
-std::map<int, GAObject> ReadNumberTree(const GADict &root)
+std::vector<GAArray> FindTreeLeaves(const GADict &root, GNameAtom key)
 {
-    std::map<int, GAObject> entries;
+    std::vector<GAArray> leaves;
     std::set<std::uint32_t> entered; // damaged trees contain themselves
     std::vector<GADict> waiting{root};
     while (!waiting.empty()) {
         const GADict node = waiting.back();
         waiting.pop_back();
-        const auto kids = node.FindArray(kNameKids), pairs = node.FindArray(kNameNums);
+        const auto kids = node.FindArray(kNameKids), pairs = node.FindArray(key);
         for (int i = 0; kids && i < kids->GetCount(); ++i)
             if (const GAObject kid = kids->Get(i);
                 kid.IsDict() && kid.IsIndirect() && entered.insert(kid.GetObjectNumber()).second)
                 waiting.emplace_back(kid);
-        for (int i = 0; pairs && i + 1 < pairs->GetCount(); i += 2)
-            if (const GAObject key = pairs->Get(i); key.GetType() == GAType::Number)
-                entries.emplace(key.GetInteger(), pairs->Get(i + 1));
+        if (pairs)
+            leaves.push_back(*pairs);
     }
+    return leaves;
+}
+
+std::map<int, GAObject> ReadNumberTree(const GADict &root)
+{
+    std::map<int, GAObject> entries;
+    for (const GAArray &pairs : FindTreeLeaves(root, kNameNums))
+        for (int i = 0; i + 1 < pairs.GetCount(); i += 2)
+            if (const GAObject key = pairs.Get(i); key.GetType() == GAType::Number)
+                entries.emplace(key.GetInteger(), pairs.Get(i + 1));
     return entries;
 }
 

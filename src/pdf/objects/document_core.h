@@ -20,7 +20,6 @@ public:
     ~GADocCore();
 
     GADoc GetHandle() { return GADoc(shared_from_this()); }
-    const GADocLink &GetLink() const { return link_; }
     const GAXRef &GetXRef() const { return xref_; }
     GAObject Resolve(GAObjectID id); // null when there is none
     GAObject GetObject(std::uint32_t number);

@@ -1,5 +1,6 @@
 #include "pdf/objects/parser.h"
 
+#include "foundation/filters/hex.h"
 #include "pdf/objects/node.h"
 
 #include <charconv>
@@ -21,14 +22,6 @@ GACharClass ClassOf(char character) noexcept
 static bool isDigit(int character)
 {
     return character >= '0' && character <= '9';
-}
-
-int HexDigitValue(char character) noexcept
-{
-    if (isDigit(character))
-        return character - '0';
-    const int lower = character | 0x20;
-    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
 }
 
 void GAParser::Fail()

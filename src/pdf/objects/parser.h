@@ -56,4 +56,3 @@ private:
 
 enum class GACharClass : std::uint8_t { Regular, Space, Delimiter };
 GACharClass ClassOf(char character) noexcept;
-int HexDigitValue(char character) noexcept; // -1: none

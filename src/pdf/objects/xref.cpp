@@ -124,7 +124,6 @@ std::uint64_t GAXRefReader::ReadSection(std::uint64_t offset)
     GAParser parser(text_, offset);
     GADict trailer;
     if (parser.TakeKeyword("xref")) {
-        xref_.classic_ = true;
         ReadTable(parser);
         trailer = GADict(parser.ParseObject());
         if (const std::uint64_t hidden = offsetIn(trailer, kNameXRefStm); hidden != 0 && seen_.insert(hidden).second)

@@ -25,7 +25,6 @@ public:
     std::uint16_t GetGeneration(std::uint32_t number) const; // of the object in use; 0 when there is none
     std::uint32_t GetMaxObjectNumber() const { return maxNumber_; }
     const GADict &GetTrailer() const { return trailer_; } // the newest one; belongs to no document yet
-    bool HasClassicTable() const { return classic_; }
 
     // For those who build one. An entry that is there stays, unless it is to be replaced; numbers beyond the limit are ignored.
     void Add(std::uint32_t number, const GAXRefEntry &entry, bool replace = false);
@@ -38,7 +37,6 @@ private:
     using Page = std::array<GAXRefEntry, 256>;
     std::vector<std::unique_ptr<Page>> pages_;
     std::uint32_t maxNumber_ = 0;
-    bool classic_ = false;
     GADict trailer_;
 };
 
