@@ -121,8 +121,9 @@ void AESStream::Apply(std::string_view bytes, std::string &out)
     const std::size_t before = out.size();
     out.resize(before + bytes.size() + kAESBlock);
     int written = 0;
-    EVP_CipherUpdate(cipher_.get(), reinterpret_cast<unsigned char *>(out.data() + before), &written,
-                     reinterpret_cast<const unsigned char *>(bytes.data()), static_cast<int>(bytes.size()));
+    if (EVP_CipherUpdate(cipher_.get(), reinterpret_cast<unsigned char *>(out.data() + before), &written,
+                         reinterpret_cast<const unsigned char *>(bytes.data()), static_cast<int>(bytes.size())) != 1)
+        throw GSimpleException(IsEncrypting() ? 2462 : 2452);
     out.resize(before + written);
 }
 
