@@ -55,7 +55,7 @@ GPrefModule KRDPreferences::load(const QString &path)
 {
     try {
         GPrefModule module(GPathName(QFile::encodeName(path).toStdString()));
-        if (!module.Reload())
+        if (module.IsDamaged())
             LogText(path + " is damaged. What stands before the damage holds; the file is kept as .damaged");
         return module;
     } catch (const GException &error) {

@@ -85,6 +85,11 @@ bool GPrefModule::IsDirty() const
     return imp_->dirty;
 }
 
+bool GPrefModule::IsDamaged() const
+{
+    return imp_->damaged;
+}
+
 static std::string decode(std::string_view bytes, GEncoding encoding)
 {
     const bool marked = bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");

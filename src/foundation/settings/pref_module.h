@@ -24,6 +24,7 @@ public:
     std::vector<std::string> GetKeys(std::string_view section) const;
 
     bool IsDirty() const;
+    bool IsDamaged() const;
     bool Reload(); // false: damaged; the sections before the damage are there
     void Flush();  // when dirty; beside the file and then in its place. A damaged file is kept as "NAME.damaged"
 
