@@ -90,14 +90,19 @@ QFuture<QString> runExternalEditor(QWidget &parent, EditorRequest request)
         writeDesignerSetting(trustedKey, trusted << program);
     }
     const QString copy = copyFor(request.value);
+    if (copy.isEmpty()) {
+        tell(title, ProgramTexts::tr("The file cannot be copied for editing."));
+        co_return request.value;
+    }
     const QString arguments = attribute(QFileInfo(request.value).isFile() ? "ExternalArgForEdit" : "ExternalArgForNew");
     QStringList given;
     if (arguments.contains("%1"_L1))
         given << copy;
     if (arguments.contains("%2"_L1))
         given << QLocale().name().remove(u'_');
-    const QPointer<QProgressDialog> waiting(new QProgressDialog(
-        ProgramTexts::tr("%1 is editing the value...").arg(QFileInfo(program).baseName()), ProgramTexts::tr("Cancel"), 0, 0, &parent));
+    const QPointer<QProgressDialog> waiting(
+        new QProgressDialog(ProgramTexts::tr("%1 is editing the value...").arg(QFileInfo(program).baseName()),
+                            ProgramTexts::tr("Cancel"), 0, 0, &parent));
     const auto closing = qScopeGuard([waiting] { delete waiting.data(); }); // unless the window took it along
     waiting->setWindowTitle(title);
     waiting->setWindowModality(Qt::WindowModal);

@@ -260,12 +260,15 @@ void FilesView::showJobInfo(QTreeWidgetItem &row) const
 
 void FilesView::watch()
 {
-    QStringList open;
-    for (QTreeWidgetItemIterator row(m_tree); *row; ++row)
-        if ((*row)->isExpanded() && (*row)->data(0, IsFolder).toBool())
-            open << (*row)->data(0, Path).toString();
-    if (const QStringList before = m_watcher.directories(); !before.isEmpty())
-        m_watcher.removePaths(before);
+    QStringList open, closed = m_watcher.directories(); // the others stay: watched anew, they would lose changes not told yet
+    for (QTreeWidgetItemIterator row(m_tree); *row; ++row) {
+        if (!(*row)->isExpanded() || !(*row)->data(0, IsFolder).toBool())
+            continue;
+        if (const QString path = (*row)->data(0, Path).toString(); !closed.removeOne(path))
+            open << path;
+    }
+    if (!closed.isEmpty())
+        m_watcher.removePaths(closed);
     if (!open.isEmpty())
         m_watcher.addPaths(open);
 }

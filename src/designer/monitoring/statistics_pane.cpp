@@ -138,8 +138,12 @@ QFuture<void> StatisticsPane::refresh()
     const QFuture<QList<LogStatistic>> read = isFolder ? m_database->folderStatistics() : m_database->stateStatistics();
     const auto statistics = co_await read;
     m_frame->setBusy(false);
+    if (!statistics) {
+        m_frame->setEmptyText(tr("The statistics cannot be read."));
+        co_return;
+    }
     QList<Bars::Row> rows;
-    for (const LogStatistic &entry : statistics.value_or(QList<LogStatistic>())) {
+    for (const LogStatistic &entry : *statistics) {
         const double size = isTime ? entry.seconds / std::max(1, entry.jobs) : entry.jobs;
         rows.append({entry.name, isTime ? shownTime(size) : QLocale().toString(entry.jobs), size});
     }

@@ -269,7 +269,7 @@ void UsersPane::showUser()
     m_email->setText(chosen ? QString(chosen->email).replace(u'|', u"; "_s) : QString());
     m_role->setCurrentIndex(chosen ? int(chosen->role) : -1);
     const std::optional<QuillonGroup> usersGroup = chosen ? chosen->getGroup() : std::nullopt;
-    m_userGroup->setCurrentText(usersGroup ? usersGroup->getGroupName() : QString());
+    m_userGroup->setCurrentIndex(usersGroup ? m_userGroup->findText(usersGroup->getGroupName()) : -1);
     refuse(*m_name, false);
     refuse(*m_email, false);
 }
@@ -289,12 +289,12 @@ void UsersPane::storeUser()
     changed.role = UserRole(m_role->currentIndex());
     if (isMailRight)
         changed.email = addresses.join(u'|');
+    if (const int row = m_userGroup->currentIndex(); row >= 0)
+        changed.setGroup(m_groups[row]);
     const bool isStored = !changed.userName.isEmpty() && changed.submit();
     refuse(*m_name, !isStored);
     if (!isStored)
         return;
-    if (const int row = m_userGroup->currentIndex(); row >= 0)
-        changed.setGroup(m_groups[row]);
     *chosen = changed;
     m_userList->currentItem()->setText(changed.userName);
 }
@@ -359,7 +359,8 @@ QFuture<void> UsersPane::setPassword()
     if (!password || !chosen || chosen->userName != name)
         co_return;
     chosen->setPassword(*password);
-    chosen->submit();
+    if (!chosen->submit())
+        GuiLib::tell(tr("Set Password"), tr("The password cannot be stored."));
 }
 
 void UsersPane::showGroup()
