@@ -116,10 +116,12 @@ QFuture<QString> FlowExchange::exportOne(QString id, QString path)
         if (!submitted)
             co_return tr("The server does not answer.");
         view = m_flows.flow(id);
-        if (view && !submitted->outputFlowXml.isEmpty())
+        if (view)
             view->applySubmissionResult(*submitted);
-        else
-            co_return FlowValidator::fromXml(submitted->resultXml).messages.join(u'\n');
+        if (!submitted->resultXml.isEmpty()) { // refused: the server has the flow as it was before
+            const FlowValidator refusal = FlowValidator::fromXml(submitted->resultXml);
+            co_return (refusal.messages + refusal.fieldMessages.values()).join(u'\n');
+        }
     }
     const auto reason = co_await m_connection.exportFlow(id, path);
     co_return reason.value_or(tr("The server does not answer."));

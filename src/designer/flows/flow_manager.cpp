@@ -272,10 +272,9 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
         header.createField(u"Description"_s)
             .setValue(tr("Created at %1").arg(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat)));
 
-    const auto answer = co_await m_connection.submitFlow(flow->toXmlString(), true);
+    const auto answer = co_await m_connection.submitFlow(flow->toXmlString(), false); // what it lacks can be added later
     const FlowValidator validator = answer ? FlowValidator::fromXml(answer->resultXml) : FlowValidator();
-    const auto submitted =
-        answer && !answer->outputFlowXml.isEmpty() ? ZECore::Flow::openFromString(answer->outputFlowXml) : nullptr;
+    const auto submitted = answer && answer->resultXml.isEmpty() ? ZECore::Flow::openFromString(answer->outputFlowXml) : nullptr;
     if (!submitted) {
         const QString why = answer && !reasons(validator).isEmpty()
                                 ? tr("Flow creation failed due to the following reasons:") + u"\n\n- "_s + reasons(validator)
