@@ -121,10 +121,12 @@ void FlowView::lock(const QString &password)
 
 bool FlowView::unlock(const QString &password)
 {
-    bool fits = false;
-    changeWithoutStep([&](Flow &flow) { fits = FlowLock::unlock(flow.getHeader(), password); });
+    const std::shared_ptr<Flow> flow = m_flow->clone();
+    if (!FlowLock::unlock(flow->getHeader(), password))
+        return false;
+    show(flow->freeze(), m_selected);
     emit stateChanged();
-    return fits;
+    return true;
 }
 
 void FlowView::changeWithoutStep(const std::function<void(Flow &)> &change)

@@ -45,7 +45,7 @@ JobCounter::~JobCounter()
 void JobCounter::watch(const QList<FlowObject> &elements)
 {
     const std::lock_guard lock(m_mutex);
-    m_isNew = m_elements != elements;
+    m_isNew |= m_elements != elements;
     m_elements = elements;
     m_changed.notify_one();
 }

@@ -149,18 +149,6 @@ bool IProperty::isValueAccepted() const
     return !m_owner || m_owner->checkValue(tag(), reason);
 }
 
-bool IProperty::isMixedEditor() const
-{
-    const QStringList ids = editors();
-    return ids.size() > 1 && (ids.contains("inline"_L1) || ids.contains("scriptexp"_L1) || ids.contains("sltextwithvar"_L1));
-}
-
-bool IProperty::isPluginEditor() const
-{
-    const QStringList ids = editors();
-    return ids.contains("askplugin"_L1) || ids.contains("askplugin2"_L1);
-}
-
 QStringList IProperty::choices() const
 {
     return isBool() ? QStringList{u"Yes"_s, u"No"_s} : type().mid(5).split(u';', Qt::SkipEmptyParts);

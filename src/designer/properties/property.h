@@ -33,7 +33,6 @@ public:
     virtual QString typeName() const { return {}; }                                               // "FTPSend", "UserPreferences"
     virtual bool checkValue(const QString & /*tag*/, QString & /*reason*/) const { return true; } // true: no known problem
     virtual QString fieldAttribute(const QString & /*tag*/, const QString & /*attribute*/) const { return {}; }
-    virtual QString presetDisplayName() const { return {}; }
     virtual QFuture<QStringList> configuratorData(QString tag); // the choices that a plug-in offers
     virtual QList<SampleJob> sampleJobs() const { return {}; }
     virtual QFuture<QStringList> sampleValues(QStringList texts, SampleJob job, QString propertyName, bool isCondition);
@@ -81,8 +80,6 @@ public:
     QString summary() const;
     QString toolTip() const; // description, whole value, and what is wrong with it
     bool isValueAccepted() const;
-    bool isMixedEditor() const; // typed, or made by another editor
-    bool isPluginEditor() const;
     bool isBool() const { return m_definition.type == QLatin1String("bool"); }
     bool isEnum() const { return m_definition.type.startsWith(QLatin1String("enum")); }
     QStringList choices() const;   // of bool and enum, untranslated
