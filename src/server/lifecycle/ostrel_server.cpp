@@ -4,6 +4,7 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/metadata_manager.h"
+#include "corekit/log/localize_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/problem_managers.h"
@@ -100,8 +101,19 @@ bool OstrelServer::startWork()
     if (lastRunWasKilled_)
         report(LogType::Warning,
                QStringLiteral("Execution log was not properly finalized; probably the server was terminated unexpectedly"));
+    if (lastRunWasKilled_ && AlertManager::instance().acceptNotFinalizedMessage()) {
+        const auto translated = [](const char *text) {
+            return LocalizeManager::instance().translate(QLatin1String(text), QStringLiteral("Alert"));
+        };
+        AlertManager::instance().addMessage(
+            translated("Execution log was not properly finalized; probably the server was terminated unexpectedly\n") +
+            translated("The problem was detected during server startup at: %1\n")
+                .arg(QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"))));
+    }
     if (!settings_.loadNotice().isEmpty())
         report(LogType::Warning, QStringLiteral("Server settings notification: %1"), settings_.loadNotice());
+    AlertManager::instance().start(settings_.values()->serverName); // the subject of its mails
+    ProblemJobManager::instance().startScanning();
     dispatcher_.start();
     maintenance_.wake("reactivation");
     maintenance_.start();
@@ -201,8 +213,6 @@ bool OstrelServer::loadFlows()
     if (!loaded->duplicates.isEmpty())
         report(LogType::Info, QStringLiteral("Following duplicate flows can't be loaded: %1"),
                loaded->duplicates.join(QStringLiteral("; ")), values->flows);
-    for (const QString &file : loaded->unreadable)
-        report(LogType::Error, QStringLiteral("Flow definition '%1' can't be read"), file, values->flows);
     const auto [oldRoot, newRoot] = settings_.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
     submission_.repairPaths(oldRoot, newRoot);
     settings_.finishAppDataMove();
@@ -321,7 +331,7 @@ void OstrelServer::stopWork()
     ProblemJobManager::finalize();
     ProblemProcessManager::finalize();
     ProblemTransferManager::finalize();
-    AlertManager::instance().abort();
+    AlertManager::finalize();
     FileManager::finalize();
     JobDBManager::instance().closeDatabase();
     UserDBManager::instance().closeDatabase();
