@@ -223,7 +223,6 @@ void FlowSchedule::carryOutStop(const QString &id)
 void FlowSchedule::refuseStarts()
 {
     refuses_ = true;
-    remembers_ = false;
 }
 
 void FlowSchedule::startRemembering()
@@ -235,7 +234,7 @@ void FlowSchedule::startRemembering()
 // A server killed while it reactivates forgets none.
 void FlowSchedule::remember() const
 {
-    if (!remembers_)
+    if (!remembers_ || refuses_)
         return;
     QStringList active;
     for (const QString &id : flows_.getFlowIdList()) {
