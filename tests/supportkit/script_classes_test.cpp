@@ -60,11 +60,12 @@ TEST_F(ScriptClasses, WorkTogether)
                "Set file = CreateObject(\"File\", job.getPath)\nfile.open \"r\"\nfirst = file.readLine\n"
                "test = first & \"|\" & file.readLine & \"|\" & LCase(IsNull(file.readLine))",
                "first line|second|true");
-    expectBoth("const p = new Process('sh', ['-c', 'read x; echo \"got $x\"']); p.start(); p.write('a\\n'); p.wait(10);\n"
-               "return p.getOutput().trim() + p.getExitCode()",
-               "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; echo \"\"got $x\"\"\"))\np.start\n"
-               "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
-               "got a0");
+    expectBoth(
+        "const p = new Process('sh', ['-c', 'read x; sleep 0.2; echo \"got $x\"']); p.start(); p.write('a\\n'); p.wait(10);\n"
+        "return p.getOutput().trim() + p.getExitCode()",
+        "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
+        "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
+        "got a0");
     expectBoth("const d = new DataSource(); d.connect('sqlite::memory:'); const q = new Statement(d);\n"
                "q.execute('create table t (a, b)'); q.execute('insert into t values (?, ?)', \"o'clock\", 5);\n"
                "q.execute('select a, b from t'); q.fetchRow(); return q.getString(0) + q.getNumber(1) + q.getColumnCount()",

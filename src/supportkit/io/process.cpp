@@ -95,8 +95,8 @@ QString ScriptProcess::getErrors()
 
 int ScriptProcess::getExitCode() const
 {
-    const bool hasEnded = m_process.processId() == 0 && m_process.state() == QProcess::NotRunning &&
-                          m_process.error() == QProcess::UnknownError && m_process.exitStatus() == QProcess::NormalExit;
+    const bool hasEnded = m_process.state() == QProcess::NotRunning && m_process.error() != QProcess::FailedToStart &&
+                          m_process.exitStatus() == QProcess::NormalExit; // a wait that timed out before is no failure
     return hasEnded ? m_process.exitCode() : -1;
 }
 

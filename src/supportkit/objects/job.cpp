@@ -155,6 +155,8 @@ void JobBasic::log(int level, const QString &message, const QVariant &extra) con
 void JobBasic::failVariant(const QString &text, const QVariant &arguments)
 {
     CallJob &job = environment()->jobs().add(m_ticket, CallJob::Origin::Arrived);
+    if (job.wish == CallJob::Wish::Fail)
+        return; // the first failure tells why the job ended
     job.wish = CallJob::Wish::Fail;
     job.reason = scriptMessage(3, text, arguments);
 }
@@ -211,6 +213,5 @@ bool JobBasic::getVariableAsBoolean(const QString &variable, TidewellBasic *s) c
 
 QVariant JobBasic::getVariableAsDate(const QString &variable, TidewellBasic *s) const
 {
-    const QDateTime date = readDate(getOperandForVariable(variable, s)).time;
-    return date.isValid() ? QVariant(date) : QVariant::fromValue(nullptr);
+    return dateOrNull(getOperandForVariable(variable, s));
 }
