@@ -124,7 +124,9 @@ QList<Result> logFileOf(const CustomPartData &data)
     const QString name = QFileInfo(data.inputPath).completeBaseName() + (data.logText.startsWith('<') ? ".xml"_L1 : ".log"_L1);
     const QString path = FileHandler::getTempFilePath(name, data.workFolder);
     QFile file(path);
-    const bool written = file.open(QIODevice::WriteOnly) && file.write(data.logText) == data.logText.size();
+    const bool written = file.open(QIODevice::WriteOnly) && file.write(data.logText) == data.logText.size() && file.flush();
+    if (!written)
+        log_assert("The element's log can't be written: "_L1 + path, "logFileOf");
     return written ? QList<Result>{{path, name}} : QList<Result>();
 }
 
