@@ -26,9 +26,4 @@ std::shared_ptr<const Program> Program::parse(const QString &text, Problem &prob
     return nullptr;
 }
 
-bool Program::hasProcedure(const QString &name) const
-{
-    return m_script->procedures.contains(name.toLower());
-}
-
 } // namespace vbs

@@ -22,7 +22,6 @@ public:
     [[nodiscard]] static std::shared_ptr<const Program> parse(const QString &text,
                                                               Problem &problem); // null: see problem; runs nothing
     ~Program();
-    bool hasProcedure(const QString &name) const;
 
 private:
     friend class Interpreter;

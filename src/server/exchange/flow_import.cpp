@@ -36,9 +36,11 @@ QString insidePackage(const QString &folder, const QString &path)
 QString newPropertySet(const QDir &folder)
 {
     int n = 1;
-    while (folder.exists(QString::number(n)) || !folder.mkdir(QString::number(n)))
-        if (++n > 1'000'000)
+    while (!folder.mkdir(QString::number(n))) {
+        if (!folder.exists(QString::number(n))) // not taken: nothing can be made here
             return {};
+        ++n;
+    }
     return folder.filePath(QString::number(n));
 }
 

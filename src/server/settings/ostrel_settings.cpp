@@ -281,18 +281,5 @@ void OstrelSettings::finishAppDataMove()
 GlobalUserPreferences OstrelSettings::globalUserPreferences() const
 {
     const auto now = values();
-    return {.serverName = now->serverName,
-            .language = now->uiLanguage,
-            .languageEnvironment = now->languageEnvironment,
-            .abortProcessAfter = now->abortProcessesMinutes};
-}
-
-std::chrono::seconds OstrelSettings::timeOut(TaskCategory category, bool frameworkElement) const
-{
-    const auto now = values();
-    if (category == TaskCategory::FileTransfer)
-        return std::chrono::minutes(now->abortTransfersMinutes);
-    if (category == TaskCategory::ExternalProcess || frameworkElement)
-        return std::chrono::minutes(now->abortProcessesMinutes);
-    return std::chrono::hours(24);
+    return {.serverName = now->serverName, .language = now->uiLanguage, .languageEnvironment = now->languageEnvironment};
 }

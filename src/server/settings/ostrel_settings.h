@@ -32,8 +32,7 @@ public:
     std::optional<std::pair<QString, QString>> getAppDataMoveInfo() const; // old and new root, while a move is not finished
     void finishAppDataMove(); // tickets and flows have their new paths: the old folder goes
 
-    GlobalUserPreferences globalUserPreferences() const;                             // for scripts
-    std::chrono::seconds timeOut(ZECore::TaskCategory, bool frameworkElement) const; // of one run
+    GlobalUserPreferences globalUserPreferences() const; // for scripts
 
 private:
     Loaded takeStored(const QString &settingsFolder);

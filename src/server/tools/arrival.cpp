@@ -7,8 +7,6 @@
 
 #include <QFileInfo>
 
-#include <deque>
-
 using namespace ZECore;
 
 namespace {

@@ -33,8 +33,9 @@ void enqueue(IJTQueue &queue, const IJT &committed)
         return queue.addIJT(committed);
     queue.addHeldIJT(committed);
     const FlowPtr flow = IFlowManager::instance()->getFlow(committed.getFlowId()); // its way may have been freed just now
-    const QString elementId = committed.getActiveAction().getProperty(QStringLiteral("ObjectId"));
-    if (flow && flow->getFlowObject(committed.getCopiedForConnection()).acceptFile() &&
-        flow->getFlowObject(elementId).acceptFile())
-        queue.releaseIJTs(flow->getId(), [&](const HeldJob &job) { return job.jobId == committed.getJobId(); });
+    IJT now = committed;
+    if (flow)
+        renewHold(now, *flow);
+    if (!now.isHeld())
+        queue.releaseIJTs(now.getFlowId(), [&](const HeldJob &job) { return job.jobId == now.getJobId(); });
 }

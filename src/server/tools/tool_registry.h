@@ -16,7 +16,6 @@ public:
     void addBuiltIn(const QString &elementType, ToolPtr), addPlugin(const QString &name, ToolPtr);
     IDawnlitPlugin *findTool(const QString &elementType) const; // built-in ones first
     IDawnlitPlugin *findPlugin(const QString &elementType) const;
-    const std::map<QString, ToolPtr> &builtIns() const { return builtIns_; }
     const std::map<QString, ToolPtr> &plugins() const { return plugins_; }
     bool isKnownElementType(const QString &) const; // also those that no tool carries out: SubmitPoint, MailReceive, Filter ...
     QStringList elementTypes() const, elementTypes(ZECore::TaskCategory) const;

@@ -27,7 +27,6 @@ struct AdditionalServerData
 struct GlobalUserPreferences
 {
     QString serverName, language, languageEnvironment;
-    int abortProcessAfter = 1440; // minutes
 };
 
 struct FrameworkCall // what the server's adaptor knows when an entry point starts
