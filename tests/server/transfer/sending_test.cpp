@@ -1,6 +1,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/mail/mime_parser.h"
 #include "corekit/test_server.h"
+#include "corekit/values/value_document.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
 
@@ -44,6 +45,11 @@ void setFields(FlowObject object, const Fields &fields)
 {
     for (const auto &[name, value] : fields)
         object.createField(name).setValue(value);
+}
+
+QString alertsTo(const QString &address)
+{
+    return XMLValueProcessor::generateXMLValue("mapeinfoedit", QList<EmailInfo>{{{address}, {}, false, {}}}).toHtmlEscaped();
 }
 
 } // namespace
@@ -114,7 +120,9 @@ protected:
                            {"MailSend/SMTPUserName", "anna"},
                            {"MailSend/SMTPPassword", "secret"},
                            {"MailSend/UseSecurePasswordVerification", "Yes"},
-                           {"MailSend/ReplyEmailAddress", "press@x.example"}}};
+                           {"MailSend/ReplyEmailAddress", "press@x.example"},
+                           {"ProblemAlerts/SendProblemAlertsTo", alertsTo("night@x.example")},
+                           {"ProblemAlerts/ExecutionLogWasNotFinalized", "Yes"}}};
     QStringList ids_;
 };
 
@@ -230,5 +238,18 @@ TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
     while (broken.waitForNewConnection(500));
     ASSERT_TRUE(waitFor([&] { return logsHold("Can't login to the FTP server"); }));
     EXPECT_FALSE(broken.waitForNewConnection(3000)) << "its folder must not send it on at the next scan";
+    EXPECT_TRUE(server_.stop());
+}
+
+TEST_F(Sending, AServerThatWasKilledAlertsThePeopleInCharge)
+{
+    start();
+    ASSERT_TRUE(waitFor([&] { return server_.answers(); }));
+    server_.kill();
+    EXPECT_TRUE(mails().isEmpty());
+    start();
+    ASSERT_TRUE(waitFor([&] { return !mails().isEmpty(); }));
+    const QByteArray alert = read(mails_.path() + '/' + mails().first());
+    EXPECT_TRUE(alert.contains("RCPT TO:<night@x.example>") && alert.contains("not properly finalized")) << alert.toStdString();
     EXPECT_TRUE(server_.stop());
 }
