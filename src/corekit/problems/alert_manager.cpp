@@ -94,6 +94,29 @@ bool AlertManager::acceptNotFinalizedMessage() const
     return settings_.logNotFinalized;
 }
 
+void AlertManager::tell(bool AlertSettings::*wanted, const QString &text)
+{
+    {
+        const std::lock_guard lock(mutex_);
+        if (!(settings_.*wanted))
+            return;
+        write(text);
+    }
+    thread_.wake();
+}
+
+void AlertManager::setProblemJob(const QString &jobName, const QString &flowName, const QString &reason)
+{
+    tell(&AlertSettings::problemJobArrives,
+         translated("Job was moved to the problem jobs; job: '%1', flow: '%2', reason: %3\n").arg(jobName, flowName, reason));
+}
+
+void AlertManager::setProblemProcess(const QString &module, const QString &flowName, const QString &reason)
+{
+    tell(&AlertSettings::externalProcessFails,
+         translated("Process failed; process: '%1', flow: '%2', reason: %3\n").arg(module, flowName, reason));
+}
+
 Lease AlertManager::setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName)
 {
     const std::lock_guard lock(mutex_);

@@ -38,6 +38,8 @@ public:
     void addMessage(const QString &);
     void setServerDown(const QString &server, ServerKind), setServerUp(const QString &server, ServerKind);
     bool acceptNotFinalizedMessage() const;
+    void setProblemJob(const QString &jobName, const QString &flowName, const QString &reason);
+    void setProblemProcess(const QString &module, const QString &flowName, const QString &reason);
     Lease setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName); // ends with the run
 
 private:
@@ -56,6 +58,7 @@ private:
     };
     AlertManager();
     void write(const QString &text); // the lock is held
+    void tell(bool AlertSettings::*wanted, const QString &text);
     void look(std::stop_token);
     QList<Letter> send(const AlertSettings &, const QList<Letter> &, std::stop_token) const; // those that did not go
 

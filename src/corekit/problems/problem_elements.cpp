@@ -1,3 +1,4 @@
+#include "corekit/problems/alert_manager.h"
 #include "corekit/problems/problem_managers.h"
 
 #include <QStringList>
@@ -66,8 +67,10 @@ void ProblemProcessManager::setRetryIntervals(int folder, int process, int ftp, 
 void ProblemProcessManager::addProblemObject(const ProblemProcessInfo &info)
 {
     const std::lock_guard lock(mutex_);
-    objects_.removeIf(
+    const auto known = objects_.removeIf(
         [&](const ProblemProcessInfo &old) { return old.flowId == info.flowId && old.elementId == info.elementId; });
+    if (!known && info.kind == 1)
+        AlertManager::instance().setProblemProcess(info.module, info.logMessage.flow, info.message);
     objects_ << info;
     if (!objects_.last().time.isValid())
         objects_.last().time = QDateTime::currentDateTime();

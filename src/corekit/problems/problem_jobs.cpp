@@ -2,6 +2,7 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/problems/alert_manager.h"
 #include "corekit/problems/problem_managers.h"
 
 #include <QDir>
@@ -63,8 +64,11 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
     if (QDir().mkpath(folder)) {
         JobStep step(claim);
         fill(step.putJob(path, folder));
-        if (step.commit(log))
+        if (step.commit(log)) {
+            AlertManager::instance().setProblemJob(JobName::fileNameWithoutPrefix(QFileInfo(path).fileName()), flow.getFlowName(),
+                                                   info.message);
             return true;
+        }
     }
     JobStep stay(claim); // better a problem job in the wrong place than none
     fill(stay.keepJob());

@@ -47,6 +47,14 @@ void setFields(FlowObject object, const Fields &fields)
         object.createField(name).setValue(value);
 }
 
+using Preferences = QMap<QString, QString>;
+
+Preferences together(Preferences all, const Preferences &more)
+{
+    all.insert(more);
+    return all;
+}
+
 QString alertsTo(const QString &address)
 {
     return XMLValueProcessor::generateXMLValue("mapeinfoedit", QList<EmailInfo>{{{address}, {}, false, {}}}).toHtmlEscaped();
@@ -58,6 +66,9 @@ QString alertsTo(const QString &address)
 class Sending : public testing::Test
 {
 protected:
+    Sending() = default;
+    explicit Sending(const Preferences &more) : more_(more) {}
+
     enum class Behind { Nothing, Folders };
 
     void addFlow(const QString &name, const QString &type, const Fields &fields, Behind behind = Behind::Nothing)
@@ -113,16 +124,14 @@ protected:
     const bool hasHome_ = QDir().mkpath(remote_.path() + "/home/anna");
     const TestServer ftpServer_{"ftp/ftp_server.py", {remote_.path()}};
     const TestServer mailServer_{"mail/mail_server.py", {"smtp", mails_.path()}};
-    ServerProcess server_{ServerProcess::Pace::Quick,
-                          {{"MailSend/SMTPServerAddress", "127.0.0.1"},
-                           {"MailSend/SMTPPort", QString::number(mailServer_.port)},
-                           {"MailSend/SMTPAuth", "Yes"},
-                           {"MailSend/SMTPUserName", "anna"},
-                           {"MailSend/SMTPPassword", "secret"},
-                           {"MailSend/UseSecurePasswordVerification", "Yes"},
-                           {"MailSend/ReplyEmailAddress", "press@x.example"},
-                           {"ProblemAlerts/SendProblemAlertsTo", alertsTo("night@x.example")},
-                           {"ProblemAlerts/ExecutionLogWasNotFinalized", "Yes"}}};
+    const Preferences more_;
+    ServerProcess server_{ServerProcess::Pace::Quick, together(more_, {{"MailSend/SMTPServerAddress", "127.0.0.1"},
+                                                                       {"MailSend/SMTPPort", QString::number(mailServer_.port)},
+                                                                       {"MailSend/SMTPAuth", "Yes"},
+                                                                       {"MailSend/SMTPUserName", "anna"},
+                                                                       {"MailSend/SMTPPassword", "secret"},
+                                                                       {"MailSend/UseSecurePasswordVerification", "Yes"},
+                                                                       {"MailSend/ReplyEmailAddress", "press@x.example"}})};
     QStringList ids_;
 };
 
@@ -241,8 +250,20 @@ TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
     EXPECT_TRUE(server_.stop());
 }
 
-TEST_F(Sending, AServerThatWasKilledAlertsThePeopleInCharge)
+class Alerts : public Sending
 {
+protected:
+    Alerts()
+        : Sending({{"ProblemAlerts/SendProblemAlertsTo", alertsTo("night@x.example")},
+                   {"ProblemAlerts/ProblemJobArrives", "Yes"},
+                   {"ProblemAlerts/ExecutionLogWasNotFinalized", "Yes"}})
+    {
+    }
+};
+
+TEST_F(Alerts, AKilledServerAndAProblemJobAlertThePeopleInCharge)
+{
+    addFlow("Nobody", "MailSend", {});
     start();
     ASSERT_TRUE(waitFor([&] { return server_.answers(); }));
     server_.kill();
@@ -251,5 +272,8 @@ TEST_F(Sending, AServerThatWasKilledAlertsThePeopleInCharge)
     ASSERT_TRUE(waitFor([&] { return !mails().isEmpty(); }));
     const QByteArray alert = read(mails_.path() + '/' + mails().first());
     EXPECT_TRUE(alert.contains("RCPT TO:<night@x.example>") && alert.contains("not properly finalized")) << alert.toStdString();
+    write(in("Nobody") + "/plate.pdf", "content");
+    ASSERT_TRUE(waitFor([&] { return mails().size() == 2; }));
+    EXPECT_TRUE(read(mails_.path() + '/' + mails().last()).contains("plate.pdf"));
     EXPECT_TRUE(server_.stop());
 }
