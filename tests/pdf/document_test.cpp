@@ -1,3 +1,4 @@
+#include "foundation/filters/flate.h"
 #include "pdf/document/document.h"
 #include "pdf_file.h"
 
@@ -214,6 +215,26 @@ TEST(Document, LeavesEverythingAsItWasWhenSavingFails)
     EXPECT_THROW(document.Save({.path = taken}), GException);
     EXPECT_EQ(folder.List().size(), 2u);
     EXPECT_EQ(document.GetPathName(), folder / "in.pdf");
+}
+
+TEST(Document, KeepsDamagedDataBelowFiltersOfOld)
+{
+    const TemporaryFolder folder;
+    std::string text, digits;
+    for (int i = 0; i < 400; ++i)
+        text += std::to_string(i * i);
+    const std::string damaged = Deflate(text).substr(0, 300);
+    for (const unsigned char byte : damaged)
+        digits += "0123456789ABCDEF"[byte >> 4], digits += "0123456789ABCDEF"[byte & 15];
+    auto objects = makePages(1);
+    objects[1010] = makeStream("/Filter [/AHx /Fl] /DecodeParms [null << /Predictor 12 /Columns 4 >>]", digits + ">");
+    GODocument document(folder.Write("a.pdf", makeFile(objects)));
+    document.Save({.path = folder / "b.pdf"});
+    GODocument copy(folder / "b.pdf");
+    const GAStream saved = copy.GetPage(0).GetContentStreams().at(0);
+    EXPECT_EQ(saved.GetStoredData().View(), damaged);
+    EXPECT_EQ(saved.GetDict().Get(kNameFilter), kNameFlateDecode);
+    EXPECT_EQ(saved.GetDict().GetDict(kNameDecodeParms).FindInteger(kNamePredictor), 12);
 }
 
 TEST(Document, PacksWhatNobodyPackedOrInTheWaysOfOld)

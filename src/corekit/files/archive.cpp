@@ -114,12 +114,6 @@ private:
     bool isGood = false;
 };
 
-bool flushFile(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) && ::fsync(file.handle()) == 0;
-}
-
 // The archive shows when it is complete and on disk: what it holds may be removed next.
 template<typename Fill>
 bool writeZip(const QString &archive, const QString &password, int level, const Fill &fill)
@@ -128,7 +122,7 @@ bool writeZip(const QString &archive, const QString &password, int level, const 
     const FileAutoCleaner cleaner(fresh);
     ZipWriter writer(fresh, password, level);
     fill(writer);
-    return writer.finish() && flushFile(fresh) && FileHandler::replace(fresh, archive);
+    return writer.finish() && FileHandler::flush(fresh) && FileHandler::replace(fresh, archive);
 }
 
 fs::path nativeName(const QString &path)

@@ -12,6 +12,7 @@
 #include <QLocale>
 #include <QUuid>
 
+#include <fcntl.h>
 #include <filesystem>
 #include <mutex>
 #include <sys/stat.h>
@@ -130,6 +131,15 @@ bool isFile(const fs::directory_entry &entry)
     return fs::is_regular_file(entry.symlink_status(unknown));
 }
 
+bool flushFile(const fs::path &path)
+{
+    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    const bool isSafe = file >= 0 && (::fsync(file) == 0 || errno == EINVAL); // EINVAL: this file system has nothing to flush
+    if (file >= 0)
+        ::close(file);
+    return isSafe;
+}
+
 } // namespace
 
 bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *log)
@@ -197,6 +207,18 @@ bool FileHandler::cleanupFolder(const QString &path)
 bool FileHandler::moveToRecycleBin(const QString &path)
 {
     return isRemovable(path) && QFile::moveToTrash(path);
+}
+
+bool FileHandler::flush(const QString &path)
+{
+    if (!QFileInfo(path).isDir())
+        return flushFile(nativePath(path));
+    bool isSafe = true;
+    forEachBelow(path, [&](const fs::directory_entry &entry) {
+        isSafe = !isFile(entry) || flushFile(entry.path());
+        return isSafe;
+    });
+    return isSafe;
 }
 
 qint64 FileHandler::getByteCount(const QString &path)

@@ -23,6 +23,7 @@ struct FileHandler
     static bool remove(const QString &path); // file, or folder with content
     static bool removeFolder(const QString &path), cleanupFolder(const QString &path); // the second keeps the folder
     static bool moveToRecycleBin(const QString &path);
+    static bool flush(const QString &path);          // file or tree is safely on the disk: what it was made from may go
     static qint64 getByteCount(const QString &path); // folders summed
     static int getFileCount(const QString &path);
     static QStringList getFileList(const QString &path);             // relative, sorted

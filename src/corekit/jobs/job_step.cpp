@@ -31,6 +31,11 @@ QString companionOf(const QString &path)
     return info.path() + QStringLiteral("/._") + info.fileName();
 }
 
+bool isWithin(const QString &path, const QString &fileOrFolder)
+{
+    return path == fileOrFolder || path.startsWith(fileOrFolder + u'/');
+}
+
 } // namespace
 
 JobStep::JobStep(JobClaim &claim) : claim_(&claim), base_(claim.ticket()) {}
@@ -172,6 +177,11 @@ bool JobStep::stageItem(Item &item, OpenStep &step)
             return refuse(full ? Failure::NoSpace : !QFileInfo(folder).isWritable() ? Failure::NoPermission : Failure::Other);
         }
     }
+    // A result that somebody has just written: the job it was made from goes with this step.
+    const bool isResult =
+        claim_ && item.take == Take::Move && sameVolume && !isWithin(item.source, claim_->ticket().getActiveFileName());
+    if (isResult && !FileHandler::flush(item.source))
+        return refuse(Failure::Other);
     item.put = step.puts.size();
     step.puts << OpenStep::Put{item.staged.isEmpty() ? item.source : item.staged, target, item.duplicates};
     if (item.take == Take::Move && !sameVolume)

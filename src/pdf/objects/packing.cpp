@@ -21,13 +21,30 @@ static bool isOfOld(const GAFilter &filter)
            filter.kind == GAFilterKind::RunLength;
 }
 
+static bool isFlate(const std::vector<GAFilter> &filters)
+{
+    return !filters.empty() && filters.back().kind == GAFilterKind::Flate;
+}
+
 static bool isPackable(const GADict &dict, const std::vector<GAFilter> &filters)
 {
     if (dict.HasKey(kNameF) || dict.Get(kNameType) == kNameMetadata || countFilters(dict) != static_cast<int>(filters.size()))
         return false;
-    const bool isText = std::ranges::all_of(
-        filters, [](const GAFilter &filter) { return isOfOld(filter) || filter.kind == GAFilterKind::Flate; });
-    return filters.empty() || (isText && std::ranges::any_of(filters, isOfOld));
+    const auto old = std::ranges::count_if(filters, isOfOld);
+    return filters.empty() || (old > 0 && old + isFlate(filters) == std::ssize(filters));
+}
+
+// Flate below filters of old is kept byte for byte, damage and all.
+static std::string repack(const std::vector<GAFilter> &filters, const GBytes &data)
+{
+    if (filters.empty())
+        return Deflate(data.View());
+    GSource source = NewMemoryInStream(data);
+    for (const GAFilter &filter : filters)
+        if (isOfOld(filter))
+            source = filter.NewDecodeStream(std::move(source));
+    std::string undone = source->ReadAll(largest);
+    return isFlate(filters) ? std::move(undone) : Deflate(undone);
 }
 
 // Empty when the data are better left alone.
@@ -37,12 +54,7 @@ static std::string pack(const GADict &dict, const GBytes &data)
         return {};
     try {
         const std::vector<GAFilter> filters = ReadFilters(dict);
-        if (!isPackable(dict, filters))
-            return {};
-        GSource source = NewMemoryInStream(data);
-        for (const GAFilter &filter : filters)
-            source = filter.NewDecodeStream(std::move(source));
-        std::string packed = Deflate(filters.empty() ? data.View() : std::string_view(source->ReadAll(largest)));
+        std::string packed = isPackable(dict, filters) ? repack(filters, data) : std::string();
         return packed.size() + accountOfFilter < data.Size() ? std::move(packed) : std::string();
     } catch (const GException &) { // damaged data stay as they came
         return {};
@@ -70,6 +82,9 @@ static GADict describePacked(const GADict &dict)
         if (!(entry.key == kNameFilter) && !(entry.key == kNameDecodeParms))
             node.entries.push_back(entry);
     node.entries.push_back({kNameFilter, kNameFlateDecode});
+    const std::vector<GAFilter> filters = ReadFilters(dict);
+    if (const GADict params = isFlate(filters) ? filters.back().WriteParams() : GADict(); params.GetCount() > 0)
+        node.entries.push_back({kNameDecodeParms, params});
     return packed;
 }
 
