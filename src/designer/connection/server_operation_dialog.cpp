@@ -85,6 +85,7 @@ ServerOperationDialog::~ServerOperationDialog()
 ZECore::Lease ServerOperationDialog::hold(const QString &operation)
 {
     if (!isHeld()) {
+        m_wasCancelled = false;
         qApp->installEventFilter(this);
         QApplication::setOverrideCursor(Qt::WaitCursor);
         m_patience->start();
@@ -154,6 +155,7 @@ bool ServerOperationDialog::eventFilter(QObject *object, QEvent *event)
 void ServerOperationDialog::reject()
 {
     m_cancel->setEnabled(false);
+    m_wasCancelled = true;
     m_connection.abort();
     emit abortRequest();
 }

@@ -26,7 +26,8 @@ public:
 
     [[nodiscard]] ZECore::Lease hold(const QString &operation); // may nest
     bool isHeld() const;
-    void setOperation(const QString &operation); // "deleting flow 2 of 7"
+    bool wasCancelled() const { return m_wasCancelled; } // what goes on now
+    void setOperation(const QString &operation);         // "deleting flow 2 of 7"
     void showRequestProgress(const QString &action, const QString &status, bool last);
 
 signals:
@@ -46,4 +47,5 @@ private:
     QTimer *m_patience;
     QStringList m_operations;
     QString m_action, m_status;
+    bool m_wasCancelled = false;
 };

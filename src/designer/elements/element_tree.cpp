@@ -117,7 +117,8 @@ void ElementTree::showGroups()
     for (const QString &id : favourites())
         if (const ElementType *type = m_catalogue.find(id))
             addRow(first, *type);
-    first->setHidden(!first->childCount());
+    if (!first->childCount())
+        (new QTreeWidgetItem(first, {tr("Drag elements here")}))->setFlags(Qt::NoItemFlags);
     for (const QString &name : m_catalogue.groups()) {
         QTreeWidgetItem *group = addGroup(name);
         for (const ElementType &type : m_catalogue.elements())
@@ -180,12 +181,14 @@ void ElementTree::dropEvent(QDropEvent *event)
 {
     const QString id = QString::fromUtf8(event->mimeData()->data(formats::elementType));
     const QTreeWidgetItem *target = itemAt(event->position().toPoint());
+    event->accept();
+    if (idOf(target) == id && isFavouriteRow(target))
+        return; // dropped on itself
     QStringList ids = favourites();
     ids.removeAll(id);
     if (isFavouriteRow(target))
         ids.insert(ids.indexOf(idOf(target)) + 1, id);
     keepFavourites(ids);
-    event->accept();
     QMetaObject::invokeMethod(this, &ElementTree::settingsChanged, Qt::QueuedConnection);
 }
 

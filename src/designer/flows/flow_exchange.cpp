@@ -1,6 +1,7 @@
 #include "designer/flows/flow_exchange.h"
 
 #include "corekit/text/name_text.h"
+#include "corekit/users/user_db.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/flows/lock_dialog.h"
 #include "designer/widgets/dialogs.h"
@@ -57,20 +58,25 @@ QFuture<void> FlowExchange::chooseAndImport()
 QFuture<void> FlowExchange::importFlows(QStringList paths)
 {
     const QList<QFuture<SubmitAnswer>> answers = m_requests.importFlows(paths);
+    QStringList problems;
     for (qsizetype i = 0; i < answers.size(); ++i) {
         const auto answer = co_await answers[i];
         if (!answer || (answer->outputFlowXml.isEmpty() && answer->resultXml.isEmpty()))
             continue; // cancelled
+        const QString file = QFileInfo(paths[i]).fileName();
         const FlowValidator validator = FlowValidator::fromXml(answer->resultXml);
         const auto flow = ZECore::Flow::openFromString(answer->outputFlowXml);
         if (flow && validator.messages.isEmpty()) {
-            m_flows.takeOver(flow);
+            m_flows.takeOver(flow)->applySubmissionResult({{}, answer->resultXml});
+            for (const QString &problem : validator.fatalMessages)
+                problems << file + u": "_s + problem;
             continue;
         }
-        tell(tr("Flow import failed"),
-             tr("Flow import from file %1 failed due to the following reasons:").arg(QFileInfo(paths[i]).fileName()),
+        tell(tr("Flow import failed"), tr("Flow import from file %1 failed due to the following reasons:").arg(file),
              validator.messages + validator.fatalMessages);
     }
+    if (!problems.isEmpty())
+        tell(tr("Flow import problems"), tr("Some parts of the flows could not be imported:"), problems);
 }
 
 QFuture<void> FlowExchange::chooseAndExport(QStringList ids)
@@ -92,11 +98,13 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
         const QString name = m_flows.flowNameById(ids[i]);
         m_dialog.setOperation(ids.size() > 1 ? tr("exporting flow %1 of %2").arg(i + 1).arg(ids.size()) : tr("exporting flow"));
         const QString path = ids.size() == 1 ? target : QDir(target).filePath(packageName(name));
-        const auto reason = co_await exportOne(ids[i], path);
-        if (!reason)
-            co_return;
-        if (!reason->isEmpty())
-            problems << name + u": "_s + *reason;
+        const auto exported = co_await exportOne(ids[i], path);
+        if (!exported || !exported->isAnswered) {
+            explainSilence(tr("Flow export failed"));
+            break;
+        }
+        if (!exported->reason.isEmpty())
+            problems << name + u": "_s + exported->reason;
     }
     if (problems.isEmpty())
         co_return;
@@ -107,28 +115,39 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
         tell(tr("Flow export problems"), tr("Some problems occurred during the export of the following flows:"), problems);
 }
 
+// Whoever pressed Cancel knows why there is no answer.
+void FlowExchange::explainSilence(const QString &title) const
+{
+    if (!m_dialog.wasCancelled())
+        tell(title, tr("The server does not answer."));
+}
+
 // What was edited here reaches the server first.
-QFuture<QString> FlowExchange::exportOne(QString id, QString path)
+QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path)
 {
     FlowView *view = m_flows.flow(id);
     if (view && !view->isActive()) {
         const auto submitted = co_await m_connection.submitFlow(view->flow()->toXmlString(), false);
         if (!submitted)
-            co_return tr("The server does not answer.");
+            co_return Exported();
         view = m_flows.flow(id);
         if (view)
             view->applySubmissionResult(*submitted);
         if (!submitted->resultXml.isEmpty()) { // refused: the server has the flow as it was before
             const FlowValidator refusal = FlowValidator::fromXml(submitted->resultXml);
-            co_return (refusal.messages + refusal.fieldMessages.values()).join(u'\n');
+            co_return Exported{true, (refusal.messages + refusal.fieldMessages.values()).join(u'\n')};
         }
     }
-    const auto reason = co_await m_connection.exportFlow(id, path);
-    co_return reason.value_or(tr("The server does not answer."));
+    const auto refusal = co_await m_connection.exportFlow(id, path);
+    Exported exported{refusal.has_value(), {}};
+    if (refusal && !refusal->isEmpty())
+        exported.reason = tr("'%1' cannot be written.").arg(path);
+    co_return exported;
 }
 
 QFuture<void> FlowExchange::duplicateFlows(QStringList ids)
 {
+    QStringList copies;
     for (const QString &id : ids) {
         const FlowView *view = m_flows.flow(id);
         if (!view)
@@ -144,10 +163,13 @@ QFuture<void> FlowExchange::duplicateFlows(QStringList ids)
             name = view->flowName() + u" ["_s + tr("Copy") + (number ? QString::number(number) : QString()) + u']';
         copy->setFlowName(name);
         emit successorComes(id);
-        if (const auto answer = co_await m_flows.addFlow(copy); !answer)
+        const auto added = co_await m_flows.addFlow(copy);
+        if (!added || !*added)
             break;
+        copies << (*added)->flowId();
     }
     emit successorComes({});
+    m_flows.showFlows(copies);
 }
 
 QFuture<void> FlowExchange::deleteFlows(QStringList ids)
@@ -160,17 +182,21 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
                             ? tr("Are you sure you want to delete the '%1' flow?").arg(m_flows.flowNameById(ids.first()))
                             : tr("Are you sure you want to delete %1 flows?").arg(ids.size());
         question.buttons << tr("Yes") << tr("No");
+        question.standard = 1;
         if (const auto answer = co_await GuiLib::ask(question); answer != 0)
             co_return;
     }
+    emit deletionBegins();
     const ZECore::Lease hold = m_dialog.hold(tr("deleting flow"));
     QStringList refused;
     for (qsizetype i = 0; i < ids.size(); ++i) {
         if (ids.size() > 1)
             m_dialog.setOperation(tr("deleting flow %1 of %2").arg(i + 1).arg(ids.size()));
         const auto gone = co_await m_connection.removeFlow(ids[i]);
-        if (!gone)
-            break; // cancelled or lost: the others stay
+        if (!gone) { // cancelled or lost: the others stay
+            explainSilence(tr("Flow removal failed"));
+            break;
+        }
         if (*gone)
             m_flows.forget(ids[i]);
         else
@@ -279,20 +305,40 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
     const FlowView *view = m_flows.flow(id);
     if (!view || view->isActive() || hasJobs(*view))
         co_return false;
-    const auto reason = co_await exportOne(id, path);
+    const auto exported = co_await exportOne(id, path);
     const auto packed = flowInPackage(path);
-    if (!reason || !reason->isEmpty() || !packed || packed->getFlowName() != m_flows.flowNameById(id))
+    if (!exported || !exported->isAnswered || !exported->reason.isEmpty() || !packed ||
+        packed->getFlowName() != m_flows.flowNameById(id))
         co_return false;
     if (const auto answer = co_await m_connection.removeFlow(id); answer != true)
         co_return false;
     m_flows.forget(id);
-    const qsizetype others = m_flows.flows().size();
+    const QList<FlowView *> others = m_flows.flows();
     co_await importFlows(QStringList(path));
-    if (m_flows.flows().size() > others)
-        co_return true;
-    packed->removeFolderName();
-    co_await m_flows.addFlow(packed); // it comes back from its package all the same
-    co_return false;
+    const bool isImported = m_flows.flows().size() > others.size();
+    if (!isImported) { // it comes back from its package all the same
+        packed->removeFolderName();
+        co_await m_flows.addFlow(packed);
+    }
+    QString newId;
+    for (const FlowView *flow : m_flows.flows())
+        if (!others.contains(flow))
+            newId = flow->flowId();
+    if (!newId.isEmpty())
+        co_await moveRights(id, newId);
+    co_return isImported;
+}
+
+// What users may do with its submit points and checkpoints.
+QFuture<void> FlowExchange::moveRights(QString fromId, QString toId)
+{
+    const auto path = co_await m_connection.getUserDatabase();
+    ZECore::ClientUserDBManager users;
+    if (path && users.openDatabase(*path))
+        users.moveFlow(fromId, toId);
+    else
+        tell(tr("Flow import problems"), tr("Users have lost their rights on '%1'.").arg(m_flows.flowNameById(toId)));
+    emit m_flows.pointsChanged();
 }
 
 } // namespace Pictora

@@ -23,12 +23,20 @@ public:
     QFuture<bool> backupFlowsAfterVersionChange(); // false: the user would rather end the program
 
 signals:
-    void flowsDeleted();                    // after a removal: groups that ended up empty go, too
+    void deletionBegins();
+    void flowsDeleted();                    // groups that ended up empty go, too
     void successorComes(const QString &id); // the next flow that is added comes back as this one, or is its copy; empty: none
 
 private:
-    QFuture<QString> exportOne(QString id, QString path); // the reason when it failed
+    struct Exported
+    {
+        bool isAnswered = false;
+        QString reason; // when it failed
+    };
+    QFuture<Exported> exportOne(QString id, QString path);
+    void explainSilence(const QString &title) const;
     QFuture<bool> renewOne(QString id, QString path);
+    QFuture<void> moveRights(QString fromId, QString toId);
     bool hasJobs(const FlowView &view) const;
 
     FlowManager &m_flows;

@@ -44,6 +44,7 @@ FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, Request
     connect(m_statePoll, &QTimer::timeout, this, &FlowManager::askStates);
     auto *runningPoll = new QTimer(this);
     connect(runningPoll, &QTimer::timeout, this, &FlowManager::askForRunning);
+    connect(runningPoll, &QTimer::timeout, this, &FlowManager::saveAgain);
     runningPoll->start(10000);
 }
 
@@ -52,7 +53,7 @@ FlowManager::~FlowManager() = default;
 QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
 {
     const auto merged = co_await m_store.merge(fromServer);
-    if (!merged || !merged->ok)
+    if (!merged)
         co_return false;
     m_shown.show({});
     m_flows.clear();
@@ -62,6 +63,18 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
         tell(tr("Corrupt flow definition"),
              tr("These flows could not be read, or the server does not know them. Their files are kept in the backup folder."),
              merged->setAside);
+    if (!merged->isStored)
+        tell(tr("Flow not saved"), tr("The flows cannot be written to the disk. You can go on working; changes are kept, and "
+                                      "written as soon as it works again."));
+    QStringList mended;
+    for (const QString &id : merged->repaired) {
+        mended << flowNameById(id);
+        save(flow(id), flow(id)->flow(), true); // newer than the server's
+    }
+    if (!mended.isEmpty())
+        tell(tr("Corrupt flow definition"),
+             tr("Connections of these flows had lost an end and are gone. The flows as they were are kept in the backup folder."),
+             mended);
     QStringList ids;
     for (const FlowView *view : flows())
         ids << view->flowId();
@@ -86,7 +99,7 @@ FlowView &FlowManager::add(const StoredFlow &stored)
     return view;
 }
 
-// One warning a flow until it works again; the edits are kept and written with the next try.
+// One warning a flow until it works again; the edits are kept and written as soon as it does.
 QFuture<void> FlowManager::save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp)
 {
     const QString id = view->flowId(), name = view->flowName();
@@ -101,13 +114,21 @@ QFuture<void> FlowManager::save(QPointer<FlowView> view, ZECore::FlowPtr flow, b
         tr("The changes to '%1' cannot be written to the disk. They are kept, and written as soon as it works again.").arg(name));
 }
 
+void FlowManager::saveAgain()
+{
+    for (const QString &id : std::as_const(m_unsaved))
+        if (FlowView *view = flow(id))
+            save(view, view->flow(), false);
+}
+
 QList<FlowView *> FlowManager::flows() const
 {
     QList<FlowView *> views;
     for (const auto &[id, view] : m_flows)
         views << view.get();
-    std::sort(views.begin(), views.end(),
-              [](const FlowView *one, const FlowView *other) { return one->flowId().toInt() < other->flowId().toInt(); });
+    std::sort(views.begin(), views.end(), [](const FlowView *one, const FlowView *other) {
+        return one->flowId().toULongLong() < other->flowId().toULongLong();
+    });
     return views;
 }
 
@@ -177,6 +198,7 @@ QFuture<void> FlowManager::startFlows(QStringList ids)
     for (qsizetype i = 0; i < answers.size(); ++i) {
         const auto answer = co_await answers[i];
         handedOver[size_t(i)].release();
+        watchStates({texts[i].id}); // also after Cancel: it may have been too late
         FlowView *view = flow(texts[i].id);
         if (!answer || !view)
             continue;
@@ -188,7 +210,6 @@ QFuture<void> FlowManager::startFlows(QStringList ids)
                  tr("'%1' could not be activated:").arg(texts[i].name) + u"\n\n- "_s + reasons(validator));
         else if (!validator.objectIds.isEmpty() && texts.size() == 1)
             showFlowElement(texts[i].id, validator.objectIds.first()); // red, and its tool tip says why
-        watchStates({texts[i].id});
     }
 }
 
@@ -261,10 +282,8 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
 {
     const ZECore::Lease hold = m_dialog.hold(tr("creating new flow"));
     const auto id = co_await m_connection.getUniqueId();
-    if (!id || id->isEmpty()) {
-        tell(tr("Failed to add flow"), tr("Failed to receive the flow ID from server."));
-        co_return nullptr;
-    }
+    if (!id || id->isEmpty())
+        co_return giveUp(*flow, tr("Failed to add flow"), tr("Failed to receive the flow ID from server."));
     flow->setId(*id);
     flow->setFlowName(uniqueFlowName(ZECore::sanitizeNameKeepTail(flow->getFlowName()).trimmed()));
     FlowObject header = flow->getHeader();
@@ -279,10 +298,18 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
         const QString why = answer && !reasons(validator).isEmpty()
                                 ? tr("Flow creation failed due to the following reasons:") + u"\n\n- "_s + reasons(validator)
                                 : tr("Failed to submit the flow to server. See log for the details");
-        tell(tr("Flow creation failed"), why);
-        co_return nullptr;
+        co_return giveUp(*flow, tr("Flow creation failed"), why);
     }
     co_return takeOver(submitted);
+}
+
+// What somebody has put together is not thrown away with the refusal.
+FlowView *FlowManager::giveUp(const ZECore::Flow &flow, const QString &title, const QString &why)
+{
+    const QString package = m_store.keepPackage(flow);
+    tell(title,
+         package.isEmpty() ? why : why + u"\n\n"_s + tr("The flow is kept in '%1'; it can be imported from there.").arg(package));
+    return nullptr;
 }
 
 FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
@@ -389,6 +416,16 @@ void FlowManager::forget(const QString &id)
     emit flowsChanged();
     if (hadPoints)
         emit pointsChanged();
+}
+
+void FlowManager::showFlows(const QStringList &ids)
+{
+    QList<FlowView *> views;
+    for (const QString &id : ids)
+        if (FlowView *view = flow(id))
+            views << view;
+    if (!views.isEmpty())
+        m_shown.show(views);
 }
 
 void FlowManager::showFlowElement(const QString &flowId, const QString &elementId)

@@ -52,6 +52,8 @@ public:
     void watchStates(const QStringList &ids); // polls until they settle
     void forget(const QString &id);           // the server has removed it
 
+    void showFlows(const QStringList &ids);
+
 public slots:
     void showFlowElement(const QString &flowId, const QString &elementId);
 
@@ -64,6 +66,8 @@ signals:
 private:
     FlowView &add(const StoredFlow &stored);
     QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);
+    void saveAgain();
+    FlowView *giveUp(const ZECore::Flow &flow, const QString &title, const QString &why);
     QFuture<void> askStates();
     QFuture<void> agreeOnName(QString id, QString before);
     QFuture<void> submitWhenReady(QString id);

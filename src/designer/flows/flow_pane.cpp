@@ -1,5 +1,6 @@
 #include "designer/flows/flow_pane.h"
 
+#include "designer/flows/flow_row.h"
 #include "designer/flows/flow_tree.h"
 #include "designer/properties/property.h"
 #include "designer/widgets/await.h"
@@ -40,16 +41,6 @@ QFuture<Found> searchAll(const FlowSearch &search, const QList<ZECore::FlowPtr> 
     });
     return promise->future();
 }
-
-const char *const markerNames[] = {
-    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 1"),   QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 2"),
-    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 3"),   QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 4"),
-    QT_TRANSLATE_NOOP("Pictora::FlowPane", "25% complete"), QT_TRANSLATE_NOOP("Pictora::FlowPane", "50% complete"),
-    QT_TRANSLATE_NOOP("Pictora::FlowPane", "75% complete"), QT_TRANSLATE_NOOP("Pictora::FlowPane", "100% complete"),
-    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Up arrow"),     QT_TRANSLATE_NOOP("Pictora::FlowPane", "Down arrow"),
-    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Left arrow"),   QT_TRANSLATE_NOOP("Pictora::FlowPane", "Right arrow"),
-    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Red flag"),     QT_TRANSLATE_NOOP("Pictora::FlowPane", "Green flag"),
-    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Blue flag"),    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Black flag")};
 
 } // namespace
 
@@ -93,7 +84,8 @@ FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown
     connect(m_tree, &FlowTree::activated, this, [this] { runFirstOf({u"activateFlowsAction"_s, u"deactivateFlowsAction"_s}); });
     connect(m_tree, &FlowTree::groupChanged, this, &FlowPane::groupChanged);
     connect(&exchange, &FlowExchange::successorComes, m_tree, &FlowTree::awaitSuccessor);
-    connect(&exchange, &FlowExchange::flowsDeleted, m_tree, &FlowTree::removeSelectedGroups);
+    connect(&exchange, &FlowExchange::deletionBegins, m_tree, &FlowTree::rememberSelectedGroups);
+    connect(&exchange, &FlowExchange::flowsDeleted, m_tree, &FlowTree::removeRememberedGroups);
     connect(&flows, &FlowManager::flowAdded, this, [this](const FlowView *flow) { m_tree->addFlow(flow->flowId()); });
     connect(&flows, &FlowManager::flowRemoved, m_tree, &FlowTree::removeFlow);
     connect(&flows, &FlowManager::flowsChanged, this, &FlowPane::showFlows);
@@ -128,12 +120,30 @@ void FlowPane::setCreateAction(QAction *createFlow)
 void FlowPane::showFlows()
 {
     m_tree->refresh();
+    refreshResults();
     const bool isSearching = !m_search->terms().isEmpty();
     m_views->setCurrentWidget(isSearching ? static_cast<QWidget *>(m_results) : m_tree);
     if (isSearching)
         m_frame->setEmptyText(m_results->count() ? QString() : tr("No flow matches."));
     else
         m_frame->setEmptyText(m_flows.flows().isEmpty() ? tr("There are no flows yet.") : QString(), m_create);
+}
+
+// Names and states as they are now; what was deleted since is gone.
+void FlowPane::refreshResults()
+{
+    for (int i = m_results->count() - 1; i >= 0; --i) {
+        QListWidgetItem *row = m_results->item(i);
+        const FlowView *view = m_flows.flow(row->data(Qt::UserRole).toString());
+        if (!view) {
+            delete row;
+            continue;
+        }
+        const QString description = view->flow()->getHeader().getFieldAsString(u"Description"_s);
+        row->setText(view->flowName());
+        row->setIcon(flowStateIcon(view->stateText()));
+        row->setToolTip(flowToolTip(view->flowName(), view->stateText(), description));
+    }
 }
 
 QFuture<void> FlowPane::search()
@@ -155,7 +165,7 @@ QFuture<void> FlowPane::search()
         view->setSearchHits(found.value(view->flowId()).elementIds);
         if (!found.contains(view->flowId()))
             continue;
-        auto *row = new QListWidgetItem(GuiLib::icon(u"flow"_s), view->flowName(), m_results);
+        auto *row = new QListWidgetItem(view->flowName(), m_results);
         row->setData(Qt::UserRole, view->flowId());
     }
     if (m_options[5]->isChecked())
@@ -174,6 +184,21 @@ QStringList FlowPane::selectedFlowIds() const
     for (const QListWidgetItem *row : m_results->selectedItems())
         ids << row->data(Qt::UserRole).toString();
     return ids;
+}
+
+QString FlowPane::selectedText() const
+{
+    if (m_views->currentWidget() == m_tree)
+        return m_tree->selectedText();
+    QStringList names;
+    for (const QListWidgetItem *row : m_results->selectedItems())
+        names << row->text();
+    return names.join(u'\n');
+}
+
+bool FlowPane::hasSelection() const
+{
+    return m_views->currentWidget() == m_tree ? !m_tree->selectedItems().isEmpty() : !m_results->selectedItems().isEmpty();
 }
 
 void FlowPane::selectionChanged()
@@ -236,11 +261,11 @@ QMenu *FlowPane::makeMarkerMenu(QWidget *parent)
     menu->setIcon(GuiLib::icon(u"marker"_s));
     menu->addAction(tr("No marker"), this, [this] { markSelectedFlows({}); });
     int number = 0;
-    for (const char *name : markerNames) {
+    for (const QString &name : markerNames()) {
         const QString marker = u"%1"_s.arg(number++, 2, 10, QChar(u'0'));
         if (number % 4 == 1)
             menu->addSeparator();
-        menu->addAction(GuiLib::icon(u"markers/"_s + marker), tr(name), this, [this, marker] { markSelectedFlows(marker); });
+        menu->addAction(GuiLib::icon(u"markers/"_s + marker), name, this, [this, marker] { markSelectedFlows(marker); });
     }
     return menu;
 }
@@ -259,9 +284,11 @@ void FlowPane::contextMenuEvent(QContextMenuEvent *event)
     menu->addSeparator();
     menu->addAction(GuiLib::icon(u"copy"_s), tr("Copy"), m_tree, &FlowTree::copySelection)->setEnabled(hasSelection);
     menu->addAction(GuiLib::icon(u"paste"_s), tr("Paste"), m_tree, &FlowTree::paste)->setEnabled(isTree && m_tree->canPaste());
-    menu->addAction(tr("Copy text"), this, [this] { QGuiApplication::clipboard()->setText(m_tree->selectedText()); })
-        ->setEnabled(hasSelection);
-    menu->addAction(tr("Select all"), m_tree, &QTreeWidget::selectAll);
+    menu->addAction(tr("Copy text"), this, [this] { QGuiApplication::clipboard()->setText(selectedText()); })
+        ->setEnabled(hasSelection || !m_results->selectedItems().isEmpty());
+    menu->addAction(tr("Select all"), static_cast<QAbstractItemView *>(m_views->currentWidget()), &QAbstractItemView::selectAll);
+    menu->addSeparator();
+    menu->addAction(m_tree->markerColumnAction());
     menu->popup(event->globalPos());
 }
 

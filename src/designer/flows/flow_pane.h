@@ -29,6 +29,7 @@ public:
     FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown, QWidget *parent = nullptr);
 
     QStringList selectedFlowIds() const; // those of selected groups included
+    bool hasSelection() const;           // an empty group, too
     bool hasPlaceForNew() const;         // not while searching, nor with several rows selected
     void editName(const QString &id);
     void markSelectedFlows(const QString &marker);
@@ -47,7 +48,9 @@ protected:
 private:
     void runFirstOf(const QStringList &names);
     void showFlows();
+    void refreshResults();
     QFuture<void> search();
+    QString selectedText() const;
     void selectionChanged();
     void shownChanged();
 

@@ -1,5 +1,8 @@
 #include "designer/flows/flow_store.h"
 
+#include "corekit/text/name_text.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/wizard/flow_package.h"
 #include "platform/paths.h"
 
 #include <QDateTime>
@@ -105,6 +108,7 @@ void FlowStore::remove(const QString &path)
 
 QString FlowStore::nextFlowFileName()
 {
+    const std::lock_guard lock(m_mutex);
     QString path;
     do
         path = m_folder + u'/' + fileName(m_fileCounter++);
@@ -115,6 +119,13 @@ QString FlowStore::nextFlowFileName()
 QString FlowStore::backupFolder() const
 {
     return platform::makeClosedFolder(m_backupFolder) ? m_backupFolder : QString();
+}
+
+QString FlowStore::keepPackage(const Flow &flow) const
+{
+    const QString folder = backupFolder();
+    const QString path = folder + u'/' + ZECore::sanitizeNameKeepTail(flow.getFlowName()).trimmed() + u".sflow"_s;
+    return !folder.isEmpty() && writePackage(flow, path) ? path : QString();
 }
 
 bool FlowStore::setAside(const QString &path)
@@ -140,55 +151,88 @@ QFuture<MergeResult> FlowStore::merge(QStringList serverFlows)
 MergeResult FlowStore::mergeNow(const QStringList &serverFlows)
 {
     MergeResult result;
-    std::map<QString, FlowPtr> merged;
-    QStringList unreadable;
-    for (const QString &xml : serverFlows) {
-        if (const auto flow = Flow::openFromString(xml))
-            merged[flow->getId()] = flow->freeze();
-        else
-            unreadable << xml;
-    }
+    std::map<QString, StoredFlow> merged; // by id
     QStringList strangers;
+    for (const QString &xml : serverFlows) {
+        if (const auto flow = Flow::openFromString(xml)) {
+            merged[flow->getId()] = {{}, flow->freeze()};
+            continue;
+        }
+        QFile file(u"%1/from server %2.xml"_s.arg(backupFolder()).arg(result.setAside.size() + 1));
+        if (!backupFolder().isEmpty() && file.open(QIODevice::WriteOnly))
+            file.write(xml.toUtf8());
+        result.setAside << QFileInfo(file).fileName();
+    }
     for (const QFileInfo &file : QDir(m_folder).entryInfoList({u"flows *.xml"_s}, QDir::Files, QDir::Name)) {
         const auto local = Flow::open(file.filePath());
         const auto known = local ? merged.find(local->getId()) : merged.end();
-        if (known == merged.end())
+        if (known == merged.end()) {
             strangers << file.filePath();
-        else if (isNewer(*local, *known->second))
-            known->second = local->freeze();
+            continue;
+        }
+        known->second.path = file.filePath();
+        if (isNewer(*local, *known->second.flow))
+            known->second.flow = local->freeze();
     }
-    for (const QString &path : std::as_const(strangers)) {
-        const auto flow = Flow::open(path);
-        if (!setAside(path))
-            return result;
-        result.setAside << (flow ? flow->getFlowName() : QFileInfo(path).fileName());
+    for (auto &[id, stored] : merged) {
+        repair(stored, result);
+        result.flows << stored;
     }
-    for (qsizetype i = 0; i < unreadable.size(); ++i) {
-        QFile file(u"%1/from server %2.xml"_s.arg(backupFolder()).arg(i + 1));
-        if (file.open(QIODevice::WriteOnly))
-            file.write(unreadable[i].toUtf8());
-        result.setAside << QFileInfo(file).fileName();
-    }
-    int number = 0;
-    for (const auto &[id, flow] : merged)
-        result.flows.append({m_folder + u'/' + fileName(number++), flow});
-    result.ok = replaceFolder(result.flows);
+    result.isStored = setAsideAll(strangers, result) && replaceFolder(result.flows);
+    if (!result.isStored)
+        keepFolder(result.flows);
     return result;
 }
 
-bool FlowStore::replaceFolder(const QList<StoredFlow> &flows) const
+void FlowStore::repair(StoredFlow &stored, MergeResult &result) const
+{
+    const FlowPtr whole = repaired(stored.flow);
+    if (!whole || !stored.flow->save(u"%1/flow %2.xml"_s.arg(backupFolder(), stored.flow->getId())))
+        return;
+    stored.flow = whole;
+    result.repaired << whole->getId();
+}
+
+bool FlowStore::setAsideAll(const QStringList &strangers, MergeResult &result)
+{
+    for (const QString &path : strangers) {
+        const auto flow = Flow::open(path);
+        if (!setAside(path))
+            return false;
+        result.setAside << (flow ? flow->getFlowName() : QFileInfo(path).fileName());
+    }
+    return true;
+}
+
+// All or nothing: the new folder takes the place of the old one when it is complete.
+bool FlowStore::replaceFolder(QList<StoredFlow> &flows) const
 {
     const QString part = m_folder + u".part"_s, complete = m_folder + u".new"_s, old = m_folder + u".old"_s;
     QDir(part).removeRecursively();
     if (!platform::makeClosedFolder(part))
         return false;
-    for (const StoredFlow &stored : flows)
-        if (!stored.flow->save(part + u'/' + QFileInfo(stored.path).fileName()))
+    for (qsizetype i = 0; i < flows.size(); ++i)
+        if (!flows[i].flow->save(part + u'/' + fileName(int(i))))
             return false;
     QDir directory;
-    if (!directory.rename(part, complete) || !directory.rename(m_folder, old) || !directory.rename(complete, m_folder))
+    if (!directory.rename(part, complete) || !directory.rename(m_folder, old))
         return false;
-    return QDir(old).removeRecursively();
+    if (!directory.rename(complete, m_folder)) {
+        directory.rename(old, m_folder);
+        return false;
+    }
+    QDir(old).removeRecursively();
+    for (qsizetype i = 0; i < flows.size(); ++i)
+        flows[i].path = m_folder + u'/' + fileName(int(i));
+    return true;
+}
+
+// Each flow keeps its file, or gets a name that no other has.
+void FlowStore::keepFolder(QList<StoredFlow> &flows)
+{
+    for (StoredFlow &stored : flows)
+        if (stored.path.isEmpty())
+            stored.path = nextFlowFileName();
 }
 
 } // namespace Pictora

@@ -23,8 +23,9 @@ struct StoredFlow
 struct MergeResult
 {
     QList<StoredFlow> flows;
-    QStringList setAside; // what could not be read, or is unknown to the server
-    bool ok = false;      // false: disk trouble, the old files stand
+    QStringList setAside;  // what could not be read, or is unknown to the server
+    QStringList repaired;  // ids: connections that had lost an end are gone; the flows as they were are set aside
+    bool isStored = false; // false: disk trouble, the old files stand; the flows are there all the same
 };
 
 // Flow files on disk, written on a thread of its own. Nothing is deleted before its replacement is complete.
@@ -40,7 +41,8 @@ public:
     QString nextFlowFileName();
     QFuture<bool> save(ZECore::FlowPtr flow, QString path, bool renewTimeStamp); // returns at once; the newest of a path wins
     void remove(const QString &path);
-    bool setAside(const QString &path); // into backup/<time>/
+    bool setAside(const QString &path);                  // into backup/<time>/
+    QString keepPackage(const ZECore::Flow &flow) const; // there, too; empty: it cannot be written
 
 private:
     struct Save
@@ -52,7 +54,10 @@ private:
     void work(const std::stop_token &stop);
     void write(const QString &path, const Save &save);
     MergeResult mergeNow(const QStringList &serverFlows);
-    bool replaceFolder(const QList<StoredFlow> &flows) const;
+    void repair(StoredFlow &stored, MergeResult &result) const;
+    bool setAsideAll(const QStringList &strangers, MergeResult &result);
+    bool replaceFolder(QList<StoredFlow> &flows) const;
+    void keepFolder(QList<StoredFlow> &flows);
     QString backupFolder() const;
 
     const QString m_folder, m_backupFolder; // one for all that this store sets aside

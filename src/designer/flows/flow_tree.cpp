@@ -2,14 +2,17 @@
 
 #include "corekit/xml/xml_node.h"
 #include "designer/flows/flow_manager.h"
+#include "designer/flows/flow_row.h"
 #include "designer/properties/property.h"
+#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
+#include <QApplication>
 #include <QClipboard>
+#include <QCollator>
 #include <QFile>
-#include <QGuiApplication>
 #include <QHeaderView>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -22,38 +25,14 @@ namespace Pictora {
 
 namespace {
 
-enum Column { NameColumn, MarkerColumn };
-enum Role { IdRole = Qt::UserRole, MarkerRole, DescriptionRole }; // a group has no id
-
 QString layoutFile()
 {
     return ZECore::EnvManager::applicationDataPath() + u"/flowsPaneLayout.xml"_s;
 }
 
-QString idOf(const QTreeWidgetItem *item)
-{
-    return item ? item->data(NameColumn, IdRole).toString() : QString();
-}
-
-bool isGroup(const QTreeWidgetItem *item)
-{
-    return item && idOf(item).isEmpty();
-}
-
 QString yesOrNo(bool value)
 {
     return value ? u"Yes"_s : u"No"_s;
-}
-
-void showMarker(QTreeWidgetItem *item, const QString &marker)
-{
-    item->setIcon(MarkerColumn, marker.isEmpty() ? QIcon() : GuiLib::icon(u"markers/"_s + marker));
-}
-
-void setMarker(QTreeWidgetItem *item, const QString &marker)
-{
-    item->setData(NameColumn, MarkerRole, marker);
-    showMarker(item, marker);
 }
 
 QStringList packagesIn(const QMimeData &data)
@@ -63,16 +42,6 @@ QStringList packagesIn(const QMimeData &data)
         if (url.isLocalFile() && url.path().endsWith(".sflow"_L1, Qt::CaseInsensitive))
             paths << url.toLocalFile();
     return paths;
-}
-
-// A group shows the first of these that one of its flows is in.
-const QStringList stateOrder{u"Invalid"_s, u"Starting"_s,   u"Running"_s, u"Stopping"_s,
-                             u"Locked"_s,  u"CheckedOut"_s, u"Ready"_s,   u"Undefined"_s};
-
-QIcon stateIcon(const QString &state)
-{
-    const bool isAtRest = state == "CheckedOut"_L1 || state == "Ready"_L1;
-    return GuiLib::icon(u"states/"_s + (isAtRest ? u"inactive"_s : state.toLower()));
 }
 
 const QString placeOf = u"place of "_s; // before the id of a flow whose successor will come
@@ -94,37 +63,46 @@ void selectContent(const QTreeWidgetItem &item, bool selected)
     }
 }
 
-// Of a group: the one that all its flows have.
-QString markerOf(const QTreeWidgetItem &item)
+// Rows sort by what they were told to sort by: "Flow 2" before "Flow 10", and no marker before any.
+class SortedRow : public QTreeWidgetItem
 {
-    if (!isGroup(&item) || !item.childCount())
-        return item.data(NameColumn, MarkerRole).toString();
-    const QString first = markerOf(*item.child(0));
-    for (int i = 1; i < item.childCount(); ++i)
-        if (markerOf(*item.child(i)) != first)
-            return {};
-    return first;
-}
+public:
+    using QTreeWidgetItem::QTreeWidgetItem;
 
-QString tipFor(const QString &name, const QString &state, const QString &description)
-{
-    const QString more =
-        description.isEmpty() ? QString() : u"<br><br>"_s + description.toHtmlEscaped().replace(u'\n', u"<br>"_s);
-    return u"<b>%1</b> <i>(%2)</i>%3"_s.arg(name.toHtmlEscaped(), state, more);
-}
+    bool operator<(const QTreeWidgetItem &other) const override
+    {
+        static const QCollator collator = [] {
+            QCollator natural;
+            natural.setNumericMode(true);
+            natural.setCaseSensitivity(Qt::CaseInsensitive);
+            return natural;
+        }();
+        return collator.compare(sortKey(*this), sortKey(other)) < 0;
+    }
+
+private:
+    static QString sortKey(const QTreeWidgetItem &row)
+    {
+        const QHeaderView *header = row.treeWidget()->header();
+        if (header->sortIndicatorSection() == MarkerColumn)
+            return markerOf(row);
+        return header->sortIndicatorSection() == NameColumn ? row.text(NameColumn) : row.data(NameColumn, PlaceRole).toString();
+    }
+};
 
 } // namespace
 
-FlowTree::FlowTree(FlowManager &flows, QWidget *parent) : QTreeWidget(parent), m_flows(flows)
+FlowTree::FlowTree(FlowManager &flows, QWidget *parent)
+    : QTreeWidget(parent), m_flows(flows), m_markerColumn(new QAction(tr("Marker column"), this))
 {
     setObjectName(u"flowTree"_s);
     setFrameShape(NoFrame);
-    setColumnCount(2);
-    header()->hide();
-    header()->setMinimumSectionSize(GuiLib::space(5));
-    header()->setStretchLastSection(false);
-    header()->setSectionResizeMode(NameColumn, QHeaderView::Stretch);
-    header()->resizeSection(MarkerColumn, GuiLib::space(7));
+    setHeaderLabels({tr("Name"), tr("Marker")});
+    headerItem()->setToolTip(NameColumn,
+                             tr("Shows the names of the managed flows and flow groups\ndecorated with the appropriate "
+                                "status icon."));
+    headerItem()->setToolTip(MarkerColumn, tr("Shows the current flow or flow group marker (if any)."));
+    prepareHeader();
     setSelectionMode(ExtendedSelection);
     setEditTriggers(SelectedClicked | EditKeyPressed);
     setDragDropMode(DragDrop);
@@ -138,9 +116,31 @@ FlowTree::FlowTree(FlowManager &flows, QWidget *parent) : QTreeWidget(parent), m
         connect(this, signal, this, &FlowTree::save);
 }
 
+// A click on the header sorts, the third one brings the user's own order back.
+void FlowTree::prepareHeader()
+{
+    header()->setSectionsClickable(true);
+    header()->setSortIndicatorShown(true);
+    header()->setSortIndicatorClearable(true);
+    header()->setSortIndicator(-1, Qt::AscendingOrder);
+    header()->setMinimumSectionSize(GuiLib::space(5));
+    GuiLib::keepHeader(header(), u"FlowsPane"_s);
+    header()->setStretchLastSection(false);
+    header()->setSectionsMovable(false);
+    header()->setSectionResizeMode(NameColumn, QHeaderView::Stretch);
+    header()->setSectionResizeMode(MarkerColumn, QHeaderView::ResizeToContents);
+    connect(header(), &QHeaderView::sortIndicatorChanged, this, &FlowTree::sortRows);
+
+    m_markerColumn->setCheckable(true);
+    m_markerColumn->setChecked(!isColumnHidden(MarkerColumn));
+    connect(m_markerColumn, &QAction::toggled, this, [this](bool shown) { setColumnHidden(MarkerColumn, !shown); });
+    header()->setContextMenuPolicy(Qt::ActionsContextMenu);
+    header()->addAction(m_markerColumn);
+}
+
 QTreeWidgetItem *FlowTree::makeGroup(const QString &name) const
 {
-    auto *group = new QTreeWidgetItem({name});
+    auto *group = new SortedRow(QStringList(name));
     group->setFlags(group->flags() | Qt::ItemIsEditable | Qt::ItemIsDropEnabled);
     QFont font = this->font();
     font.setWeight(QFont::DemiBold);
@@ -150,10 +150,60 @@ QTreeWidgetItem *FlowTree::makeGroup(const QString &name) const
 
 QTreeWidgetItem *FlowTree::makeFlow(const QString &id) const
 {
-    auto *flow = new QTreeWidgetItem({m_flows.flowNameById(id)});
+    auto *flow = new SortedRow(QStringList(m_flows.flowNameById(id)));
     flow->setData(NameColumn, IdRole, id);
     flow->setFlags((flow->flags() | Qt::ItemIsEditable) & ~Qt::ItemIsDropEnabled);
     return flow;
+}
+
+// In the user's own order, whatever order is shown.
+QList<QTreeWidgetItem *> FlowTree::rowsOf(const QTreeWidgetItem *group) const
+{
+    QList<QTreeWidgetItem *> rows;
+    for (int i = 0; i < group->childCount(); ++i)
+        rows << group->child(i);
+    std::stable_sort(rows.begin(), rows.end(), [](const QTreeWidgetItem *one, const QTreeWidgetItem *other) {
+        return one->data(NameColumn, PlaceRole).toInt() < other->data(NameColumn, PlaceRole).toInt();
+    });
+    return rows;
+}
+
+void FlowTree::put(QTreeWidgetItem *row, Place place)
+{
+    QList<QTreeWidgetItem *> rows = rowsOf(place.group);
+    rows.insert(place.row, row);
+    place.group->insertChild(place.row, row);
+    for (int i = 0; i < rows.size(); ++i)
+        rows[i]->setData(NameColumn, PlaceRole, i);
+}
+
+void FlowTree::sortRows()
+{
+    if (state() == EditingState)
+        return; // the name that is being typed would jump away
+    const bool wasFilling = std::exchange(m_isFilling, true);
+    model()->sort(NameColumn, header()->sortIndicatorOrder());
+    m_isFilling = wasFilling;
+}
+
+bool FlowTree::isSorted() const
+{
+    return header()->sortIndicatorSection() >= 0;
+}
+
+// After a drop, which moves what is seen. Among sorted rows only the group counts: what came is its last.
+void FlowTree::rememberPlaces()
+{
+    const QList<QTreeWidgetItem *> moved = selectedTops();
+    m_isFilling = true;
+    for (QTreeWidgetItemIterator it(this); *it; ++it) {
+        const QTreeWidgetItem *group = (*it)->parent() ? (*it)->parent() : invisibleRootItem();
+        if (!isSorted())
+            (*it)->setData(NameColumn, PlaceRole, group->indexOfChild(*it));
+        else if (moved.contains(*it))
+            (*it)->setData(NameColumn, PlaceRole, std::numeric_limits<int>::max());
+    }
+    m_isFilling = false;
 }
 
 void FlowTree::load()
@@ -164,9 +214,17 @@ void FlowTree::load()
     if (file.open(QIODevice::ReadOnly))
         if (const auto layout = XmlNode::parse(file.readAll()))
             read(*layout, invisibleRootItem());
+    m_isFilling = false;
+    addMissing();
+}
+
+// Flows that have no row yet.
+void FlowTree::addMissing()
+{
+    m_isFilling = true;
     for (const FlowView *view : m_flows.flows())
         if (!findFlow(view->flowId()))
-            addTopLevelItem(makeFlow(view->flowId()));
+            put(makeFlow(view->flowId()), placeAt(nullptr));
     m_isFilling = false;
     refresh();
 }
@@ -177,13 +235,13 @@ void FlowTree::read(const XmlNode &node, QTreeWidgetItem *parent)
         QTreeWidgetItem *item = nullptr;
         if (child.name == "Group"_L1) {
             item = makeGroup(child.attribute(u"Name"_s));
-            parent->addChild(item);
+            put(item, {parent, parent->childCount()});
             item->setData(NameColumn, DescriptionRole, child.attribute(u"Description"_s));
             read(child, item);
             item->setExpanded(child.attribute(u"Expanded"_s) != "No"_L1);
-        } else if (m_flows.flow(child.text)) {
+        } else if (m_flows.flow(child.text) && !findFlow(child.text)) {
             item = makeFlow(child.text);
-            parent->addChild(item);
+            put(item, {parent, parent->childCount()});
             setMarker(item, child.attribute(u"Marker"_s));
         }
         if (item)
@@ -196,23 +254,23 @@ void FlowTree::save() const
     if (m_isFilling)
         return;
     XmlNode layout{u"FlowsPaneLayout"_s};
-    for (int i = 0; i < topLevelItemCount(); ++i)
-        write(layout, topLevelItem(i));
+    for (const QTreeWidgetItem *row : rowsOf(invisibleRootItem()))
+        write(layout, row);
     if (!layout.save(layoutFile()))
         qWarning("The arrangement of the flows cannot be stored");
 }
 
 void FlowTree::write(XmlNode &node, const QTreeWidgetItem *item) const
 {
-    const FlowView *view = m_flows.flow(idOf(item));
-    XmlNode &entry = node.add(isGroup(item) ? u"Group"_s : u"Flow"_s, idOf(item));
+    const FlowView *view = m_flows.flow(idOfRow(item));
+    XmlNode &entry = node.add(isGroup(item) ? u"Group"_s : u"Flow"_s, idOfRow(item));
     if (isGroup(item))
         entry.setAttribute(u"Name"_s, item->text(NameColumn)).setAttribute(u"Expanded"_s, yesOrNo(item->isExpanded()));
     entry.setAttribute(u"Selected"_s, yesOrNo(item->isSelected()));
     if (isGroup(item)) {
         entry.setAttribute(u"Description"_s, item->data(NameColumn, DescriptionRole).toString());
-        for (int i = 0; i < item->childCount(); ++i)
-            write(entry, item->child(i));
+        for (const QTreeWidgetItem *row : rowsOf(item))
+            write(entry, row);
     } else {
         entry.setAttribute(u"Running"_s, yesOrNo(view && view->state() == "Running"_L1));
         entry.setAttribute(u"Marker"_s, item->data(NameColumn, MarkerRole).toString());
@@ -221,11 +279,12 @@ void FlowTree::write(XmlNode &node, const QTreeWidgetItem *item) const
 
 void FlowTree::refresh()
 {
+    const QStringList stateOrder = flowStateOrder();
     m_isFilling = true;
-    const auto show = [this](auto &self, QTreeWidgetItem *item) -> QString {
+    const auto show = [this, stateOrder](auto &self, QTreeWidgetItem *item) -> QString {
         const bool isNamed = this->state() == EditingState && item == currentItem(); // a change would undo what is being typed
         QString state = u"Undefined"_s, description = item->data(NameColumn, DescriptionRole).toString();
-        if (const FlowView *view = m_flows.flow(idOf(item))) {
+        if (const FlowView *view = m_flows.flow(idOfRow(item))) {
             state = view->stateText();
             description = view->flow()->getHeader().getFieldAsString(u"Description"_s);
             if (!isNamed && item->text(NameColumn) != view->flowName())
@@ -236,8 +295,8 @@ void FlowTree::refresh()
                 state = inside;
         if (item == invisibleRootItem() || isNamed)
             return state;
-        if (const QString tip = tipFor(item->text(NameColumn), state, description); item->toolTip(NameColumn) != tip) {
-            item->setIcon(NameColumn, isGroup(item) && !item->childCount() ? GuiLib::icon(u"folder"_s) : stateIcon(state));
+        if (const QString tip = flowToolTip(item->text(NameColumn), state, description); item->toolTip(NameColumn) != tip) {
+            item->setIcon(NameColumn, isGroup(item) && !item->childCount() ? GuiLib::icon(u"folder"_s) : flowStateIcon(state));
             item->setToolTip(NameColumn, tip);
         }
         if (isGroup(item))
@@ -246,35 +305,41 @@ void FlowTree::refresh()
     };
     show(show, invisibleRootItem());
     m_isFilling = false;
+    sortRows();
 }
 
 QTreeWidgetItem *FlowTree::findFlow(const QString &id) const
 {
     for (QTreeWidgetItemIterator it(const_cast<FlowTree *>(this)); *it; ++it)
-        if (idOf(*it) == id)
+        if (idOfRow(*it) == id)
             return *it;
     return nullptr;
 }
 
-// New things go into the selected group, or behind the selected flow.
-std::pair<QTreeWidgetItem *, int> FlowTree::placeForNew() const
+// In a group, behind a flow; without a row, at the end.
+FlowTree::Place FlowTree::placeAt(QTreeWidgetItem *row) const
 {
-    QTreeWidgetItem *root = invisibleRootItem(), *item = selectedTops().size() == 1 ? selectedTops().first() : nullptr;
-    if (!item || isGroup(item))
-        return {item ? item : root, item ? item->childCount() : root->childCount()};
-    QTreeWidgetItem *group = item->parent() ? item->parent() : root;
-    return {group, group->indexOfChild(item) + 1};
+    if (!row || isGroup(row)) {
+        QTreeWidgetItem *group = row ? row : invisibleRootItem();
+        return {group, group->childCount()};
+    }
+    QTreeWidgetItem *group = row->parent() ? row->parent() : invisibleRootItem();
+    return {group, int(rowsOf(group).indexOf(row)) + 1};
+}
+
+FlowTree::Place FlowTree::placeForNew() const
+{
+    const QList<QTreeWidgetItem *> tops = selectedTops();
+    return placeAt(tops.size() == 1 ? tops.first() : nullptr);
 }
 
 void FlowTree::addFlow(const QString &id)
 {
     m_isFilling = true;
-    if (QTreeWidgetItem *place = findFlow(placeOf + m_awaited)) {
-        place->setData(NameColumn, IdRole, id);
-    } else {
-        const auto [group, row] = placeForNew();
-        group->insertChild(row, makeFlow(id));
-    }
+    if (QTreeWidgetItem *kept = findFlow(placeOf + m_awaited))
+        kept->setData(NameColumn, IdRole, id);
+    else
+        put(makeFlow(id), placeForNew());
     m_isFilling = false;
     refresh();
     save();
@@ -299,7 +364,7 @@ void FlowTree::awaitSuccessor(const QString &id)
         return;
     QList<QTreeWidgetItem *> left; // nobody came
     for (QTreeWidgetItemIterator it(this); *it; ++it)
-        if (idOf(*it).startsWith(placeOf))
+        if (idOfRow(*it).startsWith(placeOf))
             left << *it;
     qDeleteAll(left);
     save();
@@ -308,9 +373,8 @@ void FlowTree::awaitSuccessor(const QString &id)
 void FlowTree::addGroup()
 {
     m_isFilling = true;
-    const auto [parent, row] = placeForNew();
     QTreeWidgetItem *group = makeGroup(tr("New group"));
-    parent->insertChild(row, group);
+    put(group, placeForNew());
     m_isFilling = false;
     refresh();
     setCurrentItem(group);
@@ -327,11 +391,24 @@ void FlowTree::editName(const QString &id)
     editItem(item);
 }
 
-void FlowTree::removeSelectedGroups()
+// Their flows are about to be deleted, which changes the selection.
+void FlowTree::rememberSelectedGroups()
 {
-    for (QTreeWidgetItem *item : selectedItems())
-        if (isGroup(item) && !item->childCount())
-            delete item;
+    m_leaving.clear();
+    for (const QTreeWidgetItem *item : selectedItems())
+        if (isGroup(item))
+            m_leaving << QPersistentModelIndex(indexFromItem(item));
+}
+
+// Those that have ended up empty, from the inside out.
+void FlowTree::removeRememberedGroups()
+{
+    const auto isEmpty = [this](const QPersistentModelIndex &group) { return !group.isValid() || !model()->rowCount(group); };
+    for (auto next = m_leaving.begin(); (next = std::find_if(m_leaving.begin(), m_leaving.end(), isEmpty)) != m_leaving.end();) {
+        delete itemFromIndex(*next);
+        m_leaving.erase(next);
+    }
+    m_leaving.clear();
     save();
 }
 
@@ -342,7 +419,7 @@ void FlowTree::renamed(QTreeWidgetItem *item)
         emit groupChanged();
         return save();
     }
-    m_flows.renameFlow(idOf(item), name);
+    m_flows.renameFlow(idOfRow(item), name);
     refresh();
 }
 
@@ -447,15 +524,14 @@ bool FlowTree::canPaste() const
 void FlowTree::paste()
 {
     if (const auto rows = XmlNode::parse(QGuiApplication::clipboard()->mimeData()->data(rowsFormat)))
-        addCopies(*rows);
+        addCopies(*rows, placeForNew());
 }
 
 // Groups are there at once; each flow's place is kept until its copy comes.
-void FlowTree::addCopies(const XmlNode &rows)
+void FlowTree::addCopies(const XmlNode &rows, Place place)
 {
     m_isFilling = true;
-    const auto [parent, row] = placeForNew();
-    const QStringList ids = keepPlaces(rows, parent, row);
+    const QStringList ids = keepPlaces(rows, place);
     m_isFilling = false;
     refresh();
     save();
@@ -463,7 +539,7 @@ void FlowTree::addCopies(const XmlNode &rows)
         emit copiesWanted(ids);
 }
 
-QStringList FlowTree::keepPlaces(const XmlNode &rows, QTreeWidgetItem *parent, int row) const
+QStringList FlowTree::keepPlaces(const XmlNode &rows, Place place)
 {
     QStringList ids;
     for (const XmlNode &entry : rows.children) {
@@ -471,10 +547,11 @@ QStringList FlowTree::keepPlaces(const XmlNode &rows, QTreeWidgetItem *parent, i
         if (!isGroup && !m_flows.flow(entry.text))
             continue; // deleted since
         QTreeWidgetItem *item = isGroup ? makeGroup(entry.attribute(u"Name"_s)) : makeFlow(entry.text);
-        parent->insertChild(row++, item);
+        put(item, place);
+        ++place.row;
         if (isGroup) {
             item->setData(NameColumn, DescriptionRole, entry.attribute(u"Description"_s));
-            ids += keepPlaces(entry, item, 0);
+            ids += keepPlaces(entry, {item, 0});
             item->setExpanded(entry.attribute(u"Expanded"_s) != "No"_L1);
         } else {
             item->setData(NameColumn, IdRole, placeOf + entry.text);
@@ -489,8 +566,8 @@ QStringList FlowTree::selectedFlowIds() const
 {
     QStringList ids;
     const auto collect = [&](auto &self, const QTreeWidgetItem *item) -> void {
-        if (!isGroup(item) && !ids.contains(idOf(item)))
-            ids << idOf(item);
+        if (!isGroup(item) && !ids.contains(idOfRow(item)))
+            ids << idOfRow(item);
         for (int i = 0; i < item->childCount(); ++i)
             self(self, item->child(i));
     };
@@ -533,8 +610,10 @@ void FlowTree::dragEnterEvent(QDragEnterEvent *event)
 {
     if (!packagesIn(*event->mimeData()).isEmpty())
         event->acceptProposedAction();
-    else
+    else if (event->source() == this)
         QTreeWidget::dragEnterEvent(event);
+    else
+        event->ignore(); // rows of other lists would come as groups
 }
 
 void FlowTree::dragMoveEvent(QDragMoveEvent *event)
@@ -552,36 +631,47 @@ void FlowTree::dropEvent(QDropEvent *event)
         event->acceptProposedAction();
         return emit packagesDropped(packages);
     }
-    if (event->source() == this && event->modifiers() == Qt::ControlModifier) { // copies, where they were dropped
-        const XmlNode rows = selectedRows();
+    if (event->modifiers() == Qt::ControlModifier) { // copies, where they were dropped
         event->setDropAction(Qt::CopyAction);
         event->accept();
-        if (QTreeWidgetItem *target = itemAt(event->position().toPoint()))
-            setCurrentItem(target);
-        return addCopies(rows);
+        return addCopies(selectedRows(), placeAt(itemAt(event->position().toPoint())));
     }
     QTreeWidget::dropEvent(event);
-    refresh();
-    save();
+    rememberPlaces();
 }
 
-// What was moved stays selected.
+// What was moved stays selected, and no flow leaves the list with a drop elsewhere.
 void FlowTree::startDrag(Qt::DropActions actions)
 {
     const QStringList ids = selectedFlowIds();
     QTreeWidget::startDrag(actions);
     if (!ids.isEmpty() && selectedItems().isEmpty())
         selectFlows(ids);
-    refresh();
+    addMissing();
     save();
 }
 
-// A click renames only the one row that is selected.
+void FlowTree::focusInEvent(QFocusEvent *event)
+{
+    m_focused.start();
+    QTreeWidget::focusInEvent(event);
+}
+
+// A click renames the one row that is selected, when it hits the name and was not made to come here.
+bool FlowTree::isClickOnName(const QModelIndex &index, const QEvent *event) const
+{
+    if (!event || !event->isSinglePointEvent() || !m_focused.hasExpired(QApplication::doubleClickInterval() + 250))
+        return false;
+    const auto *click = static_cast<const QSinglePointEvent *>(event);
+    const QRect row = visualRect(index);
+    return click->modifiers() == Qt::NoModifier && click->position().x() > row.left() + row.height();
+}
+
 bool FlowTree::edit(const QModelIndex &index, EditTrigger trigger, QEvent *event)
 {
-    const bool isClick = trigger == SelectedClicked;
-    if (isClick && (selectedItems().size() > 1 ||
-                    (event && event->isInputEvent() && static_cast<QInputEvent *>(event)->modifiers() != Qt::NoModifier)))
+    const FlowView *view = m_flows.flow(idOfRow(itemFromIndex(index)));
+    const bool mayRename = selectedTops().size() <= 1 && (!view || view->isEditable());
+    if (trigger != NoEditTriggers && (!mayRename || (trigger == SelectedClicked && !isClickOnName(index, event))))
         return false;
     return QTreeWidget::edit(index, trigger, event);
 }

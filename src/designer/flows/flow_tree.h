@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QTreeWidget>
 
 namespace ZECore {
@@ -31,7 +32,8 @@ public:
     void awaitSuccessor(const QString &id); // the next flow takes the place kept for it
     void addGroup();
     void editName(const QString &id);
-    void removeSelectedGroups(); // those that have ended up empty
+    void rememberSelectedGroups();
+    void removeRememberedGroups(); // those that have ended up empty
 
     QStringList selectedFlowIds() const;           // those of selected groups included
     QList<QTreeWidgetItem *> selectedTops() const; // without what lies in a selected group
@@ -42,6 +44,7 @@ public:
     void markSelection(const QString &marker);
     QString selectedText() const;
     std::unique_ptr<GuiLib::PropertyCollection> groupProperties(); // of the one group selected, or null
+    QAction *markerColumnAction() const { return m_markerColumn; }
 
 signals:
     void groupChanged();
@@ -54,6 +57,7 @@ protected:
     void dragEnterEvent(QDragEnterEvent *event) override;
     void dragMoveEvent(QDragMoveEvent *event) override;
     void dropEvent(QDropEvent *event) override;
+    void focusInEvent(QFocusEvent *event) override;
     void mouseDoubleClickEvent(QMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     bool event(QEvent *event) override;
@@ -62,20 +66,37 @@ protected:
     void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
 
 private:
+    struct Place
+    {
+        QTreeWidgetItem *group;
+        int row; // in the user's own order
+    };
+    void prepareHeader();
+    QList<QTreeWidgetItem *> rowsOf(const QTreeWidgetItem *group) const;
+    void put(QTreeWidgetItem *row, Place place);
+    void sortRows();
+    bool isSorted() const;
+    void rememberPlaces();
+    void addMissing();
+    bool isClickOnName(const QModelIndex &index, const QEvent *event) const;
     void keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected);
     void read(const ZECore::XmlNode &node, QTreeWidgetItem *parent);
     void write(ZECore::XmlNode &node, const QTreeWidgetItem *item) const;
     ZECore::XmlNode selectedRows() const;
-    void addCopies(const ZECore::XmlNode &rows);
-    QStringList keepPlaces(const ZECore::XmlNode &rows, QTreeWidgetItem *parent, int row) const;
+    void addCopies(const ZECore::XmlNode &rows, Place place);
+    QStringList keepPlaces(const ZECore::XmlNode &rows, Place place);
     QTreeWidgetItem *makeGroup(const QString &name) const; // to be placed
     QTreeWidgetItem *makeFlow(const QString &id) const;
     QTreeWidgetItem *findFlow(const QString &id) const;
-    std::pair<QTreeWidgetItem *, int> placeForNew() const;
+    Place placeAt(QTreeWidgetItem *row) const;
+    Place placeForNew() const; // in the selected group, or behind the selected flow
     void renamed(QTreeWidgetItem *item);
     void changeGroup(QTreeWidgetItem *group, const QString &tag, const QString &value);
 
     FlowManager &m_flows;
+    QAction *m_markerColumn;
+    QElapsedTimer m_focused; // since the keyboard is here
+    QList<QPersistentModelIndex> m_leaving;
     QString m_awaited; // the flow whose successor comes next
     bool m_isFilling = false, m_isSelecting = false;
 };

@@ -86,7 +86,7 @@ bool canDuplicateFlows(const Situation &now)
 }
 bool canDeleteFlows(const Situation &now)
 {
-    return now.connected && now.flowsOpen && !now.flows.isEmpty() && !anySelected<&FlowView::isActive>(now);
+    return now.connected && now.flowsOpen && now.flowRowSelected && !anySelected<&FlowView::isActive>(now);
 }
 bool canExportFlows(const Situation &now)
 {

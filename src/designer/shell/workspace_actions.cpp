@@ -200,6 +200,7 @@ void WorkspaceActions::watch()
 {
     connect(&m_window, &WorkspaceWindow::panesChanged, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.flows, &FlowManager::flowsChanged, this, &WorkspaceActions::updateActions);
+    connect(&m_window.flowPane(), &FlowPane::groupChanged, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.shown, &ShownFlows::changed, this, &WorkspaceActions::watchFlow);
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, &WorkspaceActions::updateActions);
@@ -248,6 +249,7 @@ Situation WorkspaceActions::situation() const
     now.usersOpen = !m_window.usersPane().isHidden();
     now.canRetry = m_window.dashboard().hasFocus() && m_window.dashboard().canRetrySelection();
     now.placeForNew = m_window.flowPane().hasPlaceForNew();
+    now.flowRowSelected = m_window.flowPane().hasSelection();
     now.anyFlow = !m_workspace.flows.flows().isEmpty();
     now.anyRunning = m_workspace.flows.isAnyFlowRunning();
     now.scrolls = canvas.horizontalScrollBar()->maximum() > 0 || canvas.verticalScrollBar()->maximum() > 0;

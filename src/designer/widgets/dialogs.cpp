@@ -203,7 +203,7 @@ QFuture<int> ask(const Question &question)
     for (int i = 0; i < question.buttons.size(); ++i) {
         QPushButton *button = box->addButton(question.buttons[i], roleOf(i, int(question.buttons.size())));
         button->setProperty("answer", i);
-        if (i == 0)
+        if (i == question.standard)
             box->setDefaultButton(button);
         box->setEscapeButton(button);
     }

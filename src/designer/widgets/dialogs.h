@@ -65,8 +65,9 @@ private:
 struct Question
 {
     QString title, text;
-    QStringList buttons;            // the last one is also Escape; the first one Return
-    QString dontAskKey;             // with a key: "Don't ask me again"
+    QStringList buttons;            // the last one is also Escape
+    int standard = 0;               // the button that Return presses
+    QString dontAskKey = {};        // with a key: "Don't ask me again"
     QStringList dontAskValues = {}; // what is stored there for each button, else its number; none: never stored
 };
 QFuture<int> ask(const Question &question);                                            // index of the button

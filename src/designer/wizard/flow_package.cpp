@@ -14,4 +14,11 @@ std::shared_ptr<ZECore::Flow> flowInPackage(const QString &path)
     return ZECore::Flow::open(unpacked.filePath(QStringLiteral("flow.xml")));
 }
 
+bool writePackage(const ZECore::Flow &flow, const QString &path)
+{
+    const QTemporaryDir folder;
+    return folder.isValid() && flow.save(folder.filePath(QStringLiteral("flow.xml"))) &&
+           ZipHelper::compressFolderContents(folder.path(), path);
+}
+
 } // namespace Pictora

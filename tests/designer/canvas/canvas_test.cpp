@@ -261,8 +261,8 @@ TEST(Canvas, UndoKeepsWhatTheServerAndARunningFlowHaveChanged)
     const QString added = canvas.view.selectedIds().value(0);
     canvas.click(canvas.place(u"Other"_s));
     canvas.key(Qt::Key_Right);
-    QString remarks;
-    canvas.view.replaceFlow(canvas.server.submit(canvas.view.flow()->toXmlString(), remarks)); // folders are made
+    canvas.server.submit(u"SubmitFlow"_s, canvas.view.flow()->toXmlString(), false); // folders are made
+    canvas.view.replaceFlow(canvas.server.flow(canvas.view.flowId()));
     const QString folder = canvas.view.flow()->getFlowObject(added).getFolderPath();
     ASSERT_FALSE(folder.isEmpty());
 

@@ -50,6 +50,32 @@ TEST(FlowExchange, ExportsWhatIsShownAndImportsItAgain)
     EXPECT_EQ(flows.designer.flow()->flow()->getFlowObjects(u"Compress"_s).size(), 1); // shown, and it came with the edit
 }
 
+TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
+{
+    Exchange flows;
+    flows.server.refuse(u"SubmitFlow"_s, {}, {}, u"Folder with the same name exists"_s);
+    const auto reasonUnder = [&](const QString &title) {
+        QMessageBox *message = flows.designer.message(title);
+        const QString words = message ? message->text() + message->informativeText() : QString();
+        if (message)
+            message->close();
+        EXPECT_TRUE(words.contains("Folder with the same name exists"_L1)) << words.toStdString();
+        return words;
+    };
+    const QString package = flows.folder.filePath(u"A.sflow"_s);
+    flows.finish(flows.exchange().exportFlows({flows.id(u"A"_s)}, package));
+    reasonUnder(u"Flow export failed"_s);
+    EXPECT_FALSE(QFileInfo::exists(package));
+    EXPECT_EQ(flows.server.timesAsked(u"ExportFlow"_s), 0);
+
+    flows.finish(flows.exchange().duplicateFlows({flows.id(u"A"_s)}));
+    const QString words = reasonUnder(u"Flow creation failed"_s);
+    EXPECT_FALSE(flows.designer.flow(u"A [Copy]"_s));
+    flows.server.heal();
+    flows.finish(flows.exchange().importFlows({words.section(u'\'', 1, 1)}));
+    EXPECT_TRUE(flows.designer.flow(u"A [Copy]"_s)) << words.toStdString();
+}
+
 TEST(FlowExchange, ABrokenPackageIsNamed)
 {
     Exchange flows;

@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QHeaderView>
 #include <QLabel>
 #include <QListWidget>
 #include <QMessageBox>
@@ -168,6 +169,40 @@ TEST(FlowPane, DeletesOnlyWhatTheServerHasRemoved)
     QTest::keyClick(&flows.tree(), Qt::Key_Delete);
     flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
     EXPECT_TRUE(eventually([&] { return !flows.row(u"A"_s); }));
+}
+
+TEST(FlowPane, AGroupGoesWithItsFlows)
+{
+    Flows flows;
+    flows.group(u"Customers"_s, {u"A"_s, u"B"_s});
+    flows.click(u"Customers"_s);
+    ASSERT_TRUE(eventually([&] { return flows.designer.isEnabled(u"deleteFlowsAction"_s); }));
+    QTest::keyClick(&flows.tree(), Qt::Key_Delete);
+    flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
+    EXPECT_TRUE(eventually([&] { return !flows.row(u"Customers"_s); }));
+    EXPECT_TRUE(flows.row(u"C"_s));
+}
+
+TEST(FlowPane, TheHeaderSortsAndGivesTheOwnOrderBack)
+{
+    Flows flows;
+    QHeaderView &header = *flows.tree().header();
+    const auto order = [](const FlowTree &tree) {
+        QString names;
+        for (int i = 0; i < tree.topLevelItemCount(); ++i)
+            names += tree.topLevelItem(i)->text(0);
+        return names;
+    };
+    for (const QString &expected : {u"ABC"_s, u"CBA"_s, u"ABC"_s}) {
+        QTest::mouseClick(header.viewport(), Qt::LeftButton, {}, {10, header.height() / 2});
+        EXPECT_EQ(order(flows.tree()), expected);
+        flows.click(u"B"_s); // the arrangement is stored
+        FlowTree again(flows.designer.core().workspace().flows);
+        again.header()->setSortIndicator(-1, Qt::AscendingOrder);
+        again.load();
+        EXPECT_EQ(order(again), u"ABC"_s);
+    }
+    EXPECT_EQ(header.sortIndicatorSection(), -1);
 }
 
 TEST(FlowPane, FindsFlowsAndLeadsToThem)

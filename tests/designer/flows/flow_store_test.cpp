@@ -59,7 +59,7 @@ TEST(FlowStore, KeepsTheNewerFlowAndSetsAsideWhatIsUnknownOrBroken)
 
     FlowStore store(folder);
     const MergeResult result = merged(store, {server->toXmlString(), second->toXmlString(), u"nonsense"_s});
-    EXPECT_TRUE(result.ok);
+    EXPECT_TRUE(result.isStored);
     EXPECT_EQ(names(result), (QStringList{u"Edited"_s, u"Second"_s}));
     EXPECT_EQ(result.setAside.size(), 3);
     EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 2);

@@ -47,6 +47,17 @@ int serveOrder(soap *context, const char *operation, bool &done, const QStringLi
     return SOAP_OK;
 }
 
+// One call that sends a flow: a refused one goes back with the reasons.
+int serveFlow(soap *context, const char *operation, ostrelservice::SubmitResult &answer,
+              const std::function<StandInAnswer(StandIn &)> &act)
+{
+    serverOf(context).admit(QLatin1String(operation), {});
+    const StandInAnswer given = act(serverOf(context));
+    answer.outputFlowXml = given.flowXml.toStdString();
+    answer.resultXml = given.remarks.toStdString();
+    return SOAP_OK;
+}
+
 } // namespace
 
 std::unique_ptr<SoapListener> designerService(StandIn &server, int port)
@@ -106,24 +117,16 @@ int ostrelservice__GetUniqueId(soap *context, string &id)
     return serve(context, "GetUniqueId", {}, [&](StandIn &server) { id = server.uniqueId().toStdString(); });
 }
 
-int ostrelservice__SubmitFlow(soap *context, string flowXml, bool, SubmitResult &answer)
+int ostrelservice__SubmitFlow(soap *context, string flowXml, bool validate, SubmitResult &answer)
 {
-    StandIn &server = serverOf(context);
-    server.admit(QStringLiteral("SubmitFlow"), {});
-    QString remarks;
-    if (const auto flow = server.submit(text(flowXml), remarks))
-        answer.outputFlowXml = flow->toXmlString().toStdString();
-    answer.resultXml = remarks.toStdString();
-    return SOAP_OK;
+    return serveFlow(context, "SubmitFlow", answer,
+                     [&](StandIn &server) { return server.submit(QStringLiteral("SubmitFlow"), text(flowXml), validate); });
 }
 
 int ostrelservice__SubmitFlowName(soap *context, string flowXml, SubmitResult &answer)
 {
-    return serve(context, "SubmitFlowName", {}, [&](StandIn &server) {
-        QString remarks;
-        if (const auto flow = server.submit(text(flowXml), remarks))
-            answer.outputFlowXml = flow->toXmlString().toStdString();
-    });
+    return serveFlow(context, "SubmitFlowName", answer,
+                     [&](StandIn &server) { return server.submit(QStringLiteral("SubmitFlowName"), text(flowXml), false); });
 }
 
 int ostrelservice__RemoveFlow(soap *context, string id, bool &done)
@@ -135,12 +138,7 @@ int ostrelservice__RemoveFlow(soap *context, string id, bool &done)
 
 int ostrelservice__ImportFlow(soap *context, string path, SubmitResult &answer)
 {
-    return serve(context, "ImportFlow", {text(path)}, [&](StandIn &server) {
-        QString remarks;
-        if (const auto flow = server.import(text(path), remarks))
-            answer.outputFlowXml = flow->toXmlString().toStdString();
-        answer.resultXml = remarks.toStdString();
-    });
+    return serveFlow(context, "ImportFlow", answer, [&](StandIn &server) { return server.import(text(path)); });
 }
 
 int ostrelservice__ExportFlow(soap *context, string id, string path, string &problem)

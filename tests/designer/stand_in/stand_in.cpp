@@ -1,6 +1,5 @@
 #include "designer/stand_in/stand_in.h"
 
-#include "corekit/files/archive.h"
 #include "corekit/text/cdata_fixer.h"
 #include "designer/stand_in/services.h"
 #include "designer/wizard/flow_package.h"
@@ -8,7 +7,6 @@
 
 #include <QDir>
 #include <QFile>
-#include <QTemporaryDir>
 
 using ZECore::CDATAFixer;
 using ZECore::Flow;
@@ -36,6 +34,13 @@ QString childText(const XmlNode *parent, const char *name)
 {
     const XmlNode *child = parent ? parent->child(QLatin1String(name)) : nullptr;
     return child ? child->text : QString();
+}
+
+QString refusal(const QString &reason)
+{
+    XmlNode data{QStringLiteral("Data")};
+    data.add(QStringLiteral("Abort")).setAttribute(QStringLiteral("Message"), reason);
+    return QString::fromUtf8(data.toXml());
 }
 
 const char *doneText(int type)
@@ -269,47 +274,53 @@ bool StandIn::hold(const QString &xml)
     return true;
 }
 
-FlowPtr StandIn::submit(const QString &xml, QString &remarks)
+// What concerns one element is found only when the flow is validated.
+QString StandIn::reasonsAgainst(const QString &operation, const Flow &flow, bool validate) const
+{
+    const QString known = state(flow.getId());
+    if (!known.isEmpty() && known != QLatin1String("Ready") && known != QLatin1String("CheckedOut"))
+        return refusal(QStringLiteral("Flow is running; stop the flow before submitting"));
+    const Trouble trouble = troubleOf(operation);
+    if (!trouble.refused || (!trouble.elementName.isEmpty() && !validate))
+        return {};
+    if (trouble.elementName.isEmpty())
+        return refusal(trouble.reason);
+    XmlNode data{QStringLiteral("Data")};
+    XmlNode &remark = data.add(QStringLiteral("SubmitResult"));
+    remark.setAttribute(QStringLiteral("Success"), QStringLiteral("false"));
+    for (const FlowObject &object : flow.getFlowObjects())
+        if (object.getName() == trouble.elementName)
+            remark.setAttribute(QStringLiteral("ObjectId"), object.getId());
+    remark.setAttribute(QStringLiteral("FieldName"), trouble.field).setAttribute(QStringLiteral("Message"), trouble.reason);
+    return QString::fromUtf8(data.toXml());
+}
+
+// A refused flow goes back as it came.
+StandInAnswer StandIn::submit(const QString &operation, const QString &xml, bool validate)
 {
     const auto flow = Flow::openFromString(xml);
-    if (!flow) {
-        remarks = QStringLiteral("<Data><Abort Message=\"Invalid flow syntax\"/></Data>");
-        return nullptr;
-    }
-    if (const Trouble trouble = troubleOf(QStringLiteral("SubmitFlow")); trouble.refused) {
-        XmlNode data{QStringLiteral("Data")};
-        XmlNode &remark = data.add(QStringLiteral("SubmitResult"));
-        remark.setAttribute(QStringLiteral("Success"), QStringLiteral("false"));
-        for (const FlowObject &object : flow->getFlowObjects())
-            if (object.getName() == trouble.elementName)
-                remark.setAttribute(QStringLiteral("ObjectId"), object.getId());
-        remark.setAttribute(QStringLiteral("FieldName"), trouble.field).setAttribute(QStringLiteral("Message"), trouble.reason);
-        remarks = QString::fromUtf8(data.toXml());
-    }
+    const QString reasons = flow ? reasonsAgainst(operation, *flow, validate) : refusal(QStringLiteral("Invalid flow syntax"));
+    if (!reasons.isEmpty())
+        return {xml, reasons};
     makeFolders(*flow);
     const std::lock_guard lock(m_mutex);
     m_flows[flow->getId()].flow = flow->freeze();
-    return m_flows[flow->getId()].flow;
+    return {flow->toXmlString(), {}};
 }
 
 QString StandIn::exportFlow(const QString &id, const QString &path) const
 {
     const FlowPtr exported = flow(id);
-    const QTemporaryDir folder;
-    const bool isWritten = exported && exported->save(folder.filePath(QStringLiteral("flow.xml"))) &&
-                           ZipHelper::compressFolderContents(folder.path(), path);
-    return isWritten ? QString() : QStringLiteral("Cannot write '%1'").arg(path);
+    return exported && Pictora::writePackage(*exported, path) ? QString() : QStringLiteral("<Data><Abort/></Data>");
 }
 
-FlowPtr StandIn::import(const QString &path, QString &remarks)
+StandInAnswer StandIn::import(const QString &path)
 {
     const auto flow = Pictora::flowInPackage(path);
-    if (!flow) {
-        remarks = QStringLiteral("<Data><Abort Message=\"Input file is not a valid archive\"/></Data>");
-        return nullptr;
-    }
+    if (!flow)
+        return {{}, refusal(QStringLiteral("Input file is not a valid archive"))};
     flow->setId(uniqueId());
-    return submit(flow->toXmlString(), remarks);
+    return submit(QStringLiteral("ImportFlow"), flow->toXmlString(), false);
 }
 
 // Auto-managed folders get a real place, as on the server.
@@ -364,14 +375,14 @@ XmlNode StandIn::carryOut(const XmlNode &request)
 
     int state = finished;
     if (type == 51 || type == 53) {
-        const QString source = CDATAFixer::decodeCDATASection(childText(data, type == 51 ? "FlowXml" : "FlowPath"));
-        QString remarks;
-        const bool admitted = admit(type == 51 ? QStringLiteral("SubmitFlow") : QStringLiteral("ImportFlow"), {});
-        const FlowPtr flow = type == 51 ? submit(source, remarks) : admitted ? import(source, remarks) : nullptr;
-        result.children.push_back(
-            textNode(type == 51 ? "OutputFlowXml" : "ImportedFlowXml", flow ? flow->toXmlString() : QString()));
-        result.children.push_back(textNode(type == 51 ? "SubmitResultXml" : "ImportResultXml", remarks));
-        state = admitted && flow ? finished : failed;
+        const bool isImport = type == 53;
+        const QString source = CDATAFixer::decodeCDATASection(childText(data, isImport ? "FlowPath" : "FlowXml"));
+        const QString operation = isImport ? QStringLiteral("ImportFlow") : QStringLiteral("SubmitFlow");
+        admit(operation, {});
+        const StandInAnswer answer = isImport ? import(source) : submit(operation, source, !inside.empty());
+        result.children.push_back(textNode(isImport ? "ImportedFlowXml" : "OutputFlowXml", answer.flowXml));
+        result.children.push_back(textNode(isImport ? "ImportResultXml" : "SubmitResultXml", answer.remarks));
+        state = answer.remarks.isEmpty() ? finished : failed;
     } else if (type == 52) {
         const bool ready = inside.empty() ||
                            inside.front().child(QStringLiteral("Status"))->attribute(QStringLiteral("State")).toInt() == finished;

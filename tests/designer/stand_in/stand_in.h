@@ -14,6 +14,11 @@
 class SoapListener;
 struct soap;
 
+struct StandInAnswer // to a flow that was sent
+{
+    QString flowXml, remarks; // with remarks, nothing was stored
+};
+
 // A small server for the designer: its service and the watchdog's on two ports, flows in memory, folders on disk. It moves no
 // jobs. It can be told to delay, refuse or swallow an operation, and records what was asked. Any thread.
 class StandIn
@@ -49,9 +54,9 @@ public:
     QStringList flowIds() const;
     QString uniqueId();
     bool start(const QString &id), stop(const QString &id), remove(const QString &id), hold(const QString &xml);
-    ZECore::FlowPtr submit(const QString &xml, QString &remarks); // null: refused
+    StandInAnswer submit(const QString &operation, const QString &xml, bool validate);
     QString exportFlow(const QString &id, const QString &path) const;
-    ZECore::FlowPtr import(const QString &path, QString &remarks);
+    StandInAnswer import(const QString &path);
     QString takeRequests(const QString &xml), requestStates(const QStringList &ids) const;
 
 private:
@@ -68,6 +73,7 @@ private:
         int asksUntilSettled = 0; // how long "Starting" and "Stopping" last
     };
     void makeFolders(ZECore::Flow &flow) const;
+    QString reasonsAgainst(const QString &operation, const ZECore::Flow &flow, bool validate) const;
     ZECore::XmlNode carryOut(const ZECore::XmlNode &request);
     Trouble troubleOf(const QString &operation) const;
 

@@ -1,0 +1,84 @@
+#include "designer/flows/flow_row.h"
+
+#include "designer/widgets/icons.h"
+
+#include <QCoreApplication>
+
+using namespace Qt::StringLiterals;
+
+namespace Pictora {
+
+namespace {
+
+const char *const markers[] = {
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 1"),   QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 2"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 3"),   QT_TRANSLATE_NOOP("Pictora::FlowPane", "Priority 4"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "25% complete"), QT_TRANSLATE_NOOP("Pictora::FlowPane", "50% complete"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "75% complete"), QT_TRANSLATE_NOOP("Pictora::FlowPane", "100% complete"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Up arrow"),     QT_TRANSLATE_NOOP("Pictora::FlowPane", "Down arrow"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Left arrow"),   QT_TRANSLATE_NOOP("Pictora::FlowPane", "Right arrow"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Red flag"),     QT_TRANSLATE_NOOP("Pictora::FlowPane", "Green flag"),
+    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Blue flag"),    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Black flag")};
+
+} // namespace
+
+QString idOfRow(const QTreeWidgetItem *row)
+{
+    return row ? row->data(NameColumn, IdRole).toString() : QString();
+}
+
+bool isGroup(const QTreeWidgetItem *row)
+{
+    return row && idOfRow(row).isEmpty();
+}
+
+QString markerOf(const QTreeWidgetItem &row)
+{
+    if (!isGroup(&row) || !row.childCount())
+        return row.data(NameColumn, MarkerRole).toString();
+    const QString first = markerOf(*row.child(0));
+    for (int i = 1; i < row.childCount(); ++i)
+        if (markerOf(*row.child(i)) != first)
+            return {};
+    return first;
+}
+
+void showMarker(QTreeWidgetItem *row, const QString &marker)
+{
+    row->setIcon(MarkerColumn, marker.isEmpty() ? QIcon() : GuiLib::icon(u"markers/"_s + marker));
+    row->setToolTip(MarkerColumn, marker.isEmpty() ? QString() : markerNames().value(marker.toInt()));
+}
+
+void setMarker(QTreeWidgetItem *row, const QString &marker)
+{
+    row->setData(NameColumn, MarkerRole, marker);
+    showMarker(row, marker);
+}
+
+QStringList markerNames()
+{
+    QStringList names;
+    for (const char *name : markers)
+        names << QCoreApplication::translate("Pictora::FlowPane", name);
+    return names;
+}
+
+QStringList flowStateOrder()
+{
+    return {u"Invalid"_s, u"Starting"_s, u"Running"_s, u"Stopping"_s, u"Locked"_s, u"CheckedOut"_s, u"Ready"_s, u"Undefined"_s};
+}
+
+QIcon flowStateIcon(const QString &state)
+{
+    const bool isAtRest = state == "CheckedOut"_L1 || state == "Ready"_L1;
+    return GuiLib::icon(u"states/"_s + (isAtRest ? u"inactive"_s : state.toLower()));
+}
+
+QString flowToolTip(const QString &name, const QString &state, const QString &description)
+{
+    const QString more =
+        description.isEmpty() ? QString() : u"<br><br>"_s + description.toHtmlEscaped().replace(u'\n', u"<br>"_s);
+    return u"<b>%1</b> <i>(%2)</i>%3"_s.arg(name.toHtmlEscaped(), state, more);
+}
+
+} // namespace Pictora
