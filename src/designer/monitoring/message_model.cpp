@@ -269,9 +269,9 @@ QString MessageModel::statusText(int shownRows) const
     }
     if (!m_error.isEmpty())
         return (m_state == State::Found ? tr("Searching error: %1") : tr("Error loading messages: %1")).arg(m_error);
-    if (m_state == State::Loading || m_lines.isEmpty())
-        return {};
     const bool isFound = m_state == State::Found;
+    if (m_state == State::Loading || (m_lines.isEmpty() && !isFound))
+        return {};
     const int all = isFound ? m_checked + int(m_lines.size() - m_found.size()) : int(m_lines.size());
     return tr("Showing %1 messages out of %2 since %3")
         .arg(inDigits(shownRows), inDigits(all), dayAndTime(isFound ? m_oldestChecked : m_lines.first().record.itemtime));
@@ -294,8 +294,9 @@ MessageModel::Offer MessageModel::offer() const
         if (m_filter.isEmpty())
             return {searchAll, tr("To enable searching, enter search terms in the filter fields at the top")};
         return {searchAll,
-                m_isAllLive ? tr("All messages in the database are shown")
-                            : tr("Search for more messages matching the current filter"),
+                m_lines.isEmpty() ? tr("The database is empty")
+                : m_isAllLive     ? tr("All messages in the database are shown")
+                                  : tr("Search for more messages matching the current filter"),
                 true};
     case State::Found:
         if (m_filter.isSameAs(m_searched))

@@ -142,6 +142,10 @@ TEST(MessagePane, NarrowsWhatIsShownAndSearchesTheWholeLogForMore)
     EXPECT_TRUE(eventually([&] { return pane.rows() == 2; }));
     pane.type(messageColumn, u"needle"_s);
     EXPECT_TRUE(eventually([&] { return pane.rows() == 3; }));
+    pane.type(messageColumn, u"pin"_s);
+    ASSERT_TRUE(eventually([&] { return pane.rows() == 0 && pane.button()->isEnabled(); }));
+    pane.press();
+    EXPECT_TRUE(eventually([&] { return pane.status().startsWith(u"Showing 0 messages out of 30,003 since "_s); }));
 }
 
 TEST(MessagePane, SaysWhatIsWrongAndGoesOnWhenItIsRight)
