@@ -87,7 +87,9 @@ DashboardPane::DashboardPane(OstrelConnection &connection, QWidget *parent)
     setFrameShape(QFrame::NoFrame);
     setUniformRowHeights(true);
     setHeaderLabels({tr("TimeStamp"), tr("Module"), tr("Flow"), tr("Element"), tr("Job prefix"), tr("Job"), tr("Message")});
-    header()->resizeSection(0, 210);
+    header()->resizeSection(0, space(48));
+    header()->moveSection(6, 1); // what is wrong comes first
+    header()->resizeSection(6, space(70));
     keepHeader(header(), u"DashboardPane"_s);
     for (int i = 0; i < 3; ++i) {
         m_categories[i] = new QTreeWidgetItem(this);

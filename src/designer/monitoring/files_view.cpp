@@ -24,7 +24,7 @@
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
-using GuiLib::FileOrder;
+using GuiLib::FileOrder, GuiLib::space;
 using ZECore::JobInfoRecord, ZECore::JobName;
 
 namespace Pictora {
@@ -125,7 +125,10 @@ FilesView::FilesView(RequestCollector &requests, OstrelConnection &connection, Q
     m_tree->sortByColumn(Name, Qt::AscendingOrder);
     m_tree->setHeaderLabels({tr("Name"), tr("Size"), tr("Type"), tr("Modified"), tr("Job prefix"), tr("Waiting since"),
                              tr("State"), tr("Entered state"), tr("Submit point"), tr("Submitted"), tr("User name")});
-    m_tree->header()->resizeSection(Name, 260);
+    const int time = fontMetrics().horizontalAdvance(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
+    for (const Column column : {Modified, WaitingSince, EnteredState, Submitted})
+        m_tree->header()->resizeSection(column, time + space(5));
+    m_tree->header()->resizeSection(Name, space(65));
     GuiLib::keepHeader(m_tree->header(), u"FilesPane"_s);
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);

@@ -6,6 +6,7 @@
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/pane_frame.h"
+#include "designer/widgets/tones.h"
 
 #include <QContextMenuEvent>
 #include <QDateTime>
@@ -36,9 +37,9 @@ public:
             return;
         QStyledItemDelegate::paint(painter, option, index);
         const QRect track(option.rect.left() + 44, option.rect.center().y() - 2, std::max(0, option.rect.width() - 52), 4);
-        painter->fillRect(track, option.palette.midlight());
+        painter->fillRect(track, GuiLib::tone(GuiLib::Tone::Line));
         painter->fillRect(QRect(track.topLeft(), QSize(track.width() * std::min(percent, 100) / 100, track.height())),
-                          option.palette.highlight());
+                          option.palette.link());
     }
 };
 

@@ -96,6 +96,7 @@ StatisticsPane::StatisticsPane(int number, OstrelConnection &connection, QWidget
     m_frame->setBusy(true);
     auto *row = new QHBoxLayout;
     row->setContentsMargins(space(2), space(), space(2), space());
+    row->setSpacing(space(2));
     row->addWidget(m_subject);
     row->addWidget(m_order);
     row->addStretch();

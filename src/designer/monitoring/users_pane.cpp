@@ -9,7 +9,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFormLayout>
-#include <QGroupBox>
+#include <QGridLayout>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
@@ -52,13 +52,34 @@ QVBoxLayout *withButtons(QListWidget *list, QPushButton *add, QPushButton *remov
     for (QPushButton *button : {add, remove})
         button->setAutoDefault(false);
     auto *buttons = new QHBoxLayout;
+    buttons->setSpacing(space(2));
     buttons->addWidget(add);
     buttons->addWidget(remove);
     buttons->addStretch();
     auto *column = new QVBoxLayout;
+    column->setSpacing(space(2));
     column->addWidget(list, 1);
     column->addLayout(buttons);
     return column;
+}
+
+QWidget *makeSection(const QString &title, QLayout *list, QWidget *form)
+{
+    auto *heading = new QLabel(title);
+    QFont font = heading->font();
+    font.setWeight(QFont::DemiBold);
+    heading->setFont(font);
+    auto *section = new QWidget;
+    auto *grid = new QGridLayout(section);
+    grid->setContentsMargins(0, 0, 0, 0);
+    grid->setHorizontalSpacing(space(6));
+    grid->setVerticalSpacing(space(2));
+    grid->addWidget(heading, 0, 0);
+    grid->addLayout(list, 1, 0);
+    grid->addWidget(form, 1, 1);
+    grid->setColumnStretch(0, 1);
+    grid->setColumnStretch(1, 3);
+    return section;
 }
 
 void refuse(QLineEdit &line, bool isRefused)
@@ -76,7 +97,7 @@ UsersPane::UsersPane(FlowManager &flows, OstrelConnection &connection, QWidget *
 {
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(space(4), space(4), space(4), space(4));
-    column->setSpacing(space(4));
+    column->setSpacing(space(6));
     column->addWidget(makeUsers(), 1);
     column->addWidget(makeGroups(), 1);
     connect(&flows, &FlowManager::pointsChanged, this, [this] {
@@ -92,27 +113,29 @@ QWidget *UsersPane::makeUsers()
     m_name = new QLineEdit;
     m_name->setObjectName(u"userName"_s);
     m_fullName = new QLineEdit;
+    m_fullName->setObjectName(u"fullName"_s);
     m_email = new QLineEdit;
     m_role = new QComboBox;
     m_role->addItems({tr("Operator"), tr("Job Manager"), tr("Administrator")});
     m_userGroup = new QComboBox;
+    m_userGroup->setObjectName(u"userGroup"_s);
     auto *password = new QPushButton(tr("Set Password"));
     auto *add = new QPushButton(tr("New user")), *remove = new QPushButton(tr("Remove"));
     add->setObjectName(u"newUser"_s);
 
     m_userForm = new QWidget;
-    auto *form = new QFormLayout(m_userForm);
+    auto *room = new QHBoxLayout(m_userForm);
+    room->setContentsMargins(0, 0, 0, 0);
+    auto *form = new QFormLayout;
+    room->addLayout(form, 2);
+    room->addStretch(1);
+    password->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
     form->addRow(tr("User"), m_name);
     form->addRow(tr("Full user name"), m_fullName);
     form->addRow(tr("Email address"), m_email);
     form->addRow(tr("Role"), m_role);
     form->addRow(tr("Group"), m_userGroup);
     form->addRow(tr("Password"), password);
-    auto *box = new QGroupBox(tr("Users"));
-    auto *row = new QHBoxLayout(box);
-    row->setSpacing(space(6));
-    row->addLayout(withButtons(m_userList, add, remove), 1);
-    row->addWidget(m_userForm, 2);
 
     connect(m_userList, &QListWidget::currentRowChanged, this, &UsersPane::showUser);
     for (QLineEdit *line : {m_name, m_fullName, m_email})
@@ -122,7 +145,7 @@ QWidget *UsersPane::makeUsers()
     connect(add, &QPushButton::clicked, this, &UsersPane::addUser);
     connect(remove, &QPushButton::clicked, this, &UsersPane::removeUsers);
     connect(password, &QPushButton::clicked, this, &UsersPane::setPassword);
-    return box;
+    return makeSection(tr("Users"), withButtons(m_userList, add, remove), m_userForm);
 }
 
 QWidget *UsersPane::makeGroups()
@@ -132,22 +155,24 @@ QWidget *UsersPane::makeGroups()
     m_groupName->setObjectName(u"groupName"_s);
     auto *add = new QPushButton(tr("New group")), *remove = new QPushButton(tr("Remove"));
     add->setObjectName(u"newGroup"_s);
+    remove->setObjectName(u"removeGroup"_s);
     m_groupForm = new QWidget;
-    auto *form = new QVBoxLayout(m_groupForm);
-    form->setContentsMargins(0, 0, 0, 0);
-    form->addWidget(m_groupName);
-    auto *rights = new QHBoxLayout;
+    auto *rights = new QGridLayout(m_groupForm);
+    rights->setContentsMargins(0, 0, 0, 0);
+    rights->setHorizontalSpacing(space(4));
+    rights->addWidget(m_groupName, 0, 0);
+    rights->setRowStretch(3, 1);
     const auto addRight = [&](const QString &title, const QString &all, const QString &name, QCheckBox *&allBox,
                               QListWidget *&list, void (QuillonGroup::*setAll)(bool)) {
         list = makeList(name);
         allBox = new QCheckBox(all);
         auto *label = new QLabel(title);
         label->setWordWrap(true);
-        auto *column = new QVBoxLayout;
-        column->addWidget(label);
-        column->addWidget(allBox);
-        column->addWidget(list, 1);
-        rights->addLayout(column, 1);
+        const int column = rights->itemAtPosition(1, 0) ? rights->columnCount() : 0;
+        rights->addWidget(label, 1, column, Qt::AlignBottom);
+        rights->addWidget(allBox, 2, column);
+        rights->addWidget(list, 3, column);
+        rights->setColumnStretch(column, 1);
         connect(allBox, &QCheckBox::clicked, this, [this, setAll, list](bool on) {
             if (QuillonGroup *chosen = group())
                 (chosen->*setAll)(on);
@@ -160,12 +185,6 @@ QWidget *UsersPane::makeGroups()
              m_checkpoints, &QuillonGroup::setAllCheckpoints);
     addRight(tr("Display progress information for jobs in these groups"), tr("All groups"), u"visibleGroups"_s, m_allGroups,
              m_visibleGroups, &QuillonGroup::setAllGroups);
-    form->addLayout(rights, 1);
-    auto *box = new QGroupBox(tr("Groups"));
-    auto *row = new QHBoxLayout(box);
-    row->setSpacing(space(6));
-    row->addLayout(withButtons(m_groupList, add, remove), 1);
-    row->addWidget(m_groupForm, 2);
 
     connect(m_groupList, &QListWidget::currentRowChanged, this, &UsersPane::showGroup);
     connect(m_groupName, &QLineEdit::editingFinished, this, [this] {
@@ -203,7 +222,7 @@ QWidget *UsersPane::makeGroups()
         else
             chosen->unsetPermissionGroup(other);
     });
-    return box;
+    return makeSection(tr("Groups"), withButtons(m_groupList, add, remove), m_groupForm);
 }
 
 void UsersPane::showEvent(QShowEvent *event)

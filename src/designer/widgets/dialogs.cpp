@@ -115,6 +115,7 @@ DialogFrame::DialogFrame(const QString &title, const QString &help, QWidget *par
       m_buttons(new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel))
 {
     setWindowTitle(title);
+    setMinimumWidth(space(90));
     auto *layout = new QVBoxLayout(this);
     layout->setSpacing(space(3));
     if (!help.isEmpty()) {
@@ -131,6 +132,8 @@ DialogFrame::DialogFrame(const QString &title, const QString &help, QWidget *par
     m_error->hide();
     layout->addWidget(m_error);
     layout->addWidget(m_buttons);
+    m_buttons->button(QDialogButtonBox::Ok)->setDefault(true);
+    m_buttons->button(QDialogButtonBox::Cancel)->setAutoDefault(false); // it never looks like the thing to do
     connect(m_buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(m_buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 }
@@ -167,9 +170,12 @@ void DialogFrame::rememberAs(const QString &settingsKey)
         move(place.toPoint());
 }
 
-// Wrapped texts need their height at this width.
+// Wrapped texts need their height at this width. The keyboard begins with the content, which came after the buttons.
 void DialogFrame::showEvent(QShowEvent *event)
 {
+    for (QAbstractButton *button : m_buttons->buttons())
+        if (QWidget *last = previousInFocusChain(); last != button)
+            setTabOrder(last, button);
     resize(width(), std::max(height(), layout()->totalHeightForWidth(width())));
     QDialog::showEvent(event);
 }

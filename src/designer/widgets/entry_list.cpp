@@ -46,7 +46,7 @@ void showValue(QWidget *input, const QString &value)
     else if (auto *lines = qobject_cast<QPlainTextEdit *>(input))
         lines->setPlainText(value);
     else if (auto *choice = qobject_cast<QComboBox *>(input))
-        choice->setCurrentIndex(choice->findData(value));
+        choice->setCurrentIndex(std::max(0, choice->findData(value)));
     else if (auto *check = qobject_cast<QCheckBox *>(input))
         check->setChecked(value == "Yes"_L1);
     else if (auto *several = qobject_cast<QListWidget *>(input))
@@ -73,6 +73,8 @@ EntryList::EntryList(const QList<EntryField> &fields, const QString &newName, QW
     addButton->setObjectName(u"add"_s);
     m_remove->setObjectName(u"remove"_s);
     m_list->setObjectName(u"entries"_s);
+    for (QPushButton *arrow : {m_up, m_down})
+        arrow->setFixedWidth(space(8));
     m_up->setIcon(icon(u"chevron-up"_s));
     m_up->setToolTip(tr("Move Up"));
     m_down->setIcon(icon(u"chevron-down"_s));
@@ -87,6 +89,7 @@ EntryList::EntryList(const QList<EntryField> &fields, const QString &newName, QW
     buttons->addWidget(m_up);
     buttons->addWidget(m_down);
     auto *left = new QVBoxLayout;
+    left->setSpacing(space(2));
     left->addWidget(m_list);
     left->addLayout(buttons);
     auto *both = new QHBoxLayout(this);
@@ -96,6 +99,7 @@ EntryList::EntryList(const QList<EntryField> &fields, const QString &newName, QW
     both->addWidget(m_form, 3);
     m_lines->setContentsMargins(0, 0, 0, 0);
     m_lines->setRowWrapPolicy(QFormLayout::WrapLongRows);
+    m_lines->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
     for (const EntryField &field : m_fields) {
         QWidget *input = makeInput(field);
         input->setObjectName(field.key);
@@ -121,7 +125,7 @@ QWidget *EntryList::makeInput(const EntryField &field)
     case EntryField::Lines: {
         auto *lines = new QPlainTextEdit;
         lines->setTabChangesFocus(true);
-        lines->setMinimumHeight(space(16));
+        lines->setSizeAdjustPolicy(QAbstractScrollArea::AdjustToContents); // a few lines, more where there is room
         connect(lines, &QPlainTextEdit::textChanged, this, [this, key, lines] { change(key, lines->toPlainText()); });
         return lines;
     }

@@ -5,9 +5,9 @@
 
 #include <QAbstractItemView>
 #include <QAbstractSpinBox>
+#include <QApplication>
 #include <QComboBox>
 #include <QDockWidget>
-#include <QGuiApplication>
 #include <QHeaderView>
 #include <QMenu>
 #include <QPainter>
@@ -15,7 +15,6 @@
 #include <QPushButton>
 #include <QStyleOption>
 #include <QTabBar>
-#include <QTableView>
 #include <QToolBar>
 #include <QToolButton>
 
@@ -57,6 +56,11 @@ void box(QPainter &painter, const QRectF &rect, const QColor &ground, const QCol
     painter.drawRoundedRect(edge.isValid() ? rect.adjusted(0.5, 0.5, -0.5, -0.5) : rect, radius, radius);
 }
 
+QColor accent() // rows and menus have a paler one in their own palette
+{
+    return QGuiApplication::palette().color(QPalette::Highlight);
+}
+
 // A button or field at rest, under the pointer, pressed, with the keyboard.
 QColor groundOf(const QStyleOption &option)
 {
@@ -71,22 +75,38 @@ QColor groundOf(const QStyleOption &option)
 QColor edgeOf(const QStyleOption &option)
 {
     const bool hasKeyboard = has(option, QStyle::State_HasFocus) && has(option, QStyle::State_Enabled);
-    return hasKeyboard ? option.palette.color(QPalette::Highlight)
-                       : mixed(tone(Tone::Line), option.palette.color(QPalette::Text), 0.12);
+    return hasKeyboard ? accent() : mixed(tone(Tone::Line), option.palette.color(QPalette::Text), 0.12);
+}
+
+// Lists and long texts: as a field, around what scrolls.
+void frame(QPainter *painter, const QStyleOption &option)
+{
+    const Painting painting(painter);
+    box(*painter, option.rect, option.palette.color(QPalette::Base), edgeOf(option));
+}
+
+// Where the keyboard is, once somebody works with it.
+void focusRing(QPainter *painter, const QStyleOption &option, const QWidget *widget)
+{
+    if (!has(option, QStyle::State_KeyboardFocusChange) || qobject_cast<const QAbstractItemView *>(widget))
+        return;
+    const Painting painting(painter);
+    const auto *ofButton = qobject_cast<const QPushButton *>(widget);
+    const bool isOnAccent = ofButton && ofButton->isDefault();
+    box(*painter, option.rect, Qt::transparent, isOnAccent ? Qt::white : accent(), corner - 2);
 }
 
 void button(QPainter *painter, const QStyleOptionButton &option)
 {
     const Painting painting(painter);
-    const QColor accent = option.palette.color(QPalette::Highlight);
     const bool isDefault = option.features & QStyleOptionButton::DefaultButton && has(option, QStyle::State_Enabled);
     if (option.features & QStyleOptionButton::Flat && !has(option, QStyle::State_MouseOver) && !has(option, QStyle::State_Sunken))
         return;
     if (isDefault)
         box(*painter, option.rect,
-            has(option, QStyle::State_Sunken)      ? accent.darker(115)
-            : has(option, QStyle::State_MouseOver) ? accent.lighter(108)
-                                                   : accent,
+            has(option, QStyle::State_Sunken)      ? accent().darker(115)
+            : has(option, QStyle::State_MouseOver) ? accent().lighter(108)
+                                                   : accent(),
             {});
     else
         box(*painter, option.rect, groundOf(option), edgeOf(option));
@@ -113,12 +133,11 @@ void mark(QPainter *painter, const QStyleOption &option, bool isRound)
     const QRectF rect = QRectF(option.rect).adjusted(1, 1, -1, -1);
     const bool isOn = has(option, QStyle::State_On), isHalf = has(option, QStyle::State_NoChange),
                isEnabled = has(option, QStyle::State_Enabled);
-    const QColor accent = isEnabled ? QGuiApplication::palette().color(QPalette::Highlight) // rows and menus have a paler one
-                                    : option.palette.color(QPalette::Disabled, QPalette::Text);
+    const QColor ground = isEnabled ? accent() : option.palette.color(QPalette::Disabled, QPalette::Text);
     const qreal radius = isRound ? rect.width() / 2 : 3.5;
     if (!isOn && !isHalf)
         return box(*painter, rect, option.palette.color(isEnabled ? QPalette::Base : QPalette::Window), edgeOf(option), radius);
-    box(*painter, rect, accent, {}, radius);
+    box(*painter, rect, ground, {}, radius);
     painter->setPen(QPen(Qt::white, 1.8, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
     const auto at = [&](qreal x, qreal y) { return rect.topLeft() + QPointF(x * rect.width(), y * rect.height()); };
     if (isRound) {
@@ -251,8 +270,12 @@ int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const
         return 4;
     case PM_HeaderMargin:
         return 6;
-    case PM_FocusFrameHMargin: // texts of a table stand below its titles
-        return qobject_cast<const QTableView *>(widget) ? 5 : QProxyStyle::pixelMetric(metric, option, widget);
+    case PM_DefaultFrameWidth: // the round corners stay free
+        return qobject_cast<const QAbstractScrollArea *>(widget) ? 2 : QProxyStyle::pixelMetric(metric, option, widget);
+    case PM_ToolTipLabelFrameWidth:
+        return 6;
+    case PM_FocusFrameHMargin: // texts stand below the titles of their columns
+        return qobject_cast<const QAbstractItemView *>(widget) ? 5 : QProxyStyle::pixelMetric(metric, option, widget);
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
     case PM_ExclusiveIndicatorWidth:
@@ -382,15 +405,24 @@ void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opti
     case PE_IndicatorHeaderArrow: {
         const auto *section = qstyleoption_cast<const QStyleOptionHeader *>(option);
         return arrow(painter, *option,
-                     section && section->sortIndicator == QStyleOptionHeader::SortUp ? "chevron-up" : "chevron-down");
+                     section && section->sortIndicator == QStyleOptionHeader::SortUp ? "chevron-down" : "chevron-up");
     }
     case PE_Frame:
-        if (qobject_cast<const QAbstractItemView *>(widget) || !widget) {
-            painter->setPen(tone(Tone::Line));
-            painter->setBrush(Qt::NoBrush);
-            painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
-        }
+        if (qobject_cast<const QAbstractScrollArea *>(widget))
+            frame(painter, *option);
         return;
+    case PE_PanelScrollAreaCorner:
+        return painter->fillRect(option->rect, option->palette.color(QPalette::Base));
+    case PE_FrameFocusRect:
+        return focusRing(painter, *option, widget);
+    case PE_PanelItemViewRow:
+    case PE_PanelItemViewItem: {
+        QStyleOptionViewItem item(*qstyleoption_cast<const QStyleOptionViewItem *>(option));
+        const QWidget *keyboard = QApplication::focusWidget();
+        if (widget && keyboard != widget && !widget->isAncestorOf(keyboard)) // only one list at a time is bright
+            item.state &= ~State_Active;
+        return QProxyStyle::drawPrimitive(element, &item, painter, widget);
+    }
     case PE_PanelMenu:
     case PE_FrameMenu:
         return menuGround(painter, *option);
@@ -407,7 +439,6 @@ void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opti
             painter->drawLine(option->rect.left() + 6, middle.y(), option->rect.right() - 6, middle.y());
         return;
     }
-    case PE_FrameFocusRect:
     case PE_FrameStatusBarItem:
     case PE_FrameTabBarBase:
     case PE_FrameDockWidget:
@@ -446,6 +477,20 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
         QStyleOptionButton label(*qstyleoption_cast<const QStyleOptionButton *>(option));
         if (label.features & QStyleOptionButton::DefaultButton && has(label, State_Enabled))
             label.palette.setColor(QPalette::ButtonText, Qt::white);
+        return QProxyStyle::drawControl(element, &label, painter, widget);
+    }
+    case CE_HeaderLabel: {
+        QStyleOptionHeader label(*qstyleoption_cast<const QStyleOptionHeader *>(option));
+        label.text = label.fontMetrics.elidedText(label.text, Qt::ElideRight, label.rect.width());
+        return QProxyStyle::drawControl(element, &label, painter, widget);
+    }
+    case CE_ToolButtonLabel: {
+        QStyleOptionToolButton label(*qstyleoption_cast<const QStyleOptionToolButton *>(option));
+        if (label.toolButtonStyle == Qt::ToolButtonTextBesideIcon) { // or all the room is on the right
+            const int text = label.fontMetrics.size(Qt::TextShowMnemonic, label.text).width(),
+                      room = label.rect.width() - label.iconSize.width() - space() - text;
+            label.rect.adjust(room / 2, 0, 0, 0);
+        }
         return QProxyStyle::drawControl(element, &label, painter, widget);
     }
     case CE_MenuBarItem: {
