@@ -43,7 +43,7 @@ void TrafficLights::turnTo(const QString &type)
 
 namespace {
 
-constexpr qreal lightSize = 5, lightStep = 7;
+constexpr qreal lightSize = 6, lightStep = 9;
 
 // A sheet with a folded corner: full of data, or with the lines of a report.
 void paintSheet(QPainter &painter, const QPointF &corner, bool isLog)
@@ -62,10 +62,10 @@ void paintSheet(QPainter &painter, const QPointF &corner, bool isLog)
 void TrafficLights::paint(QPainter &painter, const QPointF &corner) const
 {
     const QColor colours[] = {tone(Tone::Success), tone(Tone::Warning), QColor(220, 50, 47)};
-    painter.setPen(Qt::NoPen);
     for (qsizetype i = 0; i < outcomes.size(); ++i) {
-        painter.setBrush(isOn(outcomes[i]) ? colours[i] : tone(Tone::Line));
-        painter.drawRoundedRect(QRectF(corner + QPointF(double(i) * lightStep, 3), QSizeF(lightSize, lightSize)), 1.5, 1.5);
+        painter.setPen(isOn(outcomes[i]) ? colours[i] : tone(Tone::Connection));
+        painter.setBrush(isOn(outcomes[i]) ? QBrush(colours[i]) : Qt::NoBrush);
+        painter.drawRoundedRect(QRectF(corner + QPointF(double(i) * lightStep, 2), QSizeF(lightSize, lightSize)), 1.5, 1.5);
     }
     const QPointF sheet = corner + QPointF(3 * lightStep + 2, 0);
     const QString type = m_connection.getFieldAsString(u"TrafficType"_s);

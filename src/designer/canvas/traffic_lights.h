@@ -12,7 +12,7 @@ namespace Pictora {
 class TrafficLights
 {
 public:
-    static constexpr QSizeF size{32, 11};
+    static constexpr QSizeF size{38, 11};
     static const QStringList outcomes; // "Success", "Warning", "Error"
 
     explicit TrafficLights(const ZECore::FlowObject &connection) : m_connection(connection) {}
