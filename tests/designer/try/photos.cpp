@@ -12,7 +12,9 @@
 #include "designer/shell/workspace_core.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/try/album.h"
 #include "designer/try/gallery.h"
+#include "designer/try/moments.h"
 #include "designer/try/shell_dialogs.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/look.h"
@@ -45,6 +47,7 @@ QPixmap iconSheet(qreal density)
     QFont font = painter.font();
     font.setPointSizeF(6);
     painter.setFont(font);
+    painter.setPen(QGuiApplication::palette().color(QPalette::WindowText));
     for (int i = 0; i < names.size(); ++i) {
         const QRect place(i % columns * cell, i / columns * cell, cell, cell);
         const int size = names[i].startsWith("elements/") ? 32 : 16;
@@ -54,24 +57,6 @@ QPixmap iconSheet(qreal density)
     return sheet;
 }
 
-class Photos
-{
-public:
-    explicit Photos(const QString &folder) : m_folder(folder) {}
-
-    void take(QWidget &widget, const QString &name)
-    {
-        QTest::qWait(60);
-        save(widget.grab(), name);
-    }
-    void save(const QPixmap &picture, const QString &name) { picture.save(u"%1/%2%3.png"_s.arg(m_folder, name, m_suffix)); }
-    void setSuffix(const QString &suffix) { m_suffix = suffix; }
-
-private:
-    const QString m_folder;
-    QString m_suffix;
-};
-
 QPoint placeOf(const FlowDesignArea &area, const FlowView &view, const QString &name)
 {
     for (const ZECore::FlowObject &object : view.flow()->getFlowObjects())
@@ -80,13 +65,29 @@ QPoint placeOf(const FlowDesignArea &area, const FlowView &view, const QString &
     return {};
 }
 
+const QString jobNames[] = {u"Spring catalogue 2024, cover.pdf"_s, u"ad_half_page_cmyk.pdf"_s, u"Menu card Löwen.zip"_s,
+                            u"business-cards_anna.pdf"_s};
+
+QString jobName(int number)
+{
+    return ZECore::JobName::make(ZECore::JobName::prefixFor(quint32(70000 + number * 37)), jobNames[number % 4]);
+}
+
+void fillFolders(const FlowView &view)
+{
+    for (const BackingFolderInfo &folder : view.backingFolders())
+        for (int i = 0; i < folder.elementId.toInt() * 13 % 120; ++i)
+            if (QFile job(folder.folderPath + u'/' + jobName(i)); job.open(QIODevice::WriteOnly))
+                job.resize((i * 7 + 3) * 41000);
+}
+
 void point(FlowDesignArea &area, QPoint at, Qt::MouseButtons buttons = {})
 {
     QMouseEvent event(QEvent::MouseMove, at, area.viewport()->mapToGlobal(at), Qt::NoButton, buttons, {});
     QApplication::sendEvent(area.viewport(), &event);
 }
 
-void takeCanvas(Photos &photos, StandIn &server)
+void takeCanvas(Album &album, StandIn &server)
 {
     OstrelConnection connection(u"Nevaro"_s, {}, server.port());
     ElementCatalogue catalogue;
@@ -102,32 +103,30 @@ void takeCanvas(Photos &photos, StandIn &server)
     area.resize(1200, 400);
     area.show();
     area.setFocus();
-    photos.take(area, u"canvas-nothing"_s);
+    album.take(area, u"canvas-nothing"_s);
     shown.show({&view});
     view.select({view.flow()->getFlowObjects(u"Checkpoint"_s).first().getId()});
-    photos.take(area, u"canvas"_s);
+    album.take(area, u"canvas"_s);
     point(area, placeOf(area, view, u"Unpacked"_s));
-    photos.take(area, u"canvas-hover"_s);
+    album.take(area, u"canvas-hover"_s);
     QTest::mouseDClick(area.viewport(), Qt::LeftButton, {}, placeOf(area, view, u"Unpacked"_s));
     point(area, placeOf(area, view, u"Plate setter"_s));
-    photos.take(area, u"canvas-connecting"_s);
+    album.take(area, u"canvas-connecting"_s);
     view.scene().leaveMode();
     view.select(
         {view.flow()->getOutgoingConnections(view.flow()->getFlowObjects(u"Checkpoint"_s).first().getId()).last().getId()});
-    photos.take(area, u"canvas-connection"_s);
+    album.take(area, u"canvas-connection"_s);
     view.scene().editName(view.flow()->getFlowObjects(u"Uncompress"_s).first().getId());
-    photos.take(area, u"canvas-naming"_s);
+    album.take(area, u"canvas-naming"_s);
     view.scene().leaveMode();
-    for (const BackingFolderInfo &folder : view.backingFolders())
-        for (int i = 0; i < folder.elementId.toInt() * 13 % 120; ++i)
-            QFile(u"%1/_0000A%2_job.pdf"_s.arg(folder.folderPath).arg(i)).open(QIODevice::WriteOnly);
+    fillFolders(view);
     view.setState(u"Running"_s);
     area.setProblems({{{view.flowId(), view.flow()->getFlowObjects(u"FTPSend"_s).first().getId()}, u"Cannot connect"_s}});
     QTest::qWait(400);
-    photos.take(area, u"canvas-running"_s);
+    album.take(area, u"canvas-running"_s);
     shown.show(flows);
     QTest::qWait(400);
-    photos.take(area, u"canvas-tiles"_s);
+    album.take(area, u"canvas-tiles"_s);
 }
 
 // Two days of a print shop.
@@ -149,21 +148,50 @@ void writeLog(LogFile &log)
         {.text = u"Scanned folder in 4 ms"_s, .type = u"debug"_s, .element = u"In"_s, .module = u"Folder"_s},
         {.text = u"Moved job to folder 'Unpacked'"_s, .element = u"In"_s, .module = u"Control"_s},
     };
-    const QString jobs[] = {u"Spring catalogue 2024, cover.pdf"_s, u"ad_half_page_cmyk.pdf"_s, u"Menu card Löwen.zip"_s,
-                            u"business-cards_anna.pdf"_s};
     QList<LogFile::Message> messages;
     for (int i = 0; i < 900; ++i) {
         LogFile::Message message = day[i * i % 7];
         message.minutesAgo = (900 - i) * 3;
-        message.file = ZECore::JobName::make(ZECore::JobName::prefixFor(quint32(70000 + i / 5 * 37)), jobs[i / 5 % 4]);
+        message.file = jobName(i / 5);
         message.flow = i / 5 % 3 ? u"Newspaper ads"_s : u"Catalogues"_s;
         messages << message;
     }
-    if (!log.write(messages))
+    ZECore::SqliteFile statistics;
+    if (!log.write(messages) ||
+        !statistics.open(log.path(), ZECore::SqliteFile::Mode::ReadWrite,
+                         "CREATE TABLE IF NOT EXISTS folderstat(folder TEXT, count INTEGER, totaltime REAL);"
+                         "CREATE TABLE IF NOT EXISTS jobstate(state TEXT, count INTEGER, totaltime REAL);"
+                         "INSERT INTO folderstat VALUES('Incoming',412,2900),('Unpacked',398,31000),('Approved',240,99000),"
+                         "('Corrections',71,240000),('Office files',64,5200),('Archive',61,900);"
+                         "INSERT INTO jobstate VALUES('Waiting for approval',310,520000),('Approved',240,99000),"
+                         "('On press',180,740000)"))
         std::printf("No log\n");
 }
 
-void takeMessages(Photos &photos, StandIn &server)
+void tellOfWork(StandIn &server)
+{
+    const QString now = QDateTime::currentDateTimeUtc().addSecs(-83).toString(Qt::ISODateWithMs);
+    const QString job = u"<Job FlowName='Proofing' ElementName='%1' Module='%2' FileName='%3' TimeStamp='"_s + now +
+                        u"' Ticket='%3' ProgressValue='%4'>%5</Job>"_s;
+    server.setAnswer(u"GetProgressInfo"_s,
+                     u"<ProgressInfo>"_s + job.arg(u"Uncompress"_s, u"Compress"_s, jobName(2), u"62"_s, u"Unpacking"_s) +
+                         job.arg(u"Plate setter"_s, u"FTP"_s, jobName(5), u"18"_s, u"Sending"_s) +
+                         job.arg(u"Ask customer"_s, u"Mail"_s, jobName(7), u"-1"_s, u"Connecting"_s) + u"</ProgressInfo>"_s);
+    const QString time = QDateTime::currentDateTime().toString(u"dd.MM.yyyy hh:mm:ss.zzz"_s);
+    const QString problem = u"<%1 ID='%2' Flow='%3' FlowName='Proofing' Element='4' ElementName='%4' TimeStamp='"_s + time +
+                            u"' Module='%5' Job='%6' JobStatus='%7' Message='%8'/>"_s;
+    const QString flow = server.flowIds().first();
+    server.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s +
+                                                problem.arg(u"Job"_s, u"J1"_s, flow, u"Uncompress"_s, u"Compress"_s, jobName(6),
+                                                            u"2"_s, u"The archive is damaged"_s) +
+                                                problem.arg(u"Job"_s, u"J2"_s, flow, u"Approve proof"_s, u"Checkpoint"_s,
+                                                            jobName(9), u"1"_s, u"The file is no PDF document"_s) +
+                                                problem.arg(u"Transfer"_s, u"T1"_s, flow, u"Plate setter"_s, u"FTP"_s, jobName(5),
+                                                            u"2"_s, u"Cannot connect to ftp.platesetter.example"_s) +
+                                                u"</DashboardData>"_s);
+}
+
+void takeMessages(Album &album, StandIn &server)
 {
     LogFile log;
     server.setAnswer(u"GetDatabase"_s, log.path());
@@ -172,36 +200,36 @@ void takeMessages(Photos &photos, StandIn &server)
     pane.resize(1300, 420);
     pane.show();
     QTest::qWait(200);
-    photos.take(pane, u"messages-none"_s);
+    album.take(pane, u"messages-none"_s);
     writeLog(log);
     pane.hide();
     pane.show();
     QTest::qWait(300);
-    photos.take(pane, u"messages"_s);
+    album.take(pane, u"messages"_s);
     auto *type = pane.findChild<QComboBox *>(u"filter1"_s), *text = pane.findChild<QComboBox *>(u"filter7"_s);
     type->setEditText(u"error"_s);
     QTest::qWait(300);
-    photos.take(pane, u"messages-filtered"_s);
+    album.take(pane, u"messages-filtered"_s);
     text->setEditText(u"elephant"_s);
     QTest::qWait(300);
-    photos.take(pane, u"messages-no-match"_s);
+    album.take(pane, u"messages-no-match"_s);
     type->clearEditText();
     text->clearEditText();
     QTest::qWait(300);
 }
 
-void takePreferences(Photos &photos)
+void takePreferences(Album &album)
 {
     QFile server(QStringLiteral(SOURCES "/resources/preferences/server.xml"));
     if (!server.open(QIODevice::ReadOnly))
         return;
     PreferencesDialog dialog(QString::fromUtf8(server.readAll()));
     dialog.show();
-    photos.take(dialog, u"preferences"_s);
+    album.take(dialog, u"preferences"_s);
 }
 
 // Every dialog that edits a value.
-void takeEditors(Photos &photos)
+void takeEditors(Album &album)
 {
     const QString fields = ZECore::XMLValueProcessor::generateXMLValue(
         u"metadatafieldsedit"_s,
@@ -220,14 +248,14 @@ void takeEditors(Photos &photos)
         QTest::qWait(50);
         for (QWidget *window : QApplication::topLevelWidgets())
             if (auto *dialog = qobject_cast<QDialog *>(window); dialog && dialog->isVisible()) {
-                photos.take(*dialog, u"editor-"_s + editor);
+                album.take(*dialog, u"editor-"_s + editor);
                 dialog->reject();
             }
         QTest::qWait(5);
     }
 }
 
-void takeWindow(Photos &photos, StandIn &server)
+void takeWindow(Album &album, StandIn &server, bool withMoments)
 {
     WorkspaceCore core({{}, server.port(), server.watchdogPort()});
     WorkspaceWindow &window = core.window();
@@ -238,6 +266,7 @@ void takeWindow(Photos &photos, StandIn &server)
     if (!started.isFinished() || !started.result() || core.workspace().flows.flows().isEmpty())
         return void(std::printf("No start: %d %s\n", started.isFinished(), qPrintable(server.asked().join(u" "_s).left(2000))));
     FlowView &view = *core.workspace().flows.flows().first();
+    fillFolders(view);
     core.workspace().shown.show({&view});
     view.select({view.flow()->getFlowObjects(u"Folder"_s).first().getId()});
     for (const auto &[mode, name] : {std::pair(int(ViewMode::Design), u"window-design"_s),
@@ -249,8 +278,10 @@ void takeWindow(Photos &photos, StandIn &server)
         window.setViewMode(mode);
         window.resetView();
         QTest::qWait(300);
-        photos.take(window, name);
+        album.take(window, name);
     }
+    if (withMoments)
+        takeMoments(album, core, server);
 }
 
 } // namespace
@@ -260,29 +291,30 @@ int main(int argc, char **argv)
     QApplication application(argc, argv);
     ZECore::EnvManager::initialize();
     GuiLib::applyLook(application);
-    Photos photos(application.arguments().value(1, u"."_s));
+    Album album(application.arguments().value(1, u"."_s));
     for (const bool dark : {false, true}) {
         GuiLib::setAppearance(dark ? GuiLib::Appearance::Dark : GuiLib::Appearance::Light);
-        photos.setSuffix(dark ? u"-dark"_s : QString());
+        album.setSuffix(dark ? u"-dark"_s : QString());
         StandIn server(exampleFlows());
         LogFile log;
         writeLog(log);
         server.setAnswer(u"GetDatabase"_s, log.path());
-        takeWindow(photos, server);
-        takePreferences(photos);
-        takeEditors(photos);
+        tellOfWork(server);
+        takeWindow(album, server, !application.arguments().contains(u"--window"_s));
+        takePreferences(album);
+        takeEditors(album);
         for (const auto &[name, dialog] : shellDialogs()) {
             dialog->show();
-            photos.take(*dialog, name);
+            album.take(*dialog, name);
         }
         if (application.arguments().contains(u"--window"_s))
             continue;
         const auto gallery = widgetGallery();
         gallery->show();
-        photos.take(*gallery, u"gallery"_s);
-        photos.save(iconSheet(2), u"icons"_s);
-        takeCanvas(photos, server);
-        takeMessages(photos, server);
+        album.take(*gallery, u"gallery"_s);
+        album.save(iconSheet(application.devicePixelRatio()), u"icons"_s);
+        takeCanvas(album, server);
+        takeMessages(album, server);
     }
     return 0;
 }
