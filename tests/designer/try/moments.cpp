@@ -66,10 +66,10 @@ void takeMessages(Album &album)
 {
     GuiLib::tell(u"Flow removal failed"_s, u"Failed to remove some of the selected flows."_s, {u"Proofing"_s, u"Archive"_s});
     album.takeDialogs(u"message-warning"_s);
-    GuiLib::ask({u"Keep processing?"_s,
-                 u"Do you want to keep processing jobs after the designer has closed?"_s,
-                 {u"Keep processing"_s, u"Stop processing"_s, u"Cancel"_s},
-                 u"Photos/DontAsk"_s});
+    GuiLib::ask({.title = u"Keep processing?"_s,
+                 .text = u"Do you want to keep processing jobs after the designer has closed?"_s,
+                 .buttons = {u"Keep processing"_s, u"Stop processing"_s, u"Cancel"_s},
+                 .dontAskKey = u"Photos/DontAsk"_s});
     album.takeDialogs(u"message-question"_s);
     GuiLib::askPassword(u"Enter lock password"_s, u"The flow 'Proofing' is locked with a password."_s, false);
     album.takeDialogs(u"message-password"_s);
