@@ -3,7 +3,7 @@
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 
-#include <QFileInfo>
+#include <QDir>
 #include <QSettings>
 
 using namespace Qt::StringLiterals;
@@ -40,6 +40,24 @@ QString problemJobsFolder(const FlowObject &element)
     const bool ofAllFlows = element.getFieldAsString(u"ProblemFilesFolderScope"_s) == "All flows"_L1;
     const ZECore::FlowPtr flow = element.getFlow();
     return ofAllFlows || !flow ? all : all + u'/' + flow->getFolderName();
+}
+
+// All entries; with the scope of all flows those one folder below.
+QStringList problemJobs(const FlowObject &element)
+{
+    const auto entries = [](const QString &folder, QDir::Filters filters) {
+        QStringList paths;
+        for (const QFileInfo &info : QDir(folder).entryInfoList(filters | QDir::NoDotAndDotDot))
+            paths << info.absoluteFilePath();
+        return paths;
+    };
+    const QString folder = problemJobsFolder(element);
+    if (element.getFieldAsString(u"ProblemFilesFolderScope"_s) != "All flows"_L1)
+        return entries(folder, QDir::AllEntries);
+    QStringList jobs;
+    for (const QString &ofOneFlow : entries(folder, QDir::Dirs))
+        jobs << entries(ofOneFlow, QDir::AllEntries);
+    return jobs;
 }
 
 } // namespace Pictora

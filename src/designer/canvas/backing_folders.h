@@ -7,5 +7,6 @@ namespace Pictora {
 bool hasBackingFolder(const ZECore::FlowObject &element);
 QString backingFolder(const ZECore::FlowObject &element, bool whereJobsArrive = false); // empty: none
 QString problemJobsFolder(const ZECore::FlowObject &element);
+QStringList problemJobs(const ZECore::FlowObject &element); // paths of those that wait there
 
 } // namespace Pictora

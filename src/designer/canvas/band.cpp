@@ -33,6 +33,12 @@ void FlowScene::Band::showFrame(const QRectF &frame)
     update();
 }
 
+void FlowScene::Band::setCopying(bool copies)
+{
+    m_copies = copies;
+    update();
+}
+
 QRectF FlowScene::Band::boundingRect() const
 {
     return m_frame.isNull() ? QRectF(m_line.p1(), m_line.p2()).normalized().adjusted(-16, -16, 16, 16)
@@ -49,8 +55,8 @@ void FlowScene::Band::paint(QPainter *painter, const QStyleOptionGraphicsItem *,
         painter->drawRect(m_frame);
         return;
     }
-    QPen pen(m_isAllowed ? tone(Tone::SelectedConnection) : tone(Tone::Connection), 2,
-             m_isAllowed ? Qt::SolidLine : Qt::CustomDashLine, Qt::RoundCap);
+    const QColor ink = tone(!m_isAllowed ? Tone::Connection : m_copies ? Tone::Success : Tone::SelectedConnection);
+    QPen pen(ink, 2, m_isAllowed ? Qt::SolidLine : Qt::CustomDashLine, Qt::RoundCap);
     if (!m_isAllowed)
         pen.setDashPattern({3, 3});
     painter->setPen(pen);

@@ -13,6 +13,7 @@ public:
 
     void showLine(const QLineF &line, bool isAllowed, bool withFolder);
     void showFrame(const QRectF &frame);
+    void setCopying(bool copies);
 
     QRectF boundingRect() const override;
     void paint(QPainter *painter, const QStyleOptionGraphicsItem *option, QWidget *widget) override;
@@ -20,7 +21,7 @@ public:
 private:
     QLineF m_line;
     QRectF m_frame;
-    bool m_isAllowed = false, m_withFolder = false;
+    bool m_isAllowed = false, m_withFolder = false, m_copies = false;
 };
 
 } // namespace Pictora

@@ -32,24 +32,6 @@ QString lastPathKey(const QString &ownerType, const QString &field)
     return u"Editors/%1_%2_Description_LastPath"_s.arg(ownerType, field);
 }
 
-// All entries; with the scope of all flows those one folder below.
-QStringList jobsIn(const FlowObject &problemJobs)
-{
-    const auto entries = [](const QString &folder, QDir::Filters filters) {
-        QStringList paths;
-        for (const QFileInfo &info : QDir(folder).entryInfoList(filters | QDir::NoDotAndDotDot))
-            paths << info.absoluteFilePath();
-        return paths;
-    };
-    const QString folder = problemJobsFolder(problemJobs);
-    if (problemJobs.getFieldAsString(u"ProblemFilesFolderScope"_s) != "All flows"_L1)
-        return entries(folder, QDir::AllEntries);
-    QStringList jobs;
-    for (const QString &ofOneFlow : entries(folder, QDir::Dirs))
-        jobs << entries(ofOneFlow, QDir::AllEntries);
-    return jobs;
-}
-
 QString nearestExisting(QString folder)
 {
     while (!QFileInfo::exists(folder))
@@ -61,7 +43,7 @@ QString nearestExisting(QString folder)
 
 bool hasJobsToRetry(const FlowObject &problemJobsFolder)
 {
-    return !jobsIn(problemJobsFolder).isEmpty();
+    return !problemJobs(problemJobsFolder).isEmpty();
 }
 
 CanvasCommands::CanvasCommands(FlowView &view, OstrelConnection &connection)
@@ -87,6 +69,10 @@ QFuture<void> CanvasCommands::managePath(QString id)
 QFuture<void> CanvasCommands::recreateFolder(QString id)
 {
     const QString path = object(id).getFieldAsString(u"Path"_s), start = nearestExisting(path);
+    if (path.startsWith("//"_L1) && start == "/"_L1) { // a folder of another computer never becomes one of this disk
+        tell(tr("Recreate Folder"), tr("Failed to find computer '%1' in the network").arg(path.section(u'/', 0, 2)));
+        co_return;
+    }
     const QStringList missing = path.mid(start.size()).split(u'/', Qt::SkipEmptyParts);
     if (missing.size() > 1) {
         GuiLib::Question question;
@@ -122,7 +108,7 @@ QFuture<void> CanvasCommands::pasteFiles(QString id)
 
 QFuture<void> CanvasCommands::retryJobs(QString id)
 {
-    if (const auto answer = co_await m_connection.retryJobs(jobsIn(object(id))); answer != true)
+    if (const auto answer = co_await m_connection.retryJobs(problemJobs(object(id))); answer != true)
         tell(tr("Retry failed"), tr("Failed to retry some of the specified jobs"));
 }
 

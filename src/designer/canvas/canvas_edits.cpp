@@ -26,6 +26,11 @@ QStringList selectedElements(const FlowView &view)
     return ids;
 }
 
+QString drawingOf(const QString &connection)
+{
+    return u"new "_s + connection;
+}
+
 void setHeaderField(Flow &flow, const QString &field, const QString &value)
 {
     if (field == "Name"_L1)
@@ -56,6 +61,7 @@ QString edits::connectElements(FlowView &view, const QString &from, const QStrin
     FlowEdit edit(view, withFolder ? History::tr("Add Extend Connection") : History::tr("Add Connection"));
     const QString id = joinElements(edit.flow(), from, to, withFolder).getId();
     edit.select({id});
+    edit.mergeAs(drawingOf(id));
     return edit.commit() ? id : QString();
 }
 
@@ -165,6 +171,14 @@ void edits::changeHeader(FlowView &view, const QString &field, const QString &va
 void edits::changeTrafficType(FlowView &view, const QString &connection, const QString &type)
 {
     changeFields(view, {connection}, {{u"TrafficType"_s, type, {}}});
+}
+
+void edits::chooseTrafficType(FlowView &view, const QString &newConnection, const QString &type)
+{
+    FlowEdit edit(view, History::tr("Property Change"));
+    changeField(edit.flow(), newConnection, u"TrafficType"_s, type, {});
+    edit.mergeAs(drawingOf(newConnection));
+    edit.commit();
 }
 
 QString connectionUnder(const Flow &flow, const QString &element, const QStringList &touched)

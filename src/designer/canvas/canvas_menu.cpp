@@ -245,12 +245,9 @@ const Row connectionRows[] = {
      [](const Clicked &c) { return isAlone(c) && !isHeld(c); }, canHold, [](const Clicked &c) { c.view.holdRelease(c.id); }},
     {"CNT_HOLDRELEASE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Release"), "release",
      [](const Clicked &c) { return isAlone(c) && isHeld(c); }, canHold, [](const Clicked &c) { c.view.holdRelease(c.id); }},
-    separator,
-    deleteRow,
-    resetRow,
-    copyValuesRow,
-    pasteValuesRow,
 };
+
+const Row connectionEditRows[] = {deleteRow, resetRow, copyValuesRow, pasteValuesRow};
 
 bool hasAny(const Clicked &clicked, const QString &type)
 {
@@ -258,20 +255,21 @@ bool hasAny(const Clicked &clicked, const QString &type)
 }
 
 const Row runningRows[] = {
-    {"CNT_SCANFOLDERSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Scan folders now"), "scan", always, always,
+    {"CNT_SCANFOLDERSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Scan folders now"), "scan", always, atRest,
      [](const Clicked &c) { c.connection.scanFoldersNow(c.view.flowId()); }},
     {"CNT_CHECKALLFTPSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check FTP now"), "scan",
-     [](const Clicked &c) { return hasAny(c, u"FTPReceive"_s); }, always,
+     [](const Clicked &c) { return hasAny(c, u"FTPReceive"_s); }, atRest,
      [](const Clicked &c) { c.connection.checkAllFTPsNow(c.view.flowId()); }},
     {"CNT_CHECKALLMAILSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check mail now"), "scan",
-     [](const Clicked &c) { return hasAny(c, u"MailReceive"_s); }, always,
+     [](const Clicked &c) { return hasAny(c, u"MailReceive"_s); }, atRest,
      [](const Clicked &c) { c.connection.checkAllMailsNow(c.view.flowId()); }},
 };
 
-const Row groundRows[] = {
-    {"CNT_PASTE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Paste"), "paste", always,
-     [](const Clicked &) { return FlowClipboard::hasElements(); },
-     [](const Clicked &c) { FlowClipboard::pasteElements(c.view, c.point); }},
+const Row pasteRows[] = {{"CNT_PASTE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Paste"), "paste", always,
+                          [](const Clicked &) { return FlowClipboard::hasElements(); },
+                          [](const Clicked &c) { FlowClipboard::pasteElements(c.view, c.point); }}};
+
+const Row imageRows[] = {
     {"CNT_CHOOSEBACKGROUNDIMAGE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Choose background image..."), "image", always, always,
      [](const Clicked &c) { c.commands.chooseImage(u"ImagePath"_s); }},
     {"CNT_CHOOSEHEADERIMAGE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Choose header image..."), "image", always, always,
@@ -386,11 +384,32 @@ void addGround(QMenu &menu, const Clicked &clicked, const MenuPlace &place)
         return addCommands(menu, place.canvas, {u"scaleToFitAction"_s, u"tilesInRowMenu"_s, u"maximumTilesMenu"_s});
     }
     addElementTypes(menu, clicked, place.catalogue);
-    addCommands(menu, place.canvas, {u"selectAllAction"_s, u"scaleToFitAction"_s});
-    addRows(menu, clicked, groundRows);
+    addRows(menu, clicked, pasteRows);
+    addCommands(menu, place.canvas, {u"selectAllAction"_s});
+    addCommands(menu, place.canvas, {u"scaleToFitAction"_s});
+    addRows(menu, clicked, imageRows);
+}
+
+QMenu *newMenu()
+{
+    auto *menu = new QMenu;
+    menu->setObjectName(u"canvasMenu"_s);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    return menu;
 }
 
 } // namespace
+
+QMenu *makeTilesMenu(FlowView *tile, OstrelConnection &connection, const QWidget &canvas)
+{
+    QMenu *menu = newMenu();
+    if (tile)
+        addRows(*menu, Clicked{tile->scene(), *tile, tile->scene().commands(), connection, {}, {}, {}}, runningRows);
+    menu->addSeparator();
+    addCommands(*menu, canvas, {u"fullSizeAction"_s});
+    addCommands(*menu, canvas, {u"tilesInRowMenu"_s, u"maximumTilesMenu"_s});
+    return menu;
+}
 
 QMenu *makeCanvasMenu(const MenuPlace &place)
 {
@@ -404,15 +423,16 @@ QMenu *makeCanvasMenu(const MenuPlace &place)
     if (isElement && !isAlone(clicked) && !view.isEditable())
         return nullptr;
 
-    auto *menu = new QMenu;
-    menu->setObjectName(u"canvasMenu"_s);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
+    QMenu *menu = newMenu();
     if (!item) {
         addGround(*menu, clicked, place);
     } else if (!isElement) {
         addRows(*menu, clicked, connectionRows);
-        addTraffic(*menu, clicked);
         addMasks(*menu, clicked);
+        menu->addSeparator();
+        addTraffic(*menu, clicked);
+        menu->addSeparator();
+        addRows(*menu, clicked, connectionEditRows);
     } else if (isAlone(clicked)) {
         addRows(*menu, clicked, elementRows);
     } else {

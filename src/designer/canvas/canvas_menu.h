@@ -11,6 +11,7 @@ namespace Pictora {
 
 class ElementCatalogue;
 class FlowScene;
+class FlowView;
 
 struct MenuPlace
 {
@@ -25,5 +26,6 @@ struct MenuPlace
 // The context menu for what is at the place; null when there is nothing to offer. Selects what it is about. The entries are
 // named by their commands ("CNT_COPY").
 QMenu *makeCanvasMenu(const MenuPlace &place);
+QMenu *makeTilesMenu(FlowView *tile, OstrelConnection &connection, const QWidget &canvas); // null: beside them
 
 } // namespace Pictora

@@ -5,7 +5,6 @@
 
 #include <QGuiApplication>
 #include <QPainter>
-#include <QStyleOptionGraphicsItem>
 
 using namespace Qt::StringLiterals;
 using GuiLib::Tone;
@@ -15,7 +14,7 @@ namespace Pictora {
 
 namespace {
 
-constexpr qreal detailsFrom = 0.34, grip = 12, pinRadius = 4.5, pinGrip = 8, nameGap = 5, lightsGap = 5;
+constexpr qreal grip = 12, pinRadius = 4.5, pinGrip = 8, nameGap = 5, lightsGap = 5;
 
 bool isNear(const QPointF &one, const QPointF &other)
 {
@@ -85,18 +84,40 @@ ConnectionItem::Part ConnectionItem::partAt(const QPointF &point) const
     return shape().contains(point) ? Part::Line : Part::None;
 }
 
-QRectF ConnectionItem::nameRect() const
+QTransform ConnectionItem::alongLine() const
+{
+    const QPointF middle = m_path.carrier.center();
+    return QTransform::fromTranslate(middle.x(), middle.y()).rotate(m_path.carrierAngle());
+}
+
+QRectF ConnectionItem::nameBox() const
 {
     if (!m_nameWidth || m_nameWidth + 2 * nameGap > m_path.carrier.length())
         return {};
     const qreal height = QFontMetricsF(QGuiApplication::font()).height();
-    const QPointF middle = m_path.carrier.center();
-    return {middle.x() - m_nameWidth / 2, middle.y() - height - nameGap, m_nameWidth, height};
+    return {-m_nameWidth / 2, -height - nameGap, m_nameWidth, height};
+}
+
+QRectF ConnectionItem::lightsBox() const
+{
+    if (!m_isTrafficLight || m_path.carrier.length() <= TrafficLights::size.width())
+        return {};
+    return {QPointF(-TrafficLights::size.width() / 2, lightsGap), TrafficLights::size};
+}
+
+bool ConnectionItem::hasNameAt(const QPointF &scenePoint) const
+{
+    return nameBox().contains(alongLine().inverted().map(scenePoint));
+}
+
+QPointF ConnectionItem::namePlace() const
+{
+    return m_path.carrier.center() - QPointF(0, QFontMetricsF(QGuiApplication::font()).height() + nameGap);
 }
 
 QRectF ConnectionItem::boundingRect() const
 {
-    const qreal around = std::max({grip, hasLights() ? TrafficLights::size.width() : 0, m_nameWidth ? 24.0 : 0});
+    const qreal around = std::max({grip, m_isTrafficLight ? TrafficLights::size.width() : 0, m_nameWidth ? 24.0 : 0});
     return QPolygonF({m_path.corner, m_source->center(), m_destination->center()})
         .boundingRect()
         .adjusted(-around, -around, around, around);
@@ -108,6 +129,9 @@ QPainterPath ConnectionItem::shape() const
     stroker.setWidth(grip);
     QPainterPath path = stroker.createStroke(m_line);
     path.setFillRule(Qt::WindingFill);
+    for (const QRectF &box : {nameBox(), lightsBox()})
+        if (!box.isNull())
+            path.addPolygon(alongLine().map(QPolygonF(box)));
     if (m_hasPins)
         for (const QPointF &pin : {m_path.corner, m_path.sourcePin, m_path.destinationPin})
             path.addEllipse(pin, pinGrip, pinGrip);
@@ -125,7 +149,7 @@ ConnectionItem::Colours ConnectionItem::colours() const
         line.setAlphaF(marks().testFlag(Rested) ? 0.5 : 1);
         return {line, line};
     }
-    const bool stands = marks() & (Hovered | Running); // the ground of a running flow is darker
+    const bool stands = marks() & (Hovered | Running) || GuiLib::OnPaper::isTrue(); // the ground of a running flow is darker
     QColor line = tone(Tone::Connection);
     if (stands)
         line = GuiLib::isDark() ? line.lighter(135) : line.darker(135);
@@ -136,7 +160,6 @@ void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, 
 {
     if (marks().testFlag(Forbidden)) // one of its ends is on its way elsewhere
         return;
-    const qreal scale = QStyleOptionGraphicsItem::levelOfDetailFromTransform(painter->worldTransform());
     const Colours ink = colours();
     QPen pen(ink.line, 2, m_isHeld ? Qt::CustomDashLine : Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin);
     if (m_isHeld)
@@ -147,7 +170,7 @@ void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, 
         painter->drawPolyline(QPolygonF({m_path.first.p1(), m_path.corner, m_path.second.p2()}));
     else
         painter->drawPath(m_line);
-    if (scale < detailsFrom)
+    if (!showsDetails(*painter))
         return;
     if (m_isHeld) {
         paintHold(*painter);
@@ -156,51 +179,37 @@ void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, 
         painter->setBrush(ink.arrow);
         painter->drawPolygon(m_path.arrow);
     }
-    if (!nameRect().isNull() && !marks().testFlag(Naming))
-        paintName(*painter, marks() & ~Running ? ink.line : tone(Tone::Quiet));
-    if (hasLights())
-        paintLights(*painter);
+    if (m_nameWidth || m_isTrafficLight)
+        paintBesides(*painter, marks() & ~Running ? ink.line : tone(Tone::Quiet));
     if (m_hasPins && !PlainLook::isOn())
         paintPins(*painter);
+}
+
+void ConnectionItem::paintBesides(QPainter &painter, const QColor &ink) const
+{
+    painter.save();
+    painter.setTransform(alongLine(), true);
+    if (!nameBox().isNull() && !marks().testFlag(Naming)) {
+        painter.setFont(QGuiApplication::font());
+        painter.setPen(ink);
+        painter.drawStaticText(nameBox().topLeft(), m_name);
+    }
+    if (!lightsBox().isNull())
+        TrafficLights(object()).paint(painter, lightsBox().topLeft());
+    painter.restore();
 }
 
 // A bar across the line, as on a closed road.
 void ConnectionItem::paintHold(QPainter &painter) const
 {
     painter.save();
-    painter.translate(m_path.carrier.center());
-    painter.rotate(m_path.carrierAngle());
+    painter.setTransform(alongLine(), true);
     painter.setPen(Qt::NoPen);
-    painter.setBrush(tone(marks().testFlag(Running) ? Tone::RunningCanvas : Tone::Canvas));
+    painter.setBrush(tone(marks().testFlag(Running) && !GuiLib::OnPaper::isTrue() ? Tone::RunningCanvas : Tone::Canvas));
     painter.drawRect(QRectF(-6, -3, 12, 6));
     painter.setBrush(tone(Tone::Warning));
     painter.drawRoundedRect(QRectF(-4.5, -7, 3, 14), 1.5, 1.5);
     painter.drawRoundedRect(QRectF(1.5, -7, 3, 14), 1.5, 1.5);
-    painter.restore();
-}
-
-void ConnectionItem::paintName(QPainter &painter, const QColor &ink) const
-{
-    painter.save();
-    painter.translate(m_path.carrier.center());
-    painter.rotate(m_path.carrierAngle());
-    painter.setFont(QGuiApplication::font());
-    painter.setPen(ink);
-    painter.drawStaticText(QPointF(-m_nameWidth / 2, -nameGap - QFontMetricsF(painter.font()).height()), m_name);
-    painter.restore();
-}
-
-bool ConnectionItem::hasLights() const
-{
-    return m_isTrafficLight && m_path.carrier.length() > TrafficLights::size.width();
-}
-
-void ConnectionItem::paintLights(QPainter &painter) const
-{
-    painter.save();
-    painter.translate(m_path.carrier.center());
-    painter.rotate(m_path.carrierAngle());
-    TrafficLights(object()).paint(painter, QPointF(-TrafficLights::size.width() / 2, lightsGap));
     painter.restore();
 }
 

@@ -23,7 +23,9 @@ public:
     void showPins(bool shown);
     Part partAt(const QPointF &scenePoint) const;
 
-    QRectF nameRect() const override;
+    QPointF center() const override { return m_path.carrier.center(); }
+    bool hasNameAt(const QPointF &scenePoint) const override;
+    QPointF namePlace() const override;
     QRectF boundingRect() const override;
     QPainterPath shape() const override;
     void paint(QPainter *painter, const QStyleOptionGraphicsItem *option, QWidget *widget) override;
@@ -31,10 +33,11 @@ public:
 private:
     struct Colours;
     Colours colours() const;
-    bool hasLights() const;
+    QTransform alongLine() const; // texts and lights lie beside the middle of the line, turned with it
+    QRectF nameBox() const;       // there; null: no name is shown
+    QRectF lightsBox() const;
     void paintHold(QPainter &painter) const;
-    void paintName(QPainter &painter, const QColor &ink) const;
-    void paintLights(QPainter &painter) const;
+    void paintBesides(QPainter &painter, const QColor &ink) const; // name and lights
     void paintPins(QPainter &painter) const;
 
     const ElementItem *m_source, *m_destination;

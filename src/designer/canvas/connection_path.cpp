@@ -72,6 +72,13 @@ bool isNearlyStraight(int factor)
     return std::abs(factor) < 12;
 }
 
+QPointF halfway(const QLineF &first, const QLineF &second)
+{
+    const qreal half = (first.length() + second.length()) / 2;
+    return half <= first.length() ? first.pointAt(first.isNull() ? 0 : half / first.length())
+                                  : second.pointAt((half - first.length()) / second.length());
+}
+
 QPolygonF arrowAt(const QLineF &line, qreal tipFromStart)
 {
     const QPointF along(line.dx() / line.length(), line.dy() / line.length()), across(-along.y(), along.x());
@@ -104,6 +111,7 @@ ConnectionPath::ConnectionPath(const Outline &source, const Outline &destination
     }
     if (isHidden || isNearlyStraight(factor)) {
         carrier = {first.p1(), second.isNull() ? first.p2() : second.p2()};
+        carrier.translate(halfway(first, second) - carrier.center());
     } else {
         carrier = first.length() > second.length() ? first : second;
         const qreal radius = std::min({roundness, first.length(), second.length()});

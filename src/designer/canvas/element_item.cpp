@@ -7,7 +7,6 @@
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QPainter>
-#include <QStyleOptionGraphicsItem>
 #include <QTextLayout>
 
 using namespace Qt::StringLiterals;
@@ -18,7 +17,6 @@ namespace Pictora {
 
 namespace {
 
-constexpr qreal textsFrom = 0.34; // of the full size: smaller ones are no longer read
 constexpr int nameWidth = 128, nameTop = 37, margin = 5;
 constexpr QRectF picture(0, 0, ElementItem::pictureSize, ElementItem::pictureSize);
 constexpr QRectF badge(20, 19, 15, 15), handle(40, 9, 14, 14), program(-4, 19, 15, 15);
@@ -123,9 +121,14 @@ bool ElementItem::hasHandleAt(const QPointF &scenePoint) const
     return m_hasHandle && handle.adjusted(-4, -5, 5, 5).contains(scenePoint - pos());
 }
 
-QRectF ElementItem::nameRect() const
+bool ElementItem::hasNameAt(const QPointF &scenePoint) const
 {
-    return m_nameRect.translated(pos());
+    return m_nameRect.contains(scenePoint - pos());
+}
+
+QPointF ElementItem::namePlace() const
+{
+    return pos() + QPointF(m_nameRect.center().x(), m_nameRect.top());
 }
 
 QRectF ElementItem::boundingRect() const
@@ -146,16 +149,15 @@ QPainterPath ElementItem::shape() const
 
 void ElementItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *)
 {
-    const qreal scale = QStyleOptionGraphicsItem::levelOfDetailFromTransform(painter->worldTransform());
     painter->setOpacity(marks().testFlag(Forbidden) ? 0.35 : 1);
     paintGround(*painter);
     m_picture->paint(*painter, picture);
-    if (scale < textsFrom)
+    if (!showsDetails(*painter))
         return;
     if (!marks().testFlag(Naming))
         paintName(*painter);
     paintMarks(*painter);
-    if (m_jobs >= 0)
+    if (m_jobs >= 0 && marks().testFlag(Running))
         paintJobs(*painter);
 }
 

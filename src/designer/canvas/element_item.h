@@ -23,12 +23,13 @@ public:
     void setJobs(int jobs); // -1: not counted
     int jobs() const { return m_jobs; }
 
-    QPointF center() const { return pos() + QPointF(pictureSize, pictureSize) / 2; }
+    QPointF center() const override { return pos() + QPointF(pictureSize, pictureSize) / 2; }
     Outline outline() const;                           // in the scene
     bool hasHandleAt(const QPointF &scenePoint) const; // from which a connection is drawn
     void showHandle(bool shown);
 
-    QRectF nameRect() const override;
+    bool hasNameAt(const QPointF &scenePoint) const override;
+    QPointF namePlace() const override;
     QRectF boundingRect() const override;
     QPainterPath shape() const override;
     void paint(QPainter *painter, const QStyleOptionGraphicsItem *option, QWidget *widget) override;

@@ -1,6 +1,7 @@
 #include "designer/canvas/element_picture.h"
 
 #include "designer/elements/element_pictures.h"
+#include "designer/widgets/icons.h"
 
 #include <QHash>
 
@@ -19,8 +20,7 @@ std::shared_ptr<ElementPicture> ElementPicture::of(const QString &type)
 
 void ElementPicture::paint(QPainter &painter, const QRectF &place)
 {
-    const qreal density = painter.device()->devicePixelRatioF() * painter.worldTransform().m11();
-    const QSize size = (place.size() * density).toSize();
+    const QSize size = (place.size() * GuiLib::densityOf(painter)).toSize();
     if (m_rendered.size() != size)
         m_rendered = m_icon.pixmap(size, 1);
     painter.drawPixmap(place, m_rendered, m_rendered.rect());

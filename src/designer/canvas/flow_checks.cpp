@@ -36,10 +36,14 @@ void read(const XmlNode &node, FlowValidator &result)
         result.fatalMessages << message;
     } else if (name == "submitresult"_L1 || name == "alert"_L1) {
         const QString id = node.attribute(u"ObjectId"_s), field = node.attribute(u"FieldName"_s);
-        if (!id.isEmpty() && !field.isEmpty()) {
+        const bool isRefusal = node.attribute(u"Success"_s) != "true"_L1;
+        if (!id.isEmpty()) {
             result.objectIds << id;
-            result.fieldMessages.insert(id + u'_' + field, message);
-            result.accepted &= node.attribute(u"Success"_s) == "true"_L1;
+            result.fieldMessages.insert(id + u'_' + (field.isEmpty() ? wholeObject : field), message);
+            result.accepted &= !isRefusal;
+        } else if (isRefusal && name == "submitresult"_L1) { // alerts about a whole flow tell of something that was settled
+            result.messages << message;
+            result.accepted = false;
         }
     }
     for (const XmlNode &child : node.children)

@@ -11,8 +11,8 @@ namespace Pictora {
 struct FlowValidator
 {
     bool accepted = true;
-    QStringList objectIds, messages, fatalMessages;
-    QMap<QString, QString> fieldMessages; // "3_Path"; about an object as a whole: "3_Type"
+    QStringList objectIds, messages, fatalMessages; // messages are about the flow as a whole
+    QMap<QString, QString> fieldMessages;           // "3_Path"; about an object as a whole: "3_Type"
 
     static FlowValidator fromXml(const QString &resultXml);
     QMap<QString, QString> messagesOf(const QString &objectId) const; // by field

@@ -14,6 +14,7 @@
 #include <QMenu>
 #include <QPainter>
 #include <QScrollBar>
+#include <QTimer>
 #include <QToolButton>
 
 using namespace Qt::StringLiterals;
@@ -24,6 +25,7 @@ namespace {
 
 const QString scaledKey = u"General/ScaleToFitFlows"_s;
 constexpr qreal zoomStep = 1.25, smallest = 0.1, largest = 4;
+constexpr int edge = 16;
 
 QMenu *trafficMenu(FlowView &view, const QString &connection)
 {
@@ -37,7 +39,7 @@ QMenu *trafficMenu(FlowView &view, const QString &connection)
     for (const auto &[type, text, icon] : kinds) {
         QAction *action = menu->addAction(GuiLib::icon(icon), text);
         QObject::connect(action, &QAction::triggered, &view,
-                         [&view, connection, type = type] { edits::changeTrafficType(view, connection, type); });
+                         [&view, connection, type = type] { edits::chooseTrafficType(view, connection, type); });
     }
     return menu;
 }
@@ -46,7 +48,7 @@ QMenu *trafficMenu(FlowView &view, const QString &connection)
 
 FlowDesignArea::FlowDesignArea(ShownFlows &shown, ElementCatalogue &catalogue, OstrelConnection &connection, QWidget *parent)
     : QGraphicsView(parent), m_shown(shown), m_catalogue(catalogue), m_connection(connection), m_empty(new QGraphicsScene(this)),
-      m_tiles(new FlowTiles(this))
+      m_tiles(new FlowTiles(this)), m_scrolling(new QTimer(this))
 {
     setObjectName(u"canvas"_s);
     setFrameShape(NoFrame);
@@ -54,11 +56,14 @@ FlowDesignArea::FlowDesignArea(ShownFlows &shown, ElementCatalogue &catalogue, O
     setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing | QPainter::SmoothPixmapTransform);
     setViewportUpdateMode(MinimalViewportUpdate);
     setOptimizationFlag(DontAdjustForAntialiasing);
-    setTransformationAnchor(AnchorUnderMouse);
+    setTransformationAnchor(NoAnchor);
     setFocusPolicy(Qt::StrongFocus);
     setAcceptDrops(true);
     viewport()->setMouseTracking(true);
+    m_scrolling->setInterval(16);
+    connect(m_scrolling, &QTimer::timeout, this, &FlowDesignArea::scrollOn);
     connect(&shown, &ShownFlows::changed, this, &FlowDesignArea::showFlows);
+    connect(m_tiles, &FlowTiles::selected, &shown, &ShownFlows::pick);
     connect(m_tiles, &FlowTiles::opened, this, [this](FlowView *flow) { m_shown.show({flow}); });
     for (const QScrollBar *bar : {horizontalScrollBar(), verticalScrollBar()})
         connect(bar, &QScrollBar::valueChanged, this, &FlowDesignArea::countJobs);
@@ -80,14 +85,31 @@ FlowScene *FlowDesignArea::flowScene() const
     return qobject_cast<FlowScene *>(scene());
 }
 
+// Who comes back to a flow finds it as it was left.
+void FlowDesignArea::keepPlace()
+{
+    if (flowScene())
+        m_places.insert(flowScene()->view().flowId(), {transform().m11(), mapToScene(QPoint())});
+}
+
+void FlowDesignArea::showPlace()
+{
+    const auto place = m_places.constFind(m_shown.current()->flowId());
+    if (place == m_places.constEnd() || isScaledToFit())
+        return showScale();
+    setTransform(QTransform::fromScale(place->first, place->first));
+    scrollTo(place->second, {});
+}
+
 void FlowDesignArea::showFlows()
 {
+    keepPlace();
     const QList<FlowView *> flows = m_shown.flows();
     const int maximum = FlowTiles::maximum();
     if (FlowView *flow = m_shown.current()) {
         setScene(&flow->scene());
         watch(flow->scene());
-        showScale();
+        showPlace();
         countJobs();
     } else if (flows.isEmpty() || (maximum >= 0 && flows.size() > maximum)) {
         setScene(m_empty);
@@ -96,6 +118,7 @@ void FlowDesignArea::showFlows()
         resetTransform();
         m_tiles->show(flows, viewport()->width());
         setScene(m_tiles);
+        m_shown.pick(m_tiles->selectedFlow());
     }
     if (m_createButton)
         m_createButton->setVisible(flows.isEmpty());
@@ -105,15 +128,17 @@ void FlowDesignArea::showFlows()
 void FlowDesignArea::watch(FlowScene &scene)
 {
     FlowView &flow = scene.view();
-    disconnect(&scene, nullptr, this, nullptr);
-    disconnect(&flow, nullptr, this, nullptr);
-    connect(&scene, &FlowScene::folderChosen, this, &FlowDesignArea::folderChosen);
-    connect(&scene, &FlowScene::retryProcess, this,
+    m_watch = std::make_unique<QObject>();
+    connect(&scene, &FlowScene::folderChosen, m_watch.get(), [this](const QString &path) { emit folderChosen(path); });
+    connect(&scene, &FlowScene::retryProcess, m_watch.get(),
             [this, &flow](const QString &element) { emit retryProcess(flow.flowId(), element); });
-    connect(&scene, &FlowScene::trafficTypeWanted, this,
+    connect(&scene, &FlowScene::trafficTypeWanted, m_watch.get(),
             [&flow](const QString &connection) { trafficMenu(flow, connection)->popup(QCursor::pos()); });
-    connect(&flow, &FlowView::stateChanged, this, &FlowDesignArea::countJobs);
-    connect(&flow, &FlowView::flowChanged, viewport(), qOverload<>(&QWidget::update));
+    for (const auto changed : {&FlowView::stateChanged, &FlowView::flowChanged})
+        connect(&flow, changed, m_watch.get(), [this] {
+            countJobs();
+            viewport()->update();
+        });
     setProblems(m_problems);
 }
 
@@ -177,11 +202,27 @@ void FlowDesignArea::showScale()
     centerOn(content.center());
 }
 
-void FlowDesignArea::zoom(int steps)
+// What is under the pointer stays there.
+void FlowDesignArea::zoom(qreal steps)
 {
     const qreal now = transform().m11(), wanted = std::clamp(now * std::pow(zoomStep, steps), smallest, largest);
+    const QRect room = viewport()->rect();
+    const QPoint pointer = viewport()->mapFromGlobal(QCursor::pos()), fixed = room.contains(pointer) ? pointer : room.center();
+    const QPointF point = mapToScene(fixed);
+    if (flowScene())
+        flowScene()->makeRoomFor({point - QPointF(fixed) / wanted, QSizeF(room.size()) / wanted});
     scale(wanted / now, wanted / now);
+    scrollTo(point, fixed);
+    if (flowScene())
+        flowScene()->fitSceneRect();
     countJobs();
+}
+
+void FlowDesignArea::scrollTo(const QPointF &point, const QPoint &place)
+{
+    const QPoint by = mapFromScene(point) - place;
+    horizontalScrollBar()->setValue(horizontalScrollBar()->value() + by.x());
+    verticalScrollBar()->setValue(verticalScrollBar()->value() + by.y());
 }
 
 void FlowDesignArea::showTilesAnew()
@@ -223,12 +264,39 @@ void FlowDesignArea::mousePressEvent(QMouseEvent *event)
 
 void FlowDesignArea::mouseMoveEvent(QMouseEvent *event)
 {
-    if (!m_draggedFrom)
-        return QGraphicsView::mouseMoveEvent(event);
+    if (!m_draggedFrom) {
+        QGraphicsView::mouseMoveEvent(event);
+        m_pointer = event->pos();
+        if (flowScene() && flowScene()->followsPointer() && !m_scrolling->isActive())
+            m_scrolling->start();
+        return;
+    }
     const QPoint by = event->pos() - *m_draggedFrom;
     m_draggedFrom = event->pos();
     horizontalScrollBar()->setValue(horizontalScrollBar()->value() - by.x());
     verticalScrollBar()->setValue(verticalScrollBar()->value() - by.y());
+}
+
+// Tab goes through the elements before it leaves the canvas.
+bool FlowDesignArea::focusNextPrevChild(bool next)
+{
+    return (flowScene() && flowScene()->stepOn(next)) || QGraphicsView::focusNextPrevChild(next);
+}
+
+// What is dragged to the edge goes on by itself, the quicker the further out.
+void FlowDesignArea::scrollOn()
+{
+    const QRect calm = viewport()->rect().adjusted(edge, edge, -edge, -edge);
+    const QPoint nearest(std::clamp(m_pointer.x(), calm.left(), std::max(calm.left(), calm.right())),
+                         std::clamp(m_pointer.y(), calm.top(), std::max(calm.top(), calm.bottom())));
+    const QPoint by = (m_pointer - nearest) / 3;
+    if (!flowScene() || !flowScene()->followsPointer() || by.isNull())
+        return m_scrolling->stop();
+    horizontalScrollBar()->setValue(horizontalScrollBar()->value() + by.x());
+    verticalScrollBar()->setValue(verticalScrollBar()->value() + by.y());
+    QMouseEvent again(QEvent::MouseMove, m_pointer, viewport()->mapToGlobal(m_pointer), Qt::NoButton,
+                      QGuiApplication::mouseButtons(), QGuiApplication::keyboardModifiers());
+    QGraphicsView::mouseMoveEvent(&again);
 }
 
 void FlowDesignArea::mouseReleaseEvent(QMouseEvent *event)
@@ -243,7 +311,7 @@ void FlowDesignArea::wheelEvent(QWheelEvent *event)
 {
     if (event->modifiers() != Qt::ControlModifier || !flowScene())
         return QGraphicsView::wheelEvent(event);
-    zoom(event->angleDelta().y() > 0 ? 1 : -1);
+    zoom(event->angleDelta().y() / 120.0); // touch pads tell of parts of a step
     event->accept();
 }
 
@@ -270,6 +338,8 @@ void FlowDesignArea::leaveEvent(QEvent *event)
 
 void FlowDesignArea::resizeEvent(QResizeEvent *event)
 {
+    if (flowScene())
+        flowScene()->fitSceneRect(); // before the scroll bars go by what was in sight
     QGraphicsView::resizeEvent(event);
     if (m_createButton)
         m_createButton->move((viewport()->width() - m_createButton->sizeHint().width()) / 2,
@@ -285,19 +355,18 @@ void FlowDesignArea::contextMenuEvent(QContextMenuEvent *event)
 {
     if (FlowScene *shown = flowScene()) {
         shown->leaveMode();
-        m_menuAt = mapToScene(event->pos());
+        const FlowItem *selected = shown->flowItem(shown->view().selectedIds().value(0));
+        const bool isByKey = event->reason() == QContextMenuEvent::Keyboard && selected;
+        const QPoint place = isByKey ? mapFromScene(selected->center()) : event->pos();
+        m_menuAt = isByKey ? selected->center() : mapToScene(place);
         const FlowItem *item = shown->flowItemAt(*m_menuAt);
         const QString problem = item ? m_problems.value({shown->view().flowId(), item->id()}) : QString();
         if (QMenu *menu = makeCanvasMenu({*shown, m_catalogue, m_connection, *this, *m_menuAt, problem}))
-            menu->popup(event->globalPos());
+            menu->popup(viewport()->mapToGlobal(place));
         return;
     }
-    auto *menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
-    for (QAction *action : actions())
-        if (QStringList{u"fullSizeAction"_s, u"tilesInRowMenu"_s, u"maximumTilesMenu"_s}.contains(action->objectName()))
-            menu->addAction(action);
-    menu->popup(event->globalPos());
+    makeTilesMenu(scene() == m_tiles ? m_tiles->flowAt(mapToScene(event->pos())) : nullptr, m_connection, *this)
+        ->popup(event->globalPos());
 }
 
 QString FlowDesignArea::sentence() const

@@ -27,7 +27,7 @@ public:
     void addElement(const QString &type);      // where the last context menu was opened, else in the middle
     void scaleToFit(bool fit);                 // remembered for the flow
     bool isScaledToFit() const;
-    void zoom(int steps);
+    void zoom(qreal steps);
     void showTilesAnew(); // their number or size has changed
     FlowView *selectedTile() const;
     void
@@ -40,6 +40,7 @@ signals:
 protected:
     bool viewportEvent(QEvent *event) override;
     bool event(QEvent *event) override;
+    bool focusNextPrevChild(bool next) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
@@ -54,9 +55,12 @@ protected:
 private:
     void showFlows();
     void watch(FlowScene &scene);
+    void scrollTo(const QPointF &point, const QPoint &place); // of the scene, to this place of the viewport
+    void keepPlace();
+    void showPlace();
     void showScale();
     void countJobs();
-    void popUp(QMenu *menu, const QPoint &place);
+    void scrollOn();
     QString sentence() const;
     FlowScene *flowScene() const;
 
@@ -66,9 +70,13 @@ private:
     QGraphicsScene *m_empty;
     FlowTiles *m_tiles;
     QWidget *m_createButton = nullptr;
+    std::unique_ptr<QObject> m_watch; // ends the connections with the flow that is shown
     QMap<std::pair<QString, QString>, QString> m_problems;
+    QMap<QString, std::pair<qreal, QPointF>> m_places; // flow id: scale and corner when it was last shown
     std::optional<QPointF> m_menuAt;
     std::optional<QPoint> m_draggedFrom; // the ground, with the middle button
+    QTimer *m_scrolling;                 // while something is dragged over the edge
+    QPoint m_pointer;
 };
 
 } // namespace Pictora

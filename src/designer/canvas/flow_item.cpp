@@ -1,6 +1,10 @@
 #include "designer/canvas/flow_item.h"
 
 #include "designer/canvas/flow_checks.h"
+#include "designer/widgets/tones.h"
+
+#include <QPainter>
+#include <QStyleOptionGraphicsItem>
 
 namespace Pictora {
 
@@ -22,6 +26,11 @@ bool FlowItem::isIncomplete() const
     if (!m_isIncomplete)
         m_isIncomplete = !FlowObjectChecker::validateElement(m_object).isEmpty();
     return *m_isIncomplete;
+}
+
+bool FlowItem::showsDetails(const QPainter &painter)
+{
+    return GuiLib::OnPaper::isTrue() || QStyleOptionGraphicsItem::levelOfDetailFromTransform(painter.worldTransform()) > 0.34;
 }
 
 void FlowItem::setMark(Mark mark, bool on)

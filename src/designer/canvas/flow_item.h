@@ -49,10 +49,13 @@ public:
     Marks marks() const { return PlainLook::isOn() ? m_marks & Running : m_marks; }
     void setMark(Mark mark, bool on = true);
 
-    virtual QRectF nameRect() const = 0; // in the scene; null: no name is shown
+    virtual QPointF center() const = 0; // in the scene, on what can be clicked
+    virtual bool hasNameAt(const QPointF &scenePoint) const = 0;
+    virtual QPointF namePlace() const = 0; // its middle, in the scene: where the name is, or would be
 
 protected:
-    void setObject(const ZECore::FlowObject &object); // of the newest snapshot
+    void setObject(const ZECore::FlowObject &object);  // of the newest snapshot
+    static bool showsDetails(const QPainter &painter); // texts and marks: below a third of the full size nobody reads them
 
 private:
     ZECore::FlowObject m_object;

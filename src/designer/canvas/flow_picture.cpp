@@ -5,9 +5,10 @@
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
-#include <QCoreApplication>
+#include <QGuiApplication>
 #include <QPainter>
 #include <QPrinter>
+#include <QScreen>
 
 namespace Pictora {
 
@@ -45,6 +46,7 @@ void printFlow(FlowView &view, QPrinter &printer)
 {
     const PlainLook plain;
     const GuiLib::OnPaper paper;
+    printer.setResolution(qRound(QGuiApplication::primaryScreen()->logicalDotsPerInch())); // texts are as wide as on the screen
     QPainter painter(&printer);
     const qreal point = printer.resolution() / 72.0;
     const QRectF page(QPointF(), printer.pageRect(QPrinter::DevicePixel).size());
@@ -65,7 +67,8 @@ void printFlow(FlowView &view, QPrinter &printer)
     const QRectF content = view.scene().contentRect(), room = page.adjusted(0, lineHeight + 16 * point, 0, 0);
     if (content.isEmpty())
         return;
-    const QRectF place = fitted(content.size() * point, room);
+    QRectF place = fitted(content.size(), room);
+    place.moveTop(room.top());
     painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
     view.scene().render(&painter, place, content);
 }

@@ -12,6 +12,7 @@
 #include <QFileInfo>
 #include <QGraphicsView>
 #include <QPainter>
+#include <QScrollBar>
 #include <QToolTip>
 
 using namespace Qt::StringLiterals;
@@ -166,14 +167,19 @@ void FlowScene::setActiveLook(bool active)
     showSelection();
 }
 
+// Jobs with problems wait for somebody whether the flow runs or not.
+bool FlowScene::isCounted(const FlowObject &element) const
+{
+    return element.getType() == "ProblemFilesFolder"_L1 || (m_view.isActive() && hasBackingFolder(element));
+}
+
 void FlowScene::countJobs(const QRectF &visible)
 {
     QList<FlowObject> inSight;
     for (ElementItem *element : std::as_const(m_elements)) {
-        const bool counts = m_view.isActive() && hasBackingFolder(element->object());
-        if (counts && element->sceneBoundingRect().intersects(visible))
+        if (isCounted(element->object()) && element->sceneBoundingRect().intersects(visible))
             inSight << element->object();
-        else if (!counts)
+        else if (!isCounted(element->object()))
             element->setJobs(-1);
     }
     if (!m_jobCounter) {
@@ -182,7 +188,7 @@ void FlowScene::countJobs(const QRectF &visible)
         m_jobCounter = std::make_unique<JobCounter>();
         connect(m_jobCounter.get(), &JobCounter::counted, this, [this](const QMap<QString, int> &jobs) {
             for (auto one = jobs.begin(); one != jobs.end(); ++one)
-                if (ElementItem *element = m_elements.value(one.key()); element && m_view.isActive())
+                if (ElementItem *element = m_elements.value(one.key()); element && isCounted(element->object()))
                     element->setJobs(one.value());
         });
     }
@@ -212,10 +218,28 @@ QRectF FlowScene::contentRect() const
 
 void FlowScene::fitSceneRect()
 {
-    QRectF wanted = contentRect() | QRectF(0, 0, 1, 1);
-    wanted.adjust(wanted.left() < 0 ? -around : 0, wanted.top() < 0 ? -around : 0, around, around);
-    if (wanted != sceneRect())
-        setSceneRect(wanted);
+    const QRectF content = contentRect() | QRectF(0, 0, 1, 1);
+    setRoom(content.adjusted(content.left() < 0 ? -around : 0, content.top() < 0 ? -around : 0, around, around));
+}
+
+void FlowScene::makeRoomFor(const QRectF &rect)
+{
+    if (!sceneRect().contains(rect))
+        setRoom(sceneRect() | rect.adjusted(-around, -around, around, around));
+}
+
+void FlowScene::setRoom(const QRectF &room)
+{
+    QGraphicsView *shown = views().value(0);
+    if (!shown)
+        return setSceneRect(room);
+    const QRectF inSight = shown->mapToScene(shown->viewport()->rect().adjusted(0, 0, -1, -1)).boundingRect();
+    if (sceneRect() == (room | inSight))
+        return;
+    setSceneRect(room | inSight);
+    const QPoint moved = shown->mapFromScene(inSight.topLeft());
+    shown->horizontalScrollBar()->setValue(shown->horizontalScrollBar()->value() + moved.x());
+    shown->verticalScrollBar()->setValue(shown->verticalScrollBar()->value() + moved.y());
 }
 
 void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
@@ -266,12 +290,6 @@ QStringList FlowScene::connectionsUnder(const QString &element) const
     return touched;
 }
 
-void FlowScene::keepVisible(const QPointF &point)
-{
-    for (QGraphicsView *shown : views())
-        shown->ensureVisible(QRectF(point, QSizeF(1, 1)), 24, 24);
-}
-
 void FlowScene::pointerLeft()
 {
     if (m_mode == Mode::Connecting)
@@ -301,9 +319,7 @@ void FlowScene::editName(const QString &id)
     leaveMode();
     m_mode = Mode::Naming;
     item->setMark(FlowItem::Naming);
-    const QRectF place = item->nameRect();
-    const QPointF middle = place.isNull() ? item->sceneBoundingRect().center() : QPointF(place.center().x(), place.top());
-    m_nameEditor = new NameEditor(item->object().getName(), middle, [this, id](const QString *name) {
+    m_nameEditor = new NameEditor(item->object().getName(), item->namePlace(), [this, id](const QString *name) {
         if (m_nameEditor)
             m_nameEditor->deleteLater();
         m_mode = Mode::Resting;

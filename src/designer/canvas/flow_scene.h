@@ -26,7 +26,7 @@ public:
 
     void showFlow();
     void showSelection();
-    void countJobs(const QRectF &visible);                     // of a flow that runs, at the elements in sight; none: it rests
+    void countJobs(const QRectF &visible);                     // at the elements in sight; none: it rests
     void showProblems(const QMap<QString, QString> &problems); // element id: message, from the dashboard
     void setActiveLook(bool active);                           // the keyboard is here
     QRectF contentRect() const;                                // what is drawn; empty without elements
@@ -41,8 +41,12 @@ public:
     bool isNaming() const { return m_mode == Mode::Naming; }
     void editName(const QString &id);
     void startConnection(const QString &source); // ends with a click on a target or free ground
+    bool stepOn(bool forward);                   // to the next element; false: there is none
     void leaveMode();
     void pointerLeft();
+    bool followsPointer() const { return m_mode > Mode::Pressed && m_mode != Mode::Naming; }
+    void makeRoomFor(const QRectF &rect);
+    void fitSceneRect(); // to the flow, and to what is in sight: nothing jumps
     void showToolTip(const QPointF &point, const QPoint &globalPlace, QWidget *over) const;
 
 signals:
@@ -57,6 +61,7 @@ protected:
     void mouseReleaseEvent(QGraphicsSceneMouseEvent *event) override;
     void mouseDoubleClickEvent(QGraphicsSceneMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    void keyReleaseEvent(QKeyEvent *event) override;
     void dragEnterEvent(QGraphicsSceneDragDropEvent *event) override;
     void dragMoveEvent(QGraphicsSceneDragDropEvent *event) override;
     void dragLeaveEvent(QGraphicsSceneDragDropEvent *event) override;
@@ -70,10 +75,11 @@ private:
     void showConnections();
     void showMarks();
     void showBackground();
-    void fitSceneRect();
+    bool isCounted(const ZECore::FlowObject &element) const;
+    void setRoom(const QRectF &room);
     void hover(const QPointF &point);
     void followTarget(const QPointF &point);
-    void keepVisible(const QPointF &point);
+    void showCopying(bool copies);
 
     void press(QGraphicsSceneMouseEvent *event);
     void pressItem(FlowItem &item, QGraphicsSceneMouseEvent *event);

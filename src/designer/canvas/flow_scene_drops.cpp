@@ -3,6 +3,7 @@
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/clipboard_formats.h"
+#include "designer/canvas/connection_rules.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/drag_formats.h"
@@ -43,6 +44,12 @@ QString folderFor(const ZECore::FlowObject &element)
     return !folder.isEmpty() && QFileInfo(folder).isDir() ? folder : QString();
 }
 
+// Whether a folder can be dropped on the element to become the one that it stands for.
+bool namesFolder(const ZECore::FlowObject &element)
+{
+    return hasBackingFolder(element) && element.hasField(u"Path"_s);
+}
+
 } // namespace
 
 void FlowScene::dragEnterEvent(QGraphicsSceneDragDropEvent *event)
@@ -59,8 +66,10 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
     bool accepted = !paths.isEmpty() && hasFolder;
     if (m_view.isEditable()) {
         const bool isOurs = data.hasFormat(formats::fromOurPanes); // only a running flow takes jobs out of our own panes
-        const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir();
-        accepted = data.hasFormat(formats::elementType) || (!isOurs && (isFolder || accepted));
+        const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir() &&
+                              (under.isEmpty() || namesFolder(m_view.flow()->getFlowObject(under)));
+        accepted = isConnectionTool(typeIn(data)) ? ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), under)
+                                                  : data.hasFormat(formats::elementType) || (!isOurs && (isFolder || accepted));
     }
     for (ElementItem *element : std::as_const(m_elements))
         element->setMark(FlowItem::Target, accepted && element->id() == under);
@@ -79,15 +88,16 @@ void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
     const QStringList paths = localPaths(*event->mimeData());
     const QPoint corner = (event->scenePos() - QPointF(ElementItem::pictureSize, ElementItem::pictureSize) / 2).toPoint();
     const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir();
+    const FlowItem *item = flowItemAt(event->scenePos());
+    const QString onConnection = item && under.isEmpty() ? item->id() : QString();
 
     if (m_view.isEditable() && isConnectionTool(type)) {
         startConnection(under);
     } else if (m_view.isEditable() && !type.isEmpty()) {
-        const FlowItem *item = flowItemAt(event->scenePos());
-        edits::addElement(m_view, type, corner, {}, item && m_connections.contains(item->id()) ? item->id() : QString());
+        edits::addElement(m_view, type, corner, {}, onConnection);
     } else if (m_view.isEditable() && isFolder && under.isEmpty()) {
-        edits::addElement(m_view, u"Folder"_s, corner, {{u"Path"_s, QFileInfo(paths.first()).canonicalFilePath()}});
-    } else if (m_view.isEditable() && isFolder && m_view.flow()->getFlowObject(under).hasField(u"Path"_s)) {
+        edits::addElement(m_view, u"Folder"_s, corner, {{u"Path"_s, QFileInfo(paths.first()).canonicalFilePath()}}, onConnection);
+    } else if (m_view.isEditable() && isFolder && namesFolder(m_view.flow()->getFlowObject(under))) {
         edits::changeFields(m_view, {under}, {{u"Path"_s, paths.first(), u"choosefolder"_s}});
     } else if (!paths.isEmpty() && !under.isEmpty()) {
         event->setDropAction(Qt::CopyAction);

@@ -8,6 +8,7 @@
 #include "designer/canvas/traffic_lights.h"
 
 #include <QGraphicsSceneMouseEvent>
+#include <QGraphicsView>
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QStyleHints>
@@ -61,8 +62,10 @@ void FlowScene::mouseMoveEvent(QGraphicsSceneMouseEvent *event)
         return frame(point);
     case Mode::Moving:
         return moveBy(point - m_pressedAt);
-    case Mode::Connecting:
     case Mode::MovingEnd:
+        showCopying(event->modifiers() == Qt::ControlModifier);
+        return followTarget(point);
+    case Mode::Connecting:
         return followTarget(point);
     case Mode::Bending: {
         ConnectionItem &bent = *m_connections[m_pressed];
@@ -125,6 +128,16 @@ void FlowScene::keyPressEvent(QKeyEvent *event)
     if (m_mode == Mode::Naming)
         return QGraphicsScene::keyPressEvent(event);
     switch (event->key()) {
+    case Qt::Key_Control:
+        if (m_mode == Mode::MovingEnd)
+            showCopying(true);
+        return;
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+        return m_mode == Mode::Connecting && !m_target.isEmpty() ? finishConnecting(m_elements[m_target]->center())
+                                                                 : event->ignore();
+    case Qt::Key_F2:
+        return editName(m_view.selectedIds().value(0));
     case Qt::Key_Escape:
         return m_mode == Mode::Resting ? m_view.select({}) : leaveMode();
     case Qt::Key_Delete:
@@ -143,6 +156,39 @@ void FlowScene::keyPressEvent(QKeyEvent *event)
     }
 }
 
+// From left to right. While a connection is drawn, through all that it can lead to.
+bool FlowScene::stepOn(bool forward)
+{
+    if (m_mode != Mode::Connecting)
+        leaveMode();
+    QList<ElementItem *> way = m_elements.values();
+    way.removeIf([this](const ElementItem *element) {
+        return m_mode == Mode::Connecting && (element->marks().testFlag(FlowItem::Forbidden) || element->id() == m_source);
+    });
+    std::sort(way.begin(), way.end(), [](const ElementItem *one, const ElementItem *other) {
+        return std::pair(one->x(), one->y()) < std::pair(other->x(), other->y());
+    });
+    const QString now = m_mode == Mode::Connecting ? m_target : m_view.selectedIds().value(0);
+    const qsizetype index = way.indexOf(m_elements.value(now));
+    const qsizetype next = index < 0 && !forward ? way.size() - 1 : index + (forward ? 1 : -1);
+    if (next < 0 || next >= way.size())
+        return m_mode == Mode::Connecting;
+    if (m_mode == Mode::Connecting)
+        followTarget(way[next]->center());
+    else
+        m_view.select({way[next]->id()});
+    for (QGraphicsView *shown : views())
+        shown->ensureVisible(way[next], 24, 24);
+    return true;
+}
+
+void FlowScene::keyReleaseEvent(QKeyEvent *event)
+{
+    if (m_mode == Mode::MovingEnd && event->key() == Qt::Key_Control)
+        showCopying(false);
+    QGraphicsScene::keyReleaseEvent(event);
+}
+
 // Whatever is on its way goes back to where it was.
 void FlowScene::leaveMode()
 {
@@ -157,6 +203,7 @@ void FlowScene::leaveMode()
         m_connections[m_pressed]->bend(m_connections[m_pressed]->object().getFieldAsInt(u"CorneringFactor"_s));
     if (m_band->scene())
         removeItem(m_band.get());
+    m_band->setCopying(false);
     m_places.clear();
     m_source.clear();
     m_target.clear();
@@ -221,8 +268,8 @@ void FlowScene::pressItem(FlowItem &item, QGraphicsSceneMouseEvent *event)
         m_mode = Mode::MovingEnd;
         m_destinationEnd = part == ConnectionItem::Part::DestinationEnd;
         m_source = (m_destinationEnd ? m_connections[m_pressed]->source() : m_connections[m_pressed]->destination()).id();
-        item.setMark(FlowItem::Forbidden, event->modifiers() != Qt::ControlModifier);
         addItem(m_band.get());
+        showCopying(event->modifiers() == Qt::ControlModifier);
         showAllowed();
         return followTarget(m_pressedAt);
     }
@@ -257,7 +304,7 @@ void FlowScene::clicked(const QPointF &point, Qt::KeyboardModifiers modifiers)
     const FlowItem *item = flowItemAt(point);
     if (!item || item->id() != m_pressed || adds(modifiers))
         return;
-    if (m_wasSelected && item->nameRect().contains(point))
+    if (m_wasSelected && item->hasNameAt(point))
         return editName(m_pressed);
     m_view.select({m_pressed});
 }
@@ -273,7 +320,6 @@ void FlowScene::frame(const QPointF &point)
         if (element->outline()[0].intersects(frame) && !ids.contains(element->id()))
             ids << element->id();
     m_view.select(ids);
-    keepVisible(point);
 }
 
 void FlowScene::beginMoving()
@@ -286,8 +332,11 @@ void FlowScene::beginMoving()
 
 void FlowScene::moveBy(const QPointF &distance)
 {
-    for (auto place = m_places.begin(); place != m_places.end(); ++place)
-        m_elements[place.key()]->setPos((place.value() + distance).toPoint());
+    for (auto place = m_places.begin(); place != m_places.end(); ++place) {
+        ElementItem &element = *m_elements[place.key()];
+        element.setPos((place.value() + distance).toPoint());
+        makeRoomFor(element.sceneBoundingRect());
+    }
     const QString into = m_places.size() == 1
                              ? connectionUnder(*m_view.flow(), m_places.firstKey(), connectionsUnder(m_places.firstKey()))
                              : QString();
@@ -297,7 +346,6 @@ void FlowScene::moveBy(const QPointF &distance)
         connection->setMark(FlowItem::Target, connection->id() == into);
     }
     m_target = into;
-    keepVisible(m_pressedAt + distance);
 }
 
 void FlowScene::finishMoving()
@@ -349,7 +397,13 @@ void FlowScene::followTarget(const QPointF &point)
     if (ElementItem *reached = m_elements.value(target))
         reached->setMark(FlowItem::Target);
     m_band->showLine({m_elements[m_source]->center(), point}, !target.isEmpty(), allowed == Allowed::WithFolder);
-    keepVisible(point);
+}
+
+// With Ctrl the connection stays, and a second one leads to the target.
+void FlowScene::showCopying(bool copies)
+{
+    m_connections[m_pressed]->setMark(FlowItem::Forbidden, !copies);
+    m_band->setCopying(copies);
 }
 
 void FlowScene::finishConnecting(const QPointF &point)

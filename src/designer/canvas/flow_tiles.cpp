@@ -8,6 +8,7 @@
 #include <QGraphicsItem>
 #include <QGraphicsSceneMouseEvent>
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QPainter>
 #include <QTimer>
 
@@ -32,10 +33,21 @@ int tilesInARow()
 class FlowTiles::Tile : public QGraphicsItem
 {
 public:
-    Tile(FlowView &flow, int size) : m_flow(&flow), m_size(size)
+    explicit Tile(FlowView &flow) : m_flow(&flow)
     {
         setToolTip(flow.flow()->getHeader().getFieldAsString(u"Description"_s).toHtmlEscaped());
-        QObject::connect(&flow, &FlowView::flowChanged, &m_watch, [this] { m_isStale = true; });
+        for (const auto changed : {&FlowView::flowChanged, &FlowView::stateChanged})
+            QObject::connect(&flow, changed, &m_watch, [this] { m_isStale = true; });
+    }
+
+    void place(const QPointF &corner, int size) // the picture that is there serves until the next one is painted
+    {
+        setPos(corner);
+        if (size == m_size)
+            return;
+        prepareGeometryChange();
+        m_size = size;
+        m_isStale = true;
     }
 
     FlowView *flow() const { return m_flow; }
@@ -50,7 +62,7 @@ public:
     void renew(qreal density)
     {
         m_isStale = false;
-        m_picture = thumbnailOf(*m_flow, QSize(m_size - 2 * inset, m_size - nameHeight - inset), density);
+        m_picture = thumbnailOf(*m_flow, pictureArea().size().toSize(), density);
         update();
     }
 
@@ -66,14 +78,16 @@ public:
         if (m_picture.isNull())
             painter->drawText(frame, Qt::AlignCenter, QObject::tr("Loading..."));
         else
-            painter->drawPixmap(QPointF(inset, inset), m_picture);
+            painter->drawPixmap(pictureArea(), m_picture, m_picture.rect());
         const QString text = m_flow ? m_flow->flowName() : QString();
         painter->drawText(name, Qt::AlignCenter, painter->fontMetrics().elidedText(text, Qt::ElideRight, int(name.width())));
     }
 
 private:
+    QRectF pictureArea() const { return QRectF(inset, inset, m_size - 2 * inset, m_size - nameHeight - inset); }
+
     QPointer<FlowView> m_flow;
-    const int m_size;
+    int m_size = 0;
     QPixmap m_picture;
     bool m_isSelected = false, m_isStale = true;
     QObject m_watch; // ends the connection with the tile
@@ -94,23 +108,31 @@ int FlowTiles::maximum()
 
 void FlowTiles::show(const QList<FlowView *> &flows, int width)
 {
-    clear();
-    m_tiles.clear();
     const int gap = space(3);
     int columns = std::clamp<int>(int(flows.size()), 1, tilesInARow());
     while (columns > 1 && (width - gap) / columns - gap < smallestTile)
         --columns;
     const int size = std::max(smallestTile, (width - gap) / columns - gap);
+    QList<Tile *> tiles;
     for (FlowView *flow : flows) {
-        auto *tile = new Tile(*flow, size);
-        const int index = int(m_tiles.size());
-        tile->setPos(gap + (index % columns) * (size + gap), gap + (index / columns) * (size + gap));
-        addItem(tile);
-        m_tiles << tile;
+        const int index = int(tiles.size());
+        tiles << takeTile(*flow);
+        tiles.last()->place({qreal(gap + (index % columns) * (size + gap)), qreal(gap + (index / columns) * (size + gap))}, size);
     }
+    qDeleteAll(std::exchange(m_tiles, tiles)); // of flows that are no longer shown
     const int rows = (int(flows.size()) + columns - 1) / columns;
     setSceneRect(0, 0, columns * (size + gap) + gap, rows * (size + gap) + gap);
+}
+
+FlowTiles::Tile *FlowTiles::takeTile(FlowView &flow)
+{
+    for (qsizetype i = 0; i < m_tiles.size(); ++i)
+        if (m_tiles[i]->flow() == &flow)
+            return m_tiles.takeAt(i);
+    auto *tile = new Tile(flow);
+    addItem(tile);
     QTimer::singleShot(0, this, &FlowTiles::paintNext);
+    return tile;
 }
 
 void FlowTiles::paintNext()
@@ -145,9 +167,26 @@ FlowView *FlowTiles::selectedFlow() const
 
 void FlowTiles::mousePressEvent(QGraphicsSceneMouseEvent *event)
 {
-    const Tile *pressed = tileAt(event->scenePos());
+    select(tileAt(event->scenePos()));
+}
+
+void FlowTiles::select(const Tile *wanted)
+{
     for (Tile *tile : std::as_const(m_tiles))
-        tile->select(tile == pressed);
+        tile->select(tile == wanted);
+    emit selected(wanted ? wanted->flow() : nullptr);
+}
+
+void FlowTiles::keyPressEvent(QKeyEvent *event)
+{
+    const auto now = std::find_if(m_tiles.cbegin(), m_tiles.cend(), [](const Tile *tile) { return tile->isSelectedTile(); });
+    const qsizetype index = now == m_tiles.cend() ? -1 : now - m_tiles.cbegin();
+    if (event->key() == Qt::Key_Right || event->key() == Qt::Key_Left)
+        select(m_tiles.value(std::clamp<qsizetype>(index + (event->key() == Qt::Key_Right ? 1 : -1), 0, m_tiles.size() - 1)));
+    else if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && selectedFlow())
+        emit opened(selectedFlow());
+    else
+        event->ignore();
 }
 
 void FlowTiles::mouseDoubleClickEvent(QGraphicsSceneMouseEvent *event)

@@ -20,16 +20,20 @@ public:
     static int maximum(); // "Workspace/Canvas/MaximumTiles"; -1: as many as there are
 
 signals:
+    void selected(Pictora::FlowView *flow); // null: none
     void opened(Pictora::FlowView *flow);
 
 protected:
     void mousePressEvent(QGraphicsSceneMouseEvent *event) override;
     void mouseDoubleClickEvent(QGraphicsSceneMouseEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
 
 private:
     class Tile;
     void paintNext();
     Tile *tileAt(const QPointF &point) const;
+    Tile *takeTile(FlowView &flow);
+    void select(const Tile *wanted);
 
     QList<Tile *> m_tiles;
     bool m_isPainting = false;

@@ -28,6 +28,8 @@ int countEntries(const FlowObject &element)
 
 int countJobs(const FlowObject &element)
 {
+    if (element.getType() == u"ProblemFilesFolder")
+        return int(std::min<qsizetype>(problemJobs(element).size(), ElementItem::endless));
     return element.getType() == u"SubmitHierarchy" ? ZECore::countJobsOptimized(element, ElementItem::endless)
                                                    : countEntries(element);
 }

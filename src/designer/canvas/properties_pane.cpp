@@ -52,13 +52,14 @@ PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget
     layout->addWidget(m_frame);
 
     connect(&shown, &ShownFlows::changed, this, &PropertiesPane::watch);
+    connect(&shown, &ShownFlows::picked, this, &PropertiesPane::watch);
     watch();
 }
 
 void PropertiesPane::watch()
 {
     m_view.reset();
-    if (FlowView *view = m_shown.current()) {
+    if (FlowView *view = m_shown.inHand()) {
         m_view = std::make_unique<QObject>();
         connect(view, &FlowView::selectionChanged, m_view.get(), [this] { update(); });
         connect(view, &FlowView::flowChanged, m_view.get(), [this] { update(); });
@@ -77,7 +78,7 @@ void PropertiesPane::update()
 void PropertiesPane::showSelection()
 {
     m_isDue = false;
-    FlowView *view = m_shown.current();
+    FlowView *view = m_shown.inHand();
     const QStringList ids = view ? view->selectedIds() : QStringList();
     if (auto group = m_group && ids.isEmpty() ? m_group() : nullptr) {
         m_frame->setEmptyText({});

@@ -9,6 +9,7 @@ void ShownFlows::show(const QList<FlowView *> &flows)
     if (flows == this->flows())
         return;
     m_flows = QList<QPointer<FlowView>>(flows.begin(), flows.end());
+    m_picked.clear();
     for (FlowView *flow : flows)
         connect(flow, &QObject::destroyed, this, &ShownFlows::changed, Qt::UniqueConnection);
     emit changed();
@@ -27,6 +28,20 @@ FlowView *ShownFlows::current() const
 {
     const QList<FlowView *> shown = flows();
     return shown.size() == 1 ? shown.first() : nullptr;
+}
+
+void ShownFlows::pick(FlowView *tile)
+{
+    if (m_picked == tile)
+        return;
+    m_picked = tile;
+    emit picked();
+}
+
+FlowView *ShownFlows::inHand() const
+{
+    FlowView *only = current();
+    return only ? only : m_picked.get();
 }
 
 } // namespace Pictora

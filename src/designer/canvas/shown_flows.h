@@ -18,12 +18,16 @@ public:
     void show(const QList<FlowView *> &flows);
     QList<FlowView *> flows() const;
     FlowView *current() const; // the only one shown, or null
+    void pick(FlowView *tile); // of several; null: none
+    FlowView *inHand() const;  // the current one, or the tile that was picked: whose properties are shown
 
 signals:
     void changed();
+    void picked();
 
 private:
     QList<QPointer<FlowView>> m_flows;
+    QPointer<FlowView> m_picked;
 };
 
 } // namespace Pictora

@@ -203,6 +203,7 @@ void WorkspaceActions::watch()
     connect(&m_window.flowPane(), &FlowPane::groupChanged, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.shown, &ShownFlows::changed, this, &WorkspaceActions::watchFlow);
+    connect(&m_workspace.shown, &ShownFlows::picked, this, &WorkspaceActions::updateActions);
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, &WorkspaceActions::updateActions);
     connect(qApp, &QApplication::focusChanged, this, &WorkspaceActions::updateActions);
     for (const QScrollBar *bar : {m_window.canvas().horizontalScrollBar(), m_window.canvas().verticalScrollBar()})
@@ -252,7 +253,8 @@ Situation WorkspaceActions::situation() const
     now.flowRowSelected = m_window.flowPane().hasSelection();
     now.anyFlow = !m_workspace.flows.flows().isEmpty();
     now.anyRunning = m_workspace.flows.isAnyFlowRunning();
-    now.scrolls = canvas.horizontalScrollBar()->maximum() > 0 || canvas.verticalScrollBar()->maximum() > 0;
+    now.scrolls = canvas.horizontalScrollBar()->maximum() > canvas.horizontalScrollBar()->minimum() ||
+                  canvas.verticalScrollBar()->maximum() > canvas.verticalScrollBar()->minimum();
     now.isTile = canvas.selectedTile();
     for (const QString &id : m_window.flowPane().selectedFlowIds())
         if (const FlowView *flow = m_workspace.flows.flow(id))

@@ -34,7 +34,7 @@ public:
 
     void paint(QPainter *painter, const QRect &rect, QIcon::Mode mode, QIcon::State state) override
     {
-        const qreal density = painter->device() ? painter->device()->devicePixelRatioF() : 1;
+        const qreal density = densityOf(*painter);
         painter->drawPixmap(rect.topLeft(), scaledPixmap(rect.size() * density, mode, state, density));
     }
 
@@ -89,6 +89,13 @@ private:
 };
 
 } // namespace
+
+qreal densityOf(const QPainter &painter)
+{
+    constexpr qreal paper = 6;
+    const qreal density = painter.device()->devicePixelRatioF() * std::abs(painter.worldTransform().m11());
+    return OnPaper::isTrue() ? std::max(density, paper) : density;
+}
 
 QIcon icon(const QString &name)
 {

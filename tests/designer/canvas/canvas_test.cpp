@@ -207,6 +207,59 @@ TEST(Canvas, NamesAreEditedInPlace)
     EXPECT_FALSE(canvas.find(u"Other"_s).isNull());
 }
 
+TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
+{
+    Canvas canvas(threeFolders());
+    canvas.area.setFocus();
+    canvas.key(Qt::Key_Tab); // from left to right: In, Out, Other
+    canvas.key(Qt::Key_Tab);
+    ASSERT_EQ(canvas.view.selectedIds(), QStringList(canvas.id(u"Out"_s)));
+    canvas.view.scene().startConnection(canvas.id(u"Out"_s)); // as from the context menu
+    canvas.key(Qt::Key_Tab);
+    canvas.key(Qt::Key_Return);
+    EXPECT_TRUE(canvas.leads(u"Out"_s, u"Other"_s));
+    canvas.key(Qt::Key_F2);
+    QTest::keyClicks(&canvas.area, u"Late jobs"_s);
+    canvas.key(Qt::Key_Return);
+    EXPECT_FALSE(canvas.find(u"Late jobs"_s).isNull());
+
+    canvas.click((canvas.place(u"Out"_s) + canvas.place(u"Other"_s)) / 2 + QPoint(-12, 0)); // the name, turned with its line
+    EXPECT_TRUE(canvas.view.scene().isNaming());
+}
+
+TEST(Canvas, WhatIsInSightStaysWhereItIs)
+{
+    Canvas canvas(threeFolders());
+    const QPoint in = canvas.place(u"In"_s), other = canvas.place(u"Other"_s);
+    canvas.drag(in, QPoint(2, 2)); // over the corner of the flow
+    EXPECT_EQ(canvas.place(u"Other"_s), other);
+    EXPECT_EQ(canvas.place(u"In"_s), QPoint(2, 2));
+    canvas.area.zoom(-3);
+    canvas.undo();
+    canvas.area.zoom(3);
+    EXPECT_LE((canvas.place(u"Other"_s) - other).manhattanLength(), 2);
+
+    FlowView second(canvas.server.flow(u"1"_s), {}, canvas.connection);
+    canvas.shown.show({&second, &canvas.view});
+    canvas.shown.show({&canvas.view});
+    EXPECT_LE((canvas.place(u"Other"_s) - other).manhattanLength(), 2) << "also for who comes back";
+}
+
+TEST(FlowValidator, TellsRemarksAboutTheFlowFromThoseAboutItsObjects)
+{
+    const FlowValidator refused =
+        FlowValidator::fromXml(u"<Data><SubmitResult Success='false' Message='Same ID twice' ObjectId='' FieldName=''/>"
+                               "<SubmitResult Success='false' Message='Folder is missing' ObjectId='3' FieldName='Path'/>"
+                               "<Alert Success='false' Message='Application is missing' ObjectId='4' FieldName=''/></Data>"_s);
+    EXPECT_FALSE(refused.accepted);
+    EXPECT_EQ(refused.messages, QStringList(u"Same ID twice"_s));
+    EXPECT_EQ(refused.fieldMessages.value(u"3_Path"_s), u"Folder is missing"_s);
+    EXPECT_EQ(refused.messagesOf(u"4"_s).values(), QStringList(u"Application is missing"_s));
+    const FlowValidator settled =
+        FlowValidator::fromXml(u"<Data><Alert Success='false' Message='Name already exists'/></Data>"_s);
+    EXPECT_TRUE(settled.accepted && settled.messages.isEmpty());
+}
+
 TEST(Canvas, SelectionIsOfOneKind)
 {
     Canvas canvas(threeFolders());
