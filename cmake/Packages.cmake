@@ -1,4 +1,4 @@
-find_package(Qt6 REQUIRED COMPONENTS Core Network Gui Widgets Xml Sql Qml PrintSupport Svg)
+find_package(Qt6 REQUIRED COMPONENTS Core Concurrent Network Gui Widgets Xml Sql Qml PrintSupport Svg)
 find_package(OpenSSL REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(CURL REQUIRED)

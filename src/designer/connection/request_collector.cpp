@@ -35,19 +35,6 @@ private:
     const XmlNode m_data;
 };
 
-template<class Result>
-struct Promised
-{
-    std::shared_ptr<QPromise<Result>> promise = std::make_shared<QPromise<Result>>();
-
-    Promised() { promise->start(); }
-    void operator()(const Result &result) const
-    {
-        promise->addResult(result);
-        promise->finish();
-    }
-};
-
 XmlNode dataNode()
 {
     return {QStringLiteral("Data")};
@@ -123,12 +110,12 @@ QList<QFuture<StartAnswer>> RequestCollector::startFlows(const QList<FlowText> &
         data.add(QStringLiteral("FlowId"), flow.id);
         auto start = std::make_unique<DesignerRequest>(RequestType::StartFlow, flow.name, data);
         makeSubmit(flow, true, start.get());
-        const Promised<StartAnswer> done;
+        const GuiLib::Answer<StartAnswer> done;
         start->answered = [done, request = start.get()](const XmlNode &answer) {
             const XmlNode *submit = answer.child(QStringLiteral("Request"));
             done({request->getState() == ZECore::RequestState::Finished, submit ? submitAnswer(*submit) : SubmitAnswer()});
         };
-        answers << done.promise->future();
+        answers << done.future();
         requests.push_back(std::move(start));
     }
     addRequests(std::move(requests));
@@ -141,9 +128,9 @@ QList<QFuture<SubmitAnswer>> RequestCollector::submitFlows(const QList<FlowText>
     std::vector<std::unique_ptr<BasicRequest>> requests;
     for (const FlowText &flow : flows) {
         std::unique_ptr<DesignerRequest> submit(makeSubmit(flow, validate, nullptr));
-        const Promised<SubmitAnswer> done;
+        const GuiLib::Answer<SubmitAnswer> done;
         submit->answered = [done](const XmlNode &answer) { done(submitAnswer(answer)); };
-        answers << done.promise->future();
+        answers << done.future();
         requests.push_back(std::move(submit));
     }
     addRequests(std::move(requests));
@@ -157,16 +144,16 @@ QList<QFuture<SubmitAnswer>> RequestCollector::importFlows(const QStringList &pa
     for (const QString &path : paths) {
         XmlNode data = dataNode();
         data.add(QStringLiteral("FlowPath"), path);
-        auto import = std::make_unique<DesignerRequest>(RequestType::ImportFlow, QFileInfo(path).fileName(), data);
-        const Promised<SubmitAnswer> done;
-        import->answered = [done](const XmlNode &answer) {
+        auto request = std::make_unique<DesignerRequest>(RequestType::ImportFlow, QFileInfo(path).fileName(), data);
+        const GuiLib::Answer<SubmitAnswer> done;
+        request->answered = [done](const XmlNode &answer) {
             done({resultText(answer, "ImportedFlowXml"), resultText(answer, "ImportResultXml")});
-    };
-    answers << done.promise->future();
-    requests.push_back(std::move(import));
-}
-addRequests(std::move(requests));
-return answers;
+        };
+        answers << done.future();
+        requests.push_back(std::move(request));
+    }
+    addRequests(std::move(requests));
+    return answers;
 }
 
 QFuture<QList<JobInfoRecord>> RequestCollector::jobsInfo(const QStringList &jobPaths,
@@ -184,7 +171,7 @@ QFuture<QList<JobInfoRecord>> RequestCollector::jobsInfo(const QStringList &jobP
     data.children = {jobs, columns};
 
     auto request = std::make_unique<DesignerRequest>(RequestType::JobsInfo, QString(), data);
-    const Promised<QList<JobInfoRecord>> done;
+    const GuiLib::Answer<QList<JobInfoRecord>> done;
     request->answered = [done](const XmlNode &answer) {
         const XmlNode *result = answer.child(QStringLiteral("Result"));
         const XmlNode *list = result ? result->child(QStringLiteral("JobInfoList")) : nullptr;
@@ -198,7 +185,7 @@ QFuture<QList<JobInfoRecord>> RequestCollector::jobsInfo(const QStringList &jobP
     std::vector<std::unique_ptr<BasicRequest>> requests;
     requests.push_back(std::move(request));
     addRequests(std::move(requests));
-    return done.promise->future();
+    return done.future();
 }
 
 void RequestCollector::saveMessage(const QString &text, const QStringList &arguments)

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <QFuture>
-#include <QPromise>
+#include "designer/widgets/await.h"
+
 #include <QString>
 
 #include <condition_variable>
@@ -45,15 +45,12 @@ public:
     template<class Result>
     QFuture<Result> call(Patience patience, std::function<std::optional<Result>(soap *, const char *address)> operation)
     {
-        auto promise = std::make_shared<QPromise<Result>>();
-        promise->start();
-        const QFuture<Result> future = promise->future();
-        enqueue(patience, [promise, operation = std::move(operation)](soap *context, const char *address) -> Delivery {
-            return [promise, result = operation(context, address)] {
-                if (result) {
-                    promise->addResult(*result);
-                    promise->finish();
-                }
+        const GuiLib::Answer<Result> answer;
+        const QFuture<Result> future = answer.future();
+        enqueue(patience, [answer, operation = std::move(operation)](soap *context, const char *address) -> Delivery {
+            return [answer, result = operation(context, address)] {
+                if (result)
+                    answer(*result);
             };
         });
         return future;

@@ -48,19 +48,16 @@ QString copyFor(const QString &source)
 
 QFuture<int> finished(QProcess &process, QProgressDialog &waiting)
 {
-    auto promise = std::make_shared<QPromise<int>>();
-    promise->start();
-    const auto end = [promise](int code) {
-        if (promise->future().isFinished())
-            return;
-        promise->addResult(code);
-        promise->finish();
+    const Answer<int> answer;
+    const auto end = [answer](int code) {
+        if (!answer.future().isFinished())
+            answer(code);
     };
     QObject::connect(&process, &QProcess::finished, &process,
                      [end](int code, QProcess::ExitStatus status) { end(status == QProcess::NormalExit ? code : -1); });
     QObject::connect(&process, &QProcess::errorOccurred, &process, [end](QProcess::ProcessError) { end(-1); });
     QObject::connect(&waiting, &QProgressDialog::canceled, &process, &QProcess::kill);
-    return promise->future();
+    return answer.future();
 }
 
 } // namespace

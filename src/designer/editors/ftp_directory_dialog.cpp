@@ -8,6 +8,7 @@
 #include <QLineEdit>
 #include <QTreeWidget>
 #include <QVBoxLayout>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using ZECore::FtpItem, ZECore::FtpManager;
@@ -66,13 +67,7 @@ FTPDirectoryDialog::~FTPDirectoryDialog()
 template<class Result>
 QFuture<Result> FTPDirectoryDialog::run(std::function<Result(FtpManager &)> work)
 {
-    auto promise = std::make_shared<QPromise<Result>>();
-    promise->start();
-    m_thread.start([this, promise, work] {
-        promise->addResult(work(*m_server));
-        promise->finish();
-    });
-    return promise->future();
+    return QtConcurrent::run(&m_thread, [this, work] { return work(*m_server); });
 }
 
 QFuture<void> FTPDirectoryDialog::connectToServer()

@@ -233,18 +233,17 @@ QFuture<void> FlowManager::stopFlows(QStringList ids, bool submitAfterwards)
 
 QFuture<void> FlowManager::submitWhenReady(QString id)
 {
-    auto promise = std::make_shared<QPromise<void>>();
-    promise->start();
     FlowView *view = flow(id);
     if (!view)
         co_return;
-    const auto look = [view, promise] {
-        if (view->state() == "Ready"_L1 && !promise->future().isFinished())
-            promise->finish();
+    const GuiLib::Answer<bool> ready;
+    const auto look = [view, ready] {
+        if (view->state() == "Ready"_L1 && !ready.future().isFinished())
+            ready(true);
     };
     const auto watching = connect(view, &FlowView::stateChanged, view, look);
     look();
-    co_await promise->future();
+    co_await ready.future();
     disconnect(watching);
     co_await synchronizeFlow(id);
 }

@@ -15,8 +15,8 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QStackedWidget>
-#include <QThreadPool>
 #include <QVBoxLayout>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 
@@ -29,17 +29,13 @@ using Found = QMap<QString, FlowSearch::Hits>; // by flow
 // Reads snapshots, in Qt's pool.
 QFuture<Found> searchAll(const FlowSearch &search, const QList<ZECore::FlowPtr> &flows)
 {
-    auto promise = std::make_shared<QPromise<Found>>();
-    promise->start();
-    QThreadPool::globalInstance()->start([promise, search, flows] {
+    return QtConcurrent::run([search, flows] {
         Found found;
         for (const ZECore::FlowPtr &flow : flows)
             if (const FlowSearch::Hits hits = search.in(*flow); hits.matches)
                 found.insert(flow->getId(), hits);
-        promise->addResult(found);
-        promise->finish();
+        return found;
     });
-    return promise->future();
 }
 
 } // namespace

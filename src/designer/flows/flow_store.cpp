@@ -2,13 +2,13 @@
 
 #include "corekit/text/name_text.h"
 #include "designer/canvas/flow_view.h"
+#include "designer/widgets/await.h"
 #include "designer/wizard/flow_package.h"
 #include "platform/paths.h"
 
 #include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
-#include <QPromise>
 
 using namespace Qt::StringLiterals;
 using ZECore::Flow;
@@ -77,18 +77,14 @@ void FlowStore::work(const std::stop_token &stop)
 
 QFuture<bool> FlowStore::save(FlowPtr flow, QString path, bool renewTimeStamp)
 {
-    auto promise = std::make_shared<QPromise<bool>>();
-    promise->start();
+    const GuiLib::Answer<bool> saved;
     const std::lock_guard lock(m_mutex);
     Save &save = m_saves[path];
     save.flow = std::move(flow);
     save.renewTimeStamp |= renewTimeStamp;
-    save.told.push_back([promise](bool ok) {
-        promise->addResult(ok);
-        promise->finish();
-    });
+    save.told.push_back(saved);
     m_changed.notify_one();
-    return promise->future();
+    return saved.future();
 }
 
 void FlowStore::write(const QString &path, const Save &save)
@@ -136,15 +132,11 @@ bool FlowStore::setAside(const QString &path)
 
 QFuture<MergeResult> FlowStore::merge(QStringList serverFlows)
 {
-    auto promise = std::make_shared<QPromise<MergeResult>>();
-    promise->start();
+    const GuiLib::Answer<MergeResult> merged;
     const std::lock_guard lock(m_mutex);
-    m_tasks.push_back([this, promise, serverFlows] {
-        promise->addResult(mergeNow(serverFlows));
-        promise->finish();
-    });
+    m_tasks.push_back([this, merged, serverFlows] { merged(mergeNow(serverFlows)); });
     m_changed.notify_one();
-    return promise->future();
+    return merged.future();
 }
 
 // The server's flows, but for those that were edited here since. Everything else is set aside, nothing is lost.

@@ -1,6 +1,7 @@
 #include "designer/monitoring/log_database.h"
 
 #include <QFile>
+#include <QtConcurrentRun>
 
 #include <algorithm>
 #include <sys/stat.h>
@@ -93,14 +94,10 @@ LogDatabase::~LogDatabase()
 template<class Result, class Read>
 QFuture<Result> LogDatabase::run(Read read)
 {
-    auto promise = std::make_shared<QPromise<Result>>();
-    promise->start();
-    m_thread.start([this, promise, read] {
+    return QtConcurrent::run(&m_thread, [this, read](QPromise<Result> &promise) {
         if (!m_ending)
-            read(*promise);
-        promise->finish();
+            read(promise);
     });
-    return promise->future();
 }
 
 // A server that found its log broken has begun another file of that name.

@@ -4,7 +4,6 @@
 #include "designer/monitoring/log_filter.h"
 
 #include <QFuture>
-#include <QPromise>
 #include <QThreadPool>
 
 #include <atomic>

@@ -8,6 +8,7 @@
 
 #include <concepts>
 #include <coroutine>
+#include <memory>
 #include <optional>
 #include <type_traits>
 
@@ -25,6 +26,8 @@
 // has to end in any case (a copy, a save) belongs to an object that lives as long as the program. And one for g++ 12, which
 // builds `if (co_await x == y)` wrongly: write `if (const auto answer = co_await x; answer == y)`, and no `a ? b : c` in what
 // is awaited: its texts are freed twice.
+//
+// What blocks goes to QtConcurrent::run, whose future is awaited; what a signal answers gets an Answer.
 template<class T>
 struct Awaiter
 {
@@ -128,16 +131,30 @@ struct std::coroutine_traits<QFuture<T>, Owner &, Arguments...>
 
 namespace GuiLib {
 
+// The other end of a future: called once, later, by a signal or on any thread. Copies are the same end. When the last one is
+// gone without having been called, the future is cancelled.
+template<class T>
+class Answer
+{
+public:
+    Answer() { m_promise->start(); }
+    QFuture<T> future() const { return m_promise->future(); }
+    void operator()(const T &value) const
+    {
+        m_promise->addResult(value);
+        m_promise->finish();
+    }
+
+private:
+    std::shared_ptr<QPromise<T>> m_promise = std::make_shared<QPromise<T>>();
+};
+
 // co_await pause(500)
 inline QFuture<bool> pause(int milliseconds)
 {
-    auto promise = std::make_shared<QPromise<bool>>();
-    promise->start();
-    QTimer::singleShot(milliseconds, [promise] {
-        promise->addResult(true);
-        promise->finish();
-    });
-    return promise->future();
+    const Answer<bool> over;
+    QTimer::singleShot(milliseconds, [over] { over(true); });
+    return over.future();
 }
 
 } // namespace GuiLib

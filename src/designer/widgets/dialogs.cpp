@@ -21,21 +21,6 @@ namespace {
 
 QPointer<QWidget> theMainWindow;
 
-template<class T>
-std::shared_ptr<QPromise<T>> startedPromise()
-{
-    auto promise = std::make_shared<QPromise<T>>();
-    promise->start();
-    return promise;
-}
-
-template<class T>
-void answer(const std::shared_ptr<QPromise<T>> &promise, const T &value)
-{
-    promise->addResult(value);
-    promise->finish();
-}
-
 QMessageBox *messageBox(QMessageBox::Icon icon, const QString &title, const QString &text)
 {
     auto *box = new QMessageBox(icon, title, text, QMessageBox::NoButton, mainWindow());
@@ -191,10 +176,10 @@ void DialogFrame::hideEvent(QHideEvent *event)
 
 QFuture<bool> accepted(QDialog *dialog)
 {
-    auto promise = startedPromise<bool>();
-    QObject::connect(dialog, &QDialog::finished, dialog, [promise](int result) { answer(promise, result == QDialog::Accepted); });
+    const Answer<bool> answer;
+    QObject::connect(dialog, &QDialog::finished, dialog, [answer](int result) { answer(result == QDialog::Accepted); });
     dialog->open();
-    return promise->future();
+    return answer.future();
 }
 
 QFuture<int> ask(const Question &question)
@@ -216,15 +201,15 @@ QFuture<int> ask(const Question &question)
     if (!remembered.isEmpty())
         box->setCheckBox(new QCheckBox(QObject::tr("Don't ask me again")));
 
-    const auto promise = startedPromise<int>();
-    QObject::connect(box, &QDialog::finished, box, [box, promise, remembered, values] {
+    const Answer<int> answer;
+    QObject::connect(box, &QDialog::finished, box, [box, answer, remembered, values] {
         const int chosen = box->clickedButton() ? box->clickedButton()->property("answer").toInt() : -1;
         if (box->checkBox() && box->checkBox()->isChecked() && !values.value(chosen).isEmpty())
             writeDesignerSetting(remembered, values[chosen]);
-        answer(promise, chosen);
+        answer(chosen);
     });
     box->open();
-    return promise->future();
+    return answer.future();
 }
 
 void tell(const QString &title, const QString &text, const QStringList &details)
@@ -254,15 +239,11 @@ QFuture<QString> askPassword(const QString &title, const QString &message, bool 
     QObject::connect(line, &QLineEdit::textChanged, ok,
                      [ok, mayBeEmpty](const QString &text) { ok->setEnabled(mayBeEmpty || !text.isEmpty()); });
 
-    const auto promise = startedPromise<QString>();
-    QObject::connect(dialog, &QDialog::finished, dialog, [line, promise](int result) {
-        if (result == QDialog::Accepted)
-            promise->addResult(line->text());
-        promise->finish();
-    });
+    const Answer<QString> answer;
+    QObject::connect(dialog, &QDialog::accepted, dialog, [line, answer] { answer(line->text()); });
     dialog->open();
     line->setFocus();
-    return promise->future();
+    return answer.future();
 }
 
 QFuture<QStringList> choose(Choose what, const QString &title, const QString &filter, const QString &rememberKey,
@@ -278,15 +259,15 @@ QFuture<QStringList> choose(Choose what, const QString &title, const QString &fi
     if (!suggestedName.isEmpty())
         dialog->selectFile(suggestedName);
 
-    const auto promise = startedPromise<QStringList>();
-    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, promise, rememberKey](int result) {
+    const Answer<QStringList> answer;
+    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, answer, rememberKey](int result) {
         const QStringList chosen = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList();
         if (!chosen.isEmpty())
             writeDesignerSetting(rememberKey, chosen.first());
-        answer(promise, chosen);
+        answer(chosen);
     });
     dialog->open();
-    return promise->future();
+    return answer.future();
 }
 
 } // namespace GuiLib

@@ -7,8 +7,8 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QProgressDialog>
-#include <QThread>
 #include <QTimer>
+#include <QtConcurrentRun>
 
 using ZECore::FileHandler;
 
@@ -38,14 +38,11 @@ public:
         if (const auto answer = co_await agreedOnTakenNames(); !answer) {
             m_promise.addResult(QStringList());
         } else {
-            QStringList failed;
-            const std::unique_ptr<QThread> thread(QThread::create([&] { failed = carryOutAll(); }));
             const auto progress = progressDialog();
-            co_await finished(*thread);
-            thread->wait();
-            if (!failed.isEmpty())
-                tell(failureTitle(), Texts::tr("These files could not be handled:"), failed);
-            m_promise.addResult(failed);
+            const auto failed = co_await QtConcurrent::run([this] { return carryOutAll(); });
+            if (!failed->isEmpty())
+                tell(failureTitle(), Texts::tr("These files could not be handled:"), *failed);
+            m_promise.addResult(*failed);
         }
         m_promise.finish();
         deleteLater();
@@ -73,15 +70,6 @@ private:
         if (answer == 1)
             m_paths.removeIf([&](const QString &path) { return taken.contains(QFileInfo(path).fileName()); });
         co_return answer == 0 || answer == 1;
-    }
-
-    static QFuture<void> finished(QThread &thread)
-    {
-        auto promise = std::make_shared<QPromise<void>>();
-        promise->start();
-        QObject::connect(&thread, &QThread::finished, &thread, [promise] { promise->finish(); });
-        thread.start();
-        return promise->future();
     }
 
     // Shown when it takes longer than 1500 ms.

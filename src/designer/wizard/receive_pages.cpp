@@ -9,8 +9,8 @@
 
 #include <QLabel>
 #include <QPushButton>
-#include <QThreadPool>
 #include <QVBoxLayout>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::EntryField;
@@ -21,17 +21,6 @@ namespace Pictora {
 namespace {
 
 constexpr int column = 75, step = 75; // where the receivers stand on the canvas
-
-QFuture<bool> inPool(const std::function<bool()> &work)
-{
-    auto promise = std::make_shared<QPromise<bool>>();
-    promise->start();
-    QThreadPool::globalInstance()->start([promise, work] {
-        promise->addResult(work());
-        promise->finish();
-    });
-    return promise->future();
-}
 
 // "ftp://host/folder", as people type it.
 std::pair<QString, QString> hostAndFolder(QString server)
@@ -72,7 +61,7 @@ QFuture<void> ReceivePage::test()
     const QString server = m_entries->current().value(u"Server"_s);
     m_test->setEnabled(false);
     m_outcome->setText(tr("Connecting to %1...").arg(server));
-    const auto connected = co_await inPool(testOf(m_entries->current()));
+    const auto connected = co_await QtConcurrent::run(testOf(m_entries->current()));
     m_outcome->setText(
         (connected == true ? tr("Connection established with server %1") : tr("Cannot establish connection with server %1"))
             .arg(server));
