@@ -93,6 +93,7 @@ void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
     QString answer;
     const bool accepted = sendRequestXml(sent.xml, answer) && !answer.contains(QStringLiteral("<Error>"));
     QList<int> open = accepted ? sent.ids : QList<int>();
+    bool wasSilent = false; // once is forgiven: Cancel cuts a question off, and the server works on
     for (auto pause = firstPoll; !open.isEmpty(); pause = std::min(2 * pause, pollEvery)) {
         bool aborting;
         {
@@ -105,8 +106,12 @@ void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
         if (aborting && !abortRequests(open, answer))
             break;
         const auto list = checkRequestsStatus(open, answer) ? XmlNode::parse(answer.toUtf8()) : std::nullopt;
-        if (!list)
-            break;
+        if (!list) {
+            if (std::exchange(wasSilent, true))
+                break;
+            continue;
+        }
+        wasSilent = false;
         tell([this, number = sent.number, list = *list] { takeStatus(number, list); });
         open.removeIf([&](int id) {
             const XmlNode *request = findRequest(*list, id);

@@ -95,12 +95,10 @@ struct AnswerOf<int (*)(Parameters...)>
     using Type = std::remove_reference_t<std::tuple_element_t<sizeof...(Parameters) - 1, std::tuple<Parameters...>>>;
 };
 
-} // namespace
-
 template<class Result, class Operation, class... Arguments>
-QFuture<Result> OstrelConnection::ask(Patience patience, Operation operation, Arguments... arguments)
+QFuture<Result> askThrough(SoapCaller &caller, Patience patience, Operation operation, Arguments... arguments)
 {
-    return m_caller.call<Result>(patience, [=](soap *context, const char *address) -> std::optional<Result> {
+    return caller.call<Result>(patience, [=](soap *context, const char *address) -> std::optional<Result> {
         typename AnswerOf<Operation>::Type answer{};
         if (operation(context, address, nullptr, toWire(arguments)..., answer) != SOAP_OK)
             return {};
@@ -108,8 +106,21 @@ QFuture<Result> OstrelConnection::ask(Patience patience, Operation operation, Ar
     });
 }
 
+SoapCaller::Peer serverAs(const QString &clientName, const QString &password)
+{
+    return {ostrelservice::namespaces, "RootDesigner;" + clientName.toStdString(), password.toStdString()};
+}
+
+} // namespace
+
+template<class Result, class Operation, class... Arguments>
+QFuture<Result> OstrelConnection::ask(Patience patience, Operation operation, Arguments... arguments)
+{
+    return askThrough<Result>(m_caller, patience, operation, arguments...);
+}
+
 OstrelConnection::OstrelConnection(const QString &clientName, const QString &password, quint16 port)
-    : m_caller({ostrelservice::namespaces, "RootDesigner;" + clientName.toStdString(), password.toStdString()}, port)
+    : m_caller(serverAs(clientName, password), port), m_statusCaller(serverAs(clientName, password), port)
 {
 }
 
@@ -118,6 +129,7 @@ OstrelConnection::~OstrelConnection() = default;
 void OstrelConnection::setServerPort(quint16 port)
 {
     m_caller.setPort(port);
+    m_statusCaller.setPort(port);
 }
 
 quint16 OstrelConnection::serverPort() const
@@ -133,11 +145,12 @@ bool OstrelConnection::isRequestPending() const
 void OstrelConnection::abort()
 {
     m_caller.abort();
+    m_statusCaller.abort();
 }
 
 QFuture<QString> OstrelConnection::getServerStatus()
 {
-    return ask<QString>(Patience::Poll, soap_call_ostrelservice__GetServerStatus);
+    return askThrough<QString>(m_statusCaller, Patience::Poll, soap_call_ostrelservice__GetServerStatus);
 }
 
 QFuture<QString> OstrelConnection::getUIXml()
@@ -177,7 +190,7 @@ QFuture<bool> OstrelConnection::cleanUpNow()
 
 QFuture<bool> OstrelConnection::shutdownServer()
 {
-    return ask<bool>(Patience::Work, soap_call_ostrelservice__ShutdownServer);
+    return ask<bool>(Patience::Poll, soap_call_ostrelservice__ShutdownServer); // it answers before it begins
 }
 
 QFuture<QStringList> OstrelConnection::getAllFlows()

@@ -19,7 +19,8 @@ struct VariableQuery
 };
 
 // The designer service of the server on this machine. Each call is a future, cancelled when the call failed; one call runs at
-// a time, in the order of asking. May be asked from any thread. Whoever polls asks only while no request is pending.
+// a time, in the order of asking. The server's status alone is asked beside them: it tells a long call from a server that
+// hangs. May be asked from any thread. Whoever polls asks only while no request is pending.
 class OstrelConnection : public QObject
 {
     Q_OBJECT
@@ -31,7 +32,7 @@ public:
     void setServerPort(quint16 port);
     quint16 serverPort() const;
     bool isRequestPending() const;
-    void abort(); // the running call ends now
+    void abort(); // the running calls end now
 
     QFuture<QString> getServerStatus();
     QFuture<QString> getUIXml();
@@ -88,5 +89,5 @@ private:
     template<class Result, class Operation, class... Arguments>
     QFuture<Result> ask(Patience patience, Operation operation, Arguments... arguments);
 
-    SoapCaller m_caller;
+    SoapCaller m_caller, m_statusCaller;
 };

@@ -6,6 +6,7 @@
 #include "services/namespaces.h"
 
 #include <QCoreApplication>
+#include <QDeadlineTimer>
 
 using ZECore::EnvManager;
 
@@ -14,7 +15,7 @@ namespace {
 template<class Operation, class... Texts>
 QFuture<bool> ask(SoapCaller &caller, Operation operation, Texts... texts)
 {
-    return caller.call<bool>(Patience::Question, [=](soap *context, const char *address) -> std::optional<bool> {
+    return caller.call<bool>(Patience::Poll, [=](soap *context, const char *address) -> std::optional<bool> {
         int nothing = 0;
         return operation(context, address, nullptr, texts..., nothing) == SOAP_OK;
     });
@@ -61,13 +62,13 @@ QFuture<bool> WatchdogConnection::resetRestartCounts()
 
 QFuture<bool> WatchdogConnection::ensureRunning()
 {
-    constexpr int pauseBetweenPings = 500, pings = 30;
+    constexpr int pauseBetweenPings = 500, patience = 15000;
     if (const auto answer = co_await ping(); answer == true)
         co_return true;
     const QString program = QCoreApplication::applicationDirPath() + QStringLiteral("/NevaroWatchdog");
     if (!SystemProcess::startDetached(program, {QStringLiteral("standalone")}))
         co_return false;
-    for (int i = 0; i < pings; ++i) {
+    for (const QDeadlineTimer deadline(patience); !deadline.hasExpired();) {
         co_await GuiLib::pause(pauseBetweenPings);
         if (const auto answer = co_await ping(); answer == true)
             co_return true;

@@ -21,6 +21,7 @@ class UsersPane : public QWidget
 public:
     UsersPane(FlowManager &flows, OstrelConnection &connection, QWidget *parent = nullptr);
 
+    QFuture<void> load(); // the database that the server names now
     QFuture<void> exportUsers();
     QFuture<void> importUsers();
 
@@ -29,7 +30,6 @@ protected:
 
 private:
     QWidget *makeUsers(), *makeGroups();
-    QFuture<void> load();
     void reload(const QString &user, const QString &group); // and select them
     void showUser();
     void showGroup();

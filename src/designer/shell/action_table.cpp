@@ -42,7 +42,7 @@ bool canRedo(const Situation &now)
 }
 bool canCopy(const Situation &now)
 {
-    return now.isEditable() && now.canvasFocused && now.elementSelected;
+    return now.isEditable() && now.canvasFocused && now.anyIsElement;
 }
 bool canPaste(const Situation &now)
 {
@@ -58,7 +58,7 @@ bool canSelectAll(const Situation &now)
 }
 bool canAlign(const Situation &now)
 {
-    return now.isEditable() && now.selected > 1 && now.elementSelected;
+    return now.isEditable() && now.selected > 1 && now.firstIsElement;
 }
 bool canHold(const Situation &now)
 {
@@ -217,7 +217,7 @@ const ToolGroup groups[] = {
     {"Flow", [](const Situation &now) { return now.flowsOpen; }},
     {"Lock", [](const Situation &now) { return now.flowsOpen; }},
     {"Activate", [](const Situation &now) { return now.flowsOpen || now.canvasOpen; }},
-    {"Retry", [](const Situation &now) { return now.canvasOpen; }},
+    {"Retry", [](const Situation &now) { return now.canvasOpen || now.dashboardOpen; }},
     {"Logs", [](const Situation &now) { return now.messagesOpen; }},
     {"Statistics", [](const Situation &now) { return now.statisticsOpen; }},
     {"Users", [](const Situation &now) { return now.usersOpen; }},

@@ -10,6 +10,7 @@
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/message_pane.h"
 #include "designer/monitoring/statistics_pane.h"
+#include "designer/monitoring/users_pane.h"
 #include "designer/shell/preferences_dialog.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/wizard/flow_wizard.h"
@@ -102,7 +103,8 @@ void Commands::refreshStatistics()
 QFuture<void> Commands::resetStatistics()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("resetting statistics"));
-    co_await m_workspace.connection.resetStatistics();
+    if (const auto done = co_await m_workspace.connection.resetStatistics(); done != true)
+        GuiLib::tell(tr("Reset statistics"), tr("The statistics could not be reset."));
     refreshStatistics();
 }
 
@@ -189,16 +191,24 @@ QFuture<void> Commands::restartServer(bool movesData)
     const auto answer = co_await GuiLib::ask(question);
     if (answer != 0)
         co_return;
+    const ZECore::Lease hold = m_workspace.dialog.hold(tr("restarting processing"));
     const bool wasProcessing = FlowManager::isProcessing();
     co_await m_workspace.flows.stopProcessing(false);
-    while (m_workspace.flows.isAnyFlowStopping() && m_workspace.watch.isConnected())
+    while (m_workspace.flows.isAnyFlowStopping() && m_workspace.watch.isConnected() && !m_workspace.dialog.wasCancelled())
         co_await GuiLib::pause(200);
-    m_workspace.watch.pause();
-    co_await m_workspace.serverStop.restartServer(tr("restarting processing"));
-    m_workspace.watch.start();
+    std::optional<bool> restarted;
+    if (!m_workspace.dialog.wasCancelled()) {
+        m_workspace.watch.pause();
+        restarted = co_await m_workspace.serverStop.restartServer(tr("restarting processing"));
+        m_workspace.watch.start();
+    }
+    if (restarted != true)
+        GuiLib::tell(question.title, tr("%1 has not been restarted. The new settings wait for its next start.").arg(server));
     const auto flows = co_await m_workspace.connection.getAllFlows(); // their paths may have changed
     if (flows)
         co_await m_workspace.flows.loadFlows(*flows);
+    if (m_window.usersPane().isVisible())
+        co_await m_window.usersPane().load();
     if (wasProcessing)
         co_await m_workspace.flows.startProcessing();
 }

@@ -4,6 +4,7 @@
 #include "corekit/xml/xml_node.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/tones.h"
+#include "env/env_manager.h"
 
 #include <QHeaderView>
 #include <QLabel>
@@ -21,11 +22,10 @@ const QString dialogSizeKey = u"ForceQuitDialog/Size"_s;
 
 } // namespace
 
-ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_elements(new QTreeWidget)
+ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_reason(new QLabel), m_elements(new QTreeWidget)
 {
     setObjectName(u"forceQuit"_s);
     setWindowTitle(tr("Force Quit..."));
-    setModal(true);
     m_elements->setHeaderLabels({tr("Flow element"), tr("Module"), tr("Job")});
     m_elements->header()->setDefaultSectionSize(GuiLib::space(45));
     GuiLib::keepHeader(m_elements->header(), u"ForceQuitDialog"_s);
@@ -34,7 +34,7 @@ ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_elements(
 
     auto *layout = new QVBoxLayout(this);
     layout->setSpacing(GuiLib::space(3));
-    layout->addWidget(new QLabel(tr("Service can not be stopped since some task are still active:")));
+    layout->addWidget(m_reason);
     layout->addWidget(m_elements, 1);
     layout->addWidget(button, 0, Qt::AlignRight);
     resize(GuiLib::readDesignerSetting(dialogSizeKey, QSize(560, 320)).toSize().expandedTo(sizeHint()));
@@ -42,14 +42,21 @@ ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_elements(
 
 ForceQuitDialog::~ForceQuitDialog()
 {
-    GuiLib::writeDesignerSetting(dialogSizeKey, size());
+    if (!m_elements->isHidden())
+        GuiLib::writeDesignerSetting(dialogSizeKey, size());
 }
 
 void ForceQuitDialog::setXml(const QString &xml)
 {
-    if (xml == std::exchange(m_xml, xml))
+    if (m_xml == xml)
         return; // what the user has selected or closed stays
+    m_xml = xml;
+    m_reason->setText(xml.isEmpty() ? tr("%1 does not answer.").arg(ZECore::EnvManager::serverName(2, 1))
+                                    : tr("Service can not be stopped since some task are still active:"));
+    m_elements->setHidden(xml.isEmpty());
     m_elements->clear();
+    if (xml.isEmpty())
+        return adjustSize();
     const auto data = ZECore::XmlNode::parse(xml.toUtf8());
     if (!data || data->name != "Data"_L1)
         return;

@@ -2,11 +2,12 @@
 
 #include <QDialog>
 
+class QLabel;
 class QTreeWidget;
 
 namespace Pictora {
 
-// Which elements keep the server from stopping, by flow. What the button does is up to the owner.
+// What keeps the server from stopping: elements that work, by flow, or that it hangs. What the button does is up to the owner.
 class ForceQuitDialog : public QDialog
 {
     Q_OBJECT
@@ -15,14 +16,15 @@ public:
     explicit ForceQuitDialog(QWidget *parent = nullptr);
     ~ForceQuitDialog() override;
 
-    void setXml(const QString &xml); // as the server's status tells it
+    void setXml(const QString &xml); // as the server's status tells it; empty: it tells nothing any more
 
 signals:
     void forceQuit();
 
 private:
+    QLabel *m_reason;
     QTreeWidget *m_elements;
-    QString m_xml;
+    std::optional<QString> m_xml;
 };
 
 } // namespace Pictora

@@ -1,9 +1,9 @@
 #include "designer/shell/help_menu.h"
 
+#include "corekit/log/languages.h"
 #include "designer/shell/about_dialog.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
-#include "designer/widgets/languages.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
 #include "platform/shell.h"
@@ -54,9 +54,8 @@ const HelpRow helpRows[] = {
 QString documentPath(const char *name)
 {
     const QString language = GuiLib::readDesignerSetting(ZECore::XMLValues::UP_UI_LANGUAGE, u"English"_s).toString();
-    for (const QString &folder : {GuiLib::languageFolderForName(language), u"enUS"_s}) {
-        const QString path =
-            u"%1/languages/%2/Docs/%3"_s.arg(QCoreApplication::applicationDirPath(), folder, QLatin1StringView(name));
+    for (const QString &folder : {ZECore::languageFolderForName(language), u"enUS"_s}) {
+        const QString path = u"%1/%2/Docs/%3"_s.arg(ZECore::languagesFolder(), folder, QLatin1StringView(name));
         if (QFileInfo::exists(path))
             return path;
     }

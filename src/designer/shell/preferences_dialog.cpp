@@ -1,5 +1,6 @@
 #include "designer/shell/preferences_dialog.h"
 
+#include "corekit/log/languages.h"
 #include "designer/editors/property_editor.h"
 #include "designer/properties/properties_explorer.h"
 #include "designer/widgets/designer_settings.h"
@@ -121,7 +122,7 @@ void PreferencesDialog::read(const XmlNode &document, bool isOurs)
             preference.definition = {.tag = key,
                                      .name = entry.attribute(u"Name"_s),
                                      .type = key == XMLValues::UP_UI_LANGUAGE
-                                                 ? u"enum:"_s + GuiLib::installedLanguages().join(u';')
+                                                 ? u"enum:"_s + ZECore::installedLanguages().join(u';')
                                                  : entry.attribute(u"Type"_s),
                                      .editors = entry.attribute(u"Editor"_s),
                                      .toolTip = text(entry.attribute(u"ToolTip"_s)),

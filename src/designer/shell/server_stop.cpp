@@ -11,12 +11,13 @@
 
 using namespace Qt::StringLiterals;
 using ZECore::EnvManager;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
 namespace {
 
-constexpr int statusPause = 400;
+constexpr int statusPause = 400, longestSilence = 10000;
 
 // The one of this installation: it holds a lock beside its settings.
 ProcessRef serverProcess()
@@ -30,67 +31,83 @@ ProcessRef serverProcess()
 ServerStop::ServerStop(OstrelConnection &connection, WatchdogConnection &watchdog, ServerOperationDialog &dialog)
     : m_connection(connection), m_watchdog(watchdog), m_dialog(dialog)
 {
-    connect(&dialog, &ServerOperationDialog::abortRequest, this, [this] { m_isCancelled = true; });
 }
 
-ServerStop::~ServerStop() = default;
+ServerStop::~ServerStop()
+{
+    delete m_forceQuit;
+}
 
 // Without the watchdog, or it would start the server anew.
 QFuture<bool> ServerStop::stopServer(QString why)
 {
     const ZECore::Lease hold = m_dialog.hold(why);
     const ProcessRef server = serverProcess();
-    m_isCancelled = false;
     co_await m_watchdog.stopMonitoringProcess();
     co_await m_watchdog.quit();
+    m_silence.start();
     co_await m_connection.shutdownServer();
-    while (!m_isCancelled && SystemProcess::isAlive(server)) {
-        showStatus((co_await m_connection.getServerStatus()).value_or(QString()));
+    while (!m_dialog.wasCancelled() && SystemProcess::isAlive(server)) {
+        const auto status = co_await m_connection.getServerStatus();
+        heard(status, server);
+        if (status == XMLValues::SERVERRUNNING) // it did not hear us
+            co_await m_connection.shutdownServer();
         co_await GuiLib::pause(statusPause);
     }
-    m_forceQuit.reset();
-    if (m_isCancelled)
+    delete m_forceQuit;
+    if (m_dialog.wasCancelled())
         co_await m_watchdog.ensureRunning(); // as it was: the server comes back
-    co_return !m_isCancelled;
+    co_return !m_dialog.wasCancelled();
 }
 
 QFuture<bool> ServerStop::restartServer(QString why)
 {
     const ZECore::Lease hold = m_dialog.hold(why);
     const ProcessRef before = serverProcess();
-    m_isCancelled = false;
     const auto watched = co_await m_watchdog.ensureRunning();
     const auto asked = co_await m_watchdog.restartWatchedProcesses();
     if (watched != true || asked != true)
         co_return false;
-    QString status;
-    while (!m_isCancelled && (serverProcess() == before || status != ZECore::XMLValues::SERVERRUNNING)) {
-        m_connection.setServerPort(EnvManager::port(ZECore::XMLValues::UP_IC_PICTORAPORT));
-        status = (co_await m_connection.getServerStatus()).value_or(QString());
-        showStatus(status);
+    m_silence.start();
+    std::optional<QString> status;
+    while (!m_dialog.wasCancelled() && (serverProcess() == before || status != XMLValues::SERVERRUNNING)) {
+        m_connection.setServerPort(EnvManager::port(XMLValues::UP_IC_PICTORAPORT));
+        status = co_await m_connection.getServerStatus();
+        heard(status, before);
         co_await GuiLib::pause(statusPause);
     }
-    m_forceQuit.reset();
-    co_return !m_isCancelled;
+    delete m_forceQuit;
+    co_return !m_dialog.wasCancelled();
 }
 
-void ServerStop::showStatus(const QString &status)
+void ServerStop::heard(const std::optional<QString> &status, const ProcessRef &server)
 {
-    const QString mark = ZECore::XMLKey::FORCEQUIT + u':';
-    if (!status.startsWith(mark, Qt::CaseInsensitive))
-        return m_forceQuit.reset();
+    const QString busy = ZECore::XMLKey::FORCEQUIT + u':';
+    if (status)
+        m_silence.start();
+    if (status && status->startsWith(busy, Qt::CaseInsensitive))
+        offerForce(status->mid(busy.size()));
+    else if (m_silence.hasExpired(longestSilence) && SystemProcess::isAlive(server))
+        offerForce({});
+    else
+        delete m_forceQuit;
+}
+
+void ServerStop::offerForce(const QString &busyElements)
+{
     if (!m_forceQuit) {
-        m_forceQuit = std::make_unique<ForceQuitDialog>();
-        connect(m_forceQuit.get(), &ForceQuitDialog::forceQuit, this, &ServerStop::killServer);
+        m_forceQuit = new ForceQuitDialog(GuiLib::mainWindow());
+        connect(m_forceQuit, &ForceQuitDialog::forceQuit, this, &ServerStop::killServer);
     }
-    m_forceQuit->setXml(status.mid(mark.size()));
+    m_forceQuit->setXml(busyElements);
     m_forceQuit->show();
 }
 
 void ServerStop::killServer()
 {
-    if (const ProcessRef server = serverProcess(); server.pid > 0)
-        SystemProcess::kill(server);
+    const ProcessRef server = serverProcess();
+    if (server.pid > 0 && !SystemProcess::kill(server))
+        GuiLib::tell(tr("Force Quit..."), tr("%1 cannot be ended.").arg(EnvManager::serverName(2, 1)));
 }
 
 } // namespace Pictora

@@ -3,6 +3,9 @@
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/connection/watchdog_connection.h"
 
+#include <QElapsedTimer>
+#include <QPointer>
+
 class OstrelConnection;
 struct ProcessRef;
 
@@ -10,8 +13,9 @@ namespace Pictora {
 
 class ForceQuitDialog;
 
-// Ends or restarts this installation's server, and waits until that is done. True when it is; false when the user had enough.
-// While elements hold the server up, a dialog lists them and offers to end it by force.
+// Ends or restarts this installation's server, and waits until that is done. True when it is; false when the user had enough,
+// or the watchdog cannot be had. While elements hold the server up, or it doesn't answer any more, a dialog says so and offers
+// to end it by force.
 class ServerStop : public QObject
 {
     Q_OBJECT
@@ -24,14 +28,15 @@ public:
     QFuture<bool> restartServer(QString why); // by the watchdog
 
 private:
-    void showStatus(const QString &status);
+    void heard(const std::optional<QString> &status, const ProcessRef &server);
+    void offerForce(const QString &busyElements);
     void killServer();
 
     OstrelConnection &m_connection;
     WatchdogConnection &m_watchdog;
     ServerOperationDialog &m_dialog;
-    std::unique_ptr<ForceQuitDialog> m_forceQuit;
-    bool m_isCancelled = false;
+    QPointer<ForceQuitDialog> m_forceQuit;
+    QElapsedTimer m_silence;
 };
 
 } // namespace Pictora

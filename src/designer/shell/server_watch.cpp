@@ -46,10 +46,9 @@ void ServerWatch::pause()
     m_timer->stop();
 }
 
-// While somebody else's call runs, the last known state stands.
 QFuture<void> ServerWatch::look()
 {
-    if (m_isAsking || m_connection.isRequestPending())
+    if (m_isAsking)
         co_return;
     m_isAsking = true;
     const auto status = co_await m_connection.getServerStatus();

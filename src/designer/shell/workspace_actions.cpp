@@ -206,6 +206,8 @@ void WorkspaceActions::watch()
     connect(&m_workspace.shown, &ShownFlows::picked, this, &WorkspaceActions::updateActions);
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, &WorkspaceActions::updateActions);
     connect(qApp, &QApplication::focusChanged, this, &WorkspaceActions::updateActions);
+    connect(&m_window.dashboard(), &QTreeWidget::itemSelectionChanged, this, &WorkspaceActions::updateActions);
+    connect(&m_window.dashboard(), &GuiLib::DashboardPane::problemsChanged, this, &WorkspaceActions::updateActions);
     for (const QScrollBar *bar : {m_window.canvas().horizontalScrollBar(), m_window.canvas().verticalScrollBar()})
         connect(bar, &QScrollBar::rangeChanged, this, &WorkspaceActions::updateActions);
     updateActions();
@@ -249,6 +251,7 @@ Situation WorkspaceActions::situation() const
     now.statisticsOpen = m_window.isOpen(u"Statistics"_s);
     now.usersOpen = !m_window.usersPane().isHidden();
     now.canRetry = m_window.dashboard().hasFocus() && m_window.dashboard().canRetrySelection();
+    now.dashboardOpen = m_window.isOpen(u"Dashboard"_s);
     now.placeForNew = m_window.flowPane().hasPlaceForNew();
     now.flowRowSelected = m_window.flowPane().hasSelection();
     now.anyFlow = !m_workspace.flows.flows().isEmpty();
@@ -264,10 +267,14 @@ Situation WorkspaceActions::situation() const
     if (!now.view)
         return now;
     const QStringList selection = now.view->selectedIds();
+    const auto isElement = [&now](const QString &id) {
+        return now.view->flow()->getFlowObject(id).getProperty(u"Class"_s) == "object"_L1;
+    };
     const ZECore::FlowObject first = now.view->flow()->getFlowObject(selection.value(0));
     now.selected = selection.size();
-    now.elementSelected = !selection.isEmpty() && first.getProperty(u"Class"_s) == "object"_L1;
-    now.canHold = selection.size() == 1 && !now.elementSelected && first.hasField(u"Hold"_s);
+    now.firstIsElement = !selection.isEmpty() && isElement(selection.first());
+    now.anyIsElement = std::ranges::any_of(selection, isElement);
+    now.canHold = selection.size() == 1 && !now.firstIsElement && first.hasField(u"Hold"_s);
     now.canRetry = now.canRetry || (now.canvasOpen && selection.size() == 1 && first.getType() == "ProblemFilesFolder"_L1 &&
                                     hasJobsToRetry(first));
     const QMimeData *clipboard = QGuiApplication::clipboard()->mimeData();

@@ -13,13 +13,13 @@ struct Situation // worked out once for all commands
 {
     bool connected = false, processing = false;
     bool canvasOpen = false, canvasFocused = false, flowsOpen = false, messagesOpen = false, statisticsOpen = false,
-         usersOpen = false;
+         usersOpen = false, dashboardOpen = false;
     bool placeForNew = false, flowRowSelected = false; // in the flows pane; a group counts
     bool anyFlow = false, anyRunning = false;
 
     const FlowView *view = nullptr; // the only flow shown
     qsizetype selected = 0;         // elements or connections
-    bool elementSelected = false, canHold = false, canRetry = false, canPaste = false;
+    bool firstIsElement = false, anyIsElement = false, canHold = false, canRetry = false, canPaste = false;
     bool scrolls = false, isTile = false;
 
     QList<const FlowView *> flows; // selected in the flows pane

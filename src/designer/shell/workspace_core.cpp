@@ -115,23 +115,18 @@ QFuture<void> WorkspaceCore::explain(QString trouble)
 QFuture<bool> WorkspaceCore::reachServer()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("waiting for server start up"));
-    auto cancelled = std::make_shared<bool>(false);
-    const auto watching =
-        connect(&m_workspace.dialog, &ServerOperationDialog::abortRequest, this, [cancelled] { *cancelled = true; });
     const quint16 ours = m_workspace.connection.serverPort();
     const bool watched = co_await m_workspace.watchdog.ensureRunning() == true;
-    QString status;
-    while (watched && !*cancelled && status != XMLValues::SERVERRUNNING) {
-        const auto answer = co_await m_workspace.connection.getServerStatus();
-        status = answer.value_or(QString());
-        if (answer)
-            continue;
+    while (watched && !m_workspace.dialog.wasCancelled()) {
+        const auto status = co_await m_workspace.connection.getServerStatus();
+        if (status == XMLValues::SERVERRUNNING)
+            co_return true;
         const quint16 other = m_workspace.connection.serverPort() == ours ? serverPortInForce() : ours;
-        m_workspace.connection.setServerPort(other ? other : ours);
+        if (!status)
+            m_workspace.connection.setServerPort(other ? other : ours);
         co_await GuiLib::pause(pauseBetweenTries);
     }
-    disconnect(watching);
-    co_return watched && !*cancelled;
+    co_return false;
 }
 
 // Nothing is touched before all answers are there.
@@ -217,6 +212,8 @@ QFuture<bool> WorkspaceCore::close()
 // Without a flow that works, the server has nothing to do. Else the user decides, once or each time.
 QFuture<bool> WorkspaceCore::leaveServer()
 {
+    if (m_isStarting)
+        co_return true; // we don't know yet what it does: it goes on
     enum { Keep, Stop, Stay };
     int choice = Stop;
     const QList<FlowView *> flows = m_workspace.flows.flows();
@@ -236,8 +233,11 @@ QFuture<bool> WorkspaceCore::leaveServer()
         co_return co_await m_workspace.serverStop.stopServer(tr("exiting the application")) == true;
     if (choice != Keep)
         co_return false;
-    if (const auto watched = co_await m_workspace.watchdog.ensureRunning(); watched == true)
+    const auto watched = co_await m_workspace.watchdog.ensureRunning();
+    if (watched == true)
         co_await m_workspace.watchdog.resetRestartCounts();
+    else if (!m_workspace.watch.isConnected())
+        co_await explain(tr("Failed to start %1 service."));
     co_return true;
 }
 

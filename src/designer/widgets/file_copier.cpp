@@ -28,24 +28,20 @@ public:
     FileCopier(FileOrder order, const QStringList &paths, const QString &folder)
         : m_order(order), m_paths(paths), m_folder(folder)
     {
-        m_promise.start();
     }
 
-    QFuture<QStringList> future() { return m_promise.future(); }
-
-    QFuture<void> run()
+    QFuture<QStringList> run()
     {
-        if (const auto answer = co_await agreedOnTakenNames(); !answer) {
-            m_promise.addResult(QStringList());
-        } else {
+        QStringList failed;
+        if (const auto agreed = co_await agreedOnTakenNames(); agreed == true) {
             const auto progress = progressDialog();
-            const auto failed = co_await QtConcurrent::run([this] { return carryOutAll(); });
-            if (!failed->isEmpty())
-                tell(failureTitle(), Texts::tr("These files could not be handled:"), *failed);
-            m_promise.addResult(*failed);
+            const auto done = co_await QtConcurrent::run([this] { return carryOutAll(); });
+            failed = done.value_or(QStringList());
+            if (!failed.isEmpty())
+                tell(failureTitle(), Texts::tr("These files could not be handled:"), failed);
         }
-        m_promise.finish();
         deleteLater();
+        co_return failed;
     }
 
 private:
@@ -139,7 +135,6 @@ private:
     const FileOrder m_order;
     QStringList m_paths;
     const QString m_folder;
-    QPromise<QStringList> m_promise;
     std::atomic<bool> m_isCancelled = false;
     std::atomic<int> m_done = 0;
 };
@@ -148,10 +143,7 @@ private:
 
 QFuture<QStringList> carryOut(FileOrder order, const QStringList &paths, const QString &folder)
 {
-    auto *copier = new FileCopier(order, paths, folder);
-    const QFuture<QStringList> future = copier->future();
-    copier->run();
-    return future;
+    return (new FileCopier(order, paths, folder))->run();
 }
 
 } // namespace GuiLib

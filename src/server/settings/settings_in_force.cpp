@@ -1,6 +1,7 @@
 #include "server/settings/settings_in_force.h"
 
 #include "corekit/ftp/ftp_manager.h"
+#include "corekit/log/languages.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/text/encode.h"
@@ -9,26 +10,11 @@
 #include "platform/settings_store.h"
 #include "server/settings/settings_values.h"
 
-#include <QCoreApplication>
-#include <QDir>
 #include <QSettings>
-#include <QTranslator>
 
 using namespace ZECore;
 
 namespace {
-
-// Languages are folders beside the programs, "deDE/Strings/Common_deDE.qm", and each says its own name.
-void setLanguage(const QString &name)
-{
-    const QDir languages(QCoreApplication::applicationDirPath() + "/languages");
-    QString chosen = "enUS";
-    for (const QString &code : languages.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-        if (QTranslator texts; texts.load("Common_" + code, languages.filePath(code + "/Strings")) &&
-                               texts.translate("LangSupport", "language") == name)
-            chosen = code;
-    LocalizeManager::instance().setLanguage(languages.path(), chosen);
-}
 
 // Days are exported from the one on which this was switched on.
 void exportLog(const SettingsValues &values)
@@ -46,7 +32,7 @@ void exportLog(const SettingsValues &values)
 void putInForce(const SettingsValues &values)
 {
     EncodeEnvironment::setRunningInJapaneseEnvironment(values.languageEnvironment == "Japanese");
-    setLanguage(values.uiLanguage);
+    LocalizeManager::instance().setLanguage(languagesFolder(), languageFolderForName(values.uiLanguage));
 
     LogManager &log = LogManager::instance();
     log.setLogMessaging(values.logSaving);

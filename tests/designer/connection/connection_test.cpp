@@ -20,13 +20,11 @@ TEST(Connection, AnswersInTheOrderOfAsking)
 {
     StandIn server;
     OstrelConnection connection(QStringLiteral("Nevaro"), QStringLiteral("secret"), server.port());
-    const auto status = connection.getServerStatus();
     const auto id = connection.getUniqueId();
     const auto scan = connection.scanNow(QStringLiteral("12"), QStringLiteral("3 \u00fc\x01"));
-    EXPECT_EQ(answerOf(status), QStringLiteral("Server is Running"));
     EXPECT_EQ(answerOf(id), QStringLiteral("1"));
     EXPECT_EQ(answerOf(scan), true);
-    EXPECT_EQ(server.asked().mid(0, 2), (QStringList{QStringLiteral("GetServerStatus"), QStringLiteral("GetUniqueId")}));
+    EXPECT_EQ(server.asked().first(), QStringLiteral("GetUniqueId"));
     EXPECT_TRUE(server.asked().last().startsWith(QStringLiteral("ScanNow 12 3 \u00fc")));
 }
 
@@ -37,12 +35,13 @@ TEST(Connection, CancelEndsACallThatIsNeverAnswered)
     OstrelConnection connection(QStringLiteral("Nevaro"), {}, server.port());
     const auto removal = connection.removeFlow(QStringLiteral("1"));
     const auto next = connection.stopFlow(QStringLiteral("1"));
-    const auto status = connection.getServerStatus();
+    const auto poll = connection.getProgressInfo();
     ASSERT_TRUE(eventually([&] { return server.wasAsked(QStringLiteral("RemoveFlow 1")); }));
+    EXPECT_TRUE(answerOf(connection.getServerStatus())) << "a long call is no lost connection";
     connection.abort();
     EXPECT_FALSE(answerOf(removal));
     EXPECT_FALSE(answerOf(next)) << "work that waited behind it goes too";
-    EXPECT_TRUE(answerOf(status)) << "what polls goes on";
+    EXPECT_TRUE(answerOf(poll)) << "what polls goes on";
     EXPECT_FALSE(connection.isRequestPending());
 }
 

@@ -1,0 +1,58 @@
+#include "corekit/log/languages.h"
+
+#include "env/env_manager.h"
+#include "platform/paths.h"
+
+#include <QDir>
+#include <QTranslator>
+
+namespace ZECore {
+
+namespace {
+
+const QString release = QStringLiteral("09");
+
+QStringList languageFolders()
+{
+    return QDir(languagesFolder()).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
+}
+
+// Null: no language. One that does not say its name is known by that of its folder.
+QString nameOfLanguage(const QString &folder)
+{
+    QTranslator texts;
+    if (!texts.load(QStringLiteral("Common_") + folder, QStringLiteral("%1/%2/Strings").arg(languagesFolder(), folder)))
+        return {};
+    const QString name = texts.translate("LangSupport", "language");
+    return name.isEmpty() ? folder : name;
+}
+
+} // namespace
+
+QString languagesFolder()
+{
+    if (const EnvManager *edition = EnvManager::instance(); edition && edition->isCustomizedTidewell())
+        return QFileInfo(edition->applicationFilePath()).path() + QStringLiteral("/Customization/Translations");
+    return QStringLiteral("%1/%2/%3/%4")
+        .arg(platform::specialFolderPath(platform::SpecialFolder::MachineData), EnvManager::company(1, 1),
+             EnvManager::appName(1, 1), release);
+}
+
+QStringList installedLanguages()
+{
+    QStringList names{QStringLiteral("English")};
+    for (const QString &folder : languageFolders())
+        if (const QString name = nameOfLanguage(folder); !name.isNull() && !names.contains(name))
+            names << name;
+    return names;
+}
+
+QString languageFolderForName(const QString &name)
+{
+    for (const QString &folder : languageFolders())
+        if (nameOfLanguage(folder) == name)
+            return folder;
+    return QStringLiteral("enUS");
+}
+
+} // namespace ZECore

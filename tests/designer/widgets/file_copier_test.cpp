@@ -1,0 +1,57 @@
+#include "designer/eventually.h"
+#include "designer/widgets/file_copier.h"
+
+#include <gtest/gtest.h>
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QFile>
+#include <QMessageBox>
+#include <QTemporaryDir>
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+void write(const QString &path, const QByteArray &text)
+{
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(text);
+}
+
+QByteArray textOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("none");
+}
+
+bool answer(const QString &button)
+{
+    return eventually([&] {
+        const auto *question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
+        for (QAbstractButton *each : question ? question->buttons() : QList<QAbstractButton *>())
+            if (each->text() == button)
+                return each->click(), true;
+        return false;
+    });
+}
+
+} // namespace
+
+TEST(FileCopier, TakenNamesAreReplacedOnlyWhenTheUserSaysSo)
+{
+    const QTemporaryDir from, to;
+    const QStringList files{from.filePath(u"a.pdf"_s), from.filePath(u"b.pdf"_s)};
+    for (const auto &[button, a, b] : {std::tuple("Cancel", "old", "none"), {"Skip", "old", "new"}, {"Replace", "new", "new"}}) {
+        for (const QString &file : files)
+            write(file, "new");
+        write(to.filePath(u"a.pdf"_s), "old");
+        QFile::remove(to.filePath(u"b.pdf"_s));
+        const QFuture<QStringList> done = GuiLib::carryOut(GuiLib::FileOrder::Copy, files, to.path());
+        ASSERT_TRUE(answer(QString::fromLatin1(button)));
+        ASSERT_TRUE(eventually([&] { return done.isFinished(); }));
+        EXPECT_EQ(textOf(to.filePath(u"a.pdf"_s)), a) << button;
+        EXPECT_EQ(textOf(to.filePath(u"b.pdf"_s)), b) << button;
+    }
+}
