@@ -36,7 +36,27 @@ void useProxy(FtpManager &server)
                                 setting("ProxyPort").toInt());
 }
 
+// What stands in the place of folders: "Loading...", or why there are none.
+void showNotice(QTreeWidgetItem &folder, const QString &text)
+{
+    qDeleteAll(folder.takeChildren());
+    auto *notice = new QTreeWidgetItem(&folder, {text});
+    notice->setFlags(Qt::NoItemFlags);
+    notice->setToolTip(0, text);
+}
+
+bool isListed(const QTreeWidgetItem &folder)
+{
+    return folder.childCount() > 0 && folder.child(0)->flags() != Qt::NoItemFlags;
+}
+
 } // namespace
+
+struct FTPDirectoryDialog::Listing
+{
+    QList<FtpItem> items;
+    QString trouble; // null: none
+};
 
 FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
     : ValueDialog(request), m_fields(request.otherFields), m_server(std::make_unique<FtpManager>()), m_folders(new QTreeWidget),
@@ -50,8 +70,10 @@ FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
     content()->addWidget(m_folders, 1);
     content()->addWidget(m_path);
     resize(460, 480);
-    connect(m_folders, &QTreeWidget::itemExpanded, this,
-            [this](const QTreeWidgetItem *item) { open(item->data(0, Qt::UserRole).toString()); });
+    connect(m_folders, &QTreeWidget::itemExpanded, this, [this](QTreeWidgetItem *item) {
+        if (!isListed(*item))
+            open(item->data(0, Qt::UserRole).toString());
+    });
     connect(m_folders, &QTreeWidget::itemClicked, this,
             [this](const QTreeWidgetItem *item) { m_path->setText(shownPath(item->data(0, Qt::UserRole).toString())); });
     connectToServer();
@@ -107,23 +129,35 @@ void FTPDirectoryDialog::addFolder(QTreeWidgetItem *parent, const QString &name,
 
 QFuture<void> FTPDirectoryDialog::open(QString path)
 {
-    const QFuture<QList<FtpItem>> listing = run<QList<FtpItem>>([path](FtpManager &server) {
-        QList<FtpItem> items;
-        return server.listDir(path, items) ? items : QList<FtpItem>();
+    if (QTreeWidgetItem *folder = find(path))
+        showNotice(*folder, tr("Loading..."));
+    const QFuture<Listing> listing = run<Listing>([path](FtpManager &server) {
+        Listing found;
+        if (!server.listDir(path, found.items))
+            found.trouble = tr("This folder cannot be listed: %1").arg(server.getLastError().trimmed());
+        return found;
     });
-    const auto items = co_await listing;
-    for (QTreeWidgetItemIterator row(m_folders); *row; ++row) {
-        QTreeWidgetItem *folder = *row;
-        if (folder->data(0, Qt::UserRole) != path || folder->childCount() > 0)
-            continue;
-        for (const FtpItem &item : items.value_or(QList<FtpItem>()))
-            if (item.isDir)
-                addFolder(folder, item.name, (path.endsWith(u'/') ? path : path + u'/') + item.name);
-        folder->sortChildren(0, Qt::AscendingOrder);
-        if (folder->childCount() == 0)
-            folder->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicator);
+    const auto found = co_await listing;
+    QTreeWidgetItem *folder = find(path);
+    if (!folder || !found)
         co_return;
-    }
+    if (!found->trouble.isNull()) // asked again when the folder is opened again
+        co_return showNotice(*folder, found->trouble);
+    qDeleteAll(folder->takeChildren());
+    for (const FtpItem &item : found->items)
+        if (item.isDir)
+            addFolder(folder, item.name, (path.endsWith(u'/') ? path : path + u'/') + item.name);
+    folder->sortChildren(0, Qt::AscendingOrder);
+    if (folder->childCount() == 0)
+        folder->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicator);
+}
+
+QTreeWidgetItem *FTPDirectoryDialog::find(const QString &path) const
+{
+    for (QTreeWidgetItemIterator row(m_folders); *row; ++row)
+        if ((*row)->data(0, Qt::UserRole) == path)
+            return *row;
+    return nullptr;
 }
 
 QString FTPDirectoryDialog::value() const

@@ -27,8 +27,11 @@ public:
     QString value() const override;
 
 private:
+    struct Listing;
+
     QFuture<void> connectToServer();
     QFuture<void> open(QString path);
+    QTreeWidgetItem *find(const QString &path) const;
     void addFolder(QTreeWidgetItem *parent, const QString &name, const QString &path);
     template<class Result>
     QFuture<Result> run(std::function<Result(ZECore::FtpManager &)> work); // on the connection's own thread
