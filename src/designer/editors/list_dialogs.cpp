@@ -41,6 +41,13 @@ QFuture<QStringList> offeredBy(const EditorRequest &request)
     return request.owner ? request.owner->configuratorData(request.tag) : QtFuture::makeReadyFuture(QStringList());
 }
 
+QString whyEmpty(const std::optional<QStringList> &answer)
+{
+    if (!answer)
+        return SelectFromListDialog::tr("The server has not answered. Close this dialog and try again.");
+    return answer->isEmpty() ? SelectFromListDialog::tr("There is nothing to choose from.") : QString();
+}
+
 } // namespace
 
 SelectFromLibraryDialog::SelectFromLibraryDialog(const EditorRequest &request)
@@ -60,10 +67,11 @@ QFuture<void> SelectFromLibraryDialog::fill(QFuture<QStringList> offered, QStrin
 {
     m_frame->setBusy(true);
     buttons()->button(QDialogButtonBox::Ok)->setEnabled(false);
-    const QStringList items = (co_await offered).value_or(QStringList());
+    const auto answer = co_await offered;
+    const QStringList items = answer.value_or(QStringList());
     m_frame->setBusy(false);
     m_list->addItems(items);
-    m_frame->setEmptyText(items.isEmpty() ? tr("There is nothing to choose from.") : QString());
+    m_frame->setEmptyText(whyEmpty(answer));
     m_list->setCurrentRow(int(items.indexOf(chosen)));
     m_list->scrollToItem(m_list->currentItem());
 }
@@ -116,10 +124,10 @@ SelectFromListDialog::SelectFromListDialog(const EditorRequest &request)
 QFuture<void> SelectFromListDialog::fill(QFuture<QStringList> offered)
 {
     m_frame->setBusy(true);
-    const QStringList items = (co_await offered).value_or(QStringList());
+    const auto answer = co_await offered;
     m_frame->setBusy(false);
-    m_offered->addItems(items);
-    m_frame->setEmptyText(items.isEmpty() ? tr("There is nothing to choose from.") : QString());
+    m_offered->addItems(answer.value_or(QStringList()));
+    m_frame->setEmptyText(whyEmpty(answer));
 }
 
 void SelectFromListDialog::take()

@@ -1,0 +1,203 @@
+// Edits of every kind in any order, undone and done again.
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/connection_rules.h"
+#include "designer/canvas/flow_clipboard.h"
+#include "designer/canvas/flow_scene.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/elements/element_catalogue.h"
+#include "designer/elements/new_objects.h"
+#include "designer/properties/editor_table.h"
+#include "designer/stand_in/example_flows.h"
+#include "designer/stand_in/stand_in.h"
+
+#include <gtest/gtest.h>
+
+#include <QRandomGenerator>
+#include <QRegularExpression>
+
+using namespace Qt::StringLiterals;
+using namespace Pictora;
+using ZECore::FlowObject;
+
+namespace {
+
+// What a flow holds; the counters of its header only grow, so that no number comes twice.
+QString contentOf(const FlowView &view)
+{
+    static const QRegularExpression counters(u"\\s*<(LastObjId|AutomanagedCounter)[^>]*>[^<]*</\\1>"_s);
+    return view.flow()->toXmlString().remove(counters);
+}
+
+std::string firstDifference(const QString &one, const QString &other)
+{
+    const auto place = std::mismatch(one.begin(), one.end(), other.begin(), other.end()).first - one.begin();
+    return (one.mid(place - 300, 400) + u"\n instead of \n"_s + other.mid(place - 100, 200)).toStdString();
+}
+
+// Somebody who tries everything.
+class Player
+{
+public:
+    Player(FlowView &view, quint32 seed) : m_view(view), m_random(seed) {}
+
+    void edit()
+    {
+        using Edit = void (Player::*)();
+        static const Edit edits[] = {&Player::add,   &Player::add,      &Player::connect,  &Player::connect,
+                                     &Player::lead,  &Player::move,     &Player::nudge,    &Player::align,
+                                     &Player::paste, &Player::property, &Player::property, &Player::property,
+                                     &Player::bend,  &Player::remove,   &Player::reset,    &Player::pasteValues};
+        (this->*edits[below(std::size(edits))])();
+    }
+    int below(qsizetype end) { return end > 0 ? m_random.bounded(int(end)) : 0; }
+
+private:
+    QStringList ids(bool elements) const
+    {
+        QStringList ids;
+        for (const FlowObject &object : m_view.flow()->getFlowObjects())
+            if (isElement(object) == elements)
+                ids << object.getId();
+        return ids;
+    }
+    QString any(bool element)
+    {
+        const QStringList all = ids(element);
+        return all.value(below(all.size()));
+    }
+    void select(bool elements)
+    {
+        QStringList chosen;
+        for (int count = 1 + below(3); count > 0; --count)
+            chosen << any(elements);
+        m_view.select(chosen);
+    }
+    QPoint anywhere() { return {below(1200), below(700)}; }
+    bool chance() { return below(2); }
+
+    void add()
+    {
+        const QList<ElementType> types = m_catalogue.elements();
+        const QString type = types[below(types.size())].id;
+        edits::addElement(m_view, type, anywhere(), {}, chance() ? any(false) : QString());
+    }
+    void connect() { edits::connectElements(m_view, any(true), any(true)); }
+    void lead() { edits::relocateConnection(m_view, any(false), chance(), any(true), chance()); }
+    void bend() { edits::bendConnections(m_view, {any(false)}, below(181) - 90); }
+    void move()
+    {
+        const QString id = any(true);
+        edits::moveElements(m_view, {{id, anywhere()}}, connectionUnder(*m_view.flow(), id, {any(false)}));
+    }
+    void nudge()
+    {
+        select(true);
+        for (int count = below(3); count >= 0; --count)
+            edits::nudgeSelection(m_view, {1, -1});
+    }
+    void align()
+    {
+        select(true);
+        edits::alignSelection(m_view, chance() ? Qt::Horizontal : Qt::Vertical);
+    }
+    void remove()
+    {
+        select(chance());
+        edits::removeSelection(m_view);
+    }
+    void reset()
+    {
+        select(chance());
+        edits::resetSelection(m_view);
+    }
+    void paste()
+    {
+        select(true);
+        FlowClipboard::copyElements(m_view);
+        FlowClipboard::pasteElements(m_view, chance() ? std::optional(anywhere()) : std::nullopt);
+    }
+    void pasteValues()
+    {
+        select(chance());
+        const QStringList chosen = m_view.selectedIds();
+        if (!chosen.isEmpty())
+            FlowClipboard::copyValues(m_view, chosen.first());
+        if (FlowClipboard::hasValuesFor(m_view, chosen))
+            FlowClipboard::pasteValues(m_view, chosen);
+    }
+    void property() // of one or several, or of the flow
+    {
+        if (below(8) == 0)
+            m_view.select({});
+        else
+            select(chance());
+        const auto tree = m_view.properties();
+        const QList<GuiLib::IProperty *> rows = tree->children(true);
+        if (rows.isEmpty())
+            return;
+        GuiLib::IProperty &row = *rows[below(rows.size())];
+        const QStringList editors = row.editors(), choices = row.choices();
+        const QString editor = editors[below(editors.size())], fixed = GuiLib::fixedValue(editor, row.type());
+        const bool isChoice = row.isBool() || row.isEnum();
+        const QString typed = row.type() == "number"_L1 ? QString::number(below(90)) : u"Text <%1> & more"_s.arg(below(100));
+        row.enter({!fixed.isEmpty() ? fixed : isChoice ? choices[below(choices.size())] : typed, editor, {}});
+    }
+
+    FlowView &m_view;
+    QRandomGenerator m_random;
+    ElementCatalogue m_catalogue;
+};
+
+// The canvas shows each object where a canvas opened just now does.
+void expectSameCanvas(FlowView &view, OstrelConnection &connection)
+{
+    FlowView fresh(view.flow(), {}, connection);
+    view.select({});
+    for (const FlowObject &object : view.flow()->getFlowObjects()) {
+        const FlowItem *shown = view.scene().flowItem(object.getId()), *expected = fresh.scene().flowItem(object.getId());
+        ASSERT_TRUE(shown && expected);
+        EXPECT_EQ(shown->sceneBoundingRect(), expected->sceneBoundingRect()) << qPrintable(object.toXmlString());
+    }
+    EXPECT_EQ(view.scene().items().size(), fresh.scene().items().size());
+}
+
+} // namespace
+
+TEST(Undo, EveryStepComesBackAsItWas)
+{
+    const int edits = qEnvironmentVariableIntValue("NEVARO_EDITS") ?: 70;
+    for (quint32 seed = 1; seed <= 3; ++seed) {
+        StandIn server(exampleFlows());
+        OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+        FlowView view(server.flow(u"1"_s), {}, connection);
+        view.scene();
+        Player player(view, seed);
+        QUndoStack &stack = view.undoStack();
+        QStringList steps{contentOf(view)}; // the flow after each step
+        const auto expectStep = [&](const char *way) {
+            const QString now = contentOf(view), expected = steps[stack.index()];
+            ASSERT_TRUE(now == expected) << way << ' ' << stack.index() << ", next is " << qPrintable(stack.text(stack.index()))
+                                         << ", seed " << seed << ": " << firstDifference(now, expected);
+        };
+        for (int count = 0; count < edits; ++count) {
+            player.edit();
+            steps.resize(stack.index());
+            steps << contentOf(view);
+            for (int back = player.below(8) == 0 ? player.below(5) : 0; back > 0 && stack.canUndo(); --back) {
+                stack.undo();
+                ASSERT_NO_FATAL_FAILURE(expectStep("undone to"));
+            }
+        }
+        EXPECT_GT(stack.count(), edits / 4);
+        while (stack.canUndo()) {
+            stack.undo();
+            ASSERT_NO_FATAL_FAILURE(expectStep("undone to"));
+        }
+        expectSameCanvas(view, connection);
+        while (stack.canRedo()) {
+            stack.redo();
+            ASSERT_NO_FATAL_FAILURE(expectStep("done to"));
+        }
+        expectSameCanvas(view, connection);
+    }
+}
