@@ -26,35 +26,19 @@ bool isItsOwn(const FlowObjectField &field)
     return field.getProperty(u"Editor"_s) == "hide"_L1 || field.getName() == "ScriptPackage"_L1;
 }
 
-// While nobody has set it by hand, a folder strips the unique names when nothing leaves it.
-void settleFolder(Flow &flow, const QString &id)
-{
-    const FlowObject folder = flow.getFlowObject(id);
-    FlowObjectField strip = folder.getField(u"StripUnikName"_s);
-    if (folder.getType() != "Folder"_L1 || strip.isNull())
-        return;
-    const bool isEnd = flow.getOutgoingConnections(id).isEmpty();
-    const QString byHand =
-        strip.getProperty(u"ValueIsAutomanaged"_s) == "No"_L1 ? strip.getProperty(u"UserManagedValue"_s) : QString();
-    strip.setValue(!isEnd ? u"No"_s : byHand.isEmpty() ? u"Yes"_s : byHand);
-}
-
 QPoint middleOf(const FlowObject &one, const FlowObject &other)
 {
     return (positionOf(one) + positionOf(other)) / 2;
 }
 
-// Connections of one element hold together; a new one carries what its lights allow.
-void settleLights(Flow &flow, FlowObject connection, const QString &from)
+// A new connection is held like those that it is held together with, and carries what its lights allow.
+void settleConnection(const Flow &flow, const FlowObject &connection)
 {
+    for (const QString &sibling : heldTogether(flow, connection.getId()))
+        if (sibling != connection.getId())
+            connection.getField(u"Hold"_s).setValue(flow.getFlowObject(sibling).getFieldAsString(u"Hold"_s));
     if (connection.getType() != "TrafficLight"_L1)
         return;
-    for (const FlowObject &sibling : flow.getOutgoingConnections(from)) {
-        if (sibling.getId() != connection.getId()) {
-            connection.getField(u"Hold"_s).setValue(sibling.getFieldAsString(u"Hold"_s));
-            break;
-        }
-    }
     const TrafficLights lights(connection);
     const bool data = lights.offersTraffic(u"Data"_s), log = lights.offersTraffic(u"Log"_s);
     if (data != log)
@@ -71,7 +55,7 @@ FlowObject joinDirectly(Flow &flow, const QString &from, const QString &to)
 {
     const FlowObject connection = newConnection(flow, flow.getFlowObject(from), flow.getFlowObject(to));
     takeConnectionFields(connection, flow.getFlowObject(from).getFieldAsString(u"ScriptPackage"_s));
-    settleLights(flow, connection, from);
+    settleConnection(flow, connection);
     settleFolder(flow, from);
     return connection;
 }
@@ -107,6 +91,20 @@ void takeScriptFields(FlowObject element, const QString &package)
 }
 
 } // namespace
+
+// Only what leaves a folder or another entrance can be held alone: elsewhere a job goes to all connections at once.
+QStringList heldTogether(const Flow &flow, const QString &id)
+{
+    const FlowObject connection = flow.getFlowObject(id);
+    const QString source = connection.getFieldAsString(u"Sourceobject"_s);
+    const QStringList entrances{u"Folder"_s, u"SubmitHierarchy"_s, u"SubmitPoint"_s};
+    if (connection.getType() == "Filter"_L1 && entrances.contains(flow.getFlowObject(source).getType()))
+        return {id};
+    QStringList ids;
+    for (const FlowObject &sibling : flow.getOutgoingConnections(source))
+        ids << sibling.getId();
+    return ids;
+}
 
 QPoint positionOf(const FlowObject &element)
 {
@@ -220,22 +218,21 @@ FlowObject copyConnection(Flow &flow, const QString &connection, bool destinatio
 void resetToDefinition(Flow &flow, const QString &id)
 {
     FlowObject object = flow.getFlowObject(id);
-    const auto &definitions = ZECore::FlowStaticInfoManager::instance();
-    const bool isElement = object.getProperty(u"Class"_s) == "object"_L1;
-    const QString source = flow.getFlowObject(object.getFieldAsString(u"Sourceobject"_s)).getType();
-    const FlowObject definition =
-        isElement ? definitions.getStaticObject(object.getType()) : definitions.getStaticConnection(source, object.getType());
-    for (const FlowObjectField &first : definition.getFields()) {
+    for (const FlowObjectField &first : definitionOf(object).getFields()) {
         FlowObjectField field = object.getField(first.getName());
         if (field.isNull() || isItsOwn(first))
             continue;
         field.setValue(first.getValue());
-        for (const QString &attribute : {u"Subtype"_s, u"ValueIsAutomanaged"_s, u"UserManagedValue"_s})
+        for (const QString &attribute : {u"Subtype"_s, u"ValueIsAutomanaged"_s, u"UserManagedValue"_s}) {
             if (first.hasProperty(attribute))
                 field.setProperty(attribute, first.getProperty(attribute));
+            else
+                field.removeProperty(attribute);
+        }
     }
-    if (isElement)
-        object.getField(u"Name"_s).setValue(nameForNew(flow, object));
+    if (!isElement(object))
+        return settleConnection(flow, object);
+    object.getField(u"Name"_s).setValue(nameForNew(flow, object));
     settleFolder(flow, id);
 }
 

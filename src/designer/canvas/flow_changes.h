@@ -26,6 +26,7 @@ void resetToDefinition(ZECore::Flow &flow, const QString &id);
 // One field of one object, as a user sets it: the editor that made the value goes with it.
 void changeField(ZECore::Flow &flow, const QString &id, const QString &field, const QString &value, const QString &editor);
 
+QStringList heldTogether(const ZECore::Flow &flow, const QString &connection); // itself among them
 QPoint positionOf(const ZECore::FlowObject &element);
 void setPosition(ZECore::FlowObject element, QPoint position);
 

@@ -131,6 +131,22 @@ FlowValidator FlowValidator::fromXml(const QString &resultXml)
     return result;
 }
 
+void FlowValidator::forgetChanged(const ZECore::Flow &before, const ZECore::Flow &after)
+{
+    const auto connectionsOf = [](const ZECore::Flow &flow, const QString &id) {
+        return flow.getIncomingConnections(id).size() + flow.getOutgoingConnections(id).size();
+    };
+    fieldMessages.removeIf([&](const auto &message) {
+        const QString id = message.key().section(u'_', 0, 0), field = message.key().section(u'_', 1);
+        const FlowObject old = before.getFlowObject(id), now = after.getFlowObject(id);
+        const bool isSame = field == wholeObject
+                                ? old.hasSameContent(now) && connectionsOf(before, id) == connectionsOf(after, id)
+                                : old.getFieldAsString(field) == now.getFieldAsString(field);
+        return now.isNull() || !isSame;
+    });
+    objectIds.removeIf([this](const QString &id) { return messagesOf(id).isEmpty(); });
+}
+
 QMap<QString, QString> FlowValidator::messagesOf(const QString &objectId) const
 {
     QMap<QString, QString> found;

@@ -15,7 +15,8 @@ struct FlowValidator
     QMap<QString, QString> fieldMessages;           // "3_Path"; about an object as a whole: "3_Type"
 
     static FlowValidator fromXml(const QString &resultXml);
-    QMap<QString, QString> messagesOf(const QString &objectId) const; // by field
+    void forgetChanged(const ZECore::Flow &before, const ZECore::Flow &after); // what was said about it no longer holds
+    QMap<QString, QString> messagesOf(const QString &objectId) const;          // by field
 };
 
 // What can be said without the server: fields that are missing or wrong, connections that are missing, choices that do

@@ -3,6 +3,7 @@
 #include "designer/canvas/clipboard_formats.h"
 #include "designer/canvas/flow_changes.h"
 #include "designer/canvas/flow_edit.h"
+#include "designer/elements/new_objects.h"
 
 #include <QClipboard>
 #include <QCoreApplication>
@@ -24,11 +25,6 @@ struct Texts
 };
 
 constexpr QPoint furtherOn(16, 16);
-
-bool isElement(const FlowObject &object)
-{
-    return object.getProperty(u"Class"_s) == "object"_L1;
-}
 
 QStringList textsOf(const QString &format, const QString &separator, Qt::SplitBehavior empty = Qt::KeepEmptyParts)
 {

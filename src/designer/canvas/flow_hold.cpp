@@ -26,24 +26,10 @@ QString holdOrder(const QString &flowId, const QString &connectionId, const QStr
 
 } // namespace
 
-// Only what leaves a folder or another entrance can be held alone: elsewhere a job goes to all connections at once.
-QStringList FlowView::heldTogetherWith(const QString &connectionId) const
-{
-    const FlowObject connection = m_flow->getFlowObject(connectionId);
-    const QString source = connection.getFieldAsString(u"Sourceobject"_s);
-    const QStringList entrances{u"Folder"_s, u"SubmitHierarchy"_s, u"SubmitPoint"_s};
-    if (connection.getType() == "Filter"_L1 && entrances.contains(m_flow->getFlowObject(source).getType()))
-        return {connectionId};
-    QStringList ids;
-    for (const FlowObject &sibling : m_flow->getOutgoingConnections(source))
-        ids << sibling.getId();
-    return ids;
-}
-
 QFuture<void> FlowView::holdRelease(QString connectionId)
 {
     const QString hold = opposite(m_flow->getFlowObject(connectionId));
-    const QStringList ids = heldTogetherWith(connectionId);
+    const QStringList ids = heldTogether(*m_flow, connectionId);
     if (m_state != "Running"_L1) {
         edits::changeFields(*this, ids, {{u"Hold"_s, hold, {}}}, tr("Hold/release"));
         co_return;

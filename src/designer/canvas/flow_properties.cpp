@@ -2,6 +2,8 @@
 #include "corekit/files/job_name.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_view.h"
+#include "designer/canvas/traffic_lights.h"
+#include "designer/elements/new_objects.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/dialogs.h"
 
@@ -30,7 +32,7 @@ public:
     QString typeName() const override { return object().getType(); }
     QString fieldAttribute(const QString &tag, const QString &attribute) const override
     {
-        return object().getField(tag).getProperty(attribute);
+        return definitionOf(object()).getField(tag).getProperty(attribute);
     }
 
     bool checkValue(const QString &tag, QString &reason) const override
@@ -50,7 +52,7 @@ public:
             return QtFuture::makeReadyFuture(QStringList());
         const ZECore::FlowPtr flow = m_view->flow();
         const QString flowXml = flow->toXmlString();
-        if (object().getProperty(u"Class"_s) == "object"_L1)
+        if (isElement(object()))
             return m_connection.getPluginData(typeName(), flowXml, m_id, tag, toXml());
         const FlowObject source = flow->getFlowObject(object().getFieldAsString(u"Sourceobject"_s));
         return m_connection.getConnectionData(source.getType(), flowXml, source.getId(), m_id, tag, toXml());
@@ -89,6 +91,44 @@ private:
     mutable QMap<QString, QString> m_found; // wrong fields of this snapshot
 };
 
+// Some fields count only with certain connections: of a folder by what comes in and goes out, of a traffic light by what it
+// carries.
+QStringList hiddenFields(const FlowObject &object)
+{
+    static const QStringList entrance{u"LeaveOriginals"_s, u"ScanEvery"_s, u"TimeOfDayWindow"_s, u"DayOfWeekWindow"_s,
+                                      u"DayOfMonthWindow"_s},
+        passage{u"AttachHierarchyInfo"_s, u"AttachEmailAddresses"_s,
+                u"AttachEmailBodyText"_s, u"JobState"_s,
+                u"SetJobPriority"_s,      u"MiniStat"_s},
+        exit{u"StripUnikName"_s}, ofApplication{u"SkipTheseFolders"_s};
+    const ZECore::FlowPtr flow = object.getFlow();
+    QStringList hidden;
+    if (flow && object.getType() == "Folder"_L1) {
+        const QList<FlowObject> leaving = flow->getOutgoingConnections(object.getId());
+        const auto feedsApplication = [&flow](const FlowObject &connection) {
+            const QString destination = connection.getFieldAsString(u"Destobject"_s);
+            return connection.getType() == "NoOp"_L1 || flow->getFlowObject(destination).getType() == "Application"_L1;
+        };
+        if (!flow->getIncomingConnections(object.getId()).isEmpty())
+            hidden << entrance;
+        if (!leaving.isEmpty())
+            hidden << exit;
+        if (std::all_of(leaving.begin(), leaving.end(), feedsApplication))
+            hidden << passage;
+        if (std::none_of(leaving.begin(), leaving.end(), feedsApplication))
+            hidden << ofApplication;
+    } else if (object.getType() == "TrafficLight"_L1) {
+        const TrafficLights lights(object);
+        if (!lights.offersTraffic(u"Data"_s) || !lights.offersTraffic(u"Log"_s))
+            hidden << u"TrafficType"_s;
+        for (const QString &outcome : TrafficLights::outcomes)
+            if (const QString types = object.getField(outcome).getProperty(u"AvailableFor"_s);
+                !types.isEmpty() && types != object.getFieldAsString(u"TrafficType"_s))
+                hidden << outcome;
+    }
+    return hidden;
+}
+
 bool isAscii(const QString &text)
 {
     return std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() < 128; });
@@ -101,35 +141,40 @@ std::unique_ptr<PropertyCollection> FlowView::properties()
     std::vector<std::unique_ptr<PropertyCollection>> trees;
     for (const QString &id : m_selected) {
         const FlowObject object = m_flow->getFlowObject(id);
-        trees.push_back(createElementPropertyCollection(object, object.getName(),
+        trees.push_back(createElementPropertyCollection(object, object.getName(), hiddenFields(object),
                                                         std::make_shared<ObjectProperties>(*this, m_connection, id)));
     }
     std::unique_ptr<PropertyCollection> tree =
         trees.empty()       ? createFlowPropertyCollection(*m_flow, flowName(), std::make_shared<GuiLib::IPropertyParent>())
         : trees.size() == 1 ? std::move(trees.front())
                             : commonProperties(std::move(trees));
-    connect(tree.get(), &PropertyCollection::propertyChanged, this, [this](IProperty *property) { applyProperty(*property); });
+    connect(tree.get(), &PropertyCollection::propertyChanged, this,
+            [this, ids = m_selected](const IProperty *property) { applyProperty(ids, *property); });
     return tree;
 }
 
-void FlowView::applyProperty(const IProperty &property)
+void FlowView::applyProperty(const QStringList &ids, const IProperty &property)
 {
     const QString tag = property.tag(), value = property.value();
-    if (m_selected.isEmpty())
+    if (ids.isEmpty())
         return tag == "Name"_L1 ? emit nameEntered(value) : edits::changeHeader(*this, tag, value);
-    const FlowObject first = m_flow->getFlowObject(m_selected.first());
+    const FlowObject first = m_flow->getFlowObject(ids.first());
     if (first.getType() == "Compress"_L1 && tag == "Password"_L1 && !isAscii(value))
         return GuiLib::tell(tr("Password rejected"), tr("Can't change the password.\nPlease, use ASCII characters only."));
-    if (tag == "Hold"_L1 && first.getType() != "NoOp"_L1) {
-        holdRelease(first.getId());
-    } else if (tag == "Name"_L1 && m_selected.size() == 1) {
+    if (tag == "Hold"_L1 && !isElement(first)) {
+        QStringList together;
+        for (const QString &id : ids)
+            together << heldTogether(*m_flow, id);
+        together.removeDuplicates();
+        edits::changeFields(*this, together, {{tag, value, property.editor()}}, tr("Hold/release"));
+    } else if (tag == "Name"_L1 && ids.size() == 1) {
         edits::renameObject(*this, first.getId(), value);
     } else {
         QList<FieldChange> changes{{tag, value, property.editor()}};
         const QMap<QString, QString> others = property.attributes(); // that the editor has changed, too
         for (auto other = others.begin(); other != others.end(); ++other)
             changes.append({other.key(), other.value(), {}});
-        edits::changeFields(*this, m_selected, changes);
+        edits::changeFields(*this, ids, changes);
     }
     if (property.editor() == "external"_L1)
         emit externalEditorUsed();

@@ -3,6 +3,7 @@
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/flow_lock.h"
 #include "designer/canvas/flow_scene.h"
+#include "designer/elements/new_objects.h"
 
 #include <QFileInfo>
 
@@ -16,11 +17,6 @@ namespace Pictora {
 namespace {
 
 const QStringList knownStates{u"CheckedOut"_s, u"Ready"_s, u"Starting"_s, u"Running"_s, u"Stopping"_s, u"Undefined"_s};
-
-bool isElement(const FlowObject &object)
-{
-    return object.getProperty(u"Class"_s) == "object"_L1;
-}
 
 // Elements, or connections: the first one decides.
 QStringList ofOneKind(const Flow &flow, const QStringList &ids)
@@ -179,9 +175,8 @@ const FlowValidator &FlowView::applySubmissionResult(const SubmitAnswer &answer)
 // An edit, undo or redo.
 void FlowView::show(FlowPtr flow, const QStringList &selection)
 {
-    const QString nameBefore = flowName();
-    m_flow = std::move(flow);
-    m_validator.objectIds.removeIf([this](const QString &id) { return m_flow->getFlowObject(id).isNull(); });
+    const FlowPtr before = std::exchange(m_flow, std::move(flow));
+    m_validator.forgetChanged(*before, *m_flow);
     m_selected = ofOneKind(*m_flow, selection);
     if (m_scene)
         m_scene->showFlow();
@@ -189,8 +184,8 @@ void FlowView::show(FlowPtr flow, const QStringList &selection)
     emit flowChanged();
     emit selectionChanged();
     announceFolders();
-    if (flowName() != nameBefore)
-        emit renamed(nameBefore);
+    if (flowName() != before->getFlowName())
+        emit renamed(before->getFlowName());
 }
 
 void FlowView::select(const QStringList &ids)

@@ -89,8 +89,7 @@ private:
     void show(ZECore::FlowPtr flow, const QStringList &selection);
     void announceFolders();
     void changeWithoutStep(const std::function<void(ZECore::Flow &)> &change);
-    void applyProperty(const GuiLib::IProperty &property);
-    QStringList heldTogetherWith(const QString &connectionId) const;
+    void applyProperty(const QStringList &ids, const GuiLib::IProperty &property); // none: of the flow
 
     ZECore::FlowPtr m_flow;
     const QString m_path;

@@ -1,27 +1,59 @@
 #include "designer/canvas/properties_pane.h"
 
+#include "corekit/flow/flow_static_info_manager.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/editors/property_editor.h"
 #include "designer/elements/element_pictures.h"
+#include "designer/elements/new_objects.h"
 #include "designer/properties/properties_explorer.h"
+#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
 
 #include <QHBoxLayout>
+#include <QHeaderView>
 #include <QLabel>
+#include <QPainter>
 #include <QTimer>
 
 using namespace Qt::StringLiterals;
 using GuiLib::space;
+using ZECore::FlowObject;
 
 namespace Pictora {
 
+namespace {
+
+class NarrowLabel : public QLabel // gives way to a narrow pane
+{
+public:
+    QSize sizeHint() const override { return {0, QLabel::sizeHint().height()}; }
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+protected:
+    void paintEvent(QPaintEvent *) override
+    {
+        QPainter painter(this);
+        painter.setPen(palette().color(foregroundRole()));
+        painter.drawText(rect(), Qt::AlignVCenter, fontMetrics().elidedText(text(), Qt::ElideRight, width()));
+    }
+};
+
+QString kindOfElement(const FlowObject &element)
+{
+    const QString type = element.getType(), name = ZECore::FlowStaticInfoManager::instance().getStaticObject(type).getName();
+    return GuiLib::translateWithContext("ElementName", name.isEmpty() ? type : name);
+}
+
+} // namespace
+
 PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget *parent)
-    : QWidget(parent), m_shown(shown), m_group(std::move(group)), m_picture(new QLabel), m_name(new QLabel), m_kind(new QLabel),
-      m_explorer(new GuiLib::PropertiesExplorer(
-          [this](const GuiLib::EditorRequest &request) { return GuiLib::runPropertyEditor(*window(), request); }))
+    : QWidget(parent), m_shown(shown), m_group(std::move(group)), m_picture(new QLabel), m_name(new NarrowLabel),
+      m_kind(new NarrowLabel), m_explorer(new GuiLib::PropertiesExplorer([this](const GuiLib::EditorRequest &request) {
+          return GuiLib::runPropertyEditor(*window(), request);
+      }))
 {
     auto *content = new QWidget;
     m_frame = new GuiLib::PaneFrame(content);
@@ -32,6 +64,8 @@ PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget
     m_name->setFont(strong);
     m_name->setObjectName(u"selectedName"_s);
     m_kind->setForegroundRole(QPalette::PlaceholderText);
+
+    GuiLib::keepHeader(m_explorer->header(), u"PropertiesPane"_s);
 
     auto *texts = new QVBoxLayout;
     texts->setSpacing(0);
@@ -80,6 +114,10 @@ void PropertiesPane::showSelection()
     m_isDue = false;
     FlowView *view = m_shown.inHand();
     const QStringList ids = view ? view->selectedIds() : QStringList();
+    const QStringList subject = (view ? QStringList(view->flowId()) : QStringList()) + ids;
+    if (subject != m_subject)
+        m_explorer->commit(); // to what was selected when it was typed
+    m_subject = subject;
     if (auto group = m_group && ids.isEmpty() ? m_group() : nullptr) {
         m_frame->setEmptyText({});
         m_explorer->setReadOnly(false);
@@ -87,30 +125,45 @@ void PropertiesPane::showSelection()
         return m_explorer->showProperties(std::move(group));
     }
     m_frame->setEmptyText(view ? QString() : tr("Nothing is selected."));
-    m_explorer->showProperties(view ? view->properties() : nullptr);
+    std::unique_ptr<GuiLib::PropertyCollection> properties = view ? view->properties() : nullptr;
+    if (properties) // what was refused, or made fit, is shown as it is
+        connect(properties.get(), &GuiLib::PropertyCollection::propertyChanged, this, &PropertiesPane::update);
+    m_explorer->showProperties(std::move(properties));
     if (!view)
         return;
     m_explorer->setReadOnly(!view->isEditable());
-    const ZECore::FlowObject first = view->flow()->getFlowObject(ids.value(0));
-    const bool isElement = first.getProperty(u"Class"_s) == "object"_L1;
-    const QIcon picture = ids.isEmpty() ? GuiLib::icon(u"flow"_s)
-                          : isElement   ? elementPicture(first.getType())
-                                        : GuiLib::icon(u"connection"_s);
-    describe(picture,
-             ids.isEmpty()     ? view->flowName()
-             : ids.size() == 1 ? first.getName()
-                               : tr("%n elements", nullptr, int(ids.size())),
-             ids.isEmpty() ? tr("Flow")
-             : isElement   ? GuiLib::translateWithContext("ElementName", first.getProperty(u"LocalizedTagName"_s))
-                           : tr("Connection"));
+    describe(*view, ids);
+}
+
+void PropertiesPane::describe(const FlowView &view, const QStringList &ids)
+{
+    if (ids.isEmpty())
+        return describe(GuiLib::icon(u"flow"_s), view.flowName(), tr("Flow"));
+    const int count = int(ids.size());
+    const FlowObject first = view.flow()->getFlowObject(ids.first());
+    if (isElement(first)) {
+        const bool isOneKind = std::all_of(ids.begin(), ids.end(), [&](const QString &id) {
+            return view.flow()->getFlowObject(id).getType() == first.getType();
+        });
+        return describe(isOneKind ? elementPicture(first.getType()) : GuiLib::icon(u"flow"_s),
+                        count == 1 ? first.getName() : tr("%n elements", nullptr, count),
+                        isOneKind ? kindOfElement(first) : tr("Different kinds"));
+    }
+    const auto nameOf = [&](const char *end) {
+        return view.flow()->getFlowObject(first.getFieldAsString(QLatin1String(end))).getName();
+    };
+    const QString name = first.getName().isEmpty() ? tr("Connection") : first.getName();
+    describe(GuiLib::icon(u"connection"_s), count == 1 ? name : tr("%n connections", nullptr, count),
+             count == 1 ? tr("From '%1' to '%2'").arg(nameOf("Sourceobject"), nameOf("Destobject")) : tr("Connection"));
 }
 
 void PropertiesPane::describe(const QIcon &picture, const QString &name, const QString &kind)
 {
     m_picture->setPixmap(picture.pixmap(QSize(24, 24), devicePixelRatio()));
-    m_name->setText(name);
-    m_name->setVisible(!name.isEmpty());
-    m_kind->setText(kind);
+    for (const auto &[label, text] : {std::pair(m_name, name), std::pair(m_kind, kind)}) {
+        label->setText(text);
+        label->setToolTip(text.toHtmlEscaped());
+    }
 }
 
 } // namespace Pictora

@@ -30,6 +30,7 @@ public:
 private:
     void watch();
     void showSelection();
+    void describe(const FlowView &view, const QStringList &ids);
     void describe(const QIcon &picture, const QString &name, const QString &kind);
 
     ShownFlows &m_shown;
@@ -38,6 +39,7 @@ private:
     GuiLib::PropertiesExplorer *m_explorer;
     GuiLib::PaneFrame *m_frame;
     std::unique_ptr<QObject> m_view; // connections to the flow shown
+    QStringList m_subject;           // flow and objects that are shown
     bool m_isDue = false;
 };
 

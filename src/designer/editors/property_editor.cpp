@@ -6,6 +6,7 @@
 #include "designer/editors/list_dialogs.h"
 #include "designer/editors/text_dialog.h"
 #include "designer/editors/variables_dialogs.h"
+#include "designer/widgets/languages.h"
 
 #include <QScopeGuard>
 
@@ -50,6 +51,22 @@ QFuture<QStringList> chooseFor(const EditorRequest &request)
     return choose(what, request.title, request.editorId.section(u'|', 1), placeKey(request));
 }
 
+// The field's definition may have a word of its own to say.
+QString helpFor(const EditorRequest &request)
+{
+    const auto message = [&request](const char *attribute) {
+        const QString text = request.owner ? request.owner->fieldAttribute(request.tag, QLatin1String(attribute)) : QString();
+        return text.isEmpty() ? text : translateWithContext("Logging", text);
+    };
+    if (request.editorId == "askplugin"_L1)
+        if (const QString instead = message("SelectFromLibMes"); !instead.isEmpty())
+            return instead;
+    const QString more = request.editorId == "stringlist"_L1   ? message("StringListMes")
+                         : request.editorId == "askplugin2"_L1 ? message("SelectManyFromLibMes")
+                                                               : QString();
+    return more.isEmpty() ? request.help : request.help + u'\n' + more;
+}
+
 } // namespace
 
 QFuture<EditedValue> runPropertyEditor(QWidget &parent, EditorRequest request)
@@ -58,12 +75,14 @@ QFuture<EditedValue> runPropertyEditor(QWidget &parent, EditorRequest request)
     const EditorRow *row = editorRow(request.editorId);
     if (row && row->kind == EditorRow::Chooser) {
         const auto chosen = co_await chooseFor(request);
-        co_return chosen && !chosen->isEmpty() ? EditedValue{chosen->first(), request.editorId, {}} : unchanged;
+        co_return chosen && !chosen->isEmpty() ? EditedValue{chosen->first(), request.editorId.section(u'|', 0, 0), {}}
+                                               : unchanged;
     }
     if (row && row->kind == EditorRow::Program) {
         const auto edited = co_await runExternalEditor(parent, request);
         co_return edited &&*edited != request.value ? EditedValue{*edited, request.editorId, {}} : unchanged;
     }
+    request.help = helpFor(request);
     const QPointer<ValueDialog> dialog = dialogFor(request);
     if (!dialog)
         co_return unchanged;

@@ -2,8 +2,10 @@
 
 #include "corekit/flow/flow_static_info_manager.h"
 
+using namespace Qt::StringLiterals;
 using ZECore::Flow;
 using ZECore::FlowObject;
+using ZECore::FlowObjectField;
 using ZECore::FlowStaticInfoManager;
 
 namespace Pictora {
@@ -14,8 +16,8 @@ FlowObject newElement(Flow &flow, const QString &type, QPoint position)
     if (definition.isNull())
         return {};
     FlowObject element = flow.createFlowObject(definition);
-    element.createField(QStringLiteral("Xpos")).setValue(QString::number(position.x()));
-    element.createField(QStringLiteral("Ypos")).setValue(QString::number(position.y()));
+    element.createField(u"Xpos"_s).setValue(QString::number(position.x()));
+    element.createField(u"Ypos"_s).setValue(QString::number(position.y()));
     return element;
 }
 
@@ -25,17 +27,52 @@ FlowObject newConnection(Flow &flow, const FlowObject &from, const FlowObject &t
     if (definition.isNull())
         return {};
     FlowObject connection = flow.createFlowObject(definition);
-    connection.createField(QStringLiteral("Sourceobject")).setValue(from.getId());
-    connection.createField(QStringLiteral("Destobject")).setValue(to.getId());
+    connection.createField(u"Sourceobject"_s).setValue(from.getId());
+    connection.createField(u"Destobject"_s).setValue(to.getId());
     return connection;
+}
+
+void settleFolder(Flow &flow, const QString &id)
+{
+    const FlowObject folder = flow.getFlowObject(id);
+    FlowObjectField strip = folder.getField(u"StripUnikName"_s);
+    if (folder.getType() != "Folder"_L1 || strip.isNull())
+        return;
+    const bool isEnd = flow.getOutgoingConnections(id).isEmpty();
+    const QString byHand =
+        strip.getProperty(u"ValueIsAutomanaged"_s) == "No"_L1 ? strip.getProperty(u"UserManagedValue"_s) : QString();
+    strip.setValue(!isEnd ? u"No"_s : byHand.isEmpty() ? u"Yes"_s : byHand);
+}
+
+FlowObject definitionOf(const FlowObject &object)
+{
+    const FlowStaticInfoManager &definitions = FlowStaticInfoManager::instance();
+    const QString packageField = u"ScriptPackage"_s;
+    if (isElement(object)) {
+        FlowObject definition = definitions.getStaticObject(object.getType());
+        if (const QString package = object.getFieldAsString(packageField); !package.isEmpty() && !definition.isNull())
+            (void)definition.injectScriptProperties(package); // that can't be read adds no fields
+        return definition;
+    }
+    const ZECore::FlowPtr flow = object.getFlow();
+    const FlowObject source = flow ? flow->getFlowObject(object.getFieldAsString(u"Sourceobject"_s)) : FlowObject();
+    FlowObject definition = definitions.getStaticConnection(source.getType(), object.getType());
+    if (const QString package = source.getFieldAsString(packageField); !package.isEmpty() && !definition.isNull())
+        (void)definition.injectScriptConnectProp(package);
+    return definition;
+}
+
+bool isElement(const FlowObject &object)
+{
+    return object.getProperty(u"Class"_s) == "object"_L1;
 }
 
 QString connectionTypeFrom(const FlowObject &source)
 {
-    if (source.getType() == QLatin1String("Folder"))
-        return QStringLiteral("Filter");
-    const QString type = source.getFieldAsString(QStringLiteral("ConnectionType"));
-    return type.isEmpty() ? QStringLiteral("Move") : type;
+    if (source.getType() == "Folder"_L1)
+        return u"Filter"_s;
+    const QString type = source.getFieldAsString(u"ConnectionType"_s);
+    return type.isEmpty() ? u"Move"_s : type;
 }
 
 } // namespace Pictora

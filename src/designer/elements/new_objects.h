@@ -10,6 +10,12 @@ namespace Pictora {
 ZECore::FlowObject newElement(ZECore::Flow &flow, const QString &type, QPoint position);
 ZECore::FlowObject newConnection(ZECore::Flow &flow, const ZECore::FlowObject &from, const ZECore::FlowObject &to);
 
+// While nobody has set it by hand, a folder strips the unique names when nothing leaves it. To be called when that may change.
+void settleFolder(ZECore::Flow &flow, const QString &id);
+
+// What a new object of the same kind begins with; null: no such type. Read from the definitions, never from the flow.
+ZECore::FlowObject definitionOf(const ZECore::FlowObject &object);
+bool isElement(const ZECore::FlowObject &object);             // not a connection
 QString connectionTypeFrom(const ZECore::FlowObject &source); // a folder is left by "Filter"
 
 } // namespace Pictora

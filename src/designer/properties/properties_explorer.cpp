@@ -39,7 +39,8 @@ public:
 // A plain text stays when one goes on typing it; what another editor has made can't be typed.
 QString inlineValue(const IProperty &property)
 {
-    const QStringList plain{u"description"_s, u"choosedir"_s, u"choosefolder"_s, u"choosefile"_s, u"askplugin"_s, u"filetype"_s};
+    const QStringList plain{u"inline"_s,     u"description"_s, u"choosedir"_s, u"choosefolder"_s,
+                            u"choosefile"_s, u"askplugin"_s,   u"filetype"_s};
     return plain.contains(property.editor().section(u'|', 0, 0)) ? property.value() : fixedValue(u"inline"_s, property.type());
 }
 
@@ -57,7 +58,7 @@ PropertiesExplorer::PropertiesExplorer(EditorRunner runner, QWidget *parent) : Q
     setIndentation(space(3));
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     header()->setSectionsMovable(false);
-    header()->resizeSection(0, 150);
+    header()->resizeSection(0, 170);
     connect(this, &QTreeWidget::currentItemChanged, this, &PropertiesExplorer::openCell, Qt::QueuedConnection);
 }
 
@@ -133,7 +134,7 @@ void PropertiesExplorer::build(QList<Row> rows)
     select(current);
     openCell();
     if (hadFocus && m_cell)
-        m_cell->setFocus();
+        m_cell->takeFocus();
 }
 
 void PropertiesExplorer::fill(const Row &row)
@@ -190,13 +191,34 @@ void PropertiesExplorer::openCell()
     connect(m_cell, &PropertyCell::rowWanted, this, &PropertiesExplorer::moveBy);
     setItemWidget(item, 1, m_cell);
     if (hadFocus)
-        m_cell->setFocus();
+        m_cell->takeFocus();
 }
 
-void PropertiesExplorer::moveBy(int rows)
+void PropertiesExplorer::commit()
 {
-    if (QTreeWidgetItem *next = rows > 0 ? itemBelow(currentItem()) : itemAbove(currentItem()))
+    if (m_cell)
+        m_cell->commit();
+}
+
+bool PropertiesExplorer::moveBy(int rows)
+{
+    QTreeWidgetItem *next = rows > 0 ? itemBelow(currentItem()) : itemAbove(currentItem());
+    if (next)
         setCurrentItem(next);
+    return next;
+}
+
+void PropertiesExplorer::focusInEvent(QFocusEvent *event)
+{
+    QTreeWidget::focusInEvent(event);
+    if (m_cell && event->reason() == Qt::TabFocusReason)
+        m_cell->takeFocus();
+}
+
+// Tab goes from value to value, and from the last one on to the next pane.
+bool PropertiesExplorer::focusNextPrevChild(bool next)
+{
+    return (m_cell && moveBy(next ? 1 : -1)) || QTreeWidget::focusNextPrevChild(next);
 }
 
 void PropertiesExplorer::enter(const QString &tag, const EditedValue &edited)
@@ -231,8 +253,14 @@ bool PropertiesExplorer::viewportEvent(QEvent *event)
     if (event->type() != QEvent::ToolTip)
         return QTreeWidget::viewportEvent(event);
     const auto *help = static_cast<QHelpEvent *>(event);
-    if (const IProperty *pointed = property(itemAt(help->pos())))
-        QToolTip::showText(help->globalPos(), pointed->toolTip(), viewport());
+    const QModelIndex cell = indexAt(help->pos());
+    if (const IProperty *pointed = property(itemAt(help->pos()))) {
+        const QString name = cell.data().toString();
+        const bool isCut = cell.column() == 0 && fontMetrics().horizontalAdvance(name) > visualRect(cell).width() - space(2);
+        QToolTip::showText(help->globalPos(),
+                           (isCut ? u"<p><b>%1</b></p>"_s.arg(name.toHtmlEscaped()) : QString()) + pointed->toolTip(),
+                           viewport());
+    }
     return true;
 }
 
@@ -242,6 +270,15 @@ void PropertiesExplorer::mouseDoubleClickEvent(QMouseEvent *event)
     openCell();
     if (m_cell)
         m_cell->runLastEditor();
+}
+
+// No arrows: rows can't be closed. The colours of the row go on to the left edge.
+void PropertiesExplorer::drawBranches(QPainter *painter, const QRect &rect, const QModelIndex &index) const
+{
+    if (const QVariant ground = index.data(Qt::BackgroundRole); ground.isValid())
+        painter->fillRect(rect, ground.value<QBrush>());
+    painter->setPen(tone(Tone::Line));
+    painter->drawLine(rect.bottomLeft(), rect.bottomRight());
 }
 
 void PropertiesExplorer::changeEvent(QEvent *event)

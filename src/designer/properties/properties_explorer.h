@@ -21,6 +21,7 @@ public:
     void showProperties(std::unique_ptr<PropertyCollection> properties); // null: none
     const PropertyCollection *properties() const { return m_properties.get(); }
     void refresh(); // values in place; rows only where they have changed
+    void commit();  // what is being typed
     void setReadOnly(bool readOnly);
     void select(const QString &tag);
 
@@ -28,6 +29,9 @@ protected:
     bool viewportEvent(QEvent *event) override;
     void mouseDoubleClickEvent(QMouseEvent *event) override;
     void changeEvent(QEvent *event) override;
+    void drawBranches(QPainter *painter, const QRect &rect, const QModelIndex &index) const override;
+    void focusInEvent(QFocusEvent *event) override;
+    bool focusNextPrevChild(bool next) override;
 
 private:
     struct Row
@@ -41,7 +45,7 @@ private:
     void fill(const Row &row);
     IProperty *property(const QTreeWidgetItem *item) const;
     void openCell();
-    void moveBy(int rows);
+    bool moveBy(int rows); // false: there is no such row
     QFuture<void> run(QString tag, QString editor);
     void enter(const QString &tag, const EditedValue &edited);
 

@@ -63,6 +63,18 @@ PropertyDefinition definitionOf(const FlowObjectField &field)
             .condition = field.getProperty(u"DependencyCondition"_s)};
 }
 
+void emptyWhereDifferent(IProperty &property, const std::vector<std::unique_ptr<PropertyCollection>> &others)
+{
+    for (IProperty *child : property.children(false))
+        emptyWhereDifferent(*child, others);
+    const auto isSame = [&property](const std::unique_ptr<PropertyCollection> &other) {
+        const IProperty *match = findPropertyByTag(other.get(), property.tag());
+        return match->value() == property.value() && match->editor() == property.editor();
+    };
+    if (!std::all_of(others.begin(), others.end(), isSame))
+        property.empty();
+}
+
 } // namespace
 
 QFuture<QStringList> IPropertyParent::configuratorData(QString)
@@ -161,13 +173,10 @@ QValidator *IProperty::validator() const
     return m_validator.get();
 }
 
-void IProperty::setValue(const QString &value, bool silent, bool force)
+void IProperty::empty()
 {
-    if (value == m_definition.value && m_definition.editor == m_previousEditor && m_attributes.isEmpty() && !force)
-        return;
-    m_previousValue = std::exchange(m_definition.value, value);
-    if (!silent)
-        tellRoot();
+    m_definition.value.clear();
+    m_definition.editor = editors().contains("inline"_L1) ? u"inline"_s : QString();
 }
 
 bool IProperty::enter(const EditedValue &edited)
@@ -178,21 +187,16 @@ bool IProperty::enter(const EditedValue &edited)
         return value.isEmpty() && this->value().isEmpty();
     if (value == m_definition.value && edited.editor == editor() && edited.extra.isEmpty())
         return true;
-    m_previousValue = std::exchange(m_definition.value, value);
-    m_previousEditor = std::exchange(m_definition.editor, edited.editor);
+    m_definition.value = value;
+    m_definition.editor = edited.editor;
     m_attributes = edited.extra;
-    tellRoot();
-    m_attributes.clear();
-    return true;
-}
-
-void IProperty::tellRoot()
-{
     QObject *root = this;
     while (root->parent())
         root = root->parent();
     if (auto *tree = qobject_cast<PropertyCollection *>(root))
         emit tree->propertyChanged(this);
+    m_attributes.clear();
+    return true;
 }
 
 // Fields come in any order: each pass places those whose master is there already.
@@ -220,11 +224,13 @@ PropertyCollection::PropertyCollection(const QString &name, const QList<Property
 }
 
 std::unique_ptr<PropertyCollection> createElementPropertyCollection(const FlowObject &object, const QString &name,
+                                                                    const QStringList &hidden,
                                                                     std::shared_ptr<IPropertyParent> owner)
 {
     QList<PropertyDefinition> fields;
     for (const FlowObjectField &field : object.getFields())
-        fields << definitionOf(field);
+        if (!hidden.contains(field.getName()))
+            fields << definitionOf(field);
     return std::make_unique<PropertyCollection>(name, fields, std::move(owner));
 }
 
@@ -250,17 +256,16 @@ std::unique_ptr<PropertyCollection> createFlowPropertyCollection(const ZECore::F
 std::unique_ptr<PropertyCollection> commonProperties(std::vector<std::unique_ptr<PropertyCollection>> trees)
 {
     std::unique_ptr<PropertyCollection> common = std::move(trees.front());
+    trees.erase(trees.begin());
     for (IProperty *property : common->children(false)) {
-        bool isCommon = property->tag() != "Name"_L1, isEqual = true;
-        for (auto tree = trees.begin() + 1; tree != trees.end() && isCommon; ++tree) {
-            const IProperty *other = findPropertyByTag(tree->get(), property->tag());
-            isCommon = other && propertiesMatch(*property, *other);
-            isEqual = isEqual && isCommon && other->value() == property->value();
-        }
-        if (!isCommon)
+        const auto hasIt = [property](const std::unique_ptr<PropertyCollection> &tree) {
+            const IProperty *match = findPropertyByTag(tree.get(), property->tag());
+            return match && propertiesMatch(*property, *match);
+        };
+        if (property->tag() != "Name"_L1 && std::all_of(trees.begin(), trees.end(), hasIt))
+            emptyWhereDifferent(*property, trees);
+        else
             delete property;
-        else if (!isEqual)
-            property->setValue({}, true, true);
     }
     return common;
 }

@@ -61,9 +61,7 @@ public:
     QString editorList() const { return m_definition.editors; }
     QStringList editors() const; // those one can choose, in the order of the table
     QString value() const { return m_definition.value; }
-    QString editor() const { return m_definition.editor; } // that made the value
-    QString previousValue() const { return m_previousValue; }
-    QString previousEditor() const { return m_previousEditor; }
+    QString editor() const { return m_definition.editor; }             // that made the value
     QMap<QString, QString> attributes() const { return m_attributes; } // fields that the editor has changed, too
     const std::shared_ptr<IPropertyParent> &owner() const { return m_owner; }
 
@@ -85,15 +83,13 @@ public:
     QStringList choices() const;   // of bool and enum, untranslated
     QValidator *validator() const; // of typed values; null: anything goes
 
-    void setValue(const QString &value, bool silent = false, bool force = false); // by program: taken as it is
-    bool enter(const EditedValue &edited);                                        // by the user: false when refused
+    void empty();                          // several objects are shown, whose values differ
+    bool enter(const EditedValue &edited); // by the user: false when refused
 
 private:
     QString probableEditor() const;
-    void tellRoot();
 
     PropertyDefinition m_definition;
-    QString m_previousValue, m_previousEditor;
     QMap<QString, QString> m_attributes;
     std::shared_ptr<IPropertyParent> m_owner;
     mutable std::unique_ptr<QValidator> m_validator;
@@ -107,10 +103,12 @@ public:
     PropertyCollection(const QString &name, const QList<PropertyDefinition> &fields, std::shared_ptr<IPropertyParent> owner);
 
 signals:
-    void propertyChanged(GuiLib::IProperty *property); // of any row, unless silent
+    void propertyChanged(GuiLib::IProperty *property); // of any row
 };
 
+// Hidden fields take those that depend on them along.
 std::unique_ptr<PropertyCollection> createElementPropertyCollection(const ZECore::FlowObject &object, const QString &name,
+                                                                    const QStringList &hidden,
                                                                     std::shared_ptr<IPropertyParent> owner);
 std::unique_ptr<PropertyCollection> createFlowPropertyCollection(const ZECore::Flow &flow, const QString &name,
                                                                  std::shared_ptr<IPropertyParent> owner);

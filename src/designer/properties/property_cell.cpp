@@ -66,9 +66,9 @@ void PropertyCell::addChoices(const IProperty &property)
     const bool isTranslated = property.tag() != ZECore::XMLValues::UP_UI_LANGUAGE;
     for (const QString &choice : property.choices())
         m_choices->addItem(isTranslated ? translateWithContext("PropertyEnums", choice) : choice, choice);
+    m_choices->installEventFilter(this);
     connect(m_choices, &QComboBox::activated, this, [this](int index) {
-        m_value = m_choices->itemData(index).toString();
-        emit entered({m_value, u"inline"_s, {}});
+        emit entered({m_choices->itemData(index).toString(), u"inline"_s, {}});
     });
     layout()->addWidget(m_choices);
     setFocusProxy(m_choices);
@@ -77,7 +77,7 @@ void PropertyCell::addChoices(const IProperty &property)
 void PropertyCell::addButton(const IProperty &property)
 {
     const QStringList ids = property.editors();
-    if (ids.size() < 2 && ids.value(0) == "inline"_L1)
+    if (ids.isEmpty() || ids == QStringList(u"inline"_s))
         return;
     m_button = new QToolButton;
     m_button->setAutoRaise(true);
@@ -97,7 +97,8 @@ void PropertyCell::addButton(const IProperty &property)
         QAction *entry = menu->addAction(editorTitle(id, property.type()), this, [this, id] { emit editorChosen(id); });
         entry->setObjectName(id);
         entry->setCheckable(true);
-        entry->setChecked(id == m_editor);
+        entry->setChecked(id.section(u'|', 0, 0) == m_editor.section(u'|', 0, 0));
+        entry->setEnabled(id != "inline"_L1 || m_editor != "automanaged"_L1); // one click must not lose the folder of an element
     }
     connect(m_button, &QToolButton::clicked, this, [this, menu] {
         menu->popup(m_button->mapToGlobal(QPoint(m_button->width() - menu->sizeHint().width(), m_button->height())));
@@ -106,23 +107,27 @@ void PropertyCell::addButton(const IProperty &property)
 
 void PropertyCell::showValue(const IProperty &property)
 {
+    const bool isTyping = m_line && m_line->isModified() && property.value() == m_value;
+    if (isTyping)
+        return;
     m_value = property.value();
     if (m_choices)
-        m_choices->setCurrentIndex(m_choices->findData(m_value));
-    else if (m_line->isReadOnly())
-        m_line->setText(property.displayText());
-    else if (m_line->text() != m_value)
-        m_line->setText(m_value);
-    if (m_line)
-        m_line->setCursorPosition(0);
+        return m_choices->setCurrentIndex(m_choices->findData(m_value));
+    const QString shown = m_line->isReadOnly() ? property.displayText() : m_value;
+    if (m_line->text() == shown && !m_line->isUndoAvailable())
+        return;
+    const int cursor = m_line->hasFocus() ? m_line->cursorPosition() : 0;
+    m_line->setText(shown); // forgets the keys typed so far: what is undone from here on is the edit
+    m_line->setCursorPosition(cursor);
 }
 
 void PropertyCell::commit()
 {
-    if (m_line && !m_line->isReadOnly() && m_line->text() != m_value) {
-        m_value = m_line->text();
-        emit entered({m_value, u"inline"_s, {}});
-    }
+    if (!m_line || !m_line->isModified())
+        return;
+    m_line->setModified(false);
+    if (m_line->text() != m_value)
+        emit entered({m_line->text(), u"inline"_s, {}});
 }
 
 void PropertyCell::runLastEditor()
@@ -137,22 +142,58 @@ void PropertyCell::runLastEditor()
         m_button->click();
 }
 
+void PropertyCell::takeFocus()
+{
+    setFocus();
+    if (m_line) // all of it, with the cursor in front: a long text shows its beginning
+        m_line->setSelection(int(m_line->text().size()), -int(m_line->text().size()));
+}
+
 bool PropertyCell::eventFilter(QObject *object, QEvent *event)
 {
-    if (event->type() == QEvent::MouseButtonDblClick && m_line->isReadOnly())
-        return runLastEditor(), true;
-    if (event->type() != QEvent::KeyPress)
-        return QWidget::eventFilter(object, event);
-    switch (static_cast<QKeyEvent *>(event)->key()) {
-    case Qt::Key_Up:
-        emit rowWanted(-1);
+    switch (event->type()) {
+    case QEvent::KeyPress:
+        return handleKey(*static_cast<QKeyEvent *>(event));
+    case QEvent::ShortcutOverride: { // nothing typed: undo and redo are the flow's
+        const auto *key = static_cast<QKeyEvent *>(event);
+        const bool isUndo = key->matches(QKeySequence::Undo), isRedo = key->matches(QKeySequence::Redo);
+        return m_line && ((isUndo && !m_line->isUndoAvailable()) || (isRedo && !m_line->isRedoAvailable()));
+    }
+    case QEvent::Wheel: // scrolls the rows, and changes no value on the way
+        event->ignore();
         return true;
+    case QEvent::MouseButtonDblClick:
+        if (!m_line || !m_line->isReadOnly())
+            return false;
+        runLastEditor();
+        return true;
+    default:
+        return QWidget::eventFilter(object, event);
+    }
+}
+
+bool PropertyCell::handleKey(const QKeyEvent &event)
+{
+    const bool isPlain = !event.modifiers().testAnyFlags(Qt::ControlModifier | Qt::AltModifier);
+    const bool opensList = event.key() == Qt::Key_F4 || (event.key() == Qt::Key_Down && event.modifiers() == Qt::AltModifier);
+    if (opensList && m_line && m_button) {
+        m_button->click();
+        return true;
+    }
+    switch (event.key()) {
+    case Qt::Key_Up:
     case Qt::Key_Down:
-        emit rowWanted(1);
+        if (isPlain)
+            emit rowWanted(event.key() == Qt::Key_Up ? -1 : 1);
+        return isPlain;
+    case Qt::Key_Return:
+    case Qt::Key_Enter: // not for the dialog in which the rows may stand
+        commit();
         return true;
     case Qt::Key_Escape:
-        if (!m_line->isReadOnly())
-            m_line->setText(m_value);
+        if (!m_line || m_line->text() == m_value || m_line->isReadOnly())
+            return false;
+        m_line->setText(m_value);
         return true;
     default:
         return false;

@@ -19,9 +19,10 @@ class PropertyCell : public QWidget
 public:
     explicit PropertyCell(const IProperty &property, QWidget *parent = nullptr);
 
-    void showValue(const IProperty &property); // its value as it is now
+    void showValue(const IProperty &property); // its value as it is now; what is being typed stays
     void commit();                             // what was typed
     void runLastEditor();                      // as a double click does
+    void takeFocus();                          // the next key replaces the value
 
 signals:
     void entered(const GuiLib::EditedValue &edited);
@@ -32,6 +33,7 @@ protected:
     bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
+    bool handleKey(const QKeyEvent &event); // true: nobody else gets it
     void addLine(const IProperty &property, bool isInline);
     void addChoices(const IProperty &property);
     void addButton(const IProperty &property);

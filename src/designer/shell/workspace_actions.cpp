@@ -15,6 +15,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QLineEdit>
 #include <QMenuBar>
 #include <QMimeData>
 #include <QScrollBar>
@@ -43,6 +44,13 @@ QString toolTip(const QAction &action, const QString &text)
     const QString words = text.isEmpty() ? action.toolTip() : text;
     const QString keys = action.shortcut().toString(QKeySequence::NativeText);
     return keys.isEmpty() ? words : u"%1 (%2)"_s.arg(words, keys);
+}
+
+// A value still in its line belongs to what the command is about to work on.
+void finishTyping()
+{
+    if (auto *line = qobject_cast<QLineEdit *>(QApplication::focusWidget()))
+        emit line->editingFinished();
 }
 
 } // namespace
@@ -82,7 +90,10 @@ void WorkspaceActions::makeActions()
         action->setToolTip(toolTip(*action, tr(row.toolTip)));
         action->setEnabled(!isStillToBeBuilt(row));
         if (row.run)
-            connect(action, &QAction::triggered, &m_commands, [this, run = row.run] { run(m_commands); });
+            connect(action, &QAction::triggered, &m_commands, [this, run = row.run] {
+                finishTyping();
+                run(m_commands);
+            });
         if (row.viewMode) {
             action->setCheckable(true);
             m_viewModes.addAction(action);

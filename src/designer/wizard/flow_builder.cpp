@@ -21,12 +21,16 @@ FlowBuilder::FlowBuilder(const QString &flowName) : m_flow(ZECore::Flow::createE
 
 FlowObject FlowBuilder::add(const QString &type, QPoint position, const Fields &fields)
 {
-    return filled(newElement(*m_flow, type, position), fields);
+    const FlowObject element = newElement(*m_flow, type, position);
+    settleFolder(*m_flow, element.getId());
+    return filled(element, fields);
 }
 
 FlowObject FlowBuilder::connect(const FlowObject &from, const FlowObject &to, const Fields &fields)
 {
-    return filled(newConnection(*m_flow, from, to), fields);
+    const FlowObject connection = filled(newConnection(*m_flow, from, to), fields);
+    settleFolder(*m_flow, from.getId());
+    return connection;
 }
 
 } // namespace Pictora

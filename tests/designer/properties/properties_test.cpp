@@ -33,12 +33,16 @@ void settle()
         QTest::qWait(1);
 }
 
-std::shared_ptr<ZECore::Flow> folderAndFilter()
+// In -Rule-> Zip -> End, Out -> Zip
+std::shared_ptr<ZECore::Flow> threeFolders()
 {
     FlowBuilder flow(u"Jobs"_s);
-    const FlowObject in = flow.add(u"Folder"_s, {64, 96}, {{u"Name"_s, u"In"_s}});
-    flow.add(u"Folder"_s, {320, 96}, {{u"Name"_s, u"Out"_s}});
-    flow.connect(in, flow.add(u"Compress"_s, {192, 96}, {{u"Name"_s, u"Zip"_s}}));
+    const FlowObject in = flow.add(u"Folder"_s, {64, 96}, {{u"Name"_s, u"In"_s}}),
+                     out = flow.add(u"Folder"_s, {320, 96}, {{u"Name"_s, u"Out"_s}}),
+                     zip = flow.add(u"Compress"_s, {192, 96}, {{u"Name"_s, u"Zip"_s}});
+    flow.connect(in, zip, {{u"Name"_s, u"Rule"_s}});
+    flow.connect(out, zip);
+    flow.connect(zip, flow.add(u"Folder"_s, {192, 256}, {{u"Name"_s, u"End"_s}}));
     return flow.flow();
 }
 
@@ -46,7 +50,7 @@ class Pane
 {
 public:
     Pane()
-        : server({folderAndFilter()}), connection(u"Nevaro"_s, {}, server.port()), view(server.flow(u"1"_s), {}, connection),
+        : server({threeFolders()}), connection(u"Nevaro"_s, {}, server.port()), view(server.flow(u"1"_s), {}, connection),
           pane(shown)
     {
         pane.resize(320, 900);
@@ -150,28 +154,70 @@ TEST(Properties, TypedAndChosenValuesAreOneStepEach)
 TEST(Properties, ListsAreMadeInDialogs)
 {
     Pane pane;
-    pane.select({u"In"_s});
-    pane.chooseEditor(u"SkipTheseFolders"_s, u"folderpatterns"_s);
+    pane.select({u"Rule"_s});
+    pane.chooseEditor(u"IncludeMask"_s, u"filepatterns"_s);
     auto *text = pane.inDialog<QPlainTextEdit>(u"text"_s);
     ASSERT_TRUE(text);
-    text->setPlainText(u"old*\n\nwork"_s);
+    text->setPlainText(u"old*\n\n*.pdf"_s);
     pane.pressOk();
-    const auto isSet = [&] { return pane.value(u"In"_s, u"SkipTheseFolders"_s).contains("work"_L1); };
+    const auto isSet = [&] { return pane.value(u"Rule"_s, u"IncludeMask"_s).contains("old"_L1); };
     ASSERT_TRUE(eventually(isSet));
-    const QString value = pane.value(u"In"_s, u"SkipTheseFolders"_s);
-    EXPECT_EQ(ZECore::XMLValueProcessor(value).values(), (QStringList{u"old*"_s, u"work"_s}));
-    EXPECT_TRUE(pane.rows().contains("Ignore these subfolders: old*; work"_L1));
+    const QString value = pane.value(u"Rule"_s, u"IncludeMask"_s);
+    EXPECT_EQ(ZECore::XMLValueProcessor(value).values(), (QStringList{u"old*"_s, u"*.pdf"_s}));
+    EXPECT_TRUE(pane.rows().contains("Include these files: old*; *.pdf"_L1));
 }
 
 TEST(Properties, SeveralElementsAreChangedTogether)
 {
     Pane pane;
+    pane.select({u"In"_s});
+    pane.type(u"JobState"_s, u"New"_s);
     pane.select({u"In"_s, u"Out"_s});
     EXPECT_FALSE(pane.rows().filter(u"Name:"_s).size());
+    EXPECT_TRUE(pane.rows().contains("Attach job state: "_L1)) << "they differ";
+    EXPECT_TRUE(pane.rows().contains("Scan every (seconds): Default"_L1));
     pane.type(u"JobState"_s, u"Waiting"_s);
     EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s) + pane.value(u"Out"_s, u"JobState"_s), "WaitingWaiting");
     pane.view.undoStack().undo();
-    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s) + pane.value(u"Out"_s, u"JobState"_s), "");
+    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s) + pane.value(u"Out"_s, u"JobState"_s), "New");
+}
+
+TEST(Properties, AFolderHasTheFieldsThatItsConnectionsNeed)
+{
+    Pane pane;
+    const auto shows = [&pane](const QString &folder, const QString &name) {
+        pane.select({folder});
+        return pane.rows().filter(name + u':').size() == 1;
+    };
+    EXPECT_TRUE(shows(u"In"_s, u"Scan every (seconds)"_s) && shows(u"In"_s, u"Attach job state"_s));
+    EXPECT_FALSE(shows(u"In"_s, u"Strip unique name"_s) || shows(u"In"_s, u"Ignore these subfolders"_s));
+    EXPECT_FALSE(shows(u"End"_s, u"Scan every (seconds)"_s) || shows(u"End"_s, u"Attach job state"_s));
+    EXPECT_TRUE(shows(u"End"_s, u"Strip unique name"_s));
+}
+
+TEST(Properties, WhatOneTypesGoesWhereOneTypedIt)
+{
+    Pane pane;
+    pane.select({u"In"_s});
+    auto *line = pane.cell<QLineEdit>(u"JobState"_s);
+    ASSERT_TRUE(line);
+    QTest::keyClicks(line, u"Half"_s);
+    pane.pane.update(); // the server has told something meanwhile
+    settle();
+    EXPECT_EQ(line->text(), "Half") << "is not taken away";
+    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s), "");
+    pane.select({u"Out"_s});
+    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s), "Half");
+    EXPECT_EQ(pane.value(u"Out"_s, u"JobState"_s), "");
+
+    pane.chooseEditor(u"ScanEvery"_s, u"inline"_s);
+    line = pane.cell<QLineEdit>(u"ScanEvery"_s);
+    pane.type(u"ScanEvery"_s, u"soon"_s);
+    EXPECT_EQ(pane.value(u"Out"_s, u"ScanEvery"_s), "0") << "is refused";
+    QTest::keyClick(line, Qt::Key_Escape);
+    EXPECT_EQ(line->text(), "0");
+    pane.chooseEditor(u"ScanEvery"_s, u"inline"_s);
+    EXPECT_EQ(pane.value(u"Out"_s, u"ScanEvery"_s), "0");
 }
 
 TEST(Properties, ARunningFlowIsOnlyShown)

@@ -4,10 +4,13 @@
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
+#include "designer/canvas/properties_pane.h"
 #include "designer/editors/property_editor.h"
 #include "designer/elements/element_catalogue.h"
+#include "designer/elements/new_objects.h"
 #include "designer/monitoring/log_file.h"
 #include "designer/monitoring/message_pane.h"
+#include "designer/properties/properties_explorer.h"
 #include "designer/shell/preferences_dialog.h"
 #include "designer/shell/workspace_core.h"
 #include "designer/stand_in/example_flows.h"
@@ -255,6 +258,34 @@ void takeEditors(Album &album)
     }
 }
 
+// The properties of every element, with all fields that can be shown.
+void takeProperties(Album &album, StandIn &server)
+{
+    const auto flow = twoFolders(u"All elements"_s);
+    for (const ElementType &type : ElementCatalogue().elements()) {
+        ZECore::FlowObject element = newElement(*flow, type.id, {64, 64});
+        for (const ZECore::FlowObjectField &field : element.getFields())
+            if (ZECore::FlowObjectField master = element.getField(field.getProperty(u"Dependency"_s)); !master.isNull())
+                master.setValue(field.getProperty(u"Dependencyvalue"_s).section(u';', 0, 0));
+    }
+    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    FlowView view(flow->freeze(), {}, connection);
+    ShownFlows shown;
+    PropertiesPane pane(shown);
+    pane.show();
+    shown.show({&view});
+    for (const ZECore::FlowObject &object : view.flow()->getFlowObjects()) {
+        view.select({object.getId()});
+        QTest::qWait(20);
+        const QTreeWidget &rows = pane.explorer();
+        int height = 100;
+        for (QTreeWidgetItemIterator row(&pane.explorer()); *row; ++row)
+            height += rows.visualItemRect(*row).height();
+        pane.resize(360, height);
+        album.take(pane, u"properties-%1-%2"_s.arg(object.getType(), object.getId()));
+    }
+}
+
 void takeWindow(Album &album, StandIn &server, bool withMoments)
 {
     WorkspaceCore core({{}, server.port(), server.watchdogPort()});
@@ -303,6 +334,7 @@ int main(int argc, char **argv)
         takeWindow(album, server, !application.arguments().contains(u"--window"_s));
         takePreferences(album);
         takeEditors(album);
+        takeProperties(album, server);
         for (const auto &[name, dialog] : shellDialogs()) {
             dialog->show();
             album.take(*dialog, name);
