@@ -115,7 +115,10 @@ Entries readMails(const XMLValueProcessor &document)
 {
     Entries entries;
     for (const EmailInfo &mail : document.emailInfos())
-        entries.append({{u"Key"_s, mail.key}, {u"Addresses"_s, mail.addresses.join(u'\n')}, {u"Body"_s, mail.bodyText}});
+        entries.append({{u"Key"_s, mail.key},
+                        {u"Addresses"_s, mail.addresses.join(u'\n')},
+                        {u"Body"_s, mail.bodyText},
+                        {u"UseHtml"_s, mail.useHtml ? u"Yes"_s : u"No"_s}});
     return entries;
 }
 
@@ -125,6 +128,7 @@ QString writeMails(const QString &editor, const Entries &entries)
     for (const Entry &entry : entries)
         mails.append({.addresses = ZECore::splitAddresses(entry.value(u"Addresses"_s)),
                       .bodyText = entry.value(u"Body"_s),
+                      .useHtml = entry.value(u"UseHtml"_s) == "Yes"_L1,
                       .key = entry.value(u"Key"_s)});
     return XMLValueProcessor::generateXMLValue(editor, mails);
 }
@@ -261,6 +265,7 @@ EmailInfoDialog::EmailInfoDialog(const EditorRequest &request)
     : ValueDialog(request), m_addresses(new QPlainTextEdit), m_body(new QPlainTextEdit)
 {
     const EmailInfo info = XMLValueProcessor(request.value).emailInfos().value(0);
+    m_useHtml = info.useHtml;
     m_addresses->setObjectName(u"addresses"_s);
     m_addresses->setPlainText(info.addresses.join(u'\n'));
     m_body->setObjectName(u"body"_s);
@@ -279,7 +284,8 @@ QString EmailInfoDialog::value() const
     const QString body = m_body->toPlainText();
     if (addresses.isEmpty() && body.isEmpty())
         return {};
-    return XMLValueProcessor::generateXMLValue(u"einfoedit"_s, QList<EmailInfo>{{.addresses = addresses, .bodyText = body}});
+    return XMLValueProcessor::generateXMLValue(
+        u"einfoedit"_s, QList<EmailInfo>{{.addresses = addresses, .bodyText = body, .useHtml = m_useHtml}});
 }
 
 } // namespace GuiLib

@@ -33,6 +33,7 @@ public:
 
 private:
     QPlainTextEdit *m_addresses, *m_body;
+    bool m_useHtml = false; // kept as it was
 };
 
 } // namespace GuiLib

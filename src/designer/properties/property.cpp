@@ -36,19 +36,6 @@ std::unique_ptr<QValidator> numberValidator(const QString &tag)
     return nullptr;
 }
 
-std::unique_ptr<QValidator> makeValidator(const QString &type, const QString &tag)
-{
-    if (type == "number"_L1)
-        return numberValidator(tag);
-    if (type == "time"_L1)
-        return std::make_unique<ZECore::TimeValidator>();
-    if (tag == "MailSend/ReplyEmailAddress"_L1 || tag == "CCAddresses"_L1)
-        return std::make_unique<ZECore::EmailsValidator>(u";"_s);
-    if (tag == "MailSend/SMTPServerAddress"_L1 || tag == "FTPServer"_L1 || tag == "POP3Server"_L1)
-        return std::make_unique<ZECore::URLValidator>();
-    return nullptr;
-}
-
 PropertyDefinition definitionOf(const FlowObjectField &field)
 {
     return {.tag = field.getName(),
@@ -166,11 +153,18 @@ QStringList IProperty::choices() const
     return isBool() ? QStringList{u"Yes"_s, u"No"_s} : type().mid(5).split(u';', Qt::SkipEmptyParts);
 }
 
-QValidator *IProperty::validator() const
+std::unique_ptr<QValidator> IProperty::makeValidator() const
 {
-    if (!m_validator)
-        m_validator = makeValidator(type(), tag());
-    return m_validator.get();
+    const QString type = this->type(), tag = this->tag();
+    if (type == "number"_L1)
+        return numberValidator(tag);
+    if (type == "time"_L1)
+        return std::make_unique<ZECore::TimeValidator>();
+    if (tag == "MailSend/ReplyEmailAddress"_L1 || tag == "CCAddresses"_L1)
+        return std::make_unique<ZECore::EmailsValidator>(u";"_s);
+    if (tag == "MailSend/SMTPServerAddress"_L1 || tag == "FTPServer"_L1 || tag == "POP3Server"_L1)
+        return std::make_unique<ZECore::URLValidator>();
+    return nullptr;
 }
 
 void IProperty::empty()
@@ -183,7 +177,8 @@ bool IProperty::enter(const EditedValue &edited)
 {
     QString value = edited.value;
     int position = 0;
-    if (edited.editor == "inline"_L1 && validator() && validator()->validate(value, position) != QValidator::Acceptable)
+    const std::unique_ptr<QValidator> validator = edited.editor == "inline"_L1 ? makeValidator() : nullptr;
+    if (validator && validator->validate(value, position) != QValidator::Acceptable)
         return value.isEmpty() && this->value().isEmpty();
     if (value == m_definition.value && edited.editor == editor() && edited.extra.isEmpty())
         return true;

@@ -80,8 +80,8 @@ public:
     bool isValueAccepted() const;
     bool isBool() const { return m_definition.type == QLatin1String("bool"); }
     bool isEnum() const { return m_definition.type.startsWith(QLatin1String("enum")); }
-    QStringList choices() const;   // of bool and enum, untranslated
-    QValidator *validator() const; // of typed values; null: anything goes
+    QStringList choices() const;                       // of bool and enum, untranslated
+    std::unique_ptr<QValidator> makeValidator() const; // of typed values; null: anything goes
 
     void empty();                          // several objects are shown, whose values differ
     bool enter(const EditedValue &edited); // by the user: false when refused
@@ -92,7 +92,6 @@ private:
     PropertyDefinition m_definition;
     QMap<QString, QString> m_attributes;
     std::shared_ptr<IPropertyParent> m_owner;
-    mutable std::unique_ptr<QValidator> m_validator;
 };
 
 class PropertyCollection : public IProperty // the root; owns the tree

@@ -46,7 +46,8 @@ void PropertyCell::addLine(const IProperty &property, bool isInline)
         return;
     if (isSecret(property.tag(), property.type(), property.editorList()))
         m_line->setEchoMode(QLineEdit::Password);
-    if (QValidator *validator = property.validator()) {
+    if (QValidator *validator = property.makeValidator().release()) {
+        validator->setParent(this);
         connect(m_line, &QLineEdit::textChanged, this, [this, validator](QString text) {
             int position = 0;
             const bool isWrong = validator->validate(text, position) != QValidator::Acceptable;

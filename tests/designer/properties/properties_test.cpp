@@ -1,4 +1,5 @@
 // What people do in the properties pane: they type, choose from lists, and use the editors of a field.
+#include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/values/value_document.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/properties_pane.h"
@@ -16,8 +17,10 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
+#include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QToolButton>
 #include <QTreeWidget>
 
 using namespace Qt::StringLiterals;
@@ -49,9 +52,8 @@ std::shared_ptr<ZECore::Flow> threeFolders()
 class Pane
 {
 public:
-    Pane()
-        : server({threeFolders()}), connection(u"Nevaro"_s, {}, server.port()), view(server.flow(u"1"_s), {}, connection),
-          pane(shown)
+    explicit Pane(const std::shared_ptr<ZECore::Flow> &flow = threeFolders())
+        : server({flow}), connection(u"Nevaro"_s, {}, server.port()), view(server.flow(u"1"_s), {}, connection), pane(shown)
     {
         pane.resize(320, 900);
         pane.show();
@@ -206,8 +208,9 @@ TEST(Properties, WhatOneTypesGoesWhereOneTypedIt)
     settle();
     EXPECT_EQ(line->text(), "Half") << "is not taken away";
     EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s), "");
+    QTest::keyClicks(line, u"way"_s);
     pane.select({u"Out"_s});
-    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s), "Half");
+    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s), "Halfway");
     EXPECT_EQ(pane.value(u"Out"_s, u"JobState"_s), "");
 
     pane.chooseEditor(u"ScanEvery"_s, u"inline"_s);
@@ -218,6 +221,45 @@ TEST(Properties, WhatOneTypesGoesWhereOneTypedIt)
     EXPECT_EQ(line->text(), "0");
     pane.chooseEditor(u"ScanEvery"_s, u"inline"_s);
     EXPECT_EQ(pane.value(u"Out"_s, u"ScanEvery"_s), "0");
+}
+
+TEST(Properties, AnOutsideProgramEditsACopyOfTheFile)
+{
+    const QTemporaryDir folder;
+    const auto makeFile = [&folder](const QString &name, const QByteArray &content) {
+        QFile file(folder.filePath(name));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
+        file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        return file.fileName();
+    };
+    const auto contentOf = [](const QString &path) {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("missing");
+    };
+    const QString program = makeFile(u"sharpen"_s, "#!/bin/sh\necho more >> \"$1\"\n"),
+                  settings = makeFile(u"web.xml"_s, "old\n");
+    ASSERT_TRUE(ZECore::FlowStaticInfoManager::instance().setStaticPlugin(
+        u"<Object Class=\"object\" Id=\"\"><Fields><Type Editor=\"hide\">Sharpen</Type><Name/><Settings Editor=\"external\" "
+        "Type=\"path\" ExternalApplication=\"%1\" ExternalArgForEdit=\"&quot;%2&quot;\"/></Fields></Object>"_s.arg(program,
+                                                                                                                   u"%1"_s),
+        {}));
+    FlowBuilder flow(u"Pictures"_s);
+    const FlowObject element = flow.add(u"Sharpen"_s, {64, 64}, {{u"Name"_s, u"Web"_s}, {u"Settings"_s, settings}});
+    element.getField(u"Settings"_s).setProperty(u"ExternalApplication"_s, u"/bin/false"_s); // what a flow says is not believed
+
+    Pane pane(flow.flow());
+    pane.select({u"Web"_s});
+    auto *button = pane.cell<QToolButton>(u"Settings"_s);
+    ASSERT_TRUE(button);
+    button->click();
+    settle();
+    auto *start = pane.inDialog<QPushButton>({});
+    ASSERT_TRUE(start);
+    EXPECT_TRUE(qobject_cast<QMessageBox *>(start->window())->text().contains(program)) << "asks before the first run";
+    start->click();
+    ASSERT_TRUE(eventually([&] { return pane.value(u"Web"_s, u"Settings"_s) != settings; }));
+    EXPECT_EQ(contentOf(pane.value(u"Web"_s, u"Settings"_s)), "old\nmore\n");
+    EXPECT_EQ(contentOf(settings), "old\n");
 }
 
 TEST(Properties, ARunningFlowIsOnlyShown)

@@ -1,0 +1,89 @@
+// The dialogs that edit one value.
+#include "corekit/values/value_document.h"
+#include "corekit/variables/variable_manager.h"
+#include "designer/editors/property_editor.h"
+#include "designer/eventually.h"
+#include "designer/widgets/dialogs.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDialogButtonBox>
+#include <QPushButton>
+
+using namespace Qt::StringLiterals;
+using namespace GuiLib;
+using ZECore::XMLValueProcessor;
+
+namespace {
+
+DialogFrame *openDialog()
+{
+    for (QWidget *window : QApplication::topLevelWidgets())
+        if (auto *dialog = qobject_cast<DialogFrame *>(window); dialog && dialog->isVisible())
+            return dialog;
+    return nullptr;
+}
+
+QString conditionOn(const QString &variable)
+{
+    const ZECore::ConditionTerm term{
+        .variable = {variable, {}}, .operation = ZECore::VariableOperation::Contains, .value = u"a & <b>"_s};
+    return ZECore::VariableManager::getXMLfromCondition({.terms = {term, term}, .combinations = {1}, .precedence = 1});
+}
+
+} // namespace
+
+TEST(Editors, LookingAtAValueAndPressingOkChangesNothing)
+{
+    const auto document = [](const char *type, const auto &content) {
+        return XMLValueProcessor::generateXMLValue(QLatin1String(type), content);
+    };
+    const QStringList lines{u" blanks at both ends "_s, u"<b>tags</b> &amp; more"_s, u"L\u00f6wen \u4e2d"_s};
+    const QList<ZECore::EmailInfo> mails{
+        {.addresses = {u"a@x.de"_s, u"b@x.de"_s}, .bodyText = u"Dear <you>,\n\nbye\n"_s, .useHtml = true}};
+    const QList<ZECore::UniversalData> data{{u"Tag"_s, u"Scope"_s, u"two\nlines"_s}, {u"Other"_s, {}, u"\"quoted\""_s}};
+    const QList<ZECore::MetadataField> fields{
+        {{{u"Label"_s, u"Client"_s}, {u"DataType"_s, u"enum:a\nb"_s}, {u"FromTomorrow"_s, u"kept"_s}}, u"a"_s},
+        {{{u"Label"_s, u"Why"_s}, {u"DataType"_s, u"string"_s}, {u"ValueIsRequired"_s, u"Yes"_s}}, u"<i>so</i>"_s}};
+    const struct
+    {
+        const char *editor, *tag;
+        QString value;
+    } cases[] = {
+        {"description", "BodyText", u"Three\n\nlines; with / signs\n"_s},
+        {"description", "HierarchyInfo", u"Customers/Ads"_s},
+        {"description", "AttachEmailAddresses", u"a@x.de;b@x.de"_s},
+        {"passwdef", "Passwords", document("passwdef", lines)},
+        {"stringlist", "Passwords", document("stringlist", lines)},
+        {"filepatterns", "IncludeMask", document("patterns", QStringList{u"*.pdf"_s, u"??Job.*"_s})},
+        {"regexp", "IncludeMask", document("regexp", QStringList{u"a|b \\d+;<"_s})},
+        {"scriptexp", "JobState", document("scriptexp", QStringList{u"var a = 1;\nif (a < 2 && a > 0)\n  'x';\n"_s})},
+        {"types", "IncludeMask", document("types", QStringList{u"PDF document (*.pdf)"_s, u"Own type (*.own)"_s})},
+        {"askplugin2", "Lists", document("askplugin2", QStringList{u"One"_s, u"One"_s, u"Two"_s})},
+        {"accountsdef", "POP3Accounts", document("accountsdef", QStringList{u"anna;pass;word "_s, u"bert;"_s})},
+        {"einfoedit", "EmailInfo", document("einfoedit", mails)},
+        {"userdatafieldsedit", "Data", document("userdatafieldsedit", data)},
+        {"globaldatafieldsedit", "Data", document("globaldatafieldsedit", data)},
+        {"metadatafieldsedit", "MetadataFields", document("metadatafieldsedit", fields)},
+        {"metadatafieldsread", "MetadataFields", document("metadatafieldsread", fields)},
+        {"sltextwithvar", "JobState", u"[Job.Name] and [Job.Size] <b>"_s},
+        {"mltextwithvar", "BodyText", u"[Job.Name]\n\n  bye\n"_s},
+        {"conditionwithvar", "IncludeMask", conditionOn(u"Job.Name"_s)},
+        {"conditionwithvar", "IncludeMask", conditionOn(u"Unheard.Of"_s)},
+        {"choosedir", "FTPDirectory", u"//srv/caf\u00c3\u00a9 "_s},
+    };
+    QWidget parent;
+    for (const auto &[editor, tag, value] : cases) {
+        const QFuture<EditedValue> edited = runPropertyEditor(parent, {.editorId = QLatin1String(editor),
+                                                                       .value = value,
+                                                                       .currentEditor = QLatin1String(editor),
+                                                                       .tag = QLatin1String(tag)});
+        DialogFrame *dialog = openDialog();
+        ASSERT_TRUE(dialog) << editor;
+        EXPECT_TRUE(dialog->buttons()->button(QDialogButtonBox::Ok)->isEnabled()) << editor;
+        dialog->accept();
+        ASSERT_TRUE(eventually([&] { return edited.isFinished(); })) << editor;
+        EXPECT_EQ(edited.result().value.toStdString(), value.toStdString()) << editor;
+    }
+}
