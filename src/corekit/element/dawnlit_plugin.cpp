@@ -14,8 +14,7 @@ const QString yes = QStringLiteral("Yes"), no = QStringLiteral("No");
 
 std::optional<XmlNode> definitionOf(const QString &name)
 {
-    const auto text = FileHandler::readFile(QStringLiteral(":/elements/") + name + QStringLiteral(".xml"));
-    return text ? XmlNode::parse(*text) : std::nullopt;
+    return XmlNode::load(QStringLiteral(":/elements/") + name + QStringLiteral(".xml"));
 }
 
 QString objectOf(const XmlNode &definition, const QString &kind)

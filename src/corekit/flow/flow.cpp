@@ -5,7 +5,6 @@
 #include "corekit/log/log_message.h"
 
 #include <QDir>
-#include <QFile>
 #include <QFileInfo>
 #include <QHash>
 
@@ -48,10 +47,7 @@ Flow::~Flow() = default;
 
 std::shared_ptr<Flow> Flow::open(const QString &path)
 {
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly))
-        return nullptr;
-    std::shared_ptr<Flow> flow = fromXml(file.readAll());
+    std::shared_ptr<Flow> flow = fromXml(XmlNode::load(path));
     if (flow)
         flow->fileName = QFileInfo(path).fileName();
     return flow;
@@ -59,12 +55,11 @@ std::shared_ptr<Flow> Flow::open(const QString &path)
 
 std::shared_ptr<Flow> Flow::openFromString(const QString &xml)
 {
-    return fromXml(xml.toUtf8());
+    return fromXml(XmlNode::parse(xml.toUtf8()));
 }
 
-std::shared_ptr<Flow> Flow::fromXml(const QByteArray &xml)
+std::shared_ptr<Flow> Flow::fromXml(const std::optional<XmlNode> &root)
 {
-    const std::optional<XmlNode> root = XmlNode::parse(xml);
     if (!root || root->name != "Flow"_L1)
         return nullptr;
     auto flow = std::make_shared<Flow>(Private());

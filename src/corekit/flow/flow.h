@@ -7,6 +7,7 @@
 #include <QString>
 
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -68,7 +69,7 @@ private:
     friend class FlowObject;
     friend class FlowObjectField;
     struct Tables;
-    static std::shared_ptr<Flow> fromXml(const QByteArray &xml);
+    static std::shared_ptr<Flow> fromXml(const std::optional<XmlNode> &root);
     XmlNode toXml() const;
     const Tables &tables() const;
     void forgetTables() const;

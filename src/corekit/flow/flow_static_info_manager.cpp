@@ -5,7 +5,6 @@
 #include "corekit/log/log_message.h"
 
 #include <QDir>
-#include <QFile>
 
 #include <mutex>
 
@@ -37,8 +36,7 @@ void FlowStaticInfoManager::finalize()
 FlowStaticInfoManager::FlowStaticInfoManager()
 {
     for (const QString &name : QDir(u":/elements"_s).entryList({u"*.xml"_s}, QDir::Files, QDir::Name)) {
-        QFile file(u":/elements/"_s + name);
-        const std::optional<XmlNode> definition = file.open(QIODevice::ReadOnly) ? XmlNode::parse(file.readAll()) : std::nullopt;
+        const std::optional<XmlNode> definition = XmlNode::load(u":/elements/"_s + name);
         if (!definition) {
             log_assert(u"The definition %1 cannot be read"_s.arg(name), "FlowStaticInfoManager::FlowStaticInfoManager");
             continue;

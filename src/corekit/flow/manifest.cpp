@@ -1,6 +1,5 @@
 #include "corekit/flow/manifest.h"
 
-#include <QFile>
 #include <QSysInfo>
 
 #include <algorithm>
@@ -44,8 +43,7 @@ bool Manifest::save(const QString &path) const
 Manifest Manifest::read(const QString &path)
 {
     Manifest result;
-    QFile file(path);
-    std::optional<XmlNode> root = file.open(QIODevice::ReadOnly) ? XmlNode::parse(file.readAll()) : std::nullopt;
+    std::optional<XmlNode> root = XmlNode::load(path);
     if (root && root->name == "Manifest"_L1)
         result.root = std::move(*root);
     return result;

@@ -50,15 +50,14 @@ bool CountManager::setFileName(const QString &path)
     file_ = path;
     prefix_ = arrival_ = {};
     flowId_ = 0;
-    QFile file(path);
-    const bool exists = file.exists();
-    const auto counters = file.open(QIODevice::ReadOnly) ? XmlNode::parse(file.readAll()) : std::nullopt;
+    QString error;
+    const auto counters = XmlNode::load(path, &error);
     if (counters) {
         prefix_.last = counters->attribute(prefixKey).toULongLong();
         arrival_.last = counters->attribute(arrivalKey).toULongLong();
         flowId_ = counters->attribute(flowKey).toULongLong();
     } else {
-        if (exists) {
+        if (!error.isEmpty()) {
             log_debug(QStringLiteral("Unreadable counters are set aside: ") + path, "CountManager::setFileName");
             QFile::remove(path + QStringLiteral(".bad"));
             QFile::rename(path, path + QStringLiteral(".bad"));

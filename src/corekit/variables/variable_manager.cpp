@@ -3,8 +3,6 @@
 #include "corekit/log/log_message.h"
 #include "corekit/xml/xml_node.h"
 
-#include <QFile>
-
 #include <algorithm>
 
 using namespace Qt::StringLiterals;
@@ -45,8 +43,7 @@ VariableManager &VariableManager::instance()
 
 VariableManager::VariableManager()
 {
-    QFile file(u":/corekit/variables.xml"_s);
-    const std::optional<XmlNode> depot = file.open(QIODevice::ReadOnly) ? XmlNode::parse(file.readAll()) : std::nullopt;
+    const std::optional<XmlNode> depot = XmlNode::load(u":/corekit/variables.xml"_s);
     const XmlNode *sections = depot ? depot->child(u"VariableDefinitions"_s) : nullptr;
     if (!sections) {
         log_assert(u"The catalogue of variables cannot be read"_s, "VariableManager::VariableManager");

@@ -2,6 +2,7 @@
 
 #include "corekit/text/name_text.h"
 
+#include <QFile>
 #include <QSaveFile>
 #include <QXmlStreamReader>
 
@@ -68,6 +69,16 @@ std::optional<XmlNode> XmlNode::parse(const QByteArray &bytes, QString *error)
         return std::nullopt;
     }
     return std::move(document.children.front());
+}
+
+std::optional<XmlNode> XmlNode::load(const QString &path, QString *error)
+{
+    QFile file(path);
+    if (file.open(QIODevice::ReadOnly))
+        return parse(file.readAll(), error);
+    if (error && file.exists())
+        *error = file.errorString();
+    return std::nullopt;
 }
 
 QString XmlNode::attribute(const QString &wanted, const QString &absent) const

@@ -19,6 +19,7 @@ struct XmlNode
     std::vector<XmlNode> children;
 
     static std::optional<XmlNode> parse(const QByteArray &, QString *error = nullptr); // no DTD, no entities
+    static std::optional<XmlNode> load(const QString &path, QString *error = nullptr); // no error: no such file
     QString attribute(const QString &name, const QString &absent = {}) const;
     XmlNode &setAttribute(const QString &name, const QString &value);
     const XmlNode *child(const QString &name) const;             // first of that name, or null

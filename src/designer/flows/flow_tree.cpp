@@ -12,7 +12,6 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QCollator>
-#include <QFile>
 #include <QHeaderView>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -210,10 +209,8 @@ void FlowTree::load()
 {
     m_isFilling = true;
     clear();
-    QFile file(layoutFile());
-    if (file.open(QIODevice::ReadOnly))
-        if (const auto layout = XmlNode::parse(file.readAll()))
-            read(*layout, invisibleRootItem());
+    if (const auto layout = XmlNode::load(layoutFile()))
+        read(*layout, invisibleRootItem());
     m_isFilling = false;
     addMissing();
 }

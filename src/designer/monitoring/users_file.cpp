@@ -76,16 +76,16 @@ bool writeUsers(const QString &path, const QList<UserEntry> &users) // for nobod
 
 std::optional<QList<UserEntry>> readUsers(const QString &path)
 {
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly))
-        return {};
     QList<UserEntry> users;
     if (path.endsWith(".txt"_L1)) {
+        QFile file(path);
+        if (!file.open(QIODevice::ReadOnly))
+            return {};
         const QString text = QStringDecoder(QStringDecoder::Utf16).decode(file.readAll());
         for (const QString &line : text.split(u'\n', Qt::SkipEmptyParts))
             users << userOf(line.split(QString::fromLatin1(separator)));
     } else {
-        const std::optional<XmlNode> list = XmlNode::parse(file.readAll());
+        const std::optional<XmlNode> list = XmlNode::load(path);
         if (!list || list->name != "user-list"_L1)
             return {};
         for (const XmlNode &entry : list->children) {

@@ -11,7 +11,6 @@
 #include "env/xml_values.h"
 #include "platform/secrets.h"
 
-#include <QFile>
 #include <QHBoxLayout>
 #include <QHeaderView>
 #include <QListWidget>
@@ -56,8 +55,7 @@ public:
 
 XmlNode ourDefinitions()
 {
-    QFile file(u":/preferences/designer.xml"_s);
-    return file.open(QIODevice::ReadOnly) ? XmlNode::parse(file.readAll()).value_or(XmlNode()) : XmlNode();
+    return XmlNode::load(u":/preferences/designer.xml"_s).value_or(XmlNode());
 }
 
 bool isNeededHere(const QString &key) // of the server's

@@ -14,11 +14,10 @@ UserGlobalData::UserGlobalData(const QString &path) : m_path(path)
 
 void UserGlobalData::read()
 {
-    QFile file(m_path);
-    if (!file.exists())
+    QString error;
+    const auto document = XmlNode::load(m_path, &error);
+    if (!document && error.isEmpty())
         return;
-    const auto document = file.open(QIODevice::ReadOnly) ? XmlNode::parse(file.readAll()) : std::nullopt;
-    file.close();
     if (!document) {
         const QString aside = m_path + QStringLiteral(".bad");
         QFile::remove(aside);

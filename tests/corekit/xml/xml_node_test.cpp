@@ -35,9 +35,7 @@ TEST(XmlNode, ReadsBackWhateverItWrote)
     QTemporaryDir dir;
     const QString path = dir.filePath("a.xml");
     ASSERT_TRUE(root.save(path));
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
-    const auto read = XmlNode::parse(file.readAll());
+    const auto read = XmlNode::load(path);
     ASSERT_TRUE(read);
     EXPECT_EQ(read->attribute("a"), hard);
     EXPECT_EQ(read->child("plain")->text, hard);
@@ -46,6 +44,16 @@ TEST(XmlNode, ReadsBackWhateverItWrote)
     EXPECT_EQ(read->child("mixed")->text, "text");
     EXPECT_EQ(read->child("impossible")->text, u"a\uFFFD\uFFFD"_qs);
     EXPECT_FALSE(root.save("/no/such/folder/a.xml"));
+}
+
+TEST(XmlNode, TellsAMissingFileFromAnUnreadableOne)
+{
+    QTemporaryDir dir;
+    QString error;
+    EXPECT_FALSE(XmlNode::load(dir.filePath("a.xml"), &error));
+    EXPECT_EQ(error, "");
+    EXPECT_FALSE(XmlNode::load(dir.path(), &error)) << "a folder is no document";
+    EXPECT_NE(error, "");
 }
 
 TEST(XmlNode, RefusesBrokenAndHostileDocuments)
