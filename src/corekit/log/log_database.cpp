@@ -1,6 +1,7 @@
 #include "corekit/log/log_database.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/log/log_fields.h"
 #include "corekit/log/log_types.h"
 #include "platform/paths.h"
 
@@ -20,18 +21,13 @@ CREATE TABLE IF NOT EXISTS jobstate(state TEXT PRIMARY KEY, first TEXT, last TEX
 CREATE TABLE IF NOT EXISTS logstate(key TEXT PRIMARY KEY, value TEXT);
 )";
 
-constexpr QString LogRecord::*textColumns[] = {
-    &LogRecord::itemtime,  &LogRecord::type, &LogRecord::module,  &LogRecord::operation, &LogRecord::argument,
-    &LogRecord::ticket,    &LogRecord::flow, &LogRecord::element, &LogRecord::user,      &LogRecord::folder,
-    &LogRecord::outfolder, &LogRecord::file, &LogRecord::outfile};
-
 LogRecord recordOf(const QVariantList &row)
 {
     LogRecord record;
     record.id = row[0].toInt();
     int column = 0;
-    for (const auto field : textColumns)
-        record.*field = row[++column].toString();
+    for (const LogRecordField &field : logRecordFields)
+        record.*field.text = row[++column].toString();
     return record;
 }
 
@@ -104,8 +100,8 @@ bool LogDatabase::write(const QList<LogRecord> &records)
     return writer.transaction([&] {
         return std::all_of(records.begin(), records.end(), [this](const LogRecord &record) {
             QVariantList values;
-            for (const auto field : textColumns)
-                values.append(record.*field);
+            for (const LogRecordField &field : logRecordFields)
+                values.append(record.*field.text);
             return writer.exec("INSERT INTO logmessages(itemtime,type,module,operation,argument,ticket,flow,element,user,folder,"
                                "outfolder,file,outfile) VALUES(?,?,?,?,?,?,?,?,?,?,?,?,?)",
                                values);

@@ -1,8 +1,8 @@
 #include "corekit/log/log_export.h"
 
+#include "corekit/log/log_fields.h"
 #include "corekit/log/message_text.h"
 #include "corekit/text/name_text.h"
-#include "corekit/xml/xml_node.h"
 
 #include <QDir>
 #include <QSaveFile>
@@ -16,14 +16,7 @@ constexpr int recordsAtOnce = 5000;
 QByteArray messageElement(const LogRecord &record)
 {
     XmlNode message{QStringLiteral("message"), fillMessage(record.operation, record)};
-    const std::pair<const char *, const QString &> attributes[] = {
-        {"time", record.itemtime},   {"type", record.type}, {"module", record.module}, {"flow", record.flow},
-        {"element", record.element}, {"file", record.file}, {"ticket", record.ticket},
-    };
-    for (const auto &[name, value] : attributes) {
-        if (!value.isEmpty())
-            message.setAttribute(QString::fromLatin1(name), value);
-    }
+    writeAttributes(record, message);
     return message.toXml(0) + '\n';
 }
 

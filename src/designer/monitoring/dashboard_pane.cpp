@@ -2,6 +2,7 @@
 
 #include "corekit/files/job_name.h"
 #include "corekit/log/localize_manager.h"
+#include "corekit/log/log_fields.h"
 #include "corekit/xml/xml_node.h"
 #include "designer/monitoring/polled_pane.h"
 #include "designer/widgets/await.h"
@@ -47,21 +48,7 @@ QString messageOf(const XmlNode &problem)
     const XmlNode *logged = problem.child(u"LogMessage"_s);
     if (const QString text = problem.attribute(u"Message"_s); !text.isEmpty() || !logged)
         return text;
-    const auto read = [logged](const char *name) { return logged->attribute(QLatin1String(name)); };
-    const LogRecord record{.itemtime = read("time"),
-                           .type = read("type"),
-                           .module = read("module"),
-                           .operation = read("operation"),
-                           .argument = read("argument"),
-                           .ticket = read("ticket"),
-                           .flow = read("flow"),
-                           .element = read("element"),
-                           .user = read("user"),
-                           .folder = read("folder"),
-                           .outfolder = read("outfolder"),
-                           .file = read("file"),
-                           .outfile = read("outfile")};
-    return LocalizeManager::instance().getMessage(record);
+    return LocalizeManager::instance().getMessage(ZECore::logRecordOf(*logged));
 }
 
 bool isProblem(const QTreeWidgetItem *item)

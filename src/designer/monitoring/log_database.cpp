@@ -1,10 +1,15 @@
 #include "designer/monitoring/log_database.h"
 
+#include "corekit/log/log_fields.h"
+
 #include <QFile>
 #include <QtConcurrentRun>
 
 #include <algorithm>
 #include <sys/stat.h>
+
+using ZECore::LogRecordField;
+using ZECore::logRecordFields;
 
 namespace GuiLib {
 
@@ -18,28 +23,25 @@ constexpr unsigned set(Columns... columns)
     return ((1u << unsigned(columns)) | ... | 0u);
 }
 
-struct Field
+// The columns of the table in which a text of the log is seen; most are part of the message.
+unsigned shownIn(QString LogRecord::*text)
 {
-    const char *name;
-    QString LogRecord::*text;
-    unsigned shownIn; // set of LogColumn
-};
-constexpr unsigned inMessage = set(LogColumn::Message);
-constexpr Field fields[] = {
-    {"itemtime", &LogRecord::itemtime, set(LogColumn::Time)},
-    {"type", &LogRecord::type, set(LogColumn::Type)},
-    {"module", &LogRecord::module, set(LogColumn::Module)},
-    {"operation", &LogRecord::operation, inMessage},
-    {"argument", &LogRecord::argument, inMessage},
-    {"ticket", &LogRecord::ticket, 0},
-    {"flow", &LogRecord::flow, set(LogColumn::Flow)},
-    {"element", &LogRecord::element, set(LogColumn::Element)},
-    {"user", &LogRecord::user, 0},
-    {"folder", &LogRecord::folder, inMessage},
-    {"outfolder", &LogRecord::outfolder, inMessage},
-    {"file", &LogRecord::file, set(LogColumn::Prefix, LogColumn::Job, LogColumn::Message)},
-    {"outfile", &LogRecord::outfile, inMessage},
-};
+    static constexpr std::pair<QString LogRecord::*, unsigned> places[] = {
+        {&LogRecord::itemtime, set(LogColumn::Time)},
+        {&LogRecord::type, set(LogColumn::Type)},
+        {&LogRecord::module, set(LogColumn::Module)},
+        {&LogRecord::flow, set(LogColumn::Flow)},
+        {&LogRecord::element, set(LogColumn::Element)},
+        {&LogRecord::file, set(LogColumn::Prefix, LogColumn::Job, LogColumn::Message)},
+        {&LogRecord::ticket, 0},
+        {&LogRecord::user, 0},
+    };
+    for (const auto &[of, columns] : places) {
+        if (of == text)
+            return columns;
+    }
+    return set(LogColumn::Message);
+}
 
 // Without a filter all fields, else the time and what the filter looks at. Starts, progress and ends of work are for the
 // progress pane.
@@ -49,8 +51,8 @@ QByteArray select(const char *condition, const LogFilter *filter = nullptr)
     for (int column = 0; filter && column < logColumns; ++column)
         wanted |= filter->looksAt(LogColumn(column)) ? set(column) : 0;
     QByteArray sql = "SELECT id";
-    for (const Field &field : fields)
-        sql.append(',').append(!filter || (field.shownIn & wanted) ? field.name : "NULL");
+    for (const LogRecordField &field : logRecordFields)
+        sql.append(',').append(!filter || (shownIn(field.text) & wanted) ? field.column : "NULL");
     return sql + " FROM logmessages WHERE type IN ('error','warning','info','debug','assert') AND " + condition;
 }
 
@@ -59,7 +61,7 @@ LogRecord recordOf(const QVariantList &row)
     LogRecord record;
     record.id = row[0].toInt();
     qsizetype column = 0;
-    for (const Field &field : fields) {
+    for (const LogRecordField &field : logRecordFields) {
         if (const QVariant &value = row[++column]; !value.isNull())
             record.*field.text = value.toString();
     }

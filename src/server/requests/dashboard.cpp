@@ -2,8 +2,8 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/flow/flow_manager.h"
+#include "corekit/log/log_fields.h"
 #include "corekit/problems/problem_managers.h"
-#include "server/requests/job_info.h"
 
 #include <QFileInfo>
 

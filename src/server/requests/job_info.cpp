@@ -4,6 +4,7 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/localize_manager.h"
+#include "corekit/log/log_fields.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/users/job_db_manager.h"
@@ -109,24 +110,12 @@ QStringList getVariableValue(const QStringList &texts, const QString &flowId, co
     }
     ILogInterface *log = &Logging::instance();
     QStringList values;
-    for (const QString &text : texts)
-        values.append(variables->evaluateText(text, property, flow.get(), elementId, &*ticket, log));
-    if (lastIsCondition && !texts.isEmpty())
-        values.last() = variables->evaluateCondition(texts.last(), property, flow.get(), elementId, &*ticket, log);
+    for (qsizetype i = 0; i < texts.size(); ++i) {
+        const bool isCondition = lastIsCondition && i == texts.size() - 1;
+        values << (isCondition ? variables->evaluateCondition(texts[i], property, flow.get(), elementId, &*ticket, log)
+                               : variables->evaluateText(texts[i], property, flow.get(), elementId, &*ticket, log));
+    }
     return values;
-}
-
-void writeAttributes(const LogRecord &record, XmlNode &node)
-{
-    static const std::pair<const char *, QString LogRecord::*> fields[] = {
-        {"time", &LogRecord::itemtime},       {"type", &LogRecord::type},           {"module", &LogRecord::module},
-        {"operation", &LogRecord::operation}, {"argument", &LogRecord::argument},   {"ticket", &LogRecord::ticket},
-        {"flow", &LogRecord::flow},           {"element", &LogRecord::element},     {"user", &LogRecord::user},
-        {"folder", &LogRecord::folder},       {"outfolder", &LogRecord::outfolder}, {"file", &LogRecord::file},
-        {"outfile", &LogRecord::outfile}};
-    for (const auto &[name, field] : fields)
-        if (!(record.*field).isEmpty())
-            node.setAttribute(name, record.*field);
 }
 
 QList<ClientLogEntry> getClientLog(const QDateTime &since, bool asXml, const QString &serverName)

@@ -23,8 +23,6 @@ ZECore::JobInfoRecord getJobInfo(const QString &path, const QList<ZECore::JobInf
 QStringList getVariableValue(const QStringList &texts, const QString &flowId, const QString &elementId, const QString &property,
                              const QString &jobId, bool lastIsCondition);
 
-void writeAttributes(const ZECore::LogRecord &, ZECore::XmlNode &); // those that are not empty
-
 struct ClientLogEntry
 {
     int id = 0;
