@@ -6,22 +6,91 @@
 
 #include <exempi/xmp.h>
 
+#include <algorithm>
+#include <chrono>
+#include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
+
+#include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
+namespace {
+
+using Clock = std::chrono::system_clock;
+
+// Another file under the same name, and another content of the same file, differ in one of these.
+struct FileState
+{
+    dev_t device;
+    ino_t number;
+    off_t size;
+    Clock::time_point written, changed;
+    bool operator==(const FileState &) const = default;
+
+    static std::optional<FileState> of(const QString &path)
+    {
+        struct stat file;
+        if (::stat(QFile::encodeName(path), &file) != 0)
+            return std::nullopt;
+        return FileState{file.st_dev, file.st_ino, file.st_size, timeOf(file.st_mtim), timeOf(file.st_ctim)};
+    }
+
+    // A change that follows at once could get the same time; on some shares all changes of two seconds do.
+    bool isSettled() const
+    {
+        const bool hasFullSeconds = changed.time_since_epoch() % std::chrono::seconds(1) == Clock::duration::zero();
+        return Clock::now() - changed > std::chrono::milliseconds(hasFullSeconds ? 2000 : 20);
+    }
+
+private:
+    static Clock::time_point timeOf(const timespec &time)
+    {
+        return Clock::time_point(std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec));
+    }
+};
+
+// A job asks for its metadata once for each variable, and reading it may take another program. Any thread.
+class KnownPackets
+{
+public:
+    std::optional<QByteArray> find(const FileState &file)
+    {
+        const std::lock_guard lock(mutex_);
+        const auto known = std::find_if(packets_.begin(), packets_.end(), [&](const auto &entry) { return entry.first == file; });
+        return known == packets_.end() ? std::nullopt : std::optional(known->second);
+    }
+
+    void add(const FileState &file, const QByteArray &packet)
+    {
+        constexpr size_t most = 100;
+        constexpr qsizetype largest = 100'000;
+        if (packet.size() > largest)
+            return;
+        const std::lock_guard lock(mutex_);
+        packets_.emplace_front(file, packet);
+        if (packets_.size() > most)
+            packets_.pop_back();
+    }
+
+private:
+    std::mutex mutex_;
+    std::deque<std::pair<FileState, QByteArray>> packets_;
+};
+
 // By a program of its own: a broken PDF file must not end ours.
-static QByteArray packetOfPdf(const QString &path)
+QByteArray packetOfPdf(const QString &path)
 {
     const platform::RunResult result =
         platform::runProgram(u"pdfinfo"_s, {u"-meta"_s, path}, {.timeout = std::chrono::seconds(60)});
     return result.end == platform::RunResult::Finished && result.exitCode == 0 ? result.output.trimmed() : QByteArray();
 }
 
-static QByteArray packetOfPicture(const QString &path)
+QByteArray packetOfPicture(const QString &path)
 {
     static std::mutex mutex; // the library keeps state between calls
     const std::lock_guard lock(mutex);
@@ -39,12 +108,28 @@ static QByteArray packetOfPicture(const QString &path)
     return written ? QByteArray(xmp_string_cstr(text.get())) : QByteArray();
 }
 
-QByteArray readXmpPacket(const QString &path)
+QByteArray packetIn(const QString &path)
 {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly))
         return {};
     return file.read(1024).contains("%PDF-") ? packetOfPdf(path) : packetOfPicture(path);
+}
+
+} // namespace
+
+QByteArray readXmpPacket(const QString &path)
+{
+    static auto &known = *new KnownPackets;
+    const auto file = FileState::of(path);
+    if (!file)
+        return {};
+    if (const auto packet = known.find(*file))
+        return *packet;
+    const QByteArray packet = packetIn(path);
+    if (file->isSettled() && FileState::of(path) == file)
+        known.add(*file, packet);
+    return packet;
 }
 
 } // namespace ZECore

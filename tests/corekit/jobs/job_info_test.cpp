@@ -4,6 +4,7 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/metadata_manager.h"
+#include "corekit/jobs/xmp_packet.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/wait_for.h"
 
@@ -112,6 +113,15 @@ TEST_F(JobInfo, DatasetsComeBackWholeAfterThePacketOfTheJob)
 
     ASSERT_TRUE(QFile::remove(manager.getDatasetPath(job, u"Email"_s)));
     EXPECT_FALSE(manager.getJobDatasets(job)[2].error.isEmpty());
+}
+
+TEST_F(JobInfo, ThePacketIsThatOfTheFileAsItIsNow)
+{
+    for (const char *name : {"x:xmpmeta", "x:newmeta", "x:oldmeta"}) {
+        const QString path = write(u"a.pdf"_s, QByteArray(pdf).replace("x:xmpmeta", name));
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(readXmpPacket(path), QByteArray("<") + name);
+    }
 }
 
 TEST_F(JobInfo, OnlyOldDatasetsThatNobodyNamesAreRemoved)
