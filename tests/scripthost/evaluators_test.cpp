@@ -114,6 +114,22 @@ TEST_F(Evaluators, ExpressionsKnowJobAndElement)
     EXPECT_EQ(expressions.evaluate("typeof s + job.getName()", nullptr, {}, nullptr, {}, nullptr).toString(), "undefined");
 }
 
+TEST_F(Evaluators, ExpressionsFindNothingOfOthers)
+{
+    const auto evaluate = [&](const QString &expression, const IJT *of) {
+        return expressions.evaluate(expression, flow.get(), scriptId, of, "Name", &Logging::instance()).toString();
+    };
+    const IJT other = enter("Other.txt", "1");
+    const QString look = "job.getName() + typeof found + ' b '.trim() + Math.max(1, 2)";
+    for (const char *traces :
+         {"new File(job.getPath())", "found = 1", "var found = 1", "String.prototype.trim = () => 'x'", "Math['max'] = () => 'x'",
+          "[found, Math.max] = [1, 2]", "found \u003d 1", "throw new Error('x')"}) {
+        evaluate(traces, &job);
+        EXPECT_EQ(evaluate(look, &other), "Other.txtundefinedb2") << traces;
+        EXPECT_EQ(evaluate(look, &job), "Day.One.txtundefinedb2") << traces;
+    }
+}
+
 // Whoever adds a variable to the catalogue gives it a value here.
 TEST_F(Evaluators, EveryVariableOfTheCatalogueHasAValue)
 {
