@@ -86,11 +86,23 @@ public:
     ~Guard() { readableFolder.clear(); }
 };
 
-// The file itself is read here; the loader is asked only for what it refers to.
+// The file itself is read here; the loader is asked only for what it refers to. Large texts, such as pictures inside a job, are
+// for documents that define no entities: these can't grow.
 Document readDocument(const QString &path)
 {
     const QByteArray text = FileHandler::readFile(path).value_or(QByteArray());
-    return Document(xmlReadMemory(text.constData(), int(text.size()), QFile::encodeName(path), nullptr, parseOptions), xmlFreeDoc);
+    const bool mayGrow = text.contains("<!DOCTYPE") || text.contains('\0');
+    const QByteArray address = QUrl::fromLocalFile(path).toEncoded();
+    return Document(
+        xmlReadMemory(text.constData(), int(text.size()), address, nullptr, parseOptions | (mayGrow ? 0 : XML_PARSE_HUGE)),
+        xmlFreeDoc);
+}
+
+// By its handle: the library takes a name for an address, and "a%20b" for "a b".
+bool save(xmlDoc *result, xsltStylesheet *stylesheet, const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::WriteOnly) && xsltSaveResultToFd(file.handle(), result, stylesheet) >= 0;
 }
 
 // The texts of the records are also what people look for in the log.
@@ -117,7 +129,7 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
                           xmlFreeDoc);
     if (!result || context->state != XSLT_STATE_OK)
         return Failure{QStringLiteral("Error while applying stylesheet to file '%1'"), job};
-    if (xsltSaveResultToFilename(QFile::encodeName(output), result.get(), stylesheet.get(), 0) < 0)
+    if (!save(result.get(), stylesheet.get(), output))
         return Failure{QStringLiteral("Can't save output file '%1'"), output};
     return std::nullopt;
 }

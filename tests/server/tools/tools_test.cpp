@@ -89,21 +89,21 @@ TEST_F(ToolFlows, EachToolHandsItsResultOn)
     addTool("Compress", {{"UsePassword", "Yes"}, {"Password", "geheim"}});
     addTool("Uncompress", {{"RemoveRedundantFolders", "Yes"}});
     addTool("FileType", {{"FileType", "PDF document (*.pdf)"}});
-    addTool("XSLTTransform", {{"XSLTStylesheet", server_.root() + "/style/s.xsl"}, {"FileType", "txt"}});
+    addTool("XSLTTransform", {{"XSLTStylesheet", server_.root() + "/my style%20/s.xsl"}, {"FileType", "txt"}});
     addTool("JobDismantler", {{"SubfolderLevels", "2"}});
     addTool("ArchiveHierarchy", {});
     addTool("RecycleBin", {{"SaveNrOfJobs", "1"}, {"SaveHoursOfJobs", "0"}});
 
-    write(server_.root() + "/style/s.xsl", R"xml(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+    write(server_.root() + "/my style%20/s.xsl", R"xml(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
 <xsl:output method="text"/><xsl:template match="/"><xsl:value-of select="/job/@client"/>|<xsl:value-of
 select="document(string(/job/@prices))"/></xsl:template></xsl:stylesheet>)xml");
-    write(server_.root() + "/style/prices.xml", "<price>7</price>");
+    write(server_.root() + "/my style%20/prices.xml", "<price>7</price>");
     write(in_("Compress") + "/a.txt", "packed");
     write(server_.root() + "/pack/outer/inner/b.txt", "unpacked");
     write(server_.root() + "/pack/outer/inner/c.txt", "too");
     ASSERT_TRUE(ZipHelper::compressItem(server_.root() + "/pack/outer", in_("Uncompress") + "/b.zip"));
     write(in_("FileType") + "/c.v2.eps", "typed");
-    write(in_("XSLTTransform") + "/d.xml", "<job client=\"Acme\" prices=\"prices.xml\"/>");
+    write(in_("XSLTTransform") + "/d%20.xml", "<job client=\"Acme\" prices=\"prices.xml\"/>");
     write(in_("XSLTTransform") + "/evil.xml", "<job client=\"Acme\" prices=\"/etc/fonts/fonts.conf\"/>");
     write(in_("XSLTTransform") + "/xxe.xml",
           "<!DOCTYPE job [<!ENTITY x SYSTEM \"/etc/fonts/fonts.conf\">]><job client=\"&x;\" prices=\"prices.xml\">&x;</job>");
@@ -122,8 +122,8 @@ select="document(string(/job/@prices))"/></xsl:template></xsl:stylesheet>)xml");
     EXPECT_EQ(read(server_.root() + "/check/a.txt"), "packed");
     EXPECT_TRUE(waitFor([&] { return results("Uncompress") == QStringList{"inner/b.txt", "inner/c.txt"}; }));
     EXPECT_TRUE(waitFor([&] { return results("FileType") == QStringList{"c.pdf"}; }));
-    EXPECT_TRUE(waitFor([&] { return results("XSLTTransform") == QStringList{"d.txt"}; }));
-    EXPECT_EQ(read(out_("XSLTTransform") + "/d.txt").toStdString(), "Acme|7");
+    EXPECT_TRUE(waitFor([&] { return results("XSLTTransform") == QStringList{"d%20.txt"}; }));
+    EXPECT_EQ(read(out_("XSLTTransform") + "/d%20.txt").toStdString(), "Acme|7");
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(server_.dataFolder("ProblemFiles")).size() == 2; }))
         << "a job that reads outside the stylesheet's folder is a problem job";
     EXPECT_TRUE(waitFor([&] { return results("JobDismantler") == QStringList{"one.txt", "two.txt"}; }));
