@@ -13,9 +13,11 @@ namespace {
 
 constexpr int recordsAtOnce = 5000;
 
-QByteArray messageElement(const LogRecord &record)
+QByteArray messageElement(LogRecord record)
 {
     XmlNode message{QStringLiteral("message"), fillMessage(record.operation, record)};
+    record.operation.clear(); // the message says it
+    record.argument.clear();
     writeAttributes(record, message);
     return message.toXml(0) + '\n';
 }
