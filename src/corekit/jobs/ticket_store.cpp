@@ -18,17 +18,20 @@ namespace ZECore {
 namespace {
 
 // Without flushing the disk: a killed process loses nothing that was written, and a job finds its way from its place.
-bool writeTicketFile(const QString &path, const QByteArray &content)
+bool writeFile(const QByteArray &path, const QByteArray &content)
 {
-    const QByteArray target = QFile::encodeName(path), fresh = target + ".new";
-    const int file = ::open(fresh, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    const int file = ::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (file < 0)
         return false;
     const bool written = ::write(file, content.constData(), size_t(content.size())) == content.size();
-    if (::close(file) == 0 && written && ::rename(fresh, target) == 0)
-        return true;
-    ::unlink(fresh);
-    return false;
+    return ::close(file) == 0 && written;
+}
+
+// The former content stays under the other name, for the next one to write over: making and deleting a file for each change of a
+// ticket takes longer than all else that happens to a small job.
+bool putInPlace(const QByteArray &fresh, const QByteArray &target)
+{
+    return ::renameat2(AT_FDCWD, fresh, AT_FDCWD, target, RENAME_EXCHANGE) == 0 || ::rename(fresh, target) == 0;
 }
 
 } // namespace
@@ -45,6 +48,7 @@ bool TicketStore::open(const QString &folder)
     tickets_.clear();
     jobsOfFlow_.clear();
     claimed_.clear();
+    spares_.clear();
     folder_ = QDir::cleanPath(folder);
     return QDir().mkpath(folder_ + QStringLiteral("/done"));
 }
@@ -141,23 +145,33 @@ QList<IJT> TicketStore::all() const
 bool TicketStore::write(const IJT &ticket)
 {
     const QString jobId = ticket.getJobId();
-    QString path, finished;
+    QString path, spare, finished;
     {
         const std::lock_guard lock(mutex_);
         if (folder_.isEmpty() || jobId.isEmpty())
             return false;
         path = file(jobId, false);
+        spare = takeSpare(QFileInfo(path).path());
         if (!tickets_.contains(jobId))
             finished = file(jobId, true); // a finished job may have come back
     }
-    const QByteArray content = ticket.toXml();
-    if (!writeTicketFile(path, content) && !(QDir().mkpath(QFileInfo(path).path()) && writeTicketFile(path, content)))
-        return false;
-    if (!finished.isEmpty())
+    const QByteArray content = ticket.toXml(), target = QFile::encodeName(path), fresh = QFile::encodeName(spare);
+    const bool written = (writeFile(fresh, content) || (QDir().mkpath(QFileInfo(path).path()) && writeFile(fresh, content))) &&
+                         putInPlace(fresh, target);
+    if (written && !finished.isEmpty())
         ::unlink(QFile::encodeName(finished));
     const std::lock_guard lock(mutex_);
-    enter(ticket);
-    return true;
+    spares_[QFileInfo(path).path()].free << spare;
+    if (written)
+        enter(ticket);
+    return written;
+}
+
+QString TicketStore::takeSpare(const QString &folder)
+{
+    Spares &spares = spares_[folder];
+    return spares.free.isEmpty() ? folder + u'/' + QString::number(++spares.made) + QLatin1String(".spare")
+                                 : spares.free.takeLast();
 }
 
 void TicketStore::finish(const IJT &ticket)

@@ -35,13 +35,20 @@ public:
     bool isAnyClaimedBelow(const QString &folder) const;
 
 private:
+    struct Spares // names that nobody is writing to
+    {
+        int made = 0;
+        QStringList free;
+    };
+
     QString file(const QString &jobId, bool finished) const;
+    void enter(const IJT &);                  // the lock is held
+    void leave(const QString &jobId);         // the lock is held
+    QString takeSpare(const QString &folder); // the lock is held
 
     mutable std::mutex mutex_;
     QString folder_;
-    void enter(const IJT &);          // the lock is held
-    void leave(const QString &jobId); // the lock is held
-
+    QHash<QString, Spares> spares_; // by folder
     QHash<QString, IJT> tickets_;
     QHash<QString, QSet<QString>> jobsOfFlow_;
     QSet<QString> claimed_;
