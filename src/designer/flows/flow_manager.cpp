@@ -60,9 +60,12 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
     for (const StoredFlow &stored : merged->flows)
         add(stored);
     if (!merged->setAside.isEmpty())
-        tell(tr("Corrupt flow definition"),
-             tr("These flows could not be read, or the server does not know them. Their files are kept in the backup folder."),
-             merged->setAside);
+        tell(
+            tr("Corrupt flow definition"),
+            tr("These flows could not be read, or the server does not know them. They are kept in '%1'; packages can be imported "
+               "from there.")
+                .arg(m_store.backupFolder()),
+            merged->setAside);
     if (!merged->isStored)
         tell(tr("Flow not saved"), tr("The flows cannot be written to the disk. You can go on working; changes are kept, and "
                                       "written as soon as it works again."));
@@ -73,7 +76,8 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
     }
     if (!mended.isEmpty())
         tell(tr("Corrupt flow definition"),
-             tr("Connections of these flows had lost an end and are gone. The flows as they were are kept in the backup folder."),
+             tr("Connections of these flows had lost an end and are gone. The flows as they were are kept in '%1'.")
+                 .arg(m_store.backupFolder()),
              mended);
     QStringList ids;
     for (const FlowView *view : flows())
@@ -323,6 +327,21 @@ FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
         emit pointsChanged();
     m_shown.show({&view});
     return &view;
+}
+
+// After the connection was lost: another server may have come back, or one that took a flow when nobody listened any more.
+QFuture<void> FlowManager::meetServerAgain()
+{
+    QStringList ids;
+    for (const FlowView *view : flows())
+        ids << view->flowId();
+    watchStates(ids);
+    const auto there = co_await m_connection.getAllFlows();
+    const QList<FlowView *> shown = m_shown.flows();
+    for (const QString &xml : there.value_or(QStringList()))
+        if (const auto unknown = ZECore::Flow::openFromString(xml); unknown && !flow(unknown->getId()))
+            takeOver(unknown);
+    m_shown.show(shown);
 }
 
 QFuture<bool> FlowManager::synchronizeFlow(QString id)

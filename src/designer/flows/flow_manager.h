@@ -50,7 +50,8 @@ public:
     QFuture<bool> synchronizeFlow(QString id);
     QFuture<bool> renameFlow(QString id, QString name);
     void watchStates(const QStringList &ids); // polls until they settle
-    void forget(const QString &id);           // the server has removed it
+    QFuture<void> meetServerAgain();
+    void forget(const QString &id); // the server has removed it
 
     void showFlows(const QStringList &ids);
 

@@ -117,9 +117,8 @@ void FlowPane::showFlows()
 {
     m_tree->refresh();
     refreshResults();
-    const bool isSearching = !m_search->terms().isEmpty();
-    m_views->setCurrentWidget(isSearching ? static_cast<QWidget *>(m_results) : m_tree);
-    if (isSearching)
+    m_views->setCurrentWidget(m_search->terms().isEmpty() ? static_cast<QWidget *>(m_tree) : m_results);
+    if (isSearching())
         m_frame->setEmptyText(m_results->count() ? QString() : tr("No flow matches."));
     else
         m_frame->setEmptyText(m_flows.flows().isEmpty() ? tr("There are no flows yet.") : QString(), m_create);
@@ -174,7 +173,7 @@ QFuture<void> FlowPane::search()
 
 QStringList FlowPane::selectedFlowIds() const
 {
-    if (m_views->currentWidget() == m_tree)
+    if (!isSearching())
         return m_tree->selectedFlowIds();
     QStringList ids;
     for (const QListWidgetItem *row : m_results->selectedItems())
@@ -184,7 +183,7 @@ QStringList FlowPane::selectedFlowIds() const
 
 QString FlowPane::selectedText() const
 {
-    if (m_views->currentWidget() == m_tree)
+    if (!isSearching())
         return m_tree->selectedText();
     QStringList names;
     for (const QListWidgetItem *row : m_results->selectedItems())
@@ -192,9 +191,14 @@ QString FlowPane::selectedText() const
     return names.join(u'\n');
 }
 
+bool FlowPane::isSearching() const
+{
+    return m_views->currentWidget() == m_results;
+}
+
 bool FlowPane::hasSelection() const
 {
-    return m_views->currentWidget() == m_tree ? !m_tree->selectedItems().isEmpty() : !m_results->selectedItems().isEmpty();
+    return isSearching() ? !m_results->selectedItems().isEmpty() : !m_tree->selectedItems().isEmpty();
 }
 
 void FlowPane::selectionChanged()
@@ -214,7 +218,7 @@ void FlowPane::selectionChanged()
 
 std::unique_ptr<GuiLib::PropertyCollection> FlowPane::groupProperties()
 {
-    return m_views->currentWidget() == m_tree ? m_tree->groupProperties() : nullptr;
+    return isSearching() ? nullptr : m_tree->groupProperties();
 }
 
 // The canvas has changed on its own: a tile was opened, a flow created.
@@ -233,7 +237,7 @@ void FlowPane::shownChanged()
 
 bool FlowPane::hasPlaceForNew() const
 {
-    return m_views->currentWidget() == m_tree && m_tree->selectedTops().size() <= 1;
+    return !isSearching() && m_tree->selectedTops().size() <= 1;
 }
 
 void FlowPane::editName(const QString &id)
@@ -271,8 +275,7 @@ void FlowPane::contextMenuEvent(QContextMenuEvent *event)
     auto *menu = new QMenu(this);
     menu->setObjectName(u"flowsMenu"_s);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    const bool isTree = m_views->currentWidget() == m_tree;
-    const bool hasSelection = isTree && !m_tree->selectedItems().isEmpty();
+    const bool isTree = !isSearching(), hasSelection = isTree && this->hasSelection();
     menu->addActions(actions());
     menu->addSeparator();
     menu->addAction(GuiLib::icon(u"group-new"_s), tr("New group"), m_tree, &FlowTree::addGroup)->setEnabled(isTree);
@@ -281,7 +284,7 @@ void FlowPane::contextMenuEvent(QContextMenuEvent *event)
     menu->addAction(GuiLib::icon(u"copy"_s), tr("Copy"), m_tree, &FlowTree::copySelection)->setEnabled(hasSelection);
     menu->addAction(GuiLib::icon(u"paste"_s), tr("Paste"), m_tree, &FlowTree::paste)->setEnabled(isTree && m_tree->canPaste());
     menu->addAction(tr("Copy text"), this, [this] { QGuiApplication::clipboard()->setText(selectedText()); })
-        ->setEnabled(hasSelection || !m_results->selectedItems().isEmpty());
+        ->setEnabled(this->hasSelection());
     menu->addAction(tr("Select all"), static_cast<QAbstractItemView *>(m_views->currentWidget()), &QAbstractItemView::selectAll);
     menu->addSeparator();
     menu->addAction(m_tree->markerColumnAction());

@@ -29,8 +29,9 @@ public:
     FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown, QWidget *parent = nullptr);
 
     QStringList selectedFlowIds() const; // those of selected groups included
-    bool hasSelection() const;           // an empty group, too
-    bool hasPlaceForNew() const;         // not while searching, nor with several rows selected
+    bool isSearching() const;
+    bool hasSelection() const;   // an empty group, too
+    bool hasPlaceForNew() const; // not while searching, nor with several rows selected
     void editName(const QString &id);
     void markSelectedFlows(const QString &marker);
     void setCreateAction(QAction *createFlow);

@@ -119,9 +119,11 @@ QString FlowStore::backupFolder() const
 
 QString FlowStore::keepPackage(const Flow &flow) const
 {
-    const QString folder = backupFolder();
-    const QString path = folder + u'/' + ZECore::sanitizeNameKeepTail(flow.getFlowName()).trimmed() + u".sflow"_s;
-    return !folder.isEmpty() && writePackage(flow, path) ? path : QString();
+    const QString start = backupFolder() + u'/' + ZECore::sanitizeNameKeepTail(flow.getFlowName()).trimmed();
+    QString path = start + u".sflow"_s;
+    for (int number = 1; QFileInfo::exists(path); ++number)
+        path = u"%1 %2.sflow"_s.arg(start).arg(number);
+    return !backupFolder().isEmpty() && writePackage(flow, path) ? path : QString();
 }
 
 bool FlowStore::setAside(const QString &path)
@@ -189,7 +191,8 @@ bool FlowStore::setAsideAll(const QStringList &strangers, MergeResult &result)
 {
     for (const QString &path : strangers) {
         const auto flow = Flow::open(path);
-        if (!setAside(path))
+        const bool isPacked = flow && !keepPackage(*flow).isEmpty() && QFile::remove(path);
+        if (!isPacked && !setAside(path))
             return false;
         result.setAside << (flow ? flow->getFlowName() : QFileInfo(path).fileName());
     }

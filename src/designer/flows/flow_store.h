@@ -41,7 +41,8 @@ public:
     QString nextFlowFileName();
     QFuture<bool> save(ZECore::FlowPtr flow, QString path, bool renewTimeStamp); // returns at once; the newest of a path wins
     void remove(const QString &path);
-    bool setAside(const QString &path);                  // into backup/<time>/
+    QString backupFolder() const;                        // backup/<time>/; empty when it cannot be made
+    bool setAside(const QString &path);                  // into it
     QString keepPackage(const ZECore::Flow &flow) const; // there, too; empty: it cannot be written
 
 private:
@@ -58,7 +59,6 @@ private:
     bool setAsideAll(const QStringList &strangers, MergeResult &result);
     bool replaceFolder(QList<StoredFlow> &flows) const;
     void keepFolder(QList<StoredFlow> &flows);
-    QString backupFolder() const;
 
     const QString m_folder, m_backupFolder; // one for all that this store sets aside
     int m_fileCounter = 0;

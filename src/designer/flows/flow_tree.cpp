@@ -302,6 +302,8 @@ void FlowTree::refresh()
     };
     show(show, invisibleRootItem());
     m_isFilling = false;
+    const QList<QTreeWidgetItem *> tops = rowsOf(invisibleRootItem());
+    setRootIsDecorated(std::any_of(tops.begin(), tops.end(), isGroup));
     sortRows();
 }
 
@@ -626,6 +628,9 @@ void FlowTree::dropEvent(QDropEvent *event)
     const QStringList packages = packagesIn(*event->mimeData());
     if (!packages.isEmpty()) {
         event->acceptProposedAction();
+        clearSelection(); // they come to where they were dropped
+        if (QTreeWidgetItem *target = itemAt(event->position().toPoint()))
+            setCurrentItem(target);
         return emit packagesDropped(packages);
     }
     if (event->modifiers() == Qt::ControlModifier) { // copies, where they were dropped

@@ -82,7 +82,7 @@ bool canCreateFlow(const Situation &now)
 }
 bool canDuplicateFlows(const Situation &now)
 {
-    return canCreateFlow(now) && !now.flows.isEmpty();
+    return now.connected && now.flowsOpen && !now.flows.isEmpty() && !now.searchesFlows;
 }
 bool canDeleteFlows(const Situation &now)
 {

@@ -265,6 +265,7 @@ Situation WorkspaceActions::situation() const
     now.dashboardOpen = m_window.isOpen(u"Dashboard"_s);
     now.placeForNew = m_window.flowPane().hasPlaceForNew();
     now.flowRowSelected = m_window.flowPane().hasSelection();
+    now.searchesFlows = m_window.flowPane().isSearching();
     now.anyFlow = !m_workspace.flows.flows().isEmpty();
     now.anyRunning = m_workspace.flows.isAnyFlowRunning();
     now.scrolls = canvas.horizontalScrollBar()->maximum() > canvas.horizontalScrollBar()->minimum() ||

@@ -14,7 +14,7 @@ struct Situation // worked out once for all commands
     bool connected = false, processing = false;
     bool canvasOpen = false, canvasFocused = false, flowsOpen = false, messagesOpen = false, statisticsOpen = false,
          usersOpen = false, dashboardOpen = false;
-    bool placeForNew = false, flowRowSelected = false; // in the flows pane; a group counts
+    bool placeForNew = false, flowRowSelected = false, searchesFlows = false; // in the flows pane; a group counts
     bool anyFlow = false, anyRunning = false;
 
     const FlowView *view = nullptr; // the only flow shown

@@ -63,11 +63,8 @@ WorkspaceCore::WorkspaceCore(const Options &options)
     m_workspace.dialog.setParent(&m_window, m_workspace.dialog.windowFlags());
     connect(&m_window, &WorkspaceWindow::closeWanted, this, &WorkspaceCore::close);
     connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, [this](bool connected) {
-        QStringList ids;
-        for (const FlowView *flow : m_workspace.flows.flows())
-            ids << flow->flowId();
         if (connected)
-            m_workspace.flows.watchStates(ids);
+            m_workspace.flows.meetServerAgain();
     });
 }
 

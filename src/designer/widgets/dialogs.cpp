@@ -142,6 +142,14 @@ void DialogFrame::setError(const QString &error)
     m_error->setVisible(!error.isEmpty());
     if (QPushButton *ok = m_buttons->button(QDialogButtonBox::Ok))
         ok->setEnabled(error.isEmpty());
+    if (isVisible())
+        makeRoom();
+}
+
+// Wrapped texts need their height at this width.
+void DialogFrame::makeRoom()
+{
+    resize(width(), std::max(height(), layout()->totalHeightForWidth(width())));
 }
 
 void DialogFrame::rememberAs(const QString &settingsKey)
@@ -155,13 +163,16 @@ void DialogFrame::rememberAs(const QString &settingsKey)
         move(place.toPoint());
 }
 
-// Wrapped texts need their height at this width. The keyboard begins with the content, which came after the buttons.
+// The keyboard begins with the content, though the buttons were there before.
 void DialogFrame::showEvent(QShowEvent *event)
 {
-    for (QAbstractButton *button : m_buttons->buttons())
-        if (QWidget *last = previousInFocusChain(); last != button)
-            setTabOrder(last, button);
-    resize(width(), std::max(height(), layout()->totalHeightForWidth(width())));
+    const auto isField = [this](const QWidget *widget) {
+        return widget->focusPolicy() & Qt::TabFocus && widget->isVisibleTo(this) && !m_buttons->isAncestorOf(widget);
+    };
+    for (QWidget *next = nextInFocusChain(); next != this && !focusWidget(); next = next->nextInFocusChain())
+        if (isField(next))
+            next->setFocus();
+    makeRoom();
     QDialog::showEvent(event);
 }
 

@@ -33,6 +33,8 @@ protected:
     void hideEvent(QHideEvent *event) override;
 
 private:
+    void makeRoom();
+
     QVBoxLayout *m_content;
     QLabel *m_error;
     QDialogButtonBox *m_buttons;

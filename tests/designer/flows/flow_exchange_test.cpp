@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QDir>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -93,8 +94,12 @@ TEST(FlowExchange, OnlyThePasswordOpensALock)
 {
     Exchange flows;
     FlowView &flow = *flows.designer.flow(u"A"_s);
-    flow.lock(u"secret"_s);
-    EXPECT_FALSE(flow.isEditable());
+    flows.exchange().lockFlows({flow.flowId()});
+    ASSERT_TRUE(eventually([&] { return qobject_cast<QLineEdit *>(QApplication::focusWidget()); })); // begins with the password
+    for (const char *field : {"password", "again"})
+        QTest::keyClicks(QApplication::activeWindow()->findChild<QLineEdit *>(QLatin1StringView(field)), u"secret"_s);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    ASSERT_TRUE(eventually([&] { return flow.isLocked() && !flow.isEditable(); }));
     flows.exchange().unlockFlows({flow.flowId()});
     flows.designer.type(u"wrong"_s);
     QMessageBox *message = flows.designer.message(u"Unlock failed"_s);
