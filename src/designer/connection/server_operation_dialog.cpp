@@ -146,8 +146,8 @@ void ServerOperationDialog::showTexts()
 // Clicks and keys rest, but for this dialog and others that ask something meanwhile.
 bool ServerOperationDialog::eventFilter(QObject *object, QEvent *event)
 {
-    if (!comesFromUser(event->type()))
-        return false;
+    if (object->isWindowType() || !comesFromUser(event->type()))
+        return false; // a window hands it on to its widgets
     const auto *widget = qobject_cast<QWidget *>(object);
     return !widget || !qobject_cast<QDialog *>(widget->window());
 }

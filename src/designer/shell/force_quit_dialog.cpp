@@ -6,6 +6,7 @@
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
+#include <QDialogButtonBox>
 #include <QHeaderView>
 #include <QLabel>
 #include <QPushButton>
@@ -29,14 +30,16 @@ ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_reason(ne
     m_elements->setHeaderLabels({tr("Flow element"), tr("Module"), tr("Job")});
     m_elements->header()->setDefaultSectionSize(GuiLib::space(45));
     GuiLib::keepHeader(m_elements->header(), u"ForceQuitDialog"_s);
-    auto *button = new QPushButton(tr("Force quit"));
-    connect(button, &QPushButton::clicked, this, &ForceQuitDialog::forceQuit);
+    auto *buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
+    const QPushButton *force = buttons->addButton(tr("Force quit"), QDialogButtonBox::DestructiveRole);
+    connect(force, &QPushButton::clicked, this, &ForceQuitDialog::forceQuit);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 
     auto *layout = new QVBoxLayout(this);
     layout->setSpacing(GuiLib::space(3));
     layout->addWidget(m_reason);
     layout->addWidget(m_elements, 1);
-    layout->addWidget(button, 0, Qt::AlignRight);
+    layout->addWidget(buttons);
     resize(GuiLib::readDesignerSetting(dialogSizeKey, QSize(560, 320)).toSize().expandedTo(sizeHint()));
 }
 

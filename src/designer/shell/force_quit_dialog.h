@@ -7,7 +7,7 @@ class QTreeWidget;
 
 namespace Pictora {
 
-// What keeps the server from stopping: elements that work, by flow, or that it hangs. What the button does is up to the owner.
+// What keeps the server from stopping: elements that work, by flow, or that it hangs. What the buttons do is up to the owner.
 class ForceQuitDialog : public QDialog
 {
     Q_OBJECT

@@ -180,6 +180,8 @@ void WorkspaceWindow::setViewMode(int mode)
     if (!ViewMode::restore(*this, mode))
         ViewMode::arrangeAnew(*this, mode);
     ViewMode::setCurrent(mode);
+    if (centralWidget())
+        centralWidget()->setFocus();
     m_isArranging = false;
     emit panesChanged();
 }

@@ -89,8 +89,10 @@ void ServerStop::heard(const std::optional<QString> &status, const ProcessRef &s
         offerForce(status->mid(busy.size()));
     else if (m_silence.hasExpired(longestSilence) && SystemProcess::isAlive(server))
         offerForce({});
-    else
+    else if (m_forceQuit) {
         delete m_forceQuit;
+        m_dialog.show();
+    }
 }
 
 void ServerStop::offerForce(const QString &busyElements)
@@ -98,9 +100,11 @@ void ServerStop::offerForce(const QString &busyElements)
     if (!m_forceQuit) {
         m_forceQuit = new ForceQuitDialog(GuiLib::mainWindow());
         connect(m_forceQuit, &ForceQuitDialog::forceQuit, this, &ServerStop::killServer);
+        connect(m_forceQuit, &QDialog::rejected, &m_dialog, &QDialog::reject);
     }
     m_forceQuit->setXml(busyElements);
     m_forceQuit->show();
+    m_dialog.hide(); // it would stand behind
 }
 
 void ServerStop::killServer()

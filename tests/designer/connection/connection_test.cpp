@@ -1,9 +1,13 @@
 #include "designer/connection/ostrel_connection.h"
+#include "designer/connection/server_operation_dialog.h"
 #include "designer/connection/watchdog_connection.h"
 #include "designer/eventually.h"
 #include "designer/stand_in/stand_in.h"
 
 #include <gtest/gtest.h>
+
+#include <QPushButton>
+#include <QTest>
 
 namespace {
 
@@ -68,4 +72,28 @@ TEST(Connection, WatchdogAnswersItsOrders)
     EXPECT_EQ(answerOf(watchdog.ensureRunning()), true);
     EXPECT_EQ(answerOf(watchdog.restartWatchedProcesses()), true);
     EXPECT_EQ(server.asked(), (QStringList{QStringLiteral("Ping"), QStringLiteral("RestartWatchedProcesses")}));
+}
+
+TEST(ServerOperation, KeepsClicksFromAllButDialogs)
+{
+    OstrelConnection nobody(QStringLiteral("Nevaro"), {}, 1);
+    ServerOperationDialog dialog(nobody);
+    QPushButton button;
+    bool isClicked = false;
+    QObject::connect(&button, &QPushButton::clicked, [&] { isClicked = true; });
+    const auto click = [](const QWidget &widget) { // as the system tells it: to the window
+        QTest::mouseClick(widget.window()->windowHandle(), Qt::LeftButton, {},
+                          widget.mapTo(widget.window(), widget.rect().center()));
+    };
+    button.show();
+    {
+        const ZECore::Lease hold = dialog.hold(QStringLiteral("deleting flow"));
+        dialog.show();
+        click(button);
+        EXPECT_FALSE(isClicked);
+        click(*dialog.findChild<QPushButton *>());
+        EXPECT_TRUE(dialog.wasCancelled());
+    }
+    click(button);
+    EXPECT_TRUE(isClicked);
 }
