@@ -52,6 +52,8 @@ QStringList problemJobs(const FlowObject &element)
         return paths;
     };
     const QString folder = problemJobsFolder(element);
+    if (folder.isEmpty()) // QDir would take it for the current folder
+        return {};
     if (element.getFieldAsString(u"ProblemFilesFolderScope"_s) != "All flows"_L1)
         return entries(folder, QDir::AllEntries);
     QStringList jobs;

@@ -163,7 +163,7 @@ void CanvasCommands::reloadScriptPackage(const QString &id)
                         tr("Reload Script Package"));
 }
 
-QFuture<void> CanvasCommands::addElement(QString type, QPoint position)
+QFuture<void> CanvasCommands::addElement(QString type, QPoint position, QString onConnection)
 {
     const ZECore::FlowObjectField path = ZECore::FlowStaticInfoManager::instance().getStaticObject(type).getField(u"Path"_s);
     FieldValues values;
@@ -174,7 +174,7 @@ QFuture<void> CanvasCommands::addElement(QString type, QPoint position)
             co_return;
         values.insert(u"Path"_s, chosen->first());
     }
-    edits::addElement(m_view, type, position, values);
+    edits::addElement(m_view, type, position, values, onConnection);
 }
 
 QFuture<void> CanvasCommands::editField(QString id, QString field, QString editor)

@@ -27,7 +27,8 @@ public:
     void editScriptPackage(const QString &id);
     void reloadScriptPackage(const QString &id);
 
-    QFuture<void> addElement(QString type, QPoint position); // asks for a folder when the type needs one
+    // Asks for a folder when the type needs one.
+    QFuture<void> addElement(QString type, QPoint position, QString onConnection = {});
 
 signals:
     void folderChosen(const QString &path);

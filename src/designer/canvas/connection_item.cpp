@@ -174,7 +174,7 @@ void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, 
         return;
     if (m_isHeld) {
         paintHold(*painter);
-    } else {
+    } else if (!isStraight() || !showsCorner()) {
         painter->setPen(QPen(ink.line, 1.5, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
         painter->setBrush(ink.arrow);
         painter->drawPolygon(m_path.arrow);
@@ -183,6 +183,12 @@ void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, 
         paintBesides(*painter, marks() & ~Running ? ink.line : tone(Tone::Quiet));
     if (m_hasPins && !PlainLook::isOn())
         paintPins(*painter);
+}
+
+// On a straight line it would cover the arrow: there it shows under the pointer only.
+bool ConnectionItem::showsCorner() const
+{
+    return m_hasPins && (!isStraight() || marks().testFlag(Hovered));
 }
 
 void ConnectionItem::paintBesides(QPainter &painter, const QColor &ink) const
@@ -220,7 +226,8 @@ void ConnectionItem::paintPins(QPainter &painter) const
     painter.drawEllipse(m_path.sourcePin, pinRadius - 1, pinRadius - 1);
     painter.drawEllipse(m_path.destinationPin, pinRadius - 1, pinRadius - 1);
     painter.setBrush(tone(Tone::SelectedConnection));
-    painter.drawEllipse(m_path.corner, pinRadius, pinRadius);
+    if (showsCorner())
+        painter.drawEllipse(m_path.corner, pinRadius, pinRadius);
 }
 
 } // namespace Pictora

@@ -36,6 +36,8 @@ private:
     QTransform alongLine() const; // texts and lights lie beside the middle of the line, turned with it
     QRectF nameBox() const;       // there; null: no name is shown
     QRectF lightsBox() const;
+    bool isStraight() const { return m_path.bend.isEmpty(); }
+    bool showsCorner() const;
     void paintHold(QPainter &painter) const;
     void paintBesides(QPainter &painter, const QColor &ink) const; // name and lights
     void paintPins(QPainter &painter) const;

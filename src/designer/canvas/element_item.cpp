@@ -24,12 +24,12 @@ constexpr QRectF badge(20, 19, 15, 15), handle(40, 9, 14, 14), program(-4, 19, 1
 // Selected names are bold. Kept, since a new font costs more than painting with it.
 const QFont &nameFont(bool strong)
 {
-    static QFont base, fonts[2];
-    if (const QFont now = QGuiApplication::font(); base != now || fonts[0].family().isEmpty()) {
-        base = fonts[0] = fonts[1] = now;
-        fonts[1].setWeight(QFont::DemiBold);
+    static QFont plain, bold;
+    if (const QFont now = QGuiApplication::font(); plain != now || bold.weight() != QFont::DemiBold) {
+        plain = bold = now;
+        bold.setWeight(QFont::DemiBold);
     }
-    return fonts[strong];
+    return strong ? bold : plain;
 }
 
 // Two lines at most; a longer name is cut.

@@ -63,7 +63,11 @@ FlowDesignArea::FlowDesignArea(ShownFlows &shown, ElementCatalogue &catalogue, O
     m_scrolling->setInterval(16);
     connect(m_scrolling, &QTimer::timeout, this, &FlowDesignArea::scrollOn);
     connect(&shown, &ShownFlows::changed, this, &FlowDesignArea::showFlows);
-    connect(m_tiles, &FlowTiles::selected, &shown, &ShownFlows::pick);
+    connect(m_tiles, &FlowTiles::selected, this, [this](FlowView *flow) {
+        if (flow)
+            flow->select({}); // the flow itself is in hand, no part of it
+        m_shown.pick(flow);
+    });
     connect(m_tiles, &FlowTiles::opened, this, [this](FlowView *flow) { m_shown.show({flow}); });
     for (const QScrollBar *bar : {horizontalScrollBar(), verticalScrollBar()})
         connect(bar, &QScrollBar::valueChanged, this, &FlowDesignArea::countJobs);

@@ -93,6 +93,7 @@ private:
     void finishConnecting(const QPointF &point);
     void finishMovingEnd(const QPointF &point, bool copy);
     void showAllowed();
+    QString connectionFor(const QString &newType, const QPointF &point) const;
 
     FlowView &m_view;
     CanvasCommands *const m_commands;

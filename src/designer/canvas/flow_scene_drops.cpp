@@ -10,6 +10,7 @@
 
 #include <QFileInfo>
 #include <QGraphicsSceneDragDropEvent>
+#include <QGraphicsView>
 #include <QMimeData>
 
 using namespace Qt::StringLiterals;
@@ -50,6 +51,12 @@ bool namesFolder(const ZECore::FlowObject &element)
     return hasBackingFolder(element) && element.hasField(u"Path"_s);
 }
 
+// The element's picture comes to lie under the pointer.
+QPoint cornerAround(const QPointF &point)
+{
+    return (point - QPointF(ElementItem::pictureSize, ElementItem::pictureSize) / 2).toPoint();
+}
+
 } // namespace
 
 void FlowScene::dragEnterEvent(QGraphicsSceneDragDropEvent *event)
@@ -60,7 +67,7 @@ void FlowScene::dragEnterEvent(QGraphicsSceneDragDropEvent *event)
 void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
 {
     const QMimeData &data = *event->mimeData();
-    const QString under = elementAt(event->scenePos());
+    const QString under = elementAt(event->scenePos()), type = typeIn(data);
     const QStringList paths = localPaths(data);
     const bool hasFolder = !folderFor(m_view.flow()->getFlowObject(under)).isEmpty();
     bool accepted = !paths.isEmpty() && hasFolder;
@@ -68,12 +75,26 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
         const bool isOurs = data.hasFormat(formats::fromOurPanes); // only a running flow takes jobs out of our own panes
         const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir() &&
                               (under.isEmpty() || namesFolder(m_view.flow()->getFlowObject(under)));
-        accepted = isConnectionTool(typeIn(data)) ? ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), under)
+        accepted = isConnectionTool(type) ? ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), under)
                                                   : data.hasFormat(formats::elementType) || (!isOurs && (isFolder || accepted));
     }
+    const bool isNew = accepted && data.hasFormat(formats::elementType) && !isConnectionTool(type);
+    const QString target = !accepted ? QString() : isNew ? connectionFor(type, event->scenePos()) : under;
     for (ElementItem *element : std::as_const(m_elements))
-        element->setMark(FlowItem::Target, accepted && element->id() == under);
+        element->setMark(FlowItem::Target, element->id() == target);
+    for (ConnectionItem *connection : std::as_const(m_connections))
+        connection->setMark(FlowItem::Target, connection->id() == target);
     event->setAccepted(accepted);
+}
+
+// The one that an element of this type would be put into, tried on a copy of the flow.
+QString FlowScene::connectionFor(const QString &newType, const QPointF &point) const
+{
+    const FlowItem *item = flowItemAt(point);
+    if (!item || m_elements.contains(item->id()))
+        return {};
+    const std::shared_ptr<ZECore::Flow> trial = m_view.flow()->clone();
+    return connectionUnder(*trial, placeElement(*trial, newType, cornerAround(point)).getId(), {item->id()});
 }
 
 void FlowScene::dragLeaveEvent(QGraphicsSceneDragDropEvent *)
@@ -84,17 +105,18 @@ void FlowScene::dragLeaveEvent(QGraphicsSceneDragDropEvent *)
 void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
 {
     leaveMode();
+    for (QGraphicsView *shown : views())
+        shown->setFocus(); // keys go to what was dropped
     const QString under = elementAt(event->scenePos()), type = typeIn(*event->mimeData());
     const QStringList paths = localPaths(*event->mimeData());
-    const QPoint corner = (event->scenePos() - QPointF(ElementItem::pictureSize, ElementItem::pictureSize) / 2).toPoint();
+    const QPoint corner = cornerAround(event->scenePos());
     const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir();
-    const FlowItem *item = flowItemAt(event->scenePos());
-    const QString onConnection = item && under.isEmpty() ? item->id() : QString();
+    const QString onConnection = connectionFor(type.isEmpty() ? u"Folder"_s : type, event->scenePos());
 
     if (m_view.isEditable() && isConnectionTool(type)) {
         startConnection(under);
     } else if (m_view.isEditable() && !type.isEmpty()) {
-        edits::addElement(m_view, type, corner, {}, onConnection);
+        m_commands->addElement(type, corner, onConnection);
     } else if (m_view.isEditable() && isFolder && under.isEmpty()) {
         edits::addElement(m_view, u"Folder"_s, corner, {{u"Path"_s, QFileInfo(paths.first()).canonicalFilePath()}}, onConnection);
     } else if (m_view.isEditable() && isFolder && namesFolder(m_view.flow()->getFlowObject(under))) {

@@ -16,8 +16,11 @@ namespace {
 
 int countEntries(const FlowObject &element)
 {
+    const QString folder = backingFolder(element);
+    if (folder.isEmpty()) // QDir would take it for the current one
+        return 0;
     const std::unique_ptr<FileFilter> skipped = FileFilter::getSkipFoldersFilter(element);
-    QDirIterator entries(backingFolder(element), QDir::AllEntries | QDir::NoDotAndDotDot);
+    QDirIterator entries(folder, QDir::AllEntries | QDir::NoDotAndDotDot);
     int count = 0;
     while (entries.hasNext() && count < ElementItem::endless) {
         entries.next();
