@@ -37,9 +37,12 @@ ConnectionItem::ConnectionItem(const ZECore::FlowObject &connection, const Eleme
 void ConnectionItem::setConnection(const ZECore::FlowObject &connection, const ElementItem &source,
                                    const ElementItem &destination)
 {
+    const bool isKnown = m_source && connection.hasSameContent(object());
     setObject(connection);
     m_source = &source;
     m_destination = &destination;
+    if (isKnown && m_from == source.outline() && m_to == destination.outline())
+        return;
     m_factor = connection.getFieldAsInt(u"CorneringFactor"_s);
     m_isTrafficLight = connection.getType() == "TrafficLight"_L1;
     m_isHeld = connection.getFieldAsBool(u"Hold"_s);
@@ -53,8 +56,14 @@ void ConnectionItem::setConnection(const ZECore::FlowObject &connection, const E
 void ConnectionItem::reroute()
 {
     prepareGeometryChange();
-    m_path = ConnectionPath(m_source->outline(), m_destination->outline(), m_factor);
+    m_from = m_source->outline();
+    m_to = m_destination->outline();
+    m_path = ConnectionPath(m_from, m_to, m_factor);
     m_line = m_path.line();
+    const qreal around = std::max({grip, m_isTrafficLight ? TrafficLights::size.width() : 0, m_nameWidth ? 24.0 : 0});
+    m_bounds = QPolygonF({m_path.corner, m_source->center(), m_destination->center()})
+                   .boundingRect()
+                   .adjusted(-around, -around, around, around);
     update();
 }
 
@@ -113,14 +122,6 @@ bool ConnectionItem::hasNameAt(const QPointF &scenePoint) const
 QPointF ConnectionItem::namePlace() const
 {
     return m_path.carrier.center() - QPointF(0, QFontMetricsF(QGuiApplication::font()).height() + nameGap);
-}
-
-QRectF ConnectionItem::boundingRect() const
-{
-    const qreal around = std::max({grip, m_isTrafficLight ? TrafficLights::size.width() : 0, m_nameWidth ? 24.0 : 0});
-    return QPolygonF({m_path.corner, m_source->center(), m_destination->center()})
-        .boundingRect()
-        .adjusted(-around, -around, around, around);
 }
 
 QPainterPath ConnectionItem::shape() const

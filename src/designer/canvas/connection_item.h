@@ -26,7 +26,7 @@ public:
     QPointF center() const override { return m_path.carrier.center(); }
     bool hasNameAt(const QPointF &scenePoint) const override;
     QPointF namePlace() const override;
-    QRectF boundingRect() const override;
+    QRectF boundingRect() const override { return m_bounds; }
     QPainterPath shape() const override;
     void paint(QPainter *painter, const QStyleOptionGraphicsItem *option, QWidget *widget) override;
 
@@ -42,10 +42,12 @@ private:
     void paintBesides(QPainter &painter, const QColor &ink) const; // name and lights
     void paintPins(QPainter &painter) const;
 
-    const ElementItem *m_source, *m_destination;
+    const ElementItem *m_source = nullptr, *m_destination = nullptr;
+    Outline m_from, m_to; // of both, as the line was drawn
     int m_factor = 0;
     bool m_isHeld = false, m_isTrafficLight = false, m_hasPins = false;
     ConnectionPath m_path;
+    QRectF m_bounds;
     QPainterPath m_line;
     QStaticText m_name;
     qreal m_nameWidth = 0;

@@ -64,15 +64,20 @@ ElementItem::ElementItem(const ZECore::FlowObject &element)
 
 void ElementItem::setElement(const ZECore::FlowObject &element)
 {
-    const QString name = object().getName(), type = object().getType();
-    setObject(element);
+    const ZECore::FlowObject before = object();
+    const bool isKnown = m_picture && element.hasSameContent(before);
+    const QString id = element.getId();
+    const ZECore::FlowPtr flow = element.getFlow();
+    setObject(element, flow ? flow->getIncomingConnections(id).size() + flow->getOutgoingConnections(id).size() : 0);
     setPos(element.getFieldAsInt(u"Xpos"_s), element.getFieldAsInt(u"Ypos"_s));
+    if (isKnown)
+        return;
     const bool hasProgram = element.getType() == "Application"_L1 && element.getFieldAsBool(u"KnownApp"_s);
     const QString path = hasProgram ? element.getFieldAsString(u"Path"_s) : QString();
     m_program = path.isEmpty() ? QIcon() : QIcon::fromTheme(QFileInfo(path).completeBaseName());
-    if (!m_picture || element.getType() != type)
+    if (!m_picture || element.getType() != before.getType())
         m_picture = ElementPicture::of(element.getType());
-    if (m_nameLines.isEmpty() || element.getName() != name)
+    if (m_nameLines.isEmpty() || element.getName() != before.getName())
         layOutName();
 }
 

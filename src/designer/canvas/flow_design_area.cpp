@@ -376,7 +376,7 @@ void FlowDesignArea::contextMenuEvent(QContextMenuEvent *event)
 QString FlowDesignArea::sentence() const
 {
     if (flowScene())
-        return flowScene()->contentRect().isEmpty() ? tr("Drag elements here from the elements pane.") : QString();
+        return flowScene()->isEmpty() ? tr("Drag elements here from the elements pane.") : QString();
     if (m_shown.flows().isEmpty())
         return tr("Select a flow in the flows pane.");
     return scene() == m_tiles

@@ -8,11 +8,8 @@
 
 namespace Pictora {
 
-void FlowItem::setObject(const ZECore::FlowObject &object)
+void FlowItem::setObject(const ZECore::FlowObject &object, qsizetype connections)
 {
-    const ZECore::FlowPtr flow = object.getFlow();
-    const QString id = object.getId();
-    const qsizetype connections = flow ? flow->getIncomingConnections(id).size() + flow->getOutgoingConnections(id).size() : 0;
     if (connections != m_connections || !object.hasSameContent(m_object)) {
         m_isIncomplete.reset();
         update();

@@ -54,7 +54,7 @@ public:
     virtual QPointF namePlace() const = 0; // its middle, in the scene: where the name is, or would be
 
 protected:
-    void setObject(const ZECore::FlowObject &object);  // of the newest snapshot
+    void setObject(const ZECore::FlowObject &object, qsizetype connections = 0); // of the newest snapshot
     static bool showsDetails(const QPainter &painter); // texts and marks: below a third of the full size nobody reads them
 
 private:

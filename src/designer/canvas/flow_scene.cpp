@@ -109,6 +109,7 @@ void FlowScene::showFlow()
     showElements();
     showConnections();
     showBackground();
+    forgetJobs();
     showSelection();
     fitSceneRect();
 }
@@ -173,15 +174,19 @@ bool FlowScene::isCounted(const FlowObject &element) const
     return element.getType() == "ProblemFilesFolder"_L1 || (m_view.isActive() && hasBackingFolder(element));
 }
 
+void FlowScene::forgetJobs()
+{
+    for (ElementItem *element : std::as_const(m_elements))
+        if (element->jobs() >= 0 && !isCounted(element->object()))
+            element->setJobs(-1);
+}
+
 void FlowScene::countJobs(const QRectF &visible)
 {
     QList<FlowObject> inSight;
-    for (ElementItem *element : std::as_const(m_elements)) {
-        if (isCounted(element->object()) && element->sceneBoundingRect().intersects(visible))
-            inSight << element->object();
-        else if (!isCounted(element->object()))
-            element->setJobs(-1);
-    }
+    for (const QGraphicsItem *item : visible.isEmpty() ? QList<QGraphicsItem *>() : items(visible))
+        if (item->type() == FlowItem::Type && isCounted(static_cast<const FlowItem *>(item)->object()))
+            inSight << static_cast<const FlowItem *>(item)->object();
     if (!m_jobCounter) {
         if (inSight.isEmpty())
             return;

@@ -30,6 +30,7 @@ public:
     void showProblems(const QMap<QString, QString> &problems); // element id: message, from the dashboard
     void setActiveLook(bool active);                           // the keyboard is here
     QRectF contentRect() const;                                // what is drawn; empty without elements
+    bool isEmpty() const { return m_elements.isEmpty() && m_header.isNull(); }
 
     FlowView &view() const { return m_view; }
     CanvasCommands &commands() { return *m_commands; }
@@ -75,6 +76,7 @@ private:
     void showConnections();
     void showMarks();
     void showBackground();
+    void forgetJobs();
     bool isCounted(const ZECore::FlowObject &element) const;
     void setRoom(const QRectF &room);
     void hover(const QPointF &point);

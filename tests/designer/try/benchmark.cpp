@@ -20,19 +20,23 @@
 #include <QTest>
 
 #include <cstdio>
+#include <ctime>
 
 using namespace Pictora;
 
 namespace {
 
+// By the clock and by the processor: other work on the machine counts for the first only.
 template<class Work>
 void measure(const char *what, int times, Work work)
 {
     QElapsedTimer timer;
     timer.start();
+    const std::clock_t start = std::clock();
     for (int i = 0; i < times; ++i)
         work(i);
-    std::printf("%-44s %7.2f ms\n", what, double(timer.nsecsElapsed()) / 1e6 / times);
+    const double processor = double(std::clock() - start) * 1000 / CLOCKS_PER_SEC;
+    std::printf("%-44s %7.2f ms %7.2f ms\n", what, double(timer.nsecsElapsed()) / 1e6 / times, processor / times);
 }
 
 void measureMessages(int count)
