@@ -7,6 +7,8 @@
 
 #include <arpa/inet.h>
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -92,6 +94,7 @@ TEST(SoapListener, AnswersAnyClient)
     for (const auto &[call, answer] : answers)
         EXPECT_NE(curl(service.url(), envelope(call)).find(answer), std::string::npos) << curl(service.url(), envelope(call));
     EXPECT_NE(curl(service.url(), "<hello/>").find("Method 'hello' not implemented"), std::string::npos);
+    EXPECT_NE(curl(service.url(), "", "-G").find("GET method not implemented"), std::string::npos);
 }
 
 TEST(SoapListener, RefusesWhatAWebPageCouldSendAndAttachments)
@@ -113,6 +116,18 @@ TEST(SoapListener, RefusesWhatAWebPageCouldSendAndAttachments)
         EXPECT_EQ(curl("http://127.0.0.1:" + std::to_string(open.port()), "x", "-H 'Content-Type: " + std::string(type) + "'")
                       .substr(0, 3),
                   "415");
+}
+
+TEST(SoapListener, TheAnswerReachesWhoIsStillSending)
+{
+    SoapListener service({.namespaces = krp::namespaces, .serve = krp::soap_serve});
+    ASSERT_TRUE(service.start());
+    const std::string large = testing::TempDir() + "large attachment";
+    std::ofstream(large).close();
+    std::filesystem::resize_file(large, 50'000'000);
+    const std::string options = "-H 'Content-Type: application/dime' -H 'Expect:' --data-binary '@" + large + "'";
+    EXPECT_EQ(curl("http://127.0.0.1:" + std::to_string(service.port()), "", options).substr(0, 3), "415");
+    std::filesystem::remove(large);
 }
 
 TEST(SoapListener, SilentConnectionsDelayNeitherCallsNorTheEnd)
