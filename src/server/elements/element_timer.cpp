@@ -11,7 +11,7 @@ using namespace ZECore;
 
 namespace {
 
-constexpr auto firstInterval = std::chrono::seconds(300);
+constexpr auto firstInterval = std::chrono::seconds(300), whileHeld = std::chrono::seconds(10);
 constexpr auto askAgainAfter = std::chrono::milliseconds(500);
 
 // Asks until the answer is a lease; false when a stop came first.
@@ -38,10 +38,23 @@ FETimer::FETimer(const QString &flowId, const QString &elementId, FlowElementAda
 {
 }
 
+// A script that has not chosen its interval yet runs soon after its element is released.
+bool FETimer::isHeld(const FlowObject &element)
+{
+    const bool isHeld = !element.acceptFile();
+    if (isHeld && m_timer.interval() == firstInterval) {
+        m_timer.setInterval(whileHeld);
+        m_looksOften = true;
+    } else if (!isHeld && std::exchange(m_looksOften, false)) {
+        m_timer.setInterval(firstInterval);
+    }
+    return isHeld;
+}
+
 void FETimer::fire(std::stop_token stop)
 {
     const FlowPtr flow = IFlowManager::instance()->getFlow(m_flowId);
-    if (!flow || !flow->getFlowObject(m_elementId).acceptFile())
+    if (!flow || isHeld(flow->getFlowObject(m_elementId)))
         return;
     const Lease element = waitFor(stop, [this] { return m_adaptor.acquirePlugin(m_flowId, m_elementId, nullptr); });
     const bool takesGroup = m_adaptor.getExecutionMode() == ExecutionMode::Serialized;

@@ -3,6 +3,7 @@
 #include "corekit/base/lease.h"
 #include "corekit/base/runnable.h"
 #include "corekit/base/timer_thread.h"
+#include "corekit/flow/flow_object.h"
 
 #include <QString>
 
@@ -24,10 +25,12 @@ public:
 
 private:
     void fire(std::stop_token stop);
+    bool isHeld(const ZECore::FlowObject &element);
 
     const QString m_flowId, m_elementId;
     FlowElementAdaptor &m_adaptor;
     ExecutionGroupCounter &m_groups;
+    bool m_looksOften = false; // while its element is on hold
     ZECore::TimerThread m_timer;
     const ZECore::Lease m_registration; // the script may set the interval as long as the timer lives
 };
