@@ -30,10 +30,16 @@ struct LogManager::Private
     void reportToTextLog(const QString &text);
     void exportDays();
 
+    struct Entry
+    {
+        LogMessage message;
+        qint64 time; // in milliseconds: the writing thread makes a text of it
+    };
+
     std::mutex queueMutex;
     struct Queue
     {
-        QList<LogRecord> records;
+        QList<Entry> entries;
         QList<LogDatabase::Stay> stays;
         int lost = 0;
     } queue;
@@ -62,14 +68,14 @@ void LogManager::Private::add(const LogMessage &message)
     qsizetype size = 0;
     {
         const std::lock_guard lock(queueMutex);
-        const QDateTime now = QDateTime::currentDateTime(); // under the lock: records are queued in the order of their times
+        const qint64 now = QDateTime::currentMSecsSinceEpoch(); // under the lock: records are queued in the order of their times
         running.note(message, now);
-        size = queue.records.size();
+        size = queue.entries.size();
         if (size >= mostQueued) {
             ++queue.lost;
             return;
         }
-        queue.records.emplace_back().assignLogMessage(message, now);
+        queue.entries.append({message, now});
     }
     if (isSafe)
         writeQueued();
@@ -96,13 +102,16 @@ void LogManager::Private::writeQueued()
         const std::lock_guard lock(queueMutex);
         taken = std::exchange(queue, {});
     }
-    if (hasTextLog) {
-        for (const LogRecord &record : taken.records)
+    QList<LogRecord> records;
+    for (const Entry &entry : std::as_const(taken.entries)) {
+        LogRecord &record = records.emplace_back();
+        record.assignLogMessage(entry.message, QDateTime::fromMSecsSinceEpoch(entry.time));
+        if (hasTextLog)
             textLog.add(record);
     }
     if (taken.lost > 0)
         reportToTextLog(QStringLiteral("%1 log records were lost: the disk did not answer").arg(taken.lost));
-    store(taken.records);
+    store(records);
     for (const LogDatabase::Stay &stay : taken.stays)
         database.addStay(stay);
     textLog.flush();

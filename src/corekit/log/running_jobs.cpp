@@ -20,7 +20,7 @@ bool tellsProgress(LogType type)
 
 } // namespace
 
-void RunningJobs::note(const LogMessage &message, const QDateTime &time)
+void RunningJobs::note(const LogMessage &message, qint64 time)
 {
     if (!tellsProgress(message.type))
         return;
@@ -54,7 +54,7 @@ QString RunningJobs::toXml() const
     const std::lock_guard lock(mutex);
     for (const Job &job : jobs) {
         LogRecord record;
-        record.assignLogMessage(job.latest, job.started);
+        record.assignLogMessage(job.latest, QDateTime::fromMSecsSinceEpoch(job.started));
         info.add(QStringLiteral("ProgressItem"), fillMessage(record.operation, record))
             .setAttribute(QStringLiteral("Module"), record.module)
             .setAttribute(QStringLiteral("Ticket"), record.ticket)

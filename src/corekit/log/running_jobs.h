@@ -11,7 +11,7 @@ namespace ZECore {
 class RunningJobs
 {
 public:
-    void note(const LogMessage &, const QDateTime &);
+    void note(const LogMessage &, qint64 time); // in milliseconds
     void clear();
     QString toXml() const;
 
@@ -19,7 +19,7 @@ private:
     struct Job
     {
         LogMessage latest;
-        QDateTime started;
+        qint64 started;
         double whole = 100; // what the progress values count towards
         int percent = -1;   // -1: nobody knows
     };

@@ -15,6 +15,8 @@ using ZECore::EnvManager;
 int main(int argc, char **argv)
 {
     ::umask(0002);
+    if (!qEnvironmentVariableIsSet("TZ")) // else each look at the clock asks the disk whether the zone is still the same
+        qputenv("TZ", ":/etc/localtime");
     QCoreApplication application(argc, argv);
     EnvManager::initialize(QStringLiteral("Customization.xml"));
     const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
