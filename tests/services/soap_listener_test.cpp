@@ -135,7 +135,7 @@ TEST(SoapListener, SilentConnectionsDelayNeitherCallsNorTheEnd)
     Service service;
     ASSERT_TRUE(service.listener.start());
     std::vector<int> silent;
-    for (int i = 0; i < 5; ++i)
+    for (int i = 0; i < 60; ++i) // more than it serves side by side
         silent.push_back(connectSilently(service.listener.port()));
     EXPECT_EQ(ping(service), 0);
     const auto start = std::chrono::steady_clock::now();
