@@ -55,10 +55,18 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
     const auto merged = co_await m_store.merge(fromServer);
     if (!merged)
         co_return false;
+    QStringList shownIds;
+    for (const FlowView *view : m_shown.flows())
+        shownIds << view->flowId();
     m_shown.show({});
     m_flows.clear();
     for (const StoredFlow &stored : merged->flows)
         add(stored);
+    QList<FlowView *> shown;
+    for (const QString &id : std::as_const(shownIds))
+        if (FlowView *view = flow(id))
+            shown << view;
+    m_shown.show(shown);
     if (!merged->setAside.isEmpty())
         tell(
             tr("Corrupt flow definition"),

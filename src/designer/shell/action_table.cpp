@@ -205,7 +205,7 @@ const ActionRow rows[] = {
     {"resetViewAction", TEXT("Reset &view"), none, none, none, none, none, nullptr, [](Commands &c) { c.window().resetView(); }},
     {"importUsersAction", TEXT("&Import users..."), "import", none, TEXT("Import users info"), none, "Users", isConnected, [](Commands &c) { c.window().usersPane().importUsers(); }},
     {"exportUsersAction", TEXT("E&xport users..."), "export", none, TEXT("Export users info"), none, "Users", isConnected, [](Commands &c) { c.window().usersPane().exportUsers(); }},
-    {"zoomInAction", TEXT("&Zoom in"), "zoom-in", "Ctrl++", none, none, none, nullptr, [](Commands &c) { c.window().canvas().zoom(1); }},
+    {"zoomInAction", TEXT("&Zoom in"), "zoom-in", "Ctrl++; Ctrl+=", none, none, none, nullptr, [](Commands &c) { c.window().canvas().zoom(1); }},
     {"zoomOutAction", TEXT("Zoom &out"), "zoom-out", "Ctrl+-", none, none, none, nullptr, [](Commands &c) { c.window().canvas().zoom(-1); }},
 };
 

@@ -16,8 +16,8 @@
 #include "designer/wizard/flow_wizard.h"
 #include "env/env_manager.h"
 
-#include <QApplication>
 #include <QClipboard>
+#include <QGuiApplication>
 #include <QMimeData>
 #include <QPageSetupDialog>
 #include <QPrintDialog>
@@ -74,8 +74,8 @@ QFuture<void> Commands::cleanUp()
 void Commands::exportLogs()
 {
     const QList<GuiLib::MessagePane *> panes = m_window.messagePanes();
-    const auto nearness = [](const GuiLib::MessagePane *pane) {
-        return 2 * pane->isAncestorOf(QApplication::focusWidget()) + pane->isVisible();
+    const auto nearness = [this](const GuiLib::MessagePane *pane) {
+        return 2 * pane->isAncestorOf(m_window.inHand()) + pane->isVisible();
     };
     (*std::ranges::max_element(panes, {}, nearness))->exportLogs();
 }
@@ -139,7 +139,7 @@ void Commands::holdOrRelease()
 
 void Commands::retry()
 {
-    if (m_window.dashboard().hasFocus() && m_window.dashboard().canRetrySelection())
+    if (m_window.inHand() == &m_window.dashboard() && m_window.dashboard().canRetrySelection())
         return m_window.dashboard().retryCurrentSelection();
     flow()->scene().commands().retryJobs(flow()->selectedIds().first());
 }

@@ -16,9 +16,10 @@
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
+#include <QApplication>
 #include <QCloseEvent>
+#include <QDialog>
 #include <QDockWidget>
-#include <QGuiApplication>
 #include <QLabel>
 #include <QMenu>
 #include <QMenuBar>
@@ -72,6 +73,10 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
     m_server->setObjectName(u"serverState"_s);
     menuBar()->setCornerWidget(m_server);
 
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) {
+        if (now && now != menuBar() && !qobject_cast<QMenu *>(now) && !qobject_cast<QDialog *>(now->window()))
+            m_inHand = now;
+    });
     connect(m_elements, &ElementsPane::elementChosen, m_canvas, &FlowDesignArea::addElement);
     connect(&workspace.shown, &ShownFlows::changed, this, &WorkspaceWindow::showTitle);
     connect(&workspace.flows, &FlowManager::flowsChanged, this, &WorkspaceWindow::showTitle);

@@ -3,6 +3,7 @@
 #include "designer/shell/view_modes.h"
 
 #include <QMainWindow>
+#include <QPointer>
 
 class QLabel;
 
@@ -37,7 +38,8 @@ public:
     QList<GuiLib::MessagePane *> messagePanes() const { return m_messages; }
     QList<StatisticsPane *> statisticsPanes() const { return m_statistics; }
 
-    bool isOpen(const QString &pane) const; // "Messages" stands for all three
+    bool isOpen(const QString &pane) const;      // "Messages" stands for all three
+    QWidget *inHand() const { return m_inHand; } // where the keyboard is, or was before a menu or a dialog took it
     QList<QAction *> paneActions() const { return m_paneActions; }
 
     void setViewMode(int mode); // as the user left it
@@ -77,6 +79,7 @@ private:
     QList<QAction *> m_paneActions;          // by title
     const QMenu *m_paneMenu = nullptr;
     QLabel *m_server;
+    QPointer<QWidget> m_inHand;
     bool m_isArranging = false, m_mayClose = false;
     QObject m_whileWhole; // panes close once more while the window is taken apart: nobody may hear that
 };

@@ -86,7 +86,7 @@ void WorkspaceActions::makeActions()
         action->setObjectName(name);
         action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::appName(2, 1)));
         action->setIcon(GuiLib::icon(QLatin1StringView(row.icon)));
-        action->setShortcut(QKeySequence(QLatin1StringView(row.shortcut)));
+        action->setShortcuts(QKeySequence::listFromString(QLatin1StringView(row.shortcut)));
         action->setToolTip(toolTip(*action, tr(row.toolTip)));
         action->setEnabled(!isStillToBeBuilt(row));
         if (row.run)
@@ -256,12 +256,12 @@ Situation WorkspaceActions::situation() const
     now.connected = m_workspace.watch.isConnected();
     now.processing = FlowManager::isProcessing();
     now.canvasOpen = !canvas.isHidden();
-    now.canvasFocused = canvas.hasFocus();
+    now.canvasFocused = m_window.inHand() == &canvas;
     now.flowsOpen = m_window.isOpen(u"Flows"_s);
     now.messagesOpen = m_window.isOpen(u"Messages"_s);
     now.statisticsOpen = m_window.isOpen(u"Statistics"_s);
     now.usersOpen = !m_window.usersPane().isHidden();
-    now.canRetry = m_window.dashboard().hasFocus() && m_window.dashboard().canRetrySelection();
+    now.canRetry = m_window.inHand() == &m_window.dashboard() && m_window.dashboard().canRetrySelection();
     now.dashboardOpen = m_window.isOpen(u"Dashboard"_s);
     now.placeForNew = m_window.flowPane().hasPlaceForNew();
     now.flowRowSelected = m_window.flowPane().hasSelection();

@@ -1,4 +1,6 @@
+#include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_scene.h"
+#include "designer/flows/flow_pane.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -91,6 +93,17 @@ TEST(Workspace, EveryMenuOpens)
         EXPECT_FALSE(menu->grab().isNull());
         menu->close();
     }
+}
+
+TEST(Workspace, AMenuOpenedByKeysStillWorksOnTheCanvas)
+{
+    Running designer;
+    designer.window().canvas().setFocus();
+    designer.choose(u"selectAllAction"_s);
+    designer.window().menuBar()->setFocus();
+    EXPECT_TRUE(designer.isEnabled(u"copyAction"_s));
+    designer.window().flowPane().setFocus();
+    EXPECT_FALSE(designer.isEnabled(u"copyAction"_s));
 }
 
 TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
