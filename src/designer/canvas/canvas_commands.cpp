@@ -138,7 +138,9 @@ QFuture<void> CanvasCommands::newScriptPackage(QString id)
     QFile file(path);
     if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly)) { // a package that is there is never emptied
         tell(tr("Script package cannot be created"),
-             tr("Failed to create script package '%1'; please, check your access rights").arg(path));
+             (file.exists() ? tr("'%1' exists already. Choose it, or give the new one another name.")
+                            : tr("Failed to create script package '%1'; please, check your access rights"))
+                 .arg(path));
         co_return;
     }
     file.close();

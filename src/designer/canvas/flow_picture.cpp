@@ -23,6 +23,26 @@ QRectF fitted(const QSizeF &drawing, const QRectF &room)
     return place;
 }
 
+// With a rule below; the height of both.
+qreal paintTitle(QPainter &painter, const QString &flowName, qreal width)
+{
+    const qreal point = painter.device()->logicalDpiY() / 72.0;
+    QFont font(painter.font());
+    font.setPointSizeF(14);
+    font.setBold(true);
+    painter.setFont(font);
+    const QString title = QCoreApplication::translate("Pictora::FlowView", "%1 Flow:").arg(ZECore::EnvManager::appName(2, 1));
+    const qreal height = painter.fontMetrics().height(), nameAt = painter.fontMetrics().horizontalAdvance(title) + 6 * point;
+    painter.drawText(QRectF(0, 0, width, height), Qt::AlignLeft | Qt::AlignVCenter, title);
+    font.setBold(false);
+    painter.setFont(font);
+    painter.drawText(QRectF(nameAt, 0, width - nameAt, height), Qt::AlignLeft | Qt::AlignVCenter,
+                     painter.fontMetrics().elidedText(flowName, Qt::ElideRight, int(width - nameAt)));
+    painter.setPen(QPen(Qt::black, point));
+    painter.drawLine(QPointF(0, height + 4 * point), QPointF(width, height + 4 * point));
+    return height + 16 * point;
+}
+
 } // namespace
 
 QPixmap thumbnailOf(FlowView &view, const QSize &size, qreal density)
@@ -42,35 +62,24 @@ QPixmap thumbnailOf(FlowView &view, const QSize &size, qreal density)
     return picture;
 }
 
-void printFlow(FlowView &view, QPrinter &printer)
+bool printFlow(FlowView &view, QPrinter &printer)
 {
     const PlainLook plain;
     const GuiLib::OnPaper paper;
+    printer.setDocName(view.flowName());
     printer.setResolution(qRound(QGuiApplication::primaryScreen()->logicalDotsPerInch())); // texts are as wide as on the screen
-    QPainter painter(&printer);
-    const qreal point = printer.resolution() / 72.0;
+    QPainter painter;
+    if (!painter.begin(&printer))
+        return false;
     const QRectF page(QPointF(), printer.pageRect(QPrinter::DevicePixel).size());
-
-    QFont font(painter.font());
-    font.setPointSizeF(14);
-    font.setBold(true);
-    painter.setFont(font);
-    const QString title = QCoreApplication::translate("Pictora::FlowView", "%1 Flow:").arg(ZECore::EnvManager::appName(2, 1));
-    const qreal lineHeight = painter.fontMetrics().height(), nameAt = painter.fontMetrics().horizontalAdvance(title) + 6 * point;
-    painter.drawText(QRectF(0, 0, page.width(), lineHeight), Qt::AlignLeft | Qt::AlignVCenter, title);
-    font.setBold(false);
-    painter.setFont(font);
-    painter.drawText(QRectF(nameAt, 0, page.width() - nameAt, lineHeight), Qt::AlignLeft | Qt::AlignVCenter, view.flowName());
-    painter.setPen(QPen(Qt::black, point));
-    painter.drawLine(QPointF(0, lineHeight + 4 * point), QPointF(page.width(), lineHeight + 4 * point));
-
-    const QRectF content = view.scene().contentRect(), room = page.adjusted(0, lineHeight + 16 * point, 0, 0);
-    if (content.isEmpty())
-        return;
-    QRectF place = fitted(content.size(), room);
-    place.moveTop(room.top());
-    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
-    view.scene().render(&painter, place, content);
+    const QRectF room = page.adjusted(0, paintTitle(painter, view.flowName(), page.width()), 0, 0);
+    if (const QRectF content = view.scene().contentRect(); !content.isEmpty()) {
+        QRectF place = fitted(content.size(), room);
+        place.moveTop(room.top());
+        painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+        view.scene().render(&painter, place, content);
+    }
+    return painter.end() && printer.printerState() != QPrinter::Error;
 }
 
 } // namespace Pictora

@@ -10,6 +10,6 @@ class FlowView;
 
 // A flow as a picture, shrunk to fit and never enlarged.
 QPixmap thumbnailOf(FlowView &view, const QSize &size, qreal density);
-void printFlow(FlowView &view, QPrinter &printer); // one page, in light colours, without selection
+[[nodiscard]] bool printFlow(FlowView &view, QPrinter &printer); // one page, in light colours, without selection
 
 } // namespace Pictora

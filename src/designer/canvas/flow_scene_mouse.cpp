@@ -240,12 +240,10 @@ void FlowScene::hover(const QPointF &point)
 
 void FlowScene::press(QGraphicsSceneMouseEvent *event)
 {
+    if (event->button() != Qt::LeftButton)
+        return event->ignore();
     m_pressedAt = event->scenePos();
     FlowItem *item = flowItemAt(m_pressedAt);
-    if (event->button() != Qt::LeftButton) {
-        event->ignore();
-        return;
-    }
     if (item)
         return pressItem(*item, event);
     m_selectedBefore = adds(event->modifiers()) ? m_view.selectedIds() : QStringList();

@@ -57,8 +57,9 @@ void Commands::print()
     auto *dialog = new QPrintDialog(&printer(), &m_window);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     connect(dialog, &QDialog::accepted, this, [this] {
-        if (FlowView *view = flow())
-            printFlow(*view, printer());
+        if (FlowView *view = flow(); view && !printFlow(*view, printer()))
+            GuiLib::tell(tr("Printing failed"), tr("'%1' could not be printed.").arg(view->flowName()),
+                         QStringList(printer().outputFileName()));
     });
     dialog->open();
 }

@@ -2,6 +2,7 @@
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
+#include "designer/canvas/flow_picture.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/element_catalogue.h"
@@ -15,6 +16,7 @@
 #include <QApplication>
 #include <QMenu>
 #include <QMimeData>
+#include <QPrinter>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;
@@ -243,6 +245,20 @@ TEST(Canvas, WhatIsInSightStaysWhereItIs)
     canvas.shown.show({&second, &canvas.view});
     canvas.shown.show({&canvas.view});
     EXPECT_LE((canvas.place(u"Other"_s) - other).manhattanLength(), 2) << "also for who comes back";
+}
+
+TEST(Canvas, AFlowIsPrintedOnOnePageOrTheFailureIsTold)
+{
+    Canvas canvas(largeFlow(u"Large"_s, 200));
+    const QTemporaryDir folder;
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setOutputFileName(folder.filePath(u"flow.pdf"_s));
+    EXPECT_TRUE(printFlow(canvas.view, printer));
+    QFile page(folder.filePath(u"flow.pdf"_s));
+    ASSERT_TRUE(page.open(QIODevice::ReadOnly));
+    EXPECT_TRUE(page.readAll().contains("/Count 1\n"));
+    printer.setOutputFileName(folder.filePath(u"missing/flow.pdf"_s));
+    EXPECT_FALSE(printFlow(canvas.view, printer));
 }
 
 TEST(FlowValidator, TellsRemarksAboutTheFlowFromThoseAboutItsObjects)
