@@ -162,15 +162,8 @@ void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, 
     if (marks().testFlag(Forbidden)) // one of its ends is on its way elsewhere
         return;
     const Colours ink = colours();
-    QPen pen(ink.line, 2, m_isHeld ? Qt::CustomDashLine : Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin);
-    if (m_isHeld)
-        pen.setDashPattern({4, 2});
-    painter->setPen(pen);
-    painter->setBrush(Qt::NoBrush);
-    if (m_path.bend.isEmpty() && !m_path.second.isNull() && !m_path.first.isNull())
-        painter->drawPolyline(QPolygonF({m_path.first.p1(), m_path.corner, m_path.second.p2()}));
-    else
-        painter->drawPath(m_line);
+    m_isHeld ? paintHeldLine(*painter, ink.line)
+             : paintLine(*painter, QPen(ink.line, 2, Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin));
     if (!showsDetails(*painter))
         return;
     if (m_isHeld) {
@@ -206,14 +199,36 @@ void ConnectionItem::paintBesides(QPainter &painter, const QColor &ink) const
     painter.restore();
 }
 
-// A bar across the line, as on a closed road.
+void ConnectionItem::paintLine(QPainter &painter, const QPen &pen) const
+{
+    painter.setPen(pen);
+    painter.setBrush(Qt::NoBrush);
+    if (isStraight() && !m_path.second.isNull() && !m_path.first.isNull())
+        painter.drawPolyline(QPolygonF({m_path.first.p1(), m_path.corner, m_path.second.p2()}));
+    else
+        painter.drawPath(m_line);
+}
+
+// Dashed, with a gap for the bars.
+void ConnectionItem::paintHeldLine(QPainter &painter, const QColor &ink) const
+{
+    QPainterPath room;
+    room.addRect(m_bounds);
+    room.addPolygon(alongLine().map(QPolygonF(QRectF(-7, -4, 14, 8))));
+    QPen pen(ink, 2, Qt::CustomDashLine, Qt::FlatCap, Qt::RoundJoin);
+    pen.setDashPattern({4, 2});
+    painter.save();
+    painter.setClipPath(room, Qt::IntersectClip);
+    paintLine(painter, pen);
+    painter.restore();
+}
+
+// Two bars across the line, as on a closed road.
 void ConnectionItem::paintHold(QPainter &painter) const
 {
     painter.save();
     painter.setTransform(alongLine(), true);
     painter.setPen(Qt::NoPen);
-    painter.setBrush(tone(marks().testFlag(Running) && !GuiLib::OnPaper::isTrue() ? Tone::RunningCanvas : Tone::Canvas));
-    painter.drawRect(QRectF(-6, -3, 12, 6));
     painter.setBrush(tone(Tone::Warning));
     painter.drawRoundedRect(QRectF(-4.5, -7, 3, 14), 1.5, 1.5);
     painter.drawRoundedRect(QRectF(1.5, -7, 3, 14), 1.5, 1.5);

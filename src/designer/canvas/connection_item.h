@@ -38,6 +38,8 @@ private:
     QRectF lightsBox() const;
     bool isStraight() const { return m_path.bend.isEmpty(); }
     bool showsCorner() const;
+    void paintLine(QPainter &painter, const QPen &pen) const;
+    void paintHeldLine(QPainter &painter, const QColor &ink) const;
     void paintHold(QPainter &painter) const;
     void paintBesides(QPainter &painter, const QColor &ink) const; // name and lights
     void paintPins(QPainter &painter) const;

@@ -252,7 +252,7 @@ void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
     const bool isRunning = isRunningLook(m_view) && !GuiLib::OnPaper::isTrue();
     painter->fillRect(rect, tone(isRunning ? Tone::RunningCanvas : Tone::Canvas));
     if (!m_background.isNull()) {
-        painter->setOpacity(isRunning ? 0.4 : 1);
+        painter->setOpacity(GuiLib::isDark() ? 0.2 : isRunning ? 0.4 : 1); // names stay readable on images made for light ground
         painter->drawTiledPixmap(rect, m_background, rect.topLeft());
         painter->setOpacity(1);
     } else if (m_view.isEditable() && !PlainLook::isOn() && painter->worldTransform().m11() > 0.6) {
