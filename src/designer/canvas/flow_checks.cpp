@@ -179,15 +179,19 @@ QString warningText(const FlowObject &object, const FlowValidator &validator)
     const QMap<QString, QString> told = validator.messagesOf(object.getId());
     for (auto message = told.begin(); message != told.end(); ++message) {
         const QString text = GuiLib::translateWithContext("Logging", message.value());
-        if (message.key() == wholeObject && !lines.contains(text, Qt::CaseInsensitive))
+        const bool isSaid = std::any_of(lines.begin(), lines.end(),
+                                        [&](const QString &line) { return line.contains(text, Qt::CaseInsensitive); });
+        if (message.key() == wholeObject && !isSaid)
             lines << text;
         else if (message.key() != wholeObject)
             found.insert(message.key(), text);
     }
-    for (auto finding = found.begin(); finding != found.end(); ++finding) {
-        const QString label =
-            GuiLib::translateWithContext("PropertyTagName", object.getField(finding.key()).getProperty(u"LocalizedTagName"_s));
-        invalid << (finding.value() == plainFinding || finding.value().isEmpty() ? label : label + u": "_s + finding.value());
+    for (const FlowObjectField &field : object.getFields()) {
+        const auto finding = found.constFind(field.getName());
+        if (finding == found.constEnd())
+            continue;
+        const QString label = GuiLib::translateWithContext("PropertyTagName", field.getProperty(u"LocalizedTagName"_s));
+        invalid << (*finding == plainFinding || finding->isEmpty() ? label : label + u": "_s + *finding);
     }
     if (!invalid.isEmpty())
         lines << Checks::tr("required fields are not valid:") + u"\n     "_s + invalid.join(u"\n     "_s);

@@ -312,8 +312,8 @@ void FlowScene::showToolTip(const QPointF &point, const QPoint &globalPlace, QWi
     if (m_problems.contains(item->id()))
         texts << tr("WARNING: ") + u"\n - "_s + m_problems[item->id()];
     texts.removeAll(QString());
-    const QString text = texts.join(u"\n\n"_s).toHtmlEscaped().replace(u'\n', u"<br>"_s);
-    QToolTip::showText(globalPlace, text.isEmpty() ? QString() : u"<span>"_s + text + u"</span>"_s, over, {});
+    const QString text = texts.join(u"\n\n"_s).toHtmlEscaped();
+    QToolTip::showText(globalPlace, text.isEmpty() ? QString() : u"<p style='white-space:pre-wrap'>"_s + text + u"</p>"_s, over);
 }
 
 void FlowScene::editName(const QString &id)

@@ -12,6 +12,7 @@
 #include <QGraphicsSceneDragDropEvent>
 #include <QGraphicsView>
 #include <QMimeData>
+#include <QTimer>
 
 using namespace Qt::StringLiterals;
 
@@ -76,7 +77,7 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
         const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir() &&
                               (under.isEmpty() || namesFolder(m_view.flow()->getFlowObject(under)));
         accepted = isConnectionTool(type) ? ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), under)
-                                                  : data.hasFormat(formats::elementType) || (!isOurs && (isFolder || accepted));
+                                          : data.hasFormat(formats::elementType) || (!isOurs && (isFolder || accepted));
     }
     const bool isNew = accepted && data.hasFormat(formats::elementType) && !isConnectionTool(type);
     const QString target = !accepted ? QString() : isNew ? connectionFor(type, event->scenePos()) : under;
@@ -105,8 +106,8 @@ void FlowScene::dragLeaveEvent(QGraphicsSceneDragDropEvent *)
 void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
 {
     leaveMode();
-    for (QGraphicsView *shown : views())
-        shown->setFocus(); // keys go to what was dropped
+    for (QGraphicsView *shown : views()) // keys go to what was dropped; a name edited elsewhere stays open until the drag is over
+        QTimer::singleShot(0, shown, [shown] { shown->setFocus(); });
     const QString under = elementAt(event->scenePos()), type = typeIn(*event->mimeData());
     const QStringList paths = localPaths(*event->mimeData());
     const QPoint corner = cornerAround(event->scenePos());
