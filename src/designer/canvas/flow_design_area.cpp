@@ -284,7 +284,8 @@ void FlowDesignArea::mouseMoveEvent(QMouseEvent *event)
 // Tab goes through the elements before it leaves the canvas.
 bool FlowDesignArea::focusNextPrevChild(bool next)
 {
-    return (flowScene() && flowScene()->stepOn(next)) || QGraphicsView::focusNextPrevChild(next);
+    const bool isKey = isVisible(); // else Qt looks for who gets the keyboard of a hidden canvas
+    return (isKey && flowScene() && flowScene()->stepOn(next)) || QGraphicsView::focusNextPrevChild(next);
 }
 
 // What is dragged to the edge goes on by itself, the quicker the further out.

@@ -6,7 +6,9 @@
 #include "designer/stand_in/stand_in.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/look.h"
+#include "env/env_manager.h"
 #include "env/xml_values.h"
+#include "platform/single_instance.h"
 
 #include <gtest/gtest.h>
 
@@ -14,9 +16,11 @@
 #include <QCheckBox>
 #include <QMenuBar>
 #include <QMessageBox>
+#include <QTreeWidget>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;
+using ZECore::EnvManager;
 
 namespace {
 
@@ -149,6 +153,24 @@ TEST(Workspace, EndsAnIdleServerWithoutAsking)
     designer.window().close();
     EXPECT_TRUE(eventually([&] { return !designer.window().isVisible(); }));
     EXPECT_TRUE(designer.server.wasAsked(u"ShutdownServer"_s));
+}
+
+TEST(Workspace, SaysWhatHoldsUpTheServerAndStaysWhenThatShallGoOn)
+{
+    Running designer;
+    const platform::SingleInstance server( // this process plays the server that doesn't end
+        EnvManager::getServiceName(),
+        platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::company(3, 1));
+    designer.server.setAnswer(u"GetServerStatus"_s, u"forcequit:<Data><FlowElements FlowName='Jobs'><Action Plugin='Compress' "
+                                                    "Object='Zip' FileName='a.pdf'/></FlowElements></Data>"_s);
+    designer.window().close();
+    QDialog *dialog = nullptr;
+    ASSERT_TRUE(eventually([&] { return dialog = designer.window().findChild<QDialog *>(u"forceQuit"_s); }));
+    const QTreeWidgetItem *busy = dialog->findChild<QTreeWidget *>()->topLevelItem(0)->child(0);
+    EXPECT_EQ(busy->text(0) + busy->text(1) + busy->text(2), "ZipCompressa.pdf"_L1);
+    dialog->reject();
+    EXPECT_TRUE(eventually([&] { return !designer.core().workspace().dialog.isHeld(); }));
+    EXPECT_TRUE(designer.window().isVisible());
 }
 
 TEST(Workspace, AFailedFirstLoadTouchesNoFlow)
