@@ -230,7 +230,10 @@ bool RequestCollector::abortRequests(const QList<int> &ids, QString &answer)
     return waitFor(m_connection.abortDesignerRequest(ids), answer);
 }
 
-void RequestCollector::showProgress() {}
+void RequestCollector::showProgress()
+{
+    showProgressMessage(tr("waiting for the server"), {}, false);
+}
 
 void RequestCollector::showRequestProgress(const BasicRequest &request, const QString &status, bool hide)
 {

@@ -51,6 +51,7 @@ QFuture<void> ServerWatch::look()
     if (m_isAsking)
         co_return;
     m_isAsking = true;
+    const QDateTime asked = QDateTime::currentDateTime();
     const auto status = co_await m_connection.getServerStatus();
     m_isAsking = false;
     if (!m_timer->isActive())
@@ -58,7 +59,7 @@ QFuture<void> ServerWatch::look()
     if (status == ZECore::XMLValues::SERVERRUNNING)
         answered();
     else
-        silent();
+        silent(asked);
 }
 
 void ServerWatch::answered()
@@ -72,11 +73,11 @@ void ServerWatch::answered()
     emit connectedChanged(true);
 }
 
-void ServerWatch::silent()
+void ServerWatch::silent(const QDateTime &since)
 {
     if (m_state == Connected) {
         m_state = Waiting;
-        m_lostAt = QDateTime::currentDateTime();
+        m_lostAt = since;
     }
     if (m_state != Waiting || m_lostAt.secsTo(QDateTime::currentDateTime()) < patienceInSeconds)
         return;

@@ -32,7 +32,7 @@ private:
 
     QFuture<void> look();
     void answered();
-    void silent();
+    void silent(const QDateTime &since);
     void showNotice();
 
     OstrelConnection &m_connection;
