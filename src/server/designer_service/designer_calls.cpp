@@ -307,8 +307,9 @@ int ostrelservice__GetPluginData(soap *s, std::string objType, std::string flowX
                                  std::string objectInfo, ostrelservice__GetPluginDataResponse &r)
 {
     return designerCall(s, [&](DesignerCall &c) {
+        const auto flow = Flow::openFromString(fromWire(flowXml));
         r.values = toWire(c.server.questions.getPluginData(fromWire(objType), fromWire(propName), fromWire(objectInfo),
-                                                           fromWire(flowXml), fromWire(objectId)));
+                                                           flow.get(), fromWire(objectId)));
     });
 }
 
@@ -316,8 +317,9 @@ int ostrelservice__GetConnectionData(soap *s, std::string objType, std::string f
                                      std::string propName, std::string objectInfo, ostrelservice__GetConnectionDataResponse &r)
 {
     return designerCall(s, [&](DesignerCall &c) {
+        const auto flow = Flow::openFromString(fromWire(flowXml));
         r.values = toWire(c.server.questions.getPluginData(fromWire(objType), fromWire(propName), fromWire(objectInfo),
-                                                           fromWire(flowXml), fromWire(objectId), fromWire(connId)));
+                                                           flow.get(), fromWire(objectId), fromWire(connId)));
     });
 }
 
@@ -331,8 +333,9 @@ int ostrelservice__IsConnectionPropertyValid(soap *s, std::string flowXml, std::
                                              std::string tag, std::string value, bool &values)
 {
     return designerCall(s, [&](DesignerCall &c) {
-        values = c.server.questions.isPropertyValid(fromWire(flowXml), fromWire(objectId), fromWire(tag), fromWire(value),
-                                                    fromWire(connId));
+        const auto flow = Flow::openFromString(fromWire(flowXml)); // what can't be read is not refused here
+        values = !flow ||
+                 c.server.questions.isPropertyValid(*flow, fromWire(objectId), fromWire(tag), fromWire(value), fromWire(connId));
     });
 }
 

@@ -33,8 +33,8 @@ QString ElementQuestions::getUIXml() const
     return document.toXml();
 }
 
-QStringList ElementQuestions::getPluginData(const QString &type, const QString &property, const QString &info,
-                                            const QString &flowXml, const QString &elementId, const QString &connectionId) const
+QStringList ElementQuestions::getPluginData(const QString &type, const QString &property, const QString &info, const Flow *flow,
+                                            const QString &elementId, const QString &connectionId) const
 {
     IDawnlitPlugin *plugin = tools_.findPlugin(type);
     IDawnlitPlugin *tool = plugin ? plugin : tools_.findTool(type);
@@ -43,22 +43,17 @@ QStringList ElementQuestions::getPluginData(const QString &type, const QString &
             log_assert("Plugin is missing: " + type, "ElementQuestions::getPluginData");
         return {};
     }
-    if (auto *element = dynamic_cast<QuestionedElement *>(tool)) {
-        const auto flow = Flow::openFromString(flowXml);
+    if (auto *element = dynamic_cast<QuestionedElement *>(tool))
         return flow ? element->getElementData(*flow, elementId, connectionId, property, info) : QStringList();
-    }
     ILogInterface &log = Logging::instance();
     return connectionId.isEmpty() ? tool->getData(property, log, info) : tool->getData2(property, log, info);
 }
 
-bool ElementQuestions::isPropertyValid(const QString &flowXml, const QString &elementId, const QString &tag, const QString &value,
+bool ElementQuestions::isPropertyValid(const Flow &flow, const QString &elementId, const QString &tag, const QString &value,
                                        const QString &connectionId) const
 {
-    const auto flow = Flow::openFromString(flowXml);
-    if (!flow) // not refused here
-        return true;
-    auto *element = dynamic_cast<QuestionedElement *>(tools_.findPlugin(flow->getFlowObject(elementId).getType()));
-    return element && element->isPropertyValid(*flow, elementId, connectionId, tag, value);
+    auto *element = dynamic_cast<QuestionedElement *>(tools_.findPlugin(flow.getFlowObject(elementId).getType()));
+    return element && element->isPropertyValid(flow, elementId, connectionId, tag, value);
 }
 
 bool ElementQuestions::setApplicationPath(const QString &plugin, const QString &path)

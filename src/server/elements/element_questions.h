@@ -27,9 +27,9 @@ public:
     explicit ElementQuestions(const ToolRegistry &);
 
     QString getUIXml() const; // the tool box rows of all plug-ins
-    QStringList getPluginData(const QString &type, const QString &property, const QString &info, const QString &flowXml,
-                              const QString &elementId, const QString &connectionId = {}) const;
-    bool isPropertyValid(const QString &flowXml, const QString &elementId, const QString &tag, const QString &value,
+    QStringList getPluginData(const QString &type, const QString &property, const QString &info, const ZECore::Flow *,
+                              const QString &elementId, const QString &connectionId = {}) const; // null: not readable
+    bool isPropertyValid(const ZECore::Flow &, const QString &elementId, const QString &tag, const QString &value,
                          const QString &connectionId = {}) const;
 
     bool setApplicationPath(const QString &plugin, const QString &path); // is the plug-in ready now?

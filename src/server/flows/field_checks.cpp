@@ -31,26 +31,26 @@ bool isLevelRange(const QString &text)
 class Questions
 {
 public:
-    Questions(const Flow &flow, const FlowObject &object, const QString &flowXml, const ElementQuestions &questions)
-        : object_(object), flowXml_(flowXml), questions_(questions), isConnection_(object.getProperty("Class") == "connection"),
+    Questions(const Flow &flow, const FlowObject &object, const ElementQuestions &questions)
+        : flow_(flow), object_(object), questions_(questions), isConnection_(object.getProperty("Class") == "connection"),
           element_(isConnection_ ? flow.getFlowObject(object.getFieldAsString("Sourceobject")) : object)
     {
     }
     QStringList offeredValues(const QString &field) const
     {
-        return questions_.getPluginData(element_.getType(), field, element_.toXmlString(), flowXml_, element_.getId(),
+        return questions_.getPluginData(element_.getType(), field, element_.toXmlString(), &flow_, element_.getId(),
                                         connectionId());
     }
     bool accepts(const FlowObjectField &field) const
     {
-        return questions_.isPropertyValid(flowXml_, element_.getId(), field.getName(), field.getValue(), connectionId());
+        return questions_.isPropertyValid(flow_, element_.getId(), field.getName(), field.getValue(), connectionId());
     }
 
 private:
     QString connectionId() const { return isConnection_ ? object_.getId() : QString(); }
 
+    const Flow &flow_;
     const FlowObject &object_;
-    const QString &flowXml_;
     const ElementQuestions &questions_;
     const bool isConnection_;
     const FlowObject element_;
@@ -144,11 +144,10 @@ QString faultOfSettings(const FlowObject &element, const FlowObjectField &field,
 
 } // namespace
 
-QList<Finding> checkFields(const Flow &flow, const FlowObject &object, const QString &flowXml,
-                           const ElementQuestions &elementQuestions)
+QList<Finding> checkFields(const Flow &flow, const FlowObject &object, const ElementQuestions &elementQuestions)
 {
     QList<Finding> findings;
-    const Questions questions(flow, object, flowXml, elementQuestions);
+    const Questions questions(flow, object, elementQuestions);
     std::map<QString, FieldGroup> groups;
     for (const FlowObjectField &field : object.getFields()) {
         if (field.getProperty("Editor") == "hide" || !object.applies(field))

@@ -21,8 +21,11 @@ struct FlowSubmission::Call
     FlowPtr stored; // the present definition; null: a new flow
     QList<Finding> findings;
     bool isStrict = true; // any finding refuses it, not only those about the whole flow
+    Progress progress = {};
     QString errorText = "Flow validation error: %1";
-    QString before = flow ? flow->toXmlString() : QString(); // as it came
+    QString before = {}; // as it came
+
+    void tell(const char *step) const { progress ? progress(step) : void(); }
 };
 
 namespace {
@@ -73,34 +76,32 @@ FlowSubmission::FlowSubmission(FlowRegistry &flows, const ToolRegistry &tools, c
 
 SubmitAnswer FlowSubmission::submitFlow(const QString &flowXml, bool validate, const Progress &progress)
 {
-    const auto tell = [&](const char *text) { progress ? progress(text) : void(); };
-    Call call{.flow = parse(flowXml), .isStrict = validate};
+    Call call{.flow = parse(flowXml), .isStrict = validate, .progress = progress, .before = flowXml};
     if (!call.flow)
         return refuse(flowXml, "Invalid flow syntax");
-    tell("checking flow state");
+    call.tell("checking flow state");
     const QString id = call.flow->getId();
-    call.stored = flows_.getFlow(id);
     const Lease reservation = flows_.reserve(id);
+    call.stored = flows_.getFlow(id);
     if (call.stored && !reservation)
         return refuse(flowXml, "Flow is running; stop the flow before submitting");
     if (validate) {
-        tell("validating flow");
+        call.tell("validating flow id");
         call.findings = check(*call.flow, progress);
     }
-    tell("saving flow to file");
     std::lock_guard lock(changes_);
     return answer(call, store(call));
 }
 
 SubmitAnswer FlowSubmission::renameFlow(const QString &flowXml)
 {
-    Call call{.flow = parse(flowXml), .errorText = "Error while renaming flow: %1"};
+    Call call{.flow = parse(flowXml), .errorText = "Error while renaming flow: %1", .before = flowXml};
     if (!call.flow)
         return refuse(flowXml, "Invalid flow syntax");
+    const Lease reservation = flows_.reserve(call.flow->getId());
     call.stored = flows_.getFlow(call.flow->getId());
     if (!call.stored)
         return {.done = true, .outputFlowXml = flowXml};
-    const Lease reservation = flows_.reserve(call.flow->getId());
     if (!reservation)
         return refuse(flowXml, "Flow is running; stop the flow before renaming");
     std::lock_guard lock(changes_);
@@ -112,7 +113,8 @@ SubmitAnswer FlowSubmission::addImported(std::shared_ptr<Flow> flow, QList<Findi
     std::lock_guard lock(changes_);
     chooseIdAndName(*flow, findings);
     flow->removeFolderName();
-    Call call{.flow = std::move(flow), .isStrict = false};
+    const QString before = flow->toXmlString();
+    Call call{.flow = std::move(flow), .isStrict = false, .before = before};
     const bool isDone = store(call);
     findings = call.findings + findings;
     SubmitAnswer result = answer(call, isDone);
@@ -120,9 +122,11 @@ SubmitAnswer FlowSubmission::addImported(std::shared_ptr<Flow> flow, QList<Findi
     return result;
 }
 
-QList<Finding> FlowSubmission::check(const Flow &flow, const Progress &progress) const
+QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &progress) const
 {
     const auto values = settings_.values();
+    const FlowPtr snapshot = submitted.clone()->freeze(); // a script that hangs goes on reading it
+    const Flow &flow = *snapshot;
     FlowValidator validator(flow, tools_, questions_, values->mail, progress);
     if (validator.hasDuplicateIds())
         return {{.text = "Flow definition is corrupt: several flow objects have the same internal ID"}};
@@ -157,8 +161,10 @@ bool FlowSubmission::store(Call &call)
     const QList<Finding> findings = folders.plan() + call.findings;
     if (call.isStrict ? !findings.isEmpty() : std::any_of(findings.begin(), findings.end(), isAbort))
         return refuse(findings);
+    call.tell("create flow base folder");
     if (!folders.carryOut())
         return refuse({folders.failure()});
+    call.tell("saving flow to file");
     if (!save(flow, call.stored.get())) {
         folders.takeBack();
         return refuse({refusal("Failed to add flow; internal server error")});

@@ -58,10 +58,9 @@ bool FlowValidator::hasDuplicateIds() const
 bool FlowValidator::validate()
 {
     progress_("validating flow objects");
-    const QString flowXml = flow_.toXmlString();
     for (const FlowObject &object : flow_.getFlowObjects()) {
         progress_("validating '" + titleOf(object) + "'");
-        found_ += checkFields(flow_, object, flowXml, questions_);
+        found_ += checkFields(flow_, object, questions_);
         if (object.getProperty("Class") == "object")
             checkElement(object);
     }
@@ -137,7 +136,8 @@ void FlowValidator::checkApplicationFields(const FlowObject &element)
     static const char *const set = "GroundControlsSet";
     const QString type = element.getType();
     if (type == "FlightCheck" && !isWorkedOutPerJob(element, "GroundControlsFile") && !isWorkedOutPerJob(element, set) &&
-        !questions_.getPluginData(type, set, element.toXmlString(), {}, {}).contains(element.getFieldAsString(set)))
+        !questions_.getPluginData(type, set, element.toXmlString(), &flow_, element.getId())
+             .contains(element.getFieldAsString(set)))
         add(element, "The specified FlightCheck ground controls set is not available", set);
     if (type == "Acrobat" && isText(element, "SaveAs", "None") && isText(element, "Command", "None"))
         add(element, "The combination of 'None' for both \"Command\" and \"Save as\" fields is not possible", "SaveAs");
