@@ -23,7 +23,7 @@ const QString renamesField = "Renames";
 
 bool isTaken(const QString &folder)
 {
-    return QFileInfo::exists(folder) && !QFileInfo::exists(folder + '/' + marker);
+    return QFileInfo::exists(folder) && !isMarkedForDeletion(folder);
 }
 
 QString parentOf(const QString &path)
@@ -283,9 +283,9 @@ bool FlowFolders::carryOut()
         return false;
     }
     for (const Step &step : steps_) {
-        if (step.from.isEmpty() && QFileInfo(step.to).isDir() && !QFileInfo::exists(step.to + '/' + marker))
+        if (step.from.isEmpty() && QFileInfo(step.to).isDir() && !isMarkedForDeletion(step.to))
             continue;
-        if (QFileInfo::exists(step.to + '/' + marker))
+        if (isMarkedForDeletion(step.to))
             FileHandler::removeFolder(step.to);
         const bool isDone = step.from.isEmpty() ? platform::makeClosedFolder(step.to)
                                                 : platform::makeClosedFolder(parentOf(step.to)) &&
@@ -375,4 +375,9 @@ void removeFolderOfFlow(const QString &folder)
         file.write(
             "This folder is marked for deletion by Tidewell. You may manually delete it otherwise Tidewell will remove it as "
             "soon as it is unlocked");
+}
+
+bool isMarkedForDeletion(const QString &folder)
+{
+    return QFileInfo::exists(folder + '/' + marker);
 }

@@ -64,3 +64,4 @@ bool undoRenames(ZECore::Flow &);
 
 // Removes a folder of a flow that is gone. What can't be removed now is marked: it counts as absent, and goes when it can.
 void removeFolderOfFlow(const QString &folder);
+bool isMarkedForDeletion(const QString &folder);

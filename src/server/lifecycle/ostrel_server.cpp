@@ -14,6 +14,7 @@
 #include "corekit/watch/watch_folder_manager.h"
 #include "corekit/xml/xml_node.h"
 #include "server/elements/plugin_loader.h"
+#include "server/flows/leftovers.h"
 #include "server/processing/job_clean_up.h"
 #include "server/settings/settings_in_force.h"
 #include "server/tools/arrival.h"
@@ -215,6 +216,8 @@ bool OstrelServer::loadFlows()
                loaded->duplicates.join(QStringLiteral("; ")), values->flows);
     const auto [oldRoot, newRoot] = settings_.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
     submission_.repairPaths(oldRoot, newRoot);
+    if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // nobody knows what the others name
+        removeLeftovers(flows_, *values);
     settings_.finishAppDataMove();
     return true;
 }

@@ -2,6 +2,7 @@
 
 #include "corekit/jobs/file_manager.h"
 #include "corekit/tickets/count_manager.h"
+#include "server/flows/leftovers.h"
 #include "server/support/flow_maker.h"
 #include "server/support/submission_parts.h"
 
@@ -151,6 +152,34 @@ TEST_F(Submission, ARenameCutShortIsUndoneAtTheNextStart)
     submission.repairPaths();
     EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/In/a.pdf")));
     EXPECT_FALSE(flows.getFlow("1")->getHeader().hasField("Renames"));
+}
+
+TEST_F(Submission, WhatAKillLeavesBehindIsGoneAfterTheNextStart)
+{
+    const QString sheet = settings.values()->propertySets + "/5/sheet.xsl";
+    for (const char *set : {"5", "6"})
+        QDir().mkpath(settings.values()->propertySets + '/' + set);
+    write(sheet);
+    FlowMaker present = twoFolders("1", "Present");
+    present.flow().getHeader().createField("ImagePath").setValue(sheet);
+    ASSERT_TRUE(submission.submitFlow(present.flow().toXmlString(), true).done);
+    QDir().mkpath(backing("Unknown"));
+    write(backing("Unknown/a.pdf"));
+
+    for (const char *id : {"1", "2"}) { // two submissions, killed before the flow is stored
+        FlowMaker maker = twoFolders(id, id == QString("1") ? "Present" : "New");
+        maker.element("Folder", "More");
+        const FlowPtr stored = flows.getFlow(id);
+        FlowFolders folders(maker.flow(), stored.get(), *settings.values());
+        ASSERT_TRUE(folders.plan().isEmpty());
+        ASSERT_TRUE(folders.carryOut());
+    }
+    removeLeftovers(flows, *settings.values());
+    EXPECT_EQ(QDir(settings.values()->backing).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"Present", "Unknown"}));
+    EXPECT_EQ(QDir(backing("Present/automanaged")).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"In", "Out"}));
+    EXPECT_TRUE(QFile::exists(sheet));
+    EXPECT_FALSE(QFile::exists(settings.values()->propertySets + "/6"));
+    EXPECT_TRUE(submit(twoFolders("2", "New")).done);
 }
 
 TEST_F(Submission, HoldingAConnectionWorksWhileTheFlowRuns)

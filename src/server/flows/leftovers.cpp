@@ -1,0 +1,90 @@
+#include "server/flows/leftovers.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
+#include "corekit/flow/flow.h"
+#include "server/flows/flow_folders.h"
+#include "server/flows/flow_registry.h"
+#include "server/settings/settings_values.h"
+
+#include <QDirIterator>
+#include <QSet>
+
+using namespace ZECore;
+
+namespace {
+
+// An empty folder can be a job, too.
+bool isJobOrFile(const QFileInfo &entry)
+{
+    return entry.isSymLink() || !entry.isDir() || !JobName::getPrefix(entry.fileName()).isEmpty();
+}
+
+void removeIfEmpty(const QString &folder)
+{
+    QStringList folders{folder};
+    QDirIterator below(folder, QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
+                       QDirIterator::Subdirectories);
+    while (below.hasNext()) {
+        folders.append(below.next());
+        if (isJobOrFile(below.fileInfo()))
+            return;
+    }
+    while (!folders.isEmpty())
+        QDir().rmdir(folders.takeLast());
+}
+
+void removeFoldersOfNobody(const QString &root, const QSet<QString> &inUse)
+{
+    for (const QFileInfo &folder : QDir(root).entryInfoList(QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot)) {
+        if (inUse.contains(folder.fileName()))
+            continue;
+        if (isMarkedForDeletion(folder.filePath()))
+            (void)FileHandler::removeFolder(folder.filePath());
+        else
+            removeIfEmpty(folder.filePath());
+    }
+}
+
+QSet<QString> elementFolders(const Flow &flow)
+{
+    QSet<QString> names;
+    for (const FlowObject &element : flow.getFlowObjects())
+        for (const QString &path : {element.getFolderPath(), element.getFieldAsString("InjectedPath")})
+            names.insert(QFileInfo(path).fileName());
+    return names;
+}
+
+// Wherever the data lay when the path was written: what a flow may mean stays.
+void noteNamedSets(const Flow &flow, QSet<QString> &named)
+{
+    static const QString place = "/PropertySets/";
+    QList<FlowObject> objects = flow.getFlowObjects();
+    objects.append(flow.getHeader());
+    for (const FlowObject &object : objects)
+        for (const FlowObjectField &field : object.getFields()) {
+            const QString value = field.getValue();
+            for (qsizetype at = value.indexOf(place); at >= 0; at = value.indexOf(place, at + 1))
+                named.insert(value.mid(at + place.size()).section('/', 0, 0));
+        }
+}
+
+} // namespace
+
+void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
+{
+    QSet<QString> flowFolders, propertySets;
+    for (const QString &id : flows.getFlowIdList()) {
+        const FlowPtr flow = flows.getFlow(id);
+        flowFolders.insert(flow->getFolderName());
+        noteNamedSets(*flow, propertySets);
+        if (const QString base = flow->getFlowBaseFolder(settings.backing); !base.isEmpty())
+            for (const char *place : {"/automanaged", "/internal"})
+                removeFoldersOfNobody(base + place, elementFolders(*flow));
+    }
+    removeFoldersOfNobody(settings.backing, flowFolders);
+    removeFoldersOfNobody(settings.problemFiles, flowFolders);
+    for (const QString &set : QDir(settings.propertySets).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+        if (!propertySets.contains(set))
+            (void)FileHandler::removeFolder(settings.propertySets + '/' + set);
+}

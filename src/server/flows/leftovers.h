@@ -1,0 +1,8 @@
+#pragma once
+
+class FlowRegistry;
+struct SettingsValues;
+
+// At start-up, once every flow has been read: property sets that none of them names go, and folders that a kill or the removal of
+// a flow has left behind. Of these, only marked ones and those without any file.
+void removeLeftovers(const FlowRegistry &, const SettingsValues &);
