@@ -81,6 +81,12 @@ void copyPropertySets(const PropertySets &sets, const QDir &folder, Manifest &ma
     }
 }
 
+// A folder of that name is not replaced.
+bool isPlaceForPackage(const QString &path)
+{
+    return QDir::isAbsolutePath(path) && !QFileInfo(path).isDir();
+}
+
 bool write(Flow &flow, const QString &package, const ToolRegistry &tools)
 {
     const QString work = FileHandler::createTempFolderForFile("Export");
@@ -112,7 +118,7 @@ bool write(Flow &flow, const QString &package, const ToolRegistry &tools)
     const QString archive = work + "/package.zip";
     return flow.save(folder.filePath("flow.xml"), true) && manifest.save(folder.filePath("manifest.xml")) &&
            ZipHelper::compressFolderContents(folder.path(), archive) &&
-           (QFileInfo::exists(package) ? FileHandler::replace(archive, package) : FileHandler::rename(archive, package));
+           FileHandler::replace(archive, package);
 }
 
 } // namespace
@@ -123,7 +129,7 @@ bool FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegi
     for (const char *picture : {"ImagePath", "HeaderImagePath"})
         if (copy->getHeader().hasField(picture))
             copy->getHeader().getField(picture).setOpaque();
-    const bool isWritten = write(*copy, package, tools);
+    const bool isWritten = isPlaceForPackage(package) && write(*copy, package, tools);
     Logging::instance().log({.type = isWritten ? LogType::Info : LogType::Error,
                              .text = isWritten ? "Flow was successfully exported" : "Failed to export flow",
                              .flow = flow->getFlowName()});

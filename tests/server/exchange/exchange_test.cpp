@@ -57,6 +57,8 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
     ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
     ASSERT_TRUE(QDir(flows.getFlow("7")->getFlowObject(in.getId()).getFolderPath()).mkpath("a"));
     ASSERT_TRUE(FlowExport::exportFlow(flows.getFlow("7"), file, tools));
+    EXPECT_FALSE(FlowExport::exportFlow(flows.getFlow("7"), place.path(), tools)) << "a folder";
+    EXPECT_TRUE(QFile::exists(file));
 
     ASSERT_TRUE(QFile::remove(stylesheet)); // as on another machine
     const SubmitAnswer answer = importer.importFlow(file);
@@ -70,6 +72,10 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
     EXPECT_TRUE(QFile::exists(installed));
     EXPECT_TRUE(QDir(imported->getFlowObject(in.getId()).getFolderPath() + "/a").exists()) << "its tree of subfolders";
     EXPECT_EQ(imported->getFlowObjects().size(), 5);
+
+    ASSERT_TRUE(submission.removeFlow("7"));
+    ASSERT_TRUE(importer.importFlow(file).done);
+    EXPECT_TRUE(flows.getFlow("7")) << "a flow that is renewed stays the one on whose points users have rights";
 }
 
 TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)
