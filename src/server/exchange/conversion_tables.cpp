@@ -74,6 +74,39 @@ void finishPriorityQueue(const FlowObject &old, const FlowObject &made)
     set(made, "jobPriority", XMLValueProcessor::generateXMLValue("scriptexp", values), "scriptexp");
 }
 
+void connectPriorityQueue(const FlowObject &, const FlowObject &made, int)
+{
+    set(made, "folderConstraint", "Yes");
+    set(made, "maximumFileCount", "1");
+}
+
+void finishFileBalancer(const FlowObject &, const FlowObject &made)
+{
+    set(made, "outputOrder", "Random");
+}
+
+void connectFileBalancer(const FlowObject &old, const FlowObject &made, int highestPriority)
+{
+    const auto was = [&](const char *field) { return old.getFieldAsString(field); };
+    set(made, "connectionPriority", QString::number(highestPriority - old.getFieldAsInt("Priority")));
+    const bool isLimited = old.getFieldAsInt("MaxFileCount") != 0 || old.getFieldAsInt("MaxFolderSize") != 0;
+    set(made, "folderConstraint", isLimited ? "Yes" : "No");
+    if (isLimited) {
+        set(made, "maximumFileCount", was("MaxFileCount"));
+        set(made, "maximumFolderSize", was("MaxFolderSize"));
+        if (was("AlternateFolder").isEmpty())
+            set(made, "targetFolder", "Default", "default");
+        else
+            set(made, "targetFolder", was("AlternateFolder"), old.getField("AlternateFolder").getSubType().toUtf8());
+    }
+    const bool hasWindow = !was("AllowFrom").isEmpty() || !was("AllowTo").isEmpty();
+    set(made, "timeOfDayWindow", hasWindow ? "Yes" : "No");
+    if (hasWindow) {
+        set(made, "allowFrom", was("AllowFrom"));
+        set(made, "allowTo", was("AllowTo"));
+    }
+}
+
 void finishVelmora(const FlowObject &old, const FlowObject &made)
 {
     for (const char *field : {"PDFprofile", "ActionList"})
@@ -91,7 +124,8 @@ const TypeRule types[] = {
      "Assemble job",
      {{"JobFolderName", "jobFolderName"}, {"SubfolderLevels", "subfolderLevels"}, {"StripUnikName", "stripUniqueName"}},
      finishJobAssembler},
-    {"PriorityQueue", "Hold job", {}, finishPriorityQueue, {{"folderConstraint", "Yes"}, {"maximumFileCount", "1"}}},
+    {"PriorityQueue", "Hold job", {}, finishPriorityQueue, connectPriorityQueue},
+    {"FileBalancer", "Hold job", {}, finishFileBalancer, connectFileBalancer},
     {"Rename",
      "Rename job",
      {{"ReplaceBody", "replaceBy1", {{"action1", "Replace"}, {"actOn1", "Filename proper"}}},

@@ -23,7 +23,8 @@ struct TypeRule
     const char *oldType, *newType; // the new one is a plug-in's
     std::vector<FieldRule> fields; // all others keep their names
     void (*finish)(const ZECore::FlowObject &old, const ZECore::FlowObject &made) = nullptr;
-    std::vector<FixedValue> connection = {}; // of connections that leave the element
+    // For each connection that leaves the element; `highestPriority`: of all connections of the old flow.
+    void (*connect)(const ZECore::FlowObject &old, const ZECore::FlowObject &made, int highestPriority) = nullptr;
 };
 
 const TypeRule *findType(const QString &oldType);

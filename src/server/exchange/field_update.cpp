@@ -19,6 +19,10 @@ void describe(FlowObjectField field, const FlowObjectField &definition)
     for (const QString &name : definition.propertyNames())
         if (renewed.contains(name) || !field.hasProperty(name))
             field.setProperty(name, definition.getProperty(name));
+    static const QSet<QString> settled{"Category", "LogModuleName", "ConnectionType", "IncomingConnections",
+                                       "OutgoingConnections"};
+    if (settled.contains(field.getName())) // what can be connected, and how
+        field.setValue(definition.getValue());
 }
 
 void setText(const FlowObject &object, const QString &field, const QString &value, const QString &editor)

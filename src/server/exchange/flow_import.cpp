@@ -48,8 +48,8 @@ QString newPropertySet(const QDir &folder)
 class PropertySetImport
 {
 public:
-    PropertySetImport(const QString &package, const QDir &target, const ToolRegistry &tools)
-        : package_(package), target_(target), tools_(tools), sets_(Manifest::read(package + "/manifest.xml").getPropertySets())
+    PropertySetImport(const QString &package, const Manifest &manifest, const QDir &target, const ToolRegistry &tools)
+        : package_(package), target_(target), tools_(tools), sets_(manifest.getPropertySets())
     {
     }
 
@@ -97,6 +97,18 @@ private:
     QStringList created_;
 };
 
+// Before release 8.4 a window from a day to the same day was open all week.
+void keepWeeksOpen(const Flow &flow, const Manifest &manifest)
+{
+    const int release = manifest.getReleaseVersionNumber().toInt(), update = manifest.getUpdateVersionNumber().toInt();
+    if (release > 8 || (release == 8 && update >= 4))
+        return;
+    for (const FlowObject &element : flow.getFlowObjects())
+        if (element.hasField("DayOfWeekWindow") &&
+            element.getFieldAsString("AllowFromDay") == element.getFieldAsString("AllowToDay"))
+            element.getField("DayOfWeekWindow").setValue("No");
+}
+
 SubmitAnswer fail(const QString &text)
 {
     const QList<Finding> findings{refusal(text)};
@@ -122,11 +134,13 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
         return fail("Flow definition is not valid XML or doesn't conform to the schema");
 
     QList<Finding> findings;
-    PropertySetImport propertySets(folder, settings_.values()->propertySets, tools_);
+    const Manifest manifest = Manifest::read(folder + "/manifest.xml");
+    PropertySetImport propertySets(folder, manifest, settings_.values()->propertySets, tools_);
     propertySets.install(flow->getHeader());
     for (const FlowObject &object : flow->getFlowObjects())
         propertySets.install(object);
     FlowRepair(*flow, tools_, findings).run();
+    keepWeeksOpen(*flow, manifest);
     const SubmitAnswer answer = submission_.addImported(flow, findings);
     if (!answer.done)
         propertySets.takeBack();

@@ -9,6 +9,7 @@
 #include "server/tools/tool_registry.h"
 
 #include <QDir>
+#include <QHash>
 #include <QSet>
 
 using namespace ZECore;
@@ -32,6 +33,14 @@ void setFixed(const FlowObject &object, const std::vector<conversion::FixedValue
     for (const auto &[field, value, editor] : values)
         if (object.hasField(field))
             object.getField(field).setValue(value);
+}
+
+int highestPriority(const Flow &flow)
+{
+    int highest = -1;
+    for (const FlowObject &connection : flow.getFlowObjects("Move"))
+        highest = std::max(highest, connection.getFieldAsInt("Priority"));
+    return highest;
 }
 
 void carryFieldsOver(const conversion::TypeRule &rule, const FlowObject &old, const FlowObject &made)
@@ -86,23 +95,23 @@ void FlowRepair::separateIds()
     }
     const auto renumber = [&](FlowObject object) { object.setProperty("Id", QString::number(++last)); };
     for (const auto &[id, objects] : byId.asKeyValueRange()) {
+        if (objects.size() < 2)
+            continue;
         QList<FlowObject> elements = objects;
         elements.removeIf(isConnection);
-        if (elements.size() > 1) {
-            QStringList names;
-            for (const FlowObject &element : elements)
-                names.append(element.getName());
-            flow_.removeIncomingConnections(id);
-            flow_.removeOutgoingConnections(id);
-            report("Fatal",
-                   "Flow elements %1 had the same internal ID; all connections to and from these objects have been removed",
-                   {names.join(", ")}, id);
-            std::for_each(elements.begin(), elements.end(), renumber);
-        } else if (objects.size() > 1) {
-            for (const FlowObject &object : objects)
-                if (isConnection(object))
-                    renumber(object);
-        }
+        for (const FlowObject &object : objects)
+            if (isConnection(object))
+                renumber(object);
+        if (elements.size() < 2)
+            continue;
+        QStringList names;
+        for (const FlowObject &element : elements)
+            names.append(element.getName());
+        flow_.removeIncomingConnections(id);
+        flow_.removeOutgoingConnections(id);
+        report("Fatal", "Flow elements %1 had the same internal ID; all connections to and from these objects have been removed",
+               {names.join(", ")}, id);
+        std::for_each(elements.begin(), elements.end(), renumber);
     }
     flow_.getHeader().createField("LastObjId").setValue(QString::number(last));
 }
@@ -149,10 +158,12 @@ bool FlowRepair::isReplaced(const FlowObject &old)
     carryFieldsOver(*rule, old, made);
     for (const FlowObject &connection : flow_.getIncomingConnections(old.getId()))
         connection.getField("Destobject").setValue(made.getId());
+    const int highest = rule->connect ? highestPriority(flow_) : 0;
     for (const FlowObject &connection : flow_.getOutgoingConnections(old.getId())) {
         connection.getField("Sourceobject").setValue(made.getId());
-        renewConnection(connection, made);
-        setFixed(flow_.getFlowObject(connection.getId()), rule->connection);
+        renewConnection(connection, made, rule->connect != nullptr);
+        if (rule->connect)
+            rule->connect(connection, flow_.getFlowObject(connection.getId()), highest);
     }
     return true;
 }
@@ -162,15 +173,15 @@ void FlowRepair::renewConnections()
 {
     for (const FlowObject &connection : flow_.getFlowObjects())
         if (isConnection(connection))
-            renewConnection(connection, flow_.getFlowObject(connection.getFieldAsString("Sourceobject")));
+            renewConnection(connection, flow_.getFlowObject(connection.getFieldAsString("Sourceobject")), false);
 }
 
-void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject &source)
+void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject &source, bool hasOldFields)
 {
     const auto &definitions = FlowStaticInfoManager::instance();
     const QString type = definitions.getStaticObject(source.getType()).getFieldAsString("ConnectionType");
     FlowObject made = definitions.getStaticConnection(source.getType(), type);
-    if (type.isEmpty() || type == connection.getType() || made.isNull())
+    if (type.isEmpty() || (type == connection.getType() && !hasOldFields) || made.isNull())
         return;
     made.setProperty("Id", connection.getId());
     for (const char *kept : {"Sourceobject", "Destobject", "Name", "Hold", "CorneringFactor"})
@@ -206,8 +217,12 @@ void FlowRepair::checkPlaces()
 void FlowRepair::updateAllFields()
 {
     const auto &definitions = FlowStaticInfoManager::instance();
-    for (const FlowObject &object : flow_.getFlowObjects()) {
-        const FlowObject source = flow_.getFlowObject(object.getFieldAsString("Sourceobject"));
+    const QList<FlowObject> objects = flow_.getFlowObjects();
+    QHash<QString, FlowObject> byId; // the flow would look through all objects again after each change
+    for (const FlowObject &object : objects)
+        byId.insert(object.getId(), object);
+    for (const FlowObject &object : objects) {
+        const FlowObject source = byId.value(object.getFieldAsString("Sourceobject"));
         const QString package = (isConnection(object) ? source : object).getFieldAsString("ScriptPackage");
         FlowObject definition;
         if (isConnection(object))

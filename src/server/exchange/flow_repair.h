@@ -18,7 +18,7 @@ private:
     void replaceElement(const ZECore::FlowObject &old);
     bool isReplaced(const ZECore::FlowObject &old);
     void renewConnections();
-    void renewConnection(const ZECore::FlowObject &connection, const ZECore::FlowObject &source);
+    void renewConnection(const ZECore::FlowObject &connection, const ZECore::FlowObject &source, bool hasOldFields);
     void checkPlaces();
     void updateAllFields();
     void report(const char *kind, const QString &text, const QStringList &arguments, const QString &objectId,
