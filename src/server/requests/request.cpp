@@ -73,6 +73,8 @@ bool ServerRequest::end(State state, const char *text)
 
 bool ServerRequest::execute(ServerParts &server)
 {
+    if (state_ == State::Aborted)
+        return false;
     if (kind_.failed && hasMembers() && !members_.front()->execute(server))
         return end(State::Failed, kind_.failed);
     if (isAborted_)
@@ -118,8 +120,13 @@ void ServerRequest::abort()
 
 bool ServerRequest::hasEnded() const
 {
-    return state_ >= State::Finished &&
-           std::all_of(members_.begin(), members_.end(), [](const auto &member) { return member->hasEnded(); });
+    return state_ >= State::Finished && !isAtWork();
+}
+
+bool ServerRequest::isAtWork() const
+{
+    return state_ == State::Running ||
+           std::any_of(members_.begin(), members_.end(), [](const auto &member) { return member->isAtWork(); });
 }
 
 XmlNode ServerRequest::status()

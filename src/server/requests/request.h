@@ -24,7 +24,7 @@ public:
     int id() const { return id_; }
     bool execute(ServerParts &); // false: failed or aborted
     void abort();                // what runs, finishes; a group stops before its next member
-    bool hasEnded() const;       // with all of its members
+    bool hasEnded() const;       // with all of its members that began
     ZECore::XmlNode status();    // for the status list; results show once it has ended
 
     // For those who carry it out.
@@ -41,6 +41,7 @@ private:
     static const Kind &kindOf(int type);
     bool work(ServerParts &);
     bool end(State, const char *text);
+    bool isAtWork() const;
 
     const int type_, id_;
     const Kind &kind_;
