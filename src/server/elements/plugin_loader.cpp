@@ -1,6 +1,7 @@
 #include "server/elements/plugin_loader.h"
 
 #include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/log/localize_manager.h"
 #include "corekit/log/log_interface.h"
 #include "env/env_manager.h"
 #include "server/elements/flow_element_adaptor.h"
@@ -153,6 +154,17 @@ private:
     std::map<QString, std::shared_ptr<FlowElementAdaptor>> m_thirdParty; // by package path
 };
 
+void reportPlugins(const ToolRegistry &registry)
+{
+    QStringList names;
+    for (const auto &[type, tool] : registry.plugins())
+        names.append(LocalizeManager::instance().translate(tool->getFullName(), "Configurator"));
+    if (names.isEmpty())
+        return;
+    report(LogType::Info, "Number of loaded plugins: %1", QString::number(names.size()), {});
+    report(LogType::Info, "Loaded plugins: %1", names.join("; "), {});
+}
+
 } // namespace
 
 bool PluginLoader::load(ToolRegistry &registry, const OstrelSettings &settings)
@@ -168,5 +180,6 @@ bool PluginLoader::load(ToolRegistry &registry, const OstrelSettings &settings)
         for (const char *folder : {"scripted-plugins", "third-party-plugins"})
             registration.addPackages(parent.filePath(folder));
     registration.addThirdParty();
+    reportPlugins(registry);
     return hasPlugins;
 }

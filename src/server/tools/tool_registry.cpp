@@ -1,6 +1,7 @@
 #include "server/tools/tool_registry.h"
 
 #include "corekit/flow/flow_static_info_manager.h"
+#include "env/env_manager.h"
 
 using namespace ZECore;
 
@@ -12,11 +13,20 @@ IDawnlitPlugin *findIn(const std::map<QString, ToolRegistry::ToolPtr> &tools, co
     return tool == tools.end() ? nullptr : tool->second.get();
 }
 
+// By its name in the tool box. Without folders there are no flows.
+bool isLeftOut(const QString &elementType)
+{
+    const EnvManager *names = EnvManager::instance();
+    return names && elementType != "Folder" &&
+           names->isLabeledToSkip(FlowStaticInfoManager::instance().getDefinition(elementType).attribute("Name"));
+}
+
 } // namespace
 
 void ToolRegistry::addBuiltIn(const QString &elementType, ToolPtr tool)
 {
-    builtIns_.insert_or_assign(elementType, std::move(tool));
+    if (!isLeftOut(elementType))
+        builtIns_.insert_or_assign(elementType, std::move(tool));
 }
 void ToolRegistry::addPlugin(const QString &name, ToolPtr tool)
 {

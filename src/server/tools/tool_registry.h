@@ -13,7 +13,8 @@ class ToolRegistry
 {
 public:
     using ToolPtr = std::shared_ptr<IDawnlitPlugin>;
-    void addBuiltIn(const QString &elementType, ToolPtr), addPlugin(const QString &name, ToolPtr);
+    void addBuiltIn(const QString &elementType, ToolPtr); // unless the customization skips it
+    void addPlugin(const QString &name, ToolPtr);
     IDawnlitPlugin *findTool(const QString &elementType) const; // built-in ones first
     IDawnlitPlugin *findPlugin(const QString &elementType) const;
     const std::map<QString, ToolPtr> &plugins() const { return plugins_; }
