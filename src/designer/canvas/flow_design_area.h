@@ -63,6 +63,7 @@ private:
     void scrollOn();
     QString sentence() const;
     FlowScene *flowScene() const;
+    QPointF freePlace() const;
 
     ShownFlows &m_shown;
     ElementCatalogue &m_catalogue;

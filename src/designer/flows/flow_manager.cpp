@@ -126,6 +126,14 @@ QFuture<void> FlowManager::save(QPointer<FlowView> view, ZECore::FlowPtr flow, b
         tr("The changes to '%1' cannot be written to the disk. They are kept, and written as soon as it works again.").arg(name));
 }
 
+QStringList FlowManager::unsavedFlows() const
+{
+    QStringList names;
+    for (const QString &id : m_unsaved)
+        names << flowNameById(id);
+    return names;
+}
+
 void FlowManager::saveAgain()
 {
     for (const QString &id : std::as_const(m_unsaved))

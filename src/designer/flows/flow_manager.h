@@ -47,6 +47,7 @@ public:
 
     QFuture<FlowView *> addFlow(std::shared_ptr<ZECore::Flow> flow); // new id from the server, submitted, saved, shown
     FlowView *takeOver(std::shared_ptr<ZECore::Flow> flow);          // one that the server has already
+    QStringList unsavedFlows() const;                                // names: the disk does not take what was changed
     QFuture<bool> synchronizeFlow(QString id);
     QFuture<bool> renameFlow(QString id, QString name);
     void watchStates(const QStringList &ids); // polls until they settle

@@ -207,8 +207,10 @@ bool FlowStore::replaceFolder(QList<StoredFlow> &flows) const
     if (!platform::makeClosedFolder(part))
         return false;
     for (qsizetype i = 0; i < flows.size(); ++i)
-        if (!flows[i].flow->save(part + u'/' + fileName(int(i))))
+        if (!flows[i].flow->save(part + u'/' + fileName(int(i)))) {
+            QDir(part).removeRecursively();
             return false;
+        }
     QDir directory;
     if (!directory.rename(part, complete) || !directory.rename(m_folder, old))
         return false;

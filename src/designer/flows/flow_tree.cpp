@@ -43,9 +43,14 @@ QStringList packagesIn(const QMimeData &data)
     return paths;
 }
 
-const QString placeOf = u"place of "_s; // before the id of a flow whose successor will come
+const QString keptFor = u"kept for "_s; // before the id of a flow whose successor will come
 
 const QString rowsFormat = u"application/x-flowspanemodeldatalist"_s;
+
+int placeOf(const QTreeWidgetItem &row)
+{
+    return row.data(NameColumn, PlaceRole).toInt();
+}
 
 bool isInside(const QTreeWidgetItem *item, const QTreeWidgetItem *group)
 {
@@ -62,7 +67,7 @@ void selectContent(const QTreeWidgetItem &item, bool selected)
     }
 }
 
-// Rows sort by what they were told to sort by: "Flow 2" before "Flow 10", and no marker before any.
+// Sorts as the header says: by name, "Flow 2" before "Flow 10"; by marker; else as the user has arranged the rows.
 class SortedRow : public QTreeWidgetItem
 {
 public:
@@ -70,22 +75,27 @@ public:
 
     bool operator<(const QTreeWidgetItem &other) const override
     {
+        switch (treeWidget()->header()->sortIndicatorSection()) {
+        case NameColumn:
+            return byName().compare(text(NameColumn), other.text(NameColumn)) < 0;
+        case MarkerColumn:
+            return markerOf(*this) < markerOf(other);
+        default:
+            return placeOf(*this) < placeOf(other);
+        }
+    }
+
+private:
+    static const QCollator &byName()
+    {
         static const QCollator collator = [] {
-            QCollator natural;
+            const QLocale ours;
+            QCollator natural(ours.language() == QLocale::C ? QLocale(QLocale::English) : ours); // "C" knows no numbers
             natural.setNumericMode(true);
             natural.setCaseSensitivity(Qt::CaseInsensitive);
             return natural;
         }();
-        return collator.compare(sortKey(*this), sortKey(other)) < 0;
-    }
-
-private:
-    static QString sortKey(const QTreeWidgetItem &row)
-    {
-        const QHeaderView *header = row.treeWidget()->header();
-        if (header->sortIndicatorSection() == MarkerColumn)
-            return markerOf(row);
-        return header->sortIndicatorSection() == NameColumn ? row.text(NameColumn) : row.data(NameColumn, PlaceRole).toString();
+        return collator;
     }
 };
 
@@ -161,9 +171,8 @@ QList<QTreeWidgetItem *> FlowTree::rowsOf(const QTreeWidgetItem *group) const
     QList<QTreeWidgetItem *> rows;
     for (int i = 0; i < group->childCount(); ++i)
         rows << group->child(i);
-    std::stable_sort(rows.begin(), rows.end(), [](const QTreeWidgetItem *one, const QTreeWidgetItem *other) {
-        return one->data(NameColumn, PlaceRole).toInt() < other->data(NameColumn, PlaceRole).toInt();
-    });
+    std::stable_sort(rows.begin(), rows.end(),
+                     [](const QTreeWidgetItem *one, const QTreeWidgetItem *other) { return placeOf(*one) < placeOf(*other); });
     return rows;
 }
 
@@ -335,7 +344,7 @@ FlowTree::Place FlowTree::placeForNew() const
 void FlowTree::addFlow(const QString &id)
 {
     m_isFilling = true;
-    if (QTreeWidgetItem *kept = findFlow(placeOf + m_awaited))
+    if (QTreeWidgetItem *kept = findFlow(keptFor + m_awaited))
         kept->setData(NameColumn, IdRole, id);
     else
         put(makeFlow(id), placeForNew());
@@ -349,7 +358,7 @@ void FlowTree::removeFlow(const QString &id)
     QTreeWidgetItem *item = findFlow(id);
     if (item && id == m_awaited) {
         const QSignalBlocker quiet(this);
-        item->setData(NameColumn, IdRole, placeOf + id);
+        item->setData(NameColumn, IdRole, keptFor + id);
         return;
     }
     delete item;
@@ -363,7 +372,7 @@ void FlowTree::awaitSuccessor(const QString &id)
         return;
     QList<QTreeWidgetItem *> left; // nobody came
     for (QTreeWidgetItemIterator it(this); *it; ++it)
-        if (idOfRow(*it).startsWith(placeOf))
+        if (idOfRow(*it).startsWith(keptFor))
             left << *it;
     qDeleteAll(left);
     save();
@@ -553,7 +562,7 @@ QStringList FlowTree::keepPlaces(const XmlNode &rows, Place place)
             ids += keepPlaces(entry, {item, 0});
             item->setExpanded(entry.attribute(u"Expanded"_s) != "No"_L1);
         } else {
-            item->setData(NameColumn, IdRole, placeOf + entry.text);
+            item->setData(NameColumn, IdRole, keptFor + entry.text);
             setMarker(item, entry.attribute(u"Marker"_s));
             ids << entry.text;
         }

@@ -194,7 +194,9 @@ QFuture<bool> WorkspaceCore::close()
     if (std::exchange(m_isClosing, true))
         co_return false;
     m_workspace.watch.pause();
-    const auto leaves = co_await leaveServer();
+    auto leaves = co_await leaveUnsaved();
+    if (leaves == true)
+        leaves = co_await leaveServer();
     if (leaves != true) {
         m_workspace.watch.start();
         m_isClosing = false;
@@ -204,6 +206,21 @@ QFuture<bool> WorkspaceCore::close()
     m_window.closeForGood();
     emit closed();
     co_return true;
+}
+
+QFuture<bool> WorkspaceCore::leaveUnsaved()
+{
+    const QStringList unsaved = m_workspace.flows.unsavedFlows();
+    if (unsaved.isEmpty())
+        co_return true;
+    GuiLib::Question question;
+    question.title = tr("Flow not saved");
+    question.text = tr("The disk does not take the changes to these flows; they are lost when you quit now.") + u"\n\n"_s +
+                    unsaved.join(u'\n');
+    question.buttons << tr("Quit") << tr("Cancel");
+    question.standard = 1;
+    const auto answer = co_await GuiLib::ask(question);
+    co_return answer == 0;
 }
 
 // Without a flow that works, the server has nothing to do. Else the user decides, once or each time.

@@ -36,6 +36,7 @@ private:
     QFuture<bool> reachServer();
     QFuture<bool> load();
     void takeUpProcessing(const QString &serverSettings);
+    QFuture<bool> leaveUnsaved();
     QFuture<bool> leaveServer(); // stopped or kept going; false: the user stays
     QFuture<void> importPending();
     QFuture<void> explain(QString trouble);

@@ -18,9 +18,18 @@ using namespace Pictora;
 
 namespace {
 
+QList<std::shared_ptr<ZECore::Flow>> flowsNamed(const QStringList &names)
+{
+    QList<std::shared_ptr<ZECore::Flow>> flows;
+    for (const QString &name : names)
+        flows << twoFolders(name);
+    return flows;
+}
+
 struct Flows
 {
-    Flows() : server({twoFolders(u"A"_s), twoFolders(u"B"_s), twoFolders(u"C"_s)}), designer(server.port(), server.watchdogPort())
+    explicit Flows(const QStringList &names = {u"A"_s, u"B"_s, u"C"_s})
+        : server(flowsNamed(names)), designer(server.port(), server.watchdogPort())
     {
         EXPECT_TRUE(designer.start());
     }
@@ -185,24 +194,26 @@ TEST(FlowPane, AGroupGoesWithItsFlows)
 
 TEST(FlowPane, TheHeaderSortsAndGivesTheOwnOrderBack)
 {
-    Flows flows;
+    const QStringList own{u"c"_s, u"F10"_s, u"a"_s, u"F9"_s, u"B"_s, u"h"_s, u"g"_s, u"k"_s, u"j"_s, u"i"_s, u"m"_s, u"l"_s};
+    const QStringList sorted{u"a"_s, u"B"_s, u"c"_s, u"F9"_s, u"F10"_s, u"g"_s, u"h"_s, u"i"_s, u"j"_s, u"k"_s, u"l"_s, u"m"_s};
+    Flows flows(own);
     QHeaderView &header = *flows.tree().header();
     const auto order = [](const FlowTree &tree) {
-        QString names;
+        QStringList names;
         for (int i = 0; i < tree.topLevelItemCount(); ++i)
-            names += tree.topLevelItem(i)->text(0);
+            names << tree.topLevelItem(i)->text(0);
         return names;
     };
-    for (const QString &expected : {u"ABC"_s, u"CBA"_s, u"ABC"_s}) {
+    EXPECT_EQ(order(flows.tree()), own);
+    for (const QStringList &expected : {sorted, QStringList(sorted.rbegin(), sorted.rend()), own}) {
         QTest::mouseClick(header.viewport(), Qt::LeftButton, {}, {10, header.height() / 2});
         EXPECT_EQ(order(flows.tree()), expected);
         flows.click(u"B"_s); // the arrangement is stored
         FlowTree again(flows.designer.core().workspace().flows);
         again.header()->setSortIndicator(-1, Qt::AscendingOrder);
         again.load();
-        EXPECT_EQ(order(again), u"ABC"_s);
+        EXPECT_EQ(order(again), own);
     }
-    EXPECT_EQ(header.sortIndicatorSection(), -1);
 }
 
 TEST(FlowPane, FindsFlowsAndLeadsToThem)
