@@ -100,7 +100,7 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
         const QString path = ids.size() == 1 ? target : QDir(target).filePath(packageName(name));
         const auto exported = co_await exportOne(ids[i], path);
         if (!exported || !exported->isAnswered) {
-            explainSilence(tr("Flow export failed"));
+            explainSilence(tr("Flow export failed"), ids.mid(i));
             break;
         }
         if (!exported->reason.isEmpty())
@@ -116,10 +116,13 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
 }
 
 // Whoever pressed Cancel knows why there is no answer.
-void FlowExchange::explainSilence(const QString &title) const
+void FlowExchange::explainSilence(const QString &title, const QStringList &leftIds) const
 {
+    QStringList left;
+    for (const QString &id : leftIds)
+        left << m_flows.flowNameById(id);
     if (!m_dialog.wasCancelled())
-        tell(title, tr("The server does not answer."));
+        tell(title, tr("The server does not answer. Nothing was done for these flows:"), left);
 }
 
 // What was edited here reaches the server first.
@@ -194,7 +197,7 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
             m_dialog.setOperation(tr("deleting flow %1 of %2").arg(i + 1).arg(ids.size()));
         const auto gone = co_await m_connection.removeFlow(ids[i]);
         if (!gone) { // cancelled or lost: the others stay
-            explainSilence(tr("Flow removal failed"));
+            explainSilence(tr("Flow removal failed"), ids.mid(i));
             break;
         }
         if (*gone)

@@ -34,7 +34,7 @@ private:
         QString reason; // when it failed
     };
     QFuture<Exported> exportOne(QString id, QString path);
-    void explainSilence(const QString &title) const;
+    void explainSilence(const QString &title, const QStringList &leftIds) const;
     QFuture<bool> renewOne(QString id, QString path);
     QFuture<void> moveRights(QString fromId, QString toId);
     bool hasJobs(const FlowView &view) const;

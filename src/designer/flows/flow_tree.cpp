@@ -586,14 +586,15 @@ QStringList FlowTree::selectedFlowIds() const
 
 void FlowTree::selectFlows(const QStringList &ids)
 {
-    if (ids == selectedFlowIds())
+    const QStringList before = selectedFlowIds();
+    if (ids == before)
         return;
     clearSelection();
     for (const QString &id : ids)
-        if (QTreeWidgetItem *item = findFlow(id)) {
+        if (QTreeWidgetItem *item = findFlow(id))
             item->setSelected(true);
-            scrollToItem(item);
-        }
+    if (!ids.isEmpty() && !before.contains(ids.first()) && findFlow(ids.first()))
+        scrollToItem(findFlow(ids.first()));
 }
 
 void FlowTree::markSelection(const QString &marker)
