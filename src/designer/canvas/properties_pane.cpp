@@ -6,14 +6,12 @@
 #include "designer/elements/element_pictures.h"
 #include "designer/elements/new_objects.h"
 #include "designer/properties/properties_explorer.h"
-#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
 
 #include <QHBoxLayout>
-#include <QHeaderView>
 #include <QLabel>
 #include <QPainter>
 #include <QTimer>
@@ -64,8 +62,6 @@ PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget
     m_name->setFont(strong);
     m_name->setObjectName(u"selectedName"_s);
     m_kind->setForegroundRole(QPalette::PlaceholderText);
-
-    GuiLib::keepHeader(m_explorer->header(), u"PropertiesPane"_s);
 
     auto *texts = new QVBoxLayout;
     texts->setSpacing(0);

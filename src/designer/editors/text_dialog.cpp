@@ -5,6 +5,7 @@
 
 #include <QFontDatabase>
 #include <QPlainTextEdit>
+#include <QRegularExpression>
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
@@ -59,9 +60,14 @@ QString valueOf(const EditorRequest &request, const QString &text)
     return separator.isEmpty() ? text : lines.join(separator);
 }
 
-QValidator *validatorOf(const QString &editor)
+// Empty: none. A filter that can't be read would let no file through.
+QString errorIn(const QString &editor, const QString &text)
 {
-    return documentsOfLines().value(editor) == "patterns"_L1 ? new ZECore::FilePatternsValidator : nullptr;
+    const ZECore::FilePatternsValidator patterns;
+    if (documentsOfLines().value(editor) == "patterns"_L1 && !ZECore::isAcceptable(patterns, text))
+        return ValidatedTextDialog::tr("Syntax error");
+    const QRegularExpression expression(editor == "regexp"_L1 ? text : QString());
+    return expression.isValid() ? QString() : ValidatedTextDialog::tr("Syntax error: %1").arg(expression.errorString());
 }
 
 } // namespace
@@ -75,15 +81,7 @@ ValidatedTextDialog::ValidatedTextDialog(const EditorRequest &request)
         m_text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
     content()->addWidget(m_text);
     resize(480, 320);
-    QValidator *validator = validatorOf(request.editorId);
-    if (!validator)
-        return;
-    validator->setParent(this);
-    const auto check = [this, validator] {
-        QString entered = m_text->toPlainText();
-        int position = 0;
-        setError(validator->validate(entered, position) == QValidator::Acceptable ? QString() : tr("Syntax error"));
-    };
+    const auto check = [this] { setError(errorIn(m_request.editorId, m_text->toPlainText())); };
     connect(m_text, &QPlainTextEdit::textChanged, this, check);
     check();
 }

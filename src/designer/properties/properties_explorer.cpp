@@ -2,9 +2,11 @@
 
 #include "designer/properties/property_cell.h"
 #include "designer/widgets/await.h"
+#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
 
+#include <QGuiApplication>
 #include <QHeaderView>
 #include <QHelpEvent>
 #include <QMouseEvent>
@@ -17,6 +19,8 @@ using namespace Qt::StringLiterals;
 namespace GuiLib {
 
 namespace {
+
+const QString nameShare = u"Workspace/Headers/PropertyNames"_s;
 
 // Hairlines between the rows, and room for the cell that edits.
 class RowPainter : public QStyledItemDelegate
@@ -58,7 +62,10 @@ PropertiesExplorer::PropertiesExplorer(EditorRunner runner, QWidget *parent) : Q
     setIndentation(space(3));
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     header()->setSectionsMovable(false);
-    header()->resizeSection(0, 170);
+    connect(header(), &QHeaderView::sectionResized, this, [this](int section, int, int width) {
+        if (section == 0 && QGuiApplication::mouseButtons() == Qt::LeftButton && !m_isFitting)
+            writeDesignerSetting(nameShare, double(width) / std::max(1, header()->width()));
+    });
     connect(this, &QTreeWidget::currentItemChanged, this, &PropertiesExplorer::openCell, Qt::QueuedConnection);
 }
 
@@ -279,6 +286,15 @@ void PropertiesExplorer::drawBranches(QPainter *painter, const QRect &rect, cons
         painter->fillRect(rect, ground.value<QBrush>());
     painter->setPen(tone(Tone::Line));
     painter->drawLine(rect.bottomLeft(), rect.bottomRight());
+}
+
+// Names and values keep their shares of the width.
+void PropertiesExplorer::resizeEvent(QResizeEvent *event)
+{
+    QTreeWidget::resizeEvent(event);
+    m_isFitting = true;
+    header()->resizeSection(0, int(header()->width() * std::clamp(readDesignerSetting(nameShare, 0.54).toDouble(), 0.2, 0.8)));
+    m_isFitting = false;
 }
 
 void PropertiesExplorer::changeEvent(QEvent *event)

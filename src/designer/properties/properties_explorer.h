@@ -28,6 +28,7 @@ public:
 protected:
     bool viewportEvent(QEvent *event) override;
     void mouseDoubleClickEvent(QMouseEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
     void changeEvent(QEvent *event) override;
     void drawBranches(QPainter *painter, const QRect &rect, const QModelIndex &index) const override;
     void focusInEvent(QFocusEvent *event) override;
@@ -54,7 +55,7 @@ private:
     QList<Row> m_rows;
     QPointer<PropertyCell> m_cell;
     QTreeWidgetItem *m_cellItem = nullptr;
-    bool m_isReadOnly = false, m_isRunning = false;
+    bool m_isReadOnly = false, m_isRunning = false, m_isFitting = false;
 };
 
 } // namespace GuiLib

@@ -12,7 +12,6 @@
 #include "platform/secrets.h"
 
 #include <QHBoxLayout>
-#include <QHeaderView>
 #include <QListWidget>
 
 using namespace Qt::StringLiterals;
@@ -75,7 +74,6 @@ PreferencesDialog::PreferencesDialog(const QString &serverXml)
     m_names->setObjectName(u"groups"_s);
     m_names->setIconSize(QSize(16, 16));
     m_explorer->setFrameShape(QFrame::StyledPanel);
-    m_explorer->header()->resizeSection(0, 280);
     auto *row = new QHBoxLayout;
     row->setSpacing(GuiLib::space(3));
     row->addWidget(m_names, 1);

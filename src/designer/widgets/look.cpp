@@ -4,6 +4,7 @@
 #include "designer/widgets/flat_style.h"
 #include "designer/widgets/tones.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QFontDatabase>
 #include <QStyle>
@@ -51,6 +52,14 @@ void chooseFont(QApplication &application)
     application.setFont(font);
 }
 
+// The selection is brighter in the list that has the keyboard, and that may be in one of its cells.
+void repaintListsAround(const QWidget *widget)
+{
+    for (; widget; widget = widget->parentWidget())
+        if (const auto *list = qobject_cast<const QAbstractItemView *>(widget))
+            list->viewport()->update();
+}
+
 } // namespace
 
 void applyLook(QApplication &application)
@@ -60,6 +69,10 @@ void applyLook(QApplication &application)
         return;
     chooseFont(application);
     QApplication::setStyle(new FlatStyle);
+    QObject::connect(&application, &QApplication::focusChanged, &application, [](const QWidget *before, const QWidget *now) {
+        repaintListsAround(before);
+        repaintListsAround(now);
+    });
     useStoredAppearance();
 }
 
