@@ -193,4 +193,16 @@ bool MimeParser::parseMailFile(const QString &file, const QString &folder, Email
     return false;
 }
 
+std::optional<MailPart> MimeParser::saveText(const EmailData &mail, const QString &folder, QString &error)
+{
+    const QString subject = mail.subject.isEmpty() ? QStringLiteral("No subject") : sanitizeNameKeepTail(mail.subject);
+    const QString name = shortenName(subject, 200) + QStringLiteral(".txt");
+    QFile file(folder + u'/' + name);
+    const QByteArray text = Helmfern::Encode::encodeUtf8(mail.text, true);
+    if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush())
+        return MailPart{file.fileName(), name, QStringLiteral("text/plain")};
+    error = file.errorString();
+    return std::nullopt;
+}
+
 } // namespace ZECore

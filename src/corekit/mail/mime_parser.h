@@ -5,6 +5,8 @@
 #include <QList>
 #include <QString>
 
+#include <optional>
+
 namespace ZECore {
 
 struct MailPart
@@ -18,6 +20,8 @@ struct MimeParser
 {
     [[nodiscard]] static bool parseMailFile(const QString &file, const QString &folder, EmailData &, QList<MailPart> &attachments,
                                             QString &error); // a failure leaves no attachment
+    // What the mail says, as a file that has the subject for its name.
+    [[nodiscard]] static std::optional<MailPart> saveText(const EmailData &, const QString &folder, QString &error);
 };
 
 } // namespace ZECore

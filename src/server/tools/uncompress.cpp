@@ -25,16 +25,21 @@ Packing packingOf(const QFileInfo &job)
     return mails.contains(suffix) ? Packing::Mime : Packing::None;
 }
 
+// The text of a mail is what it brings when nothing is attached.
+bool unpackMail(const QString &job, const QString &folder)
+{
+    EmailData mail;
+    QList<MailPart> attachments;
+    QString error;
+    return MimeParser::parseMailFile(job, folder, mail, attachments, error) &&
+           (!attachments.isEmpty() || (!mail.text.isEmpty() && MimeParser::saveText(mail, folder, error)));
+}
+
 bool unpack(Packing packing, const QString &job, const QString &folder, const QString &password)
 {
     if (packing == Packing::Zip)
         return ZipHelper::extractFiles(job, folder, password);
-    if (packing == Packing::Rar)
-        return RarHelper::extractFiles(job, folder, password);
-    EmailData mail;
-    QList<MailPart> attachments;
-    QString error;
-    return MimeParser::parseMailFile(job, folder, mail, attachments, error);
+    return packing == Packing::Rar ? RarHelper::extractFiles(job, folder, password) : unpackMail(job, folder);
 }
 
 // Without a password first, then with each one in order; what a wrong one has left is removed before the next.

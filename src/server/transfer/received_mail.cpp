@@ -3,11 +3,8 @@
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/mail/mail_addresses.h"
-#include "corekit/text/encode.h"
-#include "corekit/text/name_text.h"
 #include "corekit/watch/watch_folder_manager.h"
 
-#include <QFile>
 #include <QFileInfo>
 
 using namespace ZECore;
@@ -29,16 +26,10 @@ bool ReceivedMail::read(const QString &file, const QString &folder)
 
 bool ReceivedMail::addBody(const QString &folder)
 {
-    const QString subject =
-        mail_.subject.isEmpty() ? QStringLiteral("No subject") : sanitizeNameKeepTail(mail_.subject).left(200);
-    QFile file(folder + QStringLiteral("/body.txt"));
-    const QByteArray text = Helmfern::Encode::encodeUtf8(mail_.text, true);
-    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.flush()) {
-        error_ = file.errorString();
-        return false;
-    }
-    parts_.prepend({file.fileName(), subject + QStringLiteral(".txt"), QStringLiteral("text/plain")});
-    return true;
+    const auto text = MimeParser::saveText(mail_, folder, error_);
+    if (text)
+        parts_.prepend(*text);
+    return text.has_value();
 }
 
 bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, const QString &key)
