@@ -34,17 +34,22 @@ bool knowsLogin(const soap *context, const SettingsValues &settings)
 
 } // namespace
 
-bool isOurDesigner(soap *context)
+bool isOurDesigner(const soap *context)
 {
     const QStringList parts = userParts(context);
     return parts.size() == 2 && parts[1].compare(EnvManager::appName(1, 1), Qt::CaseInsensitive) == 0;
+}
+
+bool isLoggedIn(const soap *context, const SettingsValues &settings)
+{
+    return isOurDesigner(context) && knowsLogin(context, settings);
 }
 
 int designerCall(soap *context, const std::function<void(DesignerCall &)> &handler)
 {
     auto &service = *static_cast<DesignerService *>(context->user);
     DesignerCall call = service.call();
-    if (!isOurDesigner(context) || !knowsLogin(context, *call.server.settings.values()))
+    if (!isLoggedIn(context, *call.server.settings.values()))
         return refused;
     try {
         handler(call);

@@ -5,6 +5,7 @@
 #include <functional>
 
 struct soap;
+struct SettingsValues;
 class RequestManager;
 
 // What a handler works with.
@@ -17,4 +18,5 @@ struct DesignerCall
 // Runs the handler when a designer calls; 43 for everybody else.
 int designerCall(soap *, const std::function<void(DesignerCall &)> &handler);
 
-bool isOurDesigner(soap *); // by the name of its application alone
+bool isOurDesigner(const soap *); // by the name of its application alone
+bool isLoggedIn(const soap *, const SettingsValues &);

@@ -2,6 +2,7 @@
 
 #include "corekit/log/log_message.h"
 #include "server/designer_service/designer_call.h"
+#include "server/settings/ostrel_settings.h"
 #include "services/namespaces.h"
 #include "services/ostrelserviceH.h"
 
@@ -22,6 +23,11 @@ bool DesignerService::start(int port)
                             context->user = this;
                             context->recv_maxlength = 256 << 20;
                             return true;
+                        },
+                    .greet =
+                        [this](soap *context) {
+                            if (!isLoggedIn(context, *server_.settings.values()))
+                                context->recv_maxlength = 64 << 10; // enough to be refused
                         },
                     .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "DesignerService"); }});
     return listener_->start();
