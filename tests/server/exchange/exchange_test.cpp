@@ -84,11 +84,19 @@ TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)
                                     "<action1>None</action1><actOn1/><replaceBy1 Editor=\"inline\"/></Fields></Object>";
     ASSERT_TRUE(FlowStaticInfoManager::instance().setStaticPlugin(declaration, {}));
     tools.addPlugin("Rename job", std::make_shared<NamedPlugin>("Rename job"));
+    ASSERT_TRUE(FlowStaticInfoManager::instance().setStaticPlugin(
+        "<Object Class=\"object\"><Fields><Type Editor=\"hide\">Hold "
+        "job</Type><ConnectionType>Move</ConnectionType></Fields></Object>",
+        "<Object Class=\"injected\"><Fields><connectionPriority>0</connectionPriority></Fields></Object>"));
+    tools.addPlugin("Hold job", std::make_shared<NamedPlugin>("Hold job"));
     const SubmitAnswer answer = importer.importFlow(package(R"(<Flow FlowId="3"><Header><Fields><Name>Old</Name></Fields></Header>
  <Object Class="object" Id="1"><Fields><Type>Folder</Type><Name>In</Name><Path>#automanaged#</Path><EmailInfo>&lt;ValueDescription
    Type="einfoedit">&lt;Value SendTo="a@x;b@x" UseHtml="No">Hello&lt;/Value>&lt;/ValueDescription></EmailInfo></Fields></Object>
  <Object Class="object" Id="2"><Fields><Type>Rename</Type><Name>Call it</Name><ReplaceBody>new</ReplaceBody></Fields></Object>
  <Object Class="object" Id="4"><Fields><Type>FileBalancer</Type><Name>Balance</Name></Fields></Object>
+ <Object Class="object" Id="5"><Fields><Type>PDFCorrect</Type><Name>Correct</Name></Fields></Object>
+ <Object Class="connection" Id="6"><Fields><Type>Move</Type><Sourceobject>4</Sourceobject><Destobject>1</Destobject><Priority>3</Priority></Fields></Object>
+ <Object Class="connection" Id="7"><Fields><Type>Move</Type><Sourceobject>4</Sourceobject><Destobject>1</Destobject><Priority>7</Priority></Fields></Object>
  <Object Class="connection" Id="2"><Fields><Type>Filter</Type><Sourceobject>1</Sourceobject><Destobject>2</Destobject></Fields></Object>
 </Flow>)"));
     ASSERT_TRUE(answer.done) << answer.resultXml.toStdString();
@@ -101,7 +109,8 @@ TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)
     EXPECT_EQ(in.getFieldAsString("AttachEmailBodyText"), "Hello");
     EXPECT_FALSE(in.hasField("EmailInfo"));
     ASSERT_EQ(flow->getIncomingConnections(renamer.getId()).size(), 1) << "the connection had the id of the element";
-    EXPECT_TRUE(answer.resultXml.contains("Skipped unsupported flow element 'Balance' of type 'FileBalancer'"));
+    EXPECT_EQ(flow->getFlowObject("6").getFieldAsString("connectionPriority"), "4") << "small ones came first, large ones do now";
+    EXPECT_TRUE(answer.resultXml.contains("Skipped unsupported flow element 'Correct' of type 'PDFCorrect'"));
 }
 
 TEST_F(Exchange, APackageReachesNothingOutsideItself)
