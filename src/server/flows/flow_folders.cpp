@@ -20,6 +20,7 @@ const QString automanaged = "#automanaged#";
 const QString marker = "this_folder_is_marked_for_deletion.txt"; // a flow was removed, but this folder couldn't be
 const QString listField = "LeaveOriginalsListPathExported";
 const QString renamesField = "Renames";
+constexpr int longestName = 245; // bytes; leaves room for the number that tells it from a namesake
 
 bool isTaken(const QString &folder)
 {
@@ -182,10 +183,11 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
         return;
     }
     const QString root = base() + '/' + kind.folder;
-    const QString wanted = name.isEmpty() ? QStringLiteral("[EmptyName]") : sanitizeNameKeepTail(name);
+    const QString wanted = name.isEmpty() ? QStringLiteral("[EmptyName]") : shortenName(sanitizeNameKeepTail(name), longestName);
     const QString recorded = recordedFolder(kind, element);
     const bool stays = !recorded.isEmpty() && belongsTo(recorded, wanted);
     const QString folder = stays ? recorded : freeFolder(root, wanted);
+    create(root, {.text = kind.cannotCreate, .objectId = id, .fieldName = "Path"});
     // The flow's own folder is renamed first, if at all.
     if (!stays && !recorded.isEmpty() && QFileInfo::exists(oldBase_ + recorded.mid(base().size())))
         rename(recorded, folder, {.text = kind.cannotRename, .objectId = id, .fieldName = "Path"});

@@ -23,7 +23,7 @@ struct FlowSubmission::Call
     bool isStrict = true; // any finding refuses it, not only those about the whole flow
     Progress progress = {};
     QString errorText = "Flow validation error: %1";
-    QString before = {}; // as it came
+    QString before = {}; // as it came; empty: not as text
 
     void tell(const char *step) const { progress ? progress(step) : void(); }
 };
@@ -113,8 +113,7 @@ SubmitAnswer FlowSubmission::addImported(std::shared_ptr<Flow> flow, QList<Findi
     std::lock_guard lock(changes_);
     chooseIdAndName(*flow, findings);
     flow->removeFolderName();
-    const QString before = flow->toXmlString();
-    Call call{.flow = std::move(flow), .isStrict = false, .before = before};
+    Call call{.flow = std::move(flow), .isStrict = false};
     const bool isDone = store(call);
     findings = call.findings + findings;
     SubmitAnswer result = answer(call, isDone);
@@ -141,7 +140,7 @@ QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &prog
 SubmitAnswer FlowSubmission::answer(const Call &call, bool isDone)
 {
     return {.done = isDone,
-            .outputFlowXml = isDone ? call.flow->toXmlString() : call.before,
+            .outputFlowXml = isDone || call.before.isEmpty() ? call.flow->toXmlString() : call.before,
             .resultXml = isDone ? QString() : findingsXml(call.findings, call.flow->getId())};
 }
 

@@ -107,10 +107,25 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
     EXPECT_EQ(treeBelow(settings.values()->root), before);
 }
 
+TEST_F(Submission, FoldersThatCouldNotAllBeMadeGoAgain)
+{
+    const QStringList before = treeBelow(settings.values()->root);
+    FlowMaker maker = twoFolders();
+    const QString lists = settings.values()->propertySets;
+    maker.element("SubmitHierarchy", "Tree").getField("LeaveOriginals").setValue("Yes");
+    ASSERT_TRUE(QDir().rename(lists, lists + ".away"));
+    write(lists); // no folder can be made in it
+    EXPECT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).resultXml.contains("Can't create folder"));
+    ASSERT_TRUE(QFile::remove(lists) && QDir().rename(lists + ".away", lists));
+    EXPECT_EQ(treeBelow(settings.values()->root), before);
+}
+
 TEST_F(Submission, CopiesAndStrangeNamesGetPlacesOfTheirOwn)
 {
     FlowMaker original = twoFolders();
     original.element("SubmitHierarchy", "Tree").getField("LeaveOriginals").setValue("Yes");
+    for (int i = 0; i < 2; ++i)
+        original.element("Folder", QString(300, u'é')); // longer than a name can be
     ASSERT_TRUE(submission.submitFlow(original.flow().toXmlString(), false).done);
 
     const auto copy = flows.getFlow("1")->clone();
@@ -132,7 +147,7 @@ TEST_F(Submission, CopiesAndStrangeNamesGetPlacesOfTheirOwn)
                     EXPECT_FALSE(places.contains(path)) << path.toStdString();
                     places.insert(path);
                 }
-    EXPECT_EQ(places.size(), 10);
+    EXPECT_EQ(places.size(), 14);
 }
 
 TEST_F(Submission, ARenameCutShortIsUndoneAtTheNextStart)
