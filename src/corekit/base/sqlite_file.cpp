@@ -246,4 +246,12 @@ bool SqliteFile::noteError()
     return false;
 }
 
+void SqliteFile::setAside(const QString &path)
+{
+    for (const char *part : {"", "-wal", "-shm"}) {
+        QFile::remove(path + part + ".bad");
+        QFile::rename(path + part, path + part + ".bad");
+    }
+}
+
 } // namespace ZECore

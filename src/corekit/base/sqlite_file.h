@@ -31,7 +31,8 @@ public:
     bool transaction(const std::function<bool()> &);                               // false or a throw rolls back
     qint64 lastInsertId() const; // within a transaction, or another thread's insert may answer
     QString lastError() const;
-    bool isDamaged() const; // the last error says that the file is no database, or a broken one
+    bool isDamaged() const;                    // the last error says that the file is no database, or a broken one
+    static void setAside(const QString &path); // a broken file is kept for whoever wants to look into it, as "<name>.bad"
 
 private:
     bool connect(const QString &path, Mode, const char *schema);

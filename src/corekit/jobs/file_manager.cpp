@@ -69,14 +69,6 @@ private:
     TimerThread retry_{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
 };
 
-// A file that is gone although its folder is there: somebody has taken the job away.
-bool hasVanished(const IJT &ticket)
-{
-    const QString path = ticket.getActiveFileName();
-    const QString folder = QFileInfo(path).path();
-    return FileHandler::answers(folder) && QFileInfo::exists(folder) && !isThere(path);
-}
-
 void settle(IJT ticket)
 {
     TicketStore &store = TicketStore::instance();
@@ -87,7 +79,7 @@ void settle(IJT ticket)
     }
     if (ticket.hasLeftFlow() && ticket.openStep().isEmpty()) {
         store.finish(ticket);
-    } else if (!ticket.hasLeftFlow() && hasVanished(ticket)) {
+    } else if (!ticket.hasLeftFlow() && FileManager::instance().hasVanished(ticket)) {
         store.remove(ticket.getJobId());
         (void)FileHandler::remove(JobStep::stagedPath(ticket)); // a copy that was never finished
     } else if (wasOpen && !store.write(ticket)) {
@@ -263,6 +255,13 @@ bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
         return false;
     const FlowObject element = flow.getFlowObject(flow.findFolderObjectId(ticket.getActiveFileName()));
     return element.isNull() || !element.isEndFolder();
+}
+
+bool FileManager::hasVanished(const IJT &ticket) const
+{
+    const QString path = ticket.getActiveFileName();
+    const QString folder = QFileInfo(path).path();
+    return FileHandler::answers(folder) && QFileInfo::exists(folder) && !isThere(path);
 }
 
 bool FileManager::isIgnoredFile(const QString &path) const

@@ -63,6 +63,7 @@ public:
     Newcomer identify(const QString &path) const;
     bool fileIsMobile(const IJT &, const Flow &)
         const; // false in end folders and archives, and once the file is gone: nothing more happens to the job
+    bool hasVanished(const IJT &) const; // its file is gone although the folder is there: somebody has taken it away
     bool isIgnoredFile(const QString &path) const;
 
     bool renameFolder(const QString &from,

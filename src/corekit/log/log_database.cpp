@@ -42,15 +42,6 @@ QString typeCondition(RecFlags flags)
     return QStringLiteral("type IN (%1)").arg(keys.join(u','));
 }
 
-// A broken log is kept for whoever wants to look into it, and keeps no server from starting.
-void setAside(const QString &file)
-{
-    for (const char *part : {"", "-wal", "-shm"}) {
-        QFile::remove(file + part + ".bad");
-        QFile::rename(file + part, file + part + ".bad");
-    }
-}
-
 } // namespace
 
 LogManager::Opened LogDatabase::open(const QString &folder)
@@ -63,7 +54,7 @@ LogManager::Opened LogDatabase::open(const QString &folder)
     if (!isWhole) {
         if (!writer.isDamaged())
             return LogManager::Opened::Failed;
-        setAside(file);
+        SqliteFile::setAside(file);
         if (!openFile())
             return LogManager::Opened::Failed;
     }
@@ -109,12 +100,17 @@ bool LogDatabase::write(const QList<LogRecord> &records)
     });
 }
 
-QList<LogRecord> LogDatabase::records(const QString &condition, const QVariantList &values) const
+std::optional<QList<LogRecord>> LogDatabase::read(const QString &condition, const QVariantList &values) const
 {
     QList<LogRecord> found;
     const QString sql = "SELECT * FROM logmessages WHERE " + condition;
-    reader.exec(sql.toUtf8(), values, [&](const QVariantList &row) { found.append(recordOf(row)); });
-    return found;
+    const bool isRead = reader.exec(sql.toUtf8(), values, [&](const QVariantList &row) { found.append(recordOf(row)); });
+    return isRead ? std::optional(found) : std::nullopt;
+}
+
+QList<LogRecord> LogDatabase::records(const QString &condition, const QVariantList &values) const
+{
+    return read(condition, values).value_or(QList<LogRecord>());
 }
 
 QList<LogRecord> LogDatabase::recordsAfter(const QDateTime &after, RecFlags flags, int limit) const

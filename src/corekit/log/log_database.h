@@ -15,7 +15,8 @@ public:
     void setSafe(bool);                   // a written record survives a power cut
     bool write(const QList<LogRecord> &); // all or none
 
-    QList<LogRecord> records(const QString &condition, const QVariantList &values) const;
+    std::optional<QList<LogRecord>> read(const QString &condition, const QVariantList &values) const; // none: it fails
+    QList<LogRecord> records(const QString &condition, const QVariantList &values) const;             // empty when it fails
     QList<LogRecord> recordsAfter(const QDateTime &after, RecFlags, int limit) const;
     int info(LogManager::Info, const QString &jobId) const;
     void deleteRecords(qint64 olderThanSeconds);

@@ -25,45 +25,56 @@ QByteArray messageElement(LogRecord record)
 bool writeRecords(QIODevice &file, const LogDatabase &log, const QString &firstTime, const QString &endTime)
 {
     for (int lastId = 0;;) {
-        const auto records = log.records(QStringLiteral("itemtime>=? AND itemtime<? AND id>? ORDER BY id LIMIT ?"),
-                                         {firstTime, endTime, lastId, recordsAtOnce});
-        if (records.isEmpty())
-            return true;
-        for (const LogRecord &record : records) {
+        const auto records = log.read(QStringLiteral("itemtime>=? AND itemtime<? AND id>? ORDER BY id LIMIT ?"),
+                                      {firstTime, endTime, lastId, recordsAtOnce});
+        if (!records || records->isEmpty())
+            return records.has_value();
+        for (const LogRecord &record : *records) {
             const QByteArray element = messageElement(record);
             if (file.write(element) != element.size())
                 return false;
         }
-        lastId = records.back().id;
+        lastId = records->back().id;
     }
 }
 
-bool hasRecords(const LogDatabase &log, const QDate &day)
+bool isQuiet(const LogDatabase &log, const QDate &day)
 {
     const QString first = day.toString(Qt::ISODate), end = day.addDays(1).toString(Qt::ISODate);
-    return !log.records(QStringLiteral("itemtime>=? AND itemtime<? LIMIT 1"), {first, end}).isEmpty();
+    const auto records = log.read(QStringLiteral("itemtime>=? AND itemtime<? LIMIT 1"), {first, end});
+    return records && records->isEmpty();
 }
 
 } // namespace
 
-bool LogExport::writeDay(const LogDatabase &log, const QDate &day, QString &path) const
+QString LogExport::fileOf(const QDate &day) const
 {
     const QString name = QStringLiteral("%1 logs %2.xml").arg(serverName, day.toString(Qt::ISODate));
-    path = QDir(folder).filePath(sanitizeNameKeepTail(name));
-    QSaveFile file(path);
+    return QDir(folder).filePath(sanitizeNameKeepTail(name));
+}
+
+bool LogExport::writeDay(const LogDatabase &log, const QDate &day) const
+{
+    QSaveFile file(fileOf(day));
     return QDir().mkpath(folder) && file.open(QIODevice::WriteOnly) &&
            file.write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<message-list>\n") > 0 &&
            writeRecords(file, log, day.toString(Qt::ISODate), day.addDays(1).toString(Qt::ISODate)) &&
            file.write("</message-list>\n") > 0 && file.commit();
 }
 
-bool LogExport::writeMissingDays(LogDatabase &log, QString &failedPath) const
+QDate LogExport::firstMissingDay(const LogDatabase &log) const
 {
     const QDate lastWritten = QDate::fromString(log.state("exported"), Qt::ISODate);
-    QDate day = lastWritten.isValid() ? std::max(since, lastWritten.addDays(1)) : since;
-    for (; day.isValid() && day < QDate::currentDate(); day = day.addDays(1)) {
-        if (hasRecords(log, day) && !writeDay(log, day, failedPath))
+    return lastWritten.isValid() ? std::max(since, lastWritten.addDays(1)) : since;
+}
+
+bool LogExport::writeMissingDays(LogDatabase &log, QString &failedPath) const
+{
+    for (QDate day = firstMissingDay(log); day.isValid() && day < QDate::currentDate(); day = day.addDays(1)) {
+        if (!isQuiet(log, day) && !writeDay(log, day)) {
+            failedPath = fileOf(day);
             return false;
+        }
         log.setState("exported", day.toString(Qt::ISODate));
     }
     return true;

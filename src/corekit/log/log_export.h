@@ -10,8 +10,12 @@ struct LogExport
     QString serverName, folder;
     QDate since; // the first day to write
 
-    bool writeDay(const LogDatabase &, const QDate &day, QString &path) const;
-    bool writeMissingDays(LogDatabase &, QString &failedPath) const; // the log remembers the last day written
+    QDate firstMissingDay(const LogDatabase &) const; // the log remembers the last one written
+    bool writeMissingDays(LogDatabase &, QString &failedPath) const;
+
+private:
+    QString fileOf(const QDate &day) const;
+    bool writeDay(const LogDatabase &, const QDate &day) const;
 };
 
 } // namespace ZECore

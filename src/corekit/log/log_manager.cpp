@@ -29,6 +29,7 @@ struct LogManager::Private
     void store(const QList<LogRecord> &);
     void reportToTextLog(const QString &text);
     void exportDays();
+    qint64 ageToKeep(qint64 wanted);
 
     struct Entry
     {
@@ -162,6 +163,16 @@ void LogManager::Private::exportDays()
         Logging::instance().log(LogType::Error, QStringLiteral("Failed to write log file '%1'"), failedPath);
 }
 
+// Days that are still to be exported wait for it a week: the server may have been off, or the folder away.
+qint64 LogManager::Private::ageToKeep(qint64 wanted)
+{
+    const std::lock_guard lock(exportMutex);
+    if (!dailyExport || !hasDatabase)
+        return wanted;
+    const QDateTime missing = dailyExport->firstMissingDay(database).startOfDay();
+    return std::clamp(missing.secsTo(QDateTime::currentDateTime()), wanted, wanted + 7 * 86'400);
+}
+
 LogManager::LogManager() : d(std::make_unique<Private>()) {}
 
 LogManager &LogManager::instance()
@@ -287,7 +298,7 @@ int LogManager::getLogInfo(Info kind, const QString &jobId) const
 void LogManager::deleteLogItems(qint64 olderThanSeconds)
 {
     d->writeQueued();
-    d->database.deleteRecords(olderThanSeconds);
+    d->database.deleteRecords(olderThanSeconds < 0 ? olderThanSeconds : d->ageToKeep(olderThanSeconds));
 }
 
 void LogManager::deleteStatisticsItems()

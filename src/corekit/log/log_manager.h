@@ -57,7 +57,7 @@ public:
     QList<LogRecord> getLogRecords(const QDateTime &after, RecFlags, int limit = -1) const;
     QList<LogRecord> getLogRecords(const QString &jobId) const;
     int getLogInfo(Info, const QString &jobId) const; // empty id: the whole log; Exists answers 0 or 1
-    void deleteLogItems(qint64 olderThanSeconds);     // -1: all; ids are never used again
+    void deleteLogItems(qint64 olderThanSeconds);     // -1: all; else not before its export. Ids are never used again
     void deleteStatisticsItems();
     void addFolderStatItem(const QString &folder, const QDateTime &entered);
     void addJobStateItem(const QString &state, const QDateTime &entered);

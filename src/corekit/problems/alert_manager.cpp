@@ -16,9 +16,25 @@ QString translated(const char *text)
     return LocalizeManager::instance().translate(QLatin1String(text), QStringLiteral("Alert"));
 }
 
+struct Outage
+{
+    const char *text;
+    int AlertSettings::*limit;
+};
+const Outage outages[] = {{"FTP site '%1' is down\n", &AlertSettings::ftpSiteDownHours},
+                          {"Mail server '%1' is down\n", &AlertSettings::mailServerDownHours},
+                          {"Folder '%1' can't be reached\n", &AlertSettings::folderUnreachableMinutes}};
+
 QString keyOf(const QString &server, AlertManager::ServerKind kind)
 {
-    return (kind == AlertManager::Ftp ? QStringLiteral("ftp ") : QStringLiteral("mail ")) + server;
+    return QStringLiteral("server %1 %2").arg(int(kind)).arg(server);
+}
+
+std::chrono::seconds limitOf(const AlertSettings &settings, int AlertSettings::*limit)
+{
+    const bool isInHours = limit == &AlertSettings::ftpSiteDownHours || limit == &AlertSettings::mailServerDownHours;
+    const int length = settings.*limit;
+    return isInHours ? std::chrono::seconds(std::chrono::hours(length)) : std::chrono::seconds(std::chrono::minutes(length));
 }
 
 } // namespace
@@ -77,9 +93,8 @@ void AlertManager::setServerDown(const QString &server, ServerKind kind)
     const QString key = keyOf(server, kind);
     if (troubles_.contains(key))
         return;
-    const int hours = kind == Ftp ? settings_.ftpSiteDownHours : settings_.mailServerDownHours;
-    const QString text = translated(kind == Ftp ? "FTP site '%1' is down\n" : "Mail server '%1' is down\n");
-    troubles_.insert(key, {QDateTime::currentDateTime(), 3600ll * hours, text.arg(server), false});
+    const Outage &outage = outages[kind];
+    troubles_.insert(key, {QDateTime::currentDateTime(), outage.limit, translated(outage.text).arg(server)});
 }
 
 void AlertManager::setServerUp(const QString &server, ServerKind kind)
@@ -124,8 +139,8 @@ Lease AlertManager::setLongProcessStart(const QString &module, const QString &fl
         return Lease([] {});
     const QString key = QStringLiteral("process %1").arg(++lastProcess_);
     const QString text = translated("Processing takes a long time; process: '%1', flow: '%2', element: '%3'\n");
-    troubles_.insert(
-        key, {QDateTime::currentDateTime(), 60ll * settings_.longProcessMinutes, text.arg(module, flowName, elementName), false});
+    troubles_.insert(key,
+                     {QDateTime::currentDateTime(), &AlertSettings::longProcessMinutes, text.arg(module, flowName, elementName)});
     return Lease([this, key] {
         const std::lock_guard lock(mutex_);
         troubles_.remove(key);
@@ -140,7 +155,8 @@ void AlertManager::look(std::stop_token stop)
     {
         const std::lock_guard lock(mutex_);
         for (Trouble &trouble : troubles_) {
-            if (trouble.isTold || trouble.alertAfterSeconds <= 0 || trouble.since.secsTo(now) < trouble.alertAfterSeconds)
+            const auto limit = limitOf(settings_, trouble.limit);
+            if (trouble.isTold || limit.count() <= 0 || trouble.since.secsTo(now) < limit.count())
                 continue;
             trouble.isTold = true;
             write(trouble.text);

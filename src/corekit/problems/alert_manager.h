@@ -30,8 +30,8 @@ struct AlertSettings
 class AlertManager
 {
 public:
-    enum ServerKind { Ftp = 0, Mail = 1 };
-    static AlertManager &instance(); // never dies
+    enum ServerKind { Ftp = 0, Mail = 1, Folder = 2 }; // Folder: its path stands for the server
+    static AlertManager &instance();                   // never dies
     static void finalize();
     void start(const QString &applicationName), abort();
     void setAlertSettings(const AlertSettings &);
@@ -46,7 +46,7 @@ private:
     struct Trouble // told once, when it has lasted long enough
     {
         QDateTime since;
-        qint64 alertAfterSeconds = 0;
+        int AlertSettings::*limit = nullptr; // how long it may last, as it is set when somebody looks
         QString text;
         bool isTold = false;
     };

@@ -39,8 +39,14 @@ void JobDBManager::finalize()
 
 int JobDBManager::setDatabaseFiles(const QString &settingsFolder)
 {
-    if (!jobFile().open(settingsFolder + QStringLiteral("/jobs.db"), SqliteFile::Mode::Create, schema))
-        return 1;
+    const QString path = settingsFolder + QStringLiteral("/jobs.db");
+    if (!jobFile().open(path, SqliteFile::Mode::Create, schema)) {
+        if (!jobFile().isDamaged())
+            return 1;
+        SqliteFile::setAside(path); // the tickets know nearly all that was in it
+        if (!jobFile().open(path, SqliteFile::Mode::Create, schema))
+            return 1;
+    }
     jobFile().transaction([this] {
         for (const QString &jobId : FileManager::instance().getJobIds()) {
             IJFSubmitInfo info;

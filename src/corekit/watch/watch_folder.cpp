@@ -123,7 +123,6 @@ WatchFolder::WatchFolder(const QString &path, int periodSeconds) : BasicWatchFol
 
 void WatchFolder::start()
 {
-    trustsClock_ = !isOnNetwork(getFolder());
     resume();
     forceUpdate();
 }
@@ -152,6 +151,8 @@ std::chrono::milliseconds WatchFolder::scan()
     const bool forced = forced_.exchange(false);
     if (!isOpenNow())
         return std::min<std::chrono::milliseconds>(period_, 60s);
+    if (folders_.isEmpty() && !meet())
+        return period_;
     if (forced || ++scans_ % listAnywayEvery == 0 || !hasRested(folders_)) {
         QHash<QString, bool> found;
         Folders folders;
@@ -165,6 +166,17 @@ std::chrono::milliseconds WatchFolder::scan()
         lookAtOriginals();
     }
     return settle();
+}
+
+// The first look: the folder may not be there yet, or be on a share that does not answer.
+bool WatchFolder::meet()
+{
+    struct stat info;
+    if (!FileHandler::isReachable(getFolder()) || ::stat(QFile::encodeName(getFolder()), &info) != 0)
+        return false;
+    device_ = info.st_dev;
+    trustsClock_ = !isOnNetwork(getFolder());
+    return true;
 }
 
 // True when nothing can have come or gone since the last listing.

@@ -84,6 +84,7 @@ public:
     void forceUpdate() override;
     int getNumberOfItems() const override { return items_; }
     bool isOnShare() const { return !trustsClock_; }
+    quint64 device() const { return device_; } // 0 until it has been seen
 
     std::chrono::milliseconds scan();      // how long until the next look
     bool takeArrival(const QString &path); // a job that has come here complete
@@ -108,6 +109,7 @@ private:
     };
     using Folders = QHash<QString, qint64>; // path, time of change
 
+    bool meet();
     static Look lookAt(const QByteArray &path);
     bool hasRested(const Folders &) const;
     bool wouldList(const QString &item) const;
@@ -122,6 +124,7 @@ private:
     std::atomic<bool> forced_{false};
     std::atomic<int> items_{0};
     std::atomic<bool> trustsClock_{false}; // a network share has a clock of its own
+    std::atomic<quint64> device_{0};
     int scans_ = 0;
     Folders folders_;
     std::chrono::system_clock::time_point listed_;

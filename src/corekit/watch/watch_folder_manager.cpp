@@ -2,10 +2,7 @@
 
 #include "corekit/jobs/file_manager.h"
 
-#include <QFile>
 #include <QFileInfo>
-
-#include <sys/stat.h>
 
 namespace ZECore {
 
@@ -20,12 +17,6 @@ constexpr auto hangsAfter = 10s, endsWithin = 5s;
 std::chrono::steady_clock::time_point onTheSecond(std::chrono::steady_clock::time_point due)
 {
     return due - std::chrono::steady_clock::now() > 2s ? std::chrono::ceil<std::chrono::seconds>(due) : due;
-}
-
-quint64 deviceOf(const QString &folder)
-{
-    struct stat info;
-    return ::stat(QFile::encodeName(folder), &info) == 0 ? info.st_dev : 0;
 }
 
 } // namespace
@@ -63,7 +54,6 @@ void WatchFolderManager::registerWatchFolder(std::shared_ptr<BasicWatchFolder> f
     auto slot = std::make_shared<Slot>();
     slot->folder = folder;
     slot->local = dynamic_cast<WatchFolder *>(folder.get());
-    slot->device = slot->local ? deviceOf(folder->getFolder()) : 0;
     FileManager::instance().setArrivalListener([](const QString &path) { instance().jobArrived(path); });
     const std::lock_guard lock(mutex_);
     slots_.emplace(folder->getFolder(), slot);
@@ -195,7 +185,7 @@ WatchFolderManager::SlotPtr WatchFolderManager::next(std::unique_lock<std::mutex
             waiting_.erase(waiting_.begin());
             changed_.notify_one();
             const bool shareHangs = std::any_of(working_.begin(), working_.end(), [&](const SlotPtr &other) {
-                return other->hangs && other->device == slot->device && other->local->isOnShare();
+                return other->hangs && other->local->device() == slot->local->device() && other->local->isOnShare();
             });
             if (!shareHangs)
                 return slot;

@@ -33,7 +33,6 @@ private:
     {
         std::shared_ptr<BasicWatchFolder> folder;
         WatchFolder *local = nullptr; // null: it looks after itself
-        quint64 device = 0;
         Clock::time_point due, nextScan, began;
         bool isWorking = false, hangs = false, again = false;
         QStringList arrivals;

@@ -33,6 +33,7 @@ public:
     ZECore::JobResult runJob(ZECore::JobRun &run);
     void runTimerFired(ZECore::FlowPtr flow, const QString &elementId, std::stop_token stop);
     void findApplicationPath(); // at start-up, in the background
+    bool isSearching() const { return m_isSearching; }
 
     QStringList getElementData(const ZECore::Flow &flow, const QString &elementId, const QString &connectionId,
                                const QString &tag, const QString &info) override;
@@ -95,6 +96,7 @@ private:
     std::atomic<int> m_calls{0};                                       // also those that were given up
 
     std::unique_ptr<ElementThread> m_thread; // of a persistent element
+    std::atomic<bool> m_isSearching{false};
     std::jthread m_search;
 };
 

@@ -97,8 +97,12 @@ void FlowElementAdaptor::findApplicationPath()
     const bool isKnown = state == PluginInfo::State::ExtResource ||
                          (state == PluginInfo::State::Present && QFileInfo::exists(getApplicationPath()));
     applicationFound = isKnown;
+    m_isSearching = !isKnown;
     if (!isKnown)
-        m_search = std::jthread([this](std::stop_token stop) { search(FrameworkRunMode::Search, stop); });
+        m_search = std::jthread([this](std::stop_token stop) {
+            search(FrameworkRunMode::Search, stop);
+            m_isSearching = false;
+        });
 }
 
 QString FlowElementAdaptor::searchForApplication()

@@ -10,6 +10,7 @@
 #include "server/settings/ostrel_settings.h"
 
 #include <QDir>
+#include <QRegularExpression>
 #include <QSet>
 
 using namespace ZECore;
@@ -135,6 +136,22 @@ QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &prog
                                  .argument = flow.getFlowName(),
                                  .flow = flow.getFlowName()});
     return validator.findings() + findUnreachableFolders(flow);
+}
+
+bool FlowSubmission::isValid(const Flow &flow) const
+{
+    const auto values = settings_.values();
+    FlowValidator validator(flow, tools_, questions_, values->mail);
+    if (validator.validate())
+        return true;
+    QList<Finding> findings = validator.findings();
+    for (Finding &finding : findings) { // no dialog shows the field
+        const FlowObjectField field = flow.getFlowObject(finding.objectId).getField(finding.fieldName);
+        if (const QString label = field.getProperty("LocalizedTagName"); !label.isEmpty())
+            finding.text.prepend(label + ": ");
+    }
+    logFindings("Flow validation error: %1", flow, findings);
+    return false;
 }
 
 SubmitAnswer FlowSubmission::answer(const Call &call, bool isDone)
@@ -286,4 +303,19 @@ void FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
         if ((undoRenames(*repaired) || isMoved) && !save(*repaired, present.get()))
             log_assert("Can't repair the paths of flow " + id, "FlowSubmission::repairPaths");
     }
+}
+
+void FlowSubmission::removeUnusedPropertySets()
+{
+    const QDir folder(settings_.values()->propertySets);
+    QStringList sets = folder.entryList(QDir::Dirs).filter(QRegularExpression("^[0-9]+$"));
+    if (sets.isEmpty())
+        return;
+    static const QRegularExpression reference("/PropertySets/([0-9]+)");
+    for (const QString &id : flows_.getFlowIdList())
+        for (const auto &used : reference.globalMatch(flows_.getFlowXml(id)))
+            sets.removeOne(used.captured(1));
+    for (const QString &unused : std::as_const(sets))
+        if (!FileHandler::removeFolder(folder.filePath(unused)))
+            log_debug("Can't remove subfolder: " + folder.filePath(unused), "FlowSubmission::removeUnusedPropertySets");
 }

@@ -34,10 +34,12 @@ public:
     SubmitAnswer addImported(std::shared_ptr<ZECore::Flow>, QList<Finding> &); // chooses id and name under the lock
     [[nodiscard]] bool removeFlow(const QString &id);
     [[nodiscard]] bool setHoldProperty(const QString &holdXml);
+    bool isValid(const ZECore::Flow &) const; // false: the log says why
     quint64 getUniqueId();
 
     // At start-up, after the flows have been loaded: their paths after a move of the data, and renames that a kill cut short.
     void repairPaths(const QString &oldRoot = {}, const QString &newRoot = {});
+    void removeUnusedPropertySets(); // those that no flow names; only while all flows could be read
 
 private:
     struct Call;

@@ -26,7 +26,8 @@ int main(int argc, char **argv)
 
     const QStringList arguments = application.arguments();
 
-    OstrelServer server(arguments.contains(QStringLiteral("-csv")), arguments.contains(QStringLiteral("-v")));
+    const bool logsToTerminal = arguments.contains(QStringLiteral("-e")) || arguments.contains(QStringLiteral("-v"));
+    OstrelServer server(arguments.contains(QStringLiteral("-csv")), logsToTerminal);
     server.setStopped([&] { QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection); });
     platform::ShutdownSignals endSignals;
     QObject::connect(&endSignals, &platform::ShutdownSignals::requested, [&] { server.shutdownServer(); });

@@ -1,6 +1,7 @@
 #include "server/lifecycle/ostrel_server.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/file_types.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/metadata_manager.h"
@@ -13,6 +14,7 @@
 #include "corekit/users/user_db.h"
 #include "corekit/watch/watch_folder_manager.h"
 #include "corekit/xml/xml_node.h"
+#include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
 #include "server/flows/leftovers.h"
 #include "server/processing/job_clean_up.h"
@@ -28,6 +30,7 @@
 #include "server/transfer/ftp_send.h"
 #include "server/transfer/mail_send.h"
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
 #include <QUuid>
@@ -48,13 +51,29 @@ void report(LogType type, const QString &text, const QString &argument = {}, con
     Logging::instance().log(record);
 }
 
+void alert(const char *text, const QString &argument)
+{
+    const QString translated = LocalizeManager::instance().translate(QLatin1String(text), QStringLiteral("Alert"));
+    AlertManager::instance().addMessage(translated.arg(argument));
+}
+
+// From the chosen time of day on, every so many hours.
+std::chrono::system_clock::time_point nextCleanUp(const SettingsValues &values)
+{
+    const int hours = std::min(values.cleanUpEveryHours, 24 * 365);
+    QDateTime next(QDate::currentDate(), values.cleanUpAt);
+    while (next <= QDateTime::currentDateTime())
+        next = next.addSecs(3600ll * hours);
+    return std::chrono::system_clock::from_time_t(next.toSecsSinceEpoch());
+}
+
 } // namespace
 
 OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
     : variables_([this] { return settings_.globalUserPreferences(); }), slots_(settings_),
       processor_(queue_, tools_, slots_, groups_, recycleBins_, settings_),
       dispatcher_(queue_, tools_, slots_, groups_, settings_), schedule_(flows_, processor_, queue_, dispatcher_, settings_),
-      questions_(tools_), submission_(flows_, tools_, questions_, settings_, queue_),
+      folderCheck_(processor_), questions_(tools_), submission_(flows_, tools_, questions_, settings_, queue_),
       importer_(submission_, tools_, settings_), parts_{.settings = settings_,
                                                         .tools = tools_,
                                                         .questions = questions_,
@@ -65,7 +84,7 @@ OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
                                                         .processor = processor_,
                                                         .getServerStatus = [this] { return getServerStatus(); },
                                                         .isNoActivity = [this] { return isNoActivity(); },
-                                                        .requestCleanUp = [this] { maintenance_.wake("clean-up"); },
+                                                        .requestCleanUp = [this] { housekeeping_.wake("clean-up"); },
                                                         .shutdownServer = [this] { shutdownServer(); }},
       designerService_(parts_), watchedAppService_(parts_.shutdownServer), csvLog_(csvLog), verboseLog_(verboseLog)
 {
@@ -84,6 +103,10 @@ OstrelServer::~OstrelServer()
 bool OstrelServer::fail(const char *why)
 {
     errorText_ = QLatin1String(why);
+    report(LogType::Error, errorText_);
+    if (!lastRunWasKilled_) // else the next start still has to tell of it
+        LogManager::instance().closeDatabase();
+    LogManager::instance().stopServerLog();
     return false;
 }
 
@@ -93,31 +116,31 @@ bool OstrelServer::startWork()
         return fail("Server can't start because settings can't be loaded");
     if (!openData())
         return false;
+    PcExchange::createPcExchange(QCoreApplication::applicationDirPath() + QStringLiteral("/PcExchange.xml")); // if there is one
     if (!addTools())
         return fail("Server can't start because flow element implementations can't be loaded");
     if (!loadFlows())
         return false;
     addMaintenance();
+    addHousekeeping();
     settings_.setChanged([this](const SettingsValues &values) { applySettings(values); });
     if (lastRunWasKilled_)
         report(LogType::Warning,
                QStringLiteral("Execution log was not properly finalized; probably the server was terminated unexpectedly"));
-    if (lastRunWasKilled_ && AlertManager::instance().acceptNotFinalizedMessage()) {
-        const auto translated = [](const char *text) {
-            return LocalizeManager::instance().translate(QLatin1String(text), QStringLiteral("Alert"));
-        };
-        AlertManager::instance().addMessage(
-            translated("Execution log was not properly finalized; probably the server was terminated unexpectedly\n") +
-            translated("The problem was detected during server startup at: %1\n")
-                .arg(QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"))));
-    }
-    if (!settings_.loadNotice().isEmpty())
-        report(LogType::Warning, QStringLiteral("Server settings notification: %1"), settings_.loadNotice());
+    if (lastRunWasKilled_ && AlertManager::instance().acceptNotFinalizedMessage())
+        alert("Execution log was not properly finalized; probably the server was terminated unexpectedly\n"
+              "The problem was detected during server startup at: %1\n",
+              QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss")));
+    if (const auto [text, type] = settings_.loadNotice(); !text.isEmpty())
+        report(type, QStringLiteral("Server settings notification: %1"), text);
     AlertManager::instance().start(settings_.values()->serverName); // the subject of its mails
     ProblemJobManager::instance().startScanning();
     dispatcher_.start();
-    maintenance_.wake("reactivation");
     maintenance_.start();
+    schedule_.recallFlows(lastRunWasKilled_);
+    housekeeping_.wake("reactivation");
+    housekeeping_.setNext("clean-up", std::chrono::system_clock::now() + 1min); // it may have been off at the set time
+    housekeeping_.start();
     setStatus(runningText);
     startServices();
     log_debug(QStringLiteral("Server has been started successfully"), "OstrelServer::startWork");
@@ -219,6 +242,8 @@ bool OstrelServer::loadFlows()
     if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // nobody knows what the others name
         removeLeftovers(flows_, *values);
     settings_.finishAppDataMove();
+    if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty())
+        submission_.removeUnusedPropertySets();
     return true;
 }
 
@@ -226,35 +251,61 @@ bool OstrelServer::loadFlows()
 void OstrelServer::applySettings(const SettingsValues &values)
 {
     putInForce(values);
-    const QDateTime today(QDate::currentDate(), values.cleanUpAt), next = today.addDays(today < QDateTime::currentDateTime());
-    maintenance_.setNext("clean-up", std::chrono::system_clock::from_time_t(next.toSecsSinceEpoch()));
+    housekeeping_.setNext("clean-up", nextCleanUp(values));
 }
 
 void OstrelServer::addMaintenance()
 {
-    maintenance_.add("reactivation", 24h * 3650, [this](std::stop_token) { // once: its folders may take long to answer
-        schedule_.reactivateMemorizedFlows(lastRunWasKilled_);
-        schedule_.startRemembering();
-    });
     maintenance_.add("flows", 1min, [this](std::stop_token) {
         schedule_.processScheduledFlows();
         if (schedule_.hasWork())
             maintenance_.setNext("flows", std::chrono::system_clock::now() + 100ms);
+        else
+            housekeeping_.wake("folders"); // those of a flow that has just started, and all every minute
     });
     maintenance_.add("overdue runs", 10s, [this](std::stop_token) {
         dispatcher_.closeOverdueRuns();
         processor_.endOverdueApplications();
     });
     maintenance_.add("disk space", 30s, [this](std::stop_token) { checkDiskSpace(); });
-    maintenance_.add("log", 1min, [this](std::stop_token) {
+    schedule_.setWakeUp([this] { maintenance_.wake("flows"); });
+}
+
+void OstrelServer::addHousekeeping()
+{
+    constexpr auto onlyWhenAsked = 24h * 3650;
+    housekeeping_.add("reactivation", onlyWhenAsked, [this](std::stop_token) {
+        if (!schedule_.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); }))
+            housekeeping_.setNext("reactivation", std::chrono::system_clock::now() + 2s);
+        schedule_.startRemembering();
+    });
+    housekeeping_.add("folders", onlyWhenAsked, [this](std::stop_token) { folderCheck_.look(); });
+    housekeeping_.add("log", 1min, [this](std::stop_token) {
         LogManager::instance().deleteLogItems(3600ll * settings_.values()->keepLogHours);
     });
-    maintenance_.add("clean-up", 24h, [this](std::stop_token stop) {
-        const auto values = settings_.values();
-        cleanUpJobs(*values, stop);
-        maintenance_.setNext("clean-up", std::chrono::system_clock::now() + std::chrono::hours(values->cleanUpEveryHours));
+    housekeeping_.add("clean-up", onlyWhenAsked, [this](std::stop_token stop) { cleanUp(stop); });
+}
+
+FlowSchedule::Readiness OstrelServer::readinessOf(const Flow &flow) const
+{
+    const QList<FlowObject> elements = flow.getFlowObjects();
+    const bool isSearched = std::any_of(elements.begin(), elements.end(), [this](const FlowObject &element) {
+        const auto *adaptor = dynamic_cast<FlowElementAdaptor *>(tools_.findPlugin(element.getType()));
+        return adaptor && adaptor->isSearching();
     });
-    schedule_.setWakeUp([this] { maintenance_.wake("flows"); });
+    if (isSearched || !foldersAnswer(flow))
+        return FlowSchedule::Readiness::Later;
+    return submission_.isValid(flow) ? FlowSchedule::Readiness::Ready : FlowSchedule::Readiness::Invalid;
+}
+
+void OstrelServer::cleanUp(std::stop_token stop)
+{
+    const auto values = settings_.values();
+    report(LogType::Info, QStringLiteral("Started cleaning up internal job tickets and logs"));
+    cleanUpJobs(*values, stop);
+    LogManager::instance().deleteLogItems(3600ll * values->keepLogHours);
+    report(LogType::Info, QStringLiteral("Finished cleaning up internal job tickets and logs"));
+    housekeeping_.setNext("clean-up", nextCleanUp(*values));
 }
 
 void OstrelServer::checkDiskSpace()
@@ -263,22 +314,24 @@ void OstrelServer::checkDiskSpace()
     const auto space = FileHandler::getFreeSpace(values->root);
     if (!space)
         return;
-    const auto sayOnce = [this](LogType type, const QString &text, const QString &argument = {}) {
-        if (diskWarning_ < type)
-            report(type, text, argument);
-        diskWarning_ = std::max(diskWarning_, type);
-    };
     const quint64 megabytes = *space >> 20;
-    if (megabytes < quint64(values->stopBelowMB)) {
-        QStringList running;
-        if (!schedule_.stopAllFlows(running))
-            sayOnce(LogType::Error, QStringLiteral("There is not enough free disk space"));
-    } else if (megabytes < quint64(values->alertBelowMB)) {
-        sayOnce(LogType::Warning, QStringLiteral("There is little free disk space left: %1"),
-                FileHandler::formatSize(qint64(*space)));
-    } else {
-        diskWarning_ = LogType::Info;
+    const DiskSpace now = megabytes < quint64(values->stopBelowMB)    ? DiskSpace::TooLittle
+                          : megabytes < quint64(values->alertBelowMB) ? DiskSpace::Little
+                                                                      : DiskSpace::Enough;
+    const DiskSpace before = std::exchange(diskSpace_, now);
+    if (now == DiskSpace::TooLittle && before != now) {
+        const char *text = "There is not enough free disk space (%1 MB). All active flows will be stopped.";
+        report(LogType::Error, QLatin1String(text), QString::number(megabytes));
+        alert(text, QString::number(megabytes));
     }
+    if (now == DiskSpace::Little && before != now) {
+        const char *text = "There is free disk space less than %1 MB";
+        report(LogType::Warning, QLatin1String(text), QString::number(values->alertBelowMB));
+        alert(text, QString::number(values->alertBelowMB));
+    }
+    QStringList running;
+    if (now == DiskSpace::TooLittle) // also those that somebody has started since
+        (void)schedule_.stopAllFlows(running);
 }
 
 QString OstrelServer::getServerStatus() const
@@ -315,20 +368,31 @@ void OstrelServer::shutdownServer()
     shutdown_ = std::thread([this] { stopWork(); });
 }
 
-void OstrelServer::stopWork()
+// Running jobs finish. Who waits for them sees which they are.
+void OstrelServer::stopFlows()
 {
     schedule_.refuseStarts();
     const auto began = std::chrono::steady_clock::now();
-    QStringList running;
+    QStringList running, remembered;
     while (!schedule_.stopAllFlows(running)) {
-        if (std::chrono::steady_clock::now() - began > forceQuitAfter)
+        if (std::chrono::steady_clock::now() - began > forceQuitAfter) {
             setStatus(QStringLiteral("forcequit:") + describeRunningJobs(running));
+            if (running != remembered)
+                schedule_.rememberToSkip(remembered = running);
+        }
         maintenance_.wake("flows");
         std::this_thread::sleep_for(20ms);
     }
+    setStatus(stoppingText);
+}
+
+void OstrelServer::stopWork()
+{
+    stopFlows();
     for (const auto &[name, tool] : tools_.plugins())
         tool->finalize();
     maintenance_.stop();
+    housekeeping_.stop();
     dispatcher_.stop();
     WatchFolderManager::finalize();
     ProblemJobManager::finalize();

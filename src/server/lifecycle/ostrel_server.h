@@ -13,6 +13,7 @@
 #include "server/processing/dispatcher.h"
 #include "server/processing/flow_processor.h"
 #include "server/processing/flow_schedule.h"
+#include "server/processing/folder_check.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/recycle_bin.h"
 #include "server/tools/task_slots.h"
@@ -46,11 +47,14 @@ private:
     bool loadFlows();
     bool addTools();
     void addMaintenance();
+    void addHousekeeping();
+    FlowSchedule::Readiness readinessOf(const ZECore::Flow &) const;
+    void cleanUp(std::stop_token);
+    void stopFlows();
     void startServices();
     void applySettings(const SettingsValues &);
     void emptyTemporaryFolder();
     void checkDiskSpace();
-    void work();
     void stopWork();
     void setStatus(const QString &);
     QString describeRunningJobs(const QStringList &flowIds) const;
@@ -68,7 +72,8 @@ private:
     FlowProcessor processor_;
     Dispatcher dispatcher_;
     FlowSchedule schedule_;
-    Maintenance maintenance_;
+    FolderCheck folderCheck_;
+    Maintenance maintenance_, housekeeping_; // what is done at once | what may take long
     ElementQuestions questions_;
     FlowSubmission submission_;
     FlowImport importer_;
@@ -79,7 +84,7 @@ private:
     const bool csvLog_, verboseLog_;
     QString errorText_;
     bool lastRunWasKilled_ = false;
-    ZECore::LogType diskWarning_ = ZECore::LogType::Info; // the worst that was said since there was space enough
+    enum class DiskSpace { Enough, Little, TooLittle } diskSpace_ = DiskSpace::Enough;
     std::function<void()> stopped_;
     mutable std::mutex mutex_;
     QString status_;

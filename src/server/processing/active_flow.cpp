@@ -30,15 +30,6 @@ void warn(const Flow &flow, const FlowObject &element, LogType type, const char 
     Logging::instance().log(record);
 }
 
-// False: the folder is missing, and that has been said.
-bool isUsable(const ActiveFlow &active, const FlowObject &element, const QString &folder)
-{
-    if (!folder.isEmpty() && FileHandler::isReachable(folder) && QFileInfo(folder).isDir())
-        return true;
-    warn(*active.flow, element, LogType::Warning, "Folder '%1' does not exist", folder);
-    return false;
-}
-
 // The folder that the server keeps for an element: jobs arrive there from outside, or as copies of originals left in place.
 bool addHiddenFolder(ActiveFlow &active, const FlowObject &element)
 {
@@ -73,8 +64,11 @@ std::shared_ptr<LeaveOriginalsList> takenList(const FlowObject &element, const Q
 
 bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFolder &folder)
 {
-    if (!element.getFieldAsBool(QStringLiteral("LeaveOriginals")))
-        return true;
+    if (!element.getFieldAsBool(QStringLiteral("LeaveOriginals"))) {
+        // Should they be left again some day, files of these names are new ones.
+        const QString list = element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"));
+        return list.isEmpty() || !QFile::exists(list) || QFile::remove(list);
+    }
     const auto list = originalsOf(element, element.getFieldAsString(QStringLiteral("Path")));
     if (!list) {
         warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
@@ -145,7 +139,7 @@ void addSubmitPoints(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("SubmitPoint"))) {
         const QString folder = element.getFolderPath();
-        if (isUsable(active, element, folder))
+        if (!folder.isEmpty())
             active.addWatchFolder(std::make_shared<WatchFolder>(folder, active.settings->values()->scanInputSeconds), element);
     }
 }
@@ -180,7 +174,7 @@ void addFolders(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("Folder"))) {
         const QString path = element.getFolderPath();
-        if (active.applicationInputs.contains(element.getId()) || !isUsable(active, element, path) ||
+        if (active.applicationInputs.contains(element.getId()) || path.isEmpty() ||
             active.flow->getOutgoingConnections(element.getId()).isEmpty())
             continue;
         const bool isInput = active.flow->getIncomingConnections(element.getId()).isEmpty();
@@ -201,7 +195,7 @@ void addSubmitHierarchies(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("SubmitHierarchy"))) {
         const QString path = element.getFolderPath();
-        if (!isUsable(active, element, path))
+        if (path.isEmpty())
             continue;
         const auto folder = std::make_shared<SubmitHierarchy>(
             path, element, element.getFieldAsInt(QStringLiteral("SubfolderLevels")), inputPeriod(active, element));
@@ -231,6 +225,8 @@ void addProblemFolder(ActiveFlow &active)
                 std::make_shared<SubmitHierarchy>(settings->problemFiles, FlowObject(), 1, settings->scanInputSeconds), element);
         } else if (QDir().mkpath(own)) {
             active.addWatchFolder(std::make_shared<WatchFolder>(own, settings->scanInputSeconds), element);
+        } else {
+            warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created", own);
         }
         return;
     }

@@ -33,7 +33,7 @@ struct ActiveFlow
 
 ZECore::TimeWindow timeWindowOf(const ZECore::FlowObject &element);
 
-// Each serves all elements of its kind. A folder that is missing gives a record, and the rest works.
+// Each serves all elements of its kind. A folder that is missing is watched as soon as it is there; FolderCheck says so.
 void addSubmitPoints(ActiveFlow &);
 void addDismantlers(ActiveFlow &);
 void addApplications(ActiveFlow &);

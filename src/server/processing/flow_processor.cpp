@@ -1,6 +1,5 @@
 #include "server/processing/flow_processor.h"
 
-#include "corekit/files/file_handler.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/watch/watch_folder_manager.h"
@@ -10,8 +9,6 @@
 #include "server/tools/next_hop.h"
 #include "server/transfer/mail_receive.h"
 #include "supportkit/element/framework_constants.h"
-
-#include <QFileInfo>
 
 #include <ranges>
 
@@ -24,12 +21,6 @@ void report(LogType type, const char *text, const QString &flowName)
     LogMessage record{type, QLatin1String(text), flowName};
     record.flow = flowName;
     Logging::instance().log(record);
-}
-
-// A job on a share that does not answer now waits in the queue until it does.
-bool hasVanished(const QString &path)
-{
-    return FileHandler::answers(QFileInfo(path).path()) && !QFileInfo::exists(path);
 }
 
 } // namespace
@@ -96,7 +87,7 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
 {
     for (const QString &jobId : FileManager::instance().getJobIds(flow.getId())) {
         auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-        if (!ticket || ticket->getState() != IJTState::Waiting || hasVanished(ticket->getActiveFileName()))
+        if (!ticket || ticket->getState() != IJTState::Waiting || FileManager::instance().hasVanished(*ticket))
             continue;
         const FlowObject connection = flow.getFlowObject(ticket->getCopiedForConnection());
         const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().getProperty(QStringLiteral("ObjectId")));

@@ -8,6 +8,8 @@
 #include "platform/settings_store.h"
 #include "server/settings/ostrel_settings.h"
 
+#include <QSettings>
+
 using namespace ZECore;
 
 namespace {
@@ -23,16 +25,9 @@ void reportFlow(LogType type, const char *text, const QString &argument, const Q
     Logging::instance().log(record);
 }
 
-// A file server often boots later than this one.
-bool foldersAnswer(const Flow &flow)
+std::unique_ptr<QSettings> memory()
 {
-    for (const FlowObject &element : flow.getFlowObjects()) {
-        const QString folder =
-            element.getProperty(QStringLiteral("Class")) == u"connection" ? QString() : element.getFolderPath();
-        if (!folder.isEmpty() && !FileHandler::isReachable(folder))
-            return false;
-    }
-    return true;
+    return platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
 }
 
 } // namespace
@@ -101,7 +96,7 @@ bool FlowSchedule::startFlowById(const QString &id)
     {
         const std::lock_guard lock(mutex_);
         starting_ << id;
-        unreachable_.remove(id);
+        recalled_.removeOne(id);
     }
     remember();
     if (wakeUp_)
@@ -119,7 +114,7 @@ bool FlowSchedule::stopFlowById(const QString &id)
     const QString name = flow->getFlowName();
     {
         const std::lock_guard lock(mutex_);
-        unreachable_.remove(id);
+        recalled_.removeOne(id);
     }
     if (!flows_.changeState(id, FlowState::Running, FlowState::Stopping)) {
         reportFlow(LogType::Error, "Flow '%1' is not active", name, name);
@@ -167,7 +162,6 @@ void FlowSchedule::processScheduledFlows()
         carryOutStart(id);
     for (const QString &id : std::as_const(stopping))
         carryOutStop(id);
-    retryUnreachable();
 }
 
 void FlowSchedule::carryOutStart(const QString &id)
@@ -203,7 +197,7 @@ void FlowSchedule::carryOutStop(const QString &id)
     }
     if (queue_.containsActiveIJTs(id) || !processor_.hasStopped(id)) {
         const std::lock_guard lock(mutex_);
-        if (!std::exchange(waitingIsReported_, true) && queue_.containsActiveIJTs(id))
+        if (queue_.containsActiveIJTs(id) && !std::exchange(waitingIsReported_, true))
             reportFlow(LogType::Warning,
                        "Some jobs are being processed in the flow '%1'; the flow will be stopped as soon as they completed", name,
                        name);
@@ -244,48 +238,58 @@ void FlowSchedule::remember() const
     }
     {
         const std::lock_guard lock(mutex_);
-        active += unreachable_.values();
+        active += recalled_;
     }
-    const auto settings = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
+    const auto settings = memory();
     settings->setValue(toReactivate, active.join(u';'));
     settings->setValue(toSkip, QString());
 }
 
-void FlowSchedule::reactivateMemorizedFlows(bool lastRunWasKilled)
+void FlowSchedule::rememberToSkip(const QStringList &ids) const
 {
-    const auto settings = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
-    const QStringList remembered = settings->value(toReactivate).toString().split(u';', Qt::SkipEmptyParts);
-    const QStringList skipped =
-        lastRunWasKilled ? settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts) : QStringList();
+    memory()->setValue(toSkip, ids.join(u';'));
+}
+
+void FlowSchedule::recallFlows(bool lastRunWasKilled)
+{
     if (!settings_.values()->reactivateFlows)
         return;
-    for (const QString &id : remembered) {
+    const auto settings = memory();
+    const QStringList heldUpTheStop = settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts);
+    for (const QString &id : settings->value(toReactivate).toString().split(u';', Qt::SkipEmptyParts)) {
         const FlowPtr flow = flows_.getFlow(id);
-        if (!flow || skipped.contains(id))
-            continue;
-        if (!foldersAnswer(*flow)) {
+        if (!flow) {
+            reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is no longer registered", id);
+        } else if (lastRunWasKilled && heldUpTheStop.contains(id)) {
+            reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since the server was terminated unexpectedly",
+                       flow->getFlowName(), flow->getFlowName());
+        } else {
             const std::lock_guard lock(mutex_);
-            unreachable_.insert(id);
-            retryAt_ = std::chrono::steady_clock::now() + 1min;
-            continue;
+            recalled_ << id;
         }
-        startFlowById(id);
     }
 }
 
-void FlowSchedule::retryUnreachable()
+bool FlowSchedule::reactivateFlows(const Check &check)
 {
-    QSet<QString> waiting;
+    QStringList recalled;
     {
         const std::lock_guard lock(mutex_);
-        if (unreachable_.isEmpty() || std::chrono::steady_clock::now() < retryAt_)
-            return;
-        retryAt_ = std::chrono::steady_clock::now() + 1min;
-        waiting = unreachable_;
+        recalled = recalled_;
     }
-    for (const QString &id : std::as_const(waiting)) {
+    for (const QString &id : std::as_const(recalled)) {
         const FlowPtr flow = flows_.getFlow(id);
-        if (flow && foldersAnswer(*flow))
-            startFlowById(id);
+        const Readiness readiness = flow ? check(*flow) : Readiness::Invalid;
+        if (readiness == Readiness::Later || refuses_)
+            continue;
+        if (flow && readiness == Readiness::Invalid)
+            reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is invalid", flow->getFlowName(),
+                       flow->getFlowName());
+        if (readiness == Readiness::Ready && flows_.getFlowState(id) == FlowState::Ready && startFlowById(id))
+            continue;
+        const std::lock_guard lock(mutex_);
+        recalled_.removeOne(id);
     }
+    const std::lock_guard lock(mutex_);
+    return recalled_.isEmpty();
 }

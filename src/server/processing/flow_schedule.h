@@ -6,7 +6,6 @@
 #include "server/processing/flow_processor.h"
 
 #include <QHash>
-#include <QSet>
 #include <QString>
 #include <QStringList>
 
@@ -24,16 +23,22 @@ public:
     bool stopAllFlows(QStringList &stillRunning); // true: none is starting, running or stopping
     void processScheduledFlows();                 // all starts, then the stops
     bool hasWork() const;
-    void reactivateMemorizedFlows(bool lastRunWasKilled);
-    void refuseStarts();     // from the beginning of the shutdown
-    void startRemembering(); // the server runs: from now on "FlowsToReactivate" follows the flows
+
+    // The flows that ran when the server stopped start again, each as soon as its surroundings are ready.
+    enum class Readiness { Ready, Later, Invalid };
+    using Check = std::function<Readiness(const ZECore::Flow &)>;
+    void recallFlows(bool lastRunWasKilled);
+    [[nodiscard]] bool reactivateFlows(const Check &); // false: some wait; call it again
+
+    void rememberToSkip(const QStringList &ids) const; // these hold up a stop: after a kill they don't start by themselves
+    void refuseStarts();                               // from the beginning of the shutdown
+    void startRemembering();                           // the server runs: from now on "FlowsToReactivate" follows the flows
     static bool hasGlobalProblemFolder(const ZECore::Flow &);
 
 private:
     bool mayStart(const ZECore::Flow &) const;
     void carryOutStart(const QString &id);
     void carryOutStop(const QString &id);
-    void retryUnreachable();
     void remember() const;
     bool activeWithGlobalFolder(const QString &exceptId) const;
 
@@ -46,8 +51,7 @@ private:
     std::function<void()> wakeUp_;
     QStringList starting_;
     QHash<QString, bool> stopping_; // id -> its folders have been told to stop
-    QSet<QString> unreachable_;     // remembered flows whose folders did not answer
-    std::chrono::steady_clock::time_point retryAt_{};
+    QStringList recalled_;          // to be reactivated, unless somebody starts or stops them before
     bool waitingIsReported_ = false;
     std::atomic<bool> refuses_{false}, remembers_{false};
 };

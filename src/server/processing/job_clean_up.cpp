@@ -10,19 +10,34 @@
 
 using namespace ZECore;
 
+namespace {
+
+bool isOver(const IJT &ticket)
+{
+    return ticket.hasLeftFlow() || FileManager::instance().hasVanished(ticket);
+}
+
+bool removeTicketOf(const QString &jobId)
+{
+    const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
+    if (!ticket || !isOver(*ticket))
+        return false;
+    JobClaim claim = FileManager::instance().claim(jobId); // it may have come back meanwhile
+    return claim && isOver(claim.ticket()) && claim.removeTicket();
+}
+
+} // namespace
+
 void cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
 {
     const QDateTime oldest = QDateTime::currentDateTime().addSecs(-3600 * qint64(settings.keepTicketsHours));
     QStringList removed;
-    QDirIterator finished(settings.tickets + QStringLiteral("/done"), {QStringLiteral("*.xml")}, QDir::Files,
-                          QDirIterator::Subdirectories);
-    while (finished.hasNext() && !stop.stop_requested()) {
-        finished.next();
-        if (finished.fileInfo().lastModified() > oldest)
-            continue;
-        JobClaim claim = FileManager::instance().claim(finished.fileInfo().completeBaseName());
-        if (claim && claim.ticket().hasLeftFlow() && claim.removeTicket())
-            removed << finished.fileInfo().completeBaseName();
+    QDirIterator tickets(settings.tickets, {QStringLiteral("*.xml")}, QDir::Files, QDirIterator::Subdirectories);
+    while (tickets.hasNext() && !stop.stop_requested()) {
+        tickets.next();
+        const QString jobId = tickets.fileInfo().completeBaseName();
+        if (tickets.fileInfo().lastModified() <= oldest && removeTicketOf(jobId))
+            removed << jobId;
     }
     MetadataManager::instance().removeUnreferenced();
     JobDBManager::instance().removeJobs(removed);

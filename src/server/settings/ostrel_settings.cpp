@@ -133,7 +133,7 @@ OstrelSettings::Loaded OstrelSettings::load()
     current_ = std::make_shared<SettingsValues>(std::move(values));
 
     if (!store())
-        notice_ = "Failed save file: " + current_->settings + '/' + fileName;
+        notice_ = {"Failed save file: " + current_->settings + '/' + fileName};
     machineSettings()->setValue("SettingsFolder", current_->settings); // last: until now the old place counted
     return result;
 }
@@ -142,7 +142,7 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
 {
     const QString path = folder + '/' + fileName;
     if (folder.isEmpty() || !QFileInfo::exists(path)) {
-        notice_ = "Can't find server settings; loading default settings";
+        notice_ = {"Can't find server settings; loading default settings", LogType::Info};
         if (const auto old = readDocument(folder + "/settings.xml"))
             document_.merge(*old);
         return Loaded::New;
@@ -157,7 +157,7 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
     }
     if (stored && unfit.isEmpty())
         return Loaded::Ok;
-    notice_ = "Server settings are corrupt; loading default settings" + (unfit.isEmpty() ? QString() : ": " + unfit.join(", "));
+    notice_ = {"Server settings are corrupt; loading default settings" + (unfit.isEmpty() ? QString() : ": " + unfit.join(", "))};
     setAside(path);
     return Loaded::Repaired;
 }
@@ -176,7 +176,7 @@ QString OstrelSettings::findRoot(const QString &settingsFolder)
         return root;
     if (!dataRoot::resolve(chosen).isEmpty() && dataRoot::copy(root, chosen))
         return chosen;
-    notice_ = "Data can not be copied from a previous location: " + root;
+    notice_ = {"Data can not be copied from a previous location: " + root};
     return root;
 }
 
@@ -202,7 +202,7 @@ bool OstrelSettings::store() const
     return readDocument(path) == document_ || document_.save(path);
 }
 
-QString OstrelSettings::loadNotice() const
+OstrelSettings::Notice OstrelSettings::loadNotice() const
 {
     return notice_;
 }

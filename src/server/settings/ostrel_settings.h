@@ -20,8 +20,13 @@ class OstrelSettings
 public:
     enum class Loaded { Ok, New, Repaired, Failed }; // Failed: there is no folder to work in
 
-    Loaded load();              // start-up only; also moves the data when another root was chosen
-    QString loadNotice() const; // what the log should know about it; empty: nothing
+    Loaded load(); // start-up only; also moves the data when another root was chosen
+    struct Notice
+    {
+        QString text;
+        ZECore::LogType type = ZECore::LogType::Warning;
+    };
+    Notice loadNotice() const; // what the log should know about it; empty: nothing
     std::shared_ptr<const SettingsValues> values() const;
 
     QString getXml() const;                        // for the designer, passwords readable
@@ -44,6 +49,6 @@ private:
     mutable std::mutex mutex_; // for the members below
     SettingsDocument document_;
     std::shared_ptr<const SettingsValues> current_ = std::make_shared<SettingsValues>();
-    QString notice_;
+    Notice notice_;
     std::function<void(const SettingsValues &)> changed_;
 };

@@ -3,7 +3,10 @@
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 
+#include <QHash>
 #include <QSettings>
+
+#include <mutex>
 
 using ZECore::EnvManager;
 
@@ -19,23 +22,46 @@ std::unique_ptr<QSettings> settingsOf(const QString &plugin)
     return settings;
 }
 
+struct Application
+{
+    QString path;
+    PluginInfo::State state = PluginInfo::State::Unknown;
+};
+
+// Every job of an element asks for its application; nobody but this server writes these settings.
+std::mutex knownMutex;
+QHash<QString, Application> known;
+
+Application applicationOf(const QString &plugin)
+{
+    const std::lock_guard lock(knownMutex);
+    const auto found = known.constFind(plugin);
+    if (found != known.cend())
+        return *found;
+    const auto settings = settingsOf(plugin);
+    const auto text = std::find(std::begin(stateTexts), std::end(stateTexts), settings->value("ApplicationPathState").toString());
+    const auto state =
+        text == std::end(stateTexts) ? PluginInfo::State::Unknown : PluginInfo::State(text - std::begin(stateTexts));
+    return *known.insert(plugin, {settings->value("ApplicationPath").toString(), state});
+}
+
 } // namespace
 
 QString PluginInfo::getApplicationPath(const QString &plugin)
 {
-    return settingsOf(plugin)->value("ApplicationPath").toString();
+    return applicationOf(plugin).path;
 }
 
 PluginInfo::State PluginInfo::getApplicationPathState(const QString &plugin)
 {
-    const QString text = settingsOf(plugin)->value("ApplicationPathState").toString();
-    const auto found = std::find(std::begin(stateTexts), std::end(stateTexts), text);
-    return found == std::end(stateTexts) ? State::Unknown : State(found - std::begin(stateTexts));
+    return applicationOf(plugin).state;
 }
 
 void PluginInfo::setApplicationPath(const QString &plugin, const QString &path, State state)
 {
+    const std::lock_guard lock(knownMutex);
     const auto settings = settingsOf(plugin);
     settings->setValue("ApplicationPath", path);
     settings->setValue("ApplicationPathState", stateTexts[int(state)]);
+    known.insert(plugin, {path, state});
 }

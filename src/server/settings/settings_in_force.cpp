@@ -48,5 +48,6 @@ void putInForce(const SettingsValues &values)
 
     BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
     const bool isAutomatic = values.ftpConnections == "Automatic";
-    FtpServersAcquisition::instance().setMaxConnections(isAutomatic ? values.fileTransfers : values.ftpConnections.toInt());
+    FtpServersAcquisition::instance().setMaxConnections(isAutomatic ? values.fileTransfers
+                                                                    : std::max(1, values.ftpConnections.toInt()));
 }

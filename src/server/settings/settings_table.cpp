@@ -37,13 +37,15 @@ bool flag(SettingsValues &values, const QString &value)
     return value == "Yes" || value == "No";
 }
 
+constexpr int largest = 100'000'000; // no clock overflows with so many minutes
+
 template<auto which, int lowest = 0>
 bool number(SettingsValues &values, const QString &value)
 {
     bool fits = false;
     const int parsed = value.toInt(&fits);
     if (fits && parsed >= 0)
-        member(values, which) = std::max(parsed, lowest);
+        member(values, which) = std::clamp(parsed, lowest, largest);
     return fits && parsed >= 0;
 }
 
@@ -68,7 +70,9 @@ bool timeLimit(SettingsValues &values, const QString &value)
 bool connections(SettingsValues &values, const QString &value)
 {
     values.ftpConnections = value;
-    return value == "Automatic" || value.toUShort();
+    bool isNumber = false;
+    value.toUInt(&isNumber);
+    return isNumber || value == "Automatic";
 }
 
 bool timeOfDay(SettingsValues &values, const QString &value)

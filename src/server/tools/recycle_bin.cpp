@@ -70,6 +70,8 @@ struct RecycleBins::Bin
 
     void clean()
     {
+        if (!QFileInfo::exists(folder)) // its share is away for a while: the jobs aren't
+            return;
         std::erase_if(jobs, [](const auto &job) { return !QFileInfo::exists(job.second.path); });
         if (most <= 0 && mostBytes <= 0 && hours <= 0)
             return dispose([](const QDateTime &) { return true; });

@@ -162,6 +162,9 @@ TEST_F(LogManagerTest, FinishedDaysAreExportedOnce)
     ASSERT_TRUE(database.write(records));
     LogExport days{"Press/1", other.filePath("XML logs"), yesterday.addDays(-3)};
     QString failed;
+    database.close();
+    EXPECT_FALSE(days.writeMissingDays(database, failed)) << "nobody can read these days now";
+    ASSERT_EQ(database.open(other.path()), LogManager::Opened::Ok);
     ASSERT_TRUE(days.writeMissingDays(database, failed));
     const QStringList files = QDir(days.folder).entryList(QDir::Files);
     EXPECT_EQ(files, QStringList{"Press_1 logs " + yesterday.toString(Qt::ISODate) + ".xml"});
@@ -170,4 +173,23 @@ TEST_F(LogManagerTest, FinishedDaysAreExportedOnce)
     QFile::remove(days.folder + '/' + files.value(0));
     ASSERT_TRUE(days.writeMissingDays(database, failed));
     EXPECT_TRUE(QDir(days.folder).isEmpty());
+}
+
+TEST_F(LogManagerTest, RecordsWaitForTheirExportAWeek)
+{
+    const auto now = QDateTime::currentDateTime();
+    {
+        LogDatabase database;
+        ASSERT_EQ(database.open(dir.path()), LogManager::Opened::NotClosed);
+        QList<LogRecord> records;
+        for (int daysAgo : {3, 20})
+            records.emplace_back().assignLogMessage({.type = LogType::Info}, now.addDays(-daysAgo));
+        ASSERT_TRUE(database.write(records));
+    }
+    log.setXMLExport(true, "Press", dir.filePath("XML logs"), now.date().addDays(-30));
+    log.deleteLogItems(86'400);
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 1);
+    log.setXMLExport(false, {}, {}, {});
+    log.deleteLogItems(86'400);
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 0);
 }

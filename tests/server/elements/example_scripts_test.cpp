@@ -103,6 +103,7 @@ TEST_F(ExampleScripts, CollectJobs)
     FlowMaker maker("1", "Batches");
     auto collector = maker.element("Collect jobs", "Collect");
     collector.getField("Minutes").setValue("0.05");
+    collector.getField("Minutes").setProperty("Validation", "None"); // nobody else is in such a hurry
     maker.connect(maker.folder("In", folder("in")), collector);
     maker.connect(collector, maker.folder("Out", folder("out")), "Move");
     start(maker);
@@ -132,7 +133,8 @@ TEST_F(ExampleScripts, CountOnceHoweverOftenTheServerIsKilled)
             "job.sendToSingle(job.getPath()); job.sendToSingle(path); }",
             true);
     FlowMaker maker("1", "Twice");
-    const auto script = maker.element("Twice", "Script");
+    auto script = maker.element("Twice", "Script");
+    script.createField("OutgoingConnections").setProperty("Editor", "hide");
     maker.connect(maker.folder("In", folder("in")), script);
     maker.connect(script, maker.folder("Out", folder("out")), "Move");
     for (int i = 0; i < files; ++i)

@@ -82,7 +82,7 @@ TEST_F(ServerSettings, OneBadEntryCostsNothingElse)
 
     OstrelSettings second;
     EXPECT_EQ(second.load(), OstrelSettings::Loaded::Repaired);
-    EXPECT_TRUE(second.loadNotice().contains("ConcurrentFileTransfers"));
+    EXPECT_TRUE(second.loadNotice().text.contains("ConcurrentFileTransfers"));
     EXPECT_EQ(second.values()->fileTransfers, 2);
     EXPECT_EQ(second.values()->mail.smtpServer, "smtp");
     EXPECT_EQ(second.values()->root, first.values()->root);

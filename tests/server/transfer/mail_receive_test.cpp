@@ -65,6 +65,7 @@ protected:
                                                  {"LeaveOriginalsListPathExported", server_.root() + "/lists/" + name + ".xml"}} +
                                               fields)
             receiver.createField(field).setValue(value);
+        receiver.getField("POP3Server").setProperty("Validation", "None"); // people enter no port
         receiver.createField("POP3Accounts")
             .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value></ValueDescription>", true);
         for (const auto &[field, value] : outFields)

@@ -180,7 +180,7 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
             Behind::Folders);
     addFlow("Page", "MailSend",
             {{"ToAddresses", "html@x.example"}, {"MessageFormat", "HTML"}, {"BodyText", "1 < 2 %job%"}, {"AttachFiles", "Yes"}});
-    addFlow("Nobody", "MailSend", {{"CCAddresses", "cc@x.example"}});
+    addFlow("Nobody", "MailSend", {{"CCAddresses", "cc@x.example"}, {"IncludeAttachedAddresses", "Yes"}});
     addFlow("Refused", "MailSend", {{"ToAddresses", "nobody@x.example"}}, Behind::Folders);
     write(in("Plain") + u"/Größe.pdf"_qs, "content");
     write(in("Page") + "/Proofs/sub/a.txt", "deep");
@@ -263,7 +263,7 @@ protected:
 
 TEST_F(Alerts, AKilledServerAndAProblemJobAlertThePeopleInCharge)
 {
-    addFlow("Nobody", "MailSend", {});
+    addFlow("Nobody", "MailSend", {{"IncludeAttachedAddresses", "Yes"}});
     start();
     ASSERT_TRUE(waitFor([&] { return server_.answers(); }));
     server_.kill();
