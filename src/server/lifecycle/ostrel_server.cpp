@@ -73,7 +73,7 @@ OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
     : variables_([this] { return settings_.globalUserPreferences(); }), slots_(settings_),
       processor_(queue_, tools_, slots_, groups_, recycleBins_, settings_),
       dispatcher_(queue_, tools_, slots_, groups_, settings_), schedule_(flows_, processor_, queue_, dispatcher_, settings_),
-      folderCheck_(processor_), questions_(tools_), submission_(flows_, tools_, questions_, settings_, queue_),
+      questions_(tools_), submission_(flows_, tools_, questions_, settings_, queue_),
       importer_(submission_, tools_, settings_), parts_{.settings = settings_,
                                                         .tools = tools_,
                                                         .questions = questions_,
@@ -275,11 +275,14 @@ void OstrelServer::addHousekeeping()
 {
     constexpr auto onlyWhenAsked = 24h * 3650;
     housekeeping_.add("reactivation", onlyWhenAsked, [this](std::stop_token) {
-        if (!schedule_.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); }))
-            housekeeping_.setNext("reactivation", std::chrono::system_clock::now() + 2s);
+        schedule_.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); });
+        if (!schedule_.recalledFlows().isEmpty())
+            housekeeping_.setNext("reactivation", std::chrono::system_clock::now() + 5s);
         schedule_.startRemembering();
+        housekeeping_.wake("folders");
     });
-    housekeeping_.add("folders", onlyWhenAsked, [this](std::stop_token) { folderCheck_.look(); });
+    housekeeping_.add("folders", onlyWhenAsked,
+                      [this](std::stop_token) { folderCheck_.look(processor_.getActiveFlowIds() + schedule_.recalledFlows()); });
     housekeeping_.add("log", 1min, [this](std::stop_token) {
         LogManager::instance().deleteLogItems(3600ll * settings_.values()->keepLogHours);
     });
@@ -293,7 +296,7 @@ FlowSchedule::Readiness OstrelServer::readinessOf(const Flow &flow) const
         const auto *adaptor = dynamic_cast<FlowElementAdaptor *>(tools_.findPlugin(element.getType()));
         return adaptor && adaptor->isSearching();
     });
-    if (isSearched || !foldersAnswer(flow))
+    if (isSearched || !canReachFolders(flow))
         return FlowSchedule::Readiness::Later;
     return submission_.isValid(flow) ? FlowSchedule::Readiness::Ready : FlowSchedule::Readiness::Invalid;
 }

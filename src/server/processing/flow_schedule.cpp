@@ -236,10 +236,7 @@ void FlowSchedule::remember() const
         if (state == FlowState::Starting || state == FlowState::Running)
             active << id;
     }
-    {
-        const std::lock_guard lock(mutex_);
-        active += recalled_;
-    }
+    active += recalledFlows();
     const auto settings = memory();
     settings->setValue(toReactivate, active.join(u';'));
     settings->setValue(toSkip, QString());
@@ -270,14 +267,9 @@ void FlowSchedule::recallFlows(bool lastRunWasKilled)
     }
 }
 
-bool FlowSchedule::reactivateFlows(const Check &check)
+void FlowSchedule::reactivateFlows(const Check &check)
 {
-    QStringList recalled;
-    {
-        const std::lock_guard lock(mutex_);
-        recalled = recalled_;
-    }
-    for (const QString &id : std::as_const(recalled)) {
+    for (const QString &id : recalledFlows()) {
         const FlowPtr flow = flows_.getFlow(id);
         const Readiness readiness = flow ? check(*flow) : Readiness::Invalid;
         if (readiness == Readiness::Later || refuses_)
@@ -290,6 +282,10 @@ bool FlowSchedule::reactivateFlows(const Check &check)
         const std::lock_guard lock(mutex_);
         recalled_.removeOne(id);
     }
+}
+
+QStringList FlowSchedule::recalledFlows() const
+{
     const std::lock_guard lock(mutex_);
-    return recalled_.isEmpty();
+    return recalled_;
 }

@@ -28,7 +28,8 @@ public:
     enum class Readiness { Ready, Later, Invalid };
     using Check = std::function<Readiness(const ZECore::Flow &)>;
     void recallFlows(bool lastRunWasKilled);
-    [[nodiscard]] bool reactivateFlows(const Check &); // false: some wait; call it again
+    void reactivateFlows(const Check &);
+    QStringList recalledFlows() const; // those that still wait; call it again
 
     void rememberToSkip(const QStringList &ids) const; // these hold up a stop: after a kill they don't start by themselves
     void refuseStarts();                               // from the beginning of the shutdown

@@ -4,7 +4,6 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/problems/alert_manager.h"
-#include "server/processing/flow_processor.h"
 
 using namespace ZECore;
 
@@ -30,19 +29,17 @@ QList<FlowObject> elementsWithFolder(const Flow &flow)
 
 } // namespace
 
-bool foldersAnswer(const Flow &flow)
+bool canReachFolders(const Flow &flow)
 {
     const QList<FlowObject> elements = elementsWithFolder(flow);
     return std::all_of(elements.begin(), elements.end(),
-                       [](const FlowObject &element) { return FileHandler::answers(element.getFolderPath()); });
+                       [](const FlowObject &element) { return FileHandler::isReachable(element.getFolderPath()); });
 }
 
-FolderCheck::FolderCheck(const FlowProcessor &processor) : processor_(processor) {}
-
-void FolderCheck::look()
+void FolderCheck::look(const QStringList &flowIds)
 {
     QList<FlowObject> elements;
-    for (const QString &flowId : processor_.getActiveFlowIds())
+    for (const QString &flowId : flowIds)
         if (const FlowPtr flow = IFlowManager::instance()->getFlow(flowId))
             elements += elementsWithFolder(*flow);
 
@@ -64,7 +61,7 @@ void FolderCheck::look()
             alerts.setServerDown(folder, AlertManager::Folder);
         }
     }
-    for (const QString &folder : missing_ - missing) // its flow has stopped
+    for (const QString &folder : missing_ - missing) // its flow is none of these any more
         alerts.setServerUp(folder, AlertManager::Folder);
     missing_ = missing;
 }

@@ -4,20 +4,16 @@
 
 #include <QSet>
 #include <QString>
+#include <QStringList>
 
-class FlowProcessor;
+bool canReachFolders(const ZECore::Flow &);
 
-// False: one of them lies on a share that hangs, and would hold up all flows. One that is only missing holds up nobody.
-bool foldersAnswer(const ZECore::Flow &);
-
-// Tells, once each, when a folder of an active flow can't be reached and when it is back. Used by one thread.
+// Tells, once each, when a folder of these flows can't be reached and when it is back. Used by one thread.
 class FolderCheck
 {
 public:
-    explicit FolderCheck(const FlowProcessor &);
-    void look();
+    void look(const QStringList &flowIds);
 
 private:
-    const FlowProcessor &processor_;
     QSet<QString> missing_;
 };

@@ -87,6 +87,16 @@ bool ServerProcess::answers() const
     return socket.waitForConnected(200);
 }
 
+bool ServerProcess::logHolds(const QByteArray &text) const
+{
+    const QDir logs(dataFolder("logs"));
+    const QStringList names = logs.entryList(QDir::Files);
+    return std::any_of(names.begin(), names.end(), [&](const QString &name) {
+        QFile file(logs.filePath(name));
+        return file.open(QIODevice::ReadOnly) && file.readAll().contains(text);
+    });
+}
+
 double ServerProcess::processorSeconds() const
 {
     QFile file(QStringLiteral("/proc/%1/stat").arg(process_.processId()));

@@ -17,9 +17,11 @@ public:
     void reactivate(const QString &flowIds);       // these flows run after the next start
     bool start();
     void kill(); // as a power cut would
+    void askToStop() { process_.terminate(); }
     bool stop(); // as a person would; false: it took more than ten seconds
     int designerPort() const { return designerPort_; }
     bool answers() const; // the designer's port is open
+    bool logHolds(const QByteArray &text) const;
     double processorSeconds() const;
     bool isRunning() const { return process_.state() == QProcess::Running; }
 

@@ -112,14 +112,6 @@ protected:
     QStringList remote() const { return FileHandler::getFileList(remote_.path()); }
     QStringList mails() const { return QDir(mails_.path()).entryList(QDir::Files); }
 
-    bool logsHold(const QByteArray &text) const
-    {
-        for (const QString &file : FileHandler::getFileList(server_.dataFolder("logs")))
-            if (read(server_.dataFolder("logs") + '/' + file).contains(text))
-                return true;
-        return false;
-    }
-
     QTemporaryDir remote_, mails_;
     const bool hasHome_ = QDir().mkpath(remote_.path() + "/home/anna");
     const TestServer ftpServer_{"ftp/ftp_server.py", {remote_.path()}};
@@ -167,10 +159,10 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
         << "without a connection the job ends at the sender";
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/c.pdf"); }));
     EXPECT_EQ(read(remote_.path() + "/top/c.pdf"), "theirs");
-    EXPECT_TRUE(waitFor([&] { return logsHold("Can't login to the FTP server"); }));
+    EXPECT_TRUE(waitFor([&] { return server_.logHolds("Can't login to the FTP server"); }));
     EXPECT_TRUE(server_.stop());
     EXPECT_EQ(FileHandler::getFileList(in("Locked")).size(), 1) << "what could not be sent waits in its place";
-    EXPECT_FALSE(logsHold("not-the-pass-word"));
+    EXPECT_FALSE(server_.logHolds("not-the-pass-word"));
 }
 
 TEST_F(Sending, MailsTellOfTheJobAndBringIt)
@@ -226,7 +218,7 @@ TEST_F(Sending, AStopDoesNotWaitForAServerThatSaysNothingAndTheJobIsSentNextTime
     ASSERT_TRUE(silent.waitForNewConnection(30'000));
     QThread::msleep(500);
     EXPECT_TRUE(server_.stop());
-    EXPECT_TRUE(logsHold("FTP send was aborted"));
+    EXPECT_TRUE(server_.logHolds("FTP send was aborted"));
 
     ids_.clear(); // the same flow, mended
     addFlow("Stuck", "FTPSend", ftp({}));
@@ -245,7 +237,7 @@ TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
     do
         delete broken.nextPendingConnection();
     while (broken.waitForNewConnection(500));
-    ASSERT_TRUE(waitFor([&] { return logsHold("Can't login to the FTP server"); }));
+    ASSERT_TRUE(waitFor([&] { return server_.logHolds("Can't login to the FTP server"); }));
     EXPECT_FALSE(broken.waitForNewConnection(3000)) << "its folder must not send it on at the next scan";
     EXPECT_TRUE(server_.stop());
 }

@@ -1,0 +1,83 @@
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/flow/script_package.h"
+#include "corekit/wait_for.h"
+#include "server/support/flow_maker.h"
+#include "server/support/server_process.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+
+using namespace ZECore;
+using namespace std::chrono_literals;
+
+namespace {
+
+// A server with one flow, from folder "in" to folder "out".
+class Restart : public testing::Test
+{
+protected:
+    void write(const QString &name) const
+    {
+        QFile file(server.root() + "/in/" + name);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write("content");
+    }
+    qsizetype arrived() const { return QDir(out).entryList(QDir::Files).size(); }
+
+    ServerProcess server;
+    const QString in = server.root() + "/in", out = server.root() + "/out";
+    FlowMaker maker{"1", "Overnight"};
+};
+
+} // namespace
+
+TEST_F(Restart, AFlowWaitsForItsFolderAndAFolderForItsReturn)
+{
+    maker.connect(maker.folder("In", in), maker.folder("Out", out));
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    ASSERT_TRUE(QDir().rmdir(in));
+    server.reactivate("1");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("Folder '%1' does not exist"); }, 20s));
+    EXPECT_FALSE(server.logHolds("Flow '%1' was activated"));
+    ASSERT_TRUE(QDir().mkdir(in));
+    write("a.txt");
+    EXPECT_TRUE(waitFor([&] { return arrived() == 1; }, 20s));
+
+    ASSERT_TRUE(QDir().rename(in, in + " is away"));
+    std::this_thread::sleep_for(2s); // two looks
+    ASSERT_TRUE(QDir().rename(in + " is away", in));
+    write("b.txt");
+    EXPECT_TRUE(waitFor([&] { return arrived() == 2; }, 20s));
+    EXPECT_TRUE(server.stop());
+}
+
+TEST_F(Restart, AFlowThatHeldUpTheStopStaysOffAfterAKill)
+{
+    const QString declaration = "<Object><ElementFields><Name>Rest</Name><PositionInElementPane>Custom:</PositionInElementPane>"
+                                "<ExecutionMode>Concurrent</ExecutionMode></ElementFields></Object>";
+    ASSERT_TRUE(ScriptPackageManager::create(server.dataFolder("third-party-plugins/Rest") + "/Rest.sscript", declaration,
+                                             "function jobArrived(s, job) { s.sleep(60); }", true, {}));
+    ASSERT_TRUE(FlowStaticInfoManager::instance().setStaticPlugin(declaration, {}));
+    maker.connect(maker.folder("In", in), maker.element("Rest", "Rest"));
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    write("a.txt");
+    server.reactivate("1");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("Executing"); }, 20s));
+    server.askToStop();
+    const auto isRemembered = [&] {
+        QFile settings(server.root() + "/config/Corvane/Nevaro Server.conf");
+        return settings.open(QIODevice::ReadOnly) && settings.readAll().contains("FlowsToSkip=1");
+    };
+    ASSERT_TRUE(waitFor(isRemembered, 20s));
+    server.kill();
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor(
+        [&] { return server.logHolds("Flow %1 is not automatically reactivated since the server was terminated unexpectedly"); },
+        20s));
+    EXPECT_TRUE(server.stop());
+    EXPECT_EQ(QDir(in).entryList(QDir::Files).size(), 1) << "its job waits";
+}
