@@ -61,18 +61,14 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         failed.elementId = info.elementId;
         ticket.addOccurrence(failed);
     };
-    if (QDir().mkpath(folder)) {
-        JobStep step(claim);
-        fill(step.putJob(path, folder));
-        if (step.commit(log)) {
-            AlertManager::instance().setProblemJob(JobName::fileNameWithoutPrefix(QFileInfo(path).fileName()), flow.getFlowName(),
-                                                   info.message);
-            return true;
-        }
-    }
-    JobStep stay(claim); // better a problem job in the wrong place than none
+    JobStep step(claim), stay(claim); // better a problem job in the wrong place than none
+    fill(step.putJob(path, folder));
     fill(stay.keepJob());
-    return stay.commit(log);
+    if (!(QDir().mkpath(folder) && step.commit(log)) && !stay.commit(log))
+        return false;
+    AlertManager::instance().setProblemJob(JobName::fileNameWithoutPrefix(QFileInfo(path).fileName()), flow.getFlowName(),
+                                           info.message);
+    return true;
 }
 
 void ProblemJobManager::queueJobForRetry(const QString &id)
@@ -81,6 +77,8 @@ void ProblemJobManager::queueJobForRetry(const QString &id)
     const QString jobId = id.startsWith(QStringLiteral("Job_")) ? id.mid(4)
                           : JobName::getPrefix(name).isEmpty()  ? id
                                                                 : JobName::getPrefix(name);
+    if (!FileManager::instance().getFileIJTByPrefix(jobId))
+        return;
     {
         const std::lock_guard lock(mutex_);
         queued_.insert(jobId);
@@ -136,7 +134,7 @@ QList<ProblemJobDetails> ProblemJobManager::getDisplayData() const
     }
     QList<ProblemJobDetails> jobs;
     for (const IJT &ticket : TicketStore::instance().all()) {
-        if (ticket.getState() != IJTState::EndedBadly)
+        if (ticket.getState() != IJTState::EndedBadly || FileManager::instance().hasVanished(ticket))
             continue;
         const ProblemJobInfo problem = ticket.getProblem();
         jobs << ProblemJobDetails{ticket.getJobId(),

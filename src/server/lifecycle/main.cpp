@@ -9,8 +9,32 @@
 #include <cstdio>
 #include <cstdlib>
 #include <sys/stat.h>
+#include <syslog.h>
+#include <thread>
 
 using ZECore::EnvManager;
+
+namespace {
+
+// There is no log yet, or none any more.
+void tell(const QString &sentence)
+{
+    std::fprintf(stderr, "%s\n", qUtf8Printable(sentence));
+    ::syslog(LOG_ERR, "%s", qUtf8Printable(sentence));
+}
+
+// False: somebody wants us to end meanwhile.
+bool waitForData()
+{
+    QString missing = OstrelSettings::missingRoot();
+    if (!missing.isEmpty())
+        tell("Waiting for the folder with the data: " + missing);
+    for (; !missing.isEmpty() && !platform::ShutdownSignals::wasRequested(); missing = OstrelSettings::missingRoot())
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    return missing.isEmpty();
+}
+
+} // namespace
 
 int main(int argc, char **argv)
 {
@@ -24,18 +48,21 @@ int main(int argc, char **argv)
     if (instance.isRunning())
         return 0;
 
+    platform::ShutdownSignals endSignals;
+    if (!waitForData())
+        return 0;
+
     const QStringList arguments = application.arguments();
 
     const bool logsToTerminal = arguments.contains(QStringLiteral("-e")) || arguments.contains(QStringLiteral("-v"));
     OstrelServer server(arguments.contains(QStringLiteral("-csv")), logsToTerminal);
     server.setStopped([&] { QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection); });
-    platform::ShutdownSignals endSignals;
     QObject::connect(&endSignals, &platform::ShutdownSignals::requested, [&] { server.shutdownServer(); });
     int status = 0;
     if (server.startWork()) {
         application.exec();
     } else {
-        std::fprintf(stderr, "%s\n", qPrintable(server.errorText()));
+        tell(server.errorText());
         status = 1;
     }
     std::fflush(nullptr);

@@ -113,6 +113,13 @@ bool chooseExportFolder(SettingsDocument &document, const QString &root)
 
 } // namespace
 
+QString OstrelSettings::missingRoot()
+{
+    const QString folder = machineSettings()->value("SettingsFolder").toString(), root = QFileInfo(folder).path();
+    // A mount point without its disk is an empty folder. The standard root is made anew when somebody has deleted it.
+    return folder.isEmpty() || QDir(folder).exists() || root == dataRoot::resolve("systemdata") ? QString() : root;
+}
+
 OstrelSettings::Loaded OstrelSettings::load()
 {
     document_ = firstValues();
@@ -168,9 +175,8 @@ QString OstrelSettings::findRoot(const QString &settingsFolder)
 {
     if (settingsFolder.isEmpty())
         return dataRoot::resolve(document_.value(rootKey));
-    const QString standard = dataRoot::resolve("systemdata"); // made anew when somebody has deleted it
     const QString root = QFileInfo(settingsFolder).path(), chosen = document_.value(rootKey);
-    if (root != standard && !QDir(root).exists())
+    if (!missingRoot().isEmpty())
         return {};
     if (document_.attribute(rootKey, previousRoot).isEmpty() || chosen == root)
         return root;

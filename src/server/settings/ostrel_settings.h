@@ -20,7 +20,8 @@ class OstrelSettings
 public:
     enum class Loaded { Ok, New, Repaired, Failed }; // Failed: there is no folder to work in
 
-    Loaded load(); // start-up only; also moves the data when another root was chosen
+    static QString missingRoot(); // the folder with the data, when it isn't there: its disk may come later than we do
+    Loaded load();                // start-up only; also moves the data when another root was chosen
     struct Notice
     {
         QString text;
