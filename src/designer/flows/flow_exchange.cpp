@@ -3,8 +3,8 @@
 #include "corekit/text/name_text.h"
 #include "corekit/users/user_db.h"
 #include "designer/connection/server_operation_dialog.h"
-#include "designer/flows/lock_dialog.h"
 #include "designer/widgets/dialogs.h"
+#include "designer/widgets/new_password_dialog.h"
 #include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
@@ -212,7 +212,13 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
 
 QFuture<void> FlowExchange::lockFlows(QStringList ids)
 {
-    GuiLib::Shown<LockDialog> dialog;
+    GuiLib::Shown<GuiLib::NewPasswordDialog> dialog(
+        tr("Enter lock password"),
+        tr("A locked flow can't be modified in any way (other than activating it). If you provide a password below, the flow can "
+           "be "
+           "unlocked only by providing the same password again (and there is no way to retrieve the password when it is lost or "
+           "forgotten). If you leave the password field blank, the flow can be easily unlocked without providing a password."),
+        true);
     if (const auto answer = co_await dialog.accepted(); answer != true)
         co_return;
     for (const QString &id : ids)
@@ -227,8 +233,8 @@ QFuture<void> FlowExchange::unlockFlows(QStringList ids)
     });
     QString password;
     if (needsPassword) {
-        const auto given = co_await GuiLib::askPassword(tr("Enter unlock password"),
-                                                        tr("Enter the password for unlocking selected flows."), true);
+        const auto given =
+            co_await GuiLib::askPassword(tr("Enter unlock password"), tr("Enter the password for unlocking selected flows."));
         if (!given)
             co_return;
         password = *given;

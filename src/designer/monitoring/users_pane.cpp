@@ -4,6 +4,7 @@
 #include "designer/monitoring/users_file.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/new_password_dialog.h"
 #include "designer/widgets/tones.h"
 
 #include <QCheckBox>
@@ -373,11 +374,12 @@ QFuture<void> UsersPane::removeGroup()
 QFuture<void> UsersPane::setPassword()
 {
     const QString name = m_name->text();
-    const auto password = co_await GuiLib::askPassword(tr("Set Password"), tr("New password of %1").arg(name), true);
+    GuiLib::Shown<GuiLib::NewPasswordDialog> dialog(tr("Define user password"), tr("New password of %1").arg(name), false);
+    const auto accepted = co_await dialog.accepted();
     QuillonUser *chosen = user();
-    if (!password || !chosen || chosen->userName != name)
+    if (accepted != true || !chosen || chosen->userName != name)
         co_return;
-    chosen->setPassword(*password);
+    chosen->setPassword(dialog->password());
     if (!chosen->submit())
         GuiLib::tell(tr("Set Password"), tr("The password cannot be stored."));
 }

@@ -237,7 +237,7 @@ void tell(const QString &title, const QString &text, const QStringList &details)
     box->open();
 }
 
-QFuture<QString> askPassword(const QString &title, const QString &message, bool mayBeEmpty)
+QFuture<QString> askPassword(const QString &title, const QString &message)
 {
     auto *dialog = new DialogFrame(title, message);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
@@ -245,10 +245,6 @@ QFuture<QString> askPassword(const QString &title, const QString &message, bool 
     line->setEchoMode(QLineEdit::Password);
     line->setObjectName(QStringLiteral("password"));
     dialog->content()->addWidget(line);
-    QPushButton *ok = dialog->buttons()->button(QDialogButtonBox::Ok);
-    ok->setEnabled(mayBeEmpty);
-    QObject::connect(line, &QLineEdit::textChanged, ok,
-                     [ok, mayBeEmpty](const QString &text) { ok->setEnabled(mayBeEmpty || !text.isEmpty()); });
 
     const Answer<QString> answer;
     QObject::connect(dialog, &QDialog::accepted, dialog, [line, answer] { answer(line->text()); });

@@ -74,7 +74,7 @@ struct Question
 };
 QFuture<int> ask(const Question &question);                                            // index of the button
 void tell(const QString &title, const QString &text, const QStringList &details = {}); // opens and returns; equal texts once
-QFuture<QString> askPassword(const QString &title, const QString &message, bool mayBeEmpty); // cancelled: dismissed
+QFuture<QString> askPassword(const QString &title, const QString &message); // cancelled: dismissed
 
 enum class Choose { OpenFile, OpenFiles, SaveFile, Folder };
 // The paths chosen; none when cancelled. Starts at the last choice kept under the key. A missing suffix is added before the

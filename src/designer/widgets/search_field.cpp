@@ -46,11 +46,11 @@ QStringList SearchWidgetBase::terms() const
 
 QStringList SearchWidgetBase::splitSearchString(const QString &text)
 {
-    static const QRegularExpression term(QStringLiteral("\"([^\"]*)\"?|([^\\s,;\"]+)"));
+    static const QRegularExpression term(QStringLiteral("\"([^\"]*)\"?|(?<![^\\s,;])'([^']+)'(?![^\\s,;])|([^\\s,;\"]+)"));
     QStringList terms;
     for (auto match = term.globalMatch(text); match.hasNext();) {
         const QRegularExpressionMatch found = match.next();
-        const QString word = found.captured(1) + found.captured(2);
+        const QString word = found.captured(1) + found.captured(2) + found.captured(3);
         if (!word.trimmed().isEmpty())
             terms << word;
     }

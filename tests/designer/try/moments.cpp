@@ -71,7 +71,7 @@ void takeMessages(Album &album)
                  .buttons = {u"Keep processing"_s, u"Stop processing"_s, u"Cancel"_s},
                  .dontAskKey = u"Photos/DontAsk"_s});
     album.takeDialogs(u"message-question"_s);
-    GuiLib::askPassword(u"Enter lock password"_s, u"The flow 'Proofing' is locked with a password."_s, false);
+    GuiLib::askPassword(u"Enter lock password"_s, u"The flow 'Proofing' is locked with a password."_s);
     album.takeDialogs(u"message-password"_s);
 }
 

@@ -1,8 +1,8 @@
 #include "designer/try/shell_dialogs.h"
 
-#include "designer/flows/lock_dialog.h"
 #include "designer/shell/about_dialog.h"
 #include "designer/shell/force_quit_dialog.h"
+#include "designer/widgets/new_password_dialog.h"
 #include "designer/wizard/flow_wizard.h"
 
 #include <QLineEdit>
@@ -67,6 +67,6 @@ std::vector<std::pair<QString, std::unique_ptr<QWidget>>> shellDialogs()
         dialogs.emplace_back(u"wizard-%1"_s.arg(page), wizardAt(page));
     dialogs.emplace_back(u"about"_s, about());
     dialogs.emplace_back(u"force-quit"_s, forceQuit());
-    dialogs.emplace_back(u"lock"_s, std::make_unique<LockDialog>());
+    dialogs.emplace_back(u"lock"_s, std::make_unique<GuiLib::NewPasswordDialog>(u"Enter lock password"_s, QString(), true));
     return dialogs;
 }

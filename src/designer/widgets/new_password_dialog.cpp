@@ -1,0 +1,39 @@
+#include "designer/widgets/new_password_dialog.h"
+
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace GuiLib {
+
+NewPasswordDialog::NewPasswordDialog(const QString &title, const QString &explanation, bool mayBeEmpty)
+    : DialogFrame(title, explanation), m_password(new QLineEdit), m_again(new QLineEdit), m_mayBeEmpty(mayBeEmpty)
+{
+    auto *form = new QFormLayout;
+    form->addRow(tr("Password"), m_password);
+    form->addRow(tr("Confirm password"), m_again);
+    content()->addLayout(form);
+    m_password->setObjectName(QStringLiteral("password"));
+    m_again->setObjectName(QStringLiteral("again"));
+    for (QLineEdit *line : {m_password, m_again}) {
+        line->setEchoMode(QLineEdit::Password);
+        connect(line, &QLineEdit::textChanged, this, &NewPasswordDialog::check);
+    }
+    check();
+}
+
+void NewPasswordDialog::check()
+{
+    const bool isOneBehind = m_again->text().isEmpty(); // still to be typed
+    const bool isSame = m_password->text() == m_again->text();
+    setError(isSame || isOneBehind ? QString() : tr("The two passwords differ."));
+    buttons()->button(QDialogButtonBox::Ok)->setEnabled(isSame && (m_mayBeEmpty || !m_password->text().isEmpty()));
+}
+
+QString NewPasswordDialog::password() const
+{
+    return m_password->text();
+}
+
+} // namespace GuiLib
