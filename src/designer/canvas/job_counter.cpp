@@ -33,8 +33,8 @@ int countJobs(const FlowObject &element)
 {
     if (element.getType() == u"ProblemFilesFolder")
         return int(std::min<qsizetype>(problemJobs(element).size(), ElementItem::endless));
-    return element.getType() == u"SubmitHierarchy" ? ZECore::countJobsOptimized(element, ElementItem::endless)
-                                                   : countEntries(element);
+    return element.getType().endsWith(u"Hierarchy") ? ZECore::countJobsOptimized(element, ElementItem::endless)
+                                                    : countEntries(element);
 }
 
 } // namespace
