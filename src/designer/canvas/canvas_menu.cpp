@@ -318,7 +318,7 @@ void addElementTypes(QMenu &menu, const Clicked &clicked, const ElementCatalogue
         action->setObjectName(type.id);
         action->setEnabled(type.available);
         QObject::connect(action, &QAction::triggered, &clicked.commands,
-                         [clicked, id = type.id] { clicked.commands.addElement(id, clicked.point); });
+                         [clicked, id = type.id] { clicked.commands.addElement(id, clicked.scene.freePlace(clicked.point)); });
     }
 }
 

@@ -24,6 +24,7 @@ public:
     int jobs() const { return m_jobs; }
 
     QPointF center() const override { return pos() + QPointF(pictureSize, pictureSize) / 2; }
+    static QPoint cornerAround(const QPointF &center) { return (center - QPointF(pictureSize, pictureSize) / 2).toPoint(); }
     Outline outline() const;                           // in the scene
     bool hasHandleAt(const QPointF &scenePoint) const; // from which a connection is drawn
     void showHandle(bool shown);

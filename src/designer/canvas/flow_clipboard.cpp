@@ -137,7 +137,8 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
         pasted << element.getId();
     }
     edit.select(pasted);
-    edit.commit();
+    if (edit.commit())
+        view.reveal();
 }
 
 void FlowClipboard::copyValues(const FlowView &view, const QString &id)

@@ -170,21 +170,9 @@ void FlowDesignArea::addElement(const QString &type)
     FlowScene *shown = flowScene();
     if (!shown)
         return;
-    shown->commands().addElement(type, std::exchange(m_menuAt, std::nullopt).value_or(freePlace()).toPoint());
-}
-
-// In the middle, or to the right of what lies there.
-QPointF FlowDesignArea::freePlace() const
-{
-    QPointF place = mapToScene(viewport()->rect().center());
-    const auto isTaken = [&place](const ZECore::FlowObject &element) {
-        const QPointF centre(element.getFieldAsInt(u"Xpos"_s) + 16, element.getFieldAsInt(u"Ypos"_s) + 16);
-        return element.hasField(u"Xpos"_s) && (centre - place).manhattanLength() < 48;
-    };
-    const QList<ZECore::FlowObject> elements = m_shown.current()->flow()->getFlowObjects();
-    while (std::any_of(elements.begin(), elements.end(), isTaken))
-        place.rx() += 96;
-    return place;
+    const QPointF middle = mapToScene(viewport()->rect().center());
+    shown->commands().addElement(type, shown->freePlace(std::exchange(m_menuAt, std::nullopt).value_or(middle)));
+    shown->reveal(shown->view().selectedIds());
 }
 
 void FlowDesignArea::scaleToFit(bool fit)

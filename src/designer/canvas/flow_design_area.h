@@ -63,7 +63,6 @@ private:
     void scrollOn();
     QString sentence() const;
     FlowScene *flowScene() const;
-    QPointF freePlace() const;
 
     ShownFlows &m_shown;
     ElementCatalogue &m_catalogue;

@@ -67,6 +67,7 @@ private:
         to.flow = moveTo(*to.flow, *from.flow, *now);
         from.flow = now;
         m_view.show(to.flow, to.selection);
+        m_view.reveal();
     }
 
     FlowView &m_view;

@@ -295,6 +295,35 @@ QStringList FlowScene::connectionsUnder(const QString &element) const
     return touched;
 }
 
+QPoint FlowScene::freePlace(QPointF middle) const
+{
+    constexpr int step = 128;
+    while (!elementAt(middle).isEmpty())
+        middle.rx() += step;
+    return ElementItem::cornerAround(middle);
+}
+
+void FlowScene::reveal(const QStringList &ids)
+{
+    QGraphicsView *shown = views().value(0);
+    const FlowItem *first = flowItem(ids.value(0));
+    if (!shown || !first)
+        return;
+    const QRectF inSight = shown->mapToScene(shown->viewport()->rect()).boundingRect();
+    const bool isSeen = std::any_of(ids.begin(), ids.end(), [&](const QString &id) {
+        return flowItem(id) && flowItem(id)->sceneBoundingRect().intersects(inSight);
+    });
+    if (!isSeen)
+        shown->ensureVisible(first, around, around);
+}
+
+void FlowScene::showCursor(Qt::CursorShape shape)
+{
+    for (QGraphicsView *shown : views())
+        if (shown->viewport()->cursor().shape() != shape)
+            shown->viewport()->setCursor(shape);
+}
+
 void FlowScene::pointerLeft()
 {
     if (m_mode == Mode::Connecting)

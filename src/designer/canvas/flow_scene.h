@@ -45,6 +45,8 @@ public:
     bool stepOn(bool forward);                   // to the next element; false: there is none
     void leaveMode();
     void pointerLeft();
+    QPoint freePlace(QPointF middle) const; // for a new element: there, or to the right of what lies there
+    void reveal(const QStringList &ids);    // unless one of them is in sight
     bool followsPointer() const { return m_mode > Mode::Pressed && m_mode != Mode::Naming; }
     void makeRoomFor(const QRectF &rect);
     void fitSceneRect(); // to the flow, and to what is in sight: nothing jumps
@@ -95,6 +97,7 @@ private:
     void finishConnecting(const QPointF &point);
     void finishMovingEnd(const QPointF &point, bool copy);
     void showAllowed();
+    void showCursor(Qt::CursorShape shape);
     QString connectionFor(const QString &newType, const QPointF &point) const;
 
     FlowView &m_view;

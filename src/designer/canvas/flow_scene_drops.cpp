@@ -52,12 +52,6 @@ bool namesFolder(const ZECore::FlowObject &element)
     return hasBackingFolder(element) && element.hasField(u"Path"_s);
 }
 
-// The element's picture comes to lie under the pointer.
-QPoint cornerAround(const QPointF &point)
-{
-    return (point - QPointF(ElementItem::pictureSize, ElementItem::pictureSize) / 2).toPoint();
-}
-
 } // namespace
 
 void FlowScene::dragEnterEvent(QGraphicsSceneDragDropEvent *event)
@@ -95,7 +89,7 @@ QString FlowScene::connectionFor(const QString &newType, const QPointF &point) c
     if (!item || m_elements.contains(item->id()))
         return {};
     const std::shared_ptr<ZECore::Flow> trial = m_view.flow()->clone();
-    return connectionUnder(*trial, placeElement(*trial, newType, cornerAround(point)).getId(), {item->id()});
+    return connectionUnder(*trial, placeElement(*trial, newType, ElementItem::cornerAround(point)).getId(), {item->id()});
 }
 
 void FlowScene::dragLeaveEvent(QGraphicsSceneDragDropEvent *)
@@ -110,7 +104,7 @@ void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
         QTimer::singleShot(0, shown, [shown] { shown->setFocus(); });
     const QString under = elementAt(event->scenePos()), type = typeIn(*event->mimeData());
     const QStringList paths = localPaths(*event->mimeData());
-    const QPoint corner = cornerAround(event->scenePos());
+    const QPoint corner = ElementItem::cornerAround(event->scenePos());
     const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir();
     const QString onConnection = connectionFor(type.isEmpty() ? u"Folder"_s : type, event->scenePos());
 

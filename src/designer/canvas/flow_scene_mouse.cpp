@@ -225,6 +225,7 @@ void FlowScene::hover(const QPointF &point)
 {
     FlowItem *item = flowItemAt(point);
     const QString id = item ? item->id() : QString();
+    showCursor(item ? Qt::PointingHandCursor : Qt::ArrowCursor);
     if (id != m_hovered) {
         if (FlowItem *left = flowItem(m_hovered))
             left->setMark(FlowItem::Hovered, false);
@@ -394,6 +395,9 @@ void FlowScene::followTarget(const QPointF &point)
     m_target = target;
     if (ElementItem *reached = m_elements.value(target))
         reached->setMark(FlowItem::Target);
+    showCursor(under.isEmpty() || under == m_source ? Qt::ArrowCursor
+               : target.isEmpty()                   ? Qt::ForbiddenCursor
+                                                    : Qt::PointingHandCursor);
     m_band->showLine({m_elements[m_source]->center(), point}, !target.isEmpty(), allowed == Allowed::WithFolder);
 }
 

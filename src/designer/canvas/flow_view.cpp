@@ -200,6 +200,12 @@ void FlowView::select(const QStringList &ids)
     announceFolders();
 }
 
+void FlowView::reveal()
+{
+    if (m_scene)
+        m_scene->reveal(m_selected);
+}
+
 void FlowView::setSearchHits(const QStringList &ids)
 {
     m_searchHits = ids;

@@ -62,6 +62,7 @@ public:
 
     QStringList selectedIds() const { return m_selected; } // in the order of selecting
     void select(const QStringList &ids);                   // elements, or connections, never both
+    void reveal();                                         // what is selected, after undo, redo and paste
     QStringList searchHits() const { return m_searchHits; }
     void setSearchHits(const QStringList &ids);
     QList<BackingFolderInfo> backingFolders(bool forSamples = false) const;
