@@ -139,7 +139,9 @@ void FlowScene::showConnections()
 
 void FlowScene::showSelection()
 {
-    const QStringList selected = m_view.selectedIds(), hits = m_view.searchHits(), &refused = m_view.validator().objectIds;
+    const auto setOf = [](const QStringList &ids) { return QSet<QString>(ids.begin(), ids.end()); };
+    const QSet<QString> selected = setOf(m_view.selectedIds()), hits = setOf(m_view.searchHits()),
+                        refused = setOf(m_view.validator().objectIds);
     const auto show = [&](FlowItem &item) {
         const QString id = item.id();
         item.setMark(FlowItem::Selected, selected.contains(id));

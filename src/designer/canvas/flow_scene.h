@@ -120,6 +120,7 @@ private:
     QString m_source, m_hovered, m_target;
     QMap<QString, QPointF> m_places; // of the elements that move, when they began
     QStringList m_selectedBefore;    // the frame adds to these
+    QStringList m_framed;            // selected when the button is released: nobody else has to follow each step
 };
 
 } // namespace Pictora

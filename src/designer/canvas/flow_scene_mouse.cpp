@@ -92,7 +92,8 @@ void FlowScene::release(QGraphicsSceneMouseEvent *event)
         m_mode = Mode::Resting;
         return clicked(point, event->modifiers());
     case Mode::Framing:
-        return leaveMode();
+        leaveMode();
+        return m_view.select(m_framed);
     case Mode::Moving:
         return finishMoving();
     case Mode::MovingEnd:
@@ -199,6 +200,8 @@ void FlowScene::leaveMode()
         for (auto place = m_places.begin(); place != m_places.end(); ++place)
             if (ElementItem *element = m_elements.value(place.key()))
                 element->setElement(element->object());
+    if (left == Mode::Framing)
+        showSelection();
     if (left == Mode::Bending && m_connections.contains(m_pressed))
         m_connections[m_pressed]->bend(m_connections[m_pressed]->object().getFieldAsInt(u"CorneringFactor"_s));
     if (m_band->scene())
@@ -247,7 +250,7 @@ void FlowScene::press(QGraphicsSceneMouseEvent *event)
     FlowItem *item = flowItemAt(m_pressedAt);
     if (item)
         return pressItem(*item, event);
-    m_selectedBefore = adds(event->modifiers()) ? m_view.selectedIds() : QStringList();
+    m_framed = m_selectedBefore = adds(event->modifiers()) ? m_view.selectedIds() : QStringList();
     m_view.select(m_selectedBefore);
     m_mode = Mode::Framing;
 }
@@ -314,11 +317,13 @@ void FlowScene::frame(const QPointF &point)
     if (!m_band->scene())
         addItem(m_band.get());
     m_band->showFrame(frame);
-    QStringList ids = m_selectedBefore;
-    for (const ElementItem *element : std::as_const(m_elements))
-        if (element->outline()[0].intersects(frame) && !ids.contains(element->id()))
-            ids << element->id();
-    m_view.select(ids);
+    m_framed = m_selectedBefore;
+    for (ElementItem *element : std::as_const(m_elements)) {
+        const bool wasSelected = m_selectedBefore.contains(element->id()), isTouched = element->outline()[0].intersects(frame);
+        element->setMark(FlowItem::Selected, wasSelected || isTouched);
+        if (isTouched && !wasSelected)
+            m_framed << element->id();
+    }
 }
 
 void FlowScene::beginMoving()
@@ -331,11 +336,13 @@ void FlowScene::beginMoving()
 
 void FlowScene::moveBy(const QPointF &distance)
 {
+    QRectF moved;
     for (auto place = m_places.begin(); place != m_places.end(); ++place) {
         ElementItem &element = *m_elements[place.key()];
         element.setPos((place.value() + distance).toPoint());
-        makeRoomFor(element.sceneBoundingRect());
+        moved |= element.sceneBoundingRect();
     }
+    makeRoomFor(moved);
     const QString into = m_places.size() == 1
                              ? connectionUnder(*m_view.flow(), m_places.firstKey(), connectionsUnder(m_places.firstKey()))
                              : QString();

@@ -22,11 +22,18 @@ const QStringList knownStates{u"CheckedOut"_s, u"Ready"_s, u"Starting"_s, u"Runn
 QStringList ofOneKind(const Flow &flow, const QStringList &ids)
 {
     QStringList kept;
+    QSet<QString> known;
+    bool areElements = false;
     for (const QString &id : ids) {
         const FlowObject object = flow.getFlowObject(id);
-        if (!object.isNull() && !kept.contains(id) &&
-            (kept.isEmpty() || isElement(flow.getFlowObject(kept.first())) == isElement(object)))
-            kept << id;
+        if (object.isNull() || known.contains(id))
+            continue;
+        if (kept.isEmpty())
+            areElements = isElement(object);
+        if (isElement(object) != areElements)
+            continue;
+        known.insert(id);
+        kept << id;
     }
     return kept;
 }

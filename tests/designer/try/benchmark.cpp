@@ -113,6 +113,18 @@ int main(int argc, char **argv)
     measure("one step of a drag, without painting", 50, [&](int i) { send(QEvent::MouseMove, {60 + i, 60 + i}); });
     view.scene().leaveMode();
     area.scale(0.2, 0.2);
+    send(QEvent::MouseButtonPress, {2, 2});
+    measure("one step of a frame that selects all", 20, [&](int i) {
+        send(QEvent::MouseMove, {1500 + i, 900});
+        paint();
+    });
+    measure("all selected", 1, [&](int) { send(QEvent::MouseButtonRelease, {1520, 900}); });
+    send(QEvent::MouseButtonPress, {12, 12});
+    measure("one step of a drag of all", 20, [&](int i) {
+        send(QEvent::MouseMove, {30 + i, 30});
+        paint();
+    });
+    view.scene().leaveMode();
     measure("a frame with the whole flow in sight", 10, [&](int) { paint(); });
     measureMessages(argc > 2 ? atoi(argv[2]) : 1'000'000);
     return 0;
