@@ -18,6 +18,9 @@ public:
 signals:
     void folderSelected(const QString &path); // the files pane shows it
 
+protected:
+    void showEvent(QShowEvent *event) override;
+
 private:
     QFileSystemModel *m_folders;
 };

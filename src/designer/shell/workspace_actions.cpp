@@ -87,6 +87,8 @@ void WorkspaceActions::makeActions()
         action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::appName(2, 1)));
         action->setIcon(GuiLib::icon(QLatin1StringView(row.icon)));
         action->setShortcuts(QKeySequence::listFromString(QLatin1StringView(row.shortcut)));
+        if (*row.toolTip) // beside an icon "Create new flow" stands alone; in its menu "Create new..." does
+            action->setIconText(tr(row.toolTip));
         action->setToolTip(toolTip(*action, tr(row.toolTip)));
         action->setEnabled(!isStillToBeBuilt(row));
         if (row.run)

@@ -166,14 +166,20 @@ void DialogFrame::rememberAs(const QString &settingsKey)
 // The keyboard begins with the content, though the buttons were there before.
 void DialogFrame::showEvent(QShowEvent *event)
 {
-    const auto isField = [this](const QWidget *widget) {
-        return widget->focusPolicy() & Qt::TabFocus && widget->isVisibleTo(this) && !m_buttons->isAncestorOf(widget);
-    };
-    for (QWidget *next = nextInFocusChain(); next != this && !focusWidget(); next = next->nextInFocusChain())
-        if (isField(next))
-            next->setFocus();
+    for (QAbstractButton *button : m_buttons->buttons())
+        if (QWidget *last = previousInFocusChain(); last != button)
+            setTabOrder(last, button);
+    if (const QWidget *focused = focusWidget(); !focused || m_buttons->isAncestorOf(focused))
+        focusContent();
     makeRoom();
     QDialog::showEvent(event);
+}
+
+void DialogFrame::focusContent()
+{
+    for (QWidget *next = nextInFocusChain(); !m_buttons->isAncestorOf(next) && next != this; next = next->nextInFocusChain())
+        if (next->focusPolicy() & Qt::TabFocus && next->isEnabled() && next->isVisibleTo(this))
+            return next->setFocus();
 }
 
 void DialogFrame::hideEvent(QHideEvent *event)

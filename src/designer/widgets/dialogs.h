@@ -34,6 +34,7 @@ protected:
 
 private:
     void makeRoom();
+    void focusContent();
 
     QVBoxLayout *m_content;
     QLabel *m_error;

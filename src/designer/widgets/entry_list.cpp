@@ -139,6 +139,7 @@ QWidget *EntryList::makeInput(const EntryField &field)
     case EntryField::Several: {
         auto *several = new QListWidget;
         several->addItems(field.choices);
+        several->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         connect(several, &QListWidget::itemChanged, this, [this, key, several] { change(key, checkedLines(*several)); });
         return several;
     }

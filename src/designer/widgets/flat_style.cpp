@@ -493,6 +493,14 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
         }
         return QProxyStyle::drawControl(element, &label, painter, widget);
     }
+    case CE_MenuItem: {
+        const auto *item = qstyleoption_cast<const QStyleOptionMenuItem *>(option);
+        if (!item || item->menuItemType != QStyleOptionMenuItem::Separator)
+            return QProxyStyle::drawControl(element, option, painter, widget);
+        const int y = item->rect.center().y();
+        painter->setPen(mixed(tone(Tone::Line), item->palette.color(QPalette::Text), 0.05));
+        return painter->drawLine(item->rect.left() + space(2), y, item->rect.right() - space(2), y);
+    }
     case CE_MenuBarItem: {
         QStyleOptionMenuItem item(*qstyleoption_cast<const QStyleOptionMenuItem *>(option));
         painter->fillRect(item.rect, item.palette.color(QPalette::Window));
@@ -553,7 +561,12 @@ void FlatStyle::drawComplexControl(ComplexControl control, const QStyleOptionCom
 QRect FlatStyle::subElementRect(SubElement element, const QStyleOption *option, const QWidget *widget) const
 {
     const QRect usual = QProxyStyle::subElementRect(element, option, widget);
-    return element == SE_LineEditContents ? usual.adjusted(4, 0, -4, 0) : usual;
+    if (element == SE_LineEditContents)
+        return usual.adjusted(4, 0, -4, 0);
+    const auto *item = element == SE_ItemViewItemText ? qstyleoption_cast<const QStyleOptionViewItem *>(option) : nullptr;
+    const bool followsPicture =
+        item && item->features & (QStyleOptionViewItem::HasDecoration | QStyleOptionViewItem::HasCheckIndicator);
+    return followsPicture ? usual.adjusted(-5, 0, 0, 0) : usual;
 }
 
 QIcon FlatStyle::standardIcon(StandardPixmap which, const QStyleOption *option, const QWidget *widget) const

@@ -17,6 +17,7 @@
 #include <QMimeData>
 #include <QTableView>
 #include <QTest>
+#include <QToolButton>
 #include <QTreeWidget>
 
 using namespace Pictora;
@@ -49,6 +50,31 @@ void takeMenus(Album &album, WorkspaceWindow &window, const FlowView &flow)
     album.takeMenu(*window.dashboard().viewport(), {80, 36}, u"menu-problem"_s);
 }
 
+// One property being edited, and other ways to do it.
+void takeProperty(Album &album, WorkspaceWindow &window, FlowView &flow)
+{
+    flow.select({flow.flow()->getFlowObjects(u"Folder"_s).first().getId()});
+    QTest::qWait(50);
+    auto *properties = window.findChild<QTreeWidget *>(u"properties"_s);
+    QTest::mouseClick(properties->viewport(), Qt::LeftButton, {}, {200, 36});
+    album.take(*properties->parentWidget(), u"properties"_s);
+    if (auto *ways = properties->findChild<QToolButton *>(u"editors"_s))
+        ways->click();
+    album.takeOpenMenu(u"menu-property"_s);
+}
+
+void takeLists(Album &album, WorkspaceWindow &window)
+{
+    const GuiLib::MessagePane &messages = *window.messagePanes().first();
+    messages.findChild<QComboBox *>(u"filter7"_s)->showPopup();
+    album.takeOpenMenu(u"list-filter"_s);
+    for (QToolButton *options : window.flowPane().findChildren<QToolButton *>())
+        if (options->parent()->inherits("QLineEdit") && options->isVisible()) {
+            options->click();
+            return album.takeOpenMenu(u"menu-search"_s);
+        }
+}
+
 void takeDrag(Album &album, FlowDesignArea &canvas, const char *type, QPoint place, const QString &name)
 {
     QMimeData data;
@@ -73,6 +99,8 @@ void takeMessages(Album &album)
     album.takeDialogs(u"message-question"_s);
     GuiLib::askPassword(u"Enter lock password"_s, u"The flow 'Proofing' is locked with a password."_s);
     album.takeDialogs(u"message-password"_s);
+    GuiLib::choose(GuiLib::Choose::SaveFile, u"Export flows"_s, u"Flows (*.sflow)"_s, u"Photos/Choose"_s, u"Proofing.sflow"_s);
+    album.takeDialogs(u"message-choose"_s);
 }
 
 void search(QWidget &pane, const QString &text)
@@ -91,6 +119,8 @@ void takeMoments(Album &album, WorkspaceCore &core, StandIn &server)
     window.resetView();
     QTest::qWait(300);
     takeMenus(album, window, flow);
+    takeProperty(album, window, flow);
+    takeLists(album, window);
     album.takeToolTip(*window.canvas().viewport(), placeOf(window.canvas(), flow, u"FTPSend"_s), u"tip-element"_s);
     album.takeToolTip(*window.elementsPane().findChild<QTreeView *>()->viewport(), {60, 60}, u"tip-type"_s);
     const QPoint before = placeOf(window.canvas(), flow, u"Folder"_s), after = placeOf(window.canvas(), flow, u"Uncompress"_s);

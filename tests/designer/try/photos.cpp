@@ -27,6 +27,7 @@
 #include <QComboBox>
 #include <QDirIterator>
 #include <QPainter>
+#include <QTemporaryDir>
 #include <QTest>
 
 using namespace Pictora;
@@ -315,14 +316,31 @@ void takeWindow(Album &album, StandIn &server, bool withMoments)
         takeMoments(album, core, server);
 }
 
+void takeFirstStart(Album &album)
+{
+    StandIn server;
+    WorkspaceCore core({{}, server.port(), server.watchdogPort()});
+    const QFuture<bool> started = core.startUp();
+    core.window().setWindowState({});
+    core.window().resize(1440, 900);
+    (void)QTest::qWaitFor([&] { return started.isFinished(); }, 10000);
+    core.window().setViewMode(int(ViewMode::Design));
+    core.window().resetView();
+    album.takeDialogs(u"first-start-wizard"_s);
+    album.take(core.window(), u"first-start"_s);
+}
+
 } // namespace
 
 int main(int argc, char **argv)
 {
+    const QTemporaryDir home; // as after an installation, and nobody's settings change
+    qputenv("NEVARO_ROOT", QFile::encodeName(home.path()));
     QApplication application(argc, argv);
     ZECore::EnvManager::initialize();
     GuiLib::applyLook(application);
     Album album(application.arguments().value(1, u"."_s));
+    takeFirstStart(album);
     for (const bool dark : {false, true}) {
         GuiLib::setAppearance(dark ? GuiLib::Appearance::Dark : GuiLib::Appearance::Light);
         album.setSuffix(dark ? u"-dark"_s : QString());
