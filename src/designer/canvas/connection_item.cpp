@@ -147,7 +147,7 @@ ConnectionItem::Colours ConnectionItem::colours() const
         return {tone(Tone::SearchHitEdge), tone(Tone::SearchHit)};
     if (marks() & (Selected | Target)) {
         QColor line = tone(Tone::SelectedConnection);
-        line.setAlphaF(marks().testFlag(Rested) ? 0.5 : 1);
+        line.setAlphaF(marks().testFlag(Rested) && !marks().testFlag(Target) ? 0.5 : 1);
         return {line, line};
     }
     const bool stands = marks() & (Hovered | Running) || GuiLib::OnPaper::isTrue(); // the ground of a running flow is darker
@@ -174,7 +174,7 @@ void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, 
         painter->drawPolygon(m_path.arrow);
     }
     if (m_nameWidth || m_isTrafficLight)
-        paintBesides(*painter, marks() & ~Running ? ink.line : tone(Tone::Quiet));
+        paintBesides(*painter, marks() & (Selected | Target | SearchHit | Problem) ? ink.line : tone(Tone::Quiet));
     if (m_hasPins && !PlainLook::isOn())
         paintPins(*painter);
 }
