@@ -380,7 +380,7 @@ QString FlowDesignArea::sentence() const
     if (flowScene())
         return flowScene()->isEmpty() ? tr("Drag elements here from the elements pane.") : QString();
     if (m_shown.flows().isEmpty())
-        return tr("Select a flow in the flows pane, or create a new one.");
+        return tr("Select a flow in the flows pane.");
     return scene() == m_tiles
                ? QString()
                : tr("The selection contains more than %1 flows;\nto display tiles lower the number of selected flows or\n"

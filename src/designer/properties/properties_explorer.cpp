@@ -225,7 +225,7 @@ void PropertiesExplorer::focusInEvent(QFocusEvent *event)
 // Tab goes from value to value, and from the last one on to the next pane.
 bool PropertiesExplorer::focusNextPrevChild(bool next)
 {
-    return (m_cell && moveBy(next ? 1 : -1)) || QTreeWidget::focusNextPrevChild(next);
+    return (isVisible() && m_cell && moveBy(next ? 1 : -1)) || QTreeWidget::focusNextPrevChild(next);
 }
 
 void PropertiesExplorer::enter(const QString &tag, const EditedValue &edited)

@@ -47,6 +47,16 @@ struct Running : Served, Designer // with one flow, "Jobs"
 
 } // namespace
 
+TEST(Workspace, KeepsTheSelectionWhileTheCanvasIsAway)
+{
+    Running designer;
+    const QString selected = designer.flow()->flow()->getFlowObjects(u"Folder"_s).first().getId();
+    designer.flow()->select({selected});
+    designer.window().canvas().setFocus();
+    designer.choose(u"usersViewAction"_s);
+    EXPECT_EQ(designer.flow()->selectedIds(), QStringList(selected));
+}
+
 TEST(Workspace, OffersWhatCanBeDone)
 {
     Running designer;
