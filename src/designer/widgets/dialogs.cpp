@@ -166,20 +166,16 @@ void DialogFrame::rememberAs(const QString &settingsKey)
 // The keyboard begins with the content, though the buttons were there before.
 void DialogFrame::showEvent(QShowEvent *event)
 {
-    for (QAbstractButton *button : m_buttons->buttons())
-        if (QWidget *last = previousInFocusChain(); last != button)
-            setTabOrder(last, button);
-    if (const QWidget *focused = focusWidget(); !focused || m_buttons->isAncestorOf(focused))
-        focusContent();
+    const auto isField = [this](const QWidget *widget) {
+        return widget->focusPolicy() & Qt::TabFocus && widget->isEnabled() && widget->isVisibleTo(this) &&
+               !m_buttons->isAncestorOf(widget);
+    };
+    bool isThere = focusWidget() && !m_buttons->isAncestorOf(focusWidget()); // OK passes it on when it is switched off
+    for (QWidget *next = nextInFocusChain(); next != this && !isThere; next = next->nextInFocusChain())
+        if ((isThere = isField(next)))
+            next->setFocus();
     makeRoom();
     QDialog::showEvent(event);
-}
-
-void DialogFrame::focusContent()
-{
-    for (QWidget *next = nextInFocusChain(); !m_buttons->isAncestorOf(next) && next != this; next = next->nextInFocusChain())
-        if (next->focusPolicy() & Qt::TabFocus && next->isEnabled() && next->isVisibleTo(this))
-            return next->setFocus();
 }
 
 void DialogFrame::hideEvent(QHideEvent *event)

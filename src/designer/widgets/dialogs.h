@@ -34,7 +34,6 @@ protected:
 
 private:
     void makeRoom();
-    void focusContent();
 
     QVBoxLayout *m_content;
     QLabel *m_error;
