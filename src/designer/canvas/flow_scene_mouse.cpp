@@ -82,6 +82,8 @@ void FlowScene::mouseReleaseEvent(QGraphicsSceneMouseEvent *event)
         release(event);
     else if (m_mode == Mode::Naming)
         QGraphicsScene::mouseReleaseEvent(event);
+    if (m_mode == Mode::Resting)
+        hover(event->scenePos());
 }
 
 void FlowScene::release(QGraphicsSceneMouseEvent *event)
