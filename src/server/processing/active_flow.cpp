@@ -67,7 +67,9 @@ bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFol
     if (!element.getFieldAsBool(QStringLiteral("LeaveOriginals"))) {
         // Should they be left again some day, files of these names are new ones.
         const QString list = element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"));
-        return list.isEmpty() || !QFile::exists(list) || QFile::remove(list);
+        if (!list.isEmpty() && QFile::exists(list) && !QFile::remove(list))
+            log_debug(QStringLiteral("Can't remove list of originals: ") + list, "leaveOriginals");
+        return true;
     }
     const auto list = originalsOf(element, element.getFieldAsString(QStringLiteral("Path")));
     if (!list) {
@@ -86,7 +88,7 @@ void launch(const ActiveFlow &active, const FlowObject &application, GAInputFold
     const QString program = application.getFieldAsString(QStringLiteral("Path"));
     const auto process = SystemProcess::startDetached(program, {});
     if (!process) {
-        log_assert(QStringLiteral("Failed to start generic application: ") + program, "FlowProcessor::initGenericApplications");
+        warn(*active.flow, application, LogType::Error, "Failed to start generic application: %1", program);
         return;
     }
     if (input && application.getFieldAsBool(QStringLiteral("AbortApp")))

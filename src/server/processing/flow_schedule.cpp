@@ -272,6 +272,9 @@ void FlowSchedule::reactivateFlows(const Check &check)
     for (const QString &id : recalledFlows()) {
         const FlowPtr flow = flows_.getFlow(id);
         const Readiness readiness = flow ? check(*flow) : Readiness::Invalid;
+        if (readiness == Readiness::Later && !std::exchange(isToldToWait_[id], true))
+            reportFlow(LogType::Info, "Flow %1 will be reactivated as soon as its folders and applications can be reached",
+                       flow->getFlowName(), flow->getFlowName());
         if (readiness == Readiness::Later || refuses_)
             continue;
         if (flow && readiness == Readiness::Invalid)

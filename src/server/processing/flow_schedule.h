@@ -53,6 +53,7 @@ private:
     QStringList starting_;
     QHash<QString, bool> stopping_; // id -> its folders have been told to stop
     QStringList recalled_;          // to be reactivated, unless somebody starts or stops them before
+    QHash<QString, bool> isToldToWait_;
     bool waitingIsReported_ = false;
     std::atomic<bool> refuses_{false}, remembers_{false};
 };

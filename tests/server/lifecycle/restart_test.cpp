@@ -41,6 +41,7 @@ TEST_F(Restart, AFlowWaitsForItsFolderAndAFolderForItsReturn)
     server.reactivate("1");
     ASSERT_TRUE(server.start());
     ASSERT_TRUE(waitFor([&] { return server.logHolds("Folder '%1' does not exist"); }, 20s));
+    EXPECT_TRUE(server.logHolds("Flow %1 will be reactivated as soon as its folders"));
     EXPECT_FALSE(server.logHolds("Flow '%1' was activated"));
     ASSERT_TRUE(QDir().mkdir(in));
     write("a.txt");
