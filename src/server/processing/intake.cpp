@@ -124,6 +124,8 @@ bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, FlowPtr flow, con
     if (!step.commit(Logging::instance())) {
         if (QFileInfo::exists(path) && isToldAnew(path))
             Logging::instance().log(recordFor(LogType::Error, "Failed to add unique name prefix", path, *flow, element));
+        if (step.failure() == JobStep::Failure::NoSpace && isToldAnew({}))
+            Logging::instance().log(LogType::Error, QStringLiteral("There is not enough free disk space"));
         return false;
     }
     const IJT job = step.tickets().first();

@@ -243,7 +243,7 @@ bool OstrelSettings::submit(const QString &xml)
     SettingsValues values = valuesOf(next, *current_);
     keepUntilRestart(*current_, values);
     if (!next.save(current_->settings + '/' + fileName)) {
-        log_assert("Failed save file: " + current_->settings + '/' + fileName, "OstrelSettings::submit");
+        Logging::instance().log(LogType::Error, "Failed save file: %1", current_->settings + '/' + fileName);
         return false;
     }
     std::unique_lock lock(mutex_);

@@ -210,3 +210,15 @@ TEST_F(Submission, HoldingAConnectionWorksWhileTheFlowRuns)
     EXPECT_FALSE(submission.setHoldProperty(hold.arg("3", "yes")));
     EXPECT_FALSE(submission.setHoldProperty(hold.arg("1", "Yes"))) << "an element";
 }
+
+TEST_F(Submission, PropertySetsGoWhenNoFlowNamesThem)
+{
+    const QDir sets(settings.values()->propertySets);
+    for (const char *name : {"1", "2", "12", "mine"})
+        ASSERT_TRUE(sets.mkpath(name));
+    FlowMaker maker = twoFolders();
+    maker.flow().getFlowObject("1").createField("Preset").setValue(sets.filePath("12/press.preset"));
+    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
+    submission.removeUnusedPropertySets();
+    EXPECT_EQ(sets.entryList(QDir::Dirs | QDir::NoDotAndDotDot), (QStringList{"12", "mine"}));
+}
