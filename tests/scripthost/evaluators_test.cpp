@@ -6,6 +6,8 @@
 
 #include <QElapsedTimer>
 
+#include <thread>
+
 using namespace ZECore;
 
 namespace {
@@ -128,6 +130,7 @@ TEST_F(Evaluators, ExpressionsFindNothingOfOthers)
         EXPECT_EQ(evaluate(look, &other), "Other.txtundefinedb2") << traces;
         EXPECT_EQ(evaluate(look, &job), "Day.One.txtundefinedb2") << traces;
     }
+    std::thread([&] { EXPECT_EQ(evaluate(look, &job), "Day.One.txtundefinedb2"); }).join(); // what a thread keeps ends with it
 }
 
 // Whoever adds a variable to the catalogue gives it a value here.
