@@ -5,6 +5,8 @@
 #include "server/lifecycle/ostrel_server.h"
 
 #include <QCoreApplication>
+#include <QDateTime>
+#include <QTimeZone>
 
 #include <cstdio>
 #include <cstdlib>
@@ -34,13 +36,24 @@ bool waitForData()
     return missing.isEmpty();
 }
 
+// Without a name, each look at the clock asks the disk whether the machine is still in the same zone. The programs that we start
+// get the name as well, so it must be the right one.
+void nameTimeZone()
+{
+    const QByteArray name = QTimeZone::systemTimeZoneId();
+    const QTimeZone zone(name);
+    const QDateTime now = QDateTime::currentDateTime();
+    const auto agrees = [&zone](const QDateTime &time) { return zone.offsetFromUtc(time) == time.offsetFromUtc(); };
+    if (!qEnvironmentVariableIsSet("TZ") && zone.isValid() && agrees(now) && agrees(now.addMonths(6)))
+        qputenv("TZ", name);
+}
+
 } // namespace
 
 int main(int argc, char **argv)
 {
     ::umask(0002);
-    if (!qEnvironmentVariableIsSet("TZ")) // else each look at the clock asks the disk whether the zone is still the same
-        qputenv("TZ", ":/etc/localtime");
+    nameTimeZone();
     QCoreApplication application(argc, argv);
     EnvManager::initialize(QStringLiteral("Customization.xml"));
     const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
