@@ -42,7 +42,9 @@ JobResult explainFailedMove(JobRun &run, const JobStep &step, const QString &fol
 {
     if (step.failure() == JobStep::Failure::RunClosed)
         return JobResult::Suspend;
-    LogMessage record{LogType::Error, QStringLiteral("Failed to move job to folder '%1'")};
+    LogMessage record{LogType::Error, step.failure() == JobStep::Failure::NameTaken
+                                          ? QStringLiteral("Failed to move job to folder '%1'; it holds a job of the same name")
+                                          : QStringLiteral("Failed to move job to folder '%1'")};
     record.argument = QFileInfo(folder).fileName().isEmpty() ? folder : QFileInfo(folder).fileName();
     record.folder = folder;
     run.log().log(record, LogWeight::Decisive);
