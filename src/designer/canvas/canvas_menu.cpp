@@ -7,7 +7,7 @@
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/traffic_lights.h"
-#include "designer/elements/element_catalogue.h"
+#include "designer/elements/element_tree.h"
 #include "designer/properties/editor_table.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
@@ -306,19 +306,19 @@ void addCommands(QMenu &menu, const QWidget &canvas, const QStringList &names)
 
 void addElementTypes(QMenu &menu, const Clicked &clicked, const ElementCatalogue &catalogue)
 {
-    QMap<QString, QMenu *> groups;
     QMenu *add = menu.addMenu(GuiLib::icon(u"add"_s), Texts::tr("Add"));
-    for (const ElementType &type : catalogue.elements()) {
-        if (type.id.compare("connection"_L1, Qt::CaseInsensitive) == 0)
-            continue;
-        QMenu *&group = groups[type.group];
-        if (!group)
-            group = add->addMenu(GuiLib::translateWithContext("ElementName", type.group));
-        QAction *action = group->addAction(type.picture(), type.shownName());
-        action->setObjectName(type.id);
-        action->setEnabled(type.available);
-        QObject::connect(action, &QAction::triggered, &clicked.commands,
-                         [clicked, id = type.id] { clicked.commands.addElement(id, clicked.scene.freePlace(clicked.point)); });
+    for (const auto &[name, types] : shownElements(catalogue)) {
+        QMenu *group = types.isEmpty() ? nullptr : add->addMenu(GuiLib::translateWithContext("ElementName", name));
+        for (const ElementType &type : types) {
+            if (type.id.compare("connection"_L1, Qt::CaseInsensitive) == 0)
+                continue;
+            QAction *action = group->addAction(type.picture(), type.shownName());
+            action->setObjectName(type.id);
+            action->setEnabled(type.available);
+            QObject::connect(action, &QAction::triggered, &clicked.commands, [clicked, id = type.id] {
+                clicked.commands.addElement(id, clicked.scene.freePlace(clicked.point));
+            });
+        }
     }
 }
 

@@ -159,7 +159,7 @@ void FlowScene::keyPressEvent(QKeyEvent *event)
     }
 }
 
-// From left to right. While a connection is drawn, through all that it can lead to.
+// From left to right; backwards from no element out of the canvas. While a connection is drawn, through all that it can lead to.
 bool FlowScene::stepOn(bool forward)
 {
     if (m_mode != Mode::Connecting)
@@ -173,7 +173,7 @@ bool FlowScene::stepOn(bool forward)
     });
     const QString now = m_mode == Mode::Connecting ? m_target : m_view.selectedIds().value(0);
     const qsizetype index = way.indexOf(m_elements.value(now));
-    const qsizetype next = index < 0 && !forward ? way.size() - 1 : index + (forward ? 1 : -1);
+    const qsizetype next = index + (forward ? 1 : -1);
     if (next < 0 || next >= way.size())
         return m_mode == Mode::Connecting;
     if (m_mode == Mode::Connecting)

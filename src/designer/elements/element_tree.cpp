@@ -52,6 +52,20 @@ bool isFavouriteRow(const QTreeWidgetItem *item)
 
 } // namespace
 
+QList<ElementGroup> shownElements(const ElementCatalogue &catalogue)
+{
+    const bool hides = isSet(hideKey);
+    QList<ElementGroup> groups{{favouritesGroup, {}}};
+    for (const QString &id : favourites())
+        if (const ElementType *type = catalogue.find(id); type && (type->available || !hides))
+            groups.first().types << *type;
+    for (const QString &name : catalogue.groups()) {
+        groups << ElementGroup{name, catalogue.elements()};
+        groups.last().types.removeIf([&](const ElementType &type) { return type.group != name || (hides && !type.available); });
+    }
+    return groups;
+}
+
 ElementTree::ElementTree(ElementCatalogue &catalogue, ApplicationCommands &applications, QWidget *parent)
     : QTreeWidget(parent), m_catalogue(catalogue), m_applications(applications)
 {
@@ -113,17 +127,12 @@ void ElementTree::showGroups()
     const int size = isSet(largeKey) ? 32 : 20;
     setIconSize({size, size});
     setRootIsDecorated(true);
-    QTreeWidgetItem *first = addGroup(favouritesGroup);
-    for (const QString &id : favourites())
-        if (const ElementType *type = m_catalogue.find(id))
-            addRow(first, *type);
-    if (!first->childCount())
-        (new QTreeWidgetItem(first, {tr("Drag elements here")}))->setFlags(Qt::NoItemFlags);
-    for (const QString &name : m_catalogue.groups()) {
+    for (const auto &[name, types] : shownElements(m_catalogue)) {
         QTreeWidgetItem *group = addGroup(name);
-        for (const ElementType &type : m_catalogue.elements())
-            if (type.group == name)
-                addRow(group, type);
+        for (const ElementType &type : types)
+            addRow(group, type);
+        if (types.isEmpty() && name == favouritesGroup)
+            (new QTreeWidgetItem(group, {tr("Drag elements here")}))->setFlags(Qt::NoItemFlags);
         group->setHidden(!group->childCount());
     }
     for (int i = 0; i < topLevelItemCount(); ++i)

@@ -10,6 +10,15 @@ namespace Pictora {
 
 class ApplicationCommands;
 
+struct ElementGroup
+{
+    QString name;
+    QList<ElementType> types;
+};
+
+// The favourites first; without what the user hides.
+QList<ElementGroup> shownElements(const ElementCatalogue &catalogue);
+
 // Element types as rows: by group with the favourites first, or a flat list.
 class ElementTree : public QTreeWidget
 {
