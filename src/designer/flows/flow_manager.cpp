@@ -42,10 +42,10 @@ FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, Request
 {
     m_statePoll->setInterval(500);
     connect(m_statePoll, &QTimer::timeout, this, &FlowManager::askStates);
-    auto *runningPoll = new QTimer(this);
-    connect(runningPoll, &QTimer::timeout, this, &FlowManager::askForRunning);
-    connect(runningPoll, &QTimer::timeout, this, &FlowManager::saveAgain);
-    runningPoll->start(10000);
+    auto *sometimes = new QTimer(this);
+    connect(sometimes, &QTimer::timeout, this, &FlowManager::watchAllStates);
+    connect(sometimes, &QTimer::timeout, this, &FlowManager::saveAgain);
+    sometimes->start(10000);
 }
 
 FlowManager::~FlowManager() = default;
@@ -87,10 +87,7 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
              tr("Connections of these flows had lost an end and are gone. The flows as they were are kept in '%1'.")
                  .arg(m_store.backupFolder()),
              mended);
-    QStringList ids;
-    for (const FlowView *view : flows())
-        ids << view->flowId();
-    watchStates(ids);
+    watchAllStates();
     emit flowsChanged();
     co_return true;
 }
@@ -348,10 +345,7 @@ FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
 // After the connection was lost: another server may have come back, or one that took a flow when nobody listened any more.
 QFuture<void> FlowManager::meetServerAgain()
 {
-    QStringList ids;
-    for (const FlowView *view : flows())
-        ids << view->flowId();
-    watchStates(ids);
+    watchAllStates();
     const auto there = co_await m_connection.getAllFlows();
     const QList<FlowView *> shown = m_shown.flows();
     for (const QString &xml : there.value_or(QStringList()))
@@ -474,14 +468,13 @@ void FlowManager::showFlowElement(const QString &flowId, const QString &elementI
             canvas->centerOn(item);
 }
 
-// The server stops flows on its own when the disk is full, and may have been started anew.
-void FlowManager::askForRunning()
+// The server stops flows on its own when the disk is full, and takes its time to start them again when it comes up.
+void FlowManager::watchAllStates()
 {
-    QStringList running;
+    QStringList ids;
     for (const FlowView *view : flows())
-        if (view->state() == "Running"_L1)
-            running << view->flowId();
-    watchStates(running);
+        ids << view->flowId();
+    watchStates(ids);
 }
 
 } // namespace Pictora

@@ -71,9 +71,9 @@ private:
     void saveAgain();
     FlowView *giveUp(const ZECore::Flow &flow, const QString &title, const QString &why);
     QFuture<void> askStates();
+    void watchAllStates();
     QFuture<void> agreeOnName(QString id, QString before);
     QFuture<void> submitWhenReady(QString id);
-    void askForRunning();
 
     FlowStore &m_store;
     OstrelConnection &m_connection;

@@ -69,12 +69,13 @@ QFuture<bool> ServerStop::restartServer(QString why)
     if (watched != true || asked != true)
         co_return false;
     m_silence.start();
-    std::optional<QString> status;
-    while (!m_dialog.wasCancelled() && (serverProcess() == before || status != XMLValues::SERVERRUNNING)) {
-        m_connection.setServerPort(EnvManager::port(XMLValues::UP_IC_PICTORAPORT));
-        status = co_await m_connection.getServerStatus();
-        heard(status, before);
+    for (bool isBack = false; !isBack && !m_dialog.wasCancelled();) {
         co_await GuiLib::pause(statusPause);
+        const bool isReplaced = serverProcess() != before; // looked at first: the old one answers until it goes
+        m_connection.setServerPort(EnvManager::port(XMLValues::UP_IC_PICTORAPORT));
+        const auto status = co_await m_connection.getServerStatus();
+        heard(status, before);
+        isBack = isReplaced && status == XMLValues::SERVERRUNNING;
     }
     delete m_forceQuit;
     co_return !m_dialog.wasCancelled();
