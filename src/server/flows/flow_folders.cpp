@@ -213,15 +213,18 @@ QString FlowFolders::recordedFolder(const Kind &kind, const FlowObject &element)
     return used_.contains(folder) ? QString() : folder;
 }
 
-QString FlowFolders::freeFolder(const QString &root, const QString &name) const
+QString FlowFolders::freeFolder(const QString &root, const QString &name)
 {
     const QString oldRoot = oldBase_ + root.mid(base().size());
-    QString file = name;
-    for (int n = 1; used_.contains(root + '/' + file) || QFileInfo::exists(root + '/' + file) ||
-                    (!oldBase_.isEmpty() && QFileInfo::exists(oldRoot + '/' + file));
-         ++n)
-        file = name + '#' + QString::number(n);
-    return root + '/' + file;
+    const auto isTakenHere = [&](const QString &file) {
+        return used_.contains(root + file) || QFileInfo::exists(root + file) ||
+               (!oldBase_.isEmpty() && QFileInfo::exists(oldRoot + file));
+    };
+    int &number = namesakes_[root + '/' + name]; // those before it have been looked at
+    const auto file = [&] { return '/' + name + (number ? '#' + QString::number(number) : QString()); };
+    while (isTakenHere(file()))
+        ++number;
+    return root + file();
 }
 
 // An imported submit hierarchy brings the tree of its subfolders along.

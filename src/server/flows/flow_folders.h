@@ -3,6 +3,7 @@
 #include "corekit/flow/flow.h"
 #include "server/flows/finding.h"
 
+#include <QHash>
 #include <QSet>
 
 struct SettingsValues;
@@ -39,7 +40,7 @@ private:
     void planHierarchy(const ZECore::FlowObject &, const QString &folder);
     void planList(const ZECore::FlowObject &);
     QString recordedFolder(const Kind &, const ZECore::FlowObject &) const;
-    QString freeFolder(const QString &root, const QString &name) const;
+    QString freeFolder(const QString &root, const QString &name);
     void create(const QString &folder, const Finding &failure = {});
     void rename(const QString &from, const QString &to, const Finding &failure);
     bool noteRenames(const QList<Step> &) const;
@@ -50,6 +51,7 @@ private:
     const SettingsValues &settings_;
     QString oldBase_;
     QSet<QString> used_; // folders that elements have, or will have
+    QHash<QString, int> namesakes_;
     QList<Step> steps_, done_;
     bool isNoted_ = false; // the flow's present file names the renames
     QList<Finding> found_;

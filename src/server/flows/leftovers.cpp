@@ -84,6 +84,8 @@ void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
     }
     removeFoldersOfNobody(settings.backing, flowFolders);
     removeFoldersOfNobody(settings.problemFiles, flowFolders);
+    if (flowFolders.isEmpty()) // the flows may have been put aside, and come back
+        return;
     for (const QString &set : QDir(settings.propertySets).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
         if (!propertySets.contains(set))
             (void)FileHandler::removeFolder(settings.propertySets + '/' + set);
