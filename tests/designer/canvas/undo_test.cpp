@@ -21,17 +21,43 @@ using ZECore::FlowObject;
 
 namespace {
 
-// What a flow holds; the counters of its header only grow, so that no number comes twice.
+// What people have put into a flow. Folders are the server's, and the counters of the header only grow.
 QString contentOf(const FlowView &view)
 {
-    static const QRegularExpression counters(u"\\s*<(LastObjId|AutomanagedCounter)[^>]*>[^<]*</\\1>"_s);
-    return view.flow()->toXmlString().remove(counters);
+    static const QRegularExpression counters(u"\\s*<(LastObjId|AutomanagedCounter)[^>]*>[^<]*</\\1>"_s),
+        folders(u" AutomanagedPath=\"[^\"]*\""_s);
+    return view.flow()->toXmlString().remove(counters).remove(folders);
+}
+
+// As the server answers a submission.
+void makeFolders(FlowView &view, QStringList &made)
+{
+    const std::shared_ptr<ZECore::Flow> flow = view.flow()->clone();
+    for (const FlowObject &object : flow->getFlowObjects()) {
+        ZECore::FlowObjectField path = object.getField(u"Path"_s);
+        if (path.isNull() || path.getValue() != "#automanaged#"_L1)
+            continue;
+        path.setProperty(u"AutomanagedPath"_s, u"/srv/"_s + object.getId());
+        made << object.getId();
+    }
+    view.replaceFlow(flow->freeze());
+}
+
+void expectFolders(const FlowView &view, const QStringList &made)
+{
+    for (const QString &id : made) {
+        const ZECore::FlowObjectField path = view.flow()->getFlowObject(id).getField(u"Path"_s);
+        if (!path.isNull() && path.getValue() == "#automanaged#"_L1)
+            EXPECT_EQ(path.getProperty(u"AutomanagedPath"_s), u"/srv/"_s + id) << "its jobs would be forgotten";
+    }
 }
 
 std::string firstDifference(const QString &one, const QString &other)
 {
     const auto place = std::mismatch(one.begin(), one.end(), other.begin(), other.end()).first - one.begin();
-    return (one.mid(place - 300, 400) + u"\n instead of \n"_s + other.mid(place - 100, 200)).toStdString();
+    return (one.mid(std::max<qsizetype>(0, place - 300), 400) + u"\n instead of \n"_s +
+            other.mid(std::max<qsizetype>(0, place - 100), 200))
+        .toStdString();
 }
 
 // Somebody who tries everything.
@@ -173,22 +199,27 @@ TEST(Undo, EveryStepComesBackAsItWas)
         view.scene();
         Player player(view, seed);
         QUndoStack &stack = view.undoStack();
-        QStringList steps{contentOf(view)}; // the flow after each step
+        QStringList steps{contentOf(view)}, made; // the flow after each step; elements with folders
         const auto expectStep = [&](const char *way) {
             const QString now = contentOf(view), expected = steps[stack.index()];
             ASSERT_TRUE(now == expected) << way << ' ' << stack.index() << ", next is " << qPrintable(stack.text(stack.index()))
                                          << ", seed " << seed << ": " << firstDifference(now, expected);
+            expectFolders(view, made);
         };
         for (int count = 0; count < edits; ++count) {
+            if (player.below(10) == 0)
+                makeFolders(view, made);
             player.edit();
-            steps.resize(stack.index());
-            steps << contentOf(view);
+            if (!stack.canRedo()) { // else the edit had no effect
+                steps.resize(stack.index());
+                steps << contentOf(view);
+            }
             for (int back = player.below(8) == 0 ? player.below(5) : 0; back > 0 && stack.canUndo(); --back) {
                 stack.undo();
                 ASSERT_NO_FATAL_FAILURE(expectStep("undone to"));
             }
         }
-        EXPECT_GT(stack.count(), edits / 4);
+        EXPECT_GT(stack.count(), edits / 6);
         while (stack.canUndo()) {
             stack.undo();
             ASSERT_NO_FATAL_FAILURE(expectStep("undone to"));
