@@ -8,6 +8,7 @@
 #include "designer/editors/variables_dialogs.h"
 #include "designer/widgets/languages.h"
 
+#include <QFileInfo>
 #include <QScopeGuard>
 
 using namespace Qt::StringLiterals;
@@ -48,7 +49,9 @@ ValueDialog *dialogFor(const EditorRequest &request)
 QFuture<QStringList> chooseFor(const EditorRequest &request)
 {
     const Choose what = request.editorId == "choosefolder"_L1 ? Choose::Folder : Choose::OpenFile;
-    return choose(what, request.title, request.editorId.section(u'|', 1), placeKey(request));
+    const QFileInfo present(request.value);
+    const QString start = present.isAbsolute() && present.exists() ? request.value : QString();
+    return choose(what, request.title, request.editorId.section(u'|', 1), placeKey(request), start);
 }
 
 // The field's definition may have a word of its own to say.

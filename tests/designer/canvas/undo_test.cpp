@@ -1,4 +1,5 @@
 // Edits of every kind in any order, undone and done again.
+#include "corekit/flow/script_package.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/connection_rules.h"
 #include "designer/canvas/flow_clipboard.h"
@@ -231,4 +232,30 @@ TEST(Undo, EveryStepComesBackAsItWas)
         }
         expectSameCanvas(view, connection);
     }
+}
+
+TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
+{
+    const QTemporaryDir folder;
+    const QString package = folder.filePath(u"Sort.sscript"_s),
+                  declaration = uR"(<Object><ElementFields><Name Editor="hide">Sort</Name>
+ <ConnectionType Editor="hide">Move</ConnectionType><Limit Type="number" Editor="inline">7</Limit>
+</ElementFields><ConnectionFields><Sorted Type="bool" Editor="inline">Yes</Sorted></ConnectionFields></Object>)"_s;
+    ASSERT_TRUE(ZECore::ScriptPackageManager::create(package, declaration, u"function jobArrived(s, job) {}"_s, true, {}));
+    StandIn server({twoFolders(u"Jobs"_s)});
+    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    FlowView view(server.flow(u"1"_s), {}, connection);
+    const QString id = edits::addElement(view, u"ScriptElement"_s, {64, 256});
+    const auto limit = [&] { return view.flow()->getFlowObject(id).getFieldAsString(u"Limit"_s); };
+
+    edits::changeFields(view, {id}, {{u"ScriptPackage"_s, package, {}}});
+    edits::changeFields(view, {id}, {{u"Limit"_s, u"9"_s, {}}});
+    view.select({id});
+    edits::resetSelection(view);
+    EXPECT_EQ(limit(), "7") << "as the package says; the package itself stays";
+    view.undoStack().undo();
+    EXPECT_EQ(limit(), "9");
+    view.undoStack().undo();
+    view.undoStack().undo();
+    EXPECT_FALSE(view.flow()->getFlowObject(id).hasField(u"Limit"_s));
 }
