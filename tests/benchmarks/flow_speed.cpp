@@ -76,7 +76,7 @@ void pass(int count)
     while (countFiles(out) < count && time.elapsed() < 600'000) {
         if (half == 0 && countFiles(out) >= count / 2)
             half = double(time.elapsed()) / 1000;
-        QThread::msleep(20);
+        QThread::msleep(count > 20000 ? 500 : 20);
     }
     const double taken = double(time.elapsed()) / 1000;
     std::printf("%d files: plain loop %.2f s, through the flow %.2f s (%.0f files/s, %.0f %% of the plain loop's speed), first "
