@@ -74,7 +74,7 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const QS
             item.duplicates += u':' + item.ticket.getJobId();
     }
     const QString jobName = strip ? JobName::fixupUnallowedSymbols(wanted) : JobName::make(item.ticket.getJobId(), wanted);
-    item.ticket.setActiveFileName(QDir::cleanPath(folder) + u'/' + jobName);
+    item.ticket.setActiveFileName(folder.isEmpty() ? QString() : QDir::cleanPath(folder) + u'/' + jobName);
     return item;
 }
 
@@ -161,7 +161,7 @@ bool JobStep::stageItem(Item &item, OpenStep &step)
 {
     const QString target = item.ticket.getActiveFileName();
     const QString folder = QFileInfo(target).path();
-    if (!FileHandler::answers(folder) || !QFileInfo::exists(folder))
+    if (target.isEmpty() || !FileHandler::answers(folder) || !QFileInfo::exists(folder))
         return refuse(Failure::FolderUnreachable);
     const bool sameVolume = onOneVolume(item.source, folder);
     const bool isWrittenWithStep = !claim_ && &item == &items_.front() && item.take == Take::Move && sameVolume;

@@ -82,14 +82,15 @@ TEST_F(JobSteps, AFileEntersUnderItsPrefixAndMovesOnWithItsTicket)
 TEST_F(JobSteps, AStepThatFailsChangesNothing)
 {
     const IJT job = enter("in/a.pdf", "a");
-    JobClaim claim = FileManager::instance().claim(job.getJobId());
-    JobStep step(claim);
-    step.keepJob().setPrivateData("half", "done");
-    step.putNewJob(job.getActiveFileName(), path("in"), "copy.pdf", JobStep::Take::Copy);
-    step.putNewJob(job.getActiveFileName(), path("nowhere"), "copy.pdf", JobStep::Take::Copy);
-    EXPECT_FALSE(step.commit(Logging::instance()));
-    EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
-    claim.release();
+    for (const QString &missing : {path("nowhere"), QString()}) { // an element without a folder has none at all
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.keepJob().setPrivateData("half", "done");
+        step.putNewJob(job.getActiveFileName(), path("in"), "copy.pdf", JobStep::Take::Copy);
+        step.putNewJob(job.getActiveFileName(), missing, "copy.pdf", JobStep::Take::Copy);
+        EXPECT_FALSE(step.commit(Logging::instance()));
+        EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
+    }
     EXPECT_EQ(list("in").size(), 1);
     restart();
     EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{job.getJobId()});

@@ -11,7 +11,7 @@
 
 namespace {
 
-// More of it: NEVARO_KILL_FILES=1000 NEVARO_KILLS=50 server_tests --gtest_filter=Server.*Killed*
+// More of it: NEVARO_KILL_FILES=1000 NEVARO_KILLS=50 server_tests --gtest_filter=KilledServer.*
 int wanted(const char *variable, int usual)
 {
     const int value = qEnvironmentVariableIntValue(variable);
@@ -28,42 +28,43 @@ QStringList filesIn(const QString &folder)
     return QDir(folder).entryList(QDir::Files | QDir::Hidden);
 }
 
-} // namespace
-
-TEST(Server, LosesAndDoublesNoJobHoweverOftenItIsKilled)
+class KilledServer : public testing::Test
 {
-    const int files = wanted("NEVARO_KILL_FILES", 150), kills = wanted("NEVARO_KILLS", 8);
-    ServerProcess server;
-    FlowMaker maker("1", "Three folders");
-    const QString in = server.root() + "/in", middle = server.root() + "/middle", out = server.root() + "/out",
-                  copies = server.root() + "/copies";
-    const auto first = maker.folder("In", in), second = maker.folder("Middle", middle);
-    maker.connect(first, second);
-    maker.connect(second, maker.folder("Out", out));
-    maker.connect(second, maker.folder("Copies", copies));
-    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
-    server.reactivate("1");
-    for (int i = 0; i < files; ++i) {
-        QFile file(in + QStringLiteral("/job %1.txt").arg(i));
+protected:
+    KilledServer() : maker_("1", "Killed") {}
+    QString folder(const char *name) const { return server_.root() + '/' + QLatin1String(name); }
+
+    void drop(const QString &name, int number)
+    {
+        QDir().mkpath(QFileInfo(folder("in/") + name).path());
+        QFile file(folder("in/") + name);
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(contentOf(i));
+        file.write(contentOf(number));
     }
 
-    for (int i = 0; i < kills; ++i) {
-        ASSERT_TRUE(server.start());
-        QThread::msleep(QRandomGenerator::global()->bounded(100, 1500));
-        ASSERT_TRUE(server.isRunning()) << "it ended by itself";
-        server.kill();
+    // Kills it again and again at any moment, then lets it finish.
+    void killOften(int files, const QList<QString> &ends)
+    {
+        ASSERT_TRUE(maker_.save(server_.dataFolder("flows")));
+        server_.reactivate("1");
+        for (int kills = wanted("NEVARO_KILLS", 8); kills > 0; --kills) {
+            ASSERT_TRUE(server_.start());
+            QThread::msleep(QRandomGenerator::global()->bounded(100, 1500));
+            ASSERT_TRUE(server_.isRunning()) << "it ended by itself";
+            server_.kill();
+        }
+        ASSERT_TRUE(server_.start());
+        const auto isMissing = [&](const QString &end) { return filesIn(end).size() < files; };
+        QElapsedTimer time;
+        time.start();
+        while (std::any_of(ends.begin(), ends.end(), isMissing) && time.elapsed() < 60'000)
+            QThread::msleep(50);
+        QThread::msleep(1000); // whatever is one too many has a moment to show
+        EXPECT_TRUE(server_.stop());
     }
-    ASSERT_TRUE(server.start());
-    QElapsedTimer time;
-    time.start();
-    while ((filesIn(out).size() < files || filesIn(copies).size() < files) && time.elapsed() < 60'000)
-        QThread::msleep(50);
-    QThread::msleep(1000); // whatever is one too many has a moment to show
-    EXPECT_TRUE(server.stop());
 
-    for (const QString &folder : {out, copies}) {
+    static void expectEachOnce(const QString &folder, int files)
+    {
         QMap<QByteArray, int> found;
         for (const QString &name : filesIn(folder)) {
             QFile file(folder + '/' + name);
@@ -74,6 +75,47 @@ TEST(Server, LosesAndDoublesNoJobHoweverOftenItIsKilled)
             EXPECT_EQ(found.take(contentOf(i)), 1) << "job " << i << " in " << qPrintable(folder);
         EXPECT_TRUE(found.isEmpty());
     }
-    EXPECT_EQ(filesIn(in).join(' ').toStdString(), "");
-    EXPECT_EQ(filesIn(middle).join(' ').toStdString(), "");
+
+    ServerProcess server_;
+    FlowMaker maker_;
+};
+
+} // namespace
+
+TEST_F(KilledServer, LosesAndDoublesNoJobOnItsWayThroughFolders)
+{
+    const int files = wanted("NEVARO_KILL_FILES", 150);
+    const auto middle = maker_.folder("Middle", folder("middle"));
+    maker_.connect(maker_.folder("In", folder("in")), middle);
+    maker_.connect(middle, maker_.folder("Out", folder("out")));
+    maker_.connect(middle, maker_.folder("Copies", folder("copies")));
+    for (int i = 0; i < files; ++i)
+        drop(QStringLiteral("job %1.txt").arg(i), i);
+    killOften(files, {folder("out"), folder("copies")});
+    expectEachOnce(folder("out"), files);
+    expectEachOnce(folder("copies"), files);
+    EXPECT_EQ(filesIn(folder("in")).join(' ').toStdString(), "");
+    EXPECT_EQ(filesIn(folder("middle")).join(' ').toStdString(), "");
+}
+
+// Folders of three files are packed, unpacked and taken apart.
+TEST_F(KilledServer, LosesAndDoublesNoFileOnItsWayThroughTools)
+{
+    const int files = wanted("NEVARO_KILL_FILES", 150) / 3 * 3;
+    const auto pack = maker_.element("Compress", "Pack"), unpack = maker_.element("Uncompress", "Unpack");
+    const auto packed = maker_.folder("Packed", folder("packed")), unpacked = maker_.folder("Unpacked", folder("unpacked"));
+    auto takeApart = maker_.element("JobDismantler", "Take apart");
+    QDir().mkpath(folder("pieces"));
+    takeApart.createField("InjectedPath").setValue(folder("pieces"));
+    maker_.connect(maker_.folder("In", folder("in")), pack);
+    maker_.connect(pack, packed, "Move");
+    maker_.connect(packed, unpack);
+    maker_.connect(unpack, unpacked, "Move");
+    maker_.connect(unpacked, takeApart);
+    maker_.connect(takeApart, maker_.folder("Out", folder("out")));
+    for (int i = 0; i < files; ++i)
+        drop(QStringLiteral("job %1/page %2.txt").arg(i / 3).arg(i), i);
+    killOften(files, {folder("out")});
+    expectEachOnce(folder("out"), files);
+    EXPECT_TRUE(QDir(folder("in")).isEmpty());
 }
