@@ -665,14 +665,14 @@ void FlowTree::startDrag(Qt::DropActions actions)
 
 void FlowTree::focusInEvent(QFocusEvent *event)
 {
-    m_focused.start();
+    m_atRest.start();
     QTreeWidget::focusInEvent(event);
 }
 
 // A click renames the one row that is selected, when it hits the name and was not made to come here.
 bool FlowTree::isClickOnName(const QModelIndex &index, const QEvent *event) const
 {
-    if (!event || !event->isSinglePointEvent() || !m_focused.hasExpired(QApplication::doubleClickInterval() + 250))
+    if (!event || !event->isSinglePointEvent() || !m_atRest.hasExpired(QApplication::doubleClickInterval() + 250))
         return false;
     const auto *click = static_cast<const QSinglePointEvent *>(event);
     const QRect row = visualRect(index);
@@ -715,8 +715,11 @@ void FlowTree::keyPressEvent(QKeyEvent *event)
 void FlowTree::mouseDoubleClickEvent(QMouseEvent *event)
 {
     const QTreeWidgetItem *item = itemAt(event->pos());
-    if (item && !isGroup(item) && event->button() == Qt::LeftButton)
+    if (item && !isGroup(item) && event->button() == Qt::LeftButton) {
+        QTreeWidget::edit(indexFromItem(item), DoubleClicked, event); // the first click renames nothing any more
+        m_atRest.start();                                             // nor does the second
         return emit activated();
+    }
     QTreeWidget::mouseDoubleClickEvent(event);
 }
 

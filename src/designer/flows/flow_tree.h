@@ -95,7 +95,7 @@ private:
 
     FlowManager &m_flows;
     QAction *m_markerColumn;
-    QElapsedTimer m_focused; // since the keyboard is here
+    QElapsedTimer m_atRest; // since the keyboard came here, or the last double click
     QList<QPersistentModelIndex> m_leaving;
     QString m_awaited; // the flow whose successor comes next
     bool m_isFilling = false, m_isSelecting = false;

@@ -1,3 +1,4 @@
+#include "corekit/users/user_db.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
@@ -121,6 +122,11 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         if (!importWorks)
             flows.server.refuse(u"ImportFlow"_s);
         const QString before = flows.id(u"A"_s);
+        ZECore::ClientUserDBManager users;
+        ASSERT_TRUE(users.openDatabase(flows.server.answer(u"GetUserDatabase"_s)));
+        auto remote = users.createGroup(u"Remote %1"_s.arg(importWorks));
+        ASSERT_TRUE(remote);
+        remote->setPermissionPoint({before, u"7"_s, ZECore::QuillonPoint::SubmitPoint});
         const auto runs = [&] { return flows.designer.flow(u"A"_s)->state() == "Running"_L1; };
         flows.finish(flows.designer.core().workspace().flows.startFlows({before}));
         ASSERT_TRUE(eventually(runs));
@@ -129,6 +135,8 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         ASSERT_TRUE(eventually([&] { return done.isFinished(); }, 20000));
         ASSERT_TRUE(flows.designer.flow(u"A"_s) && flows.designer.flow(u"B"_s));
         EXPECT_NE(flows.id(u"A"_s), before);
+        ASSERT_EQ(remote->getPermissionPoints().size(), 1);
+        EXPECT_EQ(remote->getPermissionPoints().first().getFlowId(), flows.id(u"A"_s));
         EXPECT_TRUE(eventually(runs));
         EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(u"Folder"_s).size(), 2);
         settings->sync();

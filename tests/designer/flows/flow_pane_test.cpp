@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QHeaderView>
 #include <QLabel>
 #include <QListWidget>
@@ -190,6 +191,23 @@ TEST(FlowPane, AGroupGoesWithItsFlows)
     flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
     EXPECT_TRUE(eventually([&] { return !flows.row(u"Customers"_s); }));
     EXPECT_TRUE(flows.row(u"C"_s));
+}
+
+TEST(FlowPane, AClickRenamesAndADoubleClickActivates)
+{
+    Flows flows;
+    flows.server.refuse(u"SubmitFlow"_s, u"In"_s, u"Path"_s, u"Folder is missing"_s); // it stays as it is
+    const int patience = QApplication::doubleClickInterval() + 300;
+    const QPoint name = flows.tree().visualItemRect(flows.row(u"A"_s)).center();
+    const auto isNaming = [&] { return flows.tree().viewport()->findChild<QLineEdit *>(); };
+    flows.click(u"A"_s);
+    QTest::qWait(patience);
+    QTest::mouseDClick(flows.tree().viewport(), Qt::LeftButton, {}, name);
+    EXPECT_TRUE(eventually([&] { return flows.server.timesAsked(u"SubmitFlow"_s) == 1; }));
+    QTest::qWait(patience);
+    EXPECT_FALSE(isNaming());
+    QTest::mouseClick(flows.tree().viewport(), Qt::LeftButton, {}, name);
+    EXPECT_TRUE(eventually(isNaming));
 }
 
 TEST(FlowPane, TheHeaderSortsAndGivesTheOwnOrderBack)
