@@ -1,6 +1,7 @@
 #include "server/settings/data_root.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/tree_copy.h"
 #include "corekit/log/log_message.h"
 #include "env/env_manager.h"
 #include "platform/paths.h"
@@ -35,16 +36,33 @@ QStringList foldersWithData(const QDir &root)
     return names;
 }
 
-bool copyFolder(const QDir &from, const QDir &to)
+// Goes on where a killed start has stopped. A copy gets the time of its original last, so the time tells a complete one.
+bool copyRest(const QFileInfo &from, const QString &to)
 {
-    if (!platform::makeClosedFolder(to.path()))
-        return false;
-    const QStringList names = from.entryList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot);
-    for (const QString &name : names)
-        if (!to.exists(name) && !FileHandler::copy(from.filePath(name), to.filePath(name)))
-            return false;
-    return FileHandler::getFileCount(from.path()) == FileHandler::getFileCount(to.path()) &&
-           FileHandler::getByteCount(from.path()) == FileHandler::getByteCount(to.path());
+    const QFileInfo present(to);
+    if (!present.exists() && !present.isSymLink())
+        return TreeCopy().copy(from.filePath(), to);
+    if (from.isSymLink() || !from.isDir())
+        return (present.size() == from.size() && present.lastModified() == from.lastModified()) ||
+               (FileHandler::remove(to) && TreeCopy().copy(from.filePath(), to));
+    const QFileInfoList entries =
+        QDir(from.filePath()).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot);
+    return std::all_of(entries.begin(), entries.end(),
+                       [&](const QFileInfo &entry) { return copyRest(entry, to + '/' + entry.fileName()); });
+}
+
+bool copyFolder(const QString &from, const QString &to)
+{
+    return platform::makeClosedFolder(to) && copyRest(QFileInfo(from), to) &&
+           FileHandler::getFileCount(from) == FileHandler::getFileCount(to) &&
+           FileHandler::getByteCount(from) == FileHandler::getByteCount(to);
+}
+
+void removeData(const QString &root)
+{
+    for (const QString &name : foldersWithData(root) + QStringList{"temp"})
+        if (!FileHandler::removeFolder(QDir(root).filePath(name)))
+            log_debug("Can't remove subfolder: " + QDir(root).filePath(name), "dataRoot::remove");
 }
 
 } // namespace
@@ -86,7 +104,7 @@ bool dataRoot::copy(const QString &from, const QString &to)
     for (const QString &name : foldersWithData(from))
         if (!copyFolder(QDir(from).filePath(name), QDir(to).filePath(name))) {
             log_assert("Can't copy dir: " + QDir(from).filePath(name), "dataRoot::copy");
-            remove(to);
+            removeData(to); // the folder itself stays: the next start tries again
             return false;
         }
     return true;
@@ -94,8 +112,6 @@ bool dataRoot::copy(const QString &from, const QString &to)
 
 void dataRoot::remove(const QString &root)
 {
-    for (const QString &name : foldersWithData(root) + QStringList{"temp"})
-        if (!FileHandler::removeFolder(QDir(root).filePath(name)))
-            log_debug("Can't remove subfolder: " + QDir(root).filePath(name), "dataRoot::remove");
+    removeData(root);
     QDir().rmdir(root); // unless somebody else keeps something there
 }

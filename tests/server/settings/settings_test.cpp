@@ -23,6 +23,7 @@ QByteArray contentOf(const QString &path)
 
 void write(const QString &path, const QByteArray &content)
 {
+    QDir().mkpath(QFileInfo(path).path());
     QFile file(path);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
     file.write(content);
@@ -131,11 +132,17 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     ASSERT_TRUE(first.submit(submission({{key, chosen}})));
     EXPECT_EQ(first.values()->root, old);
 
+    write(first.values()->backing + "/Jobs/In/a.pdf", "a whole job");
+    write(first.values()->backing + "/Jobs/In/b.pdf", "another");
+    write(chosen + "/backing/Jobs/In/a.pdf", "a who"); // so far came a start that was killed
+
     for (int start = 0; start < 2; ++start) { // killed before it has finished: the next start goes on
         OstrelSettings second;
         ASSERT_EQ(second.load(), OstrelSettings::Loaded::Ok);
         EXPECT_EQ(second.values()->root, chosen);
         EXPECT_EQ(contentOf(second.values()->flows + "/Flow_1.xml"), "<Flow/>");
+        EXPECT_EQ(contentOf(second.values()->backing + "/Jobs/In/a.pdf"), "a whole job");
+        EXPECT_EQ(contentOf(second.values()->backing + "/Jobs/In/b.pdf"), "another");
         EXPECT_EQ(second.getAppDataMoveInfo(), std::pair(old, chosen));
         EXPECT_TRUE(QDir(old).exists());
     }
