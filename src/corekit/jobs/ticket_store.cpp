@@ -18,20 +18,30 @@ namespace ZECore {
 namespace {
 
 // Without flushing the disk: a killed process loses nothing that was written, and a job finds its way from its place.
-bool writeFile(const QByteArray &path, const QByteArray &content)
+bool writeContent(int file, const QByteArray &content)
 {
-    const int file = ::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-    if (file < 0)
-        return false;
-    const bool written = ::write(file, content.constData(), size_t(content.size())) == content.size();
-    return ::close(file) == 0 && written;
+    const bool written = file >= 0 && ::write(file, content.constData(), size_t(content.size())) == content.size();
+    return (file < 0 || ::close(file) == 0) && written;
 }
 
-// The former content stays under the other name, for the next one to write over: making and deleting a file for each change of a
-// ticket takes longer than all else that happens to a small job.
-bool putInPlace(const QByteArray &fresh, const QByteArray &target)
+bool writeNew(const QByteArray &target, const QByteArray &content)
 {
-    return ::renameat2(AT_FDCWD, fresh, AT_FDCWD, target, RENAME_EXCHANGE) == 0 || ::rename(fresh, target) == 0;
+    const QByteArray fresh = target + ".new";
+    if (writeContent(::open(fresh, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666), content) && ::rename(fresh, target) == 0)
+        return true;
+    ::unlink(fresh);
+    return false;
+}
+
+// The former content stays under the other name, for the next change to write over: making and deleting a file for each one takes
+// longer than all else that happens to a small job. File systems put the content of a file that was cut to nothing on disk before
+// its new name, so a power cut leaves the former ticket or this one.
+bool writeOver(const QByteArray &target, const QByteArray &spare, const QByteArray &content)
+{
+    const int file = ::open(spare, O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+    const bool isEmpty = file >= 0 && ::ftruncate(file, 0) == 0;
+    return writeContent(file, content) && isEmpty &&
+           (::renameat2(AT_FDCWD, spare, AT_FDCWD, target, RENAME_EXCHANGE) == 0 || ::rename(spare, target) == 0);
 }
 
 } // namespace
@@ -151,17 +161,19 @@ bool TicketStore::write(const IJT &ticket)
         if (folder_.isEmpty() || jobId.isEmpty())
             return false;
         path = file(jobId, false);
-        spare = takeSpare(QFileInfo(path).path());
-        if (!tickets_.contains(jobId))
+        if (tickets_.contains(jobId))
+            spare = takeSpare(QFileInfo(path).path());
+        else
             finished = file(jobId, true); // a finished job may have come back
     }
-    const QByteArray content = ticket.toXml(), target = QFile::encodeName(path), fresh = QFile::encodeName(spare);
-    const bool written = (writeFile(fresh, content) || (QDir().mkpath(QFileInfo(path).path()) && writeFile(fresh, content))) &&
-                         putInPlace(fresh, target);
+    const QByteArray content = ticket.toXml(), target = QFile::encodeName(path);
+    const bool written = (!spare.isEmpty() && writeOver(target, QFile::encodeName(spare), content)) ||
+                         writeNew(target, content) || (QDir().mkpath(QFileInfo(path).path()) && writeNew(target, content));
     if (written && !finished.isEmpty())
         ::unlink(QFile::encodeName(finished));
     const std::lock_guard lock(mutex_);
-    spares_[QFileInfo(path).path()].free << spare;
+    if (!spare.isEmpty())
+        spares_[QFileInfo(path).path()].free << spare;
     if (written)
         enter(ticket);
     return written;
