@@ -125,7 +125,6 @@ void takeMoments(Album &album, WorkspaceCore &core, StandIn &server)
     album.takeToolTip(*window.elementsPane().findChild<QTreeView *>()->viewport(), {60, 60}, u"tip-type"_s);
     const QPoint before = placeOf(window.canvas(), flow, u"Folder"_s), after = placeOf(window.canvas(), flow, u"Uncompress"_s);
     takeDrag(album, window.canvas(), "Folder", (before + after) / 2, u"drag-into-connection"_s);
-    takeDrag(album, window.canvas(), "Folder", {560, 150}, u"drag-onto-ground"_s);
     takeMessages(album);
 
     search(window.flowPane(), u"elephant"_s);

@@ -309,6 +309,7 @@ void takeWindow(Album &album, StandIn &server, bool withMoments)
                                      {ViewMode::Users, u"window-users"_s}}) {
         window.setViewMode(mode);
         window.resetView();
+        window.canvas().scaleToFit(mode == int(ViewMode::Run));
         QTest::qWait(300);
         album.take(window, name);
     }
