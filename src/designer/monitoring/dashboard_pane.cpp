@@ -150,7 +150,7 @@ void DashboardPane::showProblems(const QString &dashboardXml)
         row->setData(0, Flow, problem.attribute(u"Flow"_s));
         row->setData(0, Element, problem.attribute(u"Element"_s));
         row->setData(0, Path, problem.attribute(u"PathInProblemJobsFolder"_s));
-        row->setForeground(6, tone(problem.attribute(u"JobStatus"_s) == "1"_L1 ? Tone::Warning : Tone::Problem));
+        row->setForeground(6, tone(problem.attribute(u"JobStatus"_s) == "1"_L1 ? Tone::WarningText : Tone::Problem));
         row->setToolTip(6, u"<p>"_s + row->text(6).toHtmlEscaped() + u"</p>"_s);
     }
     m_retried = stillThere;

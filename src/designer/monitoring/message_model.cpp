@@ -40,7 +40,7 @@ QVariant inkOf(const QString &type, LogColumn column)
         return tone(Tone::Problem);
     if (type == "debug"_L1)
         return tone(Tone::Quiet);
-    return type == "warning"_L1 && column == LogColumn::Type ? QVariant(tone(Tone::Warning)) : QVariant();
+    return type == "warning"_L1 && column == LogColumn::Type ? QVariant(tone(Tone::WarningText)) : QVariant();
 }
 
 QString dayAndTime(const QString &itemtime)

@@ -16,7 +16,7 @@ QPalette paletteFor(bool dark)
     const QColor window = dark ? QColor(43, 44, 48) : QColor(245, 246, 248),
                  base = dark ? QColor(32, 33, 36) : QColor(255, 255, 255),
                  ink = dark ? QColor(228, 229, 234) : QColor(32, 34, 40),
-                 accent = dark ? QColor(112, 128, 232) : QColor(74, 88, 204);
+                 accent = dark ? QColor(90, 106, 220) : QColor(74, 88, 204);
     const QColor faded = dark ? QColor(118, 120, 128) : QColor(160, 162, 170),
                  line = dark ? QColor(62, 63, 68) : QColor(220, 221, 226);
     QPalette palette(ink, window, base, line, line, ink, base);
@@ -25,7 +25,7 @@ QPalette paletteFor(bool dark)
     palette.setColor(QPalette::Highlight, accent);
     palette.setColor(QPalette::HighlightedText, Qt::white);
     palette.setColor(QPalette::Link, accent);
-    palette.setColor(QPalette::PlaceholderText, dark ? QColor(140, 142, 152) : QColor(120, 123, 133));
+    palette.setColor(QPalette::PlaceholderText, dark ? QColor(146, 148, 158) : QColor(108, 111, 121));
     palette.setColor(QPalette::ToolTipBase, dark ? QColor(62, 64, 70) : QColor(48, 50, 58));
     palette.setColor(QPalette::ToolTipText, QColor(245, 246, 248));
     palette.setColor(QPalette::Mid, line);

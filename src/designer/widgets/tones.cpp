@@ -15,7 +15,7 @@ struct ToneRow
     QColor light, dark;
 };
 
-const std::array<ToneRow, 19> toneRows{{
+const std::array<ToneRow, 20> toneRows{{
     {Tone::Canvas, {255, 255, 255}, {36, 36, 38}},
     {Tone::RunningCanvas, {205, 205, 200}, {58, 58, 55}},
     {Tone::Connection, {160, 160, 160}, {130, 130, 130}},
@@ -28,6 +28,7 @@ const std::array<ToneRow, 19> toneRows{{
     {Tone::Problem, {146, 13, 13}, {255, 140, 130}},
     {Tone::ProblemGround, {243, 198, 198}, {90, 36, 36}},
     {Tone::Warning, {220, 150, 0}, {240, 180, 70}},
+    {Tone::WarningText, {164, 104, 0}, {240, 180, 70}},
     {Tone::RefusedInput, {255, 151, 151}, {120, 45, 45}},
     {Tone::Bar, {166, 202, 240}, {60, 95, 140}},
     {Tone::GroupRow, {}, {}},

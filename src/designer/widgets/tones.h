@@ -20,6 +20,7 @@ enum class Tone {
     Problem,
     ProblemGround,
     Warning,
+    WarningText, // the same for words, which have to be read
     RefusedInput,
     Bar,
     GroupRow,
