@@ -91,6 +91,20 @@ TEST(FlowExchange, ABrokenPackageIsNamed)
     message->close();
 }
 
+TEST(FlowManager, TakesUpTheFlowsOfAServerThatCameBack)
+{
+    Exchange flows;
+    FlowManager &all = flows.designer.core().workspace().flows;
+    flows.designer.selectFlow(u"A"_s);
+    const std::shared_ptr<ZECore::Flow> other = twoFolders(u"Other"_s);
+    other->setId(u"77"_s);
+    flows.server.submit(u"SubmitFlow"_s, other->toXmlString(), false);
+    flows.finish(all.meetServerAgain());
+    EXPECT_EQ(all.flows().size(), 3);
+    EXPECT_TRUE(flows.designer.flow(u"Other"_s));
+    EXPECT_EQ(flows.designer.flow(), flows.designer.flow(u"A"_s)); // still on the canvas
+}
+
 TEST(FlowExchange, OnlyThePasswordOpensALock)
 {
     Exchange flows;

@@ -78,6 +78,24 @@ TEST(FlowStore, TakesTheCompleteFolderAfterACrash)
     EXPECT_FALSE(QFileInfo::exists(folder + u".part"_s));
 }
 
+TEST(FlowStore, GoesOnWithItsFilesWhenTheFolderCannotBeReplaced)
+{
+    QTemporaryDir place;
+    const QString folder = place.filePath(u"localhost"_s);
+    const QString first = flowWith(u"1"_s, u"First"_s)->toXmlString(), second = flowWith(u"2"_s, u"Second"_s)->toXmlString();
+    merged(*std::make_unique<FlowStore>(folder), {second});
+    QFile inTheWay(folder + u".part"_s);
+    ASSERT_TRUE(inTheWay.open(QIODevice::WriteOnly));
+
+    FlowStore store(folder);
+    const MergeResult result = merged(store, {first, second});
+    EXPECT_FALSE(result.isStored);
+    EXPECT_EQ(names(result), (QStringList{u"First"_s, u"Second"_s}));
+    EXPECT_EQ(result.flows[1].path, folder + u"/flows 00000.xml"_s); // as before
+    EXPECT_NE(result.flows[0].path, result.flows[1].path);
+    EXPECT_NE(result.flows[0].path, store.nextFlowFileName());
+}
+
 TEST(FlowStore, SaysSoWhenItCannotWrite)
 {
     QTemporaryDir place;
