@@ -1,6 +1,7 @@
 #include "corekit/flow/flow.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_xml.h"
 #include "corekit/log/log_message.h"
 
@@ -195,8 +196,7 @@ QDateTime Flow::getTimeStamp() const
 
 QString Flow::getFlowBaseFolder(const QString &backingFolder) const
 {
-    const QString folder = getFolderName();
-    return folder.isEmpty() ? QString() : QDir(backingFolder).filePath(folder);
+    return FileHandler::childPath(backingFolder, getFolderName());
 }
 
 QString Flow::rootAttribute(const QString &name) const

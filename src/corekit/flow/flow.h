@@ -42,7 +42,7 @@ public:
     QString getFileName() const; // the name it was opened under, else "Flow_<id>.xml"; no folder
     QString getFolderName() const;
     QDateTime getTimeStamp() const;                                // none counts as oldest
-    QString getFlowBaseFolder(const QString &backingFolder) const; // empty without folder name
+    QString getFlowBaseFolder(const QString &backingFolder) const; // empty unless it lies there
     void setId(const QString &);
     void setFlowName(const QString &);
     void setFileName(const QString &);

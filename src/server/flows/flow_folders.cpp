@@ -6,6 +6,7 @@
 #include "corekit/text/name_text.h"
 #include "corekit/values/value_document.h"
 #include "corekit/xml/xml_node.h"
+#include "platform/files.h"
 #include "platform/paths.h"
 #include "server/settings/settings_values.h"
 
@@ -73,6 +74,15 @@ bool holdsJobs(const QString &folder)
     const QStringList names = QDir(folder).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot);
     return FileHandler::getFileCount(folder) > 0 ||
            std::any_of(names.begin(), names.end(), [](const QString &name) { return !JobName::getPrefix(name).isEmpty(); });
+}
+
+void markForDeletion(const QString &folder)
+{
+    QFile file(folder + '/' + marker);
+    if (file.open(QIODevice::WriteOnly))
+        file.write(
+            "This folder is marked for deletion by Tidewell. You may manually delete it otherwise Tidewell will remove it as "
+            "soon as it is unlocked");
 }
 
 bool putBack(const QString &from, const QString &to)
@@ -162,7 +172,7 @@ bool FlowFolders::planBase()
     const Finding cannotCreate = refusal("Can not create flow base folder; restart Tidewell to solve the problem");
     const Finding cannotRename = refusal("Can not rename flow base folder; close all applications which may lock this folder");
     flow_.setFolderName(name);
-    const QString oldProblems = settings_.problemFiles + '/' + oldName;
+    const QString oldProblems = stored_ ? stored_->getFlowBaseFolder(settings_.problemFiles) : QString();
     if (!oldName.isEmpty() && name != oldName) {
         flow_.updatePath(oldBase_, folder);
         if (QFileInfo::exists(oldBase_))
@@ -370,16 +380,21 @@ bool undoRenames(Flow &flow)
     return true;
 }
 
-void removeFolderOfFlow(const QString &folder)
+// Each leaves its place in one step: a kill while files are deleted leaves nothing there that would hinder a new flow.
+void removeFoldersOfFlow(const QStringList &folders)
 {
-    if (folder.isEmpty() || !QFileInfo::exists(folder) || FileHandler::removeFolder(folder))
-        return;
-    log_debug("Failed to remove flow base folder", "removeFolderOfFlow");
-    QFile file(folder + '/' + marker);
-    if (file.open(QIODevice::WriteOnly))
-        file.write(
-            "This folder is marked for deletion by Tidewell. You may manually delete it otherwise Tidewell will remove it as "
-            "soon as it is unlocked");
+    const QString aside = FileHandler::createTempFolderForFile("Removed");
+    const FileAutoCleaner cleaner(aside);
+    int number = 0;
+    const auto putAside = [&](const QString &folder) {
+        const QString target = aside + '/' + QString::number(++number);
+        return !aside.isEmpty() && platform::moveWithoutReplacing(folder, target) == platform::MoveResult::Moved;
+    };
+    for (const QString &folder : folders)
+        if (!folder.isEmpty() && QFileInfo::exists(folder) && !putAside(folder) && !FileHandler::removeFolder(folder)) {
+            log_debug("Failed to remove flow base folder", "removeFoldersOfFlow");
+            markForDeletion(folder);
+        }
 }
 
 bool isMarkedForDeletion(const QString &folder)

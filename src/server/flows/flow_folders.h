@@ -64,6 +64,6 @@ QList<Finding> findUnreachableFolders(const ZECore::Flow &);
 // Puts back folders whose renaming a kill cut short, and removes the note of it. False: nothing was noted.
 bool undoRenames(ZECore::Flow &);
 
-// Removes a folder of a flow that is gone. What can't be removed now is marked: it counts as absent, and goes when it can.
-void removeFolderOfFlow(const QString &folder);
+// Removes the folders of a flow that is gone. What can't be removed now is marked: it counts as absent, and goes when it can.
+void removeFoldersOfFlow(const QStringList &folders);
 bool isMarkedForDeletion(const QString &folder);

@@ -243,8 +243,7 @@ bool FlowSubmission::removeFlow(const QString &id)
         return false;
     }
     flows_.forget(id);
-    removeFolderOfFlow(flow->getFlowBaseFolder(values->backing));
-    removeFolderOfFlow(flow->getFlowBaseFolder(values->problemFiles));
+    removeFoldersOfFlow({flow->getFlowBaseFolder(values->backing), flow->getFlowBaseFolder(values->problemFiles)});
     return true;
 }
 
