@@ -10,7 +10,7 @@ namespace ZECore {
 
 namespace {
 
-const QString release = QStringLiteral("09");
+const QString releaseFolder = QStringLiteral("09");
 
 QStringList languageFolders()
 {
@@ -35,7 +35,7 @@ QString languagesFolder()
         return QFileInfo(edition->applicationFilePath()).path() + QStringLiteral("/Customization/Translations");
     return QStringLiteral("%1/%2/%3/%4")
         .arg(platform::specialFolderPath(platform::SpecialFolder::MachineData), EnvManager::company(1, 1),
-             EnvManager::appName(1, 1), release);
+             EnvManager::appName(1, 1), releaseFolder);
 }
 
 QStringList installedLanguages()
