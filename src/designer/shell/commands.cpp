@@ -15,6 +15,7 @@
 #include "designer/widgets/dialogs.h"
 #include "designer/wizard/flow_wizard.h"
 #include "env/env_manager.h"
+#include "env/xml_values.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -168,7 +169,10 @@ QFuture<void> Commands::showPreferences()
         if (!isSaved)
             GuiLib::tell(tr("User preferences"), tr("The server has not taken the preferences."));
     }
+    const quint16 watchdogPort = ZECore::EnvManager::port(ZECore::XMLValues::UP_IC_WATCHDOGPORT);
     dialog->store();
+    if (const quint16 port = ZECore::EnvManager::port(ZECore::XMLValues::UP_IC_WATCHDOGPORT); port != watchdogPort)
+        m_workspace.watchdog.setPort(port); // the watchdog moves there by itself
     m_window.elementsPane().refresh();
     const QString product = ZECore::EnvManager::appName(2, 1);
     if (dialog->needsOurRestart())
