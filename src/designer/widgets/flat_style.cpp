@@ -91,9 +91,7 @@ void focusRing(QPainter *painter, const QStyleOption &option, const QWidget *wid
     if (!has(option, QStyle::State_KeyboardFocusChange) || qobject_cast<const QAbstractItemView *>(widget))
         return;
     const Painting painting(painter);
-    const auto *ofButton = qobject_cast<const QPushButton *>(widget);
-    const bool isOnAccent = ofButton && ofButton->isDefault();
-    box(*painter, option.rect, Qt::transparent, isOnAccent ? Qt::white : accent(), corner - 2);
+    box(*painter, option.rect, Qt::transparent, accent(), corner - 2);
 }
 
 void button(QPainter *painter, const QStyleOptionButton &option)
@@ -110,6 +108,8 @@ void button(QPainter *painter, const QStyleOptionButton &option)
             {});
     else
         box(*painter, option.rect, groundOf(option), edgeOf(option));
+    if (isDefault && has(option, QStyle::State_HasFocus) && has(option, QStyle::State_KeyboardFocusChange))
+        box(*painter, option.rect.adjusted(2, 2, -2, -2), Qt::transparent, Qt::white, corner - 2);
 }
 
 void toolButton(QPainter *painter, const QStyleOption &option)

@@ -23,6 +23,7 @@
 #include "designer/widgets/look.h"
 #include "env/env_manager.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QComboBox>
 #include <QDirIterator>
@@ -363,6 +364,14 @@ int main(int argc, char **argv)
         const auto gallery = widgetGallery();
         gallery->show();
         album.take(*gallery, u"gallery"_s);
+        gallery->activateWindow();
+        for (auto *button : gallery->findChildren<QAbstractButton *>())
+            if (button->text() == "OK"_L1 || button->text() == "Strip unique name"_L1) {
+                button->setFocus(Qt::BacktabFocusReason);
+                QTest::keyClick(button, Qt::Key_Tab);
+                QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab, Qt::ShiftModifier);
+                album.take(*gallery, u"gallery-keyboard-"_s + button->text().left(2).toLower());
+            }
         album.save(iconSheet(application.devicePixelRatio()), u"icons"_s);
         takeCanvas(album, server);
         takeMessages(album, server);
