@@ -32,6 +32,7 @@ struct FileHandler
     static bool checkAccess(const QString &path);                    // false while another program writes it
     static bool isReachable(const QString &folder); // it exists, and answers within 10 s; asked on a thread of its own
     static bool answers(const QString &folder);     // calls on it return, whether it exists or not; cheap to ask for each job
+    static bool isAway(const QString &path);        // its folder does not exist or answer: nobody knows whether the file does
     static QString createTempFolderForFile(const QString &name,
                                            const QString &parent = {}); // new, empty, 0700; empty text = failed
     static QString getTempFilePath(const QString &name, const QString &folder = {});

@@ -110,4 +110,10 @@ bool FileHandler::answers(const QString &folder)
     return true;
 }
 
+bool FileHandler::isAway(const QString &path)
+{
+    const QString folder = QFileInfo(path).path();
+    return !answers(folder) || !QFileInfo::exists(folder);
+}
+
 } // namespace ZECore

@@ -69,13 +69,13 @@ private:
     TimerThread retry_{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
 };
 
-void settle(IJT ticket)
+bool settle(IJT ticket) // false: its step must wait
 {
     TicketStore &store = TicketStore::instance();
     const bool wasOpen = !ticket.openStep().isEmpty();
     if (wasOpen && !StepWork::complete(ticket)) {
         UnfinishedSteps::instance().add(ticket.getJobId());
-        return;
+        return false;
     }
     if (ticket.hasLeftFlow() && ticket.openStep().isEmpty()) {
         store.finish(ticket);
@@ -85,6 +85,7 @@ void settle(IJT ticket)
     } else if (wasOpen && !store.write(ticket)) {
         log_assert(QStringLiteral("Job ticket can't be saved: ") + ticket.getJobId(), "FileManager::open");
     }
+    return true;
 }
 
 } // namespace
@@ -168,12 +169,12 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
             store.finish(ticket);
         }
     }
-    for (const IJT &ticket :
-         std::as_const(tickets)) // first all open steps: a further job's file comes with the step that made it
-        if (!ticket.openStep().isEmpty())
-            settle(ticket);
+    bool isFinished = true; // first all open steps: a further job's file comes with the step that made it
     for (const IJT &ticket : std::as_const(tickets))
-        if (ticket.openStep().isEmpty())
+        if (!ticket.openStep().isEmpty())
+            isFinished = settle(ticket) && isFinished;
+    for (const IJT &ticket : std::as_const(tickets))
+        if (isFinished && ticket.openStep().isEmpty())
             settle(ticket);
     return true;
 }
@@ -259,9 +260,7 @@ bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
 
 bool FileManager::hasVanished(const IJT &ticket) const
 {
-    const QString path = ticket.getActiveFileName();
-    const QString folder = QFileInfo(path).path();
-    return FileHandler::answers(folder) && QFileInfo::exists(folder) && !isThere(path);
+    return !FileHandler::isAway(ticket.getActiveFileName()) && !isThere(ticket.getActiveFileName());
 }
 
 bool FileManager::isIgnoredFile(const QString &path) const

@@ -27,13 +27,6 @@ bool isStillNext(const IJT &waiting, const IJT &now)
     return (same || next == decided + 1) && QFileInfo::exists(waiting.getActiveFileName());
 }
 
-// The share may be back in a minute; until then nobody may touch it, least of all the thread that hands out all jobs.
-bool folderIsAway(const IJT &ticket)
-{
-    const QString folder = QFileInfo(ticket.getActiveFileName()).path();
-    return !FileHandler::answers(folder) || !QFileInfo::exists(folder);
-}
-
 } // namespace
 
 bool IJTQueue::Place::operator<(const Place &other) const
@@ -200,14 +193,15 @@ std::shared_ptr<JobRun> IJTQueue::makeRun(const Waiting &waiting)
         });
     }
     const IJT now = claim.ticket();
-    if (!now.isNull() && folderIsAway(wanted))
+    // The share may be back in a minute; until then nobody may touch it, least of all the thread that hands out all jobs.
+    if (!now.isNull() && FileHandler::isAway(wanted.getActiveFileName()))
         return giveUp([&] {
             if (!places_.contains(wanted.getJobId()))
                 enter({wanted, std::chrono::steady_clock::now() + suspendedFor});
         });
     if (!isStillNext(wanted, now)) { // a file that is gone waits no more; should it come back, its folder reports it
-        const bool waits = now.getState() == IJTState::Waiting && !now.isHeld() && !now.hasLeftFlow() && !folderIsAway(now) &&
-                           QFileInfo::exists(now.getActiveFileName());
+        const bool waits = now.getState() == IJTState::Waiting && !now.isHeld() && !now.hasLeftFlow() &&
+                           !FileHandler::isAway(now.getActiveFileName()) && QFileInfo::exists(now.getActiveFileName());
         return giveUp([&] {
             if (waits && !places_.contains(now.getJobId()))
                 enter({now});

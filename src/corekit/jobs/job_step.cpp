@@ -153,6 +153,8 @@ bool JobStep::stage(OpenStep &step)
                 step.drops << drop;
     }
     step.drops.removeDuplicates();
+    for (const OpenStep::Put &put : std::as_const(step.puts))
+        step.drops.removeAll(put.to); // the job comes back to where it was
     step.originals = originals_;
     return true;
 }
@@ -161,7 +163,7 @@ bool JobStep::stageItem(Item &item, OpenStep &step)
 {
     const QString target = item.ticket.getActiveFileName();
     const QString folder = QFileInfo(target).path();
-    if (target.isEmpty() || !FileHandler::answers(folder) || !QFileInfo::exists(folder))
+    if (target.isEmpty() || FileHandler::isAway(target))
         return refuse(Failure::FolderUnreachable);
     const bool sameVolume = onOneVolume(item.source, folder);
     const bool isWrittenWithStep = !claim_ && &item == &items_.front() && item.take == Take::Move && sameVolume;
@@ -252,9 +254,10 @@ void JobStep::settle(Item &item, const OpenStep &rest)
     const bool isDecider = item.ticket.getJobId() == decider_.getJobId();
     if (isDecider) {
         const bool renamed = item.ticket.getActiveFileName() != decider_.getActiveFileName();
+        const bool hadDrops = !decider_.openStep().drops.isEmpty(); // a start would remove what has come there since
         item.ticket.setOpenStep(rest);
         decider_ = item.ticket;
-        if ((renamed || !rest.isEmpty()) && !store.write(decider_))
+        if ((renamed || hadDrops) && !store.write(decider_))
             log_assert(QStringLiteral("Job ticket can't be saved: ") + decider_.getJobId(), "JobStep::settle");
     }
     if (claim_ && item.kind != Item::Kept)
@@ -268,19 +271,24 @@ void JobStep::settle(Item &item, const OpenStep &rest)
     }
 }
 
+// The decision goes first: a start that found it without the copies would take them for delivered, and remove the job.
 void JobStep::takeBack()
 {
     TicketStore &store = TicketStore::instance();
-    for (const Item &item : items_) {
-        if (!item.staged.isEmpty())
-            (void)FileHandler::remove(item.staged);
-        if (item.kind == Item::New) {
-            store.remove(item.ticket.getJobId());
-            store.release(item.ticket.getJobId());
-        }
-    }
-    if (claim_ && *claim_ && !decider_.isNull() && !claim_->ticket().isNull() && !store.write(claim_->ticket()))
+    const bool hadTicket = claim_ && !claim_->ticket().isNull();
+    const bool isWithdrawn = decider_.isNull() || !hadTicket || store.write(claim_->ticket());
+    if (!isWithdrawn)
         log_assert(QStringLiteral("Job ticket can't be saved: ") + claim_->ticket().getJobId(), "JobStep::commit");
+    if (!decider_.isNull() && !hadTicket)
+        store.remove(decider_.getJobId());
+    for (const Item &item : items_) {
+        if (isWithdrawn && !item.staged.isEmpty())
+            (void)FileHandler::remove(item.staged);
+        if (isWithdrawn && item.kind == Item::New)
+            store.remove(item.ticket.getJobId());
+        if (item.kind == Item::New)
+            store.release(item.ticket.getJobId());
+    }
 }
 
 bool JobStep::jobGoesOn() const

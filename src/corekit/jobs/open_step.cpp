@@ -62,19 +62,41 @@ bool renameUnderFreeName(OpenStep::Put &put, const QString &from)
 }
 
 // A step found at start has no old ticket to go back to: the job becomes a problem job where it stands.
-void makeProblem(IJT &ticket, const OpenStep::Put &put)
+void makeProblem(IJT &ticket, const OpenStep::Put &put, const QString &place)
 {
     ProblemJobInfo problem;
     problem.message = QStringLiteral("Failed to move job to folder '%1'");
     problem.logMessage = {LogType::Error, problem.message, QFileInfo(put.to).path()};
     problem.flowId = ticket.getFlowId();
     problem.elementId = ticket.getActiveAction().getProperty(QStringLiteral("ObjectId"));
-    problem.jobPath = put.from;
+    problem.jobPath = place;
     problem.time = ticketTime();
     ticket.setProblem(problem);
-    ticket.setActiveFileName(put.from);
+    ticket.setActiveFileName(place);
     ticket.setState(IJTState::EndedBadly);
     ticket.setLeftFlow(false);
+}
+
+// Before the step, if it is still there. A result may lie in the temporary folder, which is emptied after the start.
+QString whereItStood(const IJT &ticket, const OpenStep::Put &put)
+{
+    for (const QString &path : ticket.openStep().drops)
+        if (JobName::getPrefix(QFileInfo(path).fileName()) == ticket.getJobId() && existsHere(path))
+            return path;
+    return put.from;
+}
+
+// A name with a prefix belongs to one job alone: when it is there, the rename was done, whatever lies under the old name now.
+bool hasArrived(const OpenStep::Put &put)
+{
+    return put.duplicates.isEmpty() && existsHere(put.to);
+}
+
+// Nobody knows yet whether the rename was done, or it can't be done yet.
+bool mustWait(const OpenStep::Put &put)
+{
+    const bool isTargetAway = FileHandler::isAway(put.to);
+    return FileHandler::isAway(put.from) ? isTargetAway || !hasArrived(put) : isTargetAway && existsHere(put.from);
 }
 
 JobStep::Failure whyNot(const OpenStep::Put &put)
@@ -87,6 +109,12 @@ JobStep::Failure whyNot(const OpenStep::Put &put)
     if (existsHere(put.to))
         return JobStep::Failure::NameTaken;
     return JobStep::Failure::Other;
+}
+
+// A file whose folder is away may come back with it.
+bool isGone(const QString &path)
+{
+    return !FileHandler::isAway(path) && (!existsHere(path) || FileHandler::remove(path));
 }
 
 // Files that should be gone but could not be removed. Their folders pass over them.
@@ -106,6 +134,12 @@ public:
         retry_.start();
     }
 
+    void forget(const QString &path)
+    {
+        const std::lock_guard lock(mutex_);
+        paths_.remove(path);
+    }
+
     bool contains(const QString &path)
     {
         const std::lock_guard lock(mutex_);
@@ -121,10 +155,8 @@ private:
             paths = paths_;
         }
         for (const QString &path : std::as_const(paths)) {
-            if (existsHere(path) && !FileHandler::remove(path))
-                continue;
-            const std::lock_guard lock(mutex_);
-            paths_.remove(path);
+            if (contains(path) && isGone(path))
+                forget(path);
         }
         const std::lock_guard lock(mutex_);
         if (paths_.isEmpty())
@@ -142,6 +174,7 @@ JobStep::Failure StepWork::rename(OpenStep &step, int *failed)
 {
     for (int i = 0; i < step.puts.size(); ++i) {
         OpenStep::Put &put = step.puts[i];
+        Leftovers::instance().forget(put.to); // a job may come back to where it was
         if (!put.duplicates.isEmpty() ? renameUnderFreeName(put, put.from) : FileHandler::rename(put.from, put.to))
             continue;
         const JobStep::Failure reason = whyNot(put);
@@ -169,7 +202,7 @@ QStringList StepWork::remove(const QStringList &drops, ILogInterface *log)
 {
     QStringList left;
     for (const QString &path : drops) {
-        if (!existsHere(path) || FileHandler::remove(path))
+        if (isGone(path))
             continue;
         left << path;
         Leftovers::instance().add(path);
@@ -186,33 +219,32 @@ bool StepWork::isLeftover(const QString &path)
 
 bool StepWork::complete(IJT &ticket)
 {
-    const OpenStep step = ticket.openStep();
-    const auto hangs = [](const QString &path) { return !FileHandler::answers(QFileInfo(path).path()); };
-    bool mustWait = std::any_of(step.drops.begin(), step.drops.end(), hangs);
-    for (const OpenStep::Put &put : step.puts) {
-        if (hangs(put.from) || (existsHere(put.from) && !FileHandler::isReachable(QFileInfo(put.to).path()))) {
-            mustWait = true; // the others go on: what lies in the temporary folder is gone after this start
+    OpenStep step = ticket.openStep();
+    bool isWaiting = false;
+    for (const OpenStep::Put &put : std::as_const(step.puts)) {
+        if (mustWait(put)) {
+            isWaiting = true; // the others go on: what lies in the temporary folder is gone after this start
             continue;
         }
-        // A name with a prefix belongs to one job alone: when it is there, the rename was done, whatever lies under the old name
-        // now.
-        if (!existsHere(put.from) || (put.duplicates.isEmpty() && existsHere(put.to)))
+        if (hasArrived(put) || !existsHere(put.from))
             continue;
         OpenStep single;
         single.puts << put;
-        const bool done = rename(single) == JobStep::Failure::None;
+        const bool isDone = rename(single) == JobStep::Failure::None;
         if (put.to == ticket.getActiveFileName()) {
-            done ? ticket.setActiveFileName(single.puts.first().to) : makeProblem(ticket, put);
-        } else if (!done) {
+            isDone ? ticket.setActiveFileName(single.puts.first().to) : makeProblem(ticket, put, whereItStood(ticket, put));
+        } else if (!isDone) {
             auto other = TicketStore::instance().find(JobName::getPrefix(QFileInfo(put.to).fileName()));
-            if (other) {
-                makeProblem(*other, put);
-                if (!TicketStore::instance().write(*other))
-                    return false;
-            }
+            if (!other)
+                continue; // a companion
+            makeProblem(*other, put, put.from);
+            if (!TicketStore::instance().write(*other))
+                return false;
         }
+        if (!isDone)
+            step.drops.clear(); // the job stays as it was
     }
-    if (mustWait)
+    if (isWaiting)
         return false;
     enterOriginals(step);
     OpenStep rest;

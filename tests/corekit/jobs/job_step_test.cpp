@@ -141,6 +141,88 @@ TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
     }
 }
 
+// The copy on a share was decided, the server killed, and the share comes later than the server.
+TEST_F(JobSteps, AJobIsNotRemovedBeforeItsCopyCanBeSeen)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString from = job.getActiveFileName(), to = path("out/" + QFileInfo(from).fileName());
+    write("out/.copy.part", "a");
+    IJT decided = job;
+    decided.setActiveFileName(to);
+    OpenStep step;
+    step.puts << OpenStep::Put{path("out/.copy.part"), to, {}};
+    step.drops << from;
+    decided.setOpenStep(step);
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    ASSERT_TRUE(claim.save(decided));
+    claim.release();
+
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    restart();
+    EXPECT_EQ(read(from), "a");
+    ASSERT_TRUE(QDir().rename(path("away"), path("out")));
+    restart();
+    EXPECT_EQ(read(to), "a");
+    EXPECT_TRUE(list("in").isEmpty());
+}
+
+// A result that cannot have its name after a kill may lie in the temporary folder, which is emptied next.
+TEST_F(JobSteps, AJobWhoseDecidedStepFailsIsAProblemJobWhereItStood)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    write("result.pdf", "result");
+    write("out/a.pdf", "taken");
+    IJT decided = job;
+    decided.setActiveFileName(path("out/a.pdf"));
+    decided.setLeftFlow(true);
+    OpenStep step;
+    step.puts << OpenStep::Put{path("result.pdf"), path("out/a.pdf"), "Fail"};
+    step.drops << job.getActiveFileName();
+    decided.setOpenStep(step);
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    ASSERT_TRUE(claim.save(decided));
+    claim.release();
+
+    restart();
+    EXPECT_EQ(read(job.getActiveFileName()), "a");
+    const auto ticket = FileManager::instance().getFileIJT(job.getActiveFileName());
+    ASSERT_TRUE(ticket);
+    EXPECT_EQ(ticket->getState(), IJTState::EndedBadly);
+}
+
+// A share goes while an element works on a job from it, and comes back when the result has long gone on.
+TEST_F(JobSteps, AnOriginalThatWasAwayWhenItsResultWentOnIsNoNewJob)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    write("result.pdf", "result");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    ASSERT_TRUE(QDir().rename(path("in"), path("away")));
+    JobStep step(claim);
+    step.putJob(path("result.pdf"), path("out"));
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    claim.release();
+    ASSERT_TRUE(QDir().rename(path("away"), path("in")));
+    EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::Ignore);
+    restart();
+    EXPECT_TRUE(list("in").isEmpty());
+    EXPECT_EQ(list("out").size(), 1);
+}
+
+// Somebody takes the result back to the first folder by hand, while the server is off.
+TEST_F(JobSteps, AStartRemovesNoJobThatIsBackInAnEarlierPlace)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    write("a.pdf", "result");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep step(claim);
+    step.putJob(path("a.pdf"), path("out"));
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    claim.release();
+    ASSERT_TRUE(QFile::rename(step.tickets().first().getActiveFileName(), job.getActiveFileName()));
+    restart();
+    EXPECT_EQ(read(job.getActiveFileName()), "result");
+}
+
 TEST_F(JobSteps, ATicketWithoutDecisionLeavesTheJobWhereItStood)
 {
     const IJT job = enter("in/a.pdf", "a");
