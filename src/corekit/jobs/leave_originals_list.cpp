@@ -73,11 +73,13 @@ bool LeaveOriginalsList::read()
     backing_ = head->attribute(QStringLiteral("Backing"));
     entries_.clear();
     qsizetype lines = 0;
+    bool isWhole = true;
     while (!file.atEnd()) {
         ++lines;
         const auto entry = XmlNode::parse(file.readLine().trimmed());
+        isWhole = isWhole && entry;
         if (!entry)
-            continue; // the last line of a killed server
+            continue; // the last line of a killed server, to which the next one would be added
         const QString path = entry->attribute(QStringLiteral("Path"));
         if (entry->name == u"File")
             entries_.insert(
@@ -85,7 +87,7 @@ bool LeaveOriginalsList::read()
         else if (entry->name == u"Removed")
             entries_.remove(path);
     }
-    if (lines > 2 * entries_.size() + 16)
+    if (!isWhole || lines > 2 * entries_.size() + 16)
         (void)write(file_, backing_, entries_); // the long file says the same
     return true;
 }

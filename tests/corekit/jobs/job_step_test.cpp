@@ -265,3 +265,13 @@ TEST_F(JobSteps, AnOriginalEntersOnlyWithItsEntryInTheList)
     EXPECT_TRUE(list->getStoredFilesPath() == QStringList{"known.pdf"} && this->list("in").isEmpty());
     EXPECT_TRUE(FileManager::instance().getJobIds().isEmpty());
 }
+
+TEST_F(JobSteps, AnOriginalEnteredAfterAHalfWrittenOneIsRemembered)
+{
+    ASSERT_TRUE(LeaveOriginalsList::create(path("list"), path("originals")));
+    QFile file(path("list"));
+    ASSERT_TRUE(file.open(QIODevice::Append) && file.write("<File Path=\"ha") > 0);
+    file.close();
+    ASSERT_TRUE(LeaveOriginalsList::open(path("list"))->addFile("whole.pdf", QDateTime::currentDateTime(), 1));
+    EXPECT_TRUE(LeaveOriginalsList::open(path("list"))->hasFile("whole.pdf"));
+}
