@@ -48,7 +48,7 @@ public:
     bool mergeWith(const QUndoCommand *other) override
     {
         const auto *next = static_cast<const FlowStep *>(other);
-        if (next->m_mergeKey != m_mergeKey)
+        if (next->m_mergeKey != m_mergeKey || next->m_before.flow != m_after.flow) // the server has changed it in between
             return false;
         m_after = next->m_after;
         return true;

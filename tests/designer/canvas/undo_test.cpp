@@ -234,6 +234,21 @@ TEST(Undo, EveryStepComesBackAsItWas)
     }
 }
 
+TEST(Undo, StepsThatJoinKeepTheFoldersMadeBetweenThem)
+{
+    StandIn server({twoFolders(u"Jobs"_s)});
+    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    FlowView view(server.flow(u"1"_s), {}, connection);
+    view.select({view.flow()->getFlowObjects().first().getId()});
+    QStringList made;
+    edits::nudgeSelection(view, {1, 0});
+    makeFolders(view, made);
+    edits::nudgeSelection(view, {1, 0});
+    while (view.undoStack().canUndo())
+        view.undoStack().undo();
+    expectFolders(view, made);
+}
+
 TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
 {
     const QTemporaryDir folder;
