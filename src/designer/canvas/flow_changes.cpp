@@ -75,19 +75,24 @@ QString folderBetween(Flow &flow, const QString &one, const QString &other)
     return placeElement(flow, u"Folder"_s, middleOf(flow.getFlowObject(one), flow.getFlowObject(other))).getId();
 }
 
-// Fields of the package that is chosen now; values of equal names stay.
+// Fields of the package that is chosen now; values of equal names stay, and all of them while it can't be read.
 void takeScriptFields(FlowObject element, const QString &package)
 {
     const FlowObject definition = ZECore::FlowStaticInfoManager::instance().getStaticObject(u"ScriptElement"_s);
     const FlowObject before = element.copy();
+    FlowObject declared = definition.copy();
+    if (!package.isEmpty() && !declared.injectScriptProperties(package))
+        return;
     for (const FlowObjectField &field : before.getFields())
         if (!definition.hasField(field.getName()))
             element.removeField(field.getName());
-    if (package.isEmpty() || !element.injectScriptProperties(package))
-        return;
-    for (FlowObjectField field : element.getFields())
-        if (before.hasField(field.getName()) && !definition.hasField(field.getName()))
-            field.setValue(before.getFieldAsString(field.getName()), true);
+    for (const FlowObjectField &field : declared.getFields()) {
+        if (definition.hasField(field.getName()))
+            continue;
+        element.addField(field);
+        if (before.hasField(field.getName()))
+            element.getField(field.getName()).setValue(before.getFieldAsString(field.getName()), true);
+    }
 }
 
 } // namespace

@@ -270,6 +270,9 @@ TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
     EXPECT_EQ(limit(), "7") << "as the package says; the package itself stays";
     view.undoStack().undo();
     EXPECT_EQ(limit(), "9");
+    ASSERT_TRUE(QFile::rename(package, package + u".away"_s));
+    edits::changeFields(view, {id}, {{u"ScriptPackage"_s, package, {}}});
+    EXPECT_EQ(limit(), "9") << "a package that can't be read now takes nothing away";
     view.undoStack().undo();
     view.undoStack().undo();
     EXPECT_FALSE(view.flow()->getFlowObject(id).hasField(u"Limit"_s));
