@@ -104,6 +104,8 @@ FlowScene::~FlowScene()
 
 void FlowScene::showFlow()
 {
+    if (m_nameEditor) // taking the name would be one more step, in the middle of an undo or redo
+        m_nameEditor->finish(false);
     if (m_mode != Mode::Resting)
         leaveMode();
     showElements();

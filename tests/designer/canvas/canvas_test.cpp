@@ -209,6 +209,20 @@ TEST(Canvas, NamesAreEditedInPlace)
     EXPECT_FALSE(canvas.find(u"Other"_s).isNull());
 }
 
+TEST(Canvas, ANameIsGivenUpWhenTheFlowChangesUnderIt)
+{
+    Canvas canvas(threeFolders());
+    canvas.click(canvas.place(u"Other"_s));
+    canvas.key(Qt::Key_Right);
+    canvas.undo();
+    canvas.view.scene().editName(canvas.id(u"Other"_s));
+    QTest::keyClicks(&canvas.area, u"Late"_s);
+    canvas.redo(); // from the menu bar: the editor stays open meanwhile
+    EXPECT_FALSE(canvas.view.scene().isNaming());
+    EXPECT_EQ(canvas.find(u"Other"_s).getFieldAsInt(u"Xpos"_s), 321);
+    EXPECT_EQ(canvas.view.undoStack().count(), 1);
+}
+
 TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
 {
     Canvas canvas(threeFolders());
