@@ -118,8 +118,9 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
         const FlowObject object = edit.flow().createFromXml(texts[i]);
         if (object.isNull())
             continue;
-        newIds.insert(oldIds[i], object.getId());
         (isElement(object) ? elements : connections) << object;
+        if (isElement(object))
+            newIds.insert(oldIds[i], object.getId());
     }
     for (const FlowObject &connection : std::as_const(connections)) {
         FlowObjectField source = connection.getField(u"Sourceobject"_s), destination = connection.getField(u"Destobject"_s);
@@ -134,6 +135,7 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
     QStringList pasted;
     for (const FlowObject &element : std::as_const(elements)) {
         forgetPast(edit.flow(), element);
+        settleFolder(edit.flow(), element.getId());
         pasted << element.getId();
     }
     edit.select(pasted);
@@ -146,7 +148,7 @@ void FlowClipboard::copyValues(const FlowView &view, const QString &id)
     const FlowObject object = view.flow()->getFlowObject(id);
     QStringList values, tags, editors;
     for (const FlowObjectField &field : object.getFields()) {
-        if (field.getProperty(u"Editor"_s) == "hide"_L1)
+        if (field.getProperty(u"Editor"_s) == "hide"_L1 || field.getProperty(u"ValueIsAutomanaged"_s) == "Yes"_L1)
             continue;
         values << field.getValue();
         tags << field.getName();

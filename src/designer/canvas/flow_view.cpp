@@ -42,10 +42,12 @@ QStringList ofOneKind(const Flow &flow, const QStringList &ids)
 
 FlowPtr repaired(const FlowPtr &flow)
 {
+    const auto isElementAt = [&flow](const FlowObject &connection, const QString &end) {
+        return isElement(flow->getFlowObject(connection.getFieldAsString(end)));
+    };
     QStringList loose;
     for (const FlowObject &object : flow->getFlowObjects())
-        if (!isElement(object) && (flow->getFlowObject(object.getFieldAsString(u"Sourceobject"_s)).isNull() ||
-                                   flow->getFlowObject(object.getFieldAsString(u"Destobject"_s)).isNull()))
+        if (!isElement(object) && !(isElementAt(object, u"Sourceobject"_s) && isElementAt(object, u"Destobject"_s)))
             loose << object.getId();
     if (loose.isEmpty())
         return nullptr;

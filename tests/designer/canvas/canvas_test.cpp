@@ -379,6 +379,34 @@ TEST(Canvas, CopiesAreElementsOfTheirOwn)
     canvas.undo();
     EXPECT_EQ(canvas.count(u"Folder"_s), 3);
 }
+
+TEST(Canvas, CopiedFoldersStripNamesByTheirOwnConnections)
+{
+    Canvas canvas(threeFolders());
+    const auto strips = [&](const QString &name) { return canvas.find(name).getFieldAsBool(u"StripUnikName"_s); };
+    canvas.view.select({canvas.id(u"In"_s)});
+    FlowClipboard::copyElements(canvas.view);
+    FlowClipboard::pasteElements(canvas.view);
+    EXPECT_TRUE(strips(u"In (Copy)"_s)) << "nothing leaves it";
+
+    ASSERT_TRUE(strips(u"Other"_s));
+    FlowClipboard::copyValues(canvas.view, canvas.id(u"In"_s));
+    const QString other = canvas.id(u"Other"_s);
+    FlowClipboard::pasteValues(canvas.view, {other});
+    EXPECT_TRUE(canvas.view.flow()->getFlowObject(other).getFieldAsBool(u"StripUnikName"_s));
+}
+
+TEST(Canvas, ConnectionsThatLeadNowhereAreLeftOut)
+{
+    const std::shared_ptr<ZECore::Flow> flow = threeFolders();
+    const FlowObject connection = flow->getFlowObjects().last();
+    for (const QString &end : {connection.getId(), u"99"_s})
+        flow->createFlowObject(connection).getField(u"Destobject"_s).setValue(end);
+    Canvas canvas(flow);
+    EXPECT_EQ(canvas.view.flow()->getFlowObjects().size(), 4);
+    EXPECT_TRUE(canvas.leads(u"In"_s, u"Out"_s));
+}
+
 TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
 {
     Canvas canvas(threeFolders());
