@@ -46,11 +46,13 @@ QString toolTip(const QAction &action, const QString &text)
     return keys.isEmpty() ? words : u"%1 (%2)"_s.arg(words, keys);
 }
 
-// A value still in its line belongs to what the command is about to work on.
+// A value still in its line, or a name on the canvas, belongs to what the command is about to work on.
 void finishTyping()
 {
     if (auto *line = qobject_cast<QLineEdit *>(QApplication::focusWidget()))
         emit line->editingFinished();
+    else if (auto *canvas = qobject_cast<QGraphicsView *>(QApplication::focusWidget()); canvas && canvas->scene())
+        canvas->scene()->clearFocus();
 }
 
 } // namespace

@@ -120,6 +120,17 @@ TEST(Workspace, AMenuOpenedByKeysStillWorksOnTheCanvas)
     EXPECT_FALSE(designer.isEnabled(u"copyAction"_s));
 }
 
+TEST(Workspace, TakesANameThatIsStillBeingTyped)
+{
+    Running designer;
+    const QString folder = designer.flow()->flow()->getFlowObjects(u"Folder"_s).first().getId();
+    designer.window().canvas().setFocus();
+    designer.flow()->scene().editName(folder);
+    QTest::keyClicks(&designer.window().canvas(), u"Late jobs"_s);
+    designer.activate();
+    EXPECT_EQ(designer.flow()->flow()->getFlowObject(folder).getName(), "Late jobs");
+}
+
 TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
 {
     Running designer;
