@@ -25,8 +25,6 @@ namespace Pictora {
 
 namespace {
 
-const QString automanaged = u"#automanaged#"_s;
-
 QString lastPathKey(const QString &ownerType, const QString &field)
 {
     return u"Editors/%1_%2_Description_LastPath"_s.arg(ownerType, field);
@@ -83,7 +81,9 @@ QFuture<void> CanvasCommands::recreateFolder(QString id)
         if (const auto answer = co_await GuiLib::ask(question); answer != 0)
             co_return;
     }
-    if (!QDir().mkpath(path))
+    if (QDir().mkpath(path))
+        m_view.folderAppeared(id);
+    else
         tell(tr("Recreate Folder"), tr("Failed to create folder structure '%1'; please, check your access rights.").arg(path));
 }
 

@@ -3,6 +3,7 @@
 #include "corekit/text/name_text.h"
 #include "designer/canvas/connection_rules.h"
 #include "designer/canvas/flow_edit.h"
+#include "designer/elements/new_objects.h"
 
 #include <QCoreApplication>
 
@@ -22,21 +23,13 @@ struct History
 QStringList selectedElements(const FlowView &view)
 {
     QStringList ids = view.selectedIds();
-    ids.removeIf([&](const QString &id) { return view.flow()->getFlowObject(id).getProperty(u"Class"_s) != "object"_L1; });
+    ids.removeIf([&](const QString &id) { return !isElement(view.flow()->getFlowObject(id)); });
     return ids;
 }
 
 QString drawingOf(const QString &connection)
 {
     return u"new "_s + connection;
-}
-
-void setHeaderField(Flow &flow, const QString &field, const QString &value)
-{
-    if (field == "Name"_L1)
-        flow.setFlowName(value);
-    else
-        flow.getHeader().createField(field).setValue(value);
 }
 
 } // namespace
@@ -164,13 +157,8 @@ void edits::renameObject(FlowView &view, const QString &id, const QString &name)
 void edits::changeHeader(FlowView &view, const QString &field, const QString &value)
 {
     FlowEdit edit(view, History::tr("Property Change"));
-    setHeaderField(edit.flow(), field, value);
+    edit.flow().getHeader().createField(field).setValue(value);
     edit.commit();
-}
-
-void edits::changeTrafficType(FlowView &view, const QString &connection, const QString &type)
-{
-    changeFields(view, {connection}, {{u"TrafficType"_s, type, {}}});
 }
 
 void edits::chooseTrafficType(FlowView &view, const QString &newConnection, const QString &type)

@@ -30,7 +30,6 @@ void resetSelection(FlowView &view);
 void changeFields(FlowView &view, const QStringList &ids, const QList<FieldChange> &changes, const QString &history = {});
 void renameObject(FlowView &view, const QString &id, const QString &name); // made fit for a folder, when it names one
 void changeHeader(FlowView &view, const QString &field, const QString &value);
-void changeTrafficType(FlowView &view, const QString &connection, const QString &type);
 void chooseTrafficType(FlowView &view, const QString &newConnection, const QString &type); // still part of drawing it
 
 } // namespace edits

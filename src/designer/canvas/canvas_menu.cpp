@@ -8,6 +8,7 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/traffic_lights.h"
 #include "designer/elements/element_tree.h"
+#include "designer/elements/new_objects.h"
 #include "designer/properties/editor_table.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
@@ -90,7 +91,7 @@ bool isFolderLike(const Clicked &clicked)
 }
 bool isAutomanaged(const Clicked &clicked)
 {
-    return isFolderLike(clicked) && clicked.field(u"Path"_s) == "#automanaged#"_L1;
+    return isFolderLike(clicked) && clicked.field(u"Path"_s) == automanaged;
 }
 bool isScript(const Clicked &clicked)
 {
@@ -129,7 +130,7 @@ bool isAlone(const Clicked &clicked)
 }
 bool canHold(const Clicked &clicked)
 {
-    return clicked.object().hasField(u"Hold"_s);
+    return clicked.view.canHold(clicked.id);
 }
 bool isHeld(const Clicked &clicked)
 {
@@ -338,8 +339,9 @@ void addTraffic(QMenu &menu, const Clicked &clicked)
         action->setObjectName(type);
         action->setCheckable(true);
         action->setChecked(clicked.field(u"TrafficType"_s) == type);
-        QObject::connect(action, &QAction::triggered, &clicked.commands,
-                         [clicked, type = type] { edits::changeTrafficType(clicked.view, clicked.id, type); });
+        QObject::connect(action, &QAction::triggered, &clicked.commands, [clicked, type = type] {
+            edits::changeFields(clicked.view, {clicked.id}, {{u"TrafficType"_s, type, {}}});
+        });
     }
     QMenu *levels = menu.addMenu(Texts::tr("Output level"));
     for (const QString &outcome : TrafficLights::outcomes) {
@@ -419,14 +421,14 @@ QMenu *makeCanvasMenu(const MenuPlace &place)
     if (!view.selectedIds().contains(id))
         view.select(item ? QStringList(id) : QStringList());
     const Clicked clicked{place.scene, view, place.scene.commands(), place.connection, id, place.problem, place.point.toPoint()};
-    const bool isElement = item && clicked.object().getProperty(u"Class"_s) == "object"_L1;
-    if (isElement && !isAlone(clicked) && !view.isEditable())
+    const bool isOnElement = item && isElement(clicked.object());
+    if (isOnElement && !isAlone(clicked) && !view.isEditable())
         return nullptr;
 
     QMenu *menu = newMenu();
     if (!item) {
         addGround(*menu, clicked, place);
-    } else if (!isElement) {
+    } else if (!isOnElement) {
         addRows(*menu, clicked, connectionRows);
         addMasks(*menu, clicked);
         menu->addSeparator();

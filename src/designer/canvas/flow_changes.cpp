@@ -18,8 +18,6 @@ namespace Pictora {
 
 namespace {
 
-const QString automanaged = u"#automanaged#"_s;
-
 // Where it is, whom it joins, and what the server keeps there: no reset touches these.
 bool isItsOwn(const FlowObjectField &field)
 {

@@ -11,6 +11,8 @@ namespace Pictora {
 // unique names while nothing leaves it, the lights of a connection fit what it carries.
 using FieldValues = QMap<QString, QString>;
 
+inline const QString automanaged = QStringLiteral("#automanaged#"); // a "Path" that the server chooses
+
 ZECore::FlowObject placeElement(ZECore::Flow &flow, const QString &type, QPoint position, const FieldValues &values = {});
 QString nameForNew(ZECore::Flow &flow, const ZECore::FlowObject &element); // counts on: numbers never come again
 

@@ -108,6 +108,7 @@ void FlowDesignArea::showPlace()
 void FlowDesignArea::showFlows()
 {
     keepPlace();
+    m_menuAt.reset();
     const QList<FlowView *> flows = m_shown.flows();
     const int maximum = FlowTiles::maximum();
     if (FlowView *flow = m_shown.current()) {
@@ -246,7 +247,10 @@ bool FlowDesignArea::event(QEvent *event)
 {
     if (event->type() == QEvent::ShortcutOverride && flowScene() && flowScene()->isNaming())
         event->accept();
-    return QGraphicsView::event(event);
+    const bool isDone = QGraphicsView::event(event);
+    if (event->type() == QEvent::Show || event->type() == QEvent::Hide)
+        countJobs();
+    return isDone;
 }
 
 bool FlowDesignArea::viewportEvent(QEvent *event)

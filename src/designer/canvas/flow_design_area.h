@@ -30,8 +30,7 @@ public:
     void zoom(qreal steps);
     void showTilesAnew(); // their number or size has changed
     FlowView *selectedTile() const;
-    void
-    setProblems(const QMap<std::pair<QString, QString>, QString> &problems); // flow and element id: message, from the dashboard
+    void setProblems(const QMap<std::pair<QString, QString>, QString> &problems); // flow and element id: message
 
 signals:
     void folderChosen(const QString &path); // the folders pane goes there

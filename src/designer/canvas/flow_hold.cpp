@@ -26,6 +26,11 @@ QString holdOrder(const QString &flowId, const QString &connectionId, const QStr
 
 } // namespace
 
+bool FlowView::canHold(const QString &connectionId) const
+{
+    return (isEditable() || m_state == "Running"_L1) && m_flow->getFlowObject(connectionId).hasField(u"Hold"_s);
+}
+
 QFuture<void> FlowView::holdRelease(QString connectionId)
 {
     const QString hold = opposite(m_flow->getFlowObject(connectionId));

@@ -10,12 +10,16 @@ namespace Pictora {
 
 void FlowItem::setObject(const ZECore::FlowObject &object, qsizetype connections)
 {
-    if (connections != m_connections || !object.hasSameContent(m_object)) {
-        m_isIncomplete.reset();
-        update();
-    }
+    if (connections != m_connections || !object.hasSameContent(m_object))
+        recheck();
     m_connections = connections;
     m_object = object;
+}
+
+void FlowItem::recheck()
+{
+    m_isIncomplete.reset();
+    update();
 }
 
 bool FlowItem::isIncomplete() const

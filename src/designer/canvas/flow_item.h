@@ -43,6 +43,7 @@ public:
     int type() const override { return Type; }
     const ZECore::FlowObject &object() const { return m_object; }
     bool isIncomplete() const; // a field or a connection is missing; worked out when it is first painted
+    void recheck();            // a folder that it names has appeared
     QString id() const { return m_object.getId(); }
     qsizetype connections() const { return m_connections; } // of an element
 

@@ -244,6 +244,14 @@ QList<BackingFolderInfo> FlowView::selectedBackingFolders() const
     return folders;
 }
 
+void FlowView::folderAppeared(const QString &element)
+{
+    if (FlowItem *item = m_scene ? m_scene->flowItem(element) : nullptr)
+        item->recheck();
+    emit flowChanged();
+    announceFolders();
+}
+
 void FlowView::announceFolders()
 {
     const QList<BackingFolderInfo> folders = selectedBackingFolders();

@@ -67,9 +67,11 @@ public:
     void setSearchHits(const QStringList &ids);
     QList<BackingFolderInfo> backingFolders(bool forSamples = false) const;
     QList<BackingFolderInfo> selectedBackingFolders() const;
+    void folderAppeared(const QString &element);
 
     std::unique_ptr<GuiLib::PropertyCollection> properties(); // of the selection, else of the flow; edits come back here
-    QFuture<void> holdRelease(QString connectionId);          // with those that can only be held together
+    bool canHold(const QString &connectionId) const;
+    QFuture<void> holdRelease(QString connectionId); // with those that can only be held together
 
     QUndoStack &undoStack() { return m_undoStack; }
     FlowScene &scene(); // made at the first call

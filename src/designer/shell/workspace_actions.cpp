@@ -290,7 +290,7 @@ Situation WorkspaceActions::situation() const
     now.selected = selection.size();
     now.firstIsElement = !selection.isEmpty() && isElement(selection.first());
     now.anyIsElement = std::ranges::any_of(selection, isElement);
-    now.canHold = selection.size() == 1 && !now.firstIsElement && first.hasField(u"Hold"_s);
+    now.canHold = selection.size() == 1 && now.view->canHold(selection.first());
     now.canRetry = now.canRetry || (now.canvasOpen && selection.size() == 1 && first.getType() == "ProblemFilesFolder"_L1 &&
                                     hasJobsToRetry(first));
     const QMimeData *clipboard = QGuiApplication::clipboard()->mimeData();

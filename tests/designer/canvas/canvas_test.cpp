@@ -1,5 +1,6 @@
 // What people do on the canvas: clicks, drags, drops, keys and menu entries on a flow of the stand-in.
 #include "designer/canvas/canvas_commands.h"
+#include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_picture.h"
@@ -427,6 +428,39 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
     EXPECT_TRUE(canvas.drop(data, {700, 500}));
     EXPECT_EQ(canvas.view.flow()->getFlowObjects(u"Folder"_s).last().getFolderPath(),
               QFileInfo(outside.path()).canonicalFilePath());
+}
+
+TEST(Canvas, ARecreatedFolderIsSeenAtOnce)
+{
+    Canvas canvas(threeFolders());
+    const QTemporaryDir outside;
+    const QString in = canvas.id(u"In"_s), path = outside.filePath(u"hot"_s);
+    edits::changeFields(canvas.view, {in}, {{u"Path"_s, path, u"choosefolder"_s}});
+    canvas.view.select({in});
+    EXPECT_TRUE(canvas.view.scene().flowItem(in)->isIncomplete());
+    QString announced;
+    QObject::connect(&canvas.view, &FlowView::selectedBackingFoldersChanged,
+                     [&](const QString &, const QList<BackingFolderInfo> &folders) { announced = folders.first().folderPath; });
+    canvas.view.scene().commands().recreateFolder(in);
+    EXPECT_FALSE(canvas.view.scene().flowItem(in)->isIncomplete());
+    EXPECT_EQ(announced, path);
+}
+
+TEST(Canvas, CountsJobsWhileItIsInSight)
+{
+    Canvas canvas(threeFolders());
+    canvas.view.setState(u"Running"_s);
+    const auto *in = static_cast<ElementItem *>(canvas.view.scene().flowItem(canvas.id(u"In"_s)));
+    const auto arrive = [&](const QString &name) {
+        return QFile(canvas.find(u"In"_s).getFolderPath() + u'/' + name).open(QIODevice::WriteOnly);
+    };
+    ASSERT_TRUE(arrive(u"one.pdf"_s));
+    EXPECT_TRUE(eventually([&] { return in->jobs() == 1; }));
+    canvas.area.hide();
+    emit canvas.view.stateChanged();
+    ASSERT_TRUE(arrive(u"two.pdf"_s));
+    canvas.area.show();
+    EXPECT_TRUE(eventually([&] { return in->jobs() == 2; }));
 }
 
 TEST(Canvas, AConnectionsMenuOffersTheMasksOfItsFiles)
