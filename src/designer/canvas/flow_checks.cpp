@@ -2,6 +2,7 @@
 
 #include "corekit/flow/validation.h"
 #include "corekit/xml/xml_node.h"
+#include "designer/elements/new_objects.h"
 #include "designer/widgets/languages.h"
 
 #include <QCoreApplication>
@@ -162,7 +163,7 @@ QMap<QString, QString> FlowObjectChecker::validateElement(const FlowObject &obje
     for (const FlowObjectField &field : object.getFields())
         if (!isFieldValid(object, field))
             found.insert(field.getName(), Checks::tr("Required field is not valid"));
-    if (object.getProperty(u"Class"_s) != "object"_L1)
+    if (!isElement(object))
         return found;
     checkChoices(object, found);
     const QStringList missing = missingConnections(object);

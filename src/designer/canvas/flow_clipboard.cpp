@@ -44,7 +44,7 @@ void forgetPast(Flow &flow, FlowObject element)
         if (element.hasField(name))
             element.getField(name).setValue({});
     FlowObjectField path = element.getField(u"Path"_s);
-    if (path.isNull() || path.getValue() != "#automanaged#"_L1 || element.getType() == "RecycleBin"_L1)
+    if (path.isNull() || path.getValue() != automanaged || element.getType() == "RecycleBin"_L1)
         return;
     path.removeProperty(u"AutomanagedPath"_s);
     for (const FlowObject &other : flow.getFlowObjects(element.getType()))

@@ -7,6 +7,7 @@
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/job_counter.h"
 #include "designer/canvas/name_editor.h"
+#include "designer/elements/new_objects.h"
 #include "designer/widgets/tones.h"
 
 #include <QFileInfo>
@@ -51,10 +52,10 @@ void bringInStep(QGraphicsScene &scene, QMap<QString, Item *> &items, const QLis
         delete items.take(it.key());
 }
 
-QList<FlowObject> objectsOfClass(const ZECore::Flow &flow, QLatin1StringView name)
+QList<FlowObject> objectsOf(const ZECore::Flow &flow, bool elements)
 {
     QList<FlowObject> objects = flow.getFlowObjects();
-    objects.removeIf([&](const FlowObject &object) { return object.getProperty(u"Class"_s) != name; });
+    objects.removeIf([&](const FlowObject &object) { return isElement(object) != elements; });
     return objects;
 }
 
@@ -119,8 +120,7 @@ void FlowScene::showFlow()
 void FlowScene::showElements()
 {
     bringInStep(
-        *this, m_elements, objectsOfClass(*m_view.flow(), "object"_L1),
-        [](const FlowObject &element) { return new ElementItem(element); },
+        *this, m_elements, objectsOf(*m_view.flow(), true), [](const FlowObject &element) { return new ElementItem(element); },
         [](ElementItem &item, const FlowObject &element) { item.setElement(element); });
 }
 
@@ -130,7 +130,7 @@ void FlowScene::showConnections()
         return *m_elements.value(connection.getFieldAsString(field));
     };
     bringInStep(
-        *this, m_connections, objectsOfClass(*m_view.flow(), "connection"_L1),
+        *this, m_connections, objectsOf(*m_view.flow(), false),
         [&](const FlowObject &connection) {
             return new ConnectionItem(connection, end(connection, u"Sourceobject"_s), end(connection, u"Destobject"_s));
         },
@@ -144,11 +144,12 @@ void FlowScene::showSelection()
     const auto setOf = [](const QStringList &ids) { return QSet<QString>(ids.begin(), ids.end()); };
     const QSet<QString> selected = setOf(m_view.selectedIds()), hits = setOf(m_view.searchHits()),
                         refused = setOf(m_view.validator().objectIds);
+    const bool isRunning = isRunningLook(m_view), isEditable = m_view.isEditable();
     const auto show = [&](FlowItem &item) {
         const QString id = item.id();
         item.setMark(FlowItem::Selected, selected.contains(id));
         item.setMark(FlowItem::Rested, !m_isActive);
-        item.setMark(FlowItem::Running, isRunningLook(m_view));
+        item.setMark(FlowItem::Running, isRunning);
         item.setMark(FlowItem::SearchHit, hits.contains(id));
         item.setMark(FlowItem::Problem, m_problems.contains(id) || refused.contains(id));
     };
@@ -156,7 +157,7 @@ void FlowScene::showSelection()
         show(*element);
     for (ConnectionItem *connection : std::as_const(m_connections)) {
         show(*connection);
-        connection->showPins(selected.size() == 1 && selected.contains(connection->id()) && m_view.isEditable());
+        connection->showPins(selected.size() == 1 && selected.contains(connection->id()) && isEditable);
     }
 }
 

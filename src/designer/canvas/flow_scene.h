@@ -76,7 +76,6 @@ private:
 
     void showElements();
     void showConnections();
-    void showMarks();
     void showBackground();
     void forgetJobs();
     bool isCounted(const ZECore::FlowObject &element) const;

@@ -138,11 +138,9 @@ FlowTiles::Tile *FlowTiles::takeTile(FlowView &flow)
 void FlowTiles::paintNext()
 {
     const auto stale = std::find_if(m_tiles.begin(), m_tiles.end(), [](const Tile *tile) { return tile->isStale(); });
-    if (stale == m_tiles.end() || m_isPainting)
+    if (stale == m_tiles.end() || views().isEmpty()) // what nobody sees can wait
         return;
-    m_isPainting = true;
     (*stale)->renew(qGuiApp->devicePixelRatio());
-    m_isPainting = false;
     QTimer::singleShot(0, this, &FlowTiles::paintNext);
 }
 

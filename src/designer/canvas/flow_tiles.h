@@ -36,7 +36,6 @@ private:
     void select(const Tile *wanted);
 
     QList<Tile *> m_tiles;
-    bool m_isPainting = false;
 };
 
 } // namespace Pictora
