@@ -47,13 +47,13 @@ void BasicRequestCollector::addRequests(Batch requests)
     if (requests.empty())
         return;
     XmlNode list{QStringLiteral("RequestList")};
-    Sent sent{++lastBatch_, {}, {}};
+    Sent sent{.number = ++lastBatch_, .showsProgress = showsProgress(requests)};
     for (const auto &request : requests) {
         list.children.push_back(request->toXml());
         sent.ids << request->getId();
     }
     sent.xml = QString::fromUtf8(list.toXml(0));
-    if (showsProgress(requests))
+    if (sent.showsProgress)
         showProgress();
     batches_.emplace(sent.number, std::move(requests));
     {
@@ -68,6 +68,11 @@ void BasicRequestCollector::abortRequest()
     {
         const std::lock_guard lock(mutex_);
         abort_ = true;
+        std::erase_if(waiting_, [this](const Sent &sent) {
+            if (sent.showsProgress)
+                tell([this, number = sent.number] { finish(number); });
+            return sent.showsProgress;
+        });
     }
     changed_.notify_all();
 }

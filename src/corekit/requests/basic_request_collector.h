@@ -31,7 +31,7 @@ public:
     void shutDown(); // first line of every subclass destructor: no hook runs after it
 
 public slots:
-    void abortRequest();
+    void abortRequest(); // what runs, and what waits behind it and shows progress
 
 protected: // the first three are called on the collector's thread
     virtual bool sendRequestXml(const QString &, QString &answer) = 0;
@@ -47,8 +47,9 @@ private:
     struct Sent // what the thread needs of a batch; the requests themselves stay with the creating thread
     {
         int number = 0;
-        QString xml;
-        QList<int> ids;
+        bool showsProgress = false;
+        QString xml = {};
+        QList<int> ids = {};
     };
     void work(std::stop_token);
     void follow(const Sent &, std::stop_token);

@@ -118,10 +118,18 @@ TEST(RequestCollector, RequestsFailWhenTheServerIsAwayOrTheyAreAborted)
     ASSERT_TRUE(waitForAnswers(answers, 2));
     EXPECT_EQ(answers, (QStringList{"5 none", "5 done"}));
     collector.isAborted = false;
+    collector.polls = 0;
+    collector.ask(new Question(RequestType::JobsInfo, answers));
+    ASSERT_TRUE(waitFor([&] { return collector.polls > 0; }));
+    collector.ask(new Question(RequestType::SubmitFlow, answers));
+    collector.abortRequest();
+    ASSERT_TRUE(waitForAnswers(answers, 4));
+    EXPECT_EQ(answers.mid(2), (QStringList{"5 none", "5 done"})) << "what waits is not even sent";
+    collector.isAborted = false;
     collector.ask(new Question(RequestType::JobsInfo, answers));
     collector.shutDown();
     QCoreApplication::processEvents();
-    EXPECT_EQ(answers.size(), 2);
+    EXPECT_EQ(answers.size(), 4);
 }
 
 TEST(JobInfoRecord, TravelsAsXml)
