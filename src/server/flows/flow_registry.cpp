@@ -4,6 +4,7 @@
 #include "corekit/log/log_interface.h"
 
 #include <QDir>
+#include <QRegularExpression>
 
 #include <atomic>
 #include <mutex>
@@ -31,6 +32,13 @@ std::vector<std::shared_ptr<Flow>> openFlows(const QDir &folder, const QStringLi
     return flows;
 }
 
+// A kill while a flow is written leaves "Flow_1.xml.kDfWxy" beside the flow as it was.
+bool isHalfWritten(const QString &name)
+{
+    static const QRegularExpression temporary("\\.xml\\.(?=.*[A-Z])[A-Za-z]{6}$"); // "Flow_1.xml.backup" is somebody's own
+    return name.contains(temporary);
+}
+
 void reportUnreadable(const QString &name, const QDir &folder)
 {
     Logging::instance().log({.type = LogType::Warning,
@@ -48,7 +56,8 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
         Logging::instance().log(LogType::Error, "Flow folder '%1' does not exist", folder.absolutePath());
         return std::nullopt;
     }
-    const QStringList names = folder.entryList(QDir::Files);
+    QStringList names = folder.entryList(QDir::Files);
+    names.removeIf(isHalfWritten);
     const std::vector<std::shared_ptr<Flow>> opened = openFlows(folder, names);
 
     Loaded loaded;

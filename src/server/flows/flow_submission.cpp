@@ -10,7 +10,6 @@
 #include "server/settings/ostrel_settings.h"
 
 #include <QDir>
-#include <QRegularExpression>
 #include <QSet>
 
 using namespace ZECore;
@@ -302,19 +301,4 @@ void FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
         if ((undoRenames(*repaired) || isMoved) && !save(*repaired, present.get()))
             log_assert("Can't repair the paths of flow " + id, "FlowSubmission::repairPaths");
     }
-}
-
-void FlowSubmission::removeUnusedPropertySets()
-{
-    const QDir folder(settings_.values()->propertySets);
-    QStringList sets = folder.entryList(QDir::Dirs).filter(QRegularExpression("^[0-9]+$"));
-    if (sets.isEmpty())
-        return;
-    static const QRegularExpression reference("/PropertySets/([0-9]+)");
-    for (const QString &id : flows_.getFlowIdList())
-        for (const auto &used : reference.globalMatch(flows_.getFlowXml(id)))
-            sets.removeOne(used.captured(1));
-    for (const QString &unused : std::as_const(sets))
-        if (!FileHandler::removeFolder(folder.filePath(unused)))
-            log_debug("Can't remove subfolder: " + folder.filePath(unused), "FlowSubmission::removeUnusedPropertySets");
 }

@@ -39,7 +39,6 @@ public:
 
     // At start-up, after the flows have been loaded: their paths after a move of the data, and renames that a kill cut short.
     void repairPaths(const QString &oldRoot = {}, const QString &newRoot = {});
-    void removeUnusedPropertySets(); // those that no flow names; only while all flows could be read
 
 private:
     struct Call;

@@ -3,11 +3,13 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/flow/flow.h"
+#include "corekit/log/log_message.h"
 #include "server/flows/flow_folders.h"
 #include "server/flows/flow_registry.h"
 #include "server/settings/settings_values.h"
 
 #include <QDirIterator>
+#include <QRegularExpression>
 #include <QSet>
 
 using namespace ZECore;
@@ -86,7 +88,8 @@ void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
     removeFoldersOfNobody(settings.problemFiles, flowFolders);
     if (flowFolders.isEmpty()) // the flows may have been put aside, and come back
         return;
-    for (const QString &set : QDir(settings.propertySets).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-        if (!propertySets.contains(set))
-            (void)FileHandler::removeFolder(settings.propertySets + '/' + set);
+    static const QRegularExpression ours("^[0-9]+$");
+    for (const QString &set : QDir(settings.propertySets).entryList(QDir::Dirs).filter(ours))
+        if (!propertySets.contains(set) && !FileHandler::removeFolder(settings.propertySets + '/' + set))
+            log_debug("Can't remove subfolder: " + set, "removeLeftovers");
 }

@@ -242,8 +242,6 @@ bool OstrelServer::loadFlows()
     if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // nobody knows what the others name
         removeLeftovers(flows_, *values);
     settings_.finishAppDataMove();
-    if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty())
-        submission_.removeUnusedPropertySets();
     return true;
 }
 

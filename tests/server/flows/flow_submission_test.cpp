@@ -162,8 +162,11 @@ TEST_F(Submission, ARenameCutShortIsUndoneAtTheNextStart)
     ASSERT_TRUE(folders.carryOut()); // and killed before the new definition is stored
     ASSERT_TRUE(QFile::exists(backing("Ads/automanaged/Input/a.pdf")));
 
+    write(settings.values()->flows + "/Flow_1.xml.kDfWxy");
     flows.forget("1");
-    ASSERT_TRUE(flows.loadFlows(settings.values()->flows));
+    const auto loaded = flows.loadFlows(settings.values()->flows);
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->unreadable, QStringList());
     submission.repairPaths();
     EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/In/a.pdf")));
     EXPECT_FALSE(flows.getFlow("1")->getHeader().hasField("Renames"));
@@ -171,10 +174,12 @@ TEST_F(Submission, ARenameCutShortIsUndoneAtTheNextStart)
 
 TEST_F(Submission, WhatAKillLeavesBehindIsGoneAfterTheNextStart)
 {
-    const QString sheet = settings.values()->propertySets + "/5/sheet.xsl";
-    for (const char *set : {"5", "6"})
-        QDir().mkpath(settings.values()->propertySets + '/' + set);
+    const QDir sets(settings.values()->propertySets);
+    const QString sheet = sets.filePath("5/sheet.xsl");
+    for (const char *set : {"5", "6", "mine"})
+        ASSERT_TRUE(sets.mkpath(set));
     write(sheet);
+    removeLeftovers(flows, *settings.values()); // without flows: they may have been put aside
     FlowMaker present = twoFolders("1", "Present");
     present.flow().getHeader().createField("ImagePath").setValue(sheet);
     ASSERT_TRUE(submission.submitFlow(present.flow().toXmlString(), true).done);
@@ -193,7 +198,7 @@ TEST_F(Submission, WhatAKillLeavesBehindIsGoneAfterTheNextStart)
     EXPECT_EQ(QDir(settings.values()->backing).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"Present", "Unknown"}));
     EXPECT_EQ(QDir(backing("Present/automanaged")).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"In", "Out"}));
     EXPECT_TRUE(QFile::exists(sheet));
-    EXPECT_FALSE(QFile::exists(settings.values()->propertySets + "/6"));
+    EXPECT_EQ(sets.entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"5", "mine"}));
     EXPECT_TRUE(submit(twoFolders("2", "New")).done);
 }
 
@@ -209,16 +214,4 @@ TEST_F(Submission, HoldingAConnectionWorksWhileTheFlowRuns)
     EXPECT_TRUE(Flow::open(settings.values()->flows + "/Flow_1.xml")->getFlowObject("3").getFieldAsBool("Hold"));
     EXPECT_FALSE(submission.setHoldProperty(hold.arg("3", "yes")));
     EXPECT_FALSE(submission.setHoldProperty(hold.arg("1", "Yes"))) << "an element";
-}
-
-TEST_F(Submission, PropertySetsGoWhenNoFlowNamesThem)
-{
-    const QDir sets(settings.values()->propertySets);
-    for (const char *name : {"1", "2", "12", "mine"})
-        ASSERT_TRUE(sets.mkpath(name));
-    FlowMaker maker = twoFolders();
-    maker.flow().getFlowObject("1").createField("Preset").setValue(sets.filePath("12/press.preset"));
-    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
-    submission.removeUnusedPropertySets();
-    EXPECT_EQ(sets.entryList(QDir::Dirs | QDir::NoDotAndDotDot), (QStringList{"12", "mine"}));
 }
