@@ -213,10 +213,12 @@ void ScriptPackageDeclaration::rename(const QString &prefix)
     }
 }
 
-// What a text or a comment says defines nothing.
+// What a text or a comment says defines nothing. A slash that follows an operator begins a regular expression, in which quotes,
+// "/*" and "//" mean nothing.
 static QString codeOnly(const QString &script, bool isJavaScript)
 {
     static const QRegularExpression javaScript(
+        uR"((?<=[(,=:[!&|?{};]|[(,=:[!&|?{};] |return )/(?![/*])(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+/|)"
         uR"("(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\.|[^`\\])*`|//[^\n]*|/\*.*?\*/)"_s,
         QRegularExpression::DotMatchesEverythingOption);
     static const QRegularExpression basic(uR"("[^"\n]*"|'[^\n]*)"_s);
