@@ -252,7 +252,7 @@ void FlowFolders::planHierarchy(const FlowObject &element, const QString &folder
     const std::function<void(const XmlNode &, const QString &)> addFolders = [&](const XmlNode &node, const QString &parent) {
         for (const XmlNode &item : node.children)
             if (const QString child = FileHandler::childPath(parent, item.attribute("Name")); !child.isEmpty()) {
-                create(child);
+                create(child, {.text = kinds[0].cannotCreate, .objectId = element.getId(), .fieldName = "Path"});
                 addFolders(item, child);
             }
     };

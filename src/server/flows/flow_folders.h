@@ -41,7 +41,7 @@ private:
     void planList(const ZECore::FlowObject &);
     QString recordedFolder(const Kind &, const ZECore::FlowObject &) const;
     QString freeFolder(const QString &root, const QString &name);
-    void create(const QString &folder, const Finding &failure = {});
+    void create(const QString &folder, const Finding &failure);
     void rename(const QString &from, const QString &to, const Finding &failure);
     bool noteRenames(const QList<Step> &) const;
     QString base() const;

@@ -112,11 +112,15 @@ TEST_F(Submission, FoldersThatCouldNotAllBeMadeGoAgain)
     const QStringList before = treeBelow(settings.values()->root);
     FlowMaker maker = twoFolders();
     const QString lists = settings.values()->propertySets;
-    maker.element("SubmitHierarchy", "Tree").getField("LeaveOriginals").setValue("Yes");
+    const FlowObject tree = maker.element("SubmitHierarchy", "Tree");
+    tree.getField("LeaveOriginals").setValue("Yes");
     ASSERT_TRUE(QDir().rename(lists, lists + ".away"));
     write(lists); // no folder can be made in it
     EXPECT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).resultXml.contains("Can't create folder"));
     ASSERT_TRUE(QFile::remove(lists) && QDir().rename(lists + ".away", lists));
+    tree.getField("SubfoldersHierarchy")
+        .setValue("<HierarchyDocument><HierarchyItem Name=\"" + QString(300, 'x') + "\"/></HierarchyDocument>");
+    EXPECT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).resultXml.contains("Can't create automanaged"));
     EXPECT_EQ(treeBelow(settings.values()->root), before);
 }
 
