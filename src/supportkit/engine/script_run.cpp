@@ -35,11 +35,13 @@ struct MemoryUse
     }
 };
 
+// Growth counts from the first look on: asking the kernel takes longer than most scripts, and one thread waits for the other.
 std::shared_ptr<void> watchMemory(const std::shared_ptr<BaseFrameworkEnvironment> &environment)
 {
     const std::weak_ptr<BaseFrameworkEnvironment> weak = environment;
-    return CallWatch::watch([weak, thread = ::gettid(), start = MemoryUse::now(::gettid())] {
-        const MemoryUse use = MemoryUse::now(thread);
+    return CallWatch::watch([weak, thread = ::gettid(), first = std::optional<MemoryUse>()]() mutable {
+        const MemoryUse use = MemoryUse::now(thread), start = first.value_or(use);
+        first = start;
         const bool isLarge = use.resident - start.resident > memoryOfOneScript;
         const bool isCause = 2 * (use.pagesOfThread - start.pagesOfThread) > use.pagesOfProcess - start.pagesOfProcess;
         const auto call = isLarge && isCause ? weak.lock() : nullptr;

@@ -17,8 +17,9 @@ public:
     {
         const auto owned = std::make_shared<Question>(std::move(question));
         const std::lock_guard lock(m_mutex);
+        if (m_questions.empty()) // else it looks soon anyway, and waking it for each call would hold up all of them
+            m_changed.notify_one();
         m_questions.push_back(owned);
-        m_changed.notify_one();
         return owned;
     }
 
