@@ -155,3 +155,13 @@ ScriptPersistentState *ElementThread::state()
 {
     return stateOfThisThread;
 }
+
+ScriptConversation::ScriptConversation() : m_state(std::make_unique<ScriptPersistentState>())
+{
+    stateOfThisThread = m_state.get();
+}
+
+ScriptConversation::~ScriptConversation()
+{
+    stateOfThisThread = nullptr;
+}

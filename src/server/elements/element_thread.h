@@ -25,7 +25,7 @@ public:
     Result process(const Call &call, const std::function<void()> &work); // cleaned up and initialized before, where that is due
     void finalize(const Call &call);
 
-    static ScriptPersistentState *state(); // of the element whose thread this is; null in all others
+    static ScriptPersistentState *state(); // of the element whose thread this is, or of a conversation; null in all others
 
 private:
     struct Shared;
@@ -33,4 +33,16 @@ private:
 
     const std::shared_ptr<Shared> m_shared;
     std::thread m_thread;
+};
+
+// While it lives, the calls that this thread makes go to one run of a script: making an engine takes longer than most answers.
+class ScriptConversation
+{
+public:
+    ScriptConversation();
+    ~ScriptConversation();
+    Q_DISABLE_COPY(ScriptConversation)
+
+private:
+    const std::unique_ptr<ScriptPersistentState> m_state;
 };

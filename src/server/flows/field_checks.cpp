@@ -4,6 +4,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/flow/validation.h"
 #include "server/elements/element_questions.h"
+#include "server/elements/element_thread.h"
 
 #include <QDir>
 #include <QRegularExpression>
@@ -61,6 +62,7 @@ bool passesDeclaredValidation(const FlowObjectField &field, const Questions &que
     const QString validation = field.getProperty("Validation"), editor = field.getSubType();
     const bool isAsked = has(validation, "Custom") && !field.isDynamic();
     if (has(validation, "standard")) {
+        const ScriptConversation both;
         std::optional<QStringList> library;
         if (editor == "askplugin" || editor == "askplugin2")
             library = questions.offeredValues(field.getName());

@@ -80,6 +80,21 @@ TEST_F(FrameworkElements, JobsAndTimersTakeTurns)
     EXPECT_FALSE(adaptor.acquirePlugin("1", element, &first)) << "a job beside the timer";
 }
 
+TEST_F(FrameworkElements, AConversationKeepsTheScriptUntilItEnds)
+{
+    const QString element = addFlow();
+    FlowElementAdaptor adaptor(scripted("let asked = 0; function jobArrived(s, job) {}"
+                                        "function getLibraryForProperty(s, tag) { return [++asked, s.getElementName()]; }"),
+                               parts.settings);
+    const auto ask = [&] { return adaptor.getElementData(*parts.flows.getFlow("1"), element, {}, "Colour", {}).join(' '); };
+    {
+        const ScriptConversation conversation;
+        EXPECT_EQ(ask(), "1 Script");
+        EXPECT_EQ(ask(), "2 Script");
+    }
+    EXPECT_EQ(ask(), "1 Script");
+}
+
 TEST_F(FrameworkElements, AnElementRestsAfterAJobWhenItIsTold)
 {
     const QString element = addFlow("IdleAfterJob", "30");
