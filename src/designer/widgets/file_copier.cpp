@@ -54,6 +54,7 @@ private:
         for (const QString &path : std::as_const(m_paths))
             if (brings() && QFileInfo::exists(target(path)) && QFileInfo(path) != QFileInfo(target(path)))
                 taken << QFileInfo(path).fileName();
+        taken.removeDuplicates();
         if (taken.isEmpty())
             co_return true;
         const QString names =
@@ -63,7 +64,9 @@ private:
         question.text = Texts::tr("The folder already contains: %1").arg(names);
         question.buttons << Texts::tr("Replace") << Texts::tr("Skip") << Texts::tr("Cancel");
         const auto answer = co_await ask(question);
-        if (answer == 1)
+        if (answer == 0)
+            m_replaced = taken;
+        else
             m_paths.removeIf([&](const QString &path) { return taken.contains(QFileInfo(path).fileName()); });
         co_return answer == 0 || answer == 1;
     }
@@ -94,16 +97,17 @@ private:
         return failed;
     }
 
-    bool carryOutOne(const QString &path) const
+    bool carryOutOne(const QString &path)
     {
         const QString to = target(path);
         if (brings() && (to == path || to.startsWith(path + QLatin1Char('/')))) // into itself
             return false;
+        const bool replaces = m_replaced.removeOne(QFileInfo(path).fileName()); // once: files from two folders may share a name
         switch (m_order) {
         case FileOrder::Copy:
-            return QFileInfo::exists(to) ? copyOver(path, to) : FileHandler::copy(path, to);
+            return replaces ? copyOver(path, to) : FileHandler::copy(path, to);
         case FileOrder::Move:
-            return QFileInfo::exists(to) ? copyOver(path, to) && FileHandler::remove(path) : FileHandler::rename(path, to);
+            return replaces ? FileHandler::replace(path, to) : FileHandler::rename(path, to);
         case FileOrder::Trash:
             return FileHandler::moveToRecycleBin(path);
         case FileOrder::Delete:
@@ -117,7 +121,7 @@ private:
     {
         const QString fresh = QFileInfo(to).path() + QLatin1String("/.") + QFileInfo(to).fileName() + QLatin1String(".new");
         ZECore::FileAutoCleaner cleaner(fresh);
-        return FileHandler::copy(path, fresh) && FileHandler::remove(to) && FileHandler::rename(fresh, to);
+        return FileHandler::copy(path, fresh) && FileHandler::replace(fresh, to);
     }
 
     QString failureTitle() const
@@ -133,7 +137,7 @@ private:
     }
 
     const FileOrder m_order;
-    QStringList m_paths;
+    QStringList m_paths, m_replaced; // names that the user lets go
     const QString m_folder;
     std::atomic<bool> m_isCancelled = false;
     std::atomic<int> m_done = 0;

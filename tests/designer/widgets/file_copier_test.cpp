@@ -55,3 +55,16 @@ TEST(FileCopier, TakenNamesAreReplacedOnlyWhenTheUserSaysSo)
         EXPECT_EQ(textOf(to.filePath(u"b.pdf"_s)), b) << button;
     }
 }
+
+TEST(FileCopier, OneOfTwoFilesWithTheSameNameStaysWhereItIs)
+{
+    const QTemporaryDir one, other, to;
+    const QStringList files{one.filePath(u"a.pdf"_s), other.filePath(u"a.pdf"_s)};
+    for (const QString &file : files)
+        write(file, file.toUtf8());
+    const QFuture<QStringList> done = GuiLib::carryOut(GuiLib::FileOrder::Move, files, to.path());
+    ASSERT_TRUE(eventually([&] { return done.isFinished(); }));
+    EXPECT_EQ(done.result(), QStringList(u"a.pdf"_s));
+    EXPECT_EQ(textOf(to.filePath(u"a.pdf"_s)), files[0].toUtf8());
+    EXPECT_EQ(textOf(files[1]), files[1].toUtf8());
+}
