@@ -66,6 +66,24 @@ QString suffixOf(const QString &filter) // "Flows (*.sflow)": sflow
     return filter.mid(start + 2, end - start - 2);
 }
 
+// Qt takes all that follows a dot for a suffix, and "Jobs v1.2" would get none.
+class FileChooser : public QFileDialog
+{
+public:
+    using QFileDialog::QFileDialog;
+
+protected:
+    void accept() override
+    {
+        const QFileInfo chosen(selectedFiles().value(0));
+        const bool isComplete = chosen.isDir() || nameFilters().join(u' ').contains(QLatin1String("*.") + chosen.suffix());
+        auto *name = findChild<QLineEdit *>(QStringLiteral("fileNameEdit"));
+        if (acceptMode() == AcceptSave && !isComplete && name)
+            name->setText(name->text() + u'.' + defaultSuffix());
+        QFileDialog::accept();
+    }
+};
+
 void prepare(QFileDialog &dialog, Choose what, const QString &filter)
 {
     const bool saves = what == Choose::SaveFile;
@@ -260,7 +278,7 @@ QFuture<QStringList> choose(Choose what, const QString &title, const QString &fi
 {
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     const QString last = readDesignerSetting(rememberKey, documents).toString();
-    auto *dialog = new QFileDialog(mainWindow(), title);
+    auto *dialog = new FileChooser(mainWindow(), title);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     prepare(*dialog, what, filter);
     const QFileInfo start(last);

@@ -1,0 +1,29 @@
+#include "designer/widgets/dialogs.h"
+
+#include "designer/eventually.h"
+#include "designer/widgets/designer_settings.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDialogButtonBox>
+#include <QPushButton>
+#include <QTemporaryDir>
+
+using namespace Qt::StringLiterals;
+using namespace GuiLib;
+
+TEST(Choose, AFileIsSavedWithItsSuffix)
+{
+    const QTemporaryDir folder;
+    for (const auto &[name, saved] : {std::pair("Jobs", "Jobs.xml"), {"Jobs v1.2", "Jobs v1.2.xml"}, {"Jobs.txt", "Jobs.txt"}}) {
+        writeDesignerSetting(u"Test/Save"_s, folder.path());
+        const auto chosen =
+            choose(Choose::SaveFile, u"Save"_s, u"Lists (*.xml);;Texts (*.txt)"_s, u"Test/Save"_s, QLatin1String(name));
+        auto *dialog = QApplication::activeModalWidget();
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Save)->click();
+        ASSERT_TRUE(eventually([&] { return chosen.isFinished(); }));
+        EXPECT_EQ(chosen.result(), QStringList(folder.filePath(QLatin1String(saved)))) << name;
+    }
+}
