@@ -113,7 +113,7 @@ void FlowWizard::updateButtons()
     m_error->setText(error);
     m_previous->setEnabled(current() != m_start);
     m_next->setEnabled(!isLast && error.isEmpty());
-    m_finish->setEnabled(error.isEmpty());
+    m_finish->setEnabled(std::all_of(m_pages.begin(), m_pages.end(), [](auto *page) { return page->error().isEmpty(); }));
     (isLast ? m_finish : m_next)->setDefault(true);
 }
 

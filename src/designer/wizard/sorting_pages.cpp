@@ -101,13 +101,14 @@ void SortingPage::applyToFlow(FlowDraft &draft) const
         const FlowObject folder =
             draft.builder.add(u"Folder"_s, {foldersColumn, row}, {{u"Name"_s, name}, {u"StripUnikName"_s, u"Yes"_s}});
         draft.folders.insert(name, folder);
-        draft.builder.connect(input, folder, {{u"IncludeMask"_s, mask}, {u"Straightline"_s, u"Yes"_s}});
+        return draft.builder.connect(input, folder, {{u"IncludeMask"_s, mask}, {u"Straightline"_s, u"Yes"_s}});
     };
     if (!wasSeen())
         sortInto(tr("PDF Files"), XMLValueProcessor::generateXMLValue(u"types"_s, QStringList(u"*.pdf"_s)));
     for (const EntryList::Entry &rule : m_rules->entries())
         sortInto(rule.value(u"Name"_s).trimmed(), maskOf(rule));
-    sortInto(m_others->text().trimmed(), u"All Other Files"_s);
+    const FlowObject others = sortInto(m_others->text().trimmed(), u"All Other Files"_s);
+    others.getField(u"IncludeMask"_s).setProperty(u"Subtype"_s, u"allotherfiles"_s);
 }
 
 NotificationPage::NotificationPage(const SortingPage &sorting)
@@ -152,6 +153,7 @@ void NotificationPage::applyToFlow(FlowDraft &draft) const
                                                    {u"IncludeAttachedAddresses"_s, toClient},
                                                    {u"IncludeAttachedBodyText"_s, toClient},
                                                    {u"AttachFiles"_s, entry.value(u"Attach"_s)}});
+        mail.getField(u"ToAddresses"_s).setProperty(u"Subtype"_s, u"mltextwithvar"_s); // one address a line
         for (const QString &name : linesOf(entry.value(u"Folders"_s))) {
             const FlowObject folder = draft.folders.value(name);
             if (folder.isNull())

@@ -139,7 +139,10 @@ TEST(FlowWizard, RefusesFoldersOfOneName)
     wizard.press(u"Add"_s);
     wizard.type(u"Name"_s, u"Rest"_s);
     wizard.press(u"Finish"_s);
+    wizard.press(u"< Previous"_s);
+    wizard.press(u"Finish"_s);
     EXPECT_FALSE(wizard.flow());
+    wizard.press(u"Next >"_s);
     wizard.type(u"Name"_s, u"Pictures"_s);
     wizard.press(u"Finish"_s);
     EXPECT_TRUE(wizard.flow());
