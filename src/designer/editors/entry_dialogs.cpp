@@ -234,12 +234,11 @@ QString wrongAddress(const QString &addresses)
 } // namespace
 
 EntriesDialog::EntriesDialog(const EditorRequest &request)
-    : ValueDialog(request), m_editor(request.editorId),
+    : ValueDialog(request, {680, 440}), m_editor(request.editorId),
       m_entries(new EntryList(formatOf(m_editor)->fields(), formatOf(m_editor)->newName()))
 {
     m_entries->setEntries(formatOf(m_editor)->read(XMLValueProcessor(request.value)));
     content()->addWidget(m_entries, 1);
-    resize(680, 440);
     connect(m_entries, &EntryList::changed, this, &EntriesDialog::check);
 }
 
@@ -262,7 +261,7 @@ QString EntriesDialog::value() const
 }
 
 EmailInfoDialog::EmailInfoDialog(const EditorRequest &request)
-    : ValueDialog(request), m_addresses(new QPlainTextEdit), m_body(new QPlainTextEdit)
+    : ValueDialog(request, {560, 420}), m_addresses(new QPlainTextEdit), m_body(new QPlainTextEdit)
 {
     const EmailInfo info = XMLValueProcessor(request.value).emailInfos().value(0);
     m_useHtml = info.useHtml;
@@ -274,7 +273,6 @@ EmailInfoDialog::EmailInfoDialog(const EditorRequest &request)
     content()->addWidget(m_addresses, 1);
     content()->addWidget(new QLabel(tr("Body text: enter one or more paragraphs.")));
     content()->addWidget(m_body, 2);
-    resize(560, 420);
     connect(m_addresses, &QPlainTextEdit::textChanged, this, [this] { setError(wrongAddress(m_addresses->toPlainText())); });
 }
 

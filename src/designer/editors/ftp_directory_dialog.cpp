@@ -1,6 +1,7 @@
 #include "designer/editors/ftp_directory_dialog.h"
 
 #include "corekit/ftp/ftp_manager.h"
+#include "designer/properties/property_values.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "platform/secrets.h"
@@ -10,22 +11,14 @@
 #include <QVBoxLayout>
 #include <QtConcurrentRun>
 
+#include <mutex>
+
 using namespace Qt::StringLiterals;
 using ZECore::FtpItem, ZECore::FtpManager;
 
 namespace GuiLib {
 
 namespace {
-
-QString shownPath(const QString &stored)
-{
-    return QString::fromUtf8(stored.toLatin1());
-}
-
-QString storedPath(const QString &shown)
-{
-    return QString::fromLatin1(shown.toUtf8());
-}
 
 void useProxy(FtpManager &server)
 {
@@ -58,38 +51,43 @@ struct FTPDirectoryDialog::Listing
     QString trouble; // null: none
 };
 
-FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
-    : ValueDialog(request), m_fields(request.otherFields), m_server(std::make_unique<FtpManager>()), m_folders(new QTreeWidget),
-      m_path(new QLineEdit(shownPath(request.value)))
+struct FTPDirectoryDialog::Server
 {
-    m_thread.setMaxThreadCount(1);
+    FtpManager connection;
+    std::mutex isBusy;
+};
+
+FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
+    : ValueDialog(request, {460, 480}), m_fields(request.otherFields), m_server(std::make_shared<Server>()),
+      m_folders(new QTreeWidget), m_path(new QLineEdit(readableRemotePath(request.value)))
+{
     m_folders->setObjectName(u"folders"_s);
     m_folders->setHeaderHidden(true);
     m_path->setObjectName(u"path"_s);
     m_path->setPlaceholderText(tr("The folder that the login leads to"));
     content()->addWidget(m_folders, 1);
     content()->addWidget(m_path);
-    resize(460, 480);
     connect(m_folders, &QTreeWidget::itemExpanded, this, [this](QTreeWidgetItem *item) {
         if (!isListed(*item))
             open(item->data(0, Qt::UserRole).toString());
     });
     connect(m_folders, &QTreeWidget::itemClicked, this,
-            [this](const QTreeWidgetItem *item) { m_path->setText(shownPath(item->data(0, Qt::UserRole).toString())); });
+            [this](const QTreeWidgetItem *item) { m_path->setText(readableRemotePath(item->data(0, Qt::UserRole).toString())); });
     connectToServer();
 }
 
 FTPDirectoryDialog::~FTPDirectoryDialog()
 {
-    m_server->abort();
-    m_thread.clear();
-    m_thread.waitForDone();
+    m_server->connection.abort();
 }
 
 template<class Result>
 QFuture<Result> FTPDirectoryDialog::run(std::function<Result(FtpManager &)> work)
 {
-    return QtConcurrent::run(&m_thread, [this, work] { return work(*m_server); });
+    return QtConcurrent::run([server = m_server, work] {
+        const std::lock_guard oneAtATime(server->isBusy);
+        return work(server->connection);
+    });
 }
 
 QFuture<void> FTPDirectoryDialog::connectToServer()
@@ -121,7 +119,7 @@ QFuture<void> FTPDirectoryDialog::connectToServer()
 void FTPDirectoryDialog::addFolder(QTreeWidgetItem *parent, const QString &name, const QString &path)
 {
     auto *row = parent ? new QTreeWidgetItem(parent) : new QTreeWidgetItem(m_folders);
-    row->setText(0, shownPath(name));
+    row->setText(0, readableRemotePath(name));
     row->setIcon(0, icon(u"folder"_s));
     row->setData(0, Qt::UserRole, path);
     row->setChildIndicatorPolicy(QTreeWidgetItem::ShowIndicator);
@@ -162,7 +160,7 @@ QTreeWidgetItem *FTPDirectoryDialog::find(const QString &path) const
 
 QString FTPDirectoryDialog::value() const
 {
-    return storedPath(m_path->text());
+    return storedRemotePath(m_path->text());
 }
 
 } // namespace GuiLib

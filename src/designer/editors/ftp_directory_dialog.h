@@ -3,7 +3,6 @@
 #include "designer/editors/value_dialog.h"
 
 #include <QMap>
-#include <QThreadPool>
 
 class QLineEdit;
 class QTreeWidget;
@@ -22,23 +21,23 @@ class FTPDirectoryDialog : public ValueDialog
 
 public:
     explicit FTPDirectoryDialog(const EditorRequest &request);
-    ~FTPDirectoryDialog() override;
+    ~FTPDirectoryDialog() override; // doesn't wait for the server
 
     QString value() const override;
 
 private:
     struct Listing;
+    struct Server;
 
     QFuture<void> connectToServer();
     QFuture<void> open(QString path);
     QTreeWidgetItem *find(const QString &path) const;
     void addFolder(QTreeWidgetItem *parent, const QString &name, const QString &path);
     template<class Result>
-    QFuture<Result> run(std::function<Result(ZECore::FtpManager &)> work); // on the connection's own thread
+    QFuture<Result> run(std::function<Result(ZECore::FtpManager &)> work); // on another thread, one after the other
 
     const QMap<QString, QString> m_fields;
-    std::unique_ptr<ZECore::FtpManager> m_server;
-    QThreadPool m_thread;
+    const std::shared_ptr<Server> m_server; // lives until its last work has ended
     QTreeWidget *m_folders;
     QLineEdit *m_path; // as stored: one character per byte, shown decoded
 };

@@ -51,12 +51,11 @@ QString whyEmpty(const std::optional<QStringList> &answer)
 } // namespace
 
 SelectFromLibraryDialog::SelectFromLibraryDialog(const EditorRequest &request)
-    : ValueDialog(request), m_list(new QListWidget), m_frame(new PaneFrame(m_list))
+    : ValueDialog(request, {420, 460}), m_list(new QListWidget), m_frame(new PaneFrame(m_list))
 {
     m_list->setObjectName(u"offered"_s);
     content()->addWidget(searchFor(m_list));
     content()->addWidget(m_frame, 1);
-    resize(420, 460);
     connect(m_list, &QListWidget::itemDoubleClicked, this, &QDialog::accept);
     connect(m_list, &QListWidget::currentItemChanged, this,
             [this](const QListWidgetItem *item) { buttons()->button(QDialogButtonBox::Ok)->setEnabled(item); });
@@ -82,7 +81,7 @@ QString SelectFromLibraryDialog::value() const
 }
 
 SelectFromListDialog::SelectFromListDialog(const EditorRequest &request)
-    : ValueDialog(request), m_offered(new QListWidget), m_chosen(new QListWidget), m_frame(new PaneFrame(m_offered)),
+    : ValueDialog(request, {640, 460}), m_offered(new QListWidget), m_chosen(new QListWidget), m_frame(new PaneFrame(m_offered)),
       m_editor(request.editorId)
 {
     m_offered->setObjectName(u"offered"_s);
@@ -112,7 +111,6 @@ SelectFromListDialog::SelectFromListDialog(const EditorRequest &request)
     row->addLayout(middle);
     row->addWidget(m_chosen, 1);
     content()->addLayout(row, 1);
-    resize(640, 460);
     connect(add, &QToolButton::clicked, this, &SelectFromListDialog::take);
     connect(m_offered, &QListWidget::itemDoubleClicked, this, &SelectFromListDialog::take);
     const auto giveBack = [this] { qDeleteAll(m_chosen->selectedItems()); };

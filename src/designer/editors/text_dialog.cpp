@@ -73,14 +73,13 @@ QString errorIn(const QString &editor, const QString &text)
 } // namespace
 
 ValidatedTextDialog::ValidatedTextDialog(const EditorRequest &request)
-    : ValueDialog(request), m_request(request), m_text(new QPlainTextEdit)
+    : ValueDialog(request, {480, 320}), m_request(request), m_text(new QPlainTextEdit)
 {
     m_text->setObjectName(u"text"_s);
     m_text->setPlainText(textOf(request));
     if (request.editorId == "scriptexp"_L1 || request.editorId == "regexp"_L1)
         m_text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
     content()->addWidget(m_text);
-    resize(480, 320);
     const auto check = [this] { setError(errorIn(m_request.editorId, m_text->toPlainText())); };
     connect(m_text, &QPlainTextEdit::textChanged, this, check);
     check();

@@ -10,8 +10,9 @@ QString placeKey(const EditorRequest &request)
     return u"Editors/%1_%2_%3"_s.arg(owner, QString(request.tag).replace(u'/', u'_'), request.editorId.section(u'|', 0, 0));
 }
 
-ValueDialog::ValueDialog(const EditorRequest &request) : DialogFrame(request.title, request.help)
+ValueDialog::ValueDialog(const EditorRequest &request, QSize usual) : DialogFrame(request.title, request.help)
 {
+    resize(usual);
     rememberAs(placeKey(request));
 }
 

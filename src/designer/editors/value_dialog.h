@@ -5,12 +5,12 @@
 
 namespace GuiLib {
 
-class ValueDialog : public DialogFrame // edits one value; its place is remembered by field
+class ValueDialog : public DialogFrame // edits one value; its place and size are remembered by field
 {
     Q_OBJECT
 
 public:
-    explicit ValueDialog(const EditorRequest &request);
+    ValueDialog(const EditorRequest &request, QSize usual);
     virtual QString value() const = 0; // to be stored
 };
 

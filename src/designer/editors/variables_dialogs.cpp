@@ -6,6 +6,7 @@
 #include "designer/widgets/search_field.h"
 
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScrollArea>
@@ -35,6 +36,13 @@ VariablesView::VariablesView(QWidget *parent) : QWidget(parent), m_tree(new QTre
     showVariables({});
 }
 
+// Return takes a variable; it doesn't press OK as well.
+void VariablesView::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter)
+        QWidget::keyPressEvent(event);
+}
+
 void VariablesView::showVariables(const QStringList &terms)
 {
     m_tree->clear();
@@ -62,8 +70,8 @@ void VariablesView::showVariables(const QStringList &terms)
 }
 
 VariablesTextDialog::VariablesTextDialog(const EditorRequest &request)
-    : ValueDialog(request), m_name(request.name), m_isOneLine(request.editorId == "sltextwithvar"_L1), m_text(new QPlainTextEdit),
-      m_sample(new SampleValue(request.owner, request.tag, false))
+    : ValueDialog(request, {620, 520}), m_name(request.name), m_isOneLine(request.editorId == "sltextwithvar"_L1),
+      m_text(new QPlainTextEdit), m_sample(new SampleValue(request.owner, request.tag, false))
 {
     const bool isPlain = ZECore::XMLValueProcessor(request.value).valueType().isEmpty() &&
                          request.value != fixedValue(request.currentEditor, request.propertyType);
@@ -76,7 +84,6 @@ VariablesTextDialog::VariablesTextDialog(const EditorRequest &request)
     content()->addWidget(variables, 1);
     content()->addWidget(m_text, m_isOneLine ? 0 : 1);
     content()->addWidget(m_sample);
-    resize(620, 520);
     connect(variables, &VariablesView::chosen, this, [this](const QString &variable) {
         m_text->insertPlainText(variable);
         m_text->setFocus();
@@ -108,7 +115,7 @@ QString VariablesTextDialog::value() const
 }
 
 VariablesConditionDialog::VariablesConditionDialog(const EditorRequest &request)
-    : ValueDialog(request), m_rows(new QVBoxLayout), m_precedence(new QComboBox),
+    : ValueDialog(request, {720, 320}), m_rows(new QVBoxLayout), m_precedence(new QComboBox),
       m_sample(new SampleValue(request.owner, request.tag, true))
 {
     m_precedence->addItem(tr("AND then OR"), 0);
@@ -129,7 +136,6 @@ VariablesConditionDialog::VariablesConditionDialog(const EditorRequest &request)
     content()->addWidget(scroll, 1);
     content()->addWidget(m_precedence, 0, Qt::AlignLeft);
     content()->addWidget(m_sample);
-    resize(720, 320);
 
     Condition condition;
     if (!VariableManager::getConditionFromXML(request.value, condition) || condition.terms.isEmpty())

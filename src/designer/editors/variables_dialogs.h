@@ -23,6 +23,9 @@ public:
 signals:
     void chosen(const QString &variable); // as it stands in a text, with its required arguments
 
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+
 private:
     void showVariables(const QStringList &terms);
 

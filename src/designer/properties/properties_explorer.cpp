@@ -45,7 +45,8 @@ QString inlineValue(const IProperty &property)
 {
     const QStringList plain{u"inline"_s,     u"description"_s, u"choosedir"_s, u"choosefolder"_s,
                             u"choosefile"_s, u"askplugin"_s,   u"filetype"_s};
-    return plain.contains(property.editor().section(u'|', 0, 0)) ? property.value() : fixedValue(u"inline"_s, property.type());
+    return plain.contains(property.editor().section(u'|', 0, 0)) ? property.typedValue()
+                                                                 : fixedValue(u"inline"_s, property.type());
 }
 
 } // namespace
@@ -251,8 +252,8 @@ QFuture<void> PropertiesExplorer::run(QString tag, QString editor)
     m_isRunning = false;
     if (edited)
         enter(tag, *edited);
-    if (m_waiting)
-        showProperties(std::move(m_waiting));
+    if (auto waiting = std::exchange(m_waiting, {}))
+        showProperties(std::move(*waiting));
 }
 
 bool PropertiesExplorer::viewportEvent(QEvent *event)

@@ -51,7 +51,8 @@ private:
     void enter(const QString &tag, const EditedValue &edited);
 
     EditorRunner m_runner;
-    std::unique_ptr<PropertyCollection> m_properties, m_waiting; // while an editor runs, the rows stay
+    std::unique_ptr<PropertyCollection> m_properties;
+    std::optional<std::unique_ptr<PropertyCollection>> m_waiting; // while an editor runs, the rows stay
     QList<Row> m_rows;
     QPointer<PropertyCell> m_cell;
     QTreeWidgetItem *m_cellItem = nullptr;

@@ -116,16 +116,22 @@ QList<IProperty *> IProperty::children(bool visibleOnly) const
     return found;
 }
 
+QString IProperty::typedValue() const
+{
+    const bool isStoredAsBytes = isRemotePath() && (editor() == "inline"_L1 || editor() == "choosedir"_L1);
+    return isStoredAsBytes ? readableRemotePath(value()) : value();
+}
+
 QString IProperty::displayText() const
 {
     if ((isBool() || isEnum()) && editor() == "inline"_L1 && tag() != XMLValues::UP_UI_LANGUAGE)
         return translateWithContext("PropertyEnums", value());
-    return propertyDisplayText(type(), editor(), value(), editorList());
+    return propertyDisplayText(type(), editor(), typedValue(), editorList());
 }
 
 QString IProperty::summary() const
 {
-    return propertyValueSummary(tag(), type(), editor(), value(), editorList());
+    return propertyValueSummary(tag(), type(), editor(), typedValue(), editorList());
 }
 
 QString IProperty::toolTip() const
@@ -180,6 +186,8 @@ bool IProperty::enter(const EditedValue &edited)
     const std::unique_ptr<QValidator> validator = edited.editor == "inline"_L1 ? makeValidator() : nullptr;
     if (validator && validator->validate(value, position) != QValidator::Acceptable)
         return value.isEmpty() && this->value().isEmpty();
+    if (isRemotePath() && edited.editor == "inline"_L1)
+        value = storedRemotePath(value);
     if (value == m_definition.value && edited.editor == editor() && edited.extra.isEmpty())
         return true;
     m_definition.value = value;
@@ -278,10 +286,10 @@ IProperty *findPropertyByTag(const IProperty *root, const QString &tag)
 
 bool propertiesMatch(const IProperty &one, const IProperty &other)
 {
-    const QList<IProperty *> children = one.children(false), others = other.children(false);
-    if (one.tag() != other.tag() || one.name().compare(other.name(), Qt::CaseInsensitive) != 0 ||
-        one.editors() != other.editors())
+    const bool haveSameEditors = one.editorList() == other.editorList() || one.editors() == other.editors();
+    if (one.tag() != other.tag() || one.name().compare(other.name(), Qt::CaseInsensitive) != 0 || !haveSameEditors)
         return false;
+    const QList<IProperty *> children = one.children(false), others = other.children(false);
     return std::equal(children.begin(), children.end(), others.begin(), others.end(),
                       [](const IProperty *child, const IProperty *match) { return propertiesMatch(*child, *match); });
 }

@@ -61,6 +61,7 @@ public:
     QString editorList() const { return m_definition.editors; }
     QStringList editors() const; // those one can choose, in the order of the table
     QString value() const { return m_definition.value; }
+    QString typedValue() const;                                        // as people type it
     QString editor() const { return m_definition.editor; }             // that made the value
     QMap<QString, QString> attributes() const { return m_attributes; } // fields that the editor has changed, too
     const std::shared_ptr<IPropertyParent> &owner() const { return m_owner; }
@@ -88,6 +89,7 @@ public:
 
 private:
     QString probableEditor() const;
+    bool isRemotePath() const { return m_definition.tag == QLatin1String("FTPDirectory"); }
 
     PropertyDefinition m_definition;
     QMap<QString, QString> m_attributes;

@@ -18,7 +18,20 @@ using namespace Qt::StringLiterals;
 
 namespace GuiLib {
 
-PropertyCell::PropertyCell(const IProperty &property, QWidget *parent) : QWidget(parent), m_editor(property.editor())
+namespace {
+
+// "choosefile" made the value; the field offers "choosefile|Images (*.png)".
+QString offeredEditor(const IProperty &property)
+{
+    for (const QString &id : property.editors())
+        if (id.section(u'|', 0, 0) == property.editor().section(u'|', 0, 0))
+            return id;
+    return property.editor();
+}
+
+} // namespace
+
+PropertyCell::PropertyCell(const IProperty &property, QWidget *parent) : QWidget(parent), m_editor(offeredEditor(property))
 {
     setObjectName(u"cell_"_s + property.tag());
     setAutoFillBackground(true);
@@ -98,7 +111,7 @@ void PropertyCell::addButton(const IProperty &property)
         QAction *entry = menu->addAction(editorTitle(id, property.type()), this, [this, id] { emit editorChosen(id); });
         entry->setObjectName(id);
         entry->setCheckable(true);
-        entry->setChecked(id.section(u'|', 0, 0) == m_editor.section(u'|', 0, 0));
+        entry->setChecked(id == m_editor);
         entry->setEnabled(id != "inline"_L1 || m_editor != "automanaged"_L1); // one click must not lose the folder of an element
     }
     connect(m_button, &QToolButton::clicked, this, [this, menu] {
@@ -108,10 +121,10 @@ void PropertyCell::addButton(const IProperty &property)
 
 void PropertyCell::showValue(const IProperty &property)
 {
-    const bool isTyping = m_line && m_line->isModified() && property.value() == m_value;
+    const bool isTyping = m_line && m_line->isModified() && property.typedValue() == m_value;
     if (isTyping)
         return;
-    m_value = property.value();
+    m_value = property.typedValue();
     if (m_choices)
         return m_choices->setCurrentIndex(m_choices->findData(m_value));
     const QString shown = m_line->isReadOnly() ? property.displayText() : m_value;

@@ -1,5 +1,6 @@
 #include "designer/properties/property_values.h"
 
+#include "corekit/text/encode.h"
 #include "corekit/values/value_document.h"
 #include "designer/properties/editor_table.h"
 
@@ -105,6 +106,17 @@ QString propertyValueSummary(const QString &tag, const QString &type, const QStr
     if (!document.valueType().isEmpty())
         return lines.join(u'\n').trimmed();
     return isFixedValue(editor, value, type) ? editorTitle(editor, type) : value;
+}
+
+QString readableRemotePath(const QString &stored)
+{
+    const QByteArray bytes = stored.toLatin1();
+    return QString::fromLatin1(bytes) == stored ? Helmfern::Encode::decode(bytes) : stored;
+}
+
+QString storedRemotePath(const QString &typed)
+{
+    return QString::fromLatin1(typed.toUtf8());
 }
 
 #undef TEXT

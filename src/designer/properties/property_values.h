@@ -10,4 +10,8 @@ QString propertyValueSummary(const QString &tag, const QString &type, const QStr
                              const QString &editors);                           // the whole value, for tool tips
 bool isSecret(const QString &tag, const QString &type, const QString &editors); // never shown, searched or logged
 
+// Flows keep a path on an FTP server with one character per byte, so that it finds its folder whatever the server's encoding.
+QString readableRemotePath(const QString &stored);
+QString storedRemotePath(const QString &typed);
+
 } // namespace GuiLib

@@ -61,8 +61,8 @@ void SearchWidgetBase::keyPressEvent(QKeyEvent *event)
 {
     if (event->key() == Qt::Key_Escape && !text().isEmpty())
         return clear();
-    if (event->key() == Qt::Key_Return)
-        remember();
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        return remember(); // a dialog around it stays open
     QLineEdit::keyPressEvent(event);
 }
 

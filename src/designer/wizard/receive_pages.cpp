@@ -3,6 +3,7 @@
 #include "corekit/ftp/ftp_manager.h"
 #include "corekit/mail/mail_protocol_manager.h"
 #include "corekit/values/value_document.h"
+#include "designer/properties/property_values.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
@@ -126,7 +127,7 @@ FlowBuilder::Fields FtpReceivePage::fieldsOf(const Entry &entry) const
                                {u"FTPPassive"_s, entry.value(u"Passive"_s)},
                                {u"FTPLogin"_s, entry.value(u"User"_s)},
                                {u"FTPPassword"_s, entry.value(u"Password"_s)},
-                               {u"FTPDirectory"_s, folder},
+                               {u"FTPDirectory"_s, GuiLib::storedRemotePath(folder)},
                                {u"SubfolderLevels"_s, entry.value(u"JobFolders"_s) == "Yes"_L1 ? u"0"_s : u"99"_s},
                                {u"AllowCleanup"_s, u"Yes"_s}};
     if (!client.isEmpty())

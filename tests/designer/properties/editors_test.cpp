@@ -9,7 +9,10 @@
 
 #include <QApplication>
 #include <QDialogButtonBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTreeWidget>
 
 using namespace Qt::StringLiterals;
 using namespace GuiLib;
@@ -86,4 +89,28 @@ TEST(Editors, LookingAtAValueAndPressingOkChangesNothing)
         ASSERT_TRUE(eventually([&] { return edited.isFinished(); })) << editor;
         EXPECT_EQ(edited.result().value.toStdString(), value.toStdString()) << editor;
     }
+}
+
+TEST(Editors, ReturnTakesAVariableAndLeavesTheDialogOpen)
+{
+    QWidget parent;
+    const QFuture<EditedValue> edited = runPropertyEditor(parent, {.editorId = u"mltextwithvar"_s, .tag = u"BodyText"_s});
+    DialogFrame *dialog = openDialog();
+    ASSERT_TRUE(dialog);
+    dialog->resize(700, 600);
+    QTest::keyClicks(dialog->findChild<QLineEdit *>(), u"Job.Name"_s);
+    QTest::keyClick(dialog->findChild<QLineEdit *>(), Qt::Key_Return);
+    auto *variables = dialog->findChild<QTreeWidget *>(u"variables"_s);
+    const auto isFound = [variables] { return variables->topLevelItemCount() == 1; };
+    ASSERT_TRUE(eventually(isFound));
+    variables->setCurrentItem(variables->topLevelItem(0)->child(0));
+    QTest::keyClick(variables, Qt::Key_Return);
+    EXPECT_TRUE(dialog->isVisible());
+    EXPECT_EQ(dialog->findChild<QPlainTextEdit *>(u"text"_s)->toPlainText(), "[Job.Name]");
+    dialog->accept();
+    ASSERT_TRUE(eventually([&] { return edited.isFinished(); }));
+
+    const auto again = runPropertyEditor(parent, {.editorId = u"mltextwithvar"_s, .tag = u"BodyText"_s});
+    ASSERT_TRUE(openDialog());
+    EXPECT_EQ(openDialog()->size(), QSize(700, 600)) << "as it was left";
 }

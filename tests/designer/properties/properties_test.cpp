@@ -7,6 +7,7 @@
 #include "designer/properties/properties_explorer.h"
 #include "designer/properties/property_values.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/widgets/await.h"
 #include "designer/wizard/flow_builder.h"
 
 #include <gtest/gtest.h>
@@ -221,6 +222,50 @@ TEST(Properties, WhatOneTypesGoesWhereOneTypedIt)
     EXPECT_EQ(line->text(), "0");
     pane.chooseEditor(u"ScanEvery"_s, u"inline"_s);
     EXPECT_EQ(pane.value(u"Out"_s, u"ScanEvery"_s), "0");
+}
+
+TEST(Properties, AFolderOnAnFtpServerIsStoredInItsBytes)
+{
+    FlowBuilder flow(u"Transfer"_s);
+    flow.add(u"FTPSend"_s, {64, 64}, {{u"Name"_s, u"Send"_s}});
+    Pane pane(flow.flow());
+    pane.select({u"Send"_s});
+    auto *line = pane.cell<QLineEdit>(u"FTPDirectory"_s);
+    ASSERT_TRUE(line);
+    line->selectAll();
+    line->insert(u"/Auftr\u00e4ge"_s);
+    QTest::keyClick(line, Qt::Key_Return);
+    settle();
+    EXPECT_EQ(pane.value(u"Send"_s, u"FTPDirectory"_s), u"/Auftr\u00c3\u00a4ge"_s);
+    EXPECT_TRUE(pane.rows().contains(u"FTP directory: /Auftr\u00e4ge"_s));
+    EXPECT_EQ(line->text(), u"/Auftr\u00e4ge"_s);
+}
+
+TEST(Properties, WhileAnEditorRunsTheRowsStay)
+{
+    const GuiLib::Answer<GuiLib::EditedValue> answer;
+    QString asked;
+    GuiLib::PropertiesExplorer explorer([&](const GuiLib::EditorRequest &request) {
+        asked = request.editorId;
+        return answer.future();
+    });
+    explorer.show();
+    const GuiLib::PropertyDefinition image{.tag = u"Image"_s,
+                                           .name = u"Image"_s,
+                                           .type = u"path"_s,
+                                           .editors = u"none;choosefile|Images (*.png)"_s,
+                                           .value = u"/a.png"_s,
+                                           .editor = u"choosefile"_s};
+    explorer.showProperties(std::make_unique<GuiLib::PropertyCollection>(u"Flow"_s, QList{image}, nullptr));
+    explorer.select(u"Image"_s);
+    settle();
+    QTest::mouseDClick(explorer.findChild<QLineEdit *>(), Qt::LeftButton);
+    EXPECT_EQ(asked, "choosefile|Images (*.png)") << "with its filter";
+    explorer.showProperties(nullptr);
+    EXPECT_EQ(explorer.topLevelItemCount(), 1);
+    answer({u"/a.png"_s, u"choosefile"_s, {}});
+    settle();
+    EXPECT_EQ(explorer.topLevelItemCount(), 0);
 }
 
 TEST(Properties, AnOutsideProgramEditsACopyOfTheFile)
