@@ -18,10 +18,15 @@ bool AppleDouble::isDotUnderScore(const QString &fileName)
     return fileName.startsWith(QStringLiteral("._")) && fileName.size() > 2;
 }
 
-QString AppleDouble::getDotUnderScore(const QString &path)
+QString AppleDouble::companionOf(const QString &path)
 {
     const QFileInfo item(path);
-    const QString companion = item.path() + QStringLiteral("/._") + item.fileName();
+    return item.path() + QStringLiteral("/._") + item.fileName();
+}
+
+QString AppleDouble::getDotUnderScore(const QString &path)
+{
+    const QString companion = companionOf(path);
     return QFileInfo::exists(companion) ? companion : QString();
 }
 

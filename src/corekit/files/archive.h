@@ -31,6 +31,7 @@ struct RarHelper
 struct AppleDouble
 {
     static bool isDotUnderScore(const QString &fileName);
+    static QString companionOf(const QString &path);      // its name, whether it is there or not
     static QString getDotUnderScore(const QString &path); // the companion, empty when there is none
     // Copies the job into the folder, its companions into "__MACOSX" there, as archives from a Mac have them.
     [[nodiscard]] static bool assemble__MACOSXFolder(const QString &job, const QString &folder);

@@ -77,13 +77,13 @@ bool settle(IJT ticket) // false: its step must wait
         UnfinishedSteps::instance().add(ticket.getJobId());
         return false;
     }
+    if (wasOpen && !store.write(ticket))
+        log_assert(QStringLiteral("Job ticket can't be saved: ") + ticket.getJobId(), "FileManager::open");
     if (ticket.hasLeftFlow() && ticket.openStep().isEmpty()) {
         store.finish(ticket);
     } else if (!ticket.hasLeftFlow() && FileManager::instance().hasVanished(ticket)) {
         store.remove(ticket.getJobId());
-        (void)FileHandler::remove(JobStep::stagedPath(ticket)); // a copy that was never finished
-    } else if (wasOpen && !store.write(ticket)) {
-        log_assert(QStringLiteral("Job ticket can't be saved: ") + ticket.getJobId(), "FileManager::open");
+        JobStep::removeStaged(ticket);
     }
     return true;
 }

@@ -25,10 +25,9 @@ bool onOneVolume(const QString &path, const QString &folder)
            one.st_dev == other.st_dev;
 }
 
-QString companionOf(const QString &path)
+QString stagedPath(const IJT &ticket)
 {
-    const QFileInfo info(path);
-    return info.path() + QStringLiteral("/._") + info.fileName();
+    return QFileInfo(ticket.getActiveFileName()).path() + QStringLiteral("/.") + ticket.getJobId() + QStringLiteral(".part");
 }
 
 bool isWithin(const QString &path, const QString &fileOrFolder)
@@ -144,8 +143,9 @@ bool JobStep::stage(OpenStep &step)
     if (!present.isEmpty() && !stays) {
         if (!moves)
             step.drops << present;
-        if (!moves && QFileInfo::exists(companionOf(present)))
-            step.drops << companionOf(present);
+        const QString companion = AppleDouble::getDotUnderScore(present);
+        if (!moves && !companion.isEmpty())
+            step.drops << companion;
     }
     if (claim_) { // what an earlier step could not remove is still to be removed
         for (const QString &drop : claim_->ticket().openStep().drops)
@@ -170,32 +170,36 @@ bool JobStep::stageItem(Item &item, OpenStep &step)
     if (item.kind == Item::New && (!TicketStore::instance().claim(item.ticket.getJobId()) ||
                                    (!isWrittenWithStep && !TicketStore::instance().write(item.ticket))))
         return refuse(Failure::Other);
-    if (item.take == Take::Copy || !sameVolume) {
-        item.staged = stagedPath(item.ticket);
-        (void)FileHandler::remove(item.staged); // of a step that was killed
-        if (!FileHandler::copy(item.source, item.staged)) {
-            const auto space = FileHandler::getFreeSpace(folder);
-            const bool full = space && qint64(*space) < FileHandler::getByteCount(item.source);
-            return refuse(full ? Failure::NoSpace : !QFileInfo(folder).isWritable() ? Failure::NoPermission : Failure::Other);
-        }
-    }
+    const bool isCopied = item.isStaged = item.take == Take::Copy || !sameVolume;
+    const QString companion = AppleDouble::getDotUnderScore(item.source);
+    const QString from = isCopied ? stagedPath(item.ticket) : item.source;
+    const QString companionFrom = isCopied ? AppleDouble::companionOf(from) : companion;
+    if (isCopied && (!stageCopy(item.source, from) || (!companion.isEmpty() && !stageCopy(companion, companionFrom))))
+        return false;
     // A result that somebody has just written: the job it was made from goes with this step.
     const bool isResult =
         claim_ && item.take == Take::Move && sameVolume && !isWithin(item.source, claim_->ticket().getActiveFileName());
     if (isResult && !FileHandler::flush(item.source))
         return refuse(Failure::Other);
     item.put = step.puts.size();
-    step.puts << OpenStep::Put{item.staged.isEmpty() ? item.source : item.staged, target, item.duplicates};
-    if (item.take == Take::Move && !sameVolume)
-        step.drops << item.source;
-    const QString companion = companionOf(item.source);
-    if (item.take == Take::Move && item.duplicates.isEmpty() && QFileInfo::exists(companion)) {
-        if (sameVolume)
-            step.puts << OpenStep::Put{companion, companionOf(target), {}};
-        else
-            step.drops << companion;
-    }
+    step.puts << OpenStep::Put{from, target, item.duplicates};
+    if (!companion.isEmpty())
+        step.puts << OpenStep::Put{companionFrom, AppleDouble::companionOf(target),
+                                   QString::fromLatin1(item.duplicates.isEmpty() ? "" : "Overwrite")};
+    if (item.take == Take::Move && isCopied)
+        step.drops += companion.isEmpty() ? QStringList{item.source} : QStringList{item.source, companion};
     return true;
+}
+
+bool JobStep::stageCopy(const QString &source, const QString &staged)
+{
+    (void)FileHandler::remove(staged); // of a step that was killed
+    if (FileHandler::copy(source, staged))
+        return true;
+    const QString folder = QFileInfo(staged).path();
+    const auto space = FileHandler::getFreeSpace(folder);
+    const bool isFull = space && qint64(*space) < FileHandler::getByteCount(source);
+    return refuse(isFull ? Failure::NoSpace : !QFileInfo(folder).isWritable() ? Failure::NoPermission : Failure::Other);
 }
 
 // One ticket carries the step: the job's own, or that of the first file that enters.
@@ -282,8 +286,8 @@ void JobStep::takeBack()
     if (!decider_.isNull() && !hadTicket)
         store.remove(decider_.getJobId());
     for (const Item &item : items_) {
-        if (isWithdrawn && !item.staged.isEmpty())
-            (void)FileHandler::remove(item.staged);
+        if (isWithdrawn && item.isStaged)
+            removeStaged(item.ticket);
         if (isWithdrawn && item.kind == Item::New)
             store.remove(item.ticket.getJobId());
         if (item.kind == Item::New)
@@ -296,9 +300,11 @@ bool JobStep::jobGoesOn() const
     return std::any_of(items_.begin(), items_.end(), [](const Item &item) { return item.kind != Item::New; });
 }
 
-QString JobStep::stagedPath(const IJT &ticket)
+void JobStep::removeStaged(const IJT &ticket)
 {
-    return QFileInfo(ticket.getActiveFileName()).path() + QStringLiteral("/.") + ticket.getJobId() + QStringLiteral(".part");
+    const QString staged = stagedPath(ticket);
+    (void)FileHandler::remove(staged);
+    (void)FileHandler::remove(AppleDouble::companionOf(staged));
 }
 
 QList<IJT> JobStep::tickets() const

@@ -39,7 +39,7 @@ public:
     [[nodiscard]] bool commit(ILogInterface &); // false: nothing happened
     Failure failure() const { return failure_; }
     QList<IJT> tickets() const;                 // as committed
-    static QString stagedPath(const IJT &);     // the hidden name under which a file is copied beside its place
+    static void removeStaged(const IJT &);      // what was copied beside the job's place under hidden names
     const IJT &ticket() const { return base_; } // what the step's tickets are made from
     bool jobGoesOn() const;                     // keepJob or putJob was called
 
@@ -52,12 +52,13 @@ private:
         IJT ticket;
         QString source, duplicates;
         Take take = Take::Move;
-        QString staged;     // a copy beside the target, under a hidden name
-        qsizetype put = -1; // its entry in the step
+        bool isStaged = false; // copied beside its place, under hidden names
+        qsizetype put = -1;    // its entry in the step
     };
     Item &addItem(Item::Kind, const QString &source, const QString &folder, const QString &name, const FlowObject &destination);
     bool stage(OpenStep &);
     bool stageItem(Item &, OpenStep &);
+    bool stageCopy(const QString &source, const QString &staged);
     bool decide(OpenStep &);
     bool carryOut(OpenStep &, ILogInterface &);
     bool enterOriginals() const;

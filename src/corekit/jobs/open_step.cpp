@@ -8,6 +8,7 @@
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_interface.h"
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QSet>
@@ -37,9 +38,9 @@ QString versionedPath(const QString &path, int version)
 }
 
 // The name is chosen by the rename itself, so two jobs never meet under one.
-bool renameUnderFreeName(OpenStep::Put &put, const QString &from)
+bool renameUnderFreeName(OpenStep::Put &put)
 {
-    const QString wanted = put.to;
+    const QString wanted = put.to, from = put.from;
     if (FileHandler::rename(from, put.to))
         return true;
     if (!existsHere(wanted) || put.duplicates == refuse)
@@ -61,29 +62,42 @@ bool renameUnderFreeName(OpenStep::Put &put, const QString &from)
     return FileHandler::replace(from, wanted);
 }
 
-// A step found at start has no old ticket to go back to: the job becomes a problem job where it stands.
-void makeProblem(IJT &ticket, const OpenStep::Put &put, const QString &place)
-{
-    ProblemJobInfo problem;
-    problem.message = QStringLiteral("Failed to move job to folder '%1'");
-    problem.logMessage = {LogType::Error, problem.message, QFileInfo(put.to).path()};
-    problem.flowId = ticket.getFlowId();
-    problem.elementId = ticket.getActiveAction().getProperty(QStringLiteral("ObjectId"));
-    problem.jobPath = place;
-    problem.time = ticketTime();
-    ticket.setProblem(problem);
-    ticket.setActiveFileName(place);
-    ticket.setState(IJTState::EndedBadly);
-    ticket.setLeftFlow(false);
-}
-
-// Before the step, if it is still there. A result may lie in the temporary folder, which is emptied after the start.
+// Where the job stood before the step, if it is still there. A result may lie in the temporary folder, which is emptied after the
+// start.
 QString whereItStood(const IJT &ticket, const OpenStep::Put &put)
 {
     for (const QString &path : ticket.openStep().drops)
         if (JobName::getPrefix(QFileInfo(path).fileName()) == ticket.getJobId() && existsHere(path))
             return path;
     return put.from;
+}
+
+// A step found at start has no old ticket to go back to: the job becomes a problem job.
+void makeProblem(IJT &ticket, const OpenStep::Put &put)
+{
+    ProblemJobInfo problem;
+    problem.message = QStringLiteral("Failed to move job to folder '%1'");
+    problem.logMessage = {LogType::Error, problem.message, QFileInfo(put.to).path()};
+    problem.flowId = ticket.getFlowId();
+    problem.elementId = ticket.getActiveAction().getProperty(QStringLiteral("ObjectId"));
+    problem.jobPath = whereItStood(ticket, put);
+    problem.time = ticketTime();
+    ticket.setProblem(problem);
+    ticket.setActiveFileName(problem.jobPath);
+    ticket.setState(IJTState::EndedBadly);
+    ticket.setLeftFlow(false);
+}
+
+// On a share an empty file or folder of ours takes the name first.
+void removePlaceholder(const OpenStep::Put &put)
+{
+    const QFileInfo target(put.to);
+    if (target.isSymLink() || !existsHere(put.from))
+        return;
+    if (target.isDir())
+        QDir().rmdir(put.to); // refuses one that holds something
+    else if (target.size() == 0)
+        QFile::remove(put.to);
 }
 
 // A name with a prefix belongs to one job alone: when it is there, the rename was done, whatever lies under the old name now.
@@ -168,20 +182,34 @@ private:
     TimerThread retry_{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
 };
 
+bool isCompanion(const OpenStep &step, qsizetype entry, const QString &path)
+{
+    return entry < step.puts.size() && step.puts[entry].to == AppleDouble::companionOf(path);
+}
+
+// Its companion, if there is one, comes next.
+bool renameEntry(OpenStep &step, qsizetype entry)
+{
+    OpenStep::Put &put = step.puts[entry];
+    const QString wanted = put.to;
+    Leftovers::instance().forget(wanted); // a job may come back to where it was
+    if (!(put.duplicates.isEmpty() ? FileHandler::rename(put.from, put.to) : renameUnderFreeName(put)))
+        return false;
+    if (isCompanion(step, entry + 1, wanted))
+        step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
+    return true;
+}
+
 } // namespace
 
-JobStep::Failure StepWork::rename(OpenStep &step, int *failed)
+JobStep::Failure StepWork::rename(OpenStep &step)
 {
-    for (int i = 0; i < step.puts.size(); ++i) {
-        OpenStep::Put &put = step.puts[i];
-        Leftovers::instance().forget(put.to); // a job may come back to where it was
-        if (!put.duplicates.isEmpty() ? renameUnderFreeName(put, put.from) : FileHandler::rename(put.from, put.to))
+    for (qsizetype i = 0; i < step.puts.size(); ++i) {
+        if (renameEntry(step, i))
             continue;
-        const JobStep::Failure reason = whyNot(put);
-        for (int done = i - 1; done >= 0; --done)
+        const JobStep::Failure reason = whyNot(step.puts[i]);
+        for (qsizetype done = i - 1; done >= 0; --done)
             (void)FileHandler::rename(step.puts[done].to, step.puts[done].from);
-        if (failed)
-            *failed = i;
         return reason;
     }
     return JobStep::Failure::None;
@@ -220,35 +248,32 @@ bool StepWork::isLeftover(const QString &path)
 bool StepWork::complete(IJT &ticket)
 {
     OpenStep step = ticket.openStep();
-    bool isWaiting = false;
-    for (const OpenStep::Put &put : std::as_const(step.puts)) {
+    bool isWaiting = false, isRefused = false;
+    for (qsizetype i = 0; i < step.puts.size(); ++i) {
+        const OpenStep::Put put = step.puts[i];
         if (mustWait(put)) {
             isWaiting = true; // the others go on: what lies in the temporary folder is gone after this start
             continue;
         }
+        removePlaceholder(put);
         if (hasArrived(put) || !existsHere(put.from))
             continue;
-        OpenStep single;
-        single.puts << put;
-        const bool isDone = rename(single) == JobStep::Failure::None;
-        if (put.to == ticket.getActiveFileName()) {
-            isDone ? ticket.setActiveFileName(single.puts.first().to) : makeProblem(ticket, put, whereItStood(ticket, put));
-        } else if (!isDone) {
-            auto other = TicketStore::instance().find(JobName::getPrefix(QFileInfo(put.to).fileName()));
-            if (!other)
-                continue; // a companion
-            makeProblem(*other, put, put.from);
-            if (!TicketStore::instance().write(*other))
-                return false;
-        }
-        if (!isDone)
-            step.drops.clear(); // the job stays as it was
+        const bool isDone = renameEntry(step, i);
+        if (put.to == ticket.getActiveFileName())
+            isDone ? ticket.setActiveFileName(step.puts[i].to) : makeProblem(ticket, put);
+        if (isDone || AppleDouble::isDotUnderScore(QFileInfo(put.to).fileName()))
+            continue;
+        isRefused = true;
+        if (isCompanion(step, i + 1, put.to))
+            ++i; // it stays with its file
     }
     if (isWaiting)
         return false;
-    enterOriginals(step);
     OpenStep rest;
-    rest.drops = remove(step.drops, nullptr);
+    if (!isRefused) { // else what the step was made from stays as it was
+        enterOriginals(step);
+        rest.drops = remove(step.drops, nullptr);
+    }
     ticket.setOpenStep(rest);
     return true;
 }

@@ -8,9 +8,9 @@ namespace ZECore {
 // Carries out what a ticket has decided. Repeating is safe: an entry whose source is gone is done.
 struct StepWork
 {
-    // The renames, in order. On failure those before it are undone, and `failed` names the entry that could not be done.
+    // The renames, in order; on failure those before it are undone.
     // Where a name had to be changed because it was taken, the entry's `to` says the real one afterwards.
-    static JobStep::Failure rename(OpenStep &, int *failed = nullptr);
+    static JobStep::Failure rename(OpenStep &);
     static void enterOriginals(const OpenStep &);
     static QStringList remove(const QStringList &drops,
                               ILogInterface *); // what cannot be removed: it is logged and tried again every minute

@@ -103,9 +103,10 @@ TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
     struct Case
     {
         const char *name;
-        bool jobHasMoved, copyHasMoved;
+        bool jobHasMoved, copyHasMoved, nameIsHeld = false; // by an empty file, as on a share
     };
-    for (const Case &c : {Case{"decided", false, false}, Case{"half", true, false}, Case{"done", true, true}}) {
+    for (const Case &c :
+         {Case{"decided", false, false}, Case{"held", false, false, true}, Case{"half", true, false}, Case{"done", true, true}}) {
         SCOPED_TRACE(c.name);
         const IJT job = enter("in/a.pdf", "a");
         const IJT copy = job.createRelated();
@@ -128,6 +129,8 @@ TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
         claim.release();
         ASSERT_TRUE(!c.jobHasMoved || QFile::rename(from, to));
         ASSERT_TRUE(!c.copyHasMoved || QFile::rename(part, copyTo));
+        if (c.nameIsHeld)
+            write("out/" + QFileInfo(to).fileName(), {});
 
         restart();
         EXPECT_EQ(read(to), "a");
@@ -206,6 +209,21 @@ TEST_F(JobSteps, AnOriginalThatWasAwayWhenItsResultWentOnIsNoNewJob)
     restart();
     EXPECT_TRUE(list("in").isEmpty());
     EXPECT_EQ(list("out").size(), 1);
+}
+
+// A Mac keeps there what other file systems have no place for.
+TEST_F(JobSteps, ACopyTakesItsCompanionAlong)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    write("in/._" + QFileInfo(job.getActiveFileName()).fileName(), "fork");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep step(claim);
+    step.keepJob();
+    const QString copy = step.putNewJob(job.getActiveFileName(), path("out"), {}, JobStep::Take::Copy).getActiveFileName();
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    EXPECT_EQ(list("in").size(), 2);
+    EXPECT_EQ(list("out").size(), 2);
+    EXPECT_EQ(read(path("out/._" + QFileInfo(copy).fileName())), "fork");
 }
 
 // Somebody takes the result back to the first folder by hand, while the server is off.

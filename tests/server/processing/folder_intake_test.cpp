@@ -106,9 +106,11 @@ TEST_F(FolderIntake, NamesOfAnyKindArrive)
     start(maker, maker.folder("In", in()));
 
     EXPECT_TRUE(comesTrue([&] { return arrived().size() == names.size() + 4; })) << arrived().join(" | ").toStdString();
+    QSet<QByteArray> contents;
+    for (const QString &file : arrived())
+        contents.insert(contentOfFile(out() + '/' + file));
     for (const QString &name : names)
-        EXPECT_TRUE(QDir(out()).entryList(QDir::Files).indexOf(name) >= 0 || arrived().size() == names.size() + 4)
-            << name.toStdString();
+        EXPECT_TRUE(contents.contains(name.toUtf8())) << name.toStdString();
     EXPECT_EQ(contentOfFile(out() + "/folder job/inner/a.txt"), "inner");
     EXPECT_TRUE(QDir(in()).isEmpty());
 }
