@@ -275,12 +275,13 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
     question.buttons << tr("Proceed") << tr("Cancel");
     if (const auto answer = co_await GuiLib::ask(question); answer != 0)
         co_return false;
-    QStringList running; // names: ids change
+    const ZECore::Lease hold = m_dialog.hold(tr("exporting flow")); // no edit is made that would go with the old flow
+    QStringList running;                                            // names: ids change
     for (const FlowView *view : m_flows.flows())
         if (view->state() == "Running"_L1 || view->state() == "Starting"_L1)
             running << view->flowName();
     co_await m_flows.stopProcessing(true);
-    for (int i = 0; i < 200 && m_flows.isAnyFlowStopping(); ++i) // a minute; what still works then stays as it is
+    for (int i = 0; i < 200 && m_flows.isAnyFlowStopping() && !m_dialog.wasCancelled(); ++i) // what still works stays as it is
         co_await GuiLib::pause(300);
     const QString folder =
         EnvManager::applicationDataPath() + u"/backup/"_s + QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss"_s);
@@ -312,7 +313,7 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
 QFuture<bool> FlowExchange::renewOne(QString id, QString path)
 {
     const FlowView *view = m_flows.flow(id);
-    if (!view || view->isActive() || hasJobs(*view))
+    if (!view || view->isActive() || hasJobs(*view) || m_dialog.wasCancelled())
         co_return false;
     const auto exported = co_await exportOne(id, path);
     const auto packed = flowInPackage(path);

@@ -17,7 +17,7 @@ public:
     QFuture<void> chooseAndExport(QStringList ids);
     QFuture<void> exportFlows(QStringList ids, QString target); // a file for one flow, a folder for several
     QFuture<void> duplicateFlows(QStringList ids);
-    QFuture<void> deleteFlows(QStringList ids); // asks first; true when all are gone
+    QFuture<void> deleteFlows(QStringList ids); // asks first
     QFuture<void> lockFlows(QStringList ids);
     QFuture<void> unlockFlows(QStringList ids);
     QFuture<bool> backupFlowsAfterVersionChange(); // false: the user would rather end the program
