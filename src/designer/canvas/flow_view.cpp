@@ -153,7 +153,7 @@ ZECore::Lease FlowView::handOver()
     });
 }
 
-void FlowView::replaceFlow(FlowPtr flow)
+void FlowView::replaceFlow(FlowPtr flow, bool isNews)
 {
     if (const FlowPtr whole = repaired(flow))
         flow = whole;
@@ -161,15 +161,17 @@ void FlowView::replaceFlow(FlowPtr flow)
     m_selected = ofOneKind(*m_flow, m_selected);
     if (m_scene)
         m_scene->showFlow();
-    emit edited(m_flow, false);
+    emit edited(m_flow, isNews);
     emit flowChanged();
     announceFolders();
 }
 
+// A refused flow comes back as it went. Ours stays, and with it the time that makes it newer than the server's.
 const FlowValidator &FlowView::applySubmissionResult(const SubmitAnswer &answer)
 {
     m_validator = FlowValidator::fromXml(answer.resultXml);
-    const auto flow = answer.outputFlowXml.isEmpty() ? nullptr : Flow::openFromString(answer.outputFlowXml);
+    const bool isTaken = answer.resultXml.isEmpty() && !answer.outputFlowXml.isEmpty();
+    const auto flow = isTaken ? Flow::openFromString(answer.outputFlowXml) : nullptr;
     if (flow)
         replaceFlow(flow->freeze());
     if (!m_validator.objectIds.isEmpty())

@@ -56,7 +56,7 @@ public:
 
     // The server works on the flow: not editable until its answer is in.
     [[nodiscard]] ZECore::Lease handOver();
-    void replaceFlow(ZECore::FlowPtr flow); // no undo step
+    void replaceFlow(ZECore::FlowPtr flow, bool isNews = false); // no undo step; news: the server does not have it
     const FlowValidator &applySubmissionResult(const SubmitAnswer &answer);
     const FlowValidator &validator() const { return m_validator; }
 

@@ -55,13 +55,18 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
     const auto merged = co_await m_store.merge(fromServer);
     if (!merged)
         co_return false;
+    QMap<QString, ZECore::FlowPtr> unsaved; // the disk has not taken them yet
+    for (const QString &id : std::as_const(m_unsaved))
+        if (const FlowView *view = flow(id))
+            unsaved[id] = view->flow();
     QStringList shownIds;
     for (const FlowView *view : m_shown.flows())
         shownIds << view->flowId();
     m_shown.show({});
     m_flows.clear();
     for (const StoredFlow &stored : merged->flows)
-        add(stored);
+        add({stored.path, unsaved.value(stored.flow->getId(), stored.flow)});
+    saveAgain();
     QList<FlowView *> shown;
     for (const QString &id : std::as_const(shownIds))
         if (FlowView *view = flow(id))
@@ -133,9 +138,9 @@ QStringList FlowManager::unsavedFlows() const
 
 void FlowManager::saveAgain()
 {
-    for (const QString &id : std::as_const(m_unsaved))
+    for (const QString &id : QStringList(m_unsaved)) // what is quickly saved leaves the list meanwhile
         if (FlowView *view = flow(id))
-            save(view, view->flow(), false);
+            save(view, view->flow(), true);
 }
 
 QList<FlowView *> FlowManager::flows() const
@@ -392,7 +397,7 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
     }
     const std::shared_ptr<ZECore::Flow> restored = view->flow()->clone();
     restored->setFlowName(before);
-    view->replaceFlow(restored->freeze());
+    view->replaceFlow(restored->freeze(), true);
     tell(tr("Flow name rejected"),
          tr("The given flow name has been rejected by %1 service. Original name restored. See the log messages for more details.")
              .arg(ZECore::EnvManager::appName(2, 1)));
@@ -436,6 +441,7 @@ void FlowManager::forget(const QString &id)
         return;
     const bool hadPoints = found->second->hasSubmitPoints();
     m_store.remove(found->second->flowPath());
+    m_unsaved.removeAll(id);
     QList<FlowView *> shown = m_shown.flows();
     shown.removeAll(found->second.get());
     m_shown.show(shown);

@@ -105,6 +105,56 @@ TEST(FlowManager, TakesUpTheFlowsOfAServerThatCameBack)
     EXPECT_EQ(flows.designer.flow(), flows.designer.flow(u"A"_s)); // still on the canvas
 }
 
+TEST(FlowManager, EditsOutliveARefusalAndTheDesigner)
+{
+    for (const auto &[operation, title] :
+         {std::pair(u"SubmitFlow"_s, u"Flow activation failed"_s), std::pair(u"SubmitFlowName"_s, u"Flow name rejected"_s)}) {
+        StandIn server({twoFolders(u"Jobs"_s)});
+        {
+            Designer designer(server.port(), server.watchdogPort());
+            ASSERT_TRUE(designer.start());
+            FlowManager &flows = designer.core().workspace().flows;
+            FlowView &flow = *designer.flow(u"Jobs"_s);
+            edits::addElement(flow, u"Compress"_s, {400, 100});
+            server.refuse(operation, {}, {}, u"Folder is missing"_s);
+            if (operation == "SubmitFlow"_L1)
+                flows.startFlows({flow.flowId()});
+            else
+                flows.renameFlow(flow.flowId(), u"Other"_s);
+            QMessageBox *refusal = designer.message(title);
+            ASSERT_TRUE(refusal) << title.toStdString();
+            refusal->close();
+        }
+        server.heal();
+        Designer again(server.port(), server.watchdogPort());
+        ASSERT_TRUE(again.start());
+        EXPECT_EQ(again.flow(u"Jobs"_s)->flow()->getFlowObjects(u"Compress"_s).size(), 1) << title.toStdString();
+    }
+}
+
+TEST(FlowManager, KeepsEditsUntilTheDiskTakesThem)
+{
+    StandIn server({twoFolders(u"Jobs"_s), twoFolders(u"Deleted"_s)});
+    {
+        Designer designer(server.port(), server.watchdogPort());
+        ASSERT_TRUE(designer.start());
+        FlowManager &flows = designer.core().workspace().flows;
+        const QString folder = QFileInfo(designer.flow(u"Jobs"_s)->flowPath()).path(), away = folder + u".away"_s;
+        ASSERT_TRUE(QDir().rename(folder, away) && QFile::link(u"/proc"_s, folder)); // where nobody can write
+        for (const QString &name : {u"Jobs"_s, u"Deleted"_s})
+            edits::addElement(*designer.flow(name), u"Compress"_s, {400, 100});
+        EXPECT_TRUE(eventually([&] { return flows.unsavedFlows().size() == 2; }));
+        flows.forget(designer.flow(u"Deleted"_s)->flowId());
+        EXPECT_EQ(flows.unsavedFlows(), QStringList(u"Jobs"_s));
+        ASSERT_TRUE(QFile::remove(folder) && QDir().rename(away, folder));
+        flows.loadFlows({server.flow(designer.flow(u"Jobs"_s)->flowId())->toXmlString()}); // as after a restart of the server
+        EXPECT_TRUE(eventually([&] { return flows.unsavedFlows().isEmpty(); }));
+    }
+    Designer again(server.port(), server.watchdogPort());
+    ASSERT_TRUE(again.start());
+    EXPECT_EQ(again.flow(u"Jobs"_s)->flow()->getFlowObjects(u"Compress"_s).size(), 1);
+}
+
 TEST(FlowExchange, OnlyThePasswordOpensALock)
 {
     Exchange flows;
@@ -146,6 +196,8 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         ASSERT_TRUE(eventually(runs));
         const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
         flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+        ASSERT_TRUE(eventually([&] { return flows.server.timesAsked(u"ExportFlow"_s) > 0; }));
+        EXPECT_TRUE(flows.designer.core().workspace().dialog.isHeld()) << "an edit now would go with the old flow";
         ASSERT_TRUE(eventually([&] { return done.isFinished(); }, 20000));
         ASSERT_TRUE(flows.designer.flow(u"A"_s) && flows.designer.flow(u"B"_s));
         EXPECT_NE(flows.id(u"A"_s), before);
