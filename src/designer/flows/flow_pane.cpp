@@ -80,7 +80,10 @@ FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown
     connect(m_tree, &FlowTree::activated, this, [this] { runFirstOf({u"activateFlowsAction"_s, u"deactivateFlowsAction"_s}); });
     connect(m_tree, &FlowTree::groupChanged, this, &FlowPane::groupChanged);
     connect(&exchange, &FlowExchange::successorComes, m_tree, &FlowTree::awaitSuccessor);
-    connect(&exchange, &FlowExchange::deletionBegins, m_tree, &FlowTree::rememberSelectedGroups);
+    connect(&exchange, &FlowExchange::deletionBegins, this, [this] {
+        if (!isSearching())
+            m_tree->rememberSelectedGroups();
+    });
     connect(&exchange, &FlowExchange::flowsDeleted, m_tree, &FlowTree::removeRememberedGroups);
     connect(&flows, &FlowManager::flowAdded, this, [this](const FlowView *flow) { m_tree->addFlow(flow->flowId()); });
     connect(&flows, &FlowManager::flowRemoved, m_tree, &FlowTree::removeFlow);
@@ -248,11 +251,6 @@ void FlowPane::editName(const QString &id)
 void FlowPane::markSelectedFlows(const QString &marker)
 {
     m_tree->markSelection(marker);
-}
-
-void FlowPane::addGroup()
-{
-    m_tree->addGroup();
 }
 
 QMenu *FlowPane::makeMarkerMenu(QWidget *parent)

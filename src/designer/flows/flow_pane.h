@@ -36,7 +36,6 @@ public:
     void markSelectedFlows(const QString &marker);
     void setCreateAction(QAction *createFlow);
     void load(); // the stored arrangement
-    void addGroup();
     QMenu *makeMarkerMenu(QWidget *parent);
     std::unique_ptr<GuiLib::PropertyCollection> groupProperties(); // of the one group selected, or null
 

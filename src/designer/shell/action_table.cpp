@@ -42,7 +42,7 @@ bool canRedo(const Situation &now)
 }
 bool canCopy(const Situation &now)
 {
-    return now.isEditable() && now.canvasFocused && now.anyIsElement;
+    return now.isEditable() && now.canvasFocused && now.areElements;
 }
 bool canPaste(const Situation &now)
 {
@@ -58,7 +58,7 @@ bool canSelectAll(const Situation &now)
 }
 bool canAlign(const Situation &now)
 {
-    return now.isEditable() && now.selected > 1 && now.firstIsElement;
+    return now.isEditable() && now.selected > 1 && now.areElements;
 }
 bool canHold(const Situation &now)
 {
@@ -108,7 +108,7 @@ bool canUnlockFlows(const Situation &now)
 }
 bool canMarkFlows(const Situation &now)
 {
-    return !now.flows.isEmpty();
+    return !now.flows.isEmpty() && !now.searchesFlows;
 }
 bool canSwitchFlows(const Situation &now)
 {

@@ -6,6 +6,7 @@
 #include "designer/canvas/flow_picture.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/elements/elements_pane.h"
+#include "designer/elements/new_objects.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/message_pane.h"
@@ -129,7 +130,7 @@ void Commands::selectAll()
 {
     QStringList ids;
     for (const ZECore::FlowObject &object : flow()->flow()->getFlowObjects())
-        if (object.getProperty(u"Class"_s) == "object"_L1)
+        if (isElement(object))
             ids << object.getId();
     flow()->select(ids);
 }
@@ -210,8 +211,10 @@ QFuture<void> Commands::restartServer(bool movesData)
     if (restarted != true)
         GuiLib::tell(question.title, tr("%1 has not been restarted. The new settings wait for its next start.").arg(server));
     const auto flows = co_await m_workspace.connection.getAllFlows(); // their paths may have changed
-    if (flows)
+    if (flows) {
         co_await m_workspace.flows.loadFlows(*flows);
+        m_window.flowPane().load();
+    }
     if (m_window.usersPane().isVisible())
         co_await m_window.usersPane().load();
     if (wasProcessing)

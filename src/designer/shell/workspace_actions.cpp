@@ -3,6 +3,7 @@
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
+#include "designer/elements/new_objects.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/message_pane.h"
@@ -283,13 +284,9 @@ Situation WorkspaceActions::situation() const
     if (!now.view)
         return now;
     const QStringList selection = now.view->selectedIds();
-    const auto isElement = [&now](const QString &id) {
-        return now.view->flow()->getFlowObject(id).getProperty(u"Class"_s) == "object"_L1;
-    };
     const ZECore::FlowObject first = now.view->flow()->getFlowObject(selection.value(0));
     now.selected = selection.size();
-    now.firstIsElement = !selection.isEmpty() && isElement(selection.first());
-    now.anyIsElement = std::ranges::any_of(selection, isElement);
+    now.areElements = isElement(first);
     now.canHold = selection.size() == 1 && now.view->canHold(selection.first());
     now.canRetry = now.canRetry || (now.canvasOpen && selection.size() == 1 && first.getType() == "ProblemFilesFolder"_L1 &&
                                     hasJobsToRetry(first));

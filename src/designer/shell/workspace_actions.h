@@ -19,7 +19,7 @@ struct Situation // worked out once for all commands
 
     const FlowView *view = nullptr; // the only flow shown
     qsizetype selected = 0;         // elements or connections
-    bool firstIsElement = false, anyIsElement = false, canHold = false, canRetry = false, canPaste = false;
+    bool areElements = false, canHold = false, canRetry = false, canPaste = false;
     bool scrolls = false, isTile = false;
 
     QList<const FlowView *> flows; // selected in the flows pane

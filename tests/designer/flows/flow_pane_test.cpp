@@ -237,6 +237,8 @@ TEST(FlowPane, TheHeaderSortsAndGivesTheOwnOrderBack)
 TEST(FlowPane, FindsFlowsAndLeadsToThem)
 {
     Flows flows;
+    flows.group(u"Customers"_s, {});
+    flows.click(u"Customers"_s);
     auto *search = flows.pane().findChild<QLineEdit *>();
     auto *results = flows.pane().findChild<QListWidget *>();
     search->setFocus();
@@ -244,7 +246,17 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     ASSERT_TRUE(eventually([&] { return results->isVisible() && results->count() == 1; }));
     QTest::mouseClick(results->viewport(), Qt::LeftButton, {}, results->visualItemRect(results->item(0)).center());
     EXPECT_EQ(flows.shown(), QStringList(u"B"_s));
-    EXPECT_FALSE(flows.designer.isEnabled(u"createFlowAction"_s));
+    for (const QString &action : {u"createFlowAction"_s, u"markerMenu"_s})
+        EXPECT_FALSE(flows.designer.isEnabled(action)) << action.toStdString();
     search->clear();
     EXPECT_TRUE(eventually([&] { return flows.tree().isVisible() && flows.row(u"B"_s)->isSelected(); }));
+
+    flows.click(u"Customers"_s);
+    QTest::keyClicks(search, u"c"_s);
+    ASSERT_TRUE(eventually([&] { return results->isVisible() && results->count() == 1; }));
+    results->setCurrentRow(0);
+    flows.designer.choose(u"deleteFlowsAction"_s);
+    flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
+    EXPECT_TRUE(eventually([&] { return !flows.row(u"C"_s); }));
+    EXPECT_TRUE(flows.row(u"Customers"_s)) << "selected behind the results";
 }
