@@ -98,6 +98,7 @@ RequestCollector::RequestCollector(OstrelConnection &connection, ServerOperation
 
 RequestCollector::~RequestCollector()
 {
+    m_connection.abort(); // the thread may wait for an answer that never comes
     shutDown();
 }
 

@@ -93,7 +93,7 @@ void SoapCaller::work(const std::stop_token &stop)
         quint16 port;
         {
             std::unique_lock lock(m_mutex);
-            if (!m_changed.wait(lock, stop, [this] { return !m_waiting.empty(); }))
+            if (!m_changed.wait(lock, stop, [this] { return !m_waiting.empty(); }) || stop.stop_requested())
                 return;
             call = std::move(m_waiting.front());
             m_waiting.pop_front();

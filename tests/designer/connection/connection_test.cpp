@@ -1,4 +1,4 @@
-#include "designer/connection/ostrel_connection.h"
+#include "designer/connection/request_collector.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/connection/watchdog_connection.h"
 #include "designer/eventually.h"
@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QElapsedTimer>
 #include <QPushButton>
 #include <QTest>
 
@@ -63,6 +64,21 @@ TEST(Connection, ASilentOrMissingServerEndsWithTheConnection)
     server.stopListening();
     OstrelConnection nobody(QStringLiteral("Nevaro"), {}, server.port());
     EXPECT_FALSE(answerOf(nobody.getServerStatus()));
+}
+
+TEST(Connection, RequestsEndWithASilentServer)
+{
+    StandIn server;
+    server.swallow(QStringLiteral("SendDesignerRequest"));
+    OstrelConnection connection(QStringLiteral("Nevaro"), {}, server.port());
+    ServerOperationDialog dialog(connection);
+    auto requests = std::make_unique<RequestCollector>(connection, dialog);
+    requests->saveMessage(QStringLiteral("lost"), {});
+    ASSERT_TRUE(eventually([&] { return server.timesAsked(QStringLiteral("SendDesignerRequest")) == 1; }));
+    QElapsedTimer time;
+    time.start();
+    requests.reset();
+    EXPECT_LT(time.elapsed(), 5000);
 }
 
 TEST(Connection, WatchdogAnswersItsOrders)
