@@ -137,7 +137,7 @@ FilesView::FilesView(RequestCollector &requests, OstrelConnection &connection, Q
     m_jobsDue->setSingleShot(true);
     m_jobsDue->setInterval(500);
     connect(m_jobsDue, &QTimer::timeout, this, &FilesView::askForJobs);
-    connect(&m_watcher, &QFileSystemWatcher::directoryChanged, this, &FilesView::load);
+    connect(&m_watcher, &GuiLib::FolderWatch::folderChanged, this, &FilesView::load);
     connect(m_tree, &QTreeWidget::itemExpanded, this,
             [this](const QTreeWidgetItem *item) { load(item->data(0, Path).toString()); });
     connect(m_tree, &QTreeWidget::itemCollapsed, this, &FilesView::watch);
@@ -215,6 +215,8 @@ QFuture<void> FilesView::load(QString folder)
     QList<QTreeWidgetItem *> added;
     for (const QFileInfo &file : *files) {
         QTreeWidgetItem *row = gone.take(file.filePath());
+        if (row && row->data(Modified, SortKey) == file.lastModified() && row->data(Size, SortKey) == file.size())
+            continue;
         if (!row)
             added << (row = new Row);
         fill(*row, file);

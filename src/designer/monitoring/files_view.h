@@ -2,8 +2,8 @@
 
 #include "designer/canvas/flow_view.h"
 #include "designer/connection/request_collector.h"
+#include "designer/monitoring/folder_watch.h"
 
-#include <QFileSystemWatcher>
 #include <QTreeWidget>
 
 class QTimer;
@@ -50,7 +50,7 @@ private:
     OstrelConnection &m_connection;
     Tree *m_tree;
     GuiLib::PaneFrame *m_frame;
-    QFileSystemWatcher m_watcher;
+    GuiLib::FolderWatch m_watcher;
     QTimer *m_jobsDue;
     QList<BackingFolderInfo> m_folders;
     QMap<QString, ZECore::JobInfoRecord> m_jobs; // by path; what the server has told

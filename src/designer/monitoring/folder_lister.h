@@ -2,9 +2,12 @@
 
 #include <QFileInfo>
 #include <QFuture>
+#include <QSet>
 
 namespace GuiLib {
 
-QFuture<QList<QFileInfo>> filesIn(const QString &folder); // folders first, by name; read in Qt's pool
+// Read in Qt's pool, in no order.
+QFuture<QList<QFileInfo>> filesIn(const QString &folder); // and folders
+QFuture<QSet<QString>> foldersIn(const QString &folder);  // their names; hidden ones, too
 
 } // namespace GuiLib

@@ -1,12 +1,13 @@
 #pragma once
 
-#include <QTreeView>
+#include "designer/monitoring/folder_watch.h"
 
-class QFileSystemModel;
+#include <QFuture>
+#include <QTreeWidget>
 
 namespace Pictora {
 
-class FoldersExplorer : public QTreeView // the folders of the machine
+class FoldersExplorer : public QTreeWidget // the folders of the machine, read when they are opened
 {
     Q_OBJECT
 
@@ -22,7 +23,9 @@ protected:
     void showEvent(QShowEvent *event) override;
 
 private:
-    QFileSystemModel *m_folders;
+    QFuture<void> load(QString folder);
+
+    GuiLib::FolderWatch m_watch;
 };
 
 } // namespace Pictora

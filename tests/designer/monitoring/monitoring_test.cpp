@@ -3,12 +3,14 @@
 #include "designer/eventually.h"
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/files_view.h"
+#include "designer/monitoring/folders_explorer.h"
 #include "designer/monitoring/users_file.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QElapsedTimer>
 #include <QTemporaryDir>
 
@@ -71,6 +73,25 @@ TEST(Files, JobsAppearInTheFoldersOfTheElements)
     time.start();
     EXPECT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() > 5000; }));
     EXPECT_LT(time.elapsed(), 4000);
+}
+
+TEST(Folders, ComeAndGoAsOnTheDisk)
+{
+    QTemporaryDir place;
+    const QDir disk(place.path());
+    ASSERT_TRUE(disk.mkdir(u"b"_s) && disk.mkdir(u".hidden"_s));
+    FoldersExplorer folders;
+    folders.show();
+    folders.selectPath(place.path());
+    const auto names = [&] {
+        QStringList names;
+        for (int i = 0; i < folders.currentItem()->childCount(); ++i)
+            names << folders.currentItem()->child(i)->text(0);
+        return names;
+    };
+    EXPECT_TRUE(eventually([&] { return names() == QStringList(u"b"_s); }));
+    ASSERT_TRUE(disk.mkdir(u"c"_s) && disk.mkdir(u"a"_s) && disk.rmdir(u"b"_s));
+    EXPECT_TRUE(eventually([&] { return names() == QStringList{u"a"_s, u"c"_s}; }));
 }
 
 TEST(Users, AreWrittenAndReadWithTheirPasswords)
