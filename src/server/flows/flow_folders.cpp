@@ -1,6 +1,5 @@
 #include "server/flows/flow_folders.h"
 
-#include "corekit/files/file_handler.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_message.h"
 #include "corekit/text/name_text.h"
@@ -381,10 +380,10 @@ bool undoRenames(Flow &flow)
 }
 
 // Each leaves its place in one step: a kill while files are deleted leaves nothing there that would hinder a new flow.
-void removeFoldersOfFlow(const QStringList &folders)
+void removeFoldersOfFlow(const QStringList &folders, FileAutoCleaner &cleaner)
 {
     const QString aside = FileHandler::createTempFolderForFile("Removed");
-    const FileAutoCleaner cleaner(aside);
+    cleaner.add(aside);
     int number = 0;
     const auto putAside = [&](const QString &folder) {
         const QString target = aside + '/' + QString::number(++number);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "server/flows/finding.h"
 
@@ -64,6 +65,7 @@ QList<Finding> findUnreachableFolders(const ZECore::Flow &);
 // Puts back folders whose renaming a kill cut short, and removes the note of it. False: nothing was noted.
 bool undoRenames(ZECore::Flow &);
 
-// Removes the folders of a flow that is gone. What can't be removed now is marked: it counts as absent, and goes when it can.
-void removeFoldersOfFlow(const QStringList &folders);
+// Takes the folders of a flow that is gone out of their place; their files go with the cleaner. What can't be removed now is
+// marked: it counts as absent, and goes when it can.
+void removeFoldersOfFlow(const QStringList &folders, ZECore::FileAutoCleaner &);
 bool isMarkedForDeletion(const QString &folder);

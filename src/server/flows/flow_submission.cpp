@@ -231,6 +231,7 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 
 bool FlowSubmission::removeFlow(const QString &id)
 {
+    FileAutoCleaner files; // many may take a while: they go when the lock is open again
     std::lock_guard lock(changes_);
     const FlowPtr flow = flows_.getFlow(id);
     const Lease reservation = flows_.reserve(id);
@@ -242,7 +243,7 @@ bool FlowSubmission::removeFlow(const QString &id)
         return false;
     }
     flows_.forget(id);
-    removeFoldersOfFlow({flow->getFlowBaseFolder(values->backing), flow->getFlowBaseFolder(values->problemFiles)});
+    removeFoldersOfFlow({flow->getFlowBaseFolder(values->backing), flow->getFlowBaseFolder(values->problemFiles)}, files);
     return true;
 }
 
