@@ -1,5 +1,6 @@
 #include "server/requests/request.h"
 
+#include "corekit/log/log_message.h"
 #include "server/requests/flow_requests.h"
 #include "server/requests/job_requests.h"
 
@@ -89,14 +90,26 @@ bool ServerRequest::execute(ServerParts &server)
 
 bool ServerRequest::work(ServerParts &server)
 {
-    const Outcome outcome = kind_.work(*this, server);
+    const Outcome outcome = carryOut(server);
     if (outcome == Outcome::NotYet)
         isWaiting_ = true;
+    else if (outcome == Outcome::Failed)
+        return end(State::Failed, kind_.failed);
     else if (outcome == Outcome::Refused && kind_.type == RequestType::Group)
         end(State::Aborted, kind_.aborted);
     else
         end(State::Finished, kind_.done);
     return outcome != Outcome::Refused;
+}
+
+Outcome ServerRequest::carryOut(ServerParts &server)
+{
+    try {
+        return kind_.work(*this, server);
+    } catch (const std::exception &error) { // out of memory for example: this request fails, the server goes on
+        log_assert(QString::fromLocal8Bit(error.what()), "ServerRequest::carryOut");
+        return Outcome::Failed;
+    }
 }
 
 Outcome ServerRequest::executeMembers(ServerParts &server)

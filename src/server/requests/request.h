@@ -9,8 +9,8 @@
 
 struct ServerParts;
 
-// How the work of a request ended. Refused: done, but what waits for it must not go on. NotYet: ask again.
-enum class Outcome { Done, Refused, NotYet };
+// How the work of a request ended. Refused: done, but what waits for it must not go on. NotYet: ask again. Failed: cut short.
+enum class Outcome { Done, Refused, NotYet, Failed };
 
 // One request of a list: what to do, how far it is, what came out. Any thread may look at it while another one carries it out.
 class ServerRequest
@@ -40,6 +40,7 @@ private:
     struct Kind;
     static const Kind &kindOf(int type);
     bool work(ServerParts &);
+    Outcome carryOut(ServerParts &);
     bool end(State, const char *text);
     bool isAtWork() const;
 

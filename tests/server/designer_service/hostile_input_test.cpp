@@ -1,9 +1,7 @@
 #include "server/designer_service/designer_service.h"
 #include "server/exchange/flow_export.h"
-#include "server/exchange/flow_import.h"
-#include "server/processing/flow_schedule.h"
 #include "server/support/flow_maker.h"
-#include "server/support/submission_parts.h"
+#include "server/support/idle_server.h"
 
 #include <gtest/gtest.h>
 
@@ -82,7 +80,7 @@ QByteArray usualFlow()
     return maker.flow().toXmlString().toUtf8();
 }
 
-class HostileInput : public testing::Test, protected SubmissionParts
+class HostileInput : public testing::Test, protected IdleServer
 {
 protected:
     void TearDown() override
@@ -105,7 +103,6 @@ TEST_F(HostileInput, SpoiledFlowsAndPackagesAreRefusedOrHarmless)
     const QString package = place.path() + "/flow.sflow";
     ASSERT_TRUE(FlowExport::exportFlow(flows.getFlow("1"), package, tools));
     const QByteArray good = FileHandler::readFile(package).value_or(QByteArray());
-    FlowImport importer(submission, tools, settings);
     for (int i = 0; i < rounds(); ++i) {
         submission.submitFlow(QString::fromUtf8(mutate(flowXml)), i % 2);
         QFile file(package);
@@ -122,25 +119,6 @@ TEST_F(HostileInput, SpoiledCallsDisturbNobody)
     ASSERT_TRUE(
         settings.submit("<UserPreferences><Group><UserPreference QSettingsKey=\"InternalCommunication/DesignerPassword\">secret"
                         "</UserPreference></Group></UserPreferences>"));
-    TaskSlots slots_(settings);
-    ExecutionGroupCounter groups;
-    RecycleBins recycleBins;
-    FlowProcessor processor(queue, tools, slots_, groups, recycleBins, settings);
-    Dispatcher dispatcher(queue, tools, slots_, groups, settings);
-    FlowSchedule schedule(flows, processor, queue, dispatcher, settings);
-    FlowImport importer(submission, tools, settings);
-    ServerParts parts{settings,
-                      tools,
-                      questions,
-                      flows,
-                      submission,
-                      importer,
-                      schedule,
-                      processor,
-                      [] { return "Server is Running"; },
-                      [] { return true; },
-                      [] {},
-                      [] {}};
     DesignerService service(parts);
     ASSERT_TRUE(service.start(0));
 

@@ -1,0 +1,53 @@
+#include "server/requests/request_manager.h"
+
+#include "corekit/wait_for.h"
+#include "corekit/xml/xml_node.h"
+#include "server/support/flow_maker.h"
+#include "server/support/idle_server.h"
+#include "server/support/named_plugin.h"
+
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+using namespace ZECore;
+
+namespace {
+
+// An element that somebody else has made.
+class Throwing : public NamedPlugin
+{
+public:
+    Throwing() : NamedPlugin("Throwing") {}
+    QStringList getData(const QString &, ILogInterface &, const QString &) override { throw std::runtime_error("no memory"); }
+};
+
+} // namespace
+
+TEST(RequestManager, ARequestThatThrowsFailsAndTheNextOneIsCarriedOut)
+{
+    IdleServer server;
+    server.tools.addPlugin("Throwing", std::make_shared<Throwing>());
+    FlowMaker maker("1", "Jobs");
+    maker.flow().createFromXml(
+        "<Object Class=\"object\"><Fields><Type Editor=\"hide\">Throwing</Type><Colour Editor=\"askplugin\" "
+        "Subtype=\"askplugin\" Validation=\"Standard\">red</Colour></Fields></Object>");
+    XmlNode list{.name = "RequestList"};
+    XmlNode &submit = list.add("Request").setAttribute("Type", "51").setAttribute("Id", "1");
+    submit.add("Data").add("FlowXml", maker.flow().toXmlString());
+    submit.add("Request").setAttribute("Type", "50").setAttribute("Id", "2");
+    list.add("Request").setAttribute("Type", "54").setAttribute("Id", "3");
+
+    RequestManager requests(server.parts);
+    requests.parseRequestList(list.toXml());
+    const auto statesOf = [&] {
+        QStringList states;
+        const auto status = XmlNode::parse(requests.getStatusList({1, 3}).toUtf8());
+        for (const XmlNode &request : status->children)
+            if (const XmlNode *state = request.child("Status"))
+                states.append(state->attribute("State"));
+        return states.join(' ');
+    };
+    EXPECT_TRUE(waitFor([&] { return statesOf() == "5 4"; })) << statesOf().toStdString();
+    EXPECT_FALSE(server.flows.getFlow("1"));
+}

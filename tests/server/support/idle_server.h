@@ -1,0 +1,30 @@
+#pragma once
+
+#include "server/exchange/flow_import.h"
+#include "server/processing/flow_schedule.h"
+#include "server/requests/server_parts.h"
+#include "server/support/submission_parts.h"
+
+// What answers calls and requests, in an installation that was never started.
+struct IdleServer : SubmissionParts
+{
+    TaskSlots taskSlots{settings};
+    ExecutionGroupCounter groups;
+    RecycleBins recycleBins;
+    FlowProcessor processor{queue, tools, taskSlots, groups, recycleBins, settings};
+    Dispatcher dispatcher{queue, tools, taskSlots, groups, settings};
+    FlowSchedule schedule{flows, processor, queue, dispatcher, settings};
+    FlowImport importer{submission, tools, settings};
+    ServerParts parts{settings,
+                      tools,
+                      questions,
+                      flows,
+                      submission,
+                      importer,
+                      schedule,
+                      processor,
+                      [] { return "Server is Running"; },
+                      [] { return true; },
+                      [] {},
+                      [] {}};
+};
