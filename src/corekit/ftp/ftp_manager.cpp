@@ -401,13 +401,16 @@ bool FtpManager::listDir(const QString &folder, QList<FtpItem> &items)
     return isSafePath(folder) ? d->list(d->resolved(folder), items) : d->refuse(QStringLiteral("The path holds a line break"));
 }
 
-bool FtpManager::isDirExists(const QString &path)
+bool FtpManager::isDirExists(const QString &path, bool *failed)
 {
     if (!isSafePath(path))
         return d->refuse(QStringLiteral("The path holds a line break"));
     // Into the folder and back again: every server can do that.
     const QByteArray home = commandPath(requestAbsoluteRemotePath());
-    return d->command({"CWD " + commandPath(d->resolved(path)), "CWD " + home});
+    const bool isThere = d->command({"CWD " + commandPath(d->resolved(path)), "CWD " + home});
+    if (failed)
+        *failed = !isThere && !d->lastReply.startsWith('5');
+    return isThere;
 }
 
 bool FtpManager::isFileExists(const QString &path, bool *failed)

@@ -16,7 +16,7 @@ struct FtpItem
 {
     bool isDir = false;
     QString name;
-    qint64 size = -1;
+    qint64 size = -1; // -1: not told
     QDateTime modified;
 };
 
@@ -44,7 +44,7 @@ public:
     QString requestAbsoluteRemotePath(); // the folder after login, from the server's root: "//home/anna"
     bool cd(const QString &path);
     [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &); // empty: the current folder; "." and ".." never listed
-    bool isDirExists(const QString &path);
+    bool isDirExists(const QString &path, bool *failed = nullptr);       // failed: the server has not said
     bool isFileExists(const QString &path, bool *failed = nullptr);
     // Makes the folder and those above it. With removeExisting one that is there is emptied first.
     [[nodiscard]] bool checkAndMakeDir(const QString &path, bool removeExisting = false, bool *existed = nullptr,

@@ -89,7 +89,7 @@ bool FtpUpload::reserve(const QString &name)
 std::optional<bool> FtpUpload::exists()
 {
     bool failed = false;
-    const bool found = isFolder_ ? server_.isDirExists(place()) : server_.isFileExists(place(), &failed);
+    const bool found = isFolder_ ? server_.isDirExists(place(), &failed) : server_.isFileExists(place(), &failed);
     return failed || server_.isAborted() ? std::nullopt : std::optional(found);
 }
 

@@ -12,6 +12,7 @@ import time
 
 ROOT = os.fsencode(sys.argv[1])
 OLD = "old" in sys.argv[2:]
+BROKEN_OFF = set()
 
 
 class Session(socketserver.StreamRequestHandler):
@@ -63,6 +64,9 @@ class Session(socketserver.StreamRequestHandler):
         self.reply('257 "%s"' % self.folder.decode("latin-1"))
 
     def do_CWD(self, path):
+        if path.endswith(b"breaks off") and path not in BROKEN_OFF:  # the first time
+            BROKEN_OFF.add(path)
+            return self.connection.shutdown(socket.SHUT_RDWR)
         os.listdir(self.disk(path))
         self.folder = self.place(path)
         self.reply("250 there")
@@ -124,8 +128,11 @@ class Session(socketserver.StreamRequestHandler):
     def do_LIST(self, path):
         lines = [b"total 1"]
         for name, status in self.entries(path):
-            kind = b"d" if os.path.isdir(os.path.join(self.disk(path), name)) else b"-"
+            place = os.path.join(self.disk(path), name)
+            kind = b"d" if os.path.isdir(place) else b"-"
             when = time.strftime("%b %d %H:%M", time.localtime(status.st_mtime)).encode()
+            if os.path.islink(place):
+                kind, status, name = b"l", os.lstat(place), name + b" -> " + os.readlink(place)
             lines.append(b"%srwxr-xr-x 1 anna press %d %s %s" % (kind, status.st_size, when, name))
         self.send(b"\r\n".join(lines) + b"\r\n")
 

@@ -132,15 +132,18 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     addFlow("Versions", "FTPSend", ftp({{"FTPDirectory", "/new/in"}, {"DuplicateLogic", "Add version number"}}), Behind::Folders);
     addFlow("Root", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Overwrite"}}));
     addFlow("Refused", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Fail"}}), Behind::Folders);
+    addFlow("Shaky", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Fail"}}), Behind::Folders);
     addFlow("Locked", "FTPSend", ftp({{"FTPPassword", "not-the-pass-word"}}));
     write(remote_.path() + "/home/anna/new/in/a.pdf", "theirs");
     write(remote_.path() + "/top/b.pdf", "old");
     write(remote_.path() + "/top/c.pdf", "theirs");
+    write(remote_.path() + "/top/breaks off/theirs.pdf", "theirs");
     write(in("Versions") + "/a.pdf", "ours");
     write(in("Versions") + u"/Prüfung/sub/é.txt"_qs, "deep");
     QDir().mkpath(in("Versions") + u"/Prüfung/empty"_qs);
     write(in("Root") + "/b.pdf", "new");
     write(in("Refused") + "/c.pdf", "ours");
+    write(in("Shaky") + "/breaks off/ours.pdf", "ours");
     write(in("Locked") + "/d.pdf", "stays");
     start();
 
@@ -159,6 +162,8 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
         << "without a connection the job ends at the sender";
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/c.pdf"); }));
     EXPECT_EQ(read(remote_.path() + "/top/c.pdf"), "theirs");
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Shaky") + "/Failed/breaks off/ours.pdf"); }));
+    EXPECT_EQ(read(remote_.path() + "/top/breaks off/theirs.pdf"), "theirs") << "no answer is no leave to replace";
     EXPECT_TRUE(waitFor([&] { return server_.logHolds("Can't login to the FTP server"); }));
     EXPECT_TRUE(server_.stop());
     EXPECT_EQ(FileHandler::getFileList(in("Locked")).size(), 1) << "what could not be sent waits in its place";
