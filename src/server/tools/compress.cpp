@@ -17,9 +17,9 @@ JobResult Compress::executeJobImpl(JobRun &run)
     const QString password =
         element.getFieldAsBool(QStringLiteral("UsePassword")) ? element.getFieldAsString(QStringLiteral("Password")) : QString();
     const int level = element.getFieldAsBool(QStringLiteral("CompressionLevel")) ? -1 : 0;
-    const QString archive = run.workFolder() + u'/' + name + QStringLiteral(".zip");
+    const QString archive = run.workFolder() + QStringLiteral("/packed.zip"); // the job's name may be as long as a name can be
     LogMessage record{LogType::Info, QStringLiteral("Job was compressed")};
-    record.file = QFileInfo(archive).fileName();
+    record.file = name + QStringLiteral(".zip");
     if (!ZipHelper::compressItem(run.jobPath(), archive, password, level, JobName::fileNameWithoutPrefix(name))) {
         record.type = LogType::Error;
         record.text = QStringLiteral("Job can't be compressed: internal library error");
@@ -32,5 +32,6 @@ JobResult Compress::executeJobImpl(JobRun &run)
     result.inputPath = run.jobPath();
     result.element = element;
     result.dataPaths << archive;
+    result.dataNames << record.file;
     return deliver(run, result);
 }

@@ -8,6 +8,7 @@
 #include <QFileInfo>
 #include <QUrl>
 
+#include <libxml/SAX2.h>
 #include <libxml/parser.h>
 #include <libxml/xmlerror.h>
 #include <libxslt/security.h>
@@ -26,7 +27,8 @@ using Stylesheet = std::unique_ptr<xsltStylesheet, decltype(&xsltFreeStylesheet)
 using Context = std::unique_ptr<xsltTransformContext, decltype(&xsltFreeTransformContext)>;
 using Rights = std::unique_ptr<xsltSecurityPrefs, decltype(&xsltFreeSecurityPrefs)>;
 
-constexpr int parseOptions = XML_PARSE_DTDLOAD | XML_PARSE_DTDATTR | XML_PARSE_NOENT | XML_PARSE_NONET | XML_PARSE_NOCDATA;
+constexpr int parseOptions =
+    XML_PARSE_DTDLOAD | XML_PARSE_DTDATTR | XML_PARSE_NOENT | XML_PARSE_NONET | XML_PARSE_NOCDATA | XML_PARSE_HUGE;
 
 // Set while this thread transforms: the folder whose files may be read. Other users of the library are not concerned.
 thread_local QString readableFolder;
@@ -86,16 +88,21 @@ public:
     ~Guard() { readableFolder.clear(); }
 };
 
-// The file itself is read here; the loader is asked only for what it refers to. Large texts, such as pictures inside a job, are
-// for documents that define no entities: these can't grow.
+// Large texts, such as pictures inside a job, are for documents that define no entities: these can't grow.
+void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId, const xmlChar *address)
+{
+    static_cast<xmlParserCtxtPtr>(parser)->options &= ~XML_PARSE_HUGE;
+    xmlSAX2InternalSubset(parser, name, publicId, address);
+}
+
+// The file itself is read here; the loader is asked only for what it refers to.
 Document readDocument(const QString &path)
 {
-    const QByteArray text = FileHandler::readFile(path).value_or(QByteArray());
-    const bool mayGrow = text.contains("<!DOCTYPE") || text.contains('\0');
-    const QByteArray address = QUrl::fromLocalFile(path).toEncoded();
-    return Document(
-        xmlReadMemory(text.constData(), int(text.size()), address, nullptr, parseOptions | (mayGrow ? 0 : XML_PARSE_HUGE)),
-        xmlFreeDoc);
+    const QByteArray text = FileHandler::readFile(path).value_or(QByteArray()), address = QUrl::fromLocalFile(path).toEncoded();
+    const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
+    parser->sax->internalSubset = beginDefinitions;
+    return Document(xmlCtxtReadMemory(parser.get(), text.constData(), int(text.size()), address, nullptr, parseOptions),
+                    xmlFreeDoc);
 }
 
 // By its handle: the library takes a name for an address, and "a%20b" for "a b".
@@ -145,7 +152,7 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
     const QString stylesheet = element.getFieldAsString(QStringLiteral("XSLTStylesheet"), &run.ticket(), &run.log());
     const QString type = element.getFieldAsString(QStringLiteral("FileType"), &run.ticket(), &run.log());
     const QFileInfo job(run.jobPath());
-    const QString output = run.workFolder() + u'/' + (type.isEmpty() ? job.fileName() : job.completeBaseName() + u'.' + type);
+    const QString output = run.workFolder() + QStringLiteral("/result");
     const auto failure = QFileInfo(stylesheet).isFile()
                              ? transform(run.jobPath(), stylesheet, output)
                              : Failure{QStringLiteral("XSLT stylesheet '%1' does not exist"), stylesheet};
@@ -159,5 +166,6 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
     result.inputPath = run.jobPath();
     result.element = element;
     result.dataPaths << output;
+    result.dataNames << (type.isEmpty() ? job.fileName() : job.completeBaseName() + u'.' + type);
     return deliver(run, result);
 }

@@ -94,11 +94,13 @@ TEST_F(ToolFlows, EachToolHandsItsResultOn)
     addTool("ArchiveHierarchy", {});
     addTool("RecycleBin", {{"SaveNrOfJobs", "1"}, {"SaveHoursOfJobs", "0"}});
 
-    write(server_.root() + "/my style%20/s.xsl", R"xml(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+    write(server_.root() + "/my style%20/s.xsl",
+          R"xml(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
 <xsl:output method="text"/><xsl:template match="/"><xsl:value-of select="/job/@client"/>|<xsl:value-of
 select="document(string(/job/@prices))"/></xsl:template></xsl:stylesheet>)xml");
     write(server_.root() + "/my style%20/prices.xml", "<price>7</price>");
     write(in_("Compress") + "/a.txt", "packed");
+    write(in_("Compress") + '/' + QString(251, 'n') + ".txt", "packed, too");
     write(server_.root() + "/pack/outer/inner/b.txt", "unpacked");
     write(server_.root() + "/pack/outer/inner/c.txt", "too");
     ASSERT_TRUE(ZipHelper::compressItem(server_.root() + "/pack/outer", in_("Uncompress") + "/b.zip"));
@@ -108,6 +110,10 @@ select="document(string(/job/@prices))"/></xsl:template></xsl:stylesheet>)xml");
     write(in_("XSLTTransform") + "/evil.xml", "<job client=\"Acme\" prices=\"/etc/fonts/fonts.conf\"/>");
     write(in_("XSLTTransform") + "/xxe.xml",
           "<!DOCTYPE job [<!ENTITY x SYSTEM \"/etc/fonts/fonts.conf\">]><job client=\"&x;\" prices=\"prices.xml\">&x;</job>");
+    write(in_("XSLTTransform") + "/bomb.xml", // "<!" is hidden by the encoding
+          "<?xml version=\"1.0\" encoding=\"UTF-7\"?><+ACE-DOCTYPE job [<!ENTITY a \"" + QByteArray(100, 'x') +
+              "\"><!ENTITY b \"" + QByteArray("&a;").repeated(100) + "\"><!ENTITY c \"" + QByteArray("&b;").repeated(100) +
+              "\">]><job client=\"&c;\" prices=\"prices.xml\"/>");
     write(in_("JobDismantler") + "/job/one.txt", "1");
     write(in_("JobDismantler") + "/job/sub/two.txt", "2");
     write(in_("JobDismantler") + "/job/.hidden", "goes with the folder");
@@ -116,7 +122,7 @@ select="document(string(/job/@prices))"/></xsl:template></xsl:stylesheet>)xml");
     write(in_("RecycleBin") + "/new.txt", "new");
     start();
 
-    EXPECT_TRUE(waitFor([&] { return results("Compress").contains("a.txt.zip"); }));
+    EXPECT_TRUE(waitFor([&] { return results("Compress").contains("a.txt.zip") && results("Compress").size() == 2; }));
     QDir().mkpath(server_.root() + "/check");
     EXPECT_FALSE(ZipHelper::extractFiles(out_("Compress") + "/a.txt.zip", server_.root() + "/check"));
     EXPECT_TRUE(ZipHelper::extractFiles(out_("Compress") + "/a.txt.zip", server_.root() + "/check", "geheim"));
@@ -125,8 +131,8 @@ select="document(string(/job/@prices))"/></xsl:template></xsl:stylesheet>)xml");
     EXPECT_TRUE(waitFor([&] { return results("FileType") == QStringList{"c.pdf"}; }));
     EXPECT_TRUE(waitFor([&] { return results("XSLTTransform") == QStringList{"d%20.txt"}; }));
     EXPECT_EQ(read(out_("XSLTTransform") + "/d%20.txt").toStdString(), "Acme|7");
-    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(server_.dataFolder("ProblemFiles")).size() == 2; }))
-        << "a job that reads outside the stylesheet's folder is a problem job";
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(server_.dataFolder("ProblemFiles")).size() == 3; }))
+        << "jobs that read outside the stylesheet's folder, or grow without end, are problem jobs";
     EXPECT_TRUE(waitFor([&] { return results("JobDismantler") == QStringList{"one.txt", "two.txt"}; }));
     EXPECT_TRUE(waitFor([&] { return results("ArchiveHierarchy") == QStringList{"e.pdf"}; }));
     EXPECT_TRUE(waitFor([&] { return QDir(in_("RecycleBin")).isEmpty() && results("RecycleBin").size() == 1; }));
