@@ -70,14 +70,16 @@ std::optional<FtpItem> parseListLine(const QByteArray &line)
         item.size = match.captured(2).toLongLong();
         item.modified = parseListTime(match.captured(3), match.captured(4).toInt(), match.captured(5));
         item.name = match.captured(6);
-        if (match.captured(1) == u"l") // a link shows where it leads to
+        if (match.captured(1) == u"l") { // a link shows where it leads to, and its own size
             item.name = item.name.section(QStringLiteral(" -> "), 0, 0);
+            item.size = -1;
+        }
         return checked(item);
     }
     if (const auto match = dosLine.match(text); match.hasMatch()) {
         const int year = match.captured(3).toInt();
         QTime time = QTime::fromString(match.captured(4), QStringLiteral("hh:mm"));
-        if (match.captured(5) == u"PM" && time.hour() < 12)
+        if ((match.captured(5) == u"PM" && time.hour() < 12) || (match.captured(5) == u"AM" && time.hour() == 12))
             time = time.addSecs(12 * 3600);
         item.isDir = match.captured(6) == u"<DIR>";
         item.size = item.isDir ? -1 : match.captured(6).toLongLong();

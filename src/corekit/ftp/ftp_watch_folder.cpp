@@ -164,8 +164,8 @@ void FtpWatchFolder::look(std::stop_token stop)
         inWork = marked;
     }
     const auto before = !stop.stop_requested() && connect(*server) ? list(*server) : std::nullopt;
-    const bool hasNews =
-        before && std::any_of(before->keyBegin(), before->keyEnd(), [&](const QString &path) { return !isMarked(path); });
+    const bool hasNews = before && std::any_of(before->keyValueBegin(), before->keyValueEnd(),
+                                               [&](const auto &item) { return !isDone(item.first, item.second); });
     const auto now = !hasNews ? before : waitFor(stop, checkSizeThenMovePeriod()) ? list(*server) : std::nullopt;
     if (now) {
         {
@@ -175,7 +175,7 @@ void FtpWatchFolder::look(std::stop_token stop)
         }
         forgetRemoved(*now);
         for (auto item = now->cbegin(); item != now->cend() && !stop.stop_requested(); ++item) {
-            if (inWork.contains(item.key()) || isMarked(item.key()))
+            if (inWork.contains(item.key()) || isDone(item.key(), *item))
                 continue;
             if (before->contains(item.key()) && before->value(item.key()) == *item)
                 announce(*server, item.key(), *item);
@@ -236,7 +236,7 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
                 return false;
             continue;
         }
-        Item item{entry.isDir, std::max<qint64>(0, entry.isDir ? 0 : entry.size), entry.modified};
+        Item item{entry.isDir, entry.isDir ? 0 : entry.size, entry.modified};
         if (entry.isDir && isMarked(path))
             item = itemAt(path);
         else if (entry.isDir && !measure(server, path, item))
@@ -266,7 +266,8 @@ bool FtpWatchFolder::measure(FtpManager &server, const QString &folder, Item &su
     if (folder.count(u'/') > deepestSearch || !server.listDir(folder, entries))
         return false;
     for (const FtpItem &entry : entries) {
-        sum.size += std::max<qint64>(0, entry.isDir ? 0 : entry.size);
+        const qint64 size = entry.isDir ? 0 : entry.size;
+        sum.size = sum.size < 0 || size < 0 ? -1 : sum.size + size;
         sum.modified = sum.modified.isValid() ? std::max(sum.modified, entry.modified) : entry.modified;
         if (entry.isDir && !measure(server, childOf(folder, entry.name), sum))
             return false;
@@ -277,16 +278,13 @@ bool FtpWatchFolder::measure(FtpManager &server, const QString &folder, Item &su
 void FtpWatchFolder::announce(FtpManager &server, const QString &path, const Item &item)
 {
     const auto originals = getLeaveOriginals();
-    const bool wasTaken = originals && originals->hasFile(path),
-               hasChanged = wasTaken && originals->hasChanged(path, item.modified, item.size);
-    if (wasTaken && !hasChanged) {
-        if (!leavesOriginals() && !removeOriginal(server, path, item.isDir))
+    const bool wasTaken = originals && originals->hasFile(path);
+    if (wasTaken && !leavesOriginals() && !originals->hasChanged(path, item.modified, item.size)) {
+        if (!removeOriginal(server, path, item.isDir))
             reportTrouble(QStringLiteral("Can't remove a received job from the FTP server; error message: %1"),
                           server.getLastError());
         return;
     }
-    if (wasTaken && leavesOriginals() && ignoresUpdates())
-        return;
     {
         const std::lock_guard lock(mutex);
         marked.insert(path);
@@ -319,6 +317,14 @@ void FtpWatchFolder::finishRemoval(FtpManager &server, const QString &path)
     const QString original = path.left(name) + path.mid(name + 1).chopped(outgoing.size());
     if (!isMarked(original)) // else it is being removed right now
         (void)server.removeTree(path);
+}
+
+// Somebody works on it, or it was taken and stays.
+bool FtpWatchFolder::isDone(const QString &path, const Item &item) const
+{
+    const auto originals = leavesOriginals() ? getLeaveOriginals() : nullptr;
+    return isMarked(path) || (originals && originals->hasFile(path) &&
+                              (ignoresUpdates() || !originals->hasChanged(path, item.modified, item.size)));
 }
 
 bool FtpWatchFolder::isMarked(const QString &path) const

@@ -58,7 +58,7 @@ private:
     struct Item // a folder: with all that is in it
     {
         bool isDir = false;
-        qint64 size = 0;
+        qint64 size = 0; // -1: not told
         QDateTime modified;
         bool operator==(const Item &) const = default;
     };
@@ -73,6 +73,7 @@ private:
     void announce(FtpManager &, const QString &path, const Item &);
     void forgetRemoved(const Items &now);
     void finishRemoval(FtpManager &, const QString &path);
+    bool isDone(const QString &path, const Item &) const;
     bool isMarked(const QString &path) const;
     Item itemAt(const QString &path) const;
     void reportTrouble(const QString &text, const QString &reason);

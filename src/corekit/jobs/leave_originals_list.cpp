@@ -132,7 +132,11 @@ bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modif
 {
     const std::lock_guard lock(mutex_);
     const auto found = entries_.constFind(entry);
-    return found != entries_.cend() && (found->date != stampTime(modified) || found->size != size);
+    if (found == entries_.cend())
+        return false;
+    // Of a file that is older than half a year, FTP servers tell the day alone.
+    const qsizetype known = modified.time() == QTime(0, 0) ? 10 : -1;
+    return found->date.left(known) != stampTime(modified).left(known) || found->size != size;
 }
 
 bool LeaveOriginalsList::addFile(const QString &entry, const QDateTime &modified, qint64 size)

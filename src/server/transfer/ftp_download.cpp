@@ -96,7 +96,7 @@ bool FtpDownload::fetchFolder(const QString &remote, const QString &parent, QStr
 // Somebody may have begun to send it anew: what is here then is neither the old file nor the new one.
 bool FtpDownload::isComplete() const
 {
-    return !access_.binary || FileHandler::getByteCount(local_) == size_;
+    return !access_.binary || size_ < 0 || FileHandler::getByteCount(local_) == size_;
 }
 
 // One step: afterwards the job is ours, and the list knows it.

@@ -154,7 +154,7 @@ TEST(FtpListing, ReadsWhatServersPrint)
     } cases[] = {
         {"drwxr-xr-x   2 anna press     4096 May  2  2023 my folder", "my folder", true, 4096},
         {"-rw-r--r--   1 ftp      ftp        123 Jan 12 10:30  a.pdf", " a.pdf", false, 123},
-        {"lrwxrwxrwx   1 0 0 5 Jan 12 10:30 in -> /data/in", "in", false, 5},
+        {"lrwxrwxrwx   1 0 0 5 Jan 12 10:30 in -> /data/in", "in", false, -1},
         {"05-02-24  10:15AM       <DIR>          Jobs", "Jobs", true, -1},
         {"05-02-2024  10:15PM            4711 a b.pdf", "a b.pdf", false, 4711},
     };
@@ -166,6 +166,7 @@ TEST(FtpListing, ReadsWhatServersPrint)
         EXPECT_EQ(item->size, c.size);
         EXPECT_TRUE(item->modified.isValid());
     }
+    EXPECT_EQ(parseListLine("05-02-24  12:15AM  1 a.pdf")->modified.time(), QTime(0, 15));
     EXPECT_FALSE(parseListLine("total 12"));
 }
 

@@ -110,6 +110,8 @@ TEST_F(FtpWatchFolderTest, OriginalsLeftInPlaceComeAgainOnlyWhenTheyChange)
     originals->addFile("/in/a.pdf", folder.getItemLastModified("/in/a.pdf"), 1);
     folder.setUnmarked("/in/a.pdf");
     EXPECT_EQ(nextEvents(), QStringList());
+    const QDateTime day(folder.getItemLastModified("/in/a.pdf").date(), QTime(0, 0));
+    EXPECT_FALSE(originals->hasChanged("/in/a.pdf", day, 1)) << "old files are listed without their time";
     write("a.pdf", "longer");
     EXPECT_EQ(nextEvents(), QStringList{"2 /in/a.pdf"});
 }

@@ -64,7 +64,7 @@ protected:
     QString home() const { return remote_.path() + "/home/anna"; }
 
     QTemporaryDir remote_;
-    const TestServer ftpServer_{"ftp/ftp_server.py", {remote_.path()}};
+    const TestServer ftpServer_{"ftp/ftp_server.py", {remote_.path(), "old"}};
     ServerProcess server_;
     QStringList ids_;
 };
@@ -78,15 +78,18 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
     QDir().mkpath(home() + "/in/acme/Proofs/empty");
     write(home() + "/in/half.pdf.part", "still coming");
     write(remote_.path() + "/shared/b.pdf", "stays");
+    write(remote_.path() + "/shared/.elsewhere", "behind a link");
+    ASSERT_TRUE(QFile::link(".elsewhere", remote_.path() + "/shared/link.pdf"));
     ASSERT_TRUE(server_.start());
 
     EXPECT_TRUE(waitFor([&] {
         return FileHandler::getFileList(outOf("Taken")) == QStringList{"Proofs/sub/a.pdf", u"é.pdf"_qs} &&
-               FileHandler::getFileList(remote_.path()) == QStringList{"home/anna/in/half.pdf.part", "shared/b.pdf"};
+               FileHandler::getFileList(remote_.path()) ==
+                   QStringList{"home/anna/in/half.pdf.part", "shared/.elsewhere", "shared/b.pdf"};
     })) << qPrintable(FileHandler::getFileList(outOf("Taken")).join('\n') + "\nremote:\n" +
                       FileHandler::getFileList(remote_.path()).join('\n'));
     EXPECT_TRUE(QFileInfo(outOf("Taken") + "/Proofs/empty").isDir());
-    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Left")) == QStringList{"b.pdf"}; }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Left")) == QStringList{"b.pdf", "link.pdf"}; }));
     EXPECT_TRUE(server_.stop());
 
     ASSERT_TRUE(QFile::remove(outOf("Left") + "/b.pdf"));
