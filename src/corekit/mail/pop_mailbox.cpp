@@ -93,9 +93,9 @@ bool PopMailbox::disconnectFromHost()
     if (!connection.isOpen())
         return true;
     connection.beginFarewell();
-    QByteArray nobodyReads;
-    QBuffer rest(&nobodyReads);
-    const bool isOut = (!std::exchange(isInText, false) || readText(rest)) && command("QUIT");
+    QFile rest(QStringLiteral("/dev/null")); // it may be large
+    const bool isOut =
+        (!std::exchange(isInText, false) || (rest.open(QIODevice::WriteOnly) && readText(rest))) && command("QUIT");
     connection.close();
     return isOut;
 }

@@ -26,7 +26,8 @@ private:
     enum class Taken { Yes, No, ConnectionLost };
     struct Mailbox // what was seen in it
     {
-        QStringList messages, removed;
+        QSet<QString> messages;
+        QStringList removed;
         bool isComplete = false;
     };
 
