@@ -109,6 +109,7 @@ void FlowDesignArea::showFlows()
 {
     keepPlace();
     m_menuAt.reset();
+    showBars();
     const QList<FlowView *> flows = m_shown.flows();
     const int maximum = FlowTiles::maximum();
     if (FlowView *flow = m_shown.current()) {
@@ -186,7 +187,16 @@ void FlowDesignArea::scaleToFit(bool fit)
     if (fit)
         scaled << flow->flowId();
     GuiLib::writeDesignerSetting(scaledKey, scaled);
+    showBars();
     showScale();
+}
+
+// Bars would take the room that a flow is fitted into: it shrinks, they go, it grows, they come, without end.
+void FlowDesignArea::showBars()
+{
+    const Qt::ScrollBarPolicy policy = isScaledToFit() ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded;
+    setHorizontalScrollBarPolicy(policy);
+    setVerticalScrollBarPolicy(policy);
 }
 
 bool FlowDesignArea::isScaledToFit() const

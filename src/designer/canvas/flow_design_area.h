@@ -57,6 +57,7 @@ private:
     void scrollTo(const QPointF &point, const QPoint &place); // of the scene, to this place of the viewport
     void keepPlace();
     void showPlace();
+    void showBars();
     void showScale();
     void countJobs();
     void scrollOn();

@@ -262,6 +262,18 @@ TEST(Canvas, WhatIsInSightStaysWhereItIs)
     EXPECT_LE((canvas.place(u"Other"_s) - other).manhattanLength(), 2) << "also for who comes back";
 }
 
+TEST(Canvas, AFittedFlowIsWholeAtAnySizeOfTheWindow)
+{
+    Canvas canvas(threeFolders());
+    canvas.area.scaleToFit(true);
+    for (int height = 150; height < 400; height += 5) {
+        canvas.area.resize(300, height);
+        QApplication::sendPostedEvents(); // never came back while scroll bars and scale chased each other
+        const QRect flow = canvas.area.mapFromScene(canvas.view.scene().contentRect()).boundingRect();
+        EXPECT_TRUE(canvas.area.viewport()->rect().contains(flow)) << height;
+    }
+}
+
 TEST(Canvas, AFlowIsPrintedOnOnePageOrTheFailureIsTold)
 {
     Canvas canvas(largeFlow(u"Large"_s, 200));
