@@ -188,7 +188,7 @@ QFuture<void> CanvasCommands::editField(QString id, QString field, QString edito
     if (!property || !row)
         co_return;
     if (row->kind == GuiLib::EditorRow::Fixed) {
-        property->enter({GuiLib::fixedValue(editor, property->type()), editor, {}});
+        property->enter({GuiLib::fixedValue(editor, property->type()), editor});
         co_return;
     }
     QWidget *window = GuiLib::mainWindow();

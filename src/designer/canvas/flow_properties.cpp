@@ -9,6 +9,7 @@
 
 #include <QDir>
 #include <QPointer>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::IProperty;
@@ -19,6 +20,17 @@ namespace Pictora {
 
 namespace {
 
+QList<GuiLib::SampleJob> jobsIn(const QList<BackingFolderInfo> &folders)
+{
+    constexpr int most = 200;
+    QList<GuiLib::SampleJob> jobs;
+    for (const BackingFolderInfo &folder : folders)
+        for (const QString &name : QDir(folder.folderPath).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
+            if (const QString prefix = ZECore::JobName::getPrefix(name); !prefix.isEmpty() && jobs.size() < most)
+                jobs.append({ZECore::JobName::fileNameWithoutPrefix(name), prefix, folder.elementId});
+    return jobs;
+}
+
 // What the editors may ask about an element or a connection. It looks the object up each time: the flow may have moved on.
 class ObjectProperties : public GuiLib::IPropertyParent
 {
@@ -28,7 +40,6 @@ public:
     {
     }
 
-    QString toXml() const override { return object().toXmlString(); }
     QString typeName() const override { return object().getType(); }
     QString fieldAttribute(const QString &tag, const QString &attribute) const override
     {
@@ -53,20 +64,14 @@ public:
         const ZECore::FlowPtr flow = m_view->flow();
         const QString flowXml = flow->toXmlString();
         if (isElement(object()))
-            return m_connection.getPluginData(typeName(), flowXml, m_id, tag, toXml());
+            return m_connection.getPluginData(typeName(), flowXml, m_id, tag, object().toXmlString());
         const FlowObject source = flow->getFlowObject(object().getFieldAsString(u"Sourceobject"_s));
-        return m_connection.getConnectionData(source.getType(), flowXml, source.getId(), m_id, tag, toXml());
+        return m_connection.getConnectionData(source.getType(), flowXml, source.getId(), m_id, tag, object().toXmlString());
     }
 
-    QList<GuiLib::SampleJob> sampleJobs() const override
+    QFuture<QList<GuiLib::SampleJob>> sampleJobs() const override
     {
-        constexpr int most = 200;
-        QList<GuiLib::SampleJob> jobs;
-        for (const BackingFolderInfo &folder : m_view ? m_view->backingFolders(true) : QList<BackingFolderInfo>())
-            for (const QString &name : QDir(folder.folderPath).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
-                if (const QString prefix = ZECore::JobName::getPrefix(name); !prefix.isEmpty() && jobs.size() < most)
-                    jobs.append({ZECore::JobName::fileNameWithoutPrefix(name), prefix, folder.elementId});
-        return jobs;
+        return QtConcurrent::run(jobsIn, m_view ? m_view->backingFolders(true) : QList<BackingFolderInfo>());
     }
 
     QFuture<QStringList> sampleValues(QStringList texts, GuiLib::SampleJob job, QString propertyName, bool isCondition) override
@@ -170,11 +175,7 @@ void FlowView::applyProperty(const QStringList &ids, const IProperty &property)
     } else if (tag == "Name"_L1 && ids.size() == 1) {
         edits::renameObject(*this, first.getId(), value);
     } else {
-        QList<FieldChange> changes{{tag, value, property.editor()}};
-        const QMap<QString, QString> others = property.attributes(); // that the editor has changed, too
-        for (auto other = others.begin(); other != others.end(); ++other)
-            changes.append({other.key(), other.value(), {}});
-        edits::changeFields(*this, ids, changes);
+        edits::changeFields(*this, ids, {{tag, value, property.editor()}});
     }
     if (property.editor() == "external"_L1)
         emit externalEditorUsed();

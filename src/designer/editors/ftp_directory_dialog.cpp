@@ -58,8 +58,8 @@ struct FTPDirectoryDialog::Server
 };
 
 FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
-    : ValueDialog(request, {460, 480}), m_fields(request.otherFields), m_server(std::make_shared<Server>()),
-      m_folders(new QTreeWidget), m_path(new QLineEdit(readableRemotePath(request.value)))
+    : ValueDialog(request, {460, 480}), m_fields(request.otherFields), m_chosen(request.value),
+      m_server(std::make_shared<Server>()), m_folders(new QTreeWidget), m_path(new QLineEdit(readableRemotePath(request.value)))
 {
     m_folders->setObjectName(u"folders"_s);
     m_folders->setHeaderHidden(true);
@@ -71,8 +71,12 @@ FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
         if (!isListed(*item))
             open(item->data(0, Qt::UserRole).toString());
     });
-    connect(m_folders, &QTreeWidget::itemClicked, this,
-            [this](const QTreeWidgetItem *item) { m_path->setText(readableRemotePath(item->data(0, Qt::UserRole).toString())); });
+    connect(m_folders, &QTreeWidget::itemSelectionChanged, this, [this] {
+        for (const QTreeWidgetItem *item : m_folders->selectedItems()) {
+            m_chosen = item->data(0, Qt::UserRole).toString();
+            m_path->setText(readableRemotePath(m_chosen));
+        }
+    });
     connectToServer();
 }
 
@@ -160,7 +164,8 @@ QTreeWidgetItem *FTPDirectoryDialog::find(const QString &path) const
 
 QString FTPDirectoryDialog::value() const
 {
-    return storedRemotePath(m_path->text());
+    const bool isTyped = m_path->text() != readableRemotePath(m_chosen);
+    return isTyped ? storedRemotePath(m_path->text()) : m_chosen;
 }
 
 } // namespace GuiLib

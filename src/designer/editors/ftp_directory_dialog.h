@@ -37,9 +37,10 @@ private:
     QFuture<Result> run(std::function<Result(ZECore::FtpManager &)> work); // on another thread, one after the other
 
     const QMap<QString, QString> m_fields;
+    QString m_chosen;                       // as the server names it, whatever its encoding
     const std::shared_ptr<Server> m_server; // lives until its last work has ended
     QTreeWidget *m_folders;
-    QLineEdit *m_path; // as stored: one character per byte, shown decoded
+    QLineEdit *m_path;
 };
 
 } // namespace GuiLib

@@ -74,16 +74,15 @@ QString helpFor(const EditorRequest &request)
 
 QFuture<EditedValue> runPropertyEditor(QWidget &parent, EditorRequest request)
 {
-    const EditedValue unchanged{request.value, request.currentEditor, {}};
+    const EditedValue unchanged{request.value, request.currentEditor};
     const EditorRow *row = editorRow(request.editorId);
     if (row && row->kind == EditorRow::Chooser) {
         const auto chosen = co_await chooseFor(request);
-        co_return chosen && !chosen->isEmpty() ? EditedValue{chosen->first(), request.editorId.section(u'|', 0, 0), {}}
-                                               : unchanged;
+        co_return chosen && !chosen->isEmpty() ? EditedValue{chosen->first(), request.editorId.section(u'|', 0, 0)} : unchanged;
     }
     if (row && row->kind == EditorRow::Program) {
         const auto edited = co_await runExternalEditor(parent, request);
-        co_return edited &&*edited != request.value ? EditedValue{*edited, request.editorId, {}} : unchanged;
+        co_return edited &&*edited != request.value ? EditedValue{*edited, request.editorId} : unchanged;
     }
     request.help = helpFor(request);
     const QPointer<ValueDialog> dialog = dialogFor(request);
@@ -91,7 +90,7 @@ QFuture<EditedValue> runPropertyEditor(QWidget &parent, EditorRequest request)
         co_return unchanged;
     const auto closing = qScopeGuard([dialog] { delete dialog.data(); });
     const auto isAccepted = co_await accepted(dialog);
-    co_return isAccepted == true && dialog ? EditedValue{dialog->value(), request.editorId, {}} : unchanged;
+    co_return isAccepted == true && dialog ? EditedValue{dialog->value(), request.editorId} : unchanged;
 }
 
 } // namespace GuiLib

@@ -12,10 +12,6 @@ SampleValue::SampleValue(std::shared_ptr<IPropertyParent> owner, const QString &
     : m_owner(std::move(owner)), m_propertyName(propertyName), m_isCondition(isCondition), m_choice(new QComboBox),
       m_value(new QLabel), m_pause(new QTimer(this))
 {
-    if (m_owner)
-        m_jobs = m_owner->sampleJobs();
-    for (const SampleJob &job : m_jobs)
-        m_choice->addItem(job.name);
     m_value->setObjectName(QStringLiteral("sampleValue"));
     m_value->setTextFormat(Qt::PlainText);
     m_value->setWordWrap(true);
@@ -24,12 +20,23 @@ SampleValue::SampleValue(std::shared_ptr<IPropertyParent> owner, const QString &
     form->setContentsMargins(0, 0, 0, 0);
     form->addRow(tr("Sample job"), m_choice);
     form->addRow(tr("Sample value"), m_value);
-    if (m_jobs.isEmpty())
-        hide();
+    hide();
     m_pause->setSingleShot(true);
     m_pause->setInterval(200);
     connect(m_pause, &QTimer::timeout, this, &SampleValue::ask);
     connect(m_choice, &QComboBox::activated, m_pause, qOverload<>(&QTimer::start));
+    if (m_owner)
+        findJobs();
+}
+
+QFuture<void> SampleValue::findJobs()
+{
+    const auto jobs = co_await m_owner->sampleJobs();
+    m_jobs = jobs.value_or(QList<SampleJob>());
+    for (const SampleJob &job : m_jobs)
+        m_choice->addItem(job.name);
+    setVisible(!m_jobs.isEmpty());
+    setText(m_text);
 }
 
 void SampleValue::setText(const QString &text)

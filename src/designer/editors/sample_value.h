@@ -21,6 +21,7 @@ public:
     void setText(const QString &text); // asked 200 ms after the last one; never two questions at once
 
 private:
+    QFuture<void> findJobs();
     QFuture<void> ask();
 
     const std::shared_ptr<IPropertyParent> m_owner;

@@ -40,11 +40,8 @@ QString textOf(const EditorRequest &request)
     if (request.editorId == "scriptexp"_L1)
         return document.valueType() == "scriptexp"_L1 ? document.values().value(0) : QString();
     const QString separator = separatorOf(request.tag);
-    const bool isPlain =
-        document.valueType().isEmpty() && fixedValue(request.currentEditor, request.propertyType) != request.value;
-    return !isPlain              ? QString()
-           : separator.isEmpty() ? request.value
-                                 : request.value.split(separator, Qt::SkipEmptyParts).join(u'\n');
+    const QString text = plainText(request);
+    return separator.isEmpty() ? text : text.split(separator, Qt::SkipEmptyParts).join(u'\n');
 }
 
 QString valueOf(const EditorRequest &request, const QString &text)

@@ -14,6 +14,7 @@ public:
     virtual QString value() const = 0; // to be stored
 };
 
-QString placeKey(const EditorRequest &request); // in the settings
+QString placeKey(const EditorRequest &request);  // in the settings
+QString plainText(const EditorRequest &request); // the value, unless it is a document or stands for something: "None"
 
 } // namespace GuiLib

@@ -1,6 +1,5 @@
 #include "designer/editors/variables_dialogs.h"
 
-#include "corekit/values/value_document.h"
 #include "designer/editors/condition_row.h"
 #include "designer/editors/sample_value.h"
 #include "designer/widgets/search_field.h"
@@ -73,10 +72,8 @@ VariablesTextDialog::VariablesTextDialog(const EditorRequest &request)
     : ValueDialog(request, {620, 520}), m_name(request.name), m_isOneLine(request.editorId == "sltextwithvar"_L1),
       m_text(new QPlainTextEdit), m_sample(new SampleValue(request.owner, request.tag, false))
 {
-    const bool isPlain = ZECore::XMLValueProcessor(request.value).valueType().isEmpty() &&
-                         request.value != fixedValue(request.currentEditor, request.propertyType);
     m_text->setObjectName(u"text"_s);
-    m_text->setPlainText(isPlain ? request.value : QString());
+    m_text->setPlainText(plainText(request));
     m_text->setTabChangesFocus(true);
     if (m_isOneLine)
         m_text->setFixedHeight(m_text->fontMetrics().height() * 3);

@@ -2,6 +2,8 @@
 
 #include "designer/properties/property.h"
 
+#include <QMap>
+
 #include <functional>
 
 namespace GuiLib {

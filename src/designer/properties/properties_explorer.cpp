@@ -243,7 +243,7 @@ QFuture<void> PropertiesExplorer::run(QString tag, QString editor)
     if (!chosen || !row || m_isRunning)
         co_return;
     if (row->kind == EditorRow::Fixed || row->kind == EditorRow::Inline) {
-        enter(tag, {row->kind == EditorRow::Inline ? inlineValue(*chosen) : fixedValue(editor, chosen->type()), editor, {}});
+        enter(tag, {row->kind == EditorRow::Inline ? inlineValue(*chosen) : fixedValue(editor, chosen->type()), editor});
         co_return;
     }
     const EditorRequest request = editorRequest(*chosen, editor);

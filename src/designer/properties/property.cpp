@@ -69,6 +69,11 @@ QFuture<QStringList> IPropertyParent::configuratorData(QString)
     return QtFuture::makeReadyFuture(QStringList());
 }
 
+QFuture<QList<SampleJob>> IPropertyParent::sampleJobs() const
+{
+    return QtFuture::makeReadyFuture(QList<SampleJob>());
+}
+
 QFuture<QStringList> IPropertyParent::sampleValues(QStringList, SampleJob, QString, bool)
 {
     return QtFuture::makeReadyFuture(QStringList());
@@ -188,17 +193,15 @@ bool IProperty::enter(const EditedValue &edited)
         return value.isEmpty() && this->value().isEmpty();
     if (isRemotePath() && edited.editor == "inline"_L1)
         value = storedRemotePath(value);
-    if (value == m_definition.value && edited.editor == editor() && edited.extra.isEmpty())
+    if (value == m_definition.value && edited.editor == editor())
         return true;
     m_definition.value = value;
     m_definition.editor = edited.editor;
-    m_attributes = edited.extra;
     QObject *root = this;
     while (root->parent())
         root = root->parent();
     if (auto *tree = qobject_cast<PropertyCollection *>(root))
         emit tree->propertyChanged(this);
-    m_attributes.clear();
     return true;
 }
 

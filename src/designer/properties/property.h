@@ -3,7 +3,6 @@
 #include "corekit/flow/flow.h"
 
 #include <QFuture>
-#include <QMap>
 #include <QObject>
 #include <QStringList>
 
@@ -16,7 +15,6 @@ namespace GuiLib {
 struct EditedValue
 {
     QString value, editor;
-    QMap<QString, QString> extra; // other fields of the same object that the editor has changed, and only those
 };
 
 struct SampleJob // one that waits in the flow
@@ -29,12 +27,11 @@ class IPropertyParent
 {
 public:
     virtual ~IPropertyParent() = default;
-    virtual QString toXml() const { return {}; }
     virtual QString typeName() const { return {}; }                                               // "FTPSend", "UserPreferences"
     virtual bool checkValue(const QString & /*tag*/, QString & /*reason*/) const { return true; } // true: no known problem
     virtual QString fieldAttribute(const QString & /*tag*/, const QString & /*attribute*/) const { return {}; }
     virtual QFuture<QStringList> configuratorData(QString tag); // the choices that a plug-in offers
-    virtual QList<SampleJob> sampleJobs() const { return {}; }
+    virtual QFuture<QList<SampleJob>> sampleJobs() const;
     virtual QFuture<QStringList> sampleValues(QStringList texts, SampleJob job, QString propertyName, bool isCondition);
 };
 
@@ -61,15 +58,12 @@ public:
     QString editorList() const { return m_definition.editors; }
     QStringList editors() const; // those one can choose, in the order of the table
     QString value() const { return m_definition.value; }
-    QString typedValue() const;                                        // as people type it
-    QString editor() const { return m_definition.editor; }             // that made the value
-    QMap<QString, QString> attributes() const { return m_attributes; } // fields that the editor has changed, too
+    QString typedValue() const;                            // as people type it
+    QString editor() const { return m_definition.editor; } // that made the value
     const std::shared_ptr<IPropertyParent> &owner() const { return m_owner; }
 
     IProperty *parentProperty() const { return qobject_cast<IProperty *>(parent()); }
     QList<IProperty *> children(bool visibleOnly) const;
-    int childCount(bool visibleOnly) const { return int(children(visibleOnly).size()); }
-    IProperty *child(int index, bool visibleOnly) const { return children(visibleOnly).value(index); } // null out of range
     void adopt(std::unique_ptr<IProperty> child);
     bool hasDependency() const { return !m_definition.dependsOn.isEmpty(); }
     QString dependencyValue() const { return m_definition.dependsValue; }
@@ -92,7 +86,6 @@ private:
     bool isRemotePath() const { return m_definition.tag == QLatin1String("FTPDirectory"); }
 
     PropertyDefinition m_definition;
-    QMap<QString, QString> m_attributes;
     std::shared_ptr<IPropertyParent> m_owner;
 };
 

@@ -82,7 +82,7 @@ void PropertyCell::addChoices(const IProperty &property)
         m_choices->addItem(isTranslated ? translateWithContext("PropertyEnums", choice) : choice, choice);
     m_choices->installEventFilter(this);
     connect(m_choices, &QComboBox::activated, this, [this](int index) {
-        emit entered({m_choices->itemData(index).toString(), u"inline"_s, {}});
+        emit entered({m_choices->itemData(index).toString(), u"inline"_s});
     });
     layout()->addWidget(m_choices);
     setFocusProxy(m_choices);
@@ -141,7 +141,7 @@ void PropertyCell::commit()
         return;
     m_line->setModified(false);
     if (m_line->text() != m_value)
-        emit entered({m_line->text(), u"inline"_s, {}});
+        emit entered({m_line->text(), u"inline"_s});
 }
 
 void PropertyCell::runLastEditor()

@@ -167,7 +167,7 @@ private:
         const QString editor = editors[below(editors.size())], fixed = GuiLib::fixedValue(editor, row.type());
         const bool isChoice = row.isBool() || row.isEnum();
         const QString typed = row.type() == "number"_L1 ? QString::number(below(90)) : u"Text <%1> & more"_s.arg(below(100));
-        row.enter({!fixed.isEmpty() ? fixed : isChoice ? choices[below(choices.size())] : typed, editor, {}});
+        row.enter({!fixed.isEmpty() ? fixed : isChoice ? choices[below(choices.size())] : typed, editor});
     }
 
     FlowView &m_view;

@@ -127,7 +127,7 @@ TEST(FlowPane, AGroupHasPropertiesOfItsOwn)
         return eventually([&] { return pane.findChild<QLabel *>(u"selectedName"_s)->text() == name; });
     };
     const auto enter = [&](const QString &tag, const QString &value) {
-        return GuiLib::findPropertyByTag(pane.explorer().properties(), tag)->enter({value, {}, {}});
+        return GuiLib::findPropertyByTag(pane.explorer().properties(), tag)->enter({value, {}});
     };
     ASSERT_TRUE(shows(u"Customers"_s));
     EXPECT_TRUE(enter(u"Description"_s, u"Daily work"_s));

@@ -1,4 +1,5 @@
 // The dialogs that edit one value.
+#include "corekit/test_server.h"
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
 #include "designer/editors/property_editor.h"
@@ -9,9 +10,12 @@
 
 #include <QApplication>
 #include <QDialogButtonBox>
+#include <QDir>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTemporaryDir>
 #include <QTreeWidget>
 
 using namespace Qt::StringLiterals;
@@ -75,6 +79,7 @@ TEST(Editors, LookingAtAValueAndPressingOkChangesNothing)
         {"conditionwithvar", "IncludeMask", conditionOn(u"Job.Name"_s)},
         {"conditionwithvar", "IncludeMask", conditionOn(u"Unheard.Of"_s)},
         {"choosedir", "FTPDirectory", u"//srv/caf\u00c3\u00a9 "_s},
+        {"choosedir", "FTPDirectory", u"/caf\u00e9"_s},
     };
     QWidget parent;
     for (const auto &[editor, tag, value] : cases) {
@@ -113,4 +118,58 @@ TEST(Editors, ReturnTakesAVariableAndLeavesTheDialogOpen)
     const auto again = runPropertyEditor(parent, {.editorId = u"mltextwithvar"_s, .tag = u"BodyText"_s});
     ASSERT_TRUE(openDialog());
     EXPECT_EQ(openDialog()->size(), QSize(700, 600)) << "as it was left";
+}
+
+TEST(Editors, ShowWhatATextGivesForAWaitingJob)
+{
+    struct Owner : IPropertyParent
+    {
+        QFuture<QList<SampleJob>> sampleJobs() const override
+        {
+            return QtFuture::makeReadyFuture(QList<SampleJob>{{u"a.pdf"_s, u"_00001_"_s, u"1"_s}});
+        }
+        QFuture<QStringList> sampleValues(QStringList texts, SampleJob job, QString, bool) override
+        {
+            return QtFuture::makeReadyFuture(texts.replaceInStrings(u"[Job.Name]"_s, job.name));
+        }
+    };
+    QWidget parent;
+    const auto edited = runPropertyEditor(
+        parent, {.editorId = u"sltextwithvar"_s, .value = u"Got [Job.Name]"_s, .owner = std::make_shared<Owner>()});
+    const auto *sample = openDialog()->findChild<QLabel *>(u"sampleValue"_s);
+    EXPECT_TRUE(eventually([sample] { return sample->isVisible() && sample->text() == "Got a.pdf"_L1; }));
+}
+
+TEST(Editors, AFolderOnAnFtpServerIsFoundWithTheKeyboard)
+{
+    const QTemporaryDir disk;
+    ASSERT_TRUE(QDir(disk.path()).mkpath(u"home/anna/Auftr\u00e4ge/neu"_s));
+    const TestServer server(u"ftp/ftp_server.py"_s, {disk.path()});
+    QWidget parent;
+    const QFuture<EditedValue> edited = runPropertyEditor(parent, {.editorId = u"choosedir"_s,
+                                                                   .value = u"/old"_s,
+                                                                   .tag = u"FTPDirectory"_s,
+                                                                   .otherFields = {{u"FTPServer"_s, u"127.0.0.1"_s},
+                                                                                   {u"FTPPort"_s, QString::number(server.port)},
+                                                                                   {u"FTPLogin"_s, u"anna"_s},
+                                                                                   {u"FTPPassword"_s, u"secret"_s},
+                                                                                   {u"FTPPassive"_s, u"Yes"_s}}});
+    DialogFrame *dialog = openDialog();
+    ASSERT_TRUE(dialog);
+    auto *folders = dialog->findChild<QTreeWidget *>(u"folders"_s);
+    const auto *path = dialog->findChild<QLineEdit *>(u"path"_s);
+    const auto shows = [folders](const QString &name) {
+        return eventually([&] { return !folders->findItems(name, Qt::MatchRecursive | Qt::MatchExactly).isEmpty(); });
+    };
+    ASSERT_TRUE(shows(u"Auftr\u00e4ge"_s));
+    folders->setFocus();
+    EXPECT_EQ(path->text(), u"/old"_s) << "until one chooses";
+    for (const Qt::Key key : {Qt::Key_Home, Qt::Key_Down, Qt::Key_Right})
+        QTest::keyClick(folders, key);
+    ASSERT_TRUE(shows(u"neu"_s));
+    QTest::keyClick(folders, Qt::Key_Down);
+    EXPECT_EQ(path->text(), u"/Auftr\u00e4ge/neu"_s);
+    dialog->accept();
+    ASSERT_TRUE(eventually([&] { return edited.isFinished(); }));
+    EXPECT_EQ(edited.result().value, u"/Auftr\u00c3\u00a4ge/neu"_s);
 }

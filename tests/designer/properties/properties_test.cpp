@@ -263,7 +263,7 @@ TEST(Properties, WhileAnEditorRunsTheRowsStay)
     EXPECT_EQ(asked, "choosefile|Images (*.png)") << "with its filter";
     explorer.showProperties(nullptr);
     EXPECT_EQ(explorer.topLevelItemCount(), 1);
-    answer({u"/a.png"_s, u"choosefile"_s, {}});
+    answer({u"/a.png"_s, u"choosefile"_s});
     settle();
     EXPECT_EQ(explorer.topLevelItemCount(), 0);
 }
