@@ -32,7 +32,7 @@ void NameEditor::finish(bool take)
     const auto done = std::exchange(m_done, {});
     if (!done)
         return;
-    const QString name = toPlainText();
+    const QString name = toPlainText().replace(QLatin1Char('\n'), QLatin1Char(' ')).trimmed(); // pasted texts have line ends
     done(take ? &name : nullptr);
 }
 

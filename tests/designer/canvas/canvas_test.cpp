@@ -15,6 +15,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QClipboard>
 #include <QMenu>
 #include <QMimeData>
 #include <QPrinter>
@@ -236,7 +237,9 @@ TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
     canvas.key(Qt::Key_Return);
     EXPECT_TRUE(canvas.leads(u"Out"_s, u"Other"_s));
     canvas.key(Qt::Key_F2);
-    QTest::keyClicks(&canvas.area, u"Late jobs"_s);
+    QTest::keyClicks(&canvas.area, u"Late"_s);
+    QGuiApplication::clipboard()->setText(u" jobs\n"_s); // as from a mail
+    QTest::keyClick(&canvas.area, Qt::Key_V, Qt::ControlModifier);
     canvas.key(Qt::Key_Return);
     EXPECT_FALSE(canvas.find(u"Late jobs"_s).isNull());
 
