@@ -56,14 +56,14 @@ bool CountManager::setFileName(const QString &path)
         prefix_.last = counters->attribute(prefixKey).toULongLong();
         arrival_.last = counters->attribute(arrivalKey).toULongLong();
         flowId_ = counters->attribute(flowKey).toULongLong();
-    } else {
-        if (!error.isEmpty()) {
-            log_debug(QStringLiteral("Unreadable counters are set aside: ") + path, "CountManager::setFileName");
-            QFile::remove(path + QStringLiteral(".bad"));
-            QFile::rename(path, path + QStringLiteral(".bad"));
-        }
-        prefix_.last = arrival_.last = highestPrefixInUse(QFileInfo(path).path());
+    } else if (!error.isEmpty()) {
+        log_debug(QStringLiteral("Unreadable counters are set aside: ") + path, "CountManager::setFileName");
+        QFile::remove(path + QStringLiteral(".bad"));
+        QFile::rename(path, path + QStringLiteral(".bad"));
     }
+    const quint64 highest = highestPrefixInUse(QFileInfo(path).path()); // the file may be missing, or come from a backup
+    prefix_.last = std::max(prefix_.last, highest);
+    arrival_.last = std::max(arrival_.last, highest);
     prefix_.reserved = prefix_.last;
     arrival_.reserved = arrival_.last;
     return QDir().mkpath(QFileInfo(path).path()) && save();

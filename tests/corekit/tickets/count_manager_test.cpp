@@ -36,6 +36,11 @@ TEST(CountManager, NoNumberComesTwiceWhateverHappens)
     }
     EXPECT_TRUE(QFile::exists(path + ".bad"));
     EXPECT_GT(JobName::numberOf(counters.getNextPrefix()).value_or(0), 900'000u);
+    QFile fromBackup(path);
+    ASSERT_TRUE(fromBackup.open(QIODevice::WriteOnly) && fromBackup.write("<Counters LastFilePrefix=\"5\"/>") > 0);
+    fromBackup.close();
+    ASSERT_TRUE(counters.setFileName(path));
+    EXPECT_GT(JobName::numberOf(counters.getNextPrefix()).value_or(0), 900'000u);
     const quint64 flow = counters.getNextFlowId({"1", "2", "3"});
     EXPECT_GT(flow, 3u);
     EXPECT_GT(counters.getNextFlowId({}), flow);
