@@ -130,14 +130,14 @@ bool JobStep::commit(ILogInterface &log)
 // Nothing of the job moves here: copies get hidden names, and tickets of new jobs are written ahead of their files.
 bool JobStep::stage(OpenStep &step)
 {
-    bool goesOn = false;
-    for (Item &item : items_) {
-        goesOn = goesOn || item.kind != Item::New;
-        if (item.kind != Item::Kept && !stageItem(item, step))
-            return false;
-    }
     const QString present = claim_ ? claim_->ticket().getActiveFileName() : QString();
-    const bool stays = std::any_of(items_.begin(), items_.end(), [](const Item &item) { return item.kind == Item::Kept; });
+    const auto isAtHome = [&](const Item &item) { return !present.isEmpty() && item.ticket.getActiveFileName() == present; };
+    for (const bool last : {false, true}) { // what takes the job's own place comes last: nothing can fail any more
+        for (Item &item : items_)
+            if (isAtHome(item) == last && !item.staysInPlace() && !stageItem(item, step))
+                return false;
+    }
+    const bool stays = std::any_of(items_.begin(), items_.end(), [](const Item &item) { return item.staysInPlace(); });
     const bool moves =
         std::any_of(step.puts.begin(), step.puts.end(), [&](const OpenStep::Put &put) { return put.from == present; });
     if (!present.isEmpty() && !stays) {
@@ -154,7 +154,7 @@ bool JobStep::stage(OpenStep &step)
     }
     step.drops.removeDuplicates();
     for (const OpenStep::Put &put : std::as_const(step.puts))
-        step.drops.removeAll(put.to); // the job comes back to where it was
+        step.drops.removeAll(put.to); // a result takes the place of the job, or the job comes back to where it was
     step.originals = originals_;
     return true;
 }
@@ -165,6 +165,8 @@ bool JobStep::stageItem(Item &item, OpenStep &step)
     const QString folder = QFileInfo(target).path();
     if (target.isEmpty() || FileHandler::isAway(target))
         return refuse(Failure::FolderUnreachable);
+    if (claim_ && target == claim_->ticket().getActiveFileName())
+        item.duplicates = QStringLiteral("Overwrite");
     const bool sameVolume = onOneVolume(item.source, folder);
     const bool isWrittenWithStep = !claim_ && &item == &items_.front() && item.take == Take::Move && sameVolume;
     if (item.kind == Item::New && (!TicketStore::instance().claim(item.ticket.getJobId()) ||

@@ -54,6 +54,7 @@ private:
         Take take = Take::Move;
         bool isStaged = false; // copied beside its place, under hidden names
         qsizetype put = -1;    // its entry in the step
+        bool staysInPlace() const { return kind == Kept || source == ticket.getActiveFileName(); }
     };
     Item &addItem(Item::Kind, const QString &source, const QString &folder, const QString &name, const FlowObject &destination);
     bool stage(OpenStep &);

@@ -205,7 +205,7 @@ bool renameEntry(OpenStep &step, qsizetype entry)
 JobStep::Failure StepWork::rename(OpenStep &step)
 {
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
-        if (renameEntry(step, i))
+        if (renameEntry(step, i) || AppleDouble::isDotUnderScore(QFileInfo(step.puts[i].to).fileName()))
             continue;
         const JobStep::Failure reason = whyNot(step.puts[i]);
         for (qsizetype done = i - 1; done >= 0; --done)

@@ -211,6 +211,25 @@ TEST_F(JobSteps, AnOriginalThatWasAwayWhenItsResultWentOnIsNoNewJob)
     EXPECT_EQ(list("out").size(), 1);
 }
 
+// A result waits there until its way is free, and a problem job may still stand where it is sent back to.
+TEST_F(JobSteps, AJobMayTakeItsOwnPlaceAgain)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    write("a.pdf", "result");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    for (const QString &source : {job.getActiveFileName(), path("a.pdf")}) {
+        const QByteArray content = read(source);
+        JobStep step(claim);
+        step.putJob(source, path("in"));
+        ASSERT_TRUE(step.commit(Logging::instance()));
+        EXPECT_EQ(list("in").size(), 1);
+        EXPECT_EQ(read(job.getActiveFileName()), content);
+    }
+    claim.release();
+    restart();
+    EXPECT_EQ(read(job.getActiveFileName()), "result");
+}
+
 // A Mac keeps there what other file systems have no place for.
 TEST_F(JobSteps, ACopyTakesItsCompanionAlong)
 {

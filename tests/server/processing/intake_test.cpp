@@ -45,13 +45,17 @@ TEST(Intake, QueuesResultsThatWaitForTheirFolder)
     const auto run = queue.getExecutableIJTs({"Compress"}).at(0);
     run->prepare(flows.getFlow("1"), LogManager::instance().createLogInterface("Test"), std::chrono::hours(1), root.path());
     ASSERT_TRUE(QDir().rmdir(root.filePath("out")));
-    EXPECT_EQ(deliver(*run, {.inputPath = run->jobPath(), .element = run->element(), .dataPaths = {run->jobPath()}}),
+    QFile result(run->workFolder() + "/a.pdf");
+    ASSERT_TRUE(result.open(QIODevice::WriteOnly) && result.write("result") > 0);
+    result.close();
+    EXPECT_EQ(deliver(*run, {.inputPath = run->jobPath(), .element = run->element(), .dataPaths = {result.fileName()}}),
               JobResult::Finalize);
     ASSERT_TRUE(run->close(JobResult::Finalize));
     EXPECT_TRUE(queue.getExecutableIJTs({"Folder"}).empty());
 
     const QString waiting = FileManager::instance().getFileIJTByPrefix(job.getJobId())->getActiveFileName();
     EXPECT_TRUE(waiting.startsWith(root.filePath("in/")));
+    EXPECT_EQ(QFileInfo(waiting).size(), 6);
     const OstrelSettings settings;
     WatchFolder folder(root.filePath("in"), 10);
     folder.setFlowObject("1", in.getId());
