@@ -236,11 +236,12 @@ void RequestCollector::showProgress()
     showProgressMessage(tr("waiting for the server"), {}, false);
 }
 
+// Cancel stays in reach until the last one is complete.
 void RequestCollector::showRequestProgress(const BasicRequest &request, const QString &status, bool hide)
 {
     const auto *ours = dynamic_cast<const DesignerRequest *>(&request);
-    if (ours && !actionOf(request.getType()).isEmpty())
-        showProgressMessage(QStringLiteral("%1 '%2'").arg(actionOf(request.getType()), ours->caption), status, hide);
+    if (ours && !hide && !actionOf(request.getType()).isEmpty())
+        showProgressMessage(QStringLiteral("%1 '%2'").arg(actionOf(request.getType()), ours->caption), status, false);
 }
 
 void RequestCollector::showProgressMessage(const QString &action, const QString &status, bool hide)

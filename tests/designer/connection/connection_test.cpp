@@ -19,6 +19,34 @@ std::optional<T> answerOf(QFuture<T> future)
     return future.isFinished() && !future.isCanceled() && future.resultCount() ? std::optional<T>(future.result()) : std::nullopt;
 }
 
+// A server that is done with one request after two seconds, and with the others a second later.
+class OneAfterTheOther : public RequestCollector
+{
+public:
+    using RequestCollector::RequestCollector;
+    ~OneAfterTheOther() override { shutDown(); }
+
+protected:
+    bool sendRequestXml(const QString &, QString &) override
+    {
+        m_time.start();
+        return true;
+    }
+    bool checkRequestsStatus(const QList<int> &ids, QString &answer) override
+    {
+        answer = QStringLiteral("<StatusList>");
+        for (const int id : ids)
+            answer += QStringLiteral("<Request Id='%1'><Status State='%2'/></Request>")
+                          .arg(id)
+                          .arg(m_time.hasExpired(id == ids.first() ? 2000 : 3000) ? 4 : 3);
+        answer += QStringLiteral("</StatusList>");
+        return true;
+    }
+
+private:
+    QElapsedTimer m_time;
+};
+
 } // namespace
 
 TEST(Connection, AnswersInTheOrderOfAsking)
@@ -112,4 +140,17 @@ TEST(ServerOperation, KeepsClicksFromAllButDialogs)
     }
     click(button);
     EXPECT_TRUE(isClicked);
+}
+
+TEST(ServerOperation, OffersCancelUntilTheLastRequestIsDone)
+{
+    OstrelConnection nobody(QStringLiteral("Nevaro"), {}, 1);
+    ServerOperationDialog dialog(nobody);
+    OneAfterTheOther requests(nobody, dialog);
+    const auto answers = requests.importFlows({QStringLiteral("a.sflow"), QStringLiteral("b.sflow")});
+    ASSERT_TRUE(eventually([&] { return answers.first().isFinished(); }));
+    EXPECT_FALSE(answers.last().isFinished());
+    EXPECT_TRUE(dialog.isVisible());
+    EXPECT_TRUE(eventually([&] { return !dialog.isVisible(); }));
+    EXPECT_TRUE(answers.last().isFinished());
 }
