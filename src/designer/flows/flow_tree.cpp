@@ -422,12 +422,11 @@ void FlowTree::removeRememberedGroups()
 
 void FlowTree::renamed(QTreeWidgetItem *item)
 {
-    const QString name = item->text(NameColumn).trimmed();
     if (isGroup(item)) {
         emit groupChanged();
         return save();
     }
-    m_flows.renameFlow(idOfRow(item), name);
+    m_flows.renameFlow(idOfRow(item), item->text(NameColumn));
     refresh();
 }
 

@@ -189,9 +189,10 @@ QFuture<void> WorkspaceCore::importPending()
     m_isImporting = false;
 }
 
+// Not in the middle of what the server does for us: Cancel comes first.
 QFuture<bool> WorkspaceCore::close()
 {
-    if (std::exchange(m_isClosing, true))
+    if (m_workspace.dialog.isHeld() || std::exchange(m_isClosing, true))
         co_return false;
     m_workspace.watch.pause();
     auto leaves = co_await leaveUnsaved();

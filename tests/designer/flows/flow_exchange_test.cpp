@@ -198,7 +198,9 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
         ASSERT_TRUE(eventually([&] { return flows.server.timesAsked(u"ExportFlow"_s) > 0; }));
         EXPECT_TRUE(flows.designer.core().workspace().dialog.isHeld()) << "an edit now would go with the old flow";
+        flows.designer.window().close(); // not in the middle of it
         ASSERT_TRUE(eventually([&] { return done.isFinished(); }, 20000));
+        EXPECT_TRUE(flows.designer.window().isVisible());
         ASSERT_TRUE(flows.designer.flow(u"A"_s) && flows.designer.flow(u"B"_s));
         EXPECT_NE(flows.id(u"A"_s), before);
         ASSERT_EQ(remote->getPermissionPoints().size(), 1);
