@@ -10,6 +10,7 @@
 #include <QHash>
 
 #include <algorithm>
+#include <mutex>
 
 using namespace Qt::StringLiterals;
 
@@ -19,6 +20,8 @@ struct Flow::Tables
 {
     QHash<QString, std::shared_ptr<ObjectData>> byId; // the first one of each id
     QHash<QString, ObjectList> outgoing, incoming;
+    mutable std::once_flag foldersAreListed; // in a frozen flow, by the first who asks
+    mutable QHash<QString, QString> idByFolder;
 };
 
 static QString valueOf(const ObjectData &object, const QString &field)
@@ -288,20 +291,29 @@ static bool isAtOrBelow(const QString &path, const QString &folder)
            (path.size() == folder.size() || path[folder.size()] == u'/' || folder.endsWith(u'/'));
 }
 
-QString Flow::findFolderObjectId(const QString &path) const
+static QHash<QString, QString> idsByFolder(const QList<FlowObject> &objects)
 {
-    const QString clean = QDir::cleanPath(path);
-    QString id;
-    qsizetype longest = 0;
-    for (const FlowObject &object : getFlowObjects()) {
+    QHash<QString, QString> ids;
+    for (const FlowObject &object : objects) {
         for (const QString &folder : {object.getFolderPath(), object.getFieldAsString(u"InjectedPath"_s)}) {
-            if (folder.size() > longest && isAtOrBelow(clean, QDir::cleanPath(folder))) {
-                longest = folder.size();
-                id = object.getId();
-            }
+            if (const QString clean = QDir::cleanPath(folder); !clean.isEmpty() && !ids.contains(clean))
+                ids.insert(clean, object.getId());
         }
     }
-    return id;
+    return ids;
+}
+
+QString Flow::findFolderObjectId(const QString &path) const
+{
+    const Tables &known = tables();
+    if (frozen)
+        std::call_once(known.foldersAreListed, [&] { known.idByFolder = idsByFolder(getFlowObjects()); });
+    const QHash<QString, QString> ids = frozen ? known.idByFolder : idsByFolder(getFlowObjects());
+    for (QString folder = QDir::cleanPath(path); !folder.isEmpty(); folder.truncate(folder.lastIndexOf(u'/'))) {
+        if (const auto found = ids.constFind(folder); found != ids.cend())
+            return *found;
+    }
+    return {};
 }
 
 FlowObject Flow::createFromXml(const QString &definition)

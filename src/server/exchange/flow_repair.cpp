@@ -1,6 +1,7 @@
 #include "server/exchange/flow_repair.h"
 
 #include "corekit/element/dawnlit_plugin.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/log/log_message.h"
@@ -8,7 +9,6 @@
 #include "server/exchange/field_update.h"
 #include "server/tools/tool_registry.h"
 
-#include <QDir>
 #include <QHash>
 #include <QSet>
 
@@ -208,7 +208,7 @@ void FlowRepair::checkPlaces()
             path.removeProperty("AutomanagedPath");
             path.setProperty("Subtype", "automanaged");
             report("Info", "Auto-managed folder '%1' will be recreated", {element.getName()}, element.getId(), "Path");
-        } else if (!QDir(path.getValue()).exists()) {
+        } else if (!FileHandler::isReachable(path.getValue())) {
             report("Alert", "Folder '%1' does not exist", {element.getName()}, element.getId(), "Path");
         }
     }
