@@ -6,6 +6,7 @@
 #include <QString>
 #include <QStringList>
 
+#include <chrono>
 #include <optional>
 
 namespace ZECore {
@@ -30,9 +31,11 @@ struct FileHandler
     static std::optional<quint64> getFreeSpace(const QString &path); // none: the question failed, stop nothing
     static std::optional<QByteArray> readFile(const QString &path);  // also ":/..."
     static bool checkAccess(const QString &path);                    // false while another program writes it
-    static bool isReachable(const QString &folder); // it exists, and answers within 10 s; asked on a thread of its own
-    static bool answers(const QString &folder);     // calls on it return, whether it exists or not; cheap to ask for each job
-    static bool isAway(const QString &path);        // its folder does not exist or answer: nobody knows whether the file does
+    static std::optional<bool> exists(const QString &path);          // none: its share doesn't answer within 10 s
+    static void setPatience(std::chrono::milliseconds); // of this thread instead of the 10 s: a window can't wait that long
+    static bool isReachable(const QString &folder);     // it exists, and answers within 10 s; asked on a thread of its own
+    static bool answers(const QString &folder);         // calls on it return, whether it exists or not; cheap to ask for each job
+    static bool isAway(const QString &path);            // its folder does not exist or answer: nobody knows whether the file does
     static QString createTempFolderForFile(const QString &name,
                                            const QString &parent = {}); // new, empty, 0700; empty text = failed
     static QString getTempFilePath(const QString &name, const QString &folder = {});

@@ -14,7 +14,7 @@ namespace ZECore {
 
 namespace {
 
-constexpr auto answersWithin = std::chrono::seconds(10);
+thread_local std::chrono::milliseconds patience = std::chrono::seconds(10);
 
 struct Question
 {
@@ -32,16 +32,30 @@ struct Mount
     bool isLocal = false; // on a disk of this machine, where every call returns
 };
 
-// Asks the kernel's list, not the file system: that may be the one that hangs.
+// The kernel's list, not older than a second.
+QByteArray mountList()
+{
+    using Clock = std::chrono::steady_clock;
+    thread_local QByteArray list;
+    thread_local Clock::time_point read;
+    if (!list.isEmpty() && Clock::now() - read < std::chrono::seconds(1))
+        return list;
+    QFile file(QStringLiteral("/proc/self/mountinfo"));
+    list = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    read = Clock::now();
+    return list;
+}
+
+// Asks the kernel, not the file system: that may be the one that hangs.
 Mount mountOf(const QString &folder)
 {
     static const QList<QByteArray> localKinds{"ext2", "ext3",  "ext4",    "xfs",  "btrfs", "f2fs",
                                               "zfs",  "tmpfs", "overlay", "vfat", "exfat"};
     Mount mount;
-    QFile list(QStringLiteral("/proc/self/mountinfo"));
-    if (!list.open(QIODevice::ReadOnly))
+    const QByteArray list = mountList();
+    if (list.isEmpty())
         return {folder};
-    for (const QByteArray &line : list.readAll().split('\n')) {
+    for (const QByteArray &line : list.split('\n')) {
         const QByteArray point = line.split(' ').value(4).replace("\\040", " ").replace("\\134", "\\");
         const QString place = QFile::decodeName(point);
         const bool holds = place == u"/" || (folder + u'/').startsWith(place + u'/');
@@ -75,7 +89,7 @@ std::optional<bool> ask(const QString &folder)
         hangingMounts.remove(mount);
     }).detach();
     std::unique_lock lock(question->mutex);
-    if (question->changed.wait_for(lock, answersWithin, [&] { return question->isAnswered; }))
+    if (question->changed.wait_for(lock, patience, [&] { return question->isAnswered; }))
         return question->exists;
     // The lock is still held: an answer from now on finds the mount in the list, and takes it out.
     const std::lock_guard hangs(hangingMutex);
@@ -85,9 +99,19 @@ std::optional<bool> ask(const QString &folder)
 
 } // namespace
 
+std::optional<bool> FileHandler::exists(const QString &path)
+{
+    return path.isEmpty() ? false : ask(path);
+}
+
+void FileHandler::setPatience(std::chrono::milliseconds time)
+{
+    patience = time;
+}
+
 bool FileHandler::isReachable(const QString &folder)
 {
-    return !folder.isEmpty() && ask(folder).value_or(false);
+    return exists(folder).value_or(false);
 }
 
 bool FileHandler::answers(const QString &folder)

@@ -1,5 +1,6 @@
 #include "corekit/flow/validation.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/values/validators.h"
 #include "corekit/variables/variable_manager.h"
@@ -108,6 +109,12 @@ bool isWholeNumber(const QString &text)
     return isNumber;
 }
 
+// A share that is silent for now is no fault of the flow.
+bool isPath(const QString &value)
+{
+    return FileHandler::exists(value).value_or(true);
+}
+
 bool fitsType(const QString &type, const QString &value)
 {
     if (type == "number"_L1)
@@ -117,7 +124,7 @@ bool fitsType(const QString &type, const QString &value)
     if (type == "time"_L1)
         return isAcceptable(TimeValidator(), value);
     if (type == "path"_L1)
-        return QFileInfo::exists(value);
+        return isPath(value);
     return !type.startsWith("enum:"_L1) || type.mid(5).split(u';').contains(value);
 }
 
@@ -127,7 +134,7 @@ bool fitsEditor(const QString &editor, const QString &value, const std::optional
         return isFileType(value);
     if (editor == "askplugin"_L1)
         return !library || library->contains(value);
-    return (editor != "choosefile"_L1 && editor != "choosefolder"_L1) || QFileInfo::exists(value);
+    return (editor != "choosefile"_L1 && editor != "choosefolder"_L1) || isPath(value);
 }
 
 bool fitsField(const QString &name, const QString &value)

@@ -1,5 +1,6 @@
 #include "designer/canvas/backing_folders.h"
 
+#include "corekit/files/file_handler.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 
@@ -27,6 +28,12 @@ QString backingFolder(const FlowObject &element, bool whereJobsArrive)
     if (whereJobsArrive && element.getFieldAsBool(u"LeaveOriginals"_s))
         return element.getFieldAsString(u"InjectedPath"_s);
     return element.getFolderPath();
+}
+
+QString existingBackingFolder(const FlowObject &element)
+{
+    const QString path = element.isNull() ? QString() : backingFolder(element);
+    return ZECore::FileHandler::isReachable(path) && QFileInfo(path).isDir() ? path : QString();
 }
 
 // Beside the settings of the server on this machine.

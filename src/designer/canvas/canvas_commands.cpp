@@ -89,8 +89,8 @@ QFuture<void> CanvasCommands::recreateFolder(QString id)
 
 QFuture<void> CanvasCommands::bringFiles(QStringList paths, QString id)
 {
-    const QString folder = backingFolder(object(id));
-    if (folder.isEmpty() || !QFileInfo(folder).isDir())
+    const QString folder = existingBackingFolder(object(id));
+    if (folder.isEmpty())
         co_return;
     if (const auto answer = co_await GuiLib::carryOut(GuiLib::FileOrder::Copy, paths, folder); answer)
         m_connection.scanNow(m_view.flowId(), id);

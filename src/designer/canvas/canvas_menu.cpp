@@ -1,5 +1,6 @@
 #include "designer/canvas/canvas_menu.h"
 
+#include "corekit/files/file_handler.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/canvas_edits.h"
@@ -45,11 +46,7 @@ struct Clicked
     FlowObject object() const { return view.flow()->getFlowObject(id); }
     QString type() const { return object().getType(); }
     QString field(const QString &name) const { return object().getFieldAsString(name); }
-    QString folder() const
-    {
-        const QString path = backingFolder(object());
-        return !path.isEmpty() && QFileInfo(path).isDir() ? path : QString();
-    }
+    QString folder() const { return existingBackingFolder(object()); }
 };
 
 using Test = bool (*)(const Clicked &);
@@ -188,7 +185,7 @@ const Row elementRows[] = {
     {"CNT_RECREATEFOLDER", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Recreate folder"), "", isFolderLike,
      [](const Clicked &c) {
          return c.view.isEditable() && !isAutomanaged(c) && QFileInfo(c.field(u"Path"_s)).isAbsolute() &&
-                !QFileInfo(c.field(u"Path"_s)).isDir();
+                !ZECore::FileHandler::isReachable(c.field(u"Path"_s));
      },
      [](const Clicked &c) { c.commands.recreateFolder(c.id); }},
     {"CNT_REPROCESSORIGINALS", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Reprocess originals"), "", leavesOriginals,

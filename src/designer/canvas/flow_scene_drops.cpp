@@ -39,13 +39,6 @@ bool isConnectionTool(const QString &type)
     return type.compare("connection"_L1, Qt::CaseInsensitive) == 0;
 }
 
-// Where the files would go: an existing folder, never an empty path.
-QString folderFor(const ZECore::FlowObject &element)
-{
-    const QString folder = element.isNull() ? QString() : backingFolder(element);
-    return !folder.isEmpty() && QFileInfo(folder).isDir() ? folder : QString();
-}
-
 // Whether a folder can be dropped on the element to become the one that it stands for.
 bool namesFolder(const ZECore::FlowObject &element)
 {
@@ -64,7 +57,7 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
     const QMimeData &data = *event->mimeData();
     const QString under = elementAt(event->scenePos()), type = typeIn(data);
     const QStringList paths = localPaths(data);
-    const bool hasFolder = !folderFor(m_view.flow()->getFlowObject(under)).isEmpty();
+    const bool hasFolder = !existingBackingFolder(m_view.flow()->getFlowObject(under)).isEmpty();
     bool accepted = !paths.isEmpty() && hasFolder;
     if (m_view.isEditable()) {
         const bool isOurs = data.hasFormat(formats::fromOurPanes); // only a running flow takes jobs out of our own panes

@@ -5,8 +5,6 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/elements/new_objects.h"
 
-#include <QFileInfo>
-
 using namespace Qt::StringLiterals;
 using ZECore::Flow;
 using ZECore::FlowObject;
@@ -240,8 +238,7 @@ QList<BackingFolderInfo> FlowView::selectedBackingFolders() const
         const FlowObject element = m_flow->getFlowObject(id);
         if (!hasBackingFolder(element))
             continue;
-        const QString path = backingFolder(element);
-        folders << BackingFolderInfo{QFileInfo::exists(path) ? path : QString(), flowId(), id, element.getName()};
+        folders << BackingFolderInfo{existingBackingFolder(element), flowId(), id, element.getName()};
     }
     return folders;
 }

@@ -16,11 +16,8 @@ namespace {
 
 int countEntries(const FlowObject &element)
 {
-    const QString folder = backingFolder(element);
-    if (folder.isEmpty()) // QDir would take it for the current one
-        return 0;
     const std::unique_ptr<FileFilter> skipped = FileFilter::getSkipFoldersFilter(element);
-    QDirIterator entries(folder, QDir::AllEntries | QDir::NoDotAndDotDot);
+    QDirIterator entries(backingFolder(element), QDir::AllEntries | QDir::NoDotAndDotDot);
     int count = 0;
     while (entries.hasNext() && count < ElementItem::endless) {
         entries.next();
@@ -31,6 +28,8 @@ int countEntries(const FlowObject &element)
 
 int countJobs(const FlowObject &element)
 {
+    if (existingBackingFolder(element).isEmpty())
+        return 0;
     if (element.getType() == u"ProblemFilesFolder")
         return int(std::min<qsizetype>(problemJobs(element).size(), ElementItem::endless));
     return element.getType().endsWith(u"Hierarchy") ? ZECore::countJobsOptimized(element, ElementItem::endless)

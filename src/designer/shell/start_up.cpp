@@ -1,5 +1,6 @@
 #include "designer/shell/start_up.h"
 
+#include "corekit/files/file_handler.h"
 #include "designer/shell/product.h"
 #include "designer/shell/workspace_core.h"
 #include "designer/widgets/designer_settings.h"
@@ -35,6 +36,7 @@ StartUp::StartUp(QApplication &application) : m_files(QCoreApplication::argument
 {
     ::umask(0002);
     std::signal(SIGPIPE, SIG_IGN);
+    ZECore::FileHandler::setPatience(std::chrono::milliseconds(200)); // of the window with folders on shares
     EnvManager::initialize();
     m_instance = std::make_unique<platform::SingleInstance>(u"Nevaro"_s);
     if (m_instance->isRunning()) {
