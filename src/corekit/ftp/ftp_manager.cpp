@@ -75,7 +75,7 @@ QByteArray commandPath(const QString &path)
 
 struct FtpManager::Private
 {
-    explicit Private(const QString &id) : jobId(id)
+    Private()
     {
         initializeCurl();
         handle = curl_easy_init();
@@ -100,7 +100,6 @@ struct FtpManager::Private
     CURLcode run();
     bool refuse(const QString &reason);
     QByteArray urlOf(const QString &path) const;
-    QString resolved(const QString &path) const;
     bool list(const QString &folder, QList<FtpItem> &);
     bool removeTree(const QString &folder, int depth);
     void reportProgress(curl_off_t done);
@@ -110,20 +109,17 @@ struct FtpManager::Private
     static size_t takeReply(char *buffer, size_t size, size_t count, void *self);
     static int watch(void *self, curl_off_t, curl_off_t downloaded, curl_off_t, curl_off_t uploaded);
 
-    const QString jobId;
     CURL *handle;
     CURLM *connections; // outlive each call
     QByteArray host, user, password, proxyHost, proxyUser, proxyPassword;
     long port = 21, proxyPort = 0, proxyType = CURLPROXY_HTTP;
     bool passive = true, binary = true, knowsMlsd = true, isCleaningUp = false;
-    QString current; // folder that cd has chosen
     QString lastError, fileInTransfer;
     QByteArray lastReply;
     std::shared_ptr<ILogInterface> log;
-    std::function<void(const FtpItem &)> listener;
     qint64 transferSize = 0, transferred = 0;
     int reportedPercent = -1;
-    std::atomic<bool> aborted = false, timedOut = false;
+    std::atomic<bool> aborted = false;
 };
 
 size_t FtpManager::Private::readFrom(char *buffer, size_t size, size_t count, void *device)
@@ -268,12 +264,6 @@ QByteArray FtpManager::Private::urlOf(const QString &path) const
     return place.startsWith('/') ? base + "%2F" + place.mid(1).toPercentEncoding("/") : base + place.toPercentEncoding("/");
 }
 
-// The folder chosen by cd stands in front of names alone.
-QString FtpManager::Private::resolved(const QString &path) const
-{
-    return path.isEmpty() ? current : path;
-}
-
 bool FtpManager::Private::list(const QString &folder, QList<FtpItem> &items)
 {
     QByteArray lines;
@@ -292,27 +282,24 @@ bool FtpManager::Private::list(const QString &folder, QList<FtpItem> &items)
     for (QByteArray line : lines.split('\n')) {
         if (line.endsWith('\r'))
             line.chop(1);
-        if (const auto item = knowsMlsd ? parseMlsdLine(line) : parseListLine(line)) {
+        if (const auto item = knowsMlsd ? parseMlsdLine(line) : parseListLine(line))
             items.append(*item);
-            if (listener)
-                listener(*item);
-        }
     }
     return true;
 }
 
-FtpManager::FtpManager(const QString &jobId) : d(std::make_unique<Private>(jobId)) {}
+FtpManager::FtpManager() : d(std::make_unique<Private>()) {}
 
 FtpManager::~FtpManager() = default;
-
-QString FtpManager::getJobId() const
-{
-    return d->jobId;
-}
 
 QString FtpManager::getLastError() const
 {
     return d->lastError;
+}
+
+bool FtpManager::wasRefused() const
+{
+    return d->lastReply.startsWith('5');
 }
 
 void FtpManager::setLogInterface(std::shared_ptr<ILogInterface> log)
@@ -325,21 +312,9 @@ void FtpManager::setBinary(bool binary)
     d->binary = binary;
 }
 
-void FtpManager::setTimedOut()
-{
-    d->timedOut = true;
-    d->aborted = true;
-}
-
-void FtpManager::setListListener(std::function<void(const FtpItem &)> listener)
-{
-    d->listener = std::move(listener);
-}
-
-bool FtpManager::setPassive(bool passive)
+void FtpManager::setPassive(bool passive)
 {
     d->passive = passive;
-    return true;
 }
 
 bool FtpManager::setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password,
@@ -387,30 +362,19 @@ QString FtpManager::requestAbsoluteRemotePath()
     return path ? u'/' + QString::fromLatin1(path) : QStringLiteral("/");
 }
 
-bool FtpManager::cd(const QString &path)
-{
-    if (!isDirExists(path))
-        return false;
-    d->current = path;
-    return true;
-}
-
 bool FtpManager::listDir(const QString &folder, QList<FtpItem> &items)
 {
     items.clear();
-    return isSafePath(folder) ? d->list(d->resolved(folder), items) : d->refuse(QStringLiteral("The path holds a line break"));
+    return isSafePath(folder) ? d->list(folder, items) : d->refuse(QStringLiteral("The path holds a line break"));
 }
 
-bool FtpManager::isDirExists(const QString &path, bool *failed)
+bool FtpManager::isDirExists(const QString &path)
 {
     if (!isSafePath(path))
         return d->refuse(QStringLiteral("The path holds a line break"));
     // Into the folder and back again: every server can do that.
     const QByteArray home = commandPath(requestAbsoluteRemotePath());
-    const bool isThere = d->command({"CWD " + commandPath(d->resolved(path)), "CWD " + home});
-    if (failed)
-        *failed = !isThere && !d->lastReply.startsWith('5');
-    return isThere;
+    return d->command({"CWD " + commandPath(path), "CWD " + home});
 }
 
 bool FtpManager::isFileExists(const QString &path, bool *failed)
@@ -491,7 +455,7 @@ bool FtpManager::put(const QString &local, const QString &remoteFolder, const QS
         return d->refuse(QStringLiteral("'%1' is no file name").arg(name));
     if (!file.open(QIODevice::ReadOnly))
         return d->refuse(QStringLiteral("Can't read file '%1': %2").arg(local, file.errorString()));
-    const QString path = joined(d->resolved(remoteFolder), name), part = path + QStringLiteral(".part");
+    const QString path = joined(remoteFolder, name), part = path + QStringLiteral(".part");
     d->fileInTransfer = QFileInfo(local).fileName();
     const bool isSent = d->transfer({.from = &file, .url = d->urlOf(part)});
     d->fileInTransfer.clear();
@@ -531,10 +495,7 @@ bool FtpManager::removeTree(const QString &folder)
     const QStringList parts = folder.split(u'/', Qt::SkipEmptyParts);
     if (!isSafePath(folder) || parts.isEmpty() || parts.contains(QStringLiteral("..")) || parts.contains(QStringLiteral(".")))
         return d->refuse(QStringLiteral("Folder '%1' is never removed").arg(folder));
-    const auto listener = std::exchange(d->listener, nullptr);
-    const bool isGone = d->removeTree(withoutTail(folder), 0);
-    d->listener = listener;
-    return isGone;
+    return d->removeTree(withoutTail(folder), 0);
 }
 
 bool FtpManager::Private::removeTree(const QString &folder, int depth)
@@ -558,11 +519,6 @@ void FtpManager::abort()
 bool FtpManager::isAborted() const
 {
     return d->aborted;
-}
-
-bool FtpManager::isTimedOut() const
-{
-    return d->timedOut;
 }
 
 struct FtpServersAcquisition::Private

@@ -28,23 +28,20 @@ struct FtpItem
 class FtpManager
 {
 public:
-    explicit FtpManager(const QString &jobId = {});
+    FtpManager();
     ~FtpManager();
-    QString getJobId() const;
     QString getLastError() const;
+    bool wasRefused() const; // the last call failed because the server said no; else it may not have been heard
     void setLogInterface(std::shared_ptr<ILogInterface>); // hears of the progress of transfers
     void setBinary(bool);
-    void setTimedOut();                                         // aborts as well
-    void setListListener(std::function<void(const FtpItem &)>); // per entry, during listDir
-    bool setPassive(bool);
+    void setPassive(bool);
     // Type: "No proxy", "Tunneling proxy", "SOCKS4 proxy" or "SOCKS5 proxy".
     bool setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password, int port);
     [[nodiscard]] bool connectToHost(const QString &host, quint16 port);
     [[nodiscard]] bool login(const QString &user, const QString &password);
     QString requestAbsoluteRemotePath(); // the folder after login, from the server's root: "//home/anna"
-    bool cd(const QString &path);
-    [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &); // empty: the current folder; "." and ".." never listed
-    bool isDirExists(const QString &path, bool *failed = nullptr);       // failed: the server has not said
+    [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &); // "." and ".." are never listed
+    bool isDirExists(const QString &path);
     bool isFileExists(const QString &path, bool *failed = nullptr);
     // Makes the folder and those above it. With removeExisting one that is there is emptied first.
     [[nodiscard]] bool checkAndMakeDir(const QString &path, bool removeExisting = false, bool *existed = nullptr,
@@ -61,7 +58,6 @@ public:
     [[nodiscard]] bool removeEmptyDir(const QString &folder); // refuses when something has come
     void abort(); // the running call fails within a second, and so does every later one
     bool isAborted() const;
-    bool isTimedOut() const;
 
 private:
     struct Private;

@@ -1,5 +1,7 @@
 #include "corekit/ftp/ftp_watch_folder.h"
 
+#include "corekit/text/encode.h"
+
 #include <QDir>
 
 #include <condition_variable>
@@ -171,7 +173,7 @@ void FtpWatchFolder::look(std::stop_token stop)
         {
             const std::lock_guard lock(mutex);
             items = *now;
-            marked.removeIf([&](const QString &path) { return !now->contains(path); });
+            marked.removeIf([&](const QString &path) { return !now->contains(path) && !isConcealed(path); });
         }
         forgetRemoved(*now);
         for (auto item = now->cbegin(); item != now->cend() && !stop.stop_requested(); ++item) {
@@ -189,8 +191,8 @@ void FtpWatchFolder::look(std::stop_token stop)
 
 bool FtpWatchFolder::connect(FtpManager &server)
 {
+    server.setPassive(access.passive);
     const bool isConnected =
-        server.setPassive(access.passive) &&
         server.setProxySettings(access.proxyHost, access.proxyType, access.proxyUser, access.proxyPassword, access.proxyPort) &&
         server.connectToHost(access.server, access.port);
     if (!isConnected)
@@ -212,11 +214,12 @@ void FtpWatchFolder::reportTrouble(const QString &text, const QString &reason)
 std::optional<FtpWatchFolder::Items> FtpWatchFolder::list(FtpManager &server)
 {
     Items found;
+    concealed.clear();
     if (!search(server, getFolder(), 1, found)) {
         reportTrouble(QStringLiteral("Can't list the folder on the FTP server; error message: %1"), server.getLastError());
         return std::nullopt;
     }
-    isTroubleTold = false;
+    isTroubleTold = isTroubleTold && !concealed.isEmpty();
     return found;
 }
 
@@ -224,7 +227,7 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
 {
     QList<FtpItem> entries;
     if (!server.listDir(folder, entries))
-        return false;
+        return level > 1 && passOver(server, folder);
     for (const FtpItem &entry : entries) {
         const QString path = childOf(folder, entry.name);
         if (entry.isDir && entry.name.startsWith(u'.') && entry.name.endsWith(outgoing) && !leavesOriginals())
@@ -239,13 +242,33 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
         Item item{entry.isDir, entry.isDir ? 0 : entry.size, entry.modified};
         if (entry.isDir && isMarked(path))
             item = itemAt(path);
-        else if (entry.isDir && !measure(server, path, item))
-            return false;
+        else if (entry.isDir && !measure(server, path, item)) {
+            if (!passOver(server, path))
+                return false;
+            continue;
+        }
         found.insert(path, item);
     }
     if (cleanUp && level > cleanUpFrom)
         removeWhenEmpty(server, folder, entries.isEmpty());
     return true;
+}
+
+// A folder that is not for us, or has just gone, is no reason to leave the others.
+bool FtpWatchFolder::passOver(FtpManager &server, const QString &folder)
+{
+    if (!server.wasRefused())
+        return false;
+    reportTrouble(QStringLiteral("Can't list the folder on the FTP server; error message: %1"),
+                  Helmfern::Encode::decode(folder.toLatin1()) + QStringLiteral(": ") + server.getLastError());
+    concealed.append(folder);
+    return true;
+}
+
+bool FtpWatchFolder::isConcealed(const QString &path) const
+{
+    return std::any_of(concealed.begin(), concealed.end(),
+                       [&](const QString &folder) { return path == folder || path.startsWith(folder + u'/'); });
 }
 
 // After a minute, for somebody may just have made it to fill it.
@@ -298,7 +321,7 @@ void FtpWatchFolder::forgetRemoved(const Items &now)
 {
     const auto originals = leavesOriginals() ? nullptr : getLeaveOriginals();
     for (const QString &path : originals ? originals->getStoredFilesPath() : QStringList())
-        if (!now.contains(path))
+        if (!now.contains(path) && !isConcealed(path))
             originals->removeFile(path);
 }
 

@@ -68,6 +68,8 @@ private:
     bool connect(FtpManager &);
     std::optional<Items> list(FtpManager &);
     bool search(FtpManager &, const QString &folder, int level, Items &);
+    bool passOver(FtpManager &, const QString &folder);
+    bool isConcealed(const QString &path) const;
     void removeWhenEmpty(FtpManager &, const QString &folder, bool isEmpty);
     bool measure(FtpManager &, const QString &folder, Item &);
     void announce(FtpManager &, const QString &path, const Item &);
@@ -86,6 +88,7 @@ private:
     int cleanUpFrom = 1;
     QString downloadFolder;
     QHash<QString, std::chrono::steady_clock::time_point> emptySince; // subfolders
+    QStringList concealed; // folders that the server did not let us list; what is in them may still be there
     bool isTroubleTold = false;
 
     mutable std::mutex mutex;

@@ -45,8 +45,7 @@ bool logInToFtp(FtpManager &server, const FtpAccess &access, ILogInterface &log)
         return fail(text);
     };
     server.setBinary(access.binary);
-    if (!server.setPassive(access.passive))
-        return fail("Can't set passive FTP mode; error message: %1");
+    server.setPassive(access.passive);
     if (!server.setProxySettings(access.proxyHost, access.proxyType, access.proxyUser, access.proxyPassword, access.proxyPort))
         return fail("Can't set FTP proxy settings; error message: %1");
     log.log(LogType::Progress, QStringLiteral("Connecting to FTP server %1..."), access.server);

@@ -46,7 +46,7 @@ QString placeBelow(const QString &watchedFolder, const QString &remotePath)
 
 FtpDownload::FtpDownload(JobRun &run, FtpWatchFolder &folder, const FtpAccess &access)
     : run_(run), folder_(folder), access_(access), remote_(run.jobPath()), isFolder_(folder.isDir(remote_)),
-      size_(folder.getItemSize(remote_).value_or(0)), modified_(folder.getItemLastModified(remote_)), server_(remote_),
+      size_(folder.getItemSize(remote_).value_or(0)), modified_(folder.getItemLastModified(remote_)),
       stopped_(run.stopToken(), [this] { server_.abort(); })
 {
     server_.setLogInterface(run.log().shared_from_this());

@@ -19,7 +19,7 @@ QString below(const QString &folder, const QString &name)
 } // namespace
 
 FtpUpload::FtpUpload(JobRun &run, const FtpAccess &access, RemoteNames &names)
-    : run_(run), access_(access), names_(names), server_(run.jobPath()), stopped_(run.stopToken(), [this] { server_.abort(); }),
+    : run_(run), access_(access), names_(names), stopped_(run.stopToken(), [this] { server_.abort(); }),
       isFolder_(QFileInfo(run.jobPath()).isDir())
 {
     server_.setLogInterface(run.log().shared_from_this());
@@ -89,7 +89,9 @@ bool FtpUpload::reserve(const QString &name)
 std::optional<bool> FtpUpload::exists()
 {
     bool failed = false;
-    const bool found = isFolder_ ? server_.isDirExists(place(), &failed) : server_.isFileExists(place(), &failed);
+    const bool found = isFolder_ ? server_.isDirExists(place()) : server_.isFileExists(place(), &failed);
+    if (isFolder_)
+        failed = !found && !server_.wasRefused();
     return failed || server_.isAborted() ? std::nullopt : std::optional(found);
 }
 
@@ -184,7 +186,7 @@ bool FtpUpload::sendContent(const QString &local, const QString &remote)
 void FtpUpload::removeRemains()
 {
     FtpManager server;
-    (void)server.setPassive(access_.passive);
+    server.setPassive(access_.passive);
     const bool isGone = server.setProxySettings(access_.proxyHost, access_.proxyType, access_.proxyUser, access_.proxyPassword,
                                                 access_.proxyPort) &&
                         server.connectToHost(access_.server, access_.port) && server.login(access_.login, access_.password) &&

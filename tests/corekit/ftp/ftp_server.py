@@ -114,6 +114,8 @@ class Session(socketserver.StreamRequestHandler):
         self.reply("226 done")
 
     def entries(self, path):
+        if path.strip(b"/").endswith(b"lost+found"):
+            raise PermissionError(13, "Permission denied")
         for name in sorted(os.listdir(self.disk(path))):
             yield name, os.stat(os.path.join(self.disk(path), name))
 

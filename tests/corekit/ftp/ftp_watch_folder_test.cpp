@@ -42,6 +42,8 @@ protected:
         write("b.pdf.part");
         write("ads/c.pdf");
         write("ads/job/d.pdf");
+        write("lost+found/e.pdf"); // not for us
+        write("ads/job 2/lost+found/f.pdf");
         folder.addObserver(listener);
         folder.setLeaveOriginals(originals, true, false);
     }
