@@ -84,16 +84,13 @@ struct FileMailerManager::Private
     bool addAttachments(curl_mime *parent, const FileMailerSendParams &);
     TextList headers(const FileMailerSendParams &) const;
 
-    QString jobPath, error;
+    QString error;
     std::shared_ptr<ILogInterface> log;
     MailAddress sender;
     MailSession session{MailProtocol::Smtp};
 };
 
-FileMailerManager::FileMailerManager(const QString &jobPath) : d(std::make_unique<Private>())
-{
-    d->jobPath = jobPath;
-}
+FileMailerManager::FileMailerManager() : d(std::make_unique<Private>()) {}
 
 FileMailerManager::~FileMailerManager() = default;
 
@@ -232,11 +229,6 @@ bool FileMailerManager::isAborted() const
 QString FileMailerManager::getLastError() const
 {
     return d->error;
-}
-
-QString FileMailerManager::getJobId() const
-{
-    return d->jobPath;
 }
 
 } // namespace ZECore

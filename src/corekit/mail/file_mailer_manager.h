@@ -24,7 +24,7 @@ struct FileMailerSendParams
 class FileMailerManager
 {
 public:
-    explicit FileMailerManager(const QString &jobPath = {});
+    FileMailerManager();
     ~FileMailerManager();
     void setLogInterface(std::shared_ptr<ILogInterface>); // hears of the progress
     // On port 465 a secure connection is one from the start, on others it begins with STARTTLS.
@@ -36,7 +36,6 @@ public:
     void abort(); // the running call fails within a second, and so does every later one
     bool isAborted() const;
     QString getLastError() const;
-    QString getJobId() const;
 
 private:
     struct Private;

@@ -62,7 +62,7 @@ bool connectTo(const AlertSettings &account, const JobRun &run, FileMailerManage
 // False: why is logged, unless the run was asked to stop.
 bool sendMail(const AlertSettings &account, const JobRun &run, const FileMailerSendParams &mail)
 {
-    FileMailerManager mailer(run.jobPath());
+    FileMailerManager mailer;
     const std::stop_callback stopped(run.stopToken(), [&] { mailer.abort(); });
     mailer.setLogInterface(run.log().shared_from_this());
     const auto fail = [&](const char *text) {

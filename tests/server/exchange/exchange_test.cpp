@@ -7,6 +7,7 @@
 #include "server/support/flow_maker.h"
 #include "server/support/named_plugin.h"
 #include "server/support/submission_parts.h"
+#include "server/support/test_files.h"
 
 #include <gtest/gtest.h>
 
@@ -15,13 +16,6 @@
 using namespace ZECore;
 
 namespace {
-
-void write(const QString &path, const QByteArray &content)
-{
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly)) << path.toStdString();
-    file.write(content);
-}
 
 class Exchange : public testing::Test, protected SubmissionParts
 {

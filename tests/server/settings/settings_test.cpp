@@ -3,6 +3,7 @@
 #include "corekit/xml/xml_node.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
+#include "server/support/test_files.h"
 
 #include <gtest/gtest.h>
 
@@ -19,14 +20,6 @@ QByteArray contentOf(const QString &path)
 {
     QFile file(path);
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
-void write(const QString &path, const QByteArray &content)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
 }
 
 QString fileOf(const OstrelSettings &settings)

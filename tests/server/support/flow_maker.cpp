@@ -6,6 +6,12 @@
 
 using namespace ZECore;
 
+void setFields(FlowObject object, const Fields &fields)
+{
+    for (const auto &[name, value] : fields)
+        object.createField(name).setValue(value);
+}
+
 FlowMaker::FlowMaker(const QString &id, const QString &name) : flow_(Flow::createEmptyFlow(name))
 {
     flow_->setId(id);

@@ -4,6 +4,9 @@
 
 #include <QString>
 
+using Fields = QList<std::pair<QString, QString>>; // names and values
+void setFields(ZECore::FlowObject, const Fields &);
+
 // Flows for tests, made from the definitions of their elements as the designer makes them.
 class FlowMaker
 {

@@ -2,54 +2,22 @@
 #include "corekit/files/file_handler.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
+#include "server/support/test_files.h"
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QElapsedTimer>
 #include <QFile>
-#include <QThread>
 
 using namespace ZECore;
-
-namespace {
-
-void write(const QString &path, const QByteArray &content)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
-
-QByteArray read(const QString &path)
-{
-    return FileHandler::readFile(path).value_or("missing");
-}
-
-void setFields(FlowObject object, const QList<std::pair<QString, QString>> &fields)
-{
-    for (const auto &[name, value] : fields)
-        object.createField(name).setValue(value);
-}
-
-bool waitFor(const std::function<bool()> &condition)
-{
-    QElapsedTimer time;
-    for (time.start(); time.elapsed() < 30'000 && !condition(); QThread::msleep(50)) {
-    }
-    return condition();
-}
-
-} // namespace
 
 // One flow for each tool: a folder, the tool, a folder. All run at once.
 class ToolFlows : public testing::Test
 {
 protected:
-    FlowObject addTool(const QString &type, const QList<std::pair<QString, QString>> &fields = {})
+    FlowObject addTool(const QString &type, const Fields &fields = {})
     {
         const QString id = QString::number(++flows_);
         FlowMaker maker(id, type + id);

@@ -3,37 +3,15 @@
 #include "corekit/test_server.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
+#include "server/support/test_files.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QElapsedTimer>
 #include <QRandomGenerator>
 #include <QThread>
 
 using namespace ZECore;
-
-namespace {
-
-using Fields = QList<std::pair<QString, QString>>;
-
-void write(const QString &path, const QByteArray &content)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
-
-bool waitFor(const std::function<bool()> &condition)
-{
-    QElapsedTimer time;
-    for (time.start(); time.elapsed() < 60'000 && !condition(); QThread::msleep(50)) {
-    }
-    return condition();
-}
-
-} // namespace
 
 // Flows "receiver -> folder Out" and a small FTP server.
 class FtpReceiving : public testing::Test
@@ -44,16 +22,14 @@ protected:
         const QString id = QString::number(ids_.size() + 1);
         FlowMaker maker(id, name);
         FlowObject receiver = maker.element("FTPReceive", name), out = maker.folder("Out", outOf(name));
-        for (const auto &[field, value] : Fields{{"FTPServer", "127.0.0.1"},
-                                                 {"FTPPort", QString::number(ftpServer_.port)},
-                                                 {"FTPLogin", "anna"},
-                                                 {"FTPPassword", "secret"},
-                                                 {"InjectedPath", server_.root() + "/internal/" + name},
-                                                 {"LeaveOriginalsListPathExported", server_.root() + "/lists/" + name + ".xml"}} +
-                                              fields)
-            receiver.createField(field).setValue(value);
-        for (const auto &[field, value] : outFields)
-            out.createField(field).setValue(value);
+        setFields(receiver, Fields{{"FTPServer", "127.0.0.1"},
+                                   {"FTPPort", QString::number(ftpServer_.port)},
+                                   {"FTPLogin", "anna"},
+                                   {"FTPPassword", "secret"},
+                                   {"InjectedPath", server_.root() + "/internal/" + name},
+                                   {"LeaveOriginalsListPathExported", server_.root() + "/lists/" + name + ".xml"}} +
+                                fields);
+        setFields(out, outFields);
         maker.connect(receiver, out);
         ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
         ids_ << id;

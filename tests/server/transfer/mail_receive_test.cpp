@@ -3,27 +3,17 @@
 #include "corekit/test_server.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
+#include "server/support/test_files.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QElapsedTimer>
 #include <QRandomGenerator>
 #include <QThread>
 
 using namespace ZECore;
 
 namespace {
-
-using Fields = QList<std::pair<QString, QString>>;
-
-void write(const QString &path, const QByteArray &content)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
 
 QByteArray mailWith(const QByteArray &subject, const QList<QByteArray> &attachments)
 {
@@ -34,14 +24,6 @@ QByteArray mailWith(const QByteArray &subject, const QList<QByteArray> &attachme
         mail += "--cut\r\nContent-Type: application/pdf\r\nContent-Disposition: attachment; filename=\"" + name +
                 "\"\r\n\r\ncontent of " + name + "\r\n";
     return mail + "--cut--\r\n";
-}
-
-bool waitFor(const std::function<bool()> &condition)
-{
-    QElapsedTimer time;
-    for (time.start(); time.elapsed() < 60'000 && !condition(); QThread::msleep(50)) {
-    }
-    return condition();
 }
 
 } // namespace
@@ -58,18 +40,16 @@ protected:
             std::make_unique<TestServer>("mail/mail_server.py", QStringList{protocol.left(4).toLower(), box(name)}));
         FlowMaker maker(id, name);
         FlowObject receiver = maker.element("MailReceive", name), out = maker.element("ArchiveHierarchy", "Out", outOf(name));
-        for (const auto &[field, value] : Fields{{"ServerType", protocol},
-                                                 {"POP3Server", QStringLiteral("127.0.0.1:%1").arg(servers_.back()->port)},
-                                                 {"UseSecurePasswordVerification", "Yes"},
-                                                 {"InjectedPath", server_.root() + "/internal/" + name},
-                                                 {"LeaveOriginalsListPathExported", server_.root() + "/lists/" + name + ".xml"}} +
-                                              fields)
-            receiver.createField(field).setValue(value);
+        setFields(receiver, Fields{{"ServerType", protocol},
+                                   {"POP3Server", QStringLiteral("127.0.0.1:%1").arg(servers_.back()->port)},
+                                   {"UseSecurePasswordVerification", "Yes"},
+                                   {"InjectedPath", server_.root() + "/internal/" + name},
+                                   {"LeaveOriginalsListPathExported", server_.root() + "/lists/" + name + ".xml"}} +
+                                fields);
         receiver.getField("POP3Server").setProperty("Validation", "None"); // people enter no port
         receiver.createField("POP3Accounts")
             .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value></ValueDescription>", true);
-        for (const auto &[field, value] : outFields)
-            out.createField(field).setValue(value);
+        setFields(out, outFields);
         maker.connect(receiver, out);
         ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
         ids_ << id;

@@ -4,11 +4,11 @@
 #include "corekit/values/value_document.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
+#include "server/support/test_files.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QElapsedTimer>
 #include <QHostAddress>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -17,35 +17,6 @@
 using namespace ZECore;
 
 namespace {
-
-using Fields = QList<std::pair<QString, QString>>;
-
-void write(const QString &path, const QByteArray &content)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
-
-QByteArray read(const QString &path)
-{
-    return FileHandler::readFile(path).value_or("missing");
-}
-
-bool waitFor(const std::function<bool()> &condition)
-{
-    QElapsedTimer time;
-    for (time.start(); time.elapsed() < 60'000 && !condition(); QThread::msleep(50)) {
-    }
-    return condition();
-}
-
-void setFields(FlowObject object, const Fields &fields)
-{
-    for (const auto &[name, value] : fields)
-        object.createField(name).setValue(value);
-}
 
 using Preferences = QMap<QString, QString>;
 
