@@ -51,15 +51,20 @@ std::string envelope(const std::string &body)
            body + "</e:Body></e:Envelope>";
 }
 
-// The status, a blank and the answer.
-std::string curl(const std::string &url, const std::string &body, const std::string &options = "-H 'Content-Type: text/xml'")
+std::string outputOf(const std::string &command)
 {
-    const std::string command = "curl -s -m 10 -w '\\n%{http_code}' " + options + " --data-binary '" + body + "' " + url;
     std::string output;
     FILE *pipe = popen(command.c_str(), "r");
     for (char buffer[4096]; size_t size = fread(buffer, 1, sizeof buffer, pipe);)
         output.append(buffer, size);
     pclose(pipe);
+    return output;
+}
+
+// The status, a blank and the answer.
+std::string curl(const std::string &url, const std::string &body, const std::string &options = "-H 'Content-Type: text/xml'")
+{
+    const std::string output = outputOf("curl -s -m 10 -w '\\n%{http_code}' " + options + " --data-binary '" + body + "' " + url);
     const size_t line = output.rfind('\n');
     return output.substr(line + 1) + " " + output.substr(0, line);
 }
@@ -153,4 +158,12 @@ TEST(SoapListener, ReportsATakenPort)
     EXPECT_FALSE(second.listener.start());
     EXPECT_EQ(second.reports.size(), 1u);
     EXPECT_EQ(ping(first), 0);
+}
+
+// Some answers are a record alone. A client that expects it in the service's namespace can't read it.
+TEST(DesignerServiceDescription, GeneratedClientsExpectWhatTheServerSends)
+{
+    const std::string client = outputOf("wsdl2h -o /dev/stdout '" WSDL_FOLDER "/ostrelservice.wsdl' 2>/dev/null");
+    for (const char *answer : {"\n    SubmitResult ", "\n    FilesPaneJobInfo "})
+        EXPECT_NE(client.find(answer), std::string::npos) << answer;
 }
