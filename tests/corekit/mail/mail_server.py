@@ -12,6 +12,7 @@ import sys
 import threading
 
 PROTOCOL, FOLDER = sys.argv[1], sys.argv[2]
+SAVING = threading.Lock()
 PLAIN = "plain" in sys.argv[3:]
 CHALLENGE = b"<1.2@test>"
 
@@ -69,9 +70,10 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply("354 go on")
                 while (text := self.line()) != b".":
                     envelope.append(text)
-                name = os.path.join(FOLDER, "sent-%d" % (len(os.listdir(FOLDER)) + 1))
-                with open(name, "wb") as file:
-                    file.write(b"\n".join(envelope))
+                with SAVING:  # who sees a file finds it whole
+                    with open(FOLDER + ".draft", "wb") as file:
+                        file.write(b"\n".join(envelope))
+                    os.rename(FOLDER + ".draft", os.path.join(FOLDER, "sent-%d" % (len(os.listdir(FOLDER)) + 1)))
                 envelope = []
                 self.reply("250 taken")
             elif command in (b"MAIL", b"RCPT"):
