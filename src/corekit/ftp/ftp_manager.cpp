@@ -299,7 +299,7 @@ QString FtpManager::getLastError() const
 
 bool FtpManager::wasRefused() const
 {
-    return d->lastReply.startsWith('5');
+    return d->lastReply.startsWith('5') && !d->lastReply.startsWith("530"); // not let in: too many guests, for example
 }
 
 void FtpManager::setLogInterface(std::shared_ptr<ILogInterface> log)
