@@ -13,6 +13,8 @@
 #include <QPushButton>
 #include <QToolButton>
 
+#include <functional>
+
 using namespace Qt::StringLiterals;
 using ZECore::XMLValueProcessor;
 
@@ -20,8 +22,16 @@ namespace GuiLib {
 
 namespace {
 
-// A search field that hides the rows without any of its words.
-SearchWidgetBase *searchFor(QListWidget *list)
+QListWidgetItem *firstFound(const QListWidget &list)
+{
+    for (int i = 0; i < list.count(); ++i)
+        if (!list.item(i)->isHidden())
+            return list.item(i);
+    return nullptr;
+}
+
+// A search field that hides the rows without any of its words. Return selects the first one that is left.
+SearchWidgetBase *searchFor(QListWidget *list, const std::function<void()> &whenSelected)
 {
     auto *search = new SearchWidgetBase(QObject::tr("Search"));
     QObject::connect(search, &SearchWidgetBase::search, list, [list](const QStringList &terms) {
@@ -30,6 +40,14 @@ SearchWidgetBase *searchFor(QListWidget *list)
             const auto isFound = [&text](const QString &term) { return text.contains(term, Qt::CaseInsensitive); };
             list->item(i)->setHidden(!terms.isEmpty() && std::none_of(terms.begin(), terms.end(), isFound));
         }
+    });
+    QObject::connect(search, &QLineEdit::returnPressed, list, [search, list, whenSelected] {
+        QListWidgetItem *found = search->text().isEmpty() ? nullptr : firstFound(*list);
+        if (!found)
+            return;
+        list->setCurrentItem(found, QItemSelectionModel::ClearAndSelect);
+        search->selectAll(); // for the next one
+        whenSelected();
     });
     return search;
 }
@@ -54,7 +72,7 @@ SelectFromLibraryDialog::SelectFromLibraryDialog(const EditorRequest &request)
     : ValueDialog(request, {420, 460}), m_list(new QListWidget), m_frame(new PaneFrame(m_list))
 {
     m_list->setObjectName(u"offered"_s);
-    content()->addWidget(searchFor(m_list));
+    content()->addWidget(searchFor(m_list, [this] { m_list->setFocus(); }));
     content()->addWidget(m_frame, 1);
     connect(m_list, &QListWidget::itemDoubleClicked, this, &QDialog::accept);
     connect(m_list, &QListWidget::currentItemChanged, this,
@@ -100,7 +118,7 @@ SelectFromListDialog::SelectFromListDialog(const EditorRequest &request)
     remove->setToolTip(tr("Remove"));
     remove->setObjectName(u"remove"_s);
     auto *left = new QVBoxLayout, *middle = new QVBoxLayout;
-    left->addWidget(searchFor(m_offered));
+    left->addWidget(searchFor(m_offered, [this] { take(); }));
     left->addWidget(m_frame, 1);
     middle->addStretch();
     middle->addWidget(add);

@@ -61,9 +61,17 @@ void SearchWidgetBase::keyPressEvent(QKeyEvent *event)
 {
     if (event->key() == Qt::Key_Escape && !text().isEmpty())
         return clear();
-    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
-        return remember(); // a dialog around it stays open
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (isReturn) {
+        remember();
+        if (m_pause->isActive()) {
+            m_pause->stop();
+            emit search(terms());
+        }
+    }
     QLineEdit::keyPressEvent(event);
+    if (isReturn)
+        event->accept(); // a dialog around it stays open
 }
 
 void SearchWidgetBase::focusOutEvent(QFocusEvent *event)

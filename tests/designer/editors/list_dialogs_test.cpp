@@ -1,0 +1,27 @@
+#include "designer/editors/list_dialogs.h"
+
+#include "corekit/values/value_document.h"
+
+#include <gtest/gtest.h>
+
+#include <QLineEdit>
+#include <QTest>
+
+using namespace Qt::StringLiterals;
+
+TEST(ListDialogs, ReturnInTheSearchTakesTheFirstFoundInsteadOfClosing)
+{
+    GuiLib::EditorRequest request;
+    request.editorId = u"types"_s;
+    GuiLib::SelectFromListDialog dialog(request);
+    dialog.show();
+    auto *search = dialog.findChild<QLineEdit *>();
+    for (const QString &words : {u"pdf"_s, u"jpeg"_s}) {
+        QTest::keyClicks(search, words);
+        QTest::keyClick(search, Qt::Key_Return);
+    }
+    EXPECT_TRUE(dialog.isVisible());
+    const QStringList types = ZECore::XMLValueProcessor(dialog.value()).values();
+    ASSERT_EQ(types.size(), 2);
+    EXPECT_TRUE(types[0].startsWith(u"PDF"_s) && types[1].startsWith(u"JPEG"_s)) << types.join(u'|').toStdString();
+}
