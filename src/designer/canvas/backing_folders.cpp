@@ -37,13 +37,18 @@ QString existingBackingFolder(const FlowObject &element)
 }
 
 // Beside the settings of the server on this machine.
-QString problemJobsFolder(const FlowObject &element)
+QString problemJobsFolder()
 {
     const auto settings = platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
     const QString settingsFolder = settings->value("SettingsFolder").toString();
-    if (settingsFolder.isEmpty())
+    return settingsFolder.isEmpty() ? QString() : QFileInfo(settingsFolder).path() + u"/ProblemFiles"_s;
+}
+
+QString problemJobsFolder(const FlowObject &element)
+{
+    const QString all = problemJobsFolder();
+    if (all.isEmpty())
         return {};
-    const QString all = QFileInfo(settingsFolder).path() + u"/ProblemFiles"_s;
     const bool ofAllFlows = element.getFieldAsString(u"ProblemFilesFolderScope"_s) == "All flows"_L1;
     const ZECore::FlowPtr flow = element.getFlow();
     return ofAllFlows || !flow ? all : all + u'/' + flow->getFolderName();

@@ -75,7 +75,8 @@ DashboardPane::DashboardPane(OstrelConnection &connection, QWidget *parent)
     setUniformRowHeights(true);
     setHeaderLabels({tr("TimeStamp"), tr("Module"), tr("Flow"), tr("Element"), tr("Job prefix"), tr("Job"), tr("Message")});
     header()->resizeSection(0, space(48));
-    header()->moveSection(6, 1); // what is wrong comes first
+    header()->moveSection(6, 1); // which job it is and what is wrong come first
+    header()->moveSection(header()->visualIndex(5), 1);
     header()->resizeSection(6, space(70));
     keepHeader(header(), u"DashboardPane"_s);
     for (int i = 0; i < 3; ++i) {

@@ -1,6 +1,7 @@
 #include "designer/monitoring/files_view.h"
 
 #include "corekit/files/job_name.h"
+#include "designer/canvas/backing_folders.h"
 #include "designer/canvas/clipboard_formats.h"
 #include "designer/monitoring/folder_lister.h"
 #include "designer/monitoring/polled_pane.h"
@@ -49,6 +50,21 @@ public:
                              : text(column).localeAwareCompare(other.text(column)) < 0;
     }
 };
+
+bool isProblemJob(const QString &path)
+{
+    const QString problems = problemJobsFolder();
+    return !problems.isEmpty() && path.startsWith(problems + u'/') && !JobName::getPrefix(QFileInfo(path).fileName()).isEmpty();
+}
+
+QStringList problemJobsIn(const QString &folder)
+{
+    QStringList jobs;
+    for (const QFileInfo &file : QDir(folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot))
+        if (isProblemJob(file.filePath()))
+            jobs << file.filePath();
+    return jobs;
+}
 
 QList<QUrl> urlsOf(const QStringList &paths)
 {
@@ -321,6 +337,14 @@ QFuture<void> FilesView::remove(QStringList paths)
         co_await GuiLib::carryOut(FileOrder::Trash, paths);
 }
 
+QFuture<void> FilesView::retry(QStringList jobs)
+{
+    const auto answer = co_await m_connection.retryJobs(jobs);
+    if (answer != true)
+        GuiLib::tell(tr("Retry failed"), jobs.size() < 2 ? tr("Failed to retry the specified job")
+                                                         : tr("Failed to retry some of the specified jobs"));
+}
+
 QFuture<void> FilesView::newFolder(QString parent)
 {
     QString name = tr("New Folder");
@@ -358,6 +382,12 @@ void FilesView::contextMenuEvent(QContextMenuEvent *event)
         [path] { platform::openFolder(QFileInfo(path).isDir() ? path : QFileInfo(path).path()); });
     add("folder", tr("Select in folders pane"), !folder.isEmpty(), [this, folder] { emit folderChosen(folder); });
     menu->addSeparator();
+    if (const QStringList jobs = problemJobsIn(isProblemJob(path) ? QFileInfo(path).path() : folder); !jobs.isEmpty()) {
+        const bool areJobs = !paths.isEmpty() && std::all_of(paths.begin(), paths.end(), isProblemJob);
+        add("retry", tr("Retry all"), true, [this, jobs] { retry(jobs); });
+        add("retry", tr("Retry job"), areJobs, [this, paths] { retry(paths); });
+        menu->addSeparator();
+    }
     add("copy", tr("Copy"), !paths.isEmpty(), [paths] {
         auto *content = new QMimeData;
         content->setUrls(urlsOf(paths));

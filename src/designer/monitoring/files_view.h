@@ -43,6 +43,7 @@ private:
     QFuture<void> askForJobs();
     QFuture<void> bring(QStringList paths, QString folder, bool move);
     QFuture<void> remove(QStringList paths);
+    QFuture<void> retry(QStringList jobs);
     QFuture<void> newFolder(QString parent);
     QStringList selectedPaths() const;
 
