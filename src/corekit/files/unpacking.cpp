@@ -105,24 +105,44 @@ private:
     ArchiveLimits limits; // what is left of them
 };
 
+using Reader = std::unique_ptr<::archive, decltype(&archive_read_free)>;
+
+Reader openArchive(ArchiveFormat format, const QString &path, const QString &password)
+{
+    Reader reader(archive_read_new(), archive_read_free);
+    if (format == ArchiveFormat::Zip) {
+        archive_read_support_format_zip(reader.get());
+    } else {
+        archive_read_support_format_rar(reader.get());
+        archive_read_support_format_rar5(reader.get());
+    }
+    if (!password.isEmpty())
+        archive_read_add_passphrase(reader.get(), password.toUtf8());
+    if (archive_read_open_filename(reader.get(), QFile::encodeName(path), pieceSize) != ARCHIVE_OK)
+        reader.reset();
+    return reader;
+}
+
 } // namespace
 
 bool unpackArchive(ArchiveFormat format, const QString &archive, const QString &folder, const QString &password,
                    ArchiveLimits limits)
 {
     return unpackBeside(folder, [&](const QString &fresh) {
-        const std::unique_ptr<::archive, decltype(&archive_read_free)> reader(archive_read_new(), archive_read_free);
-        if (format == ArchiveFormat::Zip) {
-            archive_read_support_format_zip(reader.get());
-        } else {
-            archive_read_support_format_rar(reader.get());
-            archive_read_support_format_rar5(reader.get());
-        }
-        if (!password.isEmpty())
-            archive_read_add_passphrase(reader.get(), password.toUtf8());
-        return archive_read_open_filename(reader.get(), QFile::encodeName(archive), pieceSize) == ARCHIVE_OK &&
-               Unpacking(reader.get(), fresh, limits).takeAll();
+        const Reader reader = openArchive(format, archive, password);
+        return reader && Unpacking(reader.get(), fresh, limits).takeAll();
     });
+}
+
+bool isProtected(ArchiveFormat format, const QString &archive)
+{
+    const Reader reader = openArchive(format, archive, {});
+    archive_entry *entry = nullptr;
+    while (reader && archive_read_next_header(reader.get(), &entry) >= ARCHIVE_WARN) {
+        if (archive_entry_is_encrypted(entry))
+            return true;
+    }
+    return reader && archive_read_has_encrypted_entries(reader.get()) > 0; // also when the names are
 }
 
 bool unpackBeside(const QString &folder, const std::function<bool(const QString &)> &unpack)

@@ -12,6 +12,9 @@ enum class ArchiveFormat { Zip, Rar };
 [[nodiscard]] bool unpackArchive(ArchiveFormat, const QString &archive, const QString &folder, const QString &password,
                                  ArchiveLimits);
 
+// The archive can be read, but not what is in it, without a password.
+bool isProtected(ArchiveFormat, const QString &archive);
+
 // Lets `unpack` fill a hidden new folder, then moves what is there into `folder`: all of it or nothing.
 [[nodiscard]] bool unpackBeside(const QString &folder, const std::function<bool(const QString &)> &unpack);
 

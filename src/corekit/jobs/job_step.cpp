@@ -222,7 +222,7 @@ bool JobStep::decide(OpenStep &step)
 
 bool JobStep::carryOut(OpenStep &step, ILogInterface &log)
 {
-    const Failure failure = enterOriginals() ? StepWork::rename(step) : Failure::NoSpace;
+    const Failure failure = enterOriginals() ? StepWork::rename(step, &log) : Failure::NoSpace;
     if (failure != Failure::None) {
         for (qsizetype i = 0; i < originals_.size(); ++i)
             lists_[i]->removeFile(originals_[i].entry);

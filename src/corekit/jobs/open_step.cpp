@@ -38,7 +38,7 @@ QString versionedPath(const QString &path, int version)
 }
 
 // The name is chosen by the rename itself, so two jobs never meet under one.
-bool renameUnderFreeName(OpenStep::Put &put)
+bool renameUnderFreeName(OpenStep::Put &put, ILogInterface *log)
 {
     const QString wanted = put.to, from = put.from;
     if (FileHandler::rename(from, put.to))
@@ -59,7 +59,12 @@ bool renameUnderFreeName(OpenStep::Put &put)
                  JobName::make(put.duplicates.mid(keepPrefix.size() + 1), QFileInfo(wanted).fileName());
         return FileHandler::rename(from, put.to);
     }
-    return FileHandler::replace(from, wanted);
+    if (!FileHandler::replace(from, wanted))
+        return false;
+    if (log)
+        log->log(LogType::Warning, QStringLiteral("Replaced a job of the same name in folder '%1'"),
+                 QFileInfo(QFileInfo(wanted).path()).fileName());
+    return true;
 }
 
 // Where the job stood before the step, if it is still there. A result may lie in the temporary folder, which is emptied after the
@@ -188,12 +193,12 @@ bool isCompanion(const OpenStep &step, qsizetype entry, const QString &path)
 }
 
 // Its companion, if there is one, comes next.
-bool renameEntry(OpenStep &step, qsizetype entry)
+bool renameEntry(OpenStep &step, qsizetype entry, ILogInterface *log = nullptr)
 {
     OpenStep::Put &put = step.puts[entry];
     const QString wanted = put.to;
     Leftovers::instance().forget(wanted); // a job may come back to where it was
-    if (!(put.duplicates.isEmpty() ? FileHandler::rename(put.from, put.to) : renameUnderFreeName(put)))
+    if (!(put.duplicates.isEmpty() ? FileHandler::rename(put.from, put.to) : renameUnderFreeName(put, log)))
         return false;
     if (isCompanion(step, entry + 1, wanted))
         step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
@@ -202,10 +207,10 @@ bool renameEntry(OpenStep &step, qsizetype entry)
 
 } // namespace
 
-JobStep::Failure StepWork::rename(OpenStep &step)
+JobStep::Failure StepWork::rename(OpenStep &step, ILogInterface *log)
 {
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
-        if (renameEntry(step, i) || AppleDouble::isDotUnderScore(QFileInfo(step.puts[i].to).fileName()))
+        if (renameEntry(step, i, log) || AppleDouble::isDotUnderScore(QFileInfo(step.puts[i].to).fileName()))
             continue;
         const JobStep::Failure reason = whyNot(step.puts[i]);
         for (qsizetype done = i - 1; done >= 0; --done)

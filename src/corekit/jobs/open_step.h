@@ -10,7 +10,7 @@ struct StepWork
 {
     // The renames, in order; on failure those before it are undone.
     // Where a name had to be changed because it was taken, the entry's `to` says the real one afterwards.
-    static JobStep::Failure rename(OpenStep &);
+    static JobStep::Failure rename(OpenStep &, ILogInterface * = nullptr);
     static void enterOriginals(const OpenStep &);
     static QStringList remove(const QStringList &drops,
                               ILogInterface *); // what cannot be removed: it is logged and tried again every minute

@@ -76,11 +76,14 @@ void WatchFolderManager::uregisterWatchFolder(BasicWatchFolder &folder)
     }
 }
 
-std::shared_ptr<BasicWatchFolder> WatchFolderManager::getWatchFolderForPath(const QString &folder) const
+std::shared_ptr<BasicWatchFolder> WatchFolderManager::findRival(const QString &folder) const
 {
     const std::lock_guard lock(mutex_);
-    const auto found = slots_.find(folder);
-    return found == slots_.end() ? nullptr : found->second->folder;
+    for (QString above = folder; above.size() > 1; above = QFileInfo(above).path())
+        if (const auto found = slots_.find(above); found != slots_.end())
+            return found->second->folder;
+    const auto below = slots_.lower_bound(folder + u'/');
+    return below != slots_.end() && below->first.startsWith(folder + u'/') ? below->second->folder : nullptr;
 }
 
 void WatchFolderManager::forceQuickUpdate(const QString &folder)

@@ -23,7 +23,7 @@ public:
     static void finalize();                // ends the workers; every later call is harmless
 
     void registerWatchFolder(std::shared_ptr<BasicWatchFolder>), uregisterWatchFolder(BasicWatchFolder &);
-    std::shared_ptr<BasicWatchFolder> getWatchFolderForPath(const QString &folder) const;
+    std::shared_ptr<BasicWatchFolder> findRival(const QString &folder) const; // watches it too, or one above or below
     void forceQuickUpdate(const QString &folder);
     void jobArrived(const QString &path); // a finished step calls it: no scan needed
 

@@ -66,11 +66,34 @@ bool FlowProcessor::process(FlowPtr flow)
     }
     takeUpWaitingJobs(*flow);
     for (const auto &runnable : active->runnables) {
-        if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable))
+        if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable)) {
+            warnOfRival(*flow, *folder);
             WatchFolderManager::instance().registerWatchFolder(folder);
+        }
         runnable->start();
     }
     return true;
+}
+
+// Two flows that take jobs from one folder share them by chance: most often one is a copy of the other.
+void FlowProcessor::warnOfRival(const Flow &flow, const BasicWatchFolder &folder) const
+{
+    const auto rival = WatchFolderManager::instance().findRival(folder.getFolder());
+    if (!rival || rival->flowId() == flow.getId() || (rival->leavesOriginals() && folder.leavesOriginals()))
+        return;
+    const std::lock_guard lock(mutex_);
+    const auto other = active_.find(rival->flowId());
+    const FlowObject element = flow.getFlowObject(folder.flowObjectId());
+    const auto holdsProblems = [](const FlowObject &object) { return object.getType() == u"ProblemFilesFolder"; };
+    if (other == active_.end() || holdsProblems(element) ||
+        holdsProblems(other->second->flow->getFlowObject(rival->flowObjectId())))
+        return;
+    LogMessage record{LogType::Warning, QStringLiteral("Flow '%1' takes jobs from this folder, too"),
+                      other->second->flow->getFlowName()};
+    record.flow = flow.getFlowName();
+    record.element = element.getName();
+    record.folder = folder.getFolder();
+    Logging::instance().log(record);
 }
 
 void FlowProcessor::addElementTimers(ActiveFlow &active) const

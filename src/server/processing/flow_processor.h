@@ -35,6 +35,7 @@ public:
 
 private:
     std::vector<std::shared_ptr<ZECore::Runnable>> runnablesOf(const QString &flowId) const;
+    void warnOfRival(const ZECore::Flow &, const ZECore::BasicWatchFolder &) const;
     void addElementTimers(ActiveFlow &) const;
     void takeUpWaitingJobs(const ZECore::Flow &);
 

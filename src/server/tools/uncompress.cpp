@@ -3,6 +3,7 @@
 #include "corekit/element/delivery.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/unpacking.h"
 #include "corekit/mail/mime_parser.h"
 
 #include <QDir>
@@ -99,6 +100,9 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
 
     const QString folder = run.workFolder() + QStringLiteral("/unpacked");
     if (!QDir().mkpath(folder) || !unpackWithAny(packing, run, folder)) {
+        if (packing != Packing::Mime &&
+            isProtected(packing == Packing::Zip ? ArchiveFormat::Zip : ArchiveFormat::Rar, run.jobPath()))
+            run.log().log(LogType::Warning, QStringLiteral("The archive is protected, and no password of this element opens it"));
         run.log().log(LogType::Error, QStringLiteral("Failed to uncompress file or folder: internal library error"),
                       LogWeight::Decisive);
         return JobResult::Discard;

@@ -1,5 +1,6 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/unpacking.h"
 
 #include <gtest/gtest.h>
 
@@ -37,6 +38,7 @@ TEST(ZipHelper, WhatIsPackedComesOutAgain)
         EXPECT_EQ(QProcess::execute("7z", {"t", "-bso0", "-p" + password, archive}), 0);
         const QString out = dir.filePath("out" + password);
         QDir().mkpath(out);
+        EXPECT_EQ(isProtected(ArchiveFormat::Zip, archive), !password.isEmpty());
         EXPECT_EQ(ZipHelper::extractFiles(archive, out, "falsch"), password.isEmpty());
         FileHandler::cleanupFolder(out);
         ASSERT_TRUE(ZipHelper::extractFiles(archive, out, password));
