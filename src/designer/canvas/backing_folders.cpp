@@ -12,6 +12,18 @@ using ZECore::FlowObject;
 
 namespace Pictora {
 
+namespace {
+
+// Beside the settings of the server on this machine; empty: there is none.
+QString serverFolder(const QString &name)
+{
+    const auto settings = platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
+    const QString settingsFolder = settings->value("SettingsFolder").toString();
+    return settingsFolder.isEmpty() ? QString() : QFileInfo(settingsFolder).path() + u'/' + name;
+}
+
+} // namespace
+
 bool hasBackingFolder(const FlowObject &element)
 {
     const QString type = element.getType();
@@ -36,12 +48,9 @@ QString existingBackingFolder(const FlowObject &element)
     return ZECore::FileHandler::isReachable(path) && QFileInfo(path).isDir() ? path : QString();
 }
 
-// Beside the settings of the server on this machine.
 QString problemJobsFolder()
 {
-    const auto settings = platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
-    const QString settingsFolder = settings->value("SettingsFolder").toString();
-    return settingsFolder.isEmpty() ? QString() : QFileInfo(settingsFolder).path() + u"/ProblemFiles"_s;
+    return serverFolder(u"ProblemFiles"_s);
 }
 
 QString problemJobsFolder(const FlowObject &element)
@@ -52,6 +61,15 @@ QString problemJobsFolder(const FlowObject &element)
     const bool ofAllFlows = element.getFieldAsString(u"ProblemFilesFolderScope"_s) == "All flows"_L1;
     const ZECore::FlowPtr flow = element.getFlow();
     return ofAllFlows || !flow ? all : all + u'/' + flow->getFolderName();
+}
+
+int countFilesOf(const ZECore::Flow &flow)
+{
+    int files = 0;
+    for (const QString &all : {serverFolder(u"backing"_s), problemJobsFolder()})
+        if (const QString ofFlow = flow.getFlowBaseFolder(all); !all.isEmpty() && !ofFlow.isEmpty())
+            files += ZECore::FileHandler::getFileCount(ofFlow);
+    return files;
 }
 
 // All entries; with the scope of all flows those one folder below.

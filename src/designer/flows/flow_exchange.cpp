@@ -2,6 +2,7 @@
 
 #include "corekit/text/name_text.h"
 #include "corekit/users/user_db.h"
+#include "designer/canvas/backing_folders.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/new_password_dialog.h"
@@ -12,6 +13,8 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QSettings>
+
+#include <numeric>
 
 using namespace Qt::StringLiterals;
 using GuiLib::Choose;
@@ -184,6 +187,11 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
         question.text = ids.size() == 1
                             ? tr("Are you sure you want to delete the '%1' flow?").arg(m_flows.flowNameById(ids.first()))
                             : tr("Are you sure you want to delete %1 flows?").arg(ids.size());
+        const int files = std::accumulate(ids.begin(), ids.end(), 0, [this](int count, const QString &id) {
+            return count + countFilesOf(*m_flows.flow(id)->flow());
+        });
+        if (files > 0)
+            question.text += u"\n\n"_s + tr("Files in its folders that will be deleted, too: %1").arg(files);
         question.buttons << tr("Yes") << tr("No");
         question.standard = 1;
         if (const auto answer = co_await GuiLib::ask(question); answer != 0)

@@ -211,3 +211,19 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         EXPECT_EQ(settings->value("VersionChanged"), u"No"_s);
     }
 }
+
+TEST(FlowExchange, TellsBeforeFilesAreDeletedWithTheirFlow)
+{
+    Exchange flows;
+    const QString jobs = flows.folder.filePath(u"backing/"_s + flows.designer.flow(u"A"_s)->flow()->getFolderName());
+    ASSERT_TRUE(QDir().mkpath(jobs));
+    QFile job(jobs + u"/plates.pdf"_s);
+    ASSERT_TRUE(job.open(QIODevice::WriteOnly));
+    platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId())
+        ->setValue("SettingsFolder", flows.folder.filePath(u"settings"_s));
+    flows.exchange().deleteFlows({flows.id(u"A"_s)});
+    QMessageBox *question = flows.designer.message(u"Confirm flow removal"_s);
+    ASSERT_TRUE(question);
+    EXPECT_TRUE(question->text().endsWith(u": 1"_s)) << question->text().toStdString();
+    question->close();
+}
