@@ -131,7 +131,7 @@ private:
 
 FilesView::FilesView(RequestCollector &requests, OstrelConnection &connection, QWidget *parent)
     : QWidget(parent), m_requests(requests), m_connection(connection), m_tree(new Tree(*this)),
-      m_frame(new GuiLib::PaneFrame(m_tree)), m_jobsDue(new QTimer(this))
+      m_frame(new GuiLib::PaneFrame(m_tree)), m_jobsDue(new QTimer(this)), m_returnDue(new QTimer(this))
 {
     m_tree->setObjectName(u"files"_s);
     m_tree->setFrameShape(QFrame::NoFrame);
@@ -153,6 +153,9 @@ FilesView::FilesView(RequestCollector &requests, OstrelConnection &connection, Q
     m_jobsDue->setSingleShot(true);
     m_jobsDue->setInterval(500);
     connect(m_jobsDue, &QTimer::timeout, this, &FilesView::askForJobs);
+    m_returnDue->setSingleShot(true);
+    m_returnDue->setInterval(3000);
+    connect(m_returnDue, &QTimer::timeout, this, &FilesView::reload);
     connect(&m_watcher, &GuiLib::FolderWatch::folderChanged, this, &FilesView::load);
     connect(m_tree, &QTreeWidget::itemExpanded, this,
             [this](const QTreeWidgetItem *item) { load(item->data(0, Path).toString()); });
@@ -290,8 +293,18 @@ void FilesView::watch()
     }
     if (!closed.isEmpty())
         m_watcher.removePaths(closed);
-    if (!open.isEmpty())
-        m_watcher.addPaths(open);
+    if (!open.isEmpty() && !m_watcher.addPaths(open).isEmpty())
+        m_returnDue->start(); // a share that is gone may come back
+}
+
+void FilesView::reload()
+{
+    QStringList open;
+    for (QTreeWidgetItemIterator row(m_tree); *row; ++row)
+        if ((*row)->isExpanded())
+            open << (*row)->data(0, Path).toString();
+    for (const QString &folder : std::as_const(open))
+        load(folder);
 }
 
 // One request for all jobs that the server has not told about yet.
@@ -403,8 +416,7 @@ void FilesView::contextMenuEvent(QContextMenuEvent *event)
     add("select-all", tr("Select all"), current, [this] { m_tree->selectAll(); });
     add("refresh", tr("Refresh"), true, [this] {
         m_jobs.clear();
-        for (const QString &open : m_watcher.directories())
-            load(open);
+        reload();
     });
     menu->popup(event->globalPos());
 }

@@ -40,6 +40,7 @@ private:
     void showJobInfo(QTreeWidgetItem &row) const;
     QTreeWidgetItem *rowOf(const QString &path) const;
     void watch();
+    void reload(); // all open folders
     QFuture<void> askForJobs();
     QFuture<void> bring(QStringList paths, QString folder, bool move);
     QFuture<void> remove(QStringList paths);
@@ -52,7 +53,7 @@ private:
     Tree *m_tree;
     GuiLib::PaneFrame *m_frame;
     GuiLib::FolderWatch m_watcher;
-    QTimer *m_jobsDue;
+    QTimer *m_jobsDue, *m_returnDue;
     QList<BackingFolderInfo> m_folders;
     QMap<QString, ZECore::JobInfoRecord> m_jobs; // by path; what the server has told
     QString m_wanted;                            // to be selected when it is there

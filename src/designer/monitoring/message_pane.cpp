@@ -52,7 +52,10 @@ MessagePane::MessagePane(int number, OstrelConnection &connection, QWidget *pare
     m_table->setWrapped(readDesignerSetting(m_key + u"/WrapText"_s, false).toBool());
     m_table->notice().setBusy(true);
 
-    connect(&header, &FilterHeader::filterChanged, this, [this] { m_messages->setFilter(m_table->header().filter()); });
+    connect(&header, &FilterHeader::filterChanged, this, [this] {
+        m_messages->setFilter(m_table->header().filter());
+        m_table->showSelectedOrFirst();
+    });
     connect(&header, &FilterHeader::fieldMenuAsked, this, [this, &header](QComboBox *field, QPoint place) {
         QMenu *menu = field->lineEdit()->createStandardContextMenu();
         QAction *first = menu->actions().value(0), *clear = new QAction(tr("Clear filter history"), menu);

@@ -129,6 +129,13 @@ void MessageTable::keepPlace()
         scrollTo(m_topRow, PositionAtTop);
 }
 
+void MessageTable::showSelectedOrFirst()
+{
+    updateGeometries();
+    const QModelIndexList selected = selectionModel()->selectedRows();
+    selected.isEmpty() ? scrollToTop() : scrollTo(selected.first(), PositionAtCenter);
+}
+
 void MessageTable::setWrapped(bool wrapped)
 {
     m_isWrapped = wrapped;

@@ -25,6 +25,7 @@ public:
     bool isWrapped() const { return m_isWrapped; }
     void keepColumns(const QString &key); // of the settings
     void resetColumns();
+    void showSelectedOrFirst(); // scrolls there
     void copyRow() const, copyField() const;
 
 protected:

@@ -67,6 +67,11 @@ TEST(Files, JobsAppearInTheFoldersOfTheElements)
     ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 2; }));
     EXPECT_EQ(tree->topLevelItem(0)->child(0)->text(0), "a.pdf");
 
+    ASSERT_TRUE(QDir(folder.path()).removeRecursively()); // as a share that is gone
+    ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 0; }));
+    ASSERT_TRUE(QDir().mkpath(folder.path()) && write(u"a.pdf"_s) && write(u"b.pdf"_s));
+    EXPECT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 2; }));
+
     for (int i = 0; i < 5000; ++i)
         write(u"_0000A%1_job.pdf"_s.arg(i, 2, 10, QChar(u'0')));
     QElapsedTimer time;
