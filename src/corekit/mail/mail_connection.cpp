@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int longestLine = 1 << 20;
+constexpr int longestLine = 64 << 20; // some mailers put a whole picture into one
 constexpr auto stalledAfter = 60s;
 
 } // namespace

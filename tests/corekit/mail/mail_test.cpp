@@ -113,7 +113,7 @@ class MailboxTest : public testing::TestWithParam<const char *>
 TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
 {
     QTemporaryDir box, dir;
-    const QByteArray first = "Subject: one\r\n\r\n.dot\r\n..\r\n" + QByteArray(50000, 'x') + "\r\n",
+    const QByteArray first = "Subject: one\r\n\r\n.dot\r\n..\r\n" + QByteArray(3'000'000, 'x') + "\r\n",
                      second = "Subject: two\r\n\r\nN4 OK {5}\r\n";
     makeFile(box.filePath("1"), first);
     makeFile(box.filePath("2"), second);
