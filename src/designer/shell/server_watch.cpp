@@ -65,6 +65,8 @@ QFuture<void> ServerWatch::look()
 void ServerWatch::answered()
 {
     const State before = std::exchange(m_state, Connected);
+    if (before != Connected)
+        emit answersAgain();
     if (before != Lost)
         return;
     delete m_notice;

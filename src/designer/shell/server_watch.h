@@ -26,6 +26,7 @@ public:
 
 signals:
     void connectedChanged(bool connected);
+    void answersAgain(); // after any silence: it may be another server now
 
 private:
     enum State { Connected, Waiting, Lost };

@@ -62,6 +62,7 @@ WorkspaceCore::WorkspaceCore(const Options &options)
     m_window.restorePlacement();
     m_workspace.dialog.setParent(&m_window, m_workspace.dialog.windowFlags());
     connect(&m_window, &WorkspaceWindow::closeWanted, this, &WorkspaceCore::close);
+    connect(&m_workspace.watch, &ServerWatch::answersAgain, this, &WorkspaceCore::renewElements);
     connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, [this](bool connected) {
         if (connected)
             m_workspace.flows.meetServerAgain();
@@ -143,6 +144,14 @@ QFuture<bool> WorkspaceCore::load()
     m_window.canvas().setFocus();
     takeUpProcessing(*settings);
     co_return true;
+}
+
+// A new server may bring other elements.
+QFuture<void> WorkspaceCore::renewElements()
+{
+    const auto elements = co_await m_workspace.connection.getUIXml();
+    if (elements && !m_isClosing)
+        m_workspace.catalogue.addServerDeclarations(*elements);
 }
 
 // What was stopped as a whole is not stopped for ever.

@@ -35,6 +35,7 @@ signals:
 private:
     QFuture<bool> reachServer();
     QFuture<bool> load();
+    QFuture<void> renewElements();
     void takeUpProcessing(const QString &serverSettings);
     QFuture<bool> leaveUnsaved();
     QFuture<bool> leaveServer(); // stopped or kept going; false: the user stays

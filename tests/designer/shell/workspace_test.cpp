@@ -222,7 +222,10 @@ TEST(Workspace, SaysWhenTheServerIsLostAndBack)
     notice = designer.message(u"Nevaro notification"_s);
     EXPECT_TRUE(notice);
     EXPECT_FALSE(designer.isEnabled(u"activateFlowsAction"_s));
+    designer.server.setAnswer(u"GetUIXml"_s, u"<FlowElements><Group Name='Custom'><Object Name='Sort orders'>"
+                                             "<ObjectId>SortOrders</ObjectId></Object></Group></FlowElements>"_s);
     designer.server.listenAgain();
     EXPECT_TRUE(eventually([&] { return designer.isEnabled(u"activateFlowsAction"_s); }));
     EXPECT_TRUE(eventually([&] { return designer.server.wasAsked(u"SendDesignerRequest"_s); })); // both times, for the log
+    EXPECT_TRUE(eventually([&] { return designer.core().workspace().catalogue.find(u"SortOrders"_s); }));
 }
