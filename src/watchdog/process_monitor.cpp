@@ -1,11 +1,13 @@
 #include "watchdog/process_monitor.h"
 
+#include <algorithm>
 #include <utility>
 
 using namespace std::chrono_literals;
 
 namespace {
 
+constexpr auto firstInterval = 1s;   // between pings until one is answered: a hang counts only from then on
 constexpr auto longestSilence = 60s; // of a program that closes its databases, when it was asked to leave
 
 } // namespace
@@ -50,7 +52,8 @@ std::optional<KRDProcessMonitor::Do> KRDProcessMonitor::whenAlive(Program &progr
     }
     if (!program.lastPing)
         program.lastPing = now;
-    if (m_rules.pingInterval <= 0s || now - *program.lastPing < m_rules.pingInterval)
+    const auto interval = program.hasSpoken ? m_rules.pingInterval : std::min(m_rules.pingInterval, firstInterval);
+    if (interval <= 0s || now - *program.lastPing < interval)
         return std::nullopt;
     program.lastPing = now;
     program.call = Call::Ping;

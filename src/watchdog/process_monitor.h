@@ -8,16 +8,17 @@
 
 // Decides what happens to the watched programs, and does nothing itself: no clock, no process, no socket. One thread.
 //
-// A program "has spoken" when it answered a call since its start.
+// clang-format off
+// | state           | found dead | found alive                        | its call was answered | its call failed                                       |
+// |-----------------|------------|------------------------------------|-----------------------|-------------------------------------------------------|
+// | Down            | start → Up |                                    |                       |                                                       |
+// | Up              | start      | Ping, once the interval has passed | it has spoken         | end it if it has spoken                               |
+// | Asked (to leave)| start      | Quit, again and again              | → Leaving             | end it if it has spoken and been silent for a minute  |
+// | Leaving         | start      | Ping, once the interval has passed |                       | end it when silent for a minute                       |
+// clang-format on
 //
-// | state           | found dead | found alive                          | its call was answered | its call failed |
-// |-----------------|------------|--------------------------------------|-----------------------|----------------------------------|
-// | Down            | start → Up |                                      |                       | | | Up              | start |
-// Ping, once the interval has passed   | it has spoken         | end it if it has spoken          | | Asked (to leave)| start |
-// Quit, again and again                | → Leaving             | end it if it has spoken and been | |                 | | | |
-// silent for a minute              | | Leaving         | start      | Ping, once the interval has passed   | | end it when silent
-// for a minute  |
-//
+// A program "has spoken" when it answered a call since its start. One that never did may still be starting, or another program
+// has its port while it works: it is never ended. So the first pings follow each other closely.
 // A program is started `restarts` times more than once; then it stays Down until `period` has passed since the first restart.
 class KRDProcessMonitor
 {

@@ -158,11 +158,12 @@ TEST(KRDProcessMonitor, BringsTheServerThroughTheNight)
     const Night nights[] = {
         {"calm", {}, 3600, "0 start, "},
         {"crash", {{100, Event::Crash}}, 200, "0 start, 100 report, 100 start, "},
-        {"hang: two pings, one lost", {{40, Event::Hang}}, 200, "0 start, 90 end hung, 90 report, 90 start, "},
+        {"hang: two pings, one lost", {{40, Event::Hang}}, 200, "0 start, 91 end hung, 91 report, 91 start, "},
+        {"hangs soon after its start", {{3, Event::Hang}}, 100, "0 start, 61 end hung, 61 report, 61 start, "},
         {"hangs before it ever listened", {{0.5, Event::Hang}}, 900, "0 start, "},
         {"late listener, asked to leave at once", {{1, Event::Quit}}, 200, "0 start, 20 quits, 21 forget, finished", 20},
         {"slow shutdown is not a hang", {{50, Event::Quit}}, 200, "0 start, 50 quits, 95 forget, finished", 1, 45},
-        {"shutdown that never ends", {{50, Event::Quit}}, 300, "0 start, 50 quits, 120 end hung, 120.5 forget, finished", 1, 1e5},
+        {"shutdown that never ends", {{50, Event::Quit}}, 300, "0 start, 50 quits, 121 end hung, 121.5 forget, finished", 1, 1e5},
         {"restart asked for, twice",
          {{50, Event::RestartAll}, {51, Event::RestartAll}},
          100,
@@ -198,7 +199,7 @@ TEST(KRDProcessMonitor, BringsTheServerThroughTheNight)
         {"killed, and the watchdog goes on", {{5, Event::Terminate}}, 20, "0 start, 5 kill, 5.5 report, 5.5 forget, "},
         {"not watched: one run", {{5, Event::Crash}}, 20, "0 start, 5 report, 5 forget, ", 1, 1, 1e9, false},
         {"let go", {{5, Event::StopWatching}, {6, Event::Crash}}, 20, "0 start, "},
-        {"taken over", {{40, Event::Hang}}, 200, "90 end hung, 90 report, 90 start, ", 0, 1, 1e9, true, true},
+        {"taken over", {{40, Event::Hang}}, 200, "91 end hung, 91 report, 91 start, ", 0, 1, 1e9, true, true},
     };
     for (const Night &night : nights)
         EXPECT_EQ(Simulation(night).run(), night.log) << night.name;
