@@ -13,6 +13,17 @@ namespace platform {
 
 namespace {
 
+// Opened, for a share answers questions about a mere name from memory.
+bool holds(const QByteArray &path, const struct stat &item)
+{
+    const int file = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
+    struct stat found;
+    const bool isSame = file >= 0 && ::fstat(file, &found) == 0 && found.st_ino == item.st_ino;
+    if (file >= 0)
+        ::close(file);
+    return isSame;
+}
+
 // Network file systems refuse the flag. There an empty file or folder of our own takes the name first, and is renamed over.
 MoveResult moveOverPlaceholder(const QByteArray &from, const QByteArray &to)
 {
@@ -25,7 +36,8 @@ MoveResult moveOverPlaceholder(const QByteArray &from, const QByteArray &to)
         return errno == EEXIST ? MoveResult::TargetExists : MoveResult::Failed;
     if (!folder)
         ::close(taken);
-    if (::rename(from, to) == 0)
+    // A server that restarts may have moved the item already, and finds it missing when it is asked again.
+    if (::rename(from, to) == 0 || (errno == ENOENT && holds(to, source)))
         return MoveResult::Moved;
     const MoveResult result = errno == EXDEV ? MoveResult::OtherFileSystem : MoveResult::Failed;
     folder ? ::rmdir(to) : ::unlink(to);
