@@ -106,11 +106,15 @@ TEST_F(JobOutcomes, KeepTheChangesOfTheTicket)
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(waiting.getJobId())->getPrivateData("n"), "8");
 }
 
-TEST_F(JobOutcomes, TheSecondFailureIsFinal)
+TEST_F(JobOutcomes, TheSecondFailureInOnePlaceIsFinal)
 {
     const QString jobId = enter("a.txt", "A").getJobId();
-    for (const JobResult expected : {JobResult::Suspend, JobResult::Discard}) {
-        run(javaScript("job.failAndRetry('later')"), *FileManager::instance().getFileIJTByPrefix(jobId));
+    const QString fail = "job.failAndRetry('later')", send = "job.sendToSingle(job.getPath())";
+    for (const auto &[script, expected] : {std::pair(fail, JobResult::Suspend),
+                                           {send, JobResult::Finalize},
+                                           {fail, JobResult::Suspend},
+                                           {fail, JobResult::Discard}}) {
+        run(javaScript(script), *FileManager::instance().getFileIJTByPrefix(jobId));
         EXPECT_EQ(result, expected);
     }
     EXPECT_EQ(log->lastRecord().text, "later");

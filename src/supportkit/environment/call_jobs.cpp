@@ -153,6 +153,7 @@ JobResult CallJobs::send(CallJob &job)
 {
     if (job.outputs.isEmpty() && job.origin == CallJob::Origin::New)
         return JobResult::Finalize;
+    job.ticket->setFailedOnce(false); // the next element may try it twice, too
     ZECore::JobStep step = stepOf(job);
     addOutputs(step, job);
     if (step.commit(m_environment.log())) {
