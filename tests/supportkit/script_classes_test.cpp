@@ -133,6 +133,10 @@ TEST_F(ScriptClasses, ErrorsReachTheScript)
     expectBoth("try { new Statement('x'); } catch (e) { return e.message; }",
                "On Error Resume Next\nSet q = CreateObject(\"Statement\", \"x\")\ntest = Err.Description",
                "Invalid argument passed to Statement constructor");
+    expectBoth("try { new Document().createElement('a').setAttribute('my ad', 1); } catch (e) { return e.message; }",
+               "On Error Resume Next\nSet d = CreateObject(\"Document\")\nd.createElement(\"a\").setAttribute \"my ad\", 1\n"
+               "test = Err.Description",
+               "An attribute can't have the name 'my ad'");
     expectBoth("try { new File(); } catch (e) { return e.message; }",
                "On Error Resume Next\nSet f = CreateObject(\"File\")\ntest = Replace(Err.Description, \": \", \" \")",
                "Can't create object 'File'");

@@ -3,6 +3,7 @@
 #include "corekit/text/name_text.h"
 #include "corekit/xml/xml_tree.h"
 
+#include <libxml/tree.h>
 #include <libxml/xpath.h>
 #include <libxml/xpathInternals.h>
 
@@ -22,6 +23,11 @@ public:
 private:
     const QByteArray bytes;
 };
+
+bool isName(const QString &text)
+{
+    return xmlValidateQName(XmlText(text), 0) == 0;
+}
 
 QString fromXml(const xmlChar *text)
 {
@@ -260,7 +266,7 @@ QString SNode::evalXPathToSpecString(const QString &xpath, Result &type) const
 
 SNode SNode::appendElement(const QString &name)
 {
-    if (!node || name.isEmpty() || (!isElement() && node->type != XML_DOCUMENT_NODE))
+    if (!node || !isName(name) || (!isElement() && node->type != XML_DOCUMENT_NODE))
         return {};
     xmlNode *element = xmlNewDocNode(node->doc, nullptr, XmlText(name), nullptr);
     if (isElement()) {
@@ -274,17 +280,17 @@ SNode SNode::appendElement(const QString &name)
     return SNode(tree, element);
 }
 
-void SNode::setAttribute(const QString &name, const QString &text)
+bool SNode::setAttribute(const QString &name, const QString &text)
 {
-    if (!isElement() || name.isEmpty())
-        return;
+    if (!isElement() || !isName(name))
+        return false;
     if (name == u"xmlns" || name.startsWith(u"xmlns:")) {
         const QString prefix = name.mid(6);
         xmlNewNs(node, XmlText(text), prefix.isEmpty() ? nullptr : static_cast<const xmlChar *>(XmlText(prefix)));
         joinNamespace(node);
-        return;
+        return true;
     }
-    xmlSetProp(node, XmlText(name), XmlText(text));
+    return xmlSetProp(node, XmlText(name), XmlText(text));
 }
 
 void SNode::setText(const QString &text)

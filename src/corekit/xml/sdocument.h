@@ -59,8 +59,9 @@ public:
     QList<SNode> evalToNodes(const QString &xpath, const SMap * = nullptr) const; // document order
     QString evalXPathToSpecString(const QString &xpath, Result &type) const;
 
+    // What is no name in XML makes nothing: an invalid node, false.
     SNode appendElement(const QString &name);                     // on a document: its root, which replaces the old one
-    void setAttribute(const QString &name, const QString &value); // also xmlns declarations
+    bool setAttribute(const QString &name, const QString &value); // also xmlns declarations
     void setText(const QString &);                                // in place of all content
     void remove();
 

@@ -35,7 +35,7 @@ QObject *ScriptDocument::getDocumentElement() const
 
 QObject *ScriptDocument::createElement(const QString &name)
 {
-    return newNodeObject(environment(), m_document.appendElement(name));
+    return newElementObject(environment(), m_document, name);
 }
 
 QString ScriptDocument::toText() const

@@ -1,5 +1,6 @@
 #include "supportkit/xml/node.h"
 
+#include "supportkit/environment/framework_environment.h"
 #include "supportkit/variables/typed_text.h"
 
 using namespace Qt::StringLiterals;
@@ -14,6 +15,15 @@ FrameworkObject *newNodeObject(const std::shared_ptr<BaseFrameworkEnvironment> &
     if (node.isNull())
         return nullptr;
     return node.isElement() ? new ScriptXmlElement(environment, node) : new ScriptNode(environment, node);
+}
+
+FrameworkObject *newElementObject(const std::shared_ptr<BaseFrameworkEnvironment> &environment, ZECore::SNode parent,
+                                  const QString &name)
+{
+    const ZECore::SNode element = parent.appendElement(name);
+    if (element.isNull())
+        environment->throwException(u"An element can't have the name '%1'"_s.arg(name));
+    return newNodeObject(environment, element);
 }
 
 ObjectList *ScriptNode::listOf(const QList<ZECore::SNode> &nodes) const
@@ -62,5 +72,11 @@ QString ScriptXmlElement::getAttribute(const QString &name) const
 
 QObject *ScriptXmlElement::appendElement(const QString &name)
 {
-    return newNodeObject(environment(), node().appendElement(name));
+    return newElementObject(environment(), node(), name);
+}
+
+void ScriptXmlElement::setAttribute(const QString &name, const QString &value)
+{
+    if (!node().setAttribute(name, value))
+        environment()->throwException(u"An attribute can't have the name '%1'"_s.arg(name));
 }

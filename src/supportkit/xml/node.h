@@ -52,7 +52,7 @@ public:
 
     Q_INVOKABLE ObjectList *getAttributes() const { return listOf(node().attributes()); }
     Q_INVOKABLE QString getAttribute(const QString &name) const;
-    Q_INVOKABLE void setAttribute(const QString &name, const QString &value) { node().setAttribute(name, value); }
+    Q_INVOKABLE void setAttribute(const QString &name, const QString &value);
     Q_INVOKABLE QObject *appendElement(const QString &name);
     Q_INVOKABLE void setText(const QString &text) { node().setText(text); }
     Q_INVOKABLE void remove() { node().remove(); }
@@ -60,3 +60,6 @@ public:
 
 // An object of the class that suits the node; null for none.
 FrameworkObject *newNodeObject(const std::shared_ptr<BaseFrameworkEnvironment> &environment, const ZECore::SNode &node);
+// A new element at the end of `parent`; what can't be a name is an error in the script.
+FrameworkObject *newElementObject(const std::shared_ptr<BaseFrameworkEnvironment> &environment, ZECore::SNode parent,
+                                  const QString &name);
