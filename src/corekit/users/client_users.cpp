@@ -49,17 +49,17 @@ bool QuillonGroup::allCheckpoints() const
 {
     return valueOf(file_, "SELECT allcheckpoints FROM groups WHERE id=?", {id_}).toBool();
 }
-void QuillonGroup::setAllGroups(bool all)
+bool QuillonGroup::setAllGroups(bool all)
 {
-    run(file_, "UPDATE groups SET allgroups=? WHERE id=?", {int(all), id_});
+    return run(file_, "UPDATE groups SET allgroups=? WHERE id=?", {int(all), id_});
 }
-void QuillonGroup::setAllSubmitPoints(bool all)
+bool QuillonGroup::setAllSubmitPoints(bool all)
 {
-    run(file_, "UPDATE groups SET allsubmitpoints=? WHERE id=?", {int(all), id_});
+    return run(file_, "UPDATE groups SET allsubmitpoints=? WHERE id=?", {int(all), id_});
 }
-void QuillonGroup::setAllCheckpoints(bool all)
+bool QuillonGroup::setAllCheckpoints(bool all)
 {
-    run(file_, "UPDATE groups SET allcheckpoints=? WHERE id=?", {int(all), id_});
+    return run(file_, "UPDATE groups SET allcheckpoints=? WHERE id=?", {int(all), id_});
 }
 
 QList<QuillonGroup> QuillonGroup::getPermissionGroups() const
@@ -80,28 +80,29 @@ QList<QuillonPoint> QuillonGroup::getPermissionPoints() const
     return points;
 }
 
-void QuillonGroup::setPermissionGroup(const QuillonGroup &seen)
+bool QuillonGroup::setPermissionGroup(const QuillonGroup &seen)
 {
-    run(file_, "INSERT OR IGNORE INTO groupgroups VALUES(?,?)", {id_, seen.id_});
+    return run(file_, "INSERT OR IGNORE INTO groupgroups VALUES(?,?)", {id_, seen.id_});
 }
 
-void QuillonGroup::unsetPermissionGroup(const QuillonGroup &seen)
+bool QuillonGroup::unsetPermissionGroup(const QuillonGroup &seen)
 {
-    run(file_, "DELETE FROM groupgroups WHERE groupid=? AND seenid=?", {id_, seen.id_});
+    return run(file_, "DELETE FROM groupgroups WHERE groupid=? AND seenid=?", {id_, seen.id_});
 }
 
-void QuillonGroup::setPermissionPoint(const QuillonPoint &point)
+bool QuillonGroup::setPermissionPoint(const QuillonPoint &point)
 {
-    run(file_, "INSERT OR IGNORE INTO points(flowid, elementid, type) VALUES(?,?,?)",
-        {point.getFlowId(), point.getElementId(), int(point.getType())});
-    run(file_, "INSERT OR IGNORE INTO grouppoints SELECT ?, id FROM points WHERE flowid=? AND elementid=?",
-        {id_, point.getFlowId(), point.getElementId()});
+    return run(file_, "INSERT OR IGNORE INTO points(flowid, elementid, type) VALUES(?,?,?)",
+               {point.getFlowId(), point.getElementId(), int(point.getType())}) &&
+           run(file_, "INSERT OR IGNORE INTO grouppoints SELECT ?, id FROM points WHERE flowid=? AND elementid=?",
+               {id_, point.getFlowId(), point.getElementId()});
 }
 
-void QuillonGroup::unsetPermissionPoint(const QuillonPoint &point)
+bool QuillonGroup::unsetPermissionPoint(const QuillonPoint &point)
 {
-    run(file_, "DELETE FROM grouppoints WHERE groupid=? AND pointid IN (SELECT id FROM points WHERE flowid=? AND elementid=?)",
-        {id_, point.getFlowId(), point.getElementId()});
+    return run(file_,
+               "DELETE FROM grouppoints WHERE groupid=? AND pointid IN (SELECT id FROM points WHERE flowid=? AND elementid=?)",
+               {id_, point.getFlowId(), point.getElementId()});
 }
 
 void QuillonUser::setPassword(const QString &password)

@@ -42,11 +42,11 @@ public:
     bool setGroupName(const QString &); // false: the name is taken
     bool allGroups() const, allSubmitPoints() const, allCheckpoints() const;
     bool operator==(const QuillonGroup &other) const { return id_ == other.id_; }
-    void setAllGroups(bool), setAllSubmitPoints(bool), setAllCheckpoints(bool);
+    bool setAllGroups(bool), setAllSubmitPoints(bool), setAllCheckpoints(bool); // false here and below: not stored
     QList<QuillonGroup> getPermissionGroups() const;
     QList<QuillonPoint> getPermissionPoints() const;
-    void setPermissionGroup(const QuillonGroup &), unsetPermissionGroup(const QuillonGroup &);
-    void setPermissionPoint(const QuillonPoint &), unsetPermissionPoint(const QuillonPoint &);
+    bool setPermissionGroup(const QuillonGroup &), unsetPermissionGroup(const QuillonGroup &);
+    bool setPermissionPoint(const QuillonPoint &), unsetPermissionPoint(const QuillonPoint &);
 
 private:
     friend class ClientUserDBManager;

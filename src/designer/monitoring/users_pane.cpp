@@ -16,6 +16,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
+#include <QScopedValueRollback>
 
 using namespace Qt::StringLiterals;
 using GuiLib::space;
@@ -102,8 +103,11 @@ UsersPane::UsersPane(FlowManager &flows, OstrelConnection &connection, QWidget *
     column->addWidget(makeUsers(), 1);
     column->addWidget(makeGroups(), 1);
     connect(&flows, &FlowManager::pointsChanged, this, [this] {
-        if (isVisible())
-            load();
+        if (!isVisible())
+            return;
+        updatePoints();
+        if (const QuillonGroup *chosen = group())
+            showPoints(*chosen); // nothing else: somebody may be typing
     });
 }
 
@@ -164,7 +168,7 @@ QWidget *UsersPane::makeGroups()
     rights->addWidget(m_groupName, 0, 0);
     rights->setRowStretch(3, 1);
     const auto addRight = [&](const QString &title, const QString &all, const QString &name, QCheckBox *&allBox,
-                              QListWidget *&list, void (QuillonGroup::*setAll)(bool)) {
+                              QListWidget *&list, bool (QuillonGroup::*setAll)(bool)) {
         list = makeList(name);
         allBox = new QCheckBox(all);
         auto *label = new QLabel(title);
@@ -175,9 +179,9 @@ QWidget *UsersPane::makeGroups()
         rights->addWidget(list, 3, column);
         rights->setColumnStretch(column, 1);
         connect(allBox, &QCheckBox::clicked, this, [this, setAll, list](bool on) {
-            if (QuillonGroup *chosen = group())
-                (chosen->*setAll)(on);
             list->setEnabled(!on);
+            if (QuillonGroup *chosen = group())
+                checkStored((chosen->*setAll)(on));
         });
     };
     addRight(tr("Can submit jobs to these submit points"), tr("All submit points"), u"submitPoints"_s, m_allSubmitPoints,
@@ -196,7 +200,7 @@ QWidget *UsersPane::makeGroups()
         const bool isTaken = name.isEmpty() || !chosen->setGroupName(name);
         refuse(*m_groupName, isTaken);
         if (!isTaken)
-            reload(m_name->text(), name);
+            reload();
     });
     connect(add, &QPushButton::clicked, this, &UsersPane::addGroup);
     connect(remove, &QPushButton::clicked, this, &UsersPane::removeGroup);
@@ -208,20 +212,16 @@ QWidget *UsersPane::makeGroups()
                                                                                   : ZECore::QuillonPoint::Checkpoint);
             if (m_isShowing || !chosen)
                 return;
-            if (item->checkState() == Qt::Checked)
-                chosen->setPermissionPoint(point);
-            else
-                chosen->unsetPermissionPoint(point);
+            const bool isOn = item->checkState() == Qt::Checked;
+            checkStored(isOn ? chosen->setPermissionPoint(point) : chosen->unsetPermissionPoint(point));
         });
     connect(m_visibleGroups, &QListWidget::itemChanged, this, [this](const QListWidgetItem *item) {
         QuillonGroup *chosen = group();
         if (m_isShowing || !chosen)
             return;
         const QuillonGroup other = m_groups[m_visibleGroups->row(item)];
-        if (item->checkState() == Qt::Checked)
-            chosen->setPermissionGroup(other);
-        else
-            chosen->unsetPermissionGroup(other);
+        const bool isOn = item->checkState() == Qt::Checked;
+        checkStored(isOn ? chosen->setPermissionGroup(other) : chosen->unsetPermissionGroup(other));
     });
     return makeSection(tr("Groups"), withButtons(m_groupList, add, remove), m_groupForm);
 }
@@ -232,23 +232,34 @@ void UsersPane::showEvent(QShowEvent *event)
     load();
 }
 
-QFuture<void> UsersPane::load()
+QFuture<bool> UsersPane::load()
 {
+    setEnabled(false); // what is typed until then would be lost
     const auto path = co_await m_connection.getUserDatabase();
     const bool isOpen = path && m_database.openDatabase(*path);
+    if (isOpen) {
+        updatePoints();
+        reload();
+    }
     setEnabled(isOpen);
-    if (!isOpen)
-        co_return;
+    co_return isOpen;
+}
+
+void UsersPane::updatePoints()
+{
     QList<ZECore::QuillonPoint> points;
     for (const QuillonPoint &point : m_flows.collectSubmitPoints())
         points.append({point.flowId, point.elementId,
                        point.isCheckpoint ? ZECore::QuillonPoint::Checkpoint : ZECore::QuillonPoint::SubmitPoint});
     m_database.updatePoints(points);
-    reload(m_name->text(), m_groupName->text());
 }
 
 void UsersPane::reload(const QString &user, const QString &group)
 {
+    const QuillonUser *lastUser = this->user();
+    const QuillonGroup *lastGroup = this->group();
+    const QString userName = user.isEmpty() && lastUser ? lastUser->userName : user,
+                  groupName = group.isEmpty() && lastGroup ? lastGroup->getGroupName() : group;
     m_users = m_database.getUsers();
     m_groups = m_database.getGroups();
     m_isShowing = true;
@@ -262,8 +273,8 @@ void UsersPane::reload(const QString &user, const QString &group)
         m_userGroup->addItem(each.getGroupName());
     }
     m_isShowing = false;
-    select(*m_userList, user);
-    select(*m_groupList, group);
+    select(*m_userList, userName);
+    select(*m_groupList, groupName);
     showUser();
     showGroup();
 }
@@ -325,8 +336,9 @@ void UsersPane::addUser()
         addGroup();
     const QString name = freeName(tr("New user"), *m_userList);
     const QuillonGroup *chosen = group();
-    if (chosen && m_database.createUser(name, *chosen))
-        reload(name, chosen->getGroupName());
+    if (!chosen || !m_database.createUser(name, *chosen))
+        return GuiLib::tell(tr("New user"), tr("The user cannot be stored."));
+    reload(name);
     m_name->setFocus();
     m_name->selectAll();
 }
@@ -335,7 +347,7 @@ void UsersPane::addGroup()
 {
     const QString name = freeName(tr("New group"), *m_groupList);
     if (m_database.createGroup(name))
-        reload(m_name->text(), name);
+        reload({}, name);
 }
 
 QFuture<void> UsersPane::removeUsers()
@@ -350,7 +362,7 @@ QFuture<void> UsersPane::removeUsers()
             co_return;
     for (const QuillonUser &each : leaving)
         m_database.removeUser(each);
-    reload({}, m_groupName->text());
+    reload();
 }
 
 QFuture<void> UsersPane::removeGroup()
@@ -368,19 +380,24 @@ QFuture<void> UsersPane::removeGroup()
     for (const QuillonGroup &each : answer == 0 ? m_database.getGroups() : QList<QuillonGroup>())
         if (each.getGroupName() == name)
             m_database.removeGroup(each);
-    reload(m_name->text(), {});
+    reload();
 }
 
 QFuture<void> UsersPane::setPassword()
 {
-    const QString name = m_name->text();
+    if (!user())
+        co_return;
+    const QString name = user()->userName;
     GuiLib::Shown<GuiLib::NewPasswordDialog> dialog(tr("Define user password"), tr("New password of %1").arg(name), false);
     const auto accepted = co_await dialog.accepted();
     QuillonUser *chosen = user();
     if (accepted != true || !chosen || chosen->userName != name)
         co_return;
-    chosen->setPassword(dialog->password());
-    if (!chosen->submit())
+    QuillonUser changed = *chosen;
+    changed.setPassword(dialog->password());
+    if (changed.submit())
+        *chosen = changed;
+    else
         GuiLib::tell(tr("Set Password"), tr("The password cannot be stored."));
 }
 
@@ -392,22 +409,36 @@ void UsersPane::showGroup()
     refuse(*m_groupName, false);
     if (!chosen)
         return;
-    m_isShowing = true;
+    const QScopedValueRollback showing(m_isShowing, true);
     m_allSubmitPoints->setChecked(chosen->allSubmitPoints());
     m_allCheckpoints->setChecked(chosen->allCheckpoints());
     m_allGroups->setChecked(chosen->allGroups());
     m_submitPoints->setEnabled(!chosen->allSubmitPoints());
     m_checkpoints->setEnabled(!chosen->allCheckpoints());
     m_visibleGroups->setEnabled(!chosen->allGroups());
-    fillPoints(*m_submitPoints, ZECore::QuillonPoint::SubmitPoint, *chosen);
-    fillPoints(*m_checkpoints, ZECore::QuillonPoint::Checkpoint, *chosen);
+    showPoints(*chosen);
     m_visibleGroups->clear();
     const QList<QuillonGroup> permitted = chosen->getPermissionGroups();
     for (const QuillonGroup &each : m_groups) {
         auto *row = new QListWidgetItem(each.getGroupName(), m_visibleGroups);
         row->setCheckState(permitted.contains(each) ? Qt::Checked : Qt::Unchecked);
     }
-    m_isShowing = false;
+}
+
+// What isn't stored doesn't look so. Later: this may be the signal of a row that goes with it.
+void UsersPane::checkStored(bool areRightsStored)
+{
+    if (areRightsStored)
+        return;
+    QMetaObject::invokeMethod(this, &UsersPane::showGroup, Qt::QueuedConnection);
+    GuiLib::tell(tr("Groups"), tr("The rights cannot be stored."));
+}
+
+void UsersPane::showPoints(const QuillonGroup &group)
+{
+    const QScopedValueRollback showing(m_isShowing, true);
+    fillPoints(*m_submitPoints, ZECore::QuillonPoint::SubmitPoint, group);
+    fillPoints(*m_checkpoints, ZECore::QuillonPoint::Checkpoint, group);
 }
 
 void UsersPane::fillPoints(QListWidget &list, ZECore::QuillonPoint::PointType type, const QuillonGroup &group)
@@ -433,6 +464,10 @@ QFuture<void> UsersPane::exportUsers()
                                                 u"UsersPane/Export"_s);
     if (!chosen || chosen->isEmpty())
         co_return;
+    if (const auto isOpen = co_await load(); isOpen != true) {
+        GuiLib::tell(tr("Export users"), tr("The users cannot be read."));
+        co_return;
+    }
     QList<UserEntry> users;
     for (const QuillonUser &each : m_database.getUsers()) {
         const std::optional<QuillonGroup> usersGroup = each.getGroup();
@@ -449,9 +484,13 @@ QFuture<void> UsersPane::importUsers()
                                                 tr("Tidewell users") + u" (*.xml *.txt)"_s, u"UsersPane/Import"_s);
     if (!chosen || chosen->isEmpty())
         co_return;
-    const std::optional<QList<UserEntry>> users = readUsers(chosen->first());
+    if (const auto isOpen = co_await load(); isOpen != true) {
+        GuiLib::tell(tr("Import users"), tr("The users cannot be read."));
+        co_return;
+    }
+    const QList<UserEntry> users = readUsers(chosen->first()).value_or(QList<UserEntry>());
     QStringList refused;
-    for (const UserEntry &entry : users.value_or(QList<UserEntry>())) {
+    for (const UserEntry &entry : users) {
         const auto isNamed = [&entry](const QuillonGroup &each) { return each.getGroupName() == entry.group; };
         const auto known = std::find_if(m_groups.begin(), m_groups.end(), isNamed);
         std::optional<QuillonUser> made = known == m_groups.end() ? std::nullopt : m_database.createUser(entry.name, *known);
@@ -465,13 +504,16 @@ QFuture<void> UsersPane::importUsers()
         const auto role = std::find_if(roleWords.begin(), roleWords.end(), isNamedRole);
         made->role = role == roleWords.end() ? UserRole::Operator : UserRole(role - roleWords.begin());
         made->setPassword(entry.password);
-        made->submit();
+        if (!made->submit()) {
+            m_database.removeUser(*made);
+            refused << entry.name;
+        }
     }
-    if (!users)
+    if (users.isEmpty())
         GuiLib::tell(tr("Import users"), tr("The file holds no users."), *chosen);
     else if (!refused.isEmpty())
         GuiLib::tell(tr("Import users"), tr("These users exist already, or their group doesn't:"), refused);
-    reload(m_name->text(), m_groupName->text());
+    reload();
 }
 
 } // namespace Pictora

@@ -21,7 +21,7 @@ class UsersPane : public QWidget
 public:
     UsersPane(FlowManager &flows, OstrelConnection &connection, QWidget *parent = nullptr);
 
-    QFuture<void> load(); // the database that the server names now
+    QFuture<bool> load(); // the database that the server names now; false: it can't be opened
     QFuture<void> exportUsers();
     QFuture<void> importUsers();
 
@@ -30,9 +30,12 @@ protected:
 
 private:
     QWidget *makeUsers(), *makeGroups();
-    void reload(const QString &user, const QString &group); // and select them
+    void reload(const QString &user = {}, const QString &group = {}); // and select them; none: those that are selected
+    void updatePoints();
     void showUser();
     void showGroup();
+    void showPoints(const ZECore::QuillonGroup &group);
+    void checkStored(bool areRightsStored);
     void storeUser();
     void addUser(), addGroup();
     QFuture<void> removeUsers();
@@ -53,7 +56,7 @@ private:
     QComboBox *m_role, *m_userGroup;
     QCheckBox *m_allSubmitPoints, *m_allCheckpoints, *m_allGroups;
     QWidget *m_userForm, *m_groupForm;
-    bool m_isShowing = false;
+    bool m_isShowing = false; // not somebody's edit
 };
 
 } // namespace Pictora

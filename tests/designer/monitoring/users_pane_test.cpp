@@ -1,13 +1,17 @@
 #include "designer/monitoring/users_pane.h"
 
+#include "corekit/base/sqlite_file.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 
 #include <gtest/gtest.h>
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QListWidget>
+#include <QMessageBox>
 #include <QPushButton>
 
 using namespace Qt::StringLiterals;
@@ -37,4 +41,34 @@ TEST(UsersPane, StoresANewGroupAndGivesNobodyTheRightsOfAnother)
     fullName->setText(u"Anna B"_s);
     QTest::keyClick(fullName, Qt::Key_Return);
     EXPECT_EQ(anna(), "Anna B, no group");
+}
+
+TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
+{
+    StandIn server{{twoFolders(u"Jobs"_s)}};
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    designer.choose(u"usersViewAction"_s);
+    const QWidget &pane = designer.window().usersPane();
+    ASSERT_TRUE(eventually([&] { return pane.isEnabled(); }));
+    pane.findChild<QPushButton *>(u"newUser"_s)->click();
+    auto *name = pane.findChild<QLineEdit *>(u"userName"_s);
+    const auto *users = pane.findChild<QListWidget *>(u"users"_s);
+    ASSERT_EQ(users->currentItem()->text(), "New user");
+    name->setText(u"Ber"_s);
+    emit designer.core().workspace().flows.pointsChanged(); // somebody's flow has come
+    QTest::qWait(300);
+    QTest::keyClicks(name, u"ta"_s);
+    QTest::keyClick(name, Qt::Key_Return);
+    EXPECT_EQ(users->currentItem()->text(), "Berta");
+    EXPECT_EQ(users->findItems(u"New user"_s, Qt::MatchExactly).size(), 0);
+
+    ZECore::SqliteFile file;
+    ASSERT_TRUE(file.open(server.answer(u"GetUserDatabase"_s), ZECore::SqliteFile::Mode::ReadWrite));
+    ASSERT_TRUE(file.exec("CREATE TRIGGER full BEFORE UPDATE ON groups BEGIN SELECT RAISE(ABORT,'full'); END"));
+    auto *all = pane.findChild<QCheckBox *>();
+    const bool wasOn = all->isChecked();
+    all->click();
+    EXPECT_TRUE(designer.message(u"Groups"_s));
+    EXPECT_TRUE(eventually([&] { return all->isChecked() == wasOn; }));
 }
