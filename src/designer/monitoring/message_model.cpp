@@ -118,12 +118,12 @@ void MessageModel::setDatabase(const QString &path)
 
 QFuture<void> MessageModel::refresh()
 {
-    if (!m_database || m_state == State::Searching)
+    if (!m_database || m_state == State::Searching || !m_reading.isFinished())
         co_return;
-    const int turn = ++m_turn;
+    const int turn = m_turn;
     const bool isFirst = m_state == State::Loading;
-    const QFuture<LogPage> reading = isFirst ? m_database->newest() : m_database->after(m_newestId);
-    const auto page = co_await reading;
+    m_reading = isFirst ? m_database->newest() : m_database->after(m_newestId);
+    const auto page = co_await m_reading;
     if (!page || turn != m_turn || m_state == State::Searching)
         co_return;
     m_error = page->error;

@@ -39,7 +39,6 @@ public:
     QString error() const { return m_error; }
 
     void setDatabase(const QString &path);
-    bool hasDatabase() const { return m_database != nullptr; }
     QFuture<void> refresh();
     void setFilter(const LogFilter &filter);
     void searchOrAbort();
@@ -68,6 +67,7 @@ private:
     LogFilter m_filter, m_searched;
     QList<LogLine> m_lines, m_live, m_found; // shown; the newest; the results of the last search
     int m_newestId = 0, m_searchedId = 0;    // the newest one read, and that when the search began
+    QFuture<LogPage> m_reading;              // one at a time: however slow the disk is, it is shown
     int m_turn = 0;                          // an answer to an earlier one comes too late
     int m_checked = 0;
     QString m_oldestChecked, m_error;

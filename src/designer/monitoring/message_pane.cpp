@@ -74,8 +74,12 @@ MessagePane::MessagePane(int number, OstrelConnection &connection, QWidget *pare
 // Where the database is may change with the preferences, so a read that failed asks again.
 QFuture<void> MessagePane::refresh()
 {
+    if (m_isAsking)
+        co_return;
     if (m_path.isEmpty() || !m_messages->error().isEmpty()) {
+        m_isAsking = true;
         const auto path = co_await m_connection.getDatabase();
+        m_isAsking = false;
         if (path && *path != m_path)
             m_messages->setDatabase(m_path = *path);
     }

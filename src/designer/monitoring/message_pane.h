@@ -46,6 +46,7 @@ private:
     QLabel *m_status;
     QPushButton *m_button;
     QAction *m_searchAll, *m_resetFilters;
+    bool m_isAsking = false;
 };
 
 } // namespace GuiLib

@@ -102,6 +102,18 @@ TEST(MessagePane, ShowsTheNewestOnTopAndFollowsTheLog)
     EXPECT_TRUE(eventually([&] { return pane.rows() == 1; }));
 }
 
+TEST(MessagePane, ShowsALogThatIsReadMoreSlowlyThanItIsAskedFor)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write(7000, u"Old"_s));
+    GuiLib::MessageModel messages;
+    messages.setDatabase(log.path());
+    EXPECT_TRUE(eventually([&] {
+        messages.refresh();
+        return messages.rowCount() == 7000;
+    }));
+}
+
 TEST(MessagePane, StaysOnItsRowsWhileMessagesComeIn)
 {
     LogFile log;
