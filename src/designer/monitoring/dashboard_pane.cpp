@@ -41,7 +41,7 @@ const Category categories[] = {
 };
 const QString groupingKey = u"Dashboard/GroupingPerFlow"_s;
 
-enum Role { Id = Qt::UserRole, Flow, Element, Path };
+enum Role { Id = Qt::UserRole, Flow, Element, Path, Failure };
 
 QString messageOf(const XmlNode &problem)
 {
@@ -64,6 +64,14 @@ QList<QTreeWidgetItem *> problemsBelow(QTreeWidgetItem *item)
     for (int i = 0; item && i < item->childCount(); ++i)
         problems += problemsBelow(item->child(i));
     return problems;
+}
+
+QStringList idsBelow(QTreeWidgetItem *item)
+{
+    QStringList ids;
+    for (const QTreeWidgetItem *problem : problemsBelow(item))
+        ids << problem->data(0, Id).toString();
+    return ids;
 }
 
 } // namespace
@@ -128,8 +136,9 @@ void DashboardPane::showProblems(const QString &dashboardXml)
         const QString id = problem.attribute(u"ID"_s), file = problem.attribute(u"Job"_s);
         if (category == std::end(categories))
             continue;
-        if (m_retried.contains(id)) {
-            stillThere << id;
+        const QString failure = id + problem.attribute(u"TimeStamp"_s); // a retried job may fail anew before it is asked for
+        if (m_retried.contains(failure)) {
+            stillThere << failure;
             continue;
         }
         QTreeWidgetItem *row = gone.take(id);
@@ -148,6 +157,7 @@ void DashboardPane::showProblems(const QString &dashboardXml)
         for (int column = 0; column < int(std::size(texts)); ++column)
             row->setText(column, texts[column]);
         row->setData(0, Id, id);
+        row->setData(0, Failure, failure);
         row->setData(0, Flow, problem.attribute(u"Flow"_s));
         row->setData(0, Element, problem.attribute(u"Element"_s));
         row->setData(0, Path, problem.attribute(u"PathInProblemJobsFolder"_s));
@@ -201,7 +211,7 @@ void DashboardPane::retryProcess(const QString &flowId, const QString &elementId
 {
     for (QTreeWidgetItem *row : problemsBelow(m_categories[2]))
         if (row->data(0, Flow) == flowId && row->data(0, Element) == elementId)
-            return retry({row});
+            return retry({row->data(0, Id).toString()});
 }
 
 bool DashboardPane::canRetrySelection() const
@@ -211,54 +221,50 @@ bool DashboardPane::canRetrySelection() const
 
 void DashboardPane::retryCurrentSelection()
 {
-    retry(problemsBelow(currentItem()));
+    retry(idsBelow(currentItem()));
 }
 
 // Retried jobs go at once, the others when the server no longer names them.
-void DashboardPane::retry(const QList<QTreeWidgetItem *> &problems)
+void DashboardPane::retry(const QStringList &ids)
 {
-    QStringList ids;
-    const QList<QTreeWidgetItem *> jobs = problemsBelow(m_categories[0]);
-    for (QTreeWidgetItem *row : problems) {
-        ids << row->data(0, Id).toString();
-        if (!jobs.contains(row))
+    QStringList jobs;
+    for (QTreeWidgetItem *job : problemsBelow(m_categories[0])) {
+        const QString id = job->data(0, Id).toString();
+        if (!ids.contains(id))
             continue;
-        m_retried << ids.last();
-        m_problems.remove(ids.last());
-        delete row;
+        jobs << job->data(0, Failure).toString();
+        m_problems.remove(id);
+        delete job;
     }
+    m_retried += jobs;
     showCounts();
     if (!ids.isEmpty())
-        askForRetry(ids);
+        askForRetry(ids, jobs);
 }
 
-QFuture<void> DashboardPane::askForRetry(QStringList ids)
+QFuture<void> DashboardPane::askForRetry(QStringList ids, QStringList jobs)
 {
     const auto done = co_await m_connection.retryDashboardItems(ids);
     if (done != true) // they show again
-        for (const QString &id : ids)
-            m_retried.removeAll(id);
+        for (const QString &failure : jobs)
+            m_retried.removeAll(failure);
 }
 
 void DashboardPane::contextMenuEvent(QContextMenuEvent *event)
 {
-    QTreeWidgetItem *item = currentItem();
+    QTreeWidgetItem *item = currentItem(); // it may be gone, and another one current, before the menu is
+    const auto textOf = [item](Role role) { return item ? item->data(0, role).toString() : QString(); };
+    const QString flow = textOf(Flow), element = textOf(Element), path = textOf(Path);
+    const QStringList ids = idsBelow(item);
     auto *menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    const auto tell = [this](auto signal) { return [this, signal] { signal(currentItem()); }; };
-    menu->addAction(icon(u"flow"_s), tr("Show flow element"), this, tell([this](const QTreeWidgetItem *row) {
-                        emit showFlowElement(row->data(0, Flow).toString(), row->data(0, Element).toString());
-                    }))
+    menu->addAction(icon(u"flow"_s), tr("Show flow element"), this, [=, this] { emit showFlowElement(flow, element); })
         ->setEnabled(isProblem(item));
-    menu->addAction(icon(u"job"_s), tr("Show job"), this, tell([this](const QTreeWidgetItem *row) {
-                        emit showJob(row->data(0, Flow).toString(), row->data(0, Element).toString(),
-                                     row->data(0, Path).toString());
-                    }))
-        ->setEnabled(isProblem(item) && !item->data(0, Path).toString().isEmpty());
+    menu->addAction(icon(u"job"_s), tr("Show job"), this, [=, this] { emit showJob(flow, element, path); })
+        ->setEnabled(isProblem(item) && !path.isEmpty());
     menu->addSeparator();
-    menu->addAction(icon(u"retry"_s), isProblem(item) ? tr("Retry item") : tr("Retry group"), this,
-                    &DashboardPane::retryCurrentSelection)
-        ->setEnabled(canRetrySelection());
+    menu->addAction(icon(u"retry"_s), isProblem(item) ? tr("Retry item") : tr("Retry group"), this, [=, this] { retry(ids); })
+        ->setEnabled(!ids.isEmpty());
     menu->addSeparator();
     addCopyCommands(*menu, *this);
     menu->addSeparator();

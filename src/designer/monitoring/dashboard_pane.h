@@ -36,13 +36,13 @@ private:
     void showProblems(const QString &dashboardXml);
     QTreeWidgetItem *groupFor(QTreeWidgetItem *category, const QString &flowId, const QString &flowName);
     void showCounts();
-    void retry(const QList<QTreeWidgetItem *> &problems);
-    QFuture<void> askForRetry(QStringList ids);
+    void retry(const QStringList &ids);
+    QFuture<void> askForRetry(QStringList ids, QStringList jobs);
 
     OstrelConnection &m_connection;
     QTreeWidgetItem *m_categories[3];
     QMap<QString, QTreeWidgetItem *> m_problems; // by their ids
-    QStringList m_retried;                       // not shown again before the server has left them out once
+    QStringList m_retried;                       // failures of jobs that are on their way back, not shown any more
     bool m_isGrouped, m_isAsking = false;
 };
 

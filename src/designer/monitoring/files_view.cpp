@@ -1,5 +1,6 @@
 #include "designer/monitoring/files_view.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/clipboard_formats.h"
@@ -51,18 +52,19 @@ public:
     }
 };
 
-bool isProblemJob(const QString &path)
+bool isProblemJob(const QString &path, const QString &problems)
 {
-    const QString problems = problemJobsFolder();
     return !problems.isEmpty() && path.startsWith(problems + u'/') && !JobName::getPrefix(QFileInfo(path).fileName()).isEmpty();
 }
 
-QStringList problemJobsIn(const QString &folder)
+QStringList problemJobsIn(const QString &folder, const QString &problems)
 {
+    if (problems.isEmpty() || !(folder + u'/').startsWith(problems + u'/'))
+        return {};
     QStringList jobs;
-    for (const QFileInfo &file : QDir(folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot))
-        if (isProblemJob(file.filePath()))
-            jobs << file.filePath();
+    for (const QString &name : QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
+        if (const QString path = folder + u'/' + name; isProblemJob(path, problems))
+            jobs << path;
     return jobs;
 }
 
@@ -72,6 +74,21 @@ QList<QUrl> urlsOf(const QStringList &paths)
     for (const QString &path : paths)
         urls << QUrl::fromLocalFile(path);
     return urls;
+}
+
+// A folder brings what is in it; nothing may come twice.
+QStringList pathsOf(const QList<QTreeWidgetItem *> &items)
+{
+    const QSet<const QTreeWidgetItem *> all(items.begin(), items.end());
+    QStringList paths;
+    for (const QTreeWidgetItem *item : items) {
+        const QTreeWidgetItem *above = item->parent();
+        while (above && !all.contains(above))
+            above = above->parent();
+        if (!above)
+            paths << item->data(0, Path).toString();
+    }
+    return paths;
 }
 
 QStringList localPaths(const QMimeData *content)
@@ -106,11 +123,8 @@ public:
 protected:
     QMimeData *mimeData(const QList<QTreeWidgetItem *> &items) const override
     {
-        QStringList paths;
-        for (const QTreeWidgetItem *item : items)
-            paths << item->data(0, Path).toString();
         auto *content = new QMimeData;
-        content->setUrls(urlsOf(paths));
+        content->setUrls(urlsOf(pathsOf(items)));
         content->setData(formats::fromOurPanes, "files");
         return content;
     }
@@ -159,7 +173,8 @@ FilesView::FilesView(RequestCollector &requests, OstrelConnection &connection, Q
     connect(&m_watcher, &GuiLib::FolderWatch::folderChanged, this, &FilesView::load);
     connect(m_tree, &QTreeWidget::itemExpanded, this,
             [this](const QTreeWidgetItem *item) { load(item->data(0, Path).toString()); });
-    connect(m_tree, &QTreeWidget::itemCollapsed, this, &FilesView::watch);
+    connect(m_tree, &QTreeWidget::itemCollapsed, this,
+            [this](const QTreeWidgetItem *item) { m_watcher.removePath(item->data(0, Path).toString()); });
     connect(m_tree, &QTreeWidget::itemActivated, this, [](const QTreeWidgetItem *item) {
         if (!item->data(0, IsFolder).toBool())
             platform::openDocument(item->data(0, Path).toString());
@@ -194,8 +209,10 @@ void FilesView::showRoots(const QList<BackingFolderInfo> &folders)
 {
     m_folders = folders;
     m_tree->clear();
+    if (const QStringList shown = m_watcher.directories(); !shown.isEmpty())
+        m_watcher.removePaths(shown);
     for (const BackingFolderInfo &folder : folders) {
-        const bool exists = !folder.folderPath.isEmpty() && QFileInfo(folder.folderPath).isDir();
+        const bool exists = ZECore::FileHandler::isReachable(folder.folderPath) && QFileInfo(folder.folderPath).isDir();
         auto *row = new Row(m_tree);
         row->setText(Name, exists ? u"%1 (%2)"_s.arg(folder.elementName, folder.folderPath)
                                   : folder.elementName + u": "_s + tr("Backing folder not created"));
@@ -209,7 +226,6 @@ void FilesView::showRoots(const QList<BackingFolderInfo> &folders)
         row->setExpanded(true);
     }
     m_frame->setEmptyText(folders.isEmpty() ? tr("Select a folder in the flow to see its jobs.") : QString());
-    watch();
 }
 
 QTreeWidgetItem *FilesView::rowOf(const QString &path) const
@@ -223,6 +239,10 @@ QTreeWidgetItem *FilesView::rowOf(const QString &path) const
 // Rows are kept by their names, so what is selected and open stays.
 QFuture<void> FilesView::load(QString folder)
 {
+    if (const QTreeWidgetItem *row = rowOf(folder); !row || !row->isExpanded())
+        co_return;
+    if (!m_watcher.watch(folder))
+        m_returnDue->start(); // a share that is gone may come back
     const auto files = co_await GuiLib::filesIn(folder);
     QTreeWidgetItem *parent = rowOf(folder);
     if (!parent || !files)
@@ -232,6 +252,7 @@ QFuture<void> FilesView::load(QString folder)
         gone.insert(parent->child(i)->data(0, Path).toString(), parent->child(i));
     m_tree->setSortingEnabled(false); // once at the end, not with each row
     QList<QTreeWidgetItem *> added;
+    bool isBusy = false;
     for (const QFileInfo &file : *files) {
         QTreeWidgetItem *row = gone.take(file.filePath());
         if (row && row->data(Modified, SortKey) == file.lastModified() && row->data(Size, SortKey) == file.size())
@@ -239,8 +260,12 @@ QFuture<void> FilesView::load(QString folder)
         if (!row)
             added << (row = new Row);
         fill(*row, file);
+        isBusy = true;
     }
-    qDeleteAll(gone);
+    for (const auto &[path, row] : gone.asKeyValueRange()) {
+        m_jobs.remove(path);
+        delete row;
+    }
     parent->addChildren(added);
     m_tree->setSortingEnabled(true);
     if (QTreeWidgetItem *wanted = m_wanted.isEmpty() ? nullptr : rowOf(m_wanted)) {
@@ -248,8 +273,9 @@ QFuture<void> FilesView::load(QString folder)
         m_tree->setCurrentItem(wanted);
         m_tree->scrollToItem(wanted);
     }
-    watch();
     m_jobsDue->start();
+    if (isBusy)
+        m_watcher.lookAgain(folder);
 }
 
 void FilesView::fill(QTreeWidgetItem &row, const QFileInfo &file)
@@ -282,19 +308,10 @@ void FilesView::showJobInfo(QTreeWidgetItem &row) const
         row.setText(WaitingSince + i, texts[i]);
 }
 
-void FilesView::watch()
+void FilesView::showEvent(QShowEvent *event)
 {
-    QStringList open, closed = m_watcher.directories(); // the others stay: watched anew, they would lose changes not told yet
-    for (QTreeWidgetItemIterator row(m_tree); *row; ++row) {
-        if (!(*row)->isExpanded() || !(*row)->data(0, IsFolder).toBool())
-            continue;
-        if (const QString path = (*row)->data(0, Path).toString(); !closed.removeOne(path))
-            open << path;
-    }
-    if (!closed.isEmpty())
-        m_watcher.removePaths(closed);
-    if (!open.isEmpty() && !m_watcher.addPaths(open).isEmpty())
-        m_returnDue->start(); // a share that is gone may come back
+    QWidget::showEvent(event);
+    m_jobsDue->start();
 }
 
 void FilesView::reload()
@@ -310,11 +327,15 @@ void FilesView::reload()
 // One request for all jobs that the server has not told about yet.
 QFuture<void> FilesView::askForJobs()
 {
+    if (m_isAsking)
+        m_jobsDue->start();
+    if (m_isAsking || !isVisible())
+        co_return;
     QStringList unknown;
     for (QTreeWidgetItemIterator row(m_tree); *row; ++row) // those with a prefix
         if (const QString path = (*row)->data(0, Path).toString(); !(*row)->text(Prefix).isEmpty() && !m_jobs.contains(path))
             unknown << path;
-    if (unknown.isEmpty() || m_isAsking || !isVisible())
+    if (unknown.isEmpty())
         co_return;
     m_isAsking = true;
     const auto jobs = co_await m_requests.jobsInfo(unknown, {});
@@ -336,7 +357,7 @@ QFuture<void> FilesView::bring(QStringList paths, QString folder, bool move)
     load(folder);
     for (const BackingFolderInfo &place : m_folders)
         if (!place.elementId.isEmpty() && (folder == place.folderPath || folder.startsWith(place.folderPath + u'/')))
-            co_await m_connection.scanNow(place.flowId, place.elementId);
+            m_connection.scanNow(place.flowId, place.elementId);
 }
 
 QFuture<void> FilesView::remove(QStringList paths)
@@ -358,24 +379,21 @@ QFuture<void> FilesView::retry(QStringList jobs)
                                                          : tr("Failed to retry some of the specified jobs"));
 }
 
-QFuture<void> FilesView::newFolder(QString parent)
+void FilesView::newFolder(const QString &parent)
 {
     QString name = tr("New Folder");
     for (int number = 1; QFileInfo::exists(parent + u'/' + name); ++number)
         name = tr("New Folder") + u' ' + QString::number(number);
     if (!QDir(parent).mkdir(name))
-        GuiLib::tell(tr("Cannot create folder"), tr("The folder '%1' cannot be created.").arg(name));
-    m_wanted = parent + u'/' + name;
-    co_await load(parent);
+        return GuiLib::tell(tr("Cannot create folder"), tr("The folder '%1' cannot be created.").arg(name));
+    showJob(parent + u'/' + name);
 }
 
 QStringList FilesView::selectedPaths() const
 {
-    QStringList paths;
-    for (const QTreeWidgetItem *item : m_tree->selectedItems())
-        if (item->parent()) // not the folders of the elements themselves
-            paths << item->data(0, Path).toString();
-    return paths;
+    QList<QTreeWidgetItem *> items = m_tree->selectedItems();
+    items.removeIf([](const QTreeWidgetItem *item) { return !item->parent(); }); // the folders of the elements themselves
+    return pathsOf(items);
 }
 
 void FilesView::contextMenuEvent(QContextMenuEvent *event)
@@ -395,8 +413,10 @@ void FilesView::contextMenuEvent(QContextMenuEvent *event)
         [path] { platform::openFolder(QFileInfo(path).isDir() ? path : QFileInfo(path).path()); });
     add("folder", tr("Select in folders pane"), !folder.isEmpty(), [this, folder] { emit folderChosen(folder); });
     menu->addSeparator();
-    if (const QStringList jobs = problemJobsIn(isProblemJob(path) ? QFileInfo(path).path() : folder); !jobs.isEmpty()) {
-        const bool areJobs = !paths.isEmpty() && std::all_of(paths.begin(), paths.end(), isProblemJob);
+    const QString problems = problemJobsFolder();
+    const auto isJob = [&problems](const QString &path) { return isProblemJob(path, problems); };
+    if (const QStringList jobs = problemJobsIn(isJob(path) ? QFileInfo(path).path() : folder, problems); !jobs.isEmpty()) {
+        const bool areJobs = !paths.isEmpty() && std::all_of(paths.begin(), paths.end(), isJob);
         add("retry", tr("Retry all"), true, [this, jobs] { retry(jobs); });
         add("retry", tr("Retry job"), areJobs, [this, paths] { retry(paths); });
         menu->addSeparator();

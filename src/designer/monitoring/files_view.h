@@ -30,6 +30,7 @@ signals:
     void folderChosen(const QString &path); // the folders pane goes there
 
 protected:
+    void showEvent(QShowEvent *event) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
 
 private:
@@ -39,13 +40,12 @@ private:
     void fill(QTreeWidgetItem &row, const QFileInfo &file);
     void showJobInfo(QTreeWidgetItem &row) const;
     QTreeWidgetItem *rowOf(const QString &path) const;
-    void watch();
     void reload(); // all open folders
     QFuture<void> askForJobs();
     QFuture<void> bring(QStringList paths, QString folder, bool move);
     QFuture<void> remove(QStringList paths);
     QFuture<void> retry(QStringList jobs);
-    QFuture<void> newFolder(QString parent);
+    void newFolder(const QString &parent);
     QStringList selectedPaths() const;
 
     RequestCollector &m_requests;

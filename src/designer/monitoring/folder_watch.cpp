@@ -1,5 +1,7 @@
 #include "designer/monitoring/folder_watch.h"
 
+#include "corekit/files/file_handler.h"
+
 #include <QTimer>
 
 namespace GuiLib {
@@ -14,6 +16,21 @@ FolderWatch::FolderWatch() : m_rest(new QTimer(this))
         if (!m_rest->isActive())
             tell();
     });
+}
+
+bool FolderWatch::watch(const QString &path)
+{
+    if (ZECore::FileHandler::isReachable(path))
+        return directories().contains(path) || addPath(path);
+    removePath(path); // when it comes back it is another folder
+    return false;
+}
+
+void FolderWatch::lookAgain(const QString &path)
+{
+    m_changed.insert(path);
+    if (!m_rest->isActive())
+        m_rest->start();
 }
 
 void FolderWatch::tell()

@@ -14,6 +14,8 @@ class FolderWatch : public QFileSystemWatcher
 
 public:
     FolderWatch();
+    bool watch(const QString &path);     // false: it isn't there, or its share is silent
+    void lookAgain(const QString &path); // tells it in a second: files that grow don't change their folder
 
 signals:
     void folderChanged(const QString &path);

@@ -54,12 +54,12 @@ void addCopyCommands(QMenu &menu, QAbstractItemView &view)
 {
     const bool hasRow = view.currentIndex().isValid();
     const auto say = [](const char *text) { return QCoreApplication::translate("GuiLib::PolledPane", text); };
-    menu.addAction(icon(u"copy"_s), say(QT_TRANSLATE_NOOP("GuiLib::PolledPane", "Copy text")), &view, [&view] {
-            QGuiApplication::clipboard()->setText(selectedText(view));
-        })->setEnabled(hasRow);
-    menu.addAction(say(QT_TRANSLATE_NOOP("GuiLib::PolledPane", "Copy this field")), &view, [&view] {
-            QGuiApplication::clipboard()->setText(view.currentIndex().data().toString());
-        })->setEnabled(hasRow);
+    menu.addAction(icon(u"copy"_s), say(QT_TRANSLATE_NOOP("GuiLib::PolledPane", "Copy text")), &view,
+                   [&view] { QGuiApplication::clipboard()->setText(selectedText(view)); })
+        ->setEnabled(hasRow);
+    menu.addAction(say(QT_TRANSLATE_NOOP("GuiLib::PolledPane", "Copy this field")), &view,
+                   [&view] { QGuiApplication::clipboard()->setText(view.currentIndex().data().toString()); })
+        ->setEnabled(hasRow);
 }
 
 } // namespace GuiLib

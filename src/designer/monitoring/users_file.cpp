@@ -47,31 +47,37 @@ UserEntry userOf(const QStringList &fields)
 
 const QStringList names{u"name"_s, u"fullName"_s, u"email"_s, u"role"_s, u"group"_s, u"password"_s};
 
-} // namespace
-
-static bool writeList(const QString &path, const QList<UserEntry> &users)
+QByteArray asXml(const QList<UserEntry> &users)
 {
-    if (!path.endsWith(".txt"_L1)) {
-        XmlNode list{.name = u"user-list"_s};
-        for (const UserEntry &user : users) {
-            XmlNode &entry = list.add(u"user"_s);
-            const QStringList fields = fieldsOf(user);
-            for (qsizetype i = 0; i < names.size(); ++i)
-                entry.setAttribute(names[i], fields[i]);
-        }
-        return list.save(path);
+    XmlNode list{.name = u"user-list"_s};
+    for (const UserEntry &user : users) {
+        XmlNode &entry = list.add(u"user"_s);
+        const QStringList fields = fieldsOf(user);
+        for (qsizetype i = 0; i < names.size(); ++i)
+            entry.setAttribute(names[i], fields[i]);
     }
+    return list.toXml(1, true);
+}
+
+QByteArray asText(const QList<UserEntry> &users)
+{
     QStringList lines;
     for (const UserEntry &user : users)
         lines << fieldsOf(user).join(QString::fromLatin1(separator));
-    QStringEncoder encoder(QStringEncoder::Utf16LE, QStringEncoder::Flag::WriteBom);
-    QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(encoder.encode(lines.join(u'\n'))) >= 0 && file.commit();
+    return QStringEncoder(QStringEncoder::Utf16LE, QStringEncoder::Flag::WriteBom).encode(lines.join(u'\n'));
 }
 
-bool writeUsers(const QString &path, const QList<UserEntry> &users) // for nobody else: passwords are barely hidden in it
+} // namespace
+
+bool writeUsers(const QString &path, const QList<UserEntry> &users)
 {
-    return writeList(path, users) && QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner);
+    const QByteArray content = path.endsWith(".txt"_L1) ? asText(users) : asXml(users);
+    QSaveFile file(path);
+    if (!file.open(QIODevice::WriteOnly))
+        return false;
+    // For nobody else: passwords are barely hidden in it. Sticks know no owners, and take it all the same.
+    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
+    return file.write(content) == content.size() && file.commit();
 }
 
 std::optional<QList<UserEntry>> readUsers(const QString &path)
@@ -81,8 +87,8 @@ std::optional<QList<UserEntry>> readUsers(const QString &path)
         QFile file(path);
         if (!file.open(QIODevice::ReadOnly))
             return {};
-        const QString text = QStringDecoder(QStringDecoder::Utf16).decode(file.readAll());
-        for (const QString &line : text.split(u'\n', Qt::SkipEmptyParts))
+        QString text = QStringDecoder(QStringDecoder::Utf16).decode(file.readAll());
+        for (const QString &line : text.remove(u'\r').split(u'\n', Qt::SkipEmptyParts))
             users << userOf(line.split(QString::fromLatin1(separator)));
     } else {
         const std::optional<XmlNode> list = XmlNode::load(path);

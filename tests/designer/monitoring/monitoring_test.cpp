@@ -1,4 +1,5 @@
 // Problems, files and users, as people look at them.
+#include "corekit/files/job_name.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/eventually.h"
 #include "designer/monitoring/dashboard_pane.h"
@@ -12,6 +13,7 @@
 
 #include <QDir>
 #include <QElapsedTimer>
+#include <QMimeData>
 #include <QTemporaryDir>
 
 using namespace Qt::StringLiterals;
@@ -30,9 +32,8 @@ struct Server
 TEST(Dashboard, KeepsItsRowsAndRetriesThem)
 {
     Server server;
-    const QString job =
-                      u"<Job ID='J1' Flow='1' FlowName='Jobs' Element='2' ElementName='Zip' TimeStamp='02.05.2024 10:15:30.123' "
-                      "Module='Compress' Job='_0000A3Q_a.pdf' JobStatus='2' Message='Broken'/>"_s,
+    const QString job = u"<Job ID='J1' Flow='1' FlowName='Jobs' Element='2' ElementName='Zip' TimeStamp='02.05.2024 "
+                        "10:15:30.123' Module='Compress' Job='_0000A3Q_a.pdf' JobStatus='2' Message='Broken'/>"_s,
                   process = u"<Process ID='Process_1_3' Flow='1' FlowName='Jobs' Element='3' ElementName='App' "
                             "TimeStamp='02.05.2024 10:15:30.123' Module='App' Message='No licence'/>"_s;
     server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s + job + process + u"</DashboardData>"_s);
@@ -45,6 +46,10 @@ TEST(Dashboard, KeepsItsRowsAndRetriesThem)
     pane.retryCurrentSelection();
     EXPECT_EQ(pane.topLevelItem(0)->childCount(), 0);
     EXPECT_TRUE(eventually([&] { return server.standIn.timesAsked(u"RetryDashboardItems"_s) == 1; }));
+    QString failedAgain = job;
+    failedAgain.replace(u"10:15"_s, u"10:16"_s);
+    server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s + failedAgain + u"</DashboardData>"_s);
+    EXPECT_TRUE(eventually([&] { return pane.topLevelItem(0)->childCount() == 1; }));
 }
 
 TEST(Files, JobsAppearInTheFoldersOfTheElements)
@@ -65,7 +70,11 @@ TEST(Files, JobsAppearInTheFoldersOfTheElements)
     ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 1; }));
     ASSERT_TRUE(write(u"a.pdf"_s));
     ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 2; }));
-    EXPECT_EQ(tree->topLevelItem(0)->child(0)->text(0), "a.pdf");
+    const QTreeWidgetItem *first = tree->topLevelItem(0)->child(0);
+    EXPECT_EQ(first->text(0), "a.pdf");
+    QFile growing(folder.filePath(u"a.pdf"_s));
+    ASSERT_TRUE(growing.open(QIODevice::Append) && growing.write(QByteArray(2000, ' ')) == 2000 && growing.flush());
+    EXPECT_TRUE(eventually([&] { return first->text(1) == QLocale().formattedDataSize(2003); }));
 
     ASSERT_TRUE(QDir(folder.path()).removeRecursively()); // as a share that is gone
     ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 0; }));
@@ -78,6 +87,31 @@ TEST(Files, JobsAppearInTheFoldersOfTheElements)
     time.start();
     EXPECT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() > 5000; }));
     EXPECT_LT(time.elapsed(), 4000);
+}
+
+TEST(Files, AsksForJobsWhenSeenAndBringsFoldersOnce)
+{
+    Server server;
+    ServerOperationDialog dialog(server.connection);
+    RequestCollector requests(server.connection, dialog);
+    FilesView files(requests, server.connection);
+    QTemporaryDir folder;
+    const QString job = ZECore::JobName::make(ZECore::JobName::prefixFor(7), u"book"_s);
+    ASSERT_TRUE(QDir(folder.path()).mkpath(job + u"/pages"_s));
+    files.showFolder(folder.path());
+    auto *tree = files.findChild<QTreeWidget *>(u"files"_s);
+    ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 1; }));
+    QTest::qWait(700); // it would ask by now
+    files.show();
+    EXPECT_TRUE(eventually([&] { return server.standIn.timesAsked(u"SendDesignerRequest"_s) > 0; }));
+
+    QTreeWidgetItem *book = tree->topLevelItem(0)->child(0);
+    book->setExpanded(true);
+    ASSERT_TRUE(eventually([&] { return book->childCount() == 1; }));
+    book->setSelected(true);
+    book->child(0)->setSelected(true);
+    const std::unique_ptr<QMimeData> dragged(tree->model()->mimeData(tree->selectionModel()->selectedRows()));
+    EXPECT_EQ(dragged->urls(), QList{QUrl::fromLocalFile(folder.filePath(job))});
 }
 
 TEST(Folders, ComeAndGoAsOnTheDisk)
@@ -113,4 +147,14 @@ TEST(Users, AreWrittenAndReadWithTheirPasswords)
     QFile file(folder.filePath(u"users.xml"_s));
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_FALSE(file.readAll().contains("geheim"));
+    EXPECT_FALSE(file.permissions() & (QFile::ReadGroup | QFile::ReadOther));
+
+    QFile byHand(folder.filePath(u"hand.txt"_s));
+    const QString lines = u"\ufeffanna;\t;\t;\t;\tAds;\tgeheim\r\nben;\t;\t;\t;\tAds;\tgeheim\r\n"_s;
+    ASSERT_TRUE(byHand.open(QIODevice::WriteOnly) &&
+                byHand.write(reinterpret_cast<const char *>(lines.utf16()), lines.size() * 2));
+    byHand.close();
+    const auto read = readUsers(byHand.fileName());
+    ASSERT_TRUE(read && read->size() == 2);
+    EXPECT_EQ(read->first().password, "geheim");
 }
