@@ -66,10 +66,11 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
-    expectBoth("const d = new DataSource(); d.connect('sqlite::memory:'); const q = new Statement(d);\n"
+    expectBoth("let d = new DataSource(); const q = new Statement(d); d.connect('sqlite::memory:'); d = null;\n"
                "q.execute('create table t (a, b)'); q.execute('insert into t values (?, ?)', \"o'clock\", 5);\n"
                "q.execute('select a, b from t'); q.fetchRow(); return q.getString(0) + q.getNumber(1) + q.getColumnCount()",
-               "Set d = CreateObject(\"DataSource\")\nd.connect \"sqlite::memory:\"\nSet q = CreateObject(\"Statement\", d)\n"
+               "Set d = CreateObject(\"DataSource\")\nSet q = CreateObject(\"Statement\", d)\nd.connect \"sqlite::memory:\"\nSet "
+               "d = Nothing\n"
                "q.execute \"create table t (a, b)\"\nq.execute \"insert into t values (?, ?)\", \"o'clock\", 5\n"
                "q.execute \"select a, b from t\"\nq.fetchRow\ntest = q.getString(0) & q.getNumber(1) & q.getColumnCount",
                "o'clock52");

@@ -24,51 +24,44 @@ sqlite3 *sqliteHandle(const QSqlDatabase &database)
 
 } // namespace
 
-DataSource::DataSource(std::shared_ptr<BaseFrameworkEnvironment> environment)
-    : FrameworkObject(std::move(environment)), m_name(QUuid::createUuid().toString())
+DatabaseConnection::DatabaseConnection() : name(QUuid::createUuid().toString()) {}
+
+QSqlDatabase DatabaseConnection::database() const
 {
+    return QSqlDatabase::database(name, false);
 }
 
-DataSource::~DataSource()
+void DatabaseConnection::close()
 {
-    disconnect();
+    if (QSqlDatabase::contains(name)) {
+        database().close();
+        QSqlDatabase::removeDatabase(name);
+    }
 }
 
-QSqlDatabase DataSource::database() const
-{
-    return QSqlDatabase::database(m_name, false);
-}
+DataSource::DataSource(std::shared_ptr<BaseFrameworkEnvironment> environment) : FrameworkObject(std::move(environment)) {}
 
 bool DataSource::connect(const QString &source, const QString &user, const QString &password)
 {
     disconnect();
     const bool isSqlite = source.startsWith(sqlitePrefix, Qt::CaseInsensitive);
-    QSqlDatabase database = QSqlDatabase::addDatabase(isSqlite ? u"QSQLITE"_s : u"QODBC"_s, m_name);
+    QSqlDatabase database = QSqlDatabase::addDatabase(isSqlite ? u"QSQLITE"_s : u"QODBC"_s, m_connection->name);
     database.setDatabaseName(isSqlite ? source.mid(sqlitePrefix.size()) : source);
     const bool opened = database.open(user, password);
-    m_error = opened ? QString() : database.lastError().text();
+    m_connection->error = opened ? QString() : database.lastError().text();
     return opened;
 }
 
 bool DataSource::isConnected() const
 {
-    return database().isOpen();
-}
-
-void DataSource::disconnect()
-{
-    if (QSqlDatabase::contains(m_name)) {
-        database().close();
-        QSqlDatabase::removeDatabase(m_name);
-    }
+    return m_connection->database().isOpen();
 }
 
 // Statements
 
-Statement::Statement(std::shared_ptr<BaseFrameworkEnvironment> environment, DataSource &source)
-    : FrameworkObject(std::move(environment)), m_source(&source), m_query(source.database())
+Statement::Statement(std::shared_ptr<BaseFrameworkEnvironment> environment, const DataSource &source)
+    : FrameworkObject(std::move(environment)), m_connection(source.connection())
 {
-    m_query.setForwardOnly(true);
 }
 
 std::unique_ptr<FrameworkObject> Statement::create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
@@ -85,6 +78,8 @@ std::unique_ptr<FrameworkObject> Statement::create(const std::shared_ptr<BaseFra
 bool Statement::execute(const QString &sql, const QVariant &a, const QVariant &b, const QVariant &c, const QVariant &d,
                         const QVariant &e, const QVariant &f, const QVariant &g, const QVariant &h)
 {
+    m_query = QSqlQuery(m_connection->database()); // which may be another one by now
+    m_query.setForwardOnly(true);
     m_isSuccess = m_query.prepare(sql);
     for (const QVariant &argument : {a, b, c, d, e, f, g, h}) {
         const QVariant value = plainVariant(argument);
@@ -94,14 +89,13 @@ bool Statement::execute(const QString &sql, const QVariant &a, const QVariant &b
         else if (value.isValid())
             m_query.addBindValue(value);
     }
-    sqlite3 *sqlite = m_source ? sqliteHandle(m_source->database()) : nullptr;
+    sqlite3 *sqlite = sqliteHandle(m_connection->database());
     const std::stop_callback interrupt(environment()->stopToken(), [sqlite] {
         if (sqlite)
             sqlite3_interrupt(sqlite);
     });
     m_isSuccess = m_isSuccess && m_query.exec();
-    if (m_source)
-        m_source->setError(m_isSuccess ? QString() : m_query.lastError().text());
+    m_connection->error = m_isSuccess ? QString() : m_query.lastError().text();
     return m_isSuccess;
 }
 

@@ -2,11 +2,22 @@
 
 #include "supportkit/objects/framework_object.h"
 
-#include <QPointer>
 #include <QSqlDatabase>
 #include <QSqlQuery>
 
-// A connection to a database. Statements keep it open.
+// What a data source shares with its statements: they go on when a script has let go of the source.
+struct DatabaseConnection
+{
+    DatabaseConnection();
+    ~DatabaseConnection() { close(); }
+    Q_DISABLE_COPY(DatabaseConnection)
+    QSqlDatabase database() const;
+    void close();
+
+    const QString name;
+    QString error; // of the last operation
+};
+
 class DataSource : public FrameworkObject
 {
     Q_OBJECT
@@ -16,19 +27,15 @@ class DataSource : public FrameworkObject
     Q_CLASSINFO("getErrorMessage", "Why the last operation failed; empty after a success.")
 public:
     explicit DataSource(std::shared_ptr<BaseFrameworkEnvironment> environment);
-    ~DataSource() override;
 
     Q_INVOKABLE bool connect(const QString &source, const QString &user = {}, const QString &password = {});
     Q_INVOKABLE bool isConnected() const;
-    Q_INVOKABLE void disconnect();
-    Q_INVOKABLE QString getErrorMessage() const { return m_error; }
-
-    QSqlDatabase database() const;
-    void setError(const QString &error) { m_error = error; }
+    Q_INVOKABLE void disconnect() { m_connection->close(); }
+    Q_INVOKABLE QString getErrorMessage() const { return m_connection->error; }
+    const std::shared_ptr<DatabaseConnection> &connection() const { return m_connection; }
 
 private:
-    const QString m_name;
-    QString m_error;
+    const std::shared_ptr<DatabaseConnection> m_connection = std::make_shared<DatabaseConnection>();
 };
 
 class Statement : public FrameworkObject
@@ -43,7 +50,7 @@ class Statement : public FrameworkObject
     Q_CLASSINFO("getColumnCount", "The number of columns of the result.")
     Q_CLASSINFO("isSuccess", "Whether the last statement succeeded.")
 public:
-    Statement(std::shared_ptr<BaseFrameworkEnvironment> environment, DataSource &source);
+    Statement(std::shared_ptr<BaseFrameworkEnvironment> environment, const DataSource &source);
     static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
                                                    const QVariantList &arguments); // data source
 
@@ -57,7 +64,7 @@ public:
     Q_INVOKABLE bool isSuccess() const { return m_isSuccess; }
 
 private:
-    QPointer<DataSource> m_source;
+    const std::shared_ptr<DatabaseConnection> m_connection;
     QSqlQuery m_query;
     bool m_isSuccess = false;
 };
