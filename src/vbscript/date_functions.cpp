@@ -17,6 +17,15 @@ qint32 weekdayOf(QDate date, int firstDay = 1) // days count from Sunday
     return (date.dayOfWeek() + 8 - qBound(1, firstDay, 7)) % 7 + 1;
 }
 
+// The first week of a year is the one with 1 January, or (2) the first with four days in the year, or (3) with all seven.
+int weekOfYear(QDate day, int firstDay, int rule)
+{
+    if (rule < 2)
+        return (day.dayOfYear() + weekdayOf(QDate(day.year(), 1, 1), firstDay) - 2) / 7 + 1;
+    const QDate decidingDay = day.addDays((rule == 2 ? 4 : 1) - weekdayOf(day, firstDay));
+    return (decidingDay.dayOfYear() - 1) / 7 + 1;
+}
+
 enum class Unit { Year, Quarter, Month, DayOfYear, Day, Weekday, Week, Hour, Minute, Second };
 
 Unit unitArgument(const BuiltinCall &call)
@@ -68,7 +77,7 @@ Value addToDate(const BuiltinCall &call)
 }
 
 // The number of the unit that a moment lies in, counted through all years: their difference is how many ends of it lie between.
-qint64 unitNumber(Unit unit, const QDateTime &time)
+qint64 unitNumber(Unit unit, const QDateTime &time, int firstDay)
 {
     const QDate day = time.date();
     switch (unit) {
@@ -83,7 +92,7 @@ qint64 unitNumber(Unit unit, const QDateTime &time)
     case Unit::Weekday:
         return day.toJulianDay();
     case Unit::Week:
-        return (day.toJulianDay() + 1) / 7; // Julian day 6 is a Sunday
+        return (day.toJulianDay() + 2 - qBound(1, firstDay, 7)) / 7; // Julian day 6 is a Sunday
     case Unit::Hour:
         return qint64(std::floor(double(time.toSecsSinceEpoch()) / 3600));
     case Unit::Minute:
@@ -97,7 +106,8 @@ qint64 unitNumber(Unit unit, const QDateTime &time)
 Value dateDifference(const BuiltinCall &call)
 {
     const Unit unit = unitArgument(call);
-    const qint64 difference = unitNumber(unit, call.time(2)) - unitNumber(unit, call.time(1));
+    const int firstDay = call.integer(3, 1);
+    const qint64 difference = unitNumber(unit, call.time(2), firstDay) - unitNumber(unit, call.time(1), firstDay);
     return wholeOr(double(unit == Unit::Weekday ? difference / 7 : difference));
 }
 
@@ -120,7 +130,7 @@ Value datePart(const BuiltinCall &call)
     case Unit::Weekday:
         return weekdayOf(day, firstDay);
     case Unit::Week:
-        return (day.dayOfYear() - 1 + weekdayOf(QDate(day.year(), 1, 1), firstDay) - 1) / 7 + 1;
+        return weekOfYear(day, firstDay, call.integer(3, 1));
     case Unit::Hour:
         return time.time().hour();
     case Unit::Minute:
@@ -133,7 +143,8 @@ Value datePart(const BuiltinCall &call)
 
 Value dateOfParts(const BuiltinCall &call) // months and days beyond their range count on
 {
-    const QDate date = QDate(call.integer(0), 1, 1).addMonths(months(call.integer(1) - 1LL)).addDays(call.integer(2) - 1LL);
+    const QDate date =
+        QDate(fullYear(call.integer(0)), 1, 1).addMonths(months(call.integer(1) - 1LL)).addDays(call.integer(2) - 1LL);
     if (!date.isValid())
         fail(5);
     return fromDateTime(QDateTime(date, QTime(0, 0), Qt::UTC));

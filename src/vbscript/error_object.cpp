@@ -24,10 +24,12 @@ void ErrorObject::raise(const QVariantList &arguments) // number, source, descri
 {
     if (arguments.isEmpty())
         fail(450);
-    const int code = arguments[0].toInt();
-    if (arguments.size() < 3)
-        fail(code);
-    throw Failure{code, arguments[2].toString(), arguments[1].toString()};
+    Failure failure = failureOf(arguments[0].toInt());
+    if (arguments.size() > 1)
+        failure.source = arguments[1].toString();
+    if (arguments.size() > 2)
+        failure.description = arguments[2].toString();
+    throw failure;
 }
 
 } // namespace vbs

@@ -172,7 +172,7 @@ std::vector<Cell> Evaluator::cells(const Arguments &arguments)
     std::vector<Cell> cells;
     for (const ExpressionPtr &argument : arguments) {
         const Cell place = argument->place(*this);
-        cells.push_back(place ? place : std::make_shared<Value>(argument->evaluate(*this)));
+        cells.push_back(place ? place : std::make_shared<Value>(storable(argument->evaluate(*this))));
     }
     return cells;
 }

@@ -7,7 +7,7 @@ namespace vbs {
 namespace {
 
 const QRegularExpression decimalForm(R"(\d*\.?\d*([eE][+-]?\d+)?)");
-const QRegularExpression bitsForm("&([hH][0-9a-fA-F]+|[oO][0-7]+)&?");
+const QRegularExpression bitsForm(R"(&([hH][0-9a-fA-F]+|[oO][0-7]+)\b&?)"); // "&house" joins a variable
 
 class Lexer
 {
@@ -55,9 +55,7 @@ private:
             readDateLiteral();
         else if (sign.isDigit() || (sign == '.' && at(m_position + 1).isDigit()))
             readNumberLiteral(decimalForm);
-        else if (sign == '&' && QString("hHoO").contains(at(m_position + 1)) && at(m_position + 2).isLetterOrNumber())
-            readNumberLiteral(bitsForm);
-        else
+        else if (sign != '&' || !readNumberLiteral(bitsForm))
             readSymbol();
         return true;
     }
@@ -98,10 +96,12 @@ private:
         add(Token::Literal, {}, *date);
     }
 
-    void readNumberLiteral(const QRegularExpression &form)
+    bool readNumberLiteral(const QRegularExpression &form)
     {
         const auto match =
             form.match(m_line, m_start, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
+        if (!match.hasMatch())
+            return false;
         m_position = match.capturedEnd();
         QString digits = match.captured();
         if (digits.size() > 1 && digits.endsWith('&'))
@@ -110,6 +110,7 @@ private:
         if (!number || at(m_position).isLetterOrNumber())
             throw syntaxProblem(m_lines, int(m_lineIndex) + 1, int(m_start) + 1);
         add(Token::Literal, {}, digits.contains('.') ? Value(*number) : wholeOr(*number));
+        return true;
     }
 
     void readSymbol()
@@ -128,7 +129,8 @@ private:
     void add(Token::Kind kind, const QString &text = {}, const Value &value = {})
     {
         const qsizetype place = kind == Token::LineEnd || kind == Token::End ? m_line.size() : m_start;
-        m_tokens.push_back({kind, text, value, int(qMin(m_lineIndex + 1, m_lines.size())), int(place) + 1});
+        const bool isFirstOrSpaced = place == 0 || m_line[place - 1].isSpace();
+        m_tokens.push_back({kind, text, value, int(qMin(m_lineIndex + 1, m_lines.size())), int(place) + 1, isFirstOrSpaced});
     }
 
     const QStringList m_lines;

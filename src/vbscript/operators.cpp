@@ -82,10 +82,10 @@ Value joinValues(const Value &left, const Value &right)
 
 Value divideWhole(Operator sign, const Value &left, const Value &right)
 {
-    const qint64 a = toInteger(left), b = toInteger(right);
+    const double a = std::nearbyint(toNumber(left)), b = std::nearbyint(toNumber(right)); // sizes of files can be long
     if (b == 0)
         fail(11);
-    return wholeOr(double(sign == Operator::Mod ? a % b : a / b));
+    return wholeOr(sign == Operator::Mod ? std::fmod(a, b) : std::trunc(a / b));
 }
 
 Value calculate(Operator sign, const Value &left, const Value &right)
@@ -102,6 +102,15 @@ Value calculate(Operator sign, const Value &left, const Value &right)
     if (std::isnan(result))
         fail(5);
     return isDate ? Value(toDate(result)) : wholeOr(result);
+}
+
+// Null is unknown, and so is the result, unless the other side alone decides it: "IsNull(line) Or line = x".
+Value combineWithNull(Operator sign, const Value &left, const Value &right)
+{
+    const Value &known = left.is<Null>() ? right : left;
+    const bool isDecided = !known.is<Null>() &&
+                           ((sign == Operator::And && toInteger(known) == 0) || (sign == Operator::Or && toInteger(known) == -1));
+    return isDecided ? known : Value(Null{});
 }
 
 bool areSameObject(const Value &left, const Value &right)
@@ -121,7 +130,7 @@ Value operate(Operator sign, const Value &leftValue, const Value &rightValue)
     if (sign == Operator::Join)
         return joinValues(left, right);
     if (left.is<Null>() || right.is<Null>())
-        return Null{};
+        return combineWithNull(sign, left, right);
     switch (sign) {
     case Operator::Equal:
     case Operator::Unequal:

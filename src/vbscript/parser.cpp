@@ -11,11 +11,11 @@ namespace {
 
 constexpr int maxNesting = 200; // of blocks and brackets; a script beyond it would end the stack, not itself
 
-const QSet<QString> reservedWords{"and",  "byref",    "byval",   "call",   "case",  "const",  "dim", "do",       "each",
-                                  "else", "elseif",   "end",     "eqv",    "erase", "exit",   "for", "function", "if",
-                                  "imp",  "in",       "is",      "loop",   "mod",   "next",   "not", "on",       "option",
-                                  "or",   "preserve", "private", "public", "redim", "select", "set", "step",     "sub",
-                                  "then", "to",       "until",   "wend",   "while", "with",   "xor"};
+const QSet<QString> reservedWords{"and",  "byref",  "byval",  "call",     "case",    "class",  "const", "dim",    "do",
+                                  "each", "else",   "elseif", "end",      "eqv",     "erase",  "exit",  "for",    "function",
+                                  "if",   "imp",    "in",     "is",       "loop",    "mod",    "new",   "next",   "not",
+                                  "on",   "option", "or",     "preserve", "private", "public", "redim", "select", "set",
+                                  "step", "sub",    "then",   "to",       "until",   "wend",   "while", "with",   "xor"};
 
 using OperatorNames = QHash<QString, Operator>;
 const std::vector<OperatorNames> operatorRanks{
@@ -202,8 +202,8 @@ private:
         block.push_back(std::move(call));
     }
 
-    // Behind a chain of names, members and brackets: "=" makes it an assignment, the end of the statement a call. Anything
-    // else shows that the last bracket, if there is one, only began the first argument: "log (1) + 2, x".
+    // Behind a chain of names, members and brackets: "=" makes it an assignment, everything else a call. Unless it ends with
+    // "()" or "(1, 2)", the last bracket only begins the first argument: "log (1) + 2, x". "grow (x)" hands over a value.
     void readCallOrAssignment(Block &block)
     {
         const size_t start = m_position;
@@ -215,7 +215,7 @@ private:
             return block.push_back(std::move(assignment));
         }
         auto call = std::make_unique<CallStatement>();
-        call->isComplete = endsInBracket() && atStatementEnd();
+        call->isComplete = endsInBracket() && atStatementEnd() && !m_lastBracketHoldsOne;
         if (endsInBracket() && !call->isComplete) {
             m_position = start;
             chain = readCallee(m_lastBracket);
@@ -377,7 +377,9 @@ private:
     {
         auto with = std::make_unique<WithStatement>();
         with->object = readExpression();
+        ++m_withDepth;
         with->body = readBlock({"end"});
+        --m_withDepth;
         expect("end");
         expect("with");
         block.push_back(std::move(with));
@@ -459,19 +461,26 @@ private:
             if (length > maxNesting)
                 fail();
             const size_t bracket = m_position;
+            if (chain && isMemberOfWith())
+                break;
             if (accept(".")) {
                 if (token().kind != Token::Name)
                     fail();
                 chain = std::make_unique<Member>(std::move(chain), next().text);
             } else if (accept("(")) {
-                chain = std::make_unique<Application>(std::move(chain), readArguments(")"));
+                Arguments arguments = readArguments(")");
                 m_lastBracket = bracket;
+                m_lastBracketHoldsOne = arguments.size() == 1;
+                chain = std::make_unique<Application>(std::move(chain), std::move(arguments));
             } else {
                 break;
             }
         }
         return chain;
     }
+
+    // In "With job", "show .getName" hands the member of job to show, while "show.getName" is a member of show.
+    bool isMemberOfWith() const { return m_withDepth > 0 && token().text == "." && token().isFirstOrSpaced; }
 
     // Up to the closing bracket, or to the end of the statement; what is left out between two commas is empty.
     Arguments readArguments(const QString &close = {})
@@ -549,6 +558,8 @@ private:
     Procedure *m_procedure = &m_script->main;
     size_t m_position = 0;
     size_t m_lastBracket = 0; // where the last bracket of the last chain opened
+    bool m_lastBracketHoldsOne = false;
+    int m_withDepth = 0;
     int m_depth = 0;
 };
 

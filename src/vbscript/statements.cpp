@@ -4,7 +4,6 @@
 
 #include <QScopeGuard>
 
-#include <algorithm>
 #include <limits>
 
 namespace vbs {
@@ -37,33 +36,19 @@ Flow ConstStatement::execute(Evaluator &evaluator) const
 
 // Arrays
 
-// Elements that exist in both stay where they are.
-static void copyElements(const ArrayData &from, ArrayData &to)
-{
-    std::vector<int> indexes(from.sizes.size(), 0);
-    for (const Value &item : from.items) {
-        const bool fits = std::equal(indexes.begin(), indexes.end(), to.sizes.begin(), std::less<int>());
-        if (fits)
-            to.items[to.position(indexes)] = item;
-        for (size_t i = indexes.size(); i-- > 0 && ++indexes[i] == from.sizes[i];)
-            indexes[i] = 0;
-    }
-}
-
 Flow ArrayStatement::execute(Evaluator &evaluator) const
 {
     std::vector<int> sizes = evaluator.indexes(bounds);
     for (int &size : sizes)
         size = size == std::numeric_limits<int>::max() ? -1 : size + 1;
-    const Array array = ArrayData::make(sizes);
     const Cell variable = evaluator.variableForWriting(name);
-    if (preserve && variable->is<Array>()) {
-        const ArrayData &old = *variable->as<Array>();
-        if (!old.sizes.empty() && old.sizes.size() != sizes.size())
-            fail(9);
-        copyElements(old, *array);
+    if (!preserve || !variable->is<Array>() || variable->as<Array>()->sizes.empty()) {
+        *variable = ArrayData::make(std::move(sizes));
+        return Flow::Next;
     }
-    *variable = array;
+    if (variable->as<Array>().use_count() > 1) // a loop may still walk it
+        *variable = storable(*variable);
+    variable->as<Array>()->resize(std::move(sizes));
     return Flow::Next;
 }
 

@@ -2,7 +2,9 @@
 
 #include <QLocale>
 #include <QMap>
+#include <QRegularExpression>
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -51,6 +53,14 @@ QString numberText(double number)
     return QString::number(number, 'g', 15).toUpper();
 }
 
+QString dateText(Date date) // a day without a time, and a time without a day, show only what they have
+{
+    const QDateTime time = toDateTime(date);
+    if (time.date() == dayZero)
+        return time.toString("hh:mm:ss");
+    return time.toString(time.time() == QTime(0, 0) ? "yyyy-MM-dd" : "yyyy-MM-dd hh:mm:ss");
+}
+
 double numberFromText(const QString &text)
 {
     if (const auto number = readNumber(text))
@@ -89,9 +99,14 @@ QVariantList toList(const ArrayData &array, size_t dimension, size_t &next)
 
 } // namespace
 
+Failure failureOf(int code)
+{
+    return {code, errorTexts().value(code, "Unknown runtime error"), "VBScript runtime error"};
+}
+
 void fail(int code)
 {
-    fail(code, errorTexts().value(code, "Unknown runtime error"));
+    throw failureOf(code);
 }
 
 void fail(int code, const QString &description)
@@ -105,7 +120,7 @@ void requireTextLength(qint64 characters)
         fail(7);
 }
 
-Array ArrayData::make(std::vector<int> sizes)
+static size_t itemCount(const std::vector<int> &sizes)
 {
     qint64 count = sizes.empty() ? 0 : 1;
     for (const int size : sizes) {
@@ -115,9 +130,14 @@ Array ArrayData::make(std::vector<int> sizes)
         if (count > maxItems)
             fail(7);
     }
+    return size_t(count);
+}
+
+Array ArrayData::make(std::vector<int> sizes)
+{
     auto array = std::make_shared<ArrayData>();
+    array->items.resize(itemCount(sizes));
     array->sizes = std::move(sizes);
-    array->items.resize(size_t(count));
     return array;
 }
 
@@ -127,6 +147,26 @@ Array ArrayData::fromValues(std::vector<Value> values)
     array->sizes = {int(values.size())};
     array->items = std::move(values);
     return array;
+}
+
+void ArrayData::resize(std::vector<int> newSizes)
+{
+    if (newSizes.size() != sizes.size())
+        fail(9);
+    if (sizes.size() == 1) { // lists grow by one again and again
+        items.resize(itemCount(newSizes));
+        sizes = std::move(newSizes);
+        return;
+    }
+    const Array resized = make(std::move(newSizes));
+    std::vector<int> indexes(sizes.size(), 0);
+    for (Value &item : items) {
+        if (std::equal(indexes.begin(), indexes.end(), resized->sizes.begin(), std::less<int>()))
+            resized->items[resized->position(indexes)] = std::move(item);
+        for (size_t i = indexes.size(); i-- > 0 && ++indexes[i] == sizes[i];)
+            indexes[i] = 0;
+    }
+    std::swap(*this, *resized);
 }
 
 size_t ArrayData::position(const std::vector<int> &indexes) const
@@ -150,7 +190,7 @@ QString toText(const Value &value)
                           [](bool flag) { return QString(flag ? "True" : "False"); },
                           [](qint32 number) { return QString::number(number); },
                           [](double number) { return numberText(number); },
-                          [](Date date) { return toDateTime(date).toString("yyyy-MM-dd hh:mm:ss"); },
+                          [](Date date) { return dateText(date); },
                           [](const QString &text) { return text; },
                           [](const Array &) -> QString { fail(13); },
                           [&value](const platform::DispatchPtr &) { return toText(plainValue(value)); },
@@ -216,8 +256,11 @@ std::optional<Date> readDate(const QString &text)
 {
     static const QStringList days{"yyyy-M-d", "yyyy/M/d", "M/d/yyyy", "d.M.yyyy", "d MMMM yyyy", "d MMM yyyy", "MMMM d, yyyy"};
     static const QStringList times{"h:m", "h:m:s", "h:m:s.z", "h:m AP", "h:m:s AP"};
+    static const QRegularExpression shortYear(R"(^(\d{1,2}([./])\d{1,2}\2)(\d\d)(?!\d))"); // "29.2.24"
     const QLocale locale = QLocale::c();
     QString plain = text.trimmed();
+    if (const auto match = shortYear.match(plain); match.hasMatch())
+        plain.insert(match.capturedStart(3), QString::number(fullYear(match.captured(3).toInt()) / 100));
     if (plain.size() > 10 && plain[10].toUpper() == 'T')
         plain[10] = ' ';
     for (const QString &time : times)
@@ -231,6 +274,11 @@ std::optional<Date> readDate(const QString &text)
                 return fromDateTime(QDateTime(read.date(), read.time(), Qt::UTC));
     }
     return std::nullopt;
+}
+
+int fullYear(int year)
+{
+    return year < 0 || year > 99 ? year : year + (year < 30 ? 2000 : 1900);
 }
 
 Value wholeOr(double number)

@@ -52,6 +52,7 @@ struct ArrayData
 
     static Array make(std::vector<int> sizes);
     static Array fromValues(std::vector<Value> values);
+    void resize(std::vector<int> newSizes);                 // what exists in both sizes stays where it is
     size_t position(const std::vector<int> &indexes) const; // error 9 outside the bounds
 };
 
@@ -62,7 +63,8 @@ struct Failure
     QString description, source;
     int line = 0, column = 0; // of the innermost statement that it ended
 };
-[[noreturn]] void fail(int code); // with the language's own text
+Failure failureOf(int code); // with the language's own text
+[[noreturn]] void fail(int code);
 [[noreturn]] void fail(int code, const QString &description);
 void requireTextLength(qint64 characters); // error 7 for texts that would take the memory of the others
 
@@ -73,6 +75,7 @@ bool toBool(const Value &value);
 Date toDate(const Value &value);
 std::optional<double> readNumber(const QString &text); // "1.5", "&HFF"
 std::optional<Date> readDate(const QString &text);
+int fullYear(int year); // 24 is 2024, 99 is 1999
 
 Value wholeOr(double number); // as an integer when it is one
 Value invoke(const platform::DispatchPtr &object, const QString &member, platform::Dispatch::Access access,

@@ -78,7 +78,8 @@ TEST(VBScriptHelper, AnswersWithTheTextOfTheNamedFunction)
 
 TEST(Interpreter, ReachesMembersDefaultsAndErrorsOfObjects)
 {
-    Interpreter interpreter(parsed("With app\n .Name = 5\n .Item(1) = 6\n r = .at(3) & app(4) & app\nEnd With\n"
+    Interpreter interpreter(parsed("Sub note(x, y)\n r = r & x & y\nEnd Sub\nDim r\n"
+                                   "With app\n .Name = 5\n .Item(1) = 6\n note .at(3), app(4) & app\nEnd With\n"
                                    "For Each x In app: r = r & x: Next\napp(1) = 2\n"
                                    "On Error Resume Next\napp.Fail\nr = r & Err.Number & Err.Description"));
     interpreter.setGlobal("app", QVariant::fromValue(DispatchPtr(new OutsideApplication)));

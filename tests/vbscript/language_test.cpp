@@ -46,6 +46,9 @@ TEST(Language, ExpressionsFollowTheRanksOfTheirOperators)
         {"result = (10 = \"10.0\") & (\"10\" = \"10.0\") & (\"b\" > \"A\") & (Empty = \"\") & (Empty = 0)",
          "TrueFalseTrueTrueTrue"},
         {"result = IsNull(Null = 1) & (\"a\" & Null)", "Truea"},
+        {"line = Null\nresult = (IsNull(line) Or line = 1) & (False And line) & IsNull(True And line)", "TrueFalseTrue"},
+        {"house = 1\nresult = \"a\"&house&\"b\"&Hex(255)&&HFF&", "a1bFF255"},
+        {"result = 5000000001 \\ 2 & \" \" & 5000000001 Mod 1000", "2500000000 1"},
         {"result = \"say \"\"hi\"\"\" ' a comment with \" in it", "say \"hi\""},
         {"result = (#2024-03-01# - #2024-02-28#) & \" \" & (#2024-02-28 23:30# + 1)", "2 2024-02-29 23:30:00"},
     });
@@ -65,6 +68,9 @@ TEST(Language, StatementsRunAsWritten)
         {"Const limit = 3\nlimit = 4", "error 501 in line 2"},
         {"Dim a(2)\na(2) = 5\nb = a\nb(2) = 6\nReDim Preserve a(3)\nresult = a(2) & b(2) & UBound(a)", "563"},
         {"ReDim a(1, 2)\na(1, 2) = 7\nReDim Preserve a(1, 4)\nresult = a(1, 2) & UBound(a, 2)", "74"},
+        {"Dim a(1)\na(1) = 5\nFor Each x In a\n ReDim Preserve a(UBound(a) + 1)\n result = result & x\nNext\n"
+         "result = result & UBound(a) & a(1)",
+         "535"},
         {"Dim a(2)\nresult = a(3)", "error 9 in line 2"},
         {"Option Explicit\nDim result\nresult = reslt", "error 500 in line 3"},
     });
@@ -92,6 +98,8 @@ TEST(Language, ProceduresChangeWhatTheyGetUnlessItIsAValue)
     expectResults({
         {"Sub grow(x)\n x = x + 1\nEnd Sub\nresult = 1\ngrow result", "2"},
         {"Sub grow(ByVal x)\n x = x + 1\nEnd Sub\nresult = 1\ngrow result", "1"},
+        {"Sub grow(x)\n x = x + 1\nEnd Sub\nresult = 1\ngrow (result)\nCall grow(result)", "2"},
+        {"Sub change(a)\n a(0) = 9\nEnd Sub\nx = Array(1)\nchange (x)\nresult = x(0)", "1"},
         {"Sub grow(x)\n x = x + 1\nEnd Sub\nDim a(1)\na(1) = 4\ngrow a(1)\nresult = a(1)", "5"},
         {"Function fact(n)\n If n < 2 Then fact = 1 Else fact = n * fact(n - 1)\nEnd Function\nresult = fact(10)", "3628800"},
         {"Function f\n Dim x\n x = 5\n f = x\n Exit Function\n f = 6\nEnd Function\nx = 1\nresult = f & x", "51"},
@@ -103,6 +111,7 @@ TEST(Language, ErrorsCanBePassedOver)
     expectResults({
         {"On Error Resume Next\nx = 1 / 0\nresult = Err.Number & Err.Description", "11Division by zero"},
         {"On Error Resume Next\nIf 1 / 0 Then result = \"inside\"", "inside"},
+        {"On Error Resume Next\nErr.Raise 11, \"me\"\nresult = Err.Source & Err.Description", "meDivision by zero"},
         {"On Error Resume Next\nErr.Raise 1000, \"me\", \"mine\"\nresult = Err.Source & Err.Description: Err.Clear\n"
          "result = result & Err",
          "memine0"},
@@ -135,10 +144,15 @@ TEST(Language, BuiltInFunctions)
         {"result = FormatNumber(1234567.891, 1) & \" \" & Round(2.5) & Round(-1.25, 1) & CInt(\"3.5\") & Int(-1.5) & Fix(-1.5)",
          "1,234,567.9 2-1.24-2-1"},
         {"result = Hex(-1) & Oct(8) & Sgn(-3) & Abs(-2) & Sqr(16)", "FFFFFFFF10-124"},
-        {"result = DateAdd(\"m\", 1, \"2024-01-31\") & DateDiff(\"d\", \"2024-01-31\", #3/1/2024#)", "2024-02-29 00:00:0030"},
+        {"result = DateAdd(\"m\", 1, \"2024-01-31\") & DateDiff(\"d\", \"2024-01-31\", #3/1/2024#)", "2024-02-2930"},
         {"result = Weekday(\"2024-05-05\") & WeekdayName(1, True) & MonthName(5) & DatePart(\"ww\", \"2024-01-07\")", "1SunMay2"},
         {"result = DateDiff(\"ww\", \"2024-05-04\", \"2024-05-05\") & Year(DateSerial(2024, 13, 1)) & Minute(\"10:42\")",
          "1202542"},
+        {"result = DatePart(\"ww\", \"2021-01-01\", vbMonday, vbFirstFourDays) & DatePart(\"ww\", \"2024-12-30\", 2, 2) & "
+         "DatePart(\"ww\", \"2021-01-01\", 2, vbFirstFullWeek) & DateDiff(\"ww\", \"2024-05-05\", \"2024-05-06\", vbMonday)",
+         "531521"},
+        {"result = DateSerial(\"24\", 2, 29) & \" \" & CDate(\"1.2.99\") & \" \" & TimeValue(\"2024-02-29 10:42\")",
+         "2024-02-29 1999-02-01 10:42:00"},
         {"result = IsNumeric(\"1e3\") & IsDate(\"2024-13-01\") & VarType(Array()) & TypeName(Nothing) & CBool(\"true\")",
          "TrueFalse8204NothingTrue"},
         {"result = Left(\"abc\", -1)", "error 5 in line 1"},
