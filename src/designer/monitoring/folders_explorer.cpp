@@ -42,7 +42,10 @@ FoldersExplorer::FoldersExplorer(QWidget *parent) : QTreeWidget(parent)
     setHeaderHidden(true);
     setUniformRowHeights(true);
     addFolder(invisibleRootItem(), QDir::rootPath());
-    connect(this, &QTreeWidget::itemExpanded, this, [this](const QTreeWidgetItem *row) { load(folderOf(row)); });
+    connect(this, &QTreeWidget::itemExpanded, this, [this](const QTreeWidgetItem *row) {
+        m_watch.watch(folderOf(row));
+        load(folderOf(row));
+    });
     connect(this, &QTreeWidget::itemCollapsed, this, [this](const QTreeWidgetItem *row) { m_watch.removePath(folderOf(row)); });
     connect(&m_watch, &GuiLib::FolderWatch::folderChanged, this, &FoldersExplorer::load);
     connect(this, &QTreeWidget::itemClicked, this, [this](const QTreeWidgetItem *row) { emit folderSelected(folderOf(row)); });
@@ -74,7 +77,6 @@ void FoldersExplorer::selectPath(const QString &path)
 // Rows are kept by their names, so what is selected and open stays. A hidden folder is there when somebody went to it.
 QFuture<void> FoldersExplorer::load(QString folder)
 {
-    m_watch.watch(folder);
     auto names = co_await GuiLib::foldersIn(folder);
     QTreeWidgetItem *row = nullptr;
     for (QTreeWidgetItemIterator it(this); *it && !row; ++it)

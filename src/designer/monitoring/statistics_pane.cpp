@@ -130,9 +130,8 @@ void StatisticsPane::showEvent(QShowEvent *event)
 QFuture<void> StatisticsPane::refresh()
 {
     const auto path = co_await m_connection.getDatabase(); // it may have moved
-    if (!path || path->isEmpty())
-        co_return;
-    m_database = std::make_unique<GuiLib::LogDatabase>(*path);
+    if (path || !m_database)
+        m_database = std::make_unique<GuiLib::LogDatabase>(path.value_or(QString()));
     const int subject = m_subject->currentIndex();
     const bool isFolder = subject == TimeInFolder || subject == JobsInFolder,
                isTime = subject == TimeInFolder || subject == TimeInState;

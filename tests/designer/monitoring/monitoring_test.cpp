@@ -5,6 +5,7 @@
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/files_view.h"
 #include "designer/monitoring/folders_explorer.h"
+#include "designer/monitoring/statistics_pane.h"
 #include "designer/monitoring/users_file.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -13,6 +14,7 @@
 
 #include <QDir>
 #include <QElapsedTimer>
+#include <QLabel>
 #include <QMimeData>
 #include <QTemporaryDir>
 
@@ -112,6 +114,16 @@ TEST(Files, AsksForJobsWhenSeenAndBringsFoldersOnce)
     book->child(0)->setSelected(true);
     const std::unique_ptr<QMimeData> dragged(tree->model()->mimeData(tree->selectionModel()->selectedRows()));
     EXPECT_EQ(dragged->urls(), QList{QUrl::fromLocalFile(folder.filePath(job))});
+}
+
+TEST(Statistics, SayWhenThereIsNoServerToAsk)
+{
+    Server server;
+    server.standIn.stopListening();
+    StatisticsPane pane(1, server.connection);
+    pane.show();
+    const auto *notice = pane.findChild<QLabel *>(u"emptyText"_s);
+    EXPECT_TRUE(eventually([&] { return notice->text() == u"The statistics cannot be read."_s; }));
 }
 
 TEST(Folders, ComeAndGoAsOnTheDisk)

@@ -4,6 +4,7 @@
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/widgets/look.h"
 
 #include <gtest/gtest.h>
 
@@ -13,6 +14,7 @@
 #include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QWheelEvent>
 
 using namespace Qt::StringLiterals;
 
@@ -25,12 +27,17 @@ TEST(UsersPane, StoresANewGroupAndGivesNobodyTheRightsOfAnother)
         const std::optional<ZECore::QuillonGroup> group = users.getUsers().first().getGroup();
         return users.getUsers().first().fullName + u", "_s + (group ? group->getGroupName() : u"no group"_s);
     };
+    GuiLib::applyLook(*qApp);
     Designer designer(server.port(), server.watchdogPort());
     ASSERT_TRUE(designer.start());
     designer.choose(u"usersViewAction"_s);
     const QWidget &pane = designer.window().usersPane();
     auto *group = pane.findChild<QComboBox *>(u"userGroup"_s);
     ASSERT_TRUE(eventually([&] { return group->currentText() == "Prepress"_L1; }));
+    const QPointF place = group->rect().center();
+    QWheelEvent turn(place, group->mapToGlobal(place), {}, {0, 120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(group, &turn); // on the way to a list
+    EXPECT_EQ(anna(), "Anna Example, Prepress");
     QTest::keyClick(group, Qt::Key_Up);
     EXPECT_EQ(anna(), "Anna Example, Customers");
 
