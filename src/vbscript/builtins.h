@@ -35,6 +35,9 @@ const BuiltinTable &numberFunctions();
 const BuiltinTable &dateFunctions();
 const BuiltinTable &typeFunctions(); // conversions, arrays and objects
 
+platform::DispatchPtr makeDictionary();
+platform::DispatchPtr makeRegularExpression();
+
 const QHash<QString, Value> &constants();
 const Builtin *findBuiltin(const QString &name); // in small letters
 Value callBuiltin(const Builtin &builtin, Evaluator &evaluator, const std::vector<Value> &arguments);

@@ -1,5 +1,7 @@
 #include "vbscript/builtins.h"
 
+#include <QLocale>
+
 #include <cmath>
 
 namespace vbs {
@@ -155,6 +157,15 @@ Value timeOfParts(const BuiltinCall &call)
     return Date{(call.number(0) * 3600 + call.number(1) * 60 + call.number(2)) / 86400};
 }
 
+Value formatDateTime(const BuiltinCall &call) // as vbLongDate, vbShortDate, vbLongTime or vbShortTime says
+{
+    static const QStringList forms{"", "dddd, d MMMM yyyy", "yyyy-MM-dd", "hh:mm:ss", "hh:mm"};
+    const int form = call.integer(1);
+    if (form < 0 || form >= forms.size())
+        fail(5);
+    return form == 0 ? toText(toDate(call.arguments[0])) : QLocale::c().toString(call.time(0), forms[form]);
+}
+
 Value nameOf(const QStringList &names, int number, bool isShort)
 {
     if (number < 1 || number > names.size())
@@ -201,6 +212,7 @@ const BuiltinTable &dateFunctions()
         {"dateserial", {3, 3, dateOfParts}},
         {"datevalue", {1, 1, [](Call call) { return Value(dayOf(call.time(0))); }}},
         {"day", {1, 1, [](Call call) { return Value(call.time(0).date().day()); }}},
+        {"formatdatetime", {1, 2, formatDateTime}},
         {"hour", {1, 1, [](Call call) { return Value(call.time(0).time().hour()); }}},
         {"minute", {1, 1, [](Call call) { return Value(call.time(0).time().minute()); }}},
         {"month", {1, 1, [](Call call) { return Value(call.time(0).date().month()); }}},

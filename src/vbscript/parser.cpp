@@ -442,6 +442,8 @@ private:
             return std::make_unique<Literal>(next().value);
         if (literals.contains(nameHere()))
             return std::make_unique<Literal>(literals.value(next().text));
+        if (accept("new"))
+            return newObject();
         if (accept("(")) {
             const Depth depth(*this);
             auto group = std::make_unique<Group>(readExpression());
@@ -449,6 +451,13 @@ private:
             return group;
         }
         return readCallee();
+    }
+
+    ExpressionPtr newObject() // "New RegExp" is another way to write CreateObject("RegExp")
+    {
+        Arguments name;
+        name.push_back(std::make_unique<Literal>(readName()));
+        return std::make_unique<Application>(std::make_unique<Name>("createobject"), std::move(name));
     }
 
     // A chain of names, members and brackets, read up to the token `end`.

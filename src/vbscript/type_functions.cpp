@@ -65,6 +65,11 @@ Value highestIndex(const BuiltinCall &call)
 
 Value createObjectByName(const BuiltinCall &call)
 {
+    static const QHash<QString, platform::DispatchPtr (*)()> ownObjects{{"scripting.dictionary", makeDictionary},
+                                                                        {"vbscript.regexp", makeRegularExpression},
+                                                                        {"regexp", makeRegularExpression}}; // "New RegExp"
+    if (const auto make = ownObjects.value(call.text(0).toLower()))
+        return make();
     QVariantList arguments;
     for (size_t i = 1; i < call.arguments.size(); ++i)
         arguments.append(toVariant(call.arguments[i]));

@@ -35,9 +35,11 @@ const QMap<int, QString> &errorTexts()
         {429, "Can't create object"},
         {438, "Object doesn't support this property or method"},
         {450, "Wrong number of arguments or invalid property assignment"},
+        {457, "This key is already associated with an element of this collection"},
         {500, "Variable is undefined"},
         {501, "Illegal assignment"},
         {1002, "Syntax error"},
+        {32811, "Element not found"},
     };
     return texts;
 }

@@ -153,9 +153,35 @@ TEST(Language, BuiltInFunctions)
          "531521"},
         {"result = DateSerial(\"24\", 2, 29) & \" \" & CDate(\"1.2.99\") & \" \" & TimeValue(\"2024-02-29 10:42\")",
          "2024-02-29 1999-02-01 10:42:00"},
+        {"result = FormatDateTime(\"2024-02-29 10:42:07\", vbLongDate) & FormatDateTime(\"2024-02-29 10:42:07\", vbShortTime)",
+         "Thursday, 29 February 202410:42"},
         {"result = IsNumeric(\"1e3\") & IsDate(\"2024-13-01\") & VarType(Array()) & TypeName(Nothing) & CBool(\"true\")",
          "TrueFalse8204NothingTrue"},
         {"result = Left(\"abc\", -1)", "error 5 in line 1"},
         {"result = CLng(3000000000)", "error 6 in line 1"},
     });
+}
+
+TEST(Language, DictionariesKeepTheirOrder)
+{
+    const QString start = "Set d = CreateObject(\"Scripting.Dictionary\")\n";
+    for (const auto &[script, expected] : std::initializer_list<std::pair<const char *, const char *>>{
+             {"d.Add \"b\", 1\nd(\"a\") = 2\nd(1) = 3\nd(\"b\") = d(\"b\") + 4\nd.Remove \"a\"\n"
+              "For Each key In d: result = result & key & d(key): Next\nresult = result & d.Count & d.Keys()(1) & d.Items()(0)",
+              "b513215"},
+             {"d.CompareMode = vbTextCompare\nd(\"A\") = 1\nresult = d.Exists(\"a\") & d.Exists(\"b\")", "TrueFalse"},
+             {"d.Add 1, 1\nd.Add 1, 2", "error 457 in line 3"}})
+        EXPECT_EQ(resultOf(start + script).toStdString(), expected) << script;
+}
+
+TEST(Language, RegularExpressionsFindAndReplace)
+{
+    const QString start = "Set r = New RegExp\nr.Pattern = \"([a-z]+)_(\\d+)\"\nr.IgnoreCase = True\n";
+    for (const auto &[script, expected] : std::initializer_list<std::pair<const char *, const char *>>{
+             {"result = r.Test(\"Job_12\") & r.Test(\"Job\") & r.Replace(\"a_1 b_2\", \"$2$1\")", "TrueFalse1a b_2"},
+             {"r.Global = True\nFor Each m In r.Execute(\"a_1 b_22\")\n result = result & m & m.FirstIndex & "
+              "m.SubMatches(1)\nNext",
+              "a_101b_22422"},
+             {"r.Pattern = \"(\"\nr.Test \"\"", "error 5017 in line 5"}})
+        EXPECT_EQ(resultOf(start + script).toStdString(), expected) << script;
 }
