@@ -33,6 +33,8 @@ public:
     void declareConstant(const QString &name, const Value &value);
     void setGlobal(const QString &name, const Value &value);
     void declareGlobals();
+    void setClass(const QString &name, platform::DispatchPtr functions) { m_classes.insert(name, std::move(functions)); }
+    platform::DispatchPtr findClass(const QString &name) const { return m_classes.value(name); }
     std::shared_ptr<const Procedure> findProcedure(const QString &name) const { return m_script.procedures.value(name); }
 
     // Arguments, for what they are given to
@@ -75,6 +77,7 @@ private:
 
     const Script &m_script;
     Frame m_globals;
+    QHash<QString, platform::DispatchPtr> m_classes;
     Frame *m_frame = &m_globals;
     int m_depth = 0;
     quintptr m_stackLimit;

@@ -39,6 +39,11 @@ void Interpreter::setGlobal(const QString &name, const QVariant &value)
     m_evaluator->setGlobal(name.toLower(), fromVariant(value));
 }
 
+void Interpreter::setClass(const QString &name, platform::DispatchPtr functions)
+{
+    m_evaluator->setClass(name.toLower(), std::move(functions));
+}
+
 QVariant Interpreter::global(const QString &name) const
 {
     const Cell variable = m_evaluator->findVariable(name.toLower());

@@ -20,7 +20,8 @@ public:
     ~Interpreter();
     Q_DISABLE_COPY(Interpreter)
 
-    void setGlobal(const QString &name, const QVariant &value); // objects as DispatchPtr
+    void setGlobal(const QString &name, const QVariant &value);          // objects as DispatchPtr
+    void setClass(const QString &name, platform::DispatchPtr functions); // no variable of the script hides it
     QVariant global(const QString &name) const;
     void setObjectFactory(ObjectFactory createObject); // for CreateObject; without one platform::createObject
 

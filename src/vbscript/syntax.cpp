@@ -26,6 +26,8 @@ Value Name::evaluate(Evaluator &evaluator) const
         return *variable;
     if (evaluator.findProcedure(name) || findBuiltin(name))
         return apply(evaluator, {});
+    if (const platform::DispatchPtr functions = evaluator.findClass(name))
+        return functions;
     return *evaluator.variableForWriting(name);
 }
 
@@ -33,7 +35,8 @@ Cell Name::place(Evaluator &evaluator) const
 {
     if (const Cell variable = evaluator.findVariable(name))
         return variable;
-    return evaluator.findProcedure(name) || findBuiltin(name) ? Cell() : evaluator.variableForWriting(name);
+    const bool isOther = evaluator.findProcedure(name) || findBuiltin(name) || evaluator.findClass(name);
+    return isOther ? Cell() : evaluator.variableForWriting(name);
 }
 
 Value Name::apply(Evaluator &evaluator, const Arguments &arguments) const
@@ -67,9 +70,13 @@ static platform::DispatchPtr objectOf(Evaluator &evaluator, const CalleePtr &exp
     if (!expression)
         return evaluator.currentObject();
     const Value value = expression->evaluate(evaluator);
-    if (!value.is<platform::DispatchPtr>())
+    if (value.is<platform::DispatchPtr>())
+        return value.as<platform::DispatchPtr>();
+    const auto *name = dynamic_cast<const Name *>(expression.get()); // letter case counts for nothing in "File.size(file)"
+    const platform::DispatchPtr functions = name ? evaluator.findClass(name->name) : nullptr;
+    if (!functions)
         fail(424);
-    return value.as<platform::DispatchPtr>();
+    return functions;
 }
 
 Value Member::apply(Evaluator &evaluator, const Arguments &arguments) const

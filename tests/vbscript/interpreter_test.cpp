@@ -90,6 +90,14 @@ TEST(Interpreter, ReachesMembersDefaultsAndErrorsOfObjects)
     EXPECT_TRUE(OutsideApplication::calls.contains(" =2 "));
 }
 
+TEST(Interpreter, VariablesDoNotHideClasses)
+{
+    Interpreter interpreter(parsed("Sub use\n file = 3\n r = r & File.at(file)\nEnd Sub\nDim r\nuse\nuse"));
+    interpreter.setClass("File", std::make_shared<OutsideApplication>());
+    ASSERT_TRUE(interpreter.run()) << interpreter.problem().text().toStdString();
+    EXPECT_EQ(interpreter.global("r"), "item 3item 3");
+}
+
 TEST(Interpreter, ValuesComeAndGoUnchanged)
 {
     Interpreter interpreter(parsed("Function same(x)\n same = x\nEnd Function"));

@@ -49,6 +49,8 @@ What a script asks for happens when its function has returned, all of it or noth
 the problem jobs, unless `job.setAutoComplete(false)` lets it wait; an element without `jobArrived` lets all its jobs wait. In a
 persistent element the variable `persistent` keeps its value from one call to the next.
 
+VBScript knows `CreateObject("Scripting.Dictionary")` and `New RegExp` besides. It has no classes of its own.
+
 )"_s;
 
 QString typeName(QMetaType type) // as a script's author knows it; empty for anything or nothing

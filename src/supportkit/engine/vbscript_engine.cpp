@@ -8,12 +8,7 @@
 
 using platform::DispatchPtr;
 
-VBScriptEngine::VBScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> environment) : m_environment(std::move(environment))
-{
-    for (const ScriptClass &entry : scriptClasses())
-        if (entry.makeStatics)
-            m_globals.insert(entry.name, QVariant::fromValue(wrapForVBScript(entry.makeStatics(m_environment))));
-}
+VBScriptEngine::VBScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> environment) : m_environment(std::move(environment)) {}
 
 VBScriptEngine::~VBScriptEngine() = default;
 
@@ -39,6 +34,9 @@ bool VBScriptEngine::load(const QString &script, const QString &name)
     m_interpreter = std::make_unique<vbs::Interpreter>(program);
     m_interpreter->setObjectFactory(
         [this](const QString &className, const QVariantList &arguments) { return createObject(className, arguments); });
+    for (const ScriptClass &entry : scriptClasses())
+        if (entry.makeStatics)
+            m_interpreter->setClass(entry.name, wrapForVBScript(entry.makeStatics(m_environment)));
     for (auto global = m_globals.begin(); global != m_globals.end(); ++global)
         m_interpreter->setGlobal(global.key(), global.value());
     const Run run(*this, m_environment);
