@@ -8,11 +8,15 @@ function timerFired(s) {
 
     const batch = s.createNewJob();
     const folder = batch.createPathWithName("Batch", true);
+    let copied = 0;
     for (let i = 0; i < jobs.length; i++) {
         const job = jobs.at(i);
         const name = job.getUniqueNamePrefix() + " " + job.getName(); // two jobs may have the same name
-        if (s.copy(job.getPath(), folder + "/" + name))
-            job.sendToNull(job.getPath()); // it goes on as a part of the batch
+        if (!s.copy(job.getPath(), folder + "/" + name))
+            continue; // it waits for the next batch
+        job.sendToNull(job.getPath()); // it goes on as a part of this one
+        copied++;
     }
-    batch.sendToSingle(folder);
+    if (copied > 0)
+        batch.sendToSingle(folder);
 }
