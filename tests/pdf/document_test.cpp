@@ -142,6 +142,8 @@ TEST(Document, EndsOnFilesMadeToHarm)
         {"the contents of a page were cut off", makeThreePages().substr(0, makeThreePages().find("1012 0 obj")), false},
         {"some of the contents was cut off", makeThreePages().substr(0, makeThreePages().find("% page 3") + 5), false},
         {"a page is missing", withObject(2, "<< /Type /Pages /Kids [10 0 R 99 0 R] /Count 2 >>"), false},
+        {"a list of pages is missing", withObject(2, "<< /Type /Pages /Kids 99 0 R /Count 1 >>"), false},
+        {"a page instead of the tree", withObject(1, "<< /Type /Catalog /Pages 10 0 R >>"), false},
         {"a page was taken out", withObject(2, "<< /Type /Pages /Kids [10 0 R null] /Count 1 >>"), true},
         {"a length that refers to itself", withObject(1010, "<< /Length 1010 0 R >> stream\nx\nendstream"), true},
         {"an object that refers to itself", withObject(1010, "1010 0 R"), true},

@@ -29,7 +29,7 @@ bool GOPageTree::ReadOnce()
     leaves_.clear();
     entered_.clear();
     const GAObject root = document_.GetRoot().Get(kNamePages);
-    return root.IsDict() && Walk(GADict(root), -1, 0);
+    return isNode(root) && Walk(GADict(root), -1, 0);
 }
 
 bool GOPageTree::Walk(const GADict &node, int outer, int depth)
@@ -39,7 +39,7 @@ bool GOPageTree::Walk(const GADict &node, int outer, int depth)
     const int self = static_cast<int>(nodes_.size());
     nodes_.push_back({node, outer});
     const auto kids = node.FindArray(kNameKids);
-    bool complete = true;
+    bool complete = kids.has_value();
     for (int i = 0; kids && i < kids->GetCount(); ++i) {
         const GAObject kid = kids->Get(i);
         if (isNode(kid))
