@@ -132,13 +132,14 @@ TEST(CopiedPages, BringTheirLayersInTheStateTheyHad)
 {
     const auto makeLayers = [](const std::string &second, const std::string &config) {
         auto objects = makePages(1, "/Resources << /Properties << /MC0 41 0 R >> >>",
-                                 "/OCProperties << /OCGs [ 40 0 R 41 0 R ] /D << " + config + " >> >>");
+                                 "/OCProperties << /OCGs [ 39 0 R 40 0 R 41 0 R ] /D << " + config + " >> >>");
+        objects[39] = "<< /Type /OCG /Name (Equal) >>";
         objects[40] = "<< /Type /OCG /Name (Shared) >>";
         objects[41] = "<< /Type /OCG /Name (" + second + ") >>";
         return makeFile(objects);
     };
     const TemporaryFolder folder;
-    GODocument first(folder.Write("1.pdf", makeLayers("One", "/Order [ 40 0 R 41 0 R ] /OFF [ 40 0 R ]"))),
+    GODocument first(folder.Write("1.pdf", makeLayers("One", "/Order [ 40 0 R 41 0 R ] /OFF [ 39 0 R 40 0 R ]"))),
         second(folder.Write("2.pdf", makeLayers("Hidden", "/BaseState /OFF /ON [ 40 0 R ]"))), target;
     CopyPages(first, 0, 1, target, 0);
     CopyPages(second, 0, 1, target, 1);
@@ -148,11 +149,11 @@ TEST(CopiedPages, BringTheirLayersInTheStateTheyHad)
     std::string states;
     for (const GOOCGroup &group : layers->GetGroups())
         states += group.GetName() + (config.GetGroupState(group) ? " on, " : " off, ");
-    EXPECT_EQ(states, "Shared off, One on, Hidden off, ");
+    EXPECT_EQ(states, "Equal off, Shared off, One on, Shared on, Hidden off, ");
     EXPECT_EQ(config.ReadOrderTree().children.size(), 2u);
     const GAObject used =
         target.GetPage(1).GetDictionary().GetDict(kNameResources).GetDict(GNameAtom("Properties")).Get(GNameAtom("MC0"));
-    EXPECT_TRUE(used.IsSame(layers->GetGroups()[2].dictionary));
+    EXPECT_TRUE(used.IsSame(layers->GetGroups()[4].dictionary));
 }
 
 TEST(Layers, AreRemovedFromEveryList)

@@ -15,14 +15,18 @@ struct NewLayer
 
 static std::vector<NewLayer> copyGroups(const GOOCProperties &source, GOOCProperties &target, GACloneStrategy &strategy)
 {
+    const GOOCConfig from = source.GetDefaultConfig(), to = target.GetDefaultConfig();
     std::multimap<std::string, GOOCGroup> known; // each stands for one layer of the source at most
     for (const GOOCGroup &group : target.GetGroups())
         known.emplace(group.GetName(), group);
     std::vector<NewLayer> added;
     for (const GOOCGroup &group : source.GetGroups()) {
         const auto [first, last] = known.equal_range(group.GetName());
-        const auto equal = std::find_if(
-            first, last, [&group](const auto &entry) { return IsEquivalent(entry.second.dictionary, group.dictionary); });
+        // Shown here and hidden there, they stay two: pages look as they did.
+        const auto equal = std::find_if(first, last, [&](const auto &entry) {
+            return IsEquivalent(entry.second.dictionary, group.dictionary) &&
+                   to.GetGroupState(entry.second) == from.GetGroupState(group);
+        });
         if (equal != last) {
             strategy.RecordCopy(group.dictionary, equal->second.dictionary);
             known.erase(equal);
