@@ -142,7 +142,7 @@ QWidget *UsersPane::makeUsers()
     form->addRow(tr("Group"), m_userGroup);
     form->addRow(tr("Password"), password);
 
-    connect(m_userList, &QListWidget::currentRowChanged, this, &UsersPane::showUser);
+    connect(m_userList, &QListWidget::itemSelectionChanged, this, &UsersPane::showUser);
     for (QLineEdit *line : {m_name, m_fullName, m_email})
         connect(line, &QLineEdit::editingFinished, this, &UsersPane::storeUser);
     for (QComboBox *choice : {m_role, m_userGroup})
@@ -178,10 +178,10 @@ QWidget *UsersPane::makeGroups()
         rights->addWidget(allBox, 2, column);
         rights->addWidget(list, 3, column);
         rights->setColumnStretch(column, 1);
-        connect(allBox, &QCheckBox::clicked, this, [this, setAll, list](bool on) {
-            list->setEnabled(!on);
+        connect(allBox, &QCheckBox::clicked, this, [this, setAll](bool on) {
             if (QuillonGroup *chosen = group())
                 checkStored((chosen->*setAll)(on));
+            showGroup();
         });
     };
     addRight(tr("Can submit jobs to these submit points"), tr("All submit points"), u"submitPoints"_s, m_allSubmitPoints,
@@ -281,8 +281,8 @@ void UsersPane::reload(const QString &user, const QString &group)
 
 QuillonUser *UsersPane::user()
 {
-    const int row = m_userList->currentRow();
-    return row >= 0 && row < m_users.size() ? &m_users[row] : nullptr;
+    const QList<QListWidgetItem *> selected = m_userList->selectedItems();
+    return selected.size() == 1 ? &m_users[m_userList->row(selected.first())] : nullptr;
 }
 
 QuillonGroup *UsersPane::group()
@@ -327,7 +327,7 @@ void UsersPane::storeUser()
     if (!isStored)
         return;
     *chosen = changed;
-    m_userList->currentItem()->setText(changed.userName);
+    m_userList->selectedItems().first()->setText(changed.userName);
 }
 
 void UsersPane::addUser()
@@ -421,7 +421,7 @@ void UsersPane::showGroup()
     const QList<QuillonGroup> permitted = chosen->getPermissionGroups();
     for (const QuillonGroup &each : m_groups) {
         auto *row = new QListWidgetItem(each.getGroupName(), m_visibleGroups);
-        row->setCheckState(permitted.contains(each) ? Qt::Checked : Qt::Unchecked);
+        row->setCheckState(chosen->allGroups() || permitted.contains(each) ? Qt::Checked : Qt::Unchecked);
     }
 }
 
@@ -445,6 +445,7 @@ void UsersPane::fillPoints(QListWidget &list, ZECore::QuillonPoint::PointType ty
 {
     list.clear();
     const QList<ZECore::QuillonPoint> permitted = group.getPermissionPoints();
+    const bool hasAll = type == ZECore::QuillonPoint::SubmitPoint ? group.allSubmitPoints() : group.allCheckpoints();
     for (const ZECore::QuillonPoint &point : m_database.getPoints()) {
         const QString flow = m_flows.flowNameById(point.getFlowId()),
                       element = m_flows.elementName(point.getFlowId(), point.getElementId());
@@ -453,7 +454,7 @@ void UsersPane::fillPoints(QListWidget &list, ZECore::QuillonPoint::PointType ty
         auto *row = new QListWidgetItem(flow + u" – "_s + element, &list);
         row->setData(Qt::UserRole, point.getFlowId());
         row->setData(Qt::UserRole + 1, point.getElementId());
-        row->setCheckState(permitted.contains(point) ? Qt::Checked : Qt::Unchecked);
+        row->setCheckState(hasAll || permitted.contains(point) ? Qt::Checked : Qt::Unchecked);
     }
 }
 

@@ -42,7 +42,7 @@ private:
     QFuture<void> removeGroup();
     QFuture<void> setPassword();
     void fillPoints(QListWidget &list, ZECore::QuillonPoint::PointType type, const ZECore::QuillonGroup &group);
-    ZECore::QuillonUser *user();
+    ZECore::QuillonUser *user(); // none also when several are selected
     ZECore::QuillonGroup *group();
 
     FlowManager &m_flows;

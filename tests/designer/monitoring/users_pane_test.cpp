@@ -1,6 +1,7 @@
 #include "designer/monitoring/users_pane.h"
 
 #include "corekit/base/sqlite_file.h"
+#include "designer/monitoring/users_file.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -10,6 +11,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMessageBox>
@@ -60,7 +62,7 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     ASSERT_TRUE(eventually([&] { return pane.isEnabled(); }));
     pane.findChild<QPushButton *>(u"newUser"_s)->click();
     auto *name = pane.findChild<QLineEdit *>(u"userName"_s);
-    const auto *users = pane.findChild<QListWidget *>(u"users"_s);
+    auto *users = pane.findChild<QListWidget *>(u"users"_s);
     ASSERT_EQ(users->currentItem()->text(), "New user");
     name->setText(u"Ber"_s);
     emit designer.core().workspace().flows.pointsChanged(); // somebody's flow has come
@@ -69,6 +71,8 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     QTest::keyClick(name, Qt::Key_Return);
     EXPECT_EQ(users->currentItem()->text(), "Berta");
     EXPECT_EQ(users->findItems(u"New user"_s, Qt::MatchExactly).size(), 0);
+    users->selectAll();
+    EXPECT_FALSE(name->isEnabled()); // or one of them would get it
 
     ZECore::SqliteFile file;
     ASSERT_TRUE(file.open(server.answer(u"GetUserDatabase"_s), ZECore::SqliteFile::Mode::ReadWrite));
@@ -78,4 +82,26 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     all->click();
     EXPECT_TRUE(designer.message(u"Groups"_s));
     EXPECT_TRUE(eventually([&] { return all->isChecked() == wasOn; }));
+}
+
+TEST(UsersPane, ExportsUsersThatWereNeverShown)
+{
+    StandIn server{{twoFolders(u"Jobs"_s)}};
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    QTemporaryDir folder;
+    const QString path = folder.filePath(u"users.xml"_s);
+    designer.window().usersPane().exportUsers();
+    QFileDialog *dialog = nullptr;
+    ASSERT_TRUE(eventually([&] {
+        for (QWidget *window : QApplication::topLevelWidgets())
+            if (auto *shown = qobject_cast<QFileDialog *>(window); shown && shown->isVisible())
+                dialog = shown;
+        return dialog;
+    }));
+    dialog->findChild<QLineEdit *>()->setText(path);
+    QMetaObject::invokeMethod(dialog, "accept");
+    ASSERT_TRUE(eventually([&] { return QFile::exists(path); }));
+    const auto users = Pictora::readUsers(path);
+    EXPECT_TRUE(users && !users->isEmpty());
 }
