@@ -38,6 +38,13 @@ QString packageName(const QString &flowName)
     return ZECore::sanitizeNameKeepTail(flowName).trimmed() + u".sflow"_s;
 }
 
+// Also where no element shows them: problem jobs, and what has been received but not passed on.
+bool hasJobs(const FlowView &view)
+{
+    const auto isFilled = [](const BackingFolderInfo &folder) { return !QDir(folder.folderPath).isEmpty(); };
+    return std::ranges::any_of(view.backingFolders(), isFilled) || countFilesOf(*view.flow()) > 0;
+}
+
 std::unique_ptr<QSettings> serverSettings()
 {
     return platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId());
@@ -256,13 +263,6 @@ QFuture<void> FlowExchange::unlockFlows(QStringList ids)
         tell(tr("Unlock failed"), tr("The password specified failed to unlock some of the selected flows."), refused);
 }
 
-bool FlowExchange::hasJobs(const FlowView &view) const
-{
-    const QList<BackingFolderInfo> folders = view.backingFolders();
-    return std::any_of(folders.begin(), folders.end(),
-                       [](const BackingFolderInfo &folder) { return !QDir(folder.folderPath).isEmpty(); });
-}
-
 // One flow at a time, and its package is tested before the flow goes. What has jobs stays as it is.
 QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
 {
@@ -325,8 +325,9 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
         co_return false;
     const auto exported = co_await exportOne(id, path);
     const auto packed = flowInPackage(path);
-    if (!exported || !exported->isAnswered || !exported->reason.isEmpty() || !packed ||
-        packed->getFlowName() != m_flows.flowNameById(id))
+    view = m_flows.flow(id);
+    if (!exported || !exported->isAnswered || !exported->reason.isEmpty() || !packed || !view ||
+        packed->getFlowName() != view->flowName() || hasJobs(*view)) // one may have been dropped in meanwhile
         co_return false;
     if (const auto answer = co_await m_connection.removeFlow(id); answer != true)
         co_return false;

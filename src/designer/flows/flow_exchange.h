@@ -37,7 +37,6 @@ private:
     void explainSilence(const QString &title, const QStringList &leftIds) const;
     QFuture<bool> renewOne(QString id, QString path);
     QFuture<void> moveRights(QString fromId, QString toId);
-    bool hasJobs(const FlowView &view) const;
 
     FlowManager &m_flows;
     OstrelConnection &m_connection;

@@ -20,6 +20,11 @@ using namespace Pictora;
 
 namespace {
 
+std::unique_ptr<QSettings> serverSettings()
+{
+    return platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
+}
+
 struct Exchange
 {
     Exchange() : server({twoFolders(u"A"_s), twoFolders(u"B"_s)}), designer(server.port(), server.watchdogPort())
@@ -31,6 +36,14 @@ struct Exchange
     void finish(QFuture<void> work)
     {
         EXPECT_TRUE(eventually([&] { return work.isFinished(); }));
+    }
+    // Into what the server keeps for the flow below `place`, and removes with it.
+    void putJob(const QString &flow, const QString &place, const QString &below = {})
+    {
+        const QString jobs = folder.filePath(place + u'/' + designer.flow(flow)->flow()->getFolderName() + below);
+        QFile job(jobs + u"/plates.pdf"_s);
+        EXPECT_TRUE(QDir().mkpath(jobs) && job.open(QIODevice::WriteOnly));
+        serverSettings()->setValue("SettingsFolder", folder.filePath(u"settings"_s));
     }
 
     QTemporaryDir folder;
@@ -180,7 +193,7 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
 {
     for (const bool importWorks : {true, false}) {
         Exchange flows;
-        const auto settings = platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
+        const auto settings = serverSettings();
         settings->setValue("VersionChanged", u"Yes"_s);
         settings->sync();
         if (!importWorks)
@@ -212,15 +225,22 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
     }
 }
 
+TEST(FlowExchange, AChangeOfVersionSparesJobsThatNoElementShows)
+{
+    Exchange flows;
+    flows.putJob(u"A"_s, u"ProblemFiles"_s);
+    flows.putJob(u"B"_s, u"backing"_s, u"/internal/Mail receive"_s);
+    serverSettings()->setValue("VersionChanged", u"Yes"_s);
+    const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+    flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+    ASSERT_TRUE(eventually([&] { return done.isFinished(); }, 20000));
+    EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 0);
+}
+
 TEST(FlowExchange, TellsBeforeFilesAreDeletedWithTheirFlow)
 {
     Exchange flows;
-    const QString jobs = flows.folder.filePath(u"backing/"_s + flows.designer.flow(u"A"_s)->flow()->getFolderName());
-    ASSERT_TRUE(QDir().mkpath(jobs));
-    QFile job(jobs + u"/plates.pdf"_s);
-    ASSERT_TRUE(job.open(QIODevice::WriteOnly));
-    platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId())
-        ->setValue("SettingsFolder", flows.folder.filePath(u"settings"_s));
+    flows.putJob(u"A"_s, u"backing"_s);
     flows.exchange().deleteFlows({flows.id(u"A"_s)});
     QMessageBox *question = flows.designer.message(u"Confirm flow removal"_s);
     ASSERT_TRUE(question);
