@@ -419,11 +419,14 @@ QFuture<void> FlowManager::askStates()
         co_return;
     m_isAsking = true;
     const QStringList ids = m_unsettled;
+    QStringList notStarted; // accepted, but then refused: only the state shows it
     for (const QString &id : ids) {
         const auto state = co_await m_connection.getFlowStatus(id);
         FlowView *view = flow(id);
         if (view && !state)
             continue;
+        if (view && view->state() == "Starting"_L1 && state == "Ready"_L1)
+            notStarted << view->flowName();
         if (view)
             view->setState(*state);
         if (!view || isSettled(view->state()))
@@ -432,6 +435,9 @@ QFuture<void> FlowManager::askStates()
     m_isAsking = false;
     if (m_unsettled.isEmpty())
         m_statePoll->stop();
+    if (!notStarted.isEmpty())
+        tell(tr("Flow activation failed"), tr("These flows could not be activated. See the log messages for the reason."),
+             notStarted);
 }
 
 void FlowManager::forget(const QString &id)

@@ -143,6 +143,15 @@ TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
     EXPECT_EQ(designer.flow()->validator().messagesOf(selected.first()).value(u"Path"_s), u"Folder is missing"_s);
 }
 
+TEST(Workspace, SaysWhenAnAcceptedFlowDoesNotStart)
+{
+    Running designer;
+    designer.server.refuse(u"StartFlow"_s); // for lack of disk space, for example
+    designer.choose(u"activateFlowsAction"_s);
+    EXPECT_TRUE(designer.message(u"Flow activation failed"_s));
+    EXPECT_TRUE(designer.flow()->isEditable());
+}
+
 TEST(Workspace, LeavesAWorkingServerOnlyAsTheUserWants)
 {
     Running designer;

@@ -387,7 +387,9 @@ XmlNode StandIn::carryOut(const XmlNode &request)
         const bool ready = inside.empty() ||
                            inside.front().child(QStringLiteral("Status"))->attribute(QStringLiteral("State")).toInt() == finished;
         const QString id = childText(data, "FlowId");
-        state = ready && admit(QStringLiteral("StartFlow"), {id}) && start(id) ? finished : failed;
+        if (ready && admit(QStringLiteral("StartFlow"), {id}))
+            start(id);
+        state = ready ? finished : failed; // a start that is refused shows only in the flow's state
     } else if (type == 54) {
         result.add(QStringLiteral("JobInfoList"));
     }
