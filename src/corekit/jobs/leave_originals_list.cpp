@@ -156,11 +156,13 @@ void LeaveOriginalsList::removeFile(const QString &entry)
     (void)append(line.setAttribute(QStringLiteral("Path"), entry).toXml(0).trimmed() + '\n');
 }
 
-void LeaveOriginalsList::clear()
+bool LeaveOriginalsList::clear()
 {
     const std::lock_guard lock(mutex_);
+    if (!write(file_, backing_, {}))
+        return false;
     entries_.clear();
-    (void)write(file_, backing_, entries_);
+    return true;
 }
 
 QStringList LeaveOriginalsList::getStoredFilesPath() const

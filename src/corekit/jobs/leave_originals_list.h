@@ -23,7 +23,8 @@ public:
     bool hasFile(const QString &entry) const;
     bool hasChanged(const QString &entry, const QDateTime &modified, qint64 size) const;
     bool addFile(const QString &entry, const QDateTime &modified, qint64 size); // also updates
-    void removeFile(const QString &entry), clear();                             // clear also counts for the running folder
+    void removeFile(const QString &entry);
+    [[nodiscard]] bool clear(); // also for the running folder; false: it cannot be written, and stays as it was
     QStringList getStoredFilesPath() const;
 
 private:

@@ -112,6 +112,12 @@ QFuture<void> CanvasCommands::retryJobs(QString id)
         tell(tr("Retry failed"), tr("Failed to retry some of the specified jobs"));
 }
 
+QFuture<void> CanvasCommands::reprocessOriginals(QString id)
+{
+    if (const auto answer = co_await m_connection.clearLeaveOriginalsList(m_view.flowId(), id); answer != true)
+        tell(tr("Reprocess originals"), tr("The list of originals that have been processed could not be cleared."));
+}
+
 QFuture<void> CanvasCommands::chooseImage(QString headerField)
 {
     const auto chosen = co_await choose(Choose::OpenFile, tr("Choose image file"), tr("Image files") + u" (*.png *.jpg)"_s,

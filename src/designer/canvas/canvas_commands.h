@@ -18,6 +18,7 @@ public:
     QFuture<void> bringFiles(QStringList paths, QString id); // copied into the element's folder, then scanned
     QFuture<void> pasteFiles(QString id);
     QFuture<void> retryJobs(QString id); // of the problem jobs folder
+    QFuture<void> reprocessOriginals(QString id);
 
     QFuture<void> editField(QString id, QString field, QString editor); // as in the properties pane
 

@@ -190,7 +190,7 @@ const Row elementRows[] = {
      [](const Clicked &c) { c.commands.recreateFolder(c.id); }},
     {"CNT_REPROCESSORIGINALS", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Reprocess originals"), "", leavesOriginals,
      [](const Clicked &c) { return c.view.isEditable() && c.object().getFieldAsBool(u"LeaveOriginals"_s); },
-     [](const Clicked &c) { c.connection.clearLeaveOriginalsList(c.view.flowId(), c.id); }},
+     [](const Clicked &c) { c.commands.reprocessOriginals(c.id); }},
     separator,
     {"CNT_EDITSCRIPT", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Edit script package"), "edit", hasPackage, notRunning,
      [](const Clicked &c) { c.commands.editScriptPackage(c.id); }},

@@ -288,11 +288,16 @@ int ostrelservice__ClearLeaveOriginalsList(soap *s, std::string flowId, std::str
 {
     return designerCall(s, [&](DesignerCall &c) {
         const FlowPtr flow = c.server.flows.getFlow(fromWire(flowId));
-        const QString file =
-            flow ? flow->getFlowObject(fromWire(objectId)).getFieldAsString("LeaveOriginalsListPathExported") : QString();
-        if (const auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::open(file))
-            list->clear(); // also that of the running folder
-        result = true;
+        const FlowObject element = flow ? flow->getFlowObject(fromWire(objectId)) : FlowObject();
+        const QString file = element.getFieldAsString("LeaveOriginalsListPathExported");
+        const auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::open(file);
+        result = !list || list->clear(); // also that of the running folder
+        if (!flow)
+            Logging::instance().log(LogType::Error, "Flow with internal ID = %1 does not exist", fromWire(flowId));
+        else if (element.isNull())
+            Logging::instance().log(LogType::Error, "Folder with internal ID = %1 does not exist", fromWire(objectId));
+        else if (!result)
+            Logging::instance().log(LogType::Error, "Failed save file: %1", file);
     });
 }
 
