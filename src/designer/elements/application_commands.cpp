@@ -1,9 +1,12 @@
 #include "designer/elements/application_commands.h"
 
+#include "corekit/log/languages.h"
 #include "designer/connection/ostrel_connection.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/elements/element_catalogue.h"
+#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
+#include "env/xml_values.h"
 #include "platform/shell.h"
 
 #include <QFileInfo>
@@ -48,6 +51,26 @@ void ApplicationCommands::openFolder(const QString &id)
 {
     if (const ElementType *type = m_catalogue.find(id))
         platform::openFolder(QFileInfo(type->applicationPath).absolutePath());
+}
+
+QUrl ApplicationCommands::infoPage(const ElementType &type)
+{
+    const QString site = GuiLib::readDesignerSetting(QStringLiteral("ElementsPane/ConfiguratorInfoSite")).toString();
+    if (site.isEmpty())
+        return {};
+    const QString language = GuiLib::readDesignerSetting(ZECore::XMLValues::UP_UI_LANGUAGE).toString();
+    QUrl page(site);
+    page.setPath(QStringLiteral("/tidewell-configurator-info"));
+    page.setQuery(
+        QStringLiteral("name=%1&lang=%2&plat=Win") // the site knows that word
+            .arg(QString::fromLatin1(QUrl::toPercentEncoding(type.shownName())), ZECore::languageFolderForName(language)));
+    return page;
+}
+
+void ApplicationCommands::showInfo(const QUrl &page)
+{
+    if (!platform::openUrl(page))
+        GuiLib::tell(tr("Info on third-party application"), tr("Can't open link in browser. %1").arg(page.toString()));
 }
 
 } // namespace Pictora

@@ -12,6 +12,7 @@
 #include <QHeaderView>
 #include <QMenu>
 #include <QMimeData>
+#include <QUrl>
 
 using namespace Qt::StringLiterals;
 
@@ -213,6 +214,13 @@ void ElementTree::contextMenuEvent(QContextMenuEvent *event)
     menu->setObjectName(u"elementsMenu"_s);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     const QString id = idOf(itemAt(event->pos()));
+    const ElementType *type = m_catalogue.find(id);
+    const bool hasApplication = type && type->hasApplication();
+    if (const QUrl page = hasApplication ? ApplicationCommands::infoPage(*type) : QUrl(); !page.isEmpty()) {
+        menu->addAction(GuiLib::icon(u"info"_s), tr("Info on third-party application..."), this,
+                        [page] { ApplicationCommands::showInfo(page); });
+        menu->addSeparator();
+    }
     if (!id.isEmpty())
         addFavouriteCommands(*menu, id);
     menu->addAction(tr("Collapse all categories"), this, &QTreeWidget::collapseAll);
@@ -222,7 +230,7 @@ void ElementTree::contextMenuEvent(QContextMenuEvent *event)
                     [this] { toggleSetting(largeKey); });
     menu->addAction(isSet(hideKey) ? tr("Show unavailable configurators") : tr("Hide unavailable configurators"), this,
                     [this] { toggleSetting(hideKey); });
-    if (const ElementType *type = m_catalogue.find(id); type && type->hasApplication())
+    if (hasApplication)
         addApplicationCommands(*menu, *type);
     menu->popup(event->globalPos());
 }
