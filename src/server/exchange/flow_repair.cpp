@@ -62,6 +62,24 @@ void carryFieldsOver(const conversion::TypeRule &rule, const FlowObject &old, co
         rule.finish(old, made);
 }
 
+Finding sharedId(const QList<FlowObject> &elements, const QString &id)
+{
+    Finding finding{.objectId = id, .kind = "Fatal"};
+    if (elements.size() == 2) {
+        finding.text =
+            "Flow element '%1' of type '%2' had the same internal ID as flow element '%3' of type '%4'; all connections "
+            "to and from these objects have been removed";
+        finding.arguments = {elements[0].getName(), elements[0].getType(), elements[1].getName(), elements[1].getType()};
+        return finding;
+    }
+    QStringList names;
+    for (const FlowObject &element : elements)
+        names.append(element.getName());
+    finding.text = "Flow elements %1 had the same internal ID; all connections to and from these objects have been removed";
+    finding.arguments = {names.join(", ")};
+    return finding;
+}
+
 } // namespace
 
 FlowRepair::FlowRepair(Flow &flow, const ToolRegistry &tools, QList<Finding> &findings)
@@ -104,13 +122,9 @@ void FlowRepair::separateIds()
                 renumber(object);
         if (elements.size() < 2)
             continue;
-        QStringList names;
-        for (const FlowObject &element : elements)
-            names.append(element.getName());
         flow_.removeIncomingConnections(id);
         flow_.removeOutgoingConnections(id);
-        report("Fatal", "Flow elements %1 had the same internal ID; all connections to and from these objects have been removed",
-               {names.join(", ")}, id);
+        findings_.append(sharedId(elements, id));
         std::for_each(elements.begin(), elements.end(), renumber);
     }
     flow_.getHeader().createField("LastObjId").setValue(QString::number(last));

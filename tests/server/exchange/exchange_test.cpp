@@ -107,6 +107,23 @@ TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)
     EXPECT_TRUE(answer.resultXml.contains("Skipped unsupported flow element 'Correct' of type 'PDFCorrect'"));
 }
 
+TEST_F(Exchange, ElementsWithOneIdGetTheirOwnAndLoseTheirConnections)
+{
+    const SubmitAnswer answer =
+        importer.importFlow(package(R"(<Flow FlowId="3"><Header><Fields><Name>Twins</Name></Fields></Header>
+ <Object Class="object" Id="1"><Fields><Type>Folder</Type><Name>In</Name><Path>#automanaged#</Path></Fields></Object>
+ <Object Class="object" Id="2"><Fields><Type>Folder</Type><Name>Out</Name><Path>#automanaged#</Path></Fields></Object>
+ <Object Class="object" Id="2"><Fields><Type>SubmitHierarchy</Type><Name>Tree</Name><Path>#automanaged#</Path></Fields></Object>
+ <Object Class="connection" Id="3"><Fields><Type>Filter</Type><Sourceobject>1</Sourceobject><Destobject>2</Destobject></Fields></Object>
+</Flow>)"));
+    ASSERT_TRUE(answer.done) << answer.resultXml.toStdString();
+    EXPECT_TRUE(answer.resultXml.contains("'Out' of type 'Folder' had the same internal ID as flow element 'Tree' of type"));
+    QStringList ids;
+    for (const FlowObject &object : flows.getFlow("3")->getFlowObjects())
+        ids << object.getId();
+    EXPECT_EQ(ids, QStringList({"1", "4", "5"}));
+}
+
 TEST_F(Exchange, APackageReachesNothingOutsideItself)
 {
     const QString secret = place.path() + "/secret";
