@@ -10,7 +10,7 @@ struct ActionRow // without a name: a line between groups of its menu
 {
     const char *name, *text, *icon, *shortcut, *toolTip, *menu, *tools;
     bool (*enabled)(const Situation &) = nullptr; // none: always
-    void (*run)(Commands &) = nullptr;            // none: a submenu, or its room is still to be built
+    void (*run)(Commands &) = nullptr;            // none: a submenu or a view
     int viewMode = 0;                             // the command chooses this one
 };
 std::span<const ActionRow> actionRows();

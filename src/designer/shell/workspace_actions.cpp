@@ -35,11 +35,6 @@ bool isSubmenu(const ActionRow &row)
     return QLatin1StringView(row.name).endsWith("Menu"_L1);
 }
 
-bool isStillToBeBuilt(const ActionRow &row)
-{
-    return !row.run && !row.viewMode && !isSubmenu(row);
-}
-
 QString toolTip(const QAction &action, const QString &text)
 {
     const QString words = text.isEmpty() ? action.toolTip() : text;
@@ -93,7 +88,6 @@ void WorkspaceActions::makeActions()
         if (*row.toolTip) // beside an icon "Create new flow" stands alone; in its menu "Create new..." does
             action->setIconText(tr(row.toolTip));
         action->setToolTip(toolTip(*action, tr(row.toolTip)));
-        action->setEnabled(!isStillToBeBuilt(row));
         if (row.run)
             connect(action, &QAction::triggered, &m_commands, [this, run = row.run] {
                 finishTyping();
@@ -299,7 +293,7 @@ void WorkspaceActions::update()
 {
     const Situation now = situation();
     for (const ActionRow &row : actionRows())
-        if (row.name && row.enabled && !isStillToBeBuilt(row))
+        if (row.name && row.enabled)
             action(QLatin1StringView(row.name))->setEnabled(row.enabled(now));
     updateUndoTexts(now);
     updateViewActions();
