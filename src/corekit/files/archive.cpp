@@ -2,9 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/unpacking.h"
-#include "corekit/log/log_message.h"
 #include "corekit/text/encode.h"
-#include "platform/process.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -130,22 +128,6 @@ fs::path nativeName(const QString &path)
     return fs::path(QFile::encodeName(path).toStdString());
 }
 
-// What an outside program has unpacked passes the same check.
-bool holdsOnlyPlainFiles(const QString &folder, ArchiveLimits limits)
-{
-    std::error_code error;
-    auto entry = fs::recursive_directory_iterator(nativeName(folder), error);
-    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
-        const auto status = entry->symlink_status(error);
-        if (!fs::is_regular_file(status) && !fs::is_directory(status))
-            return false;
-        limits.bytes -= fs::is_regular_file(status) ? qint64(entry->file_size(error)) : 0;
-        if (--limits.entries < 0 || limits.bytes < 0)
-            return false;
-    }
-    return !error;
-}
-
 } // namespace
 
 bool ZipHelper::compressItem(const QString &item, const QString &archive, const QString &password, int level,
@@ -164,21 +146,7 @@ bool ZipHelper::compressFolderContents(const QString &folder, const QString &arc
 
 bool ZipHelper::extractFiles(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
 {
-    return unpackArchive(ArchiveFormat::Zip, archive, folder, password, limits);
-}
-
-// The library opens no protected ones; a program does.
-bool RarHelper::extractFiles(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
-{
-    if (password.isEmpty())
-        return unpackArchive(ArchiveFormat::Rar, archive, folder, {}, limits);
-    return unpackBeside(folder, [&](const QString &fresh) {
-        const auto run = platform::runProgram(
-            QStringLiteral("unar"), {"-quiet", "-no-directory", "-password", password, "-output-directory", fresh, archive});
-        if (run.end == platform::RunResult::NotStarted)
-            log_debug(QStringLiteral("A RAR archive with a password needs the program 'unar'"), "RarHelper::extractFiles");
-        return run.end == platform::RunResult::Finished && run.exitCode == 0 && holdsOnlyPlainFiles(fresh, limits);
-    });
+    return unpackZip(archive, folder, password, limits);
 }
 
 } // namespace ZECore

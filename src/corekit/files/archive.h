@@ -19,12 +19,14 @@ struct ZipHelper
                                                      int level = -1);
     [[nodiscard]] static bool extractFiles(const QString &archive, const QString &folder, const QString &password = {},
                                            ArchiveLimits = {});
+    static bool isProtected(const QString &archive); // what is in it needs a password
 };
 
 struct RarHelper
 {
     [[nodiscard]] static bool extractFiles(const QString &archive, const QString &folder, const QString &password = {},
                                            ArchiveLimits = {});
+    static bool isProtected(const QString &archive); // what is in it needs a password
 };
 
 // "._name" companions, which hold what other file systems cannot.

@@ -21,6 +21,8 @@ namespace {
 constexpr size_t pieceSize = 1 << 20;
 constexpr quint64 spaceForOthers = 256ull << 20; // an archive never takes the last of a disk
 
+enum class ArchiveFormat { Zip, Rar };
+
 // Without a mark names are in the code page of the system that packed them.
 QString readableName(const QByteArray &bytes)
 {
@@ -39,15 +41,15 @@ QString safeName(archive_entry *entry)
     return leadsElsewhere || name.contains(QChar(0)) ? QString() : QDir::cleanPath(name);
 }
 
+bool isPlain(archive_entry *entry)
+{
+    return !safeName(entry).isEmpty() && !archive_entry_symlink(entry) && !archive_entry_hardlink(entry);
+}
+
 class Unpacking
 {
 public:
-    Unpacking(::archive *reader, const QString &folder, ArchiveLimits limits) : reader(reader), folder(folder), limits(limits)
-    {
-        const auto space = FileHandler::getFreeSpace(folder);
-        if (space)
-            this->limits.bytes = std::min<qint64>(limits.bytes, qint64(*space - std::min(*space, spaceForOthers)));
-    }
+    Unpacking(::archive *reader, const QString &folder, ArchiveLimits limits) : reader(reader), folder(folder), limits(limits) {}
 
     bool takeAll()
     {
@@ -64,11 +66,10 @@ public:
 private:
     bool take(archive_entry *entry)
     {
-        const QString name = safeName(entry);
-        const auto type = archive_entry_filetype(entry);
-        if (name.isEmpty() || archive_entry_symlink(entry) || archive_entry_hardlink(entry))
+        if (!isPlain(entry))
             return false;
-        const QString path = folder + u'/' + name;
+        const auto type = archive_entry_filetype(entry);
+        const QString path = folder + u'/' + safeName(entry);
         if (type == AE_IFDIR)
             return QDir().mkpath(path);
         return type == AE_IFREG && QDir().mkpath(QFileInfo(path).path()) && takeFile(path, entry);
@@ -125,18 +126,37 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
 
 } // namespace
 
-bool unpackArchive(ArchiveFormat format, const QString &archive, const QString &folder, const QString &password,
-                   ArchiveLimits limits)
+bool unpackZip(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
 {
     return unpackBeside(folder, [&](const QString &fresh) {
-        const Reader reader = openArchive(format, archive, password);
-        return reader && Unpacking(reader.get(), fresh, limits).takeAll();
+        const Reader reader = openArchive(ArchiveFormat::Zip, archive, password);
+        return reader && Unpacking(reader.get(), fresh, withinFreeSpace(limits, fresh)).takeAll();
     });
 }
 
-bool isProtected(ArchiveFormat format, const QString &archive)
+bool isPlainRar(const QString &archive, ArchiveLimits limits)
 {
-    const Reader reader = openArchive(format, archive, {});
+    const Reader reader = openArchive(ArchiveFormat::Rar, archive, {});
+    archive_entry *entry = nullptr;
+    while (reader && archive_read_next_header(reader.get(), &entry) == ARCHIVE_OK) {
+        const qint64 size = archive_entry_size(entry);
+        if (!isPlain(entry) || --limits.entries < 0 || size < 0 || size > limits.bytes)
+            return false;
+        limits.bytes -= size;
+    }
+    return reader != nullptr;
+}
+
+ArchiveLimits withinFreeSpace(ArchiveLimits limits, const QString &folder)
+{
+    if (const auto space = FileHandler::getFreeSpace(folder))
+        limits.bytes = std::min<qint64>(limits.bytes, qint64(*space - std::min(*space, spaceForOthers)));
+    return limits;
+}
+
+bool ZipHelper::isProtected(const QString &archive)
+{
+    const Reader reader = openArchive(ArchiveFormat::Zip, archive, {});
     archive_entry *entry = nullptr;
     while (reader && archive_read_next_header(reader.get(), &entry) >= ARCHIVE_WARN) {
         if (archive_entry_is_encrypted(entry))

@@ -6,14 +6,14 @@
 
 namespace ZECore {
 
-enum class ArchiveFormat { Zip, Rar };
-
 // Unpacks with checks: each entry is a plain file or folder below `folder`, and the limits hold, also that of the disk.
-[[nodiscard]] bool unpackArchive(ArchiveFormat, const QString &archive, const QString &folder, const QString &password,
-                                 ArchiveLimits);
+[[nodiscard]] bool unpackZip(const QString &archive, const QString &folder, const QString &password, ArchiveLimits);
 
-// The archive can be read, but not what is in it, without a password.
-bool isProtected(ArchiveFormat, const QString &archive);
+// It is a RAR archive, and its entries pass the same checks, as far as they can be read without a password.
+bool isPlainRar(const QString &archive, ArchiveLimits);
+
+// No more than the disk of `folder` can spare.
+ArchiveLimits withinFreeSpace(ArchiveLimits, const QString &folder);
 
 // Lets `unpack` fill a hidden new folder, then moves what is there into `folder`: all of it or nothing.
 [[nodiscard]] bool unpackBeside(const QString &folder, const std::function<bool(const QString &)> &unpack);

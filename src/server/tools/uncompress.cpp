@@ -3,7 +3,6 @@
 #include "corekit/element/delivery.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
-#include "corekit/files/unpacking.h"
 #include "corekit/mail/mime_parser.h"
 
 #include <QDir>
@@ -41,6 +40,11 @@ bool unpack(Packing packing, const QString &job, const QString &folder, const QS
     if (packing == Packing::Zip)
         return ZipHelper::extractFiles(job, folder, password);
     return packing == Packing::Rar ? RarHelper::extractFiles(job, folder, password) : unpackMail(job, folder);
+}
+
+bool isProtected(Packing packing, const QString &job)
+{
+    return packing == Packing::Zip ? ZipHelper::isProtected(job) : packing == Packing::Rar && RarHelper::isProtected(job);
 }
 
 // Without a password first, then with each one in order; what a wrong one has left is removed before the next.
@@ -100,8 +104,7 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
 
     const QString folder = run.workFolder() + QStringLiteral("/unpacked");
     if (!QDir().mkpath(folder) || !unpackWithAny(packing, run, folder)) {
-        if (packing != Packing::Mime &&
-            isProtected(packing == Packing::Zip ? ArchiveFormat::Zip : ArchiveFormat::Rar, run.jobPath()))
+        if (isProtected(packing, run.jobPath()))
             run.log().log(LogType::Warning, QStringLiteral("The archive is protected, and no password of this element opens it"));
         run.log().log(LogType::Error, QStringLiteral("Failed to uncompress file or folder: internal library error"),
                       LogWeight::Decisive);

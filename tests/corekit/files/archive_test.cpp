@@ -1,6 +1,5 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
-#include "corekit/files/unpacking.h"
 
 #include <gtest/gtest.h>
 
@@ -38,7 +37,7 @@ TEST(ZipHelper, WhatIsPackedComesOutAgain)
         EXPECT_EQ(QProcess::execute("7z", {"t", "-bso0", "-p" + password, archive}), 0);
         const QString out = dir.filePath("out" + password);
         QDir().mkpath(out);
-        EXPECT_EQ(isProtected(ArchiveFormat::Zip, archive), !password.isEmpty());
+        EXPECT_EQ(ZipHelper::isProtected(archive), !password.isEmpty());
         EXPECT_EQ(ZipHelper::extractFiles(archive, out, "falsch"), password.isEmpty());
         FileHandler::cleanupFolder(out);
         ASSERT_TRUE(ZipHelper::extractFiles(archive, out, password));
@@ -110,22 +109,48 @@ TEST(ZipHelper, WhatCannotBePackedWholeGivesNoArchive)
     FileHandler::cleanupFolder(dir.path());
 }
 
-// Two archives with one stored file each, "a/b.txt" and "../b.txt".
-TEST(RarHelper, UnpacksWithTheSameChecks)
+// Archives of both generations with stored entries, made by hand. The password of the protected ones is "secret".
+TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
 {
-    QTemporaryDir dir;
-    const QByteArray start = "526172211a0700cf907300000d00000000000000", end = "74657874c43d7b00400700";
-    writeTo(dir.filePath("good.rar"),
-            QByteArray::fromHex(start + "24f07400802700040000000400000003c7a78b3b0050a25814300700a4810000612f622e747874" + end));
-    writeTo(
-        dir.filePath("bad.rar"),
-        QByteArray::fromHex(start + "60e97400802800040000000400000003c7a78b3b0050a25814300800a48100002e2e2f622e747874" + end));
-    const QString out = dir.filePath("out");
-    QDir().mkpath(out);
-    EXPECT_TRUE(RarHelper::extractFiles(dir.filePath("good.rar"), out));
-    EXPECT_FALSE(RarHelper::extractFiles(dir.filePath("bad.rar"), out));
-    EXPECT_FALSE(ZipHelper::extractFiles(dir.filePath("good.rar"), out));
-    EXPECT_EQ(FileHandler::getFileList(out), QStringList{"a/b.txt"});
+    const auto rar4 = [](const char *entry) {
+        return "526172211a0700cf907300000d00000000000000" + QByteArray(entry) + "c43d7b00400700";
+    };
+    const auto rar5 = [](const QByteArray &entries) { return "526172211a070100c51a333203010000" + entries + "19b23a3503050000"; };
+    const QByteArray key = "300100010453535353535353535353535353535353494949494949494949494949494949496997fb8b55d14fb460438f1b";
+    const QByteArray locked =
+        rar5("8be42fd746020331100410a4830233f0c468000105612e747874" + key + "9f31eca18aa0ced7c273a05a7c8c7cc6");
+    const QByteArray plain = "79ef978d140202060406a48302a0d9c6e7000105612e747874";
+    const struct
+    {
+        const char *what;
+        QByteArray archive;
+        const char *password, *file = nullptr, *content = nullptr; // without a file: refused
+        ArchiveLimits limits = {};
+    } cases[] = {
+        {"old", rar4("4b8f7400802700040000000400000003c7a78b3b0050a25814300700a4810000615c622e74787474657874"), "", "a/b.txt",
+         "text"},
+        {"old, damaged", rar4("4b8f7400802700040000000400000003c7a78b3b0050a25814300700a4810000615c622e74787474657875"), ""},
+        {"old, ../b.txt", rar4("60e97400802800040000000400000003c7a78b3b0050a25814300800a48100002e2e2f622e74787474657874"), ""},
+        {"new", rar5(plain + "706c61746573"), "", "a.txt", "plates"},
+        {"new, damaged", rar5(plain + "586c61746573"), ""},
+        {"protected", locked, "secret", "a.txt", "0123456789abcdef"},
+        {"protected, no password", locked, ""},
+        {"protected, wrong password", locked, "guess"},
+        {"protected, too large", locked, "secret", nullptr, nullptr, {.bytes = 10}},
+        {"a link to ..", rar5("1a0b601e18020307000400ffc302000000000001016c06050100022e2e"), ""},
+    };
+    for (const auto &[what, hex, password, file, content, limits] : cases) {
+        QTemporaryDir dir;
+        const QString archive = dir.filePath("job.rar"), out = dir.filePath("out");
+        writeTo(archive, QByteArray::fromHex(hex));
+        QDir().mkpath(out);
+        EXPECT_EQ(RarHelper::isProtected(archive), hex == locked) << what;
+        EXPECT_EQ(RarHelper::extractFiles(archive, out, password, limits), file != nullptr) << what;
+        EXPECT_EQ(FileHandler::getFileList(out), file ? QStringList{file} : QStringList()) << what;
+        if (file) {
+            EXPECT_EQ(FileHandler::readFile(out + '/' + file), QByteArray(content)) << what;
+        }
+    }
 }
 
 TEST(AppleDouble, CompanionsTravelInTheirOwnFolder)

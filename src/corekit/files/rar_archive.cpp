@@ -1,0 +1,86 @@
+// RAR archives are unpacked by the program unar. The archive library opens no protected ones, and it hands out entries that are
+// encrypted or damaged as if they were sound.
+#include "corekit/base/timer_thread.h"
+#include "corekit/files/archive.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/files/unpacking.h"
+#include "corekit/log/log_interface.h"
+#include "platform/process.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+
+#include <filesystem>
+
+namespace fs = std::filesystem;
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+namespace {
+
+constexpr int needsPassword = 2; // exit code of the program and of its lister
+
+// Names and sizes may be encrypted, too: the program is ended when it has written more than it may.
+bool runUnpacker(const QString &archive, const QString &folder, const QString &password, qint64 mostBytes)
+{
+    QStringList arguments{u"-quiet"_s, u"-no-directory"_s, u"-no-recursion"_s, u"-forks"_s, u"hidden"_s};
+    if (!password.isEmpty())
+        arguments << u"-password"_s << password;
+    arguments << u"-output-directory"_s << folder << QFileInfo(archive).absoluteFilePath();
+    std::stop_source tooMuch;
+    TimerThread watch(std::chrono::milliseconds(200), [&](std::stop_token) {
+        if (FileHandler::getByteCount(folder) > mostBytes)
+            tooMuch.request_stop();
+    });
+    watch.start();
+    const auto run = platform::runProgram(u"unar"_s, arguments, {.stop = tooMuch.get_token(), .attempts = 1});
+    if (run.end == platform::RunResult::NotStarted)
+        Logging::instance().log(LogType::Error, u"RAR archives need the program '%1'"_s, u"unar"_s);
+    return run.end == platform::RunResult::Finished && run.exitCode == 0;
+}
+
+// Only plain files and folders within the limits. They get the rights of new ones, not those that the archive asks for.
+bool adoptEntries(const QString &folder, fs::perms ofFolders, ArchiveLimits limits)
+{
+    const fs::perms ofFiles = ofFolders & ~(fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec);
+    std::error_code error;
+    auto entry = fs::recursive_directory_iterator(QFile::encodeName(folder).toStdString(), error);
+    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+        const auto status = entry->symlink_status(error);
+        const bool isFile = fs::is_regular_file(status);
+        if (!isFile && !fs::is_directory(status))
+            return false;
+        limits.bytes -= isFile ? qint64(entry->file_size(error)) : 0;
+        fs::permissions(entry->path(), isFile ? ofFiles : ofFolders, error);
+        if (error || --limits.entries < 0 || limits.bytes < 0)
+            return false;
+    }
+    return !error;
+}
+
+fs::perms rightsOf(const QString &folder)
+{
+    std::error_code error;
+    return fs::status(QFile::encodeName(folder).toStdString(), error).permissions() & fs::perms::all;
+}
+
+} // namespace
+
+bool RarHelper::extractFiles(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
+{
+    limits = withinFreeSpace(limits, folder);
+    return isPlainRar(archive, limits) && unpackBeside(folder, [&](const QString &fresh) {
+               return runUnpacker(archive, fresh, password, limits.bytes) && adoptEntries(fresh, rightsOf(folder), limits) &&
+                      !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+           });
+}
+
+bool RarHelper::isProtected(const QString &archive)
+{
+    const auto run = platform::runProgram(u"lsar"_s, {u"-json"_s, QFileInfo(archive).absoluteFilePath()}, {.attempts = 1});
+    return run.exitCode == needsPassword || run.output.contains("\"XADIsEncrypted\": 1");
+}
+
+} // namespace ZECore
