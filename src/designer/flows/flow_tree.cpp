@@ -218,10 +218,13 @@ void FlowTree::load()
 {
     m_isFilling = true;
     clear();
-    if (const auto layout = XmlNode::load(layoutFile()))
+    const auto layout = XmlNode::load(layoutFile());
+    if (layout)
         read(*layout, invisibleRootItem());
     m_isFilling = false;
     addMissing();
+    if (!layout && topLevelItemCount() == 1) // a newcomer sees the first flow at once
+        setCurrentItem(topLevelItem(0));
 }
 
 // Flows that have no row yet.
