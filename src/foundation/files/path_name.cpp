@@ -17,7 +17,7 @@ GPathName::GPathName(std::string_view native)
 {
     path_.reserve(native.size());
     if (native.starts_with('/'))
-        path_ = "/";
+        path_.push_back('/');
     while (!native.empty()) {
         const auto part = native.substr(0, native.find('/'));
         native.remove_prefix(std::min(part.size() + 1, native.size()));

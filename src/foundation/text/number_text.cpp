@@ -58,7 +58,7 @@ std::string GNumberText::DoubleToText(double value)
     if (!std::isfinite(value) || size <= 1e-16)
         return "0";
     if (size < 0.1)
-        return (value < 0 ? "-" : "") + smallNumber(size);
+        return std::string(value < 0 ? "-" : "") + smallNumber(size);
     return fixed(std::clamp(value, -1e50, 1e50), 5);
 }
 

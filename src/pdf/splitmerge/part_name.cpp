@@ -40,7 +40,7 @@ std::string GPartNames::MakeUnique(const std::string &name, const GPartNumbers &
         return name;
     std::string other = name.substr(0, name.size() - (sizeof extension - 1));
     do
-        other += "_" + padded(numbers.index, numbers.total);
+        other.append("_").append(padded(numbers.index, numbers.total));
     while (!taken_.insert(other + extension).second);
     return other + extension;
 }
