@@ -1,8 +1,8 @@
-// RAR archives are unpacked by the program unar. The archive library opens no protected ones, and it hands out entries that are
-// encrypted or damaged as if they were sound.
+// The archive library opens no protected RAR archives; the program unar does.
 #include "corekit/base/timer_thread.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/rar_index.h"
 #include "corekit/files/unpacking.h"
 #include "corekit/log/log_interface.h"
 #include "platform/process.h"
@@ -20,15 +20,11 @@ namespace ZECore {
 
 namespace {
 
-constexpr int needsPassword = 2; // exit code of the program and of its lister
-
 // Names and sizes may be encrypted, too: the program is ended when it has written more than it may.
 bool runUnpacker(const QString &archive, const QString &folder, const QString &password, qint64 mostBytes)
 {
     QStringList arguments{u"-quiet"_s, u"-no-directory"_s, u"-no-recursion"_s, u"-forks"_s, u"hidden"_s};
-    if (!password.isEmpty())
-        arguments << u"-password"_s << password;
-    arguments << u"-output-directory"_s << folder << QFileInfo(archive).absoluteFilePath();
+    arguments << u"-password"_s << password << u"-output-directory"_s << folder << QFileInfo(archive).absoluteFilePath();
     std::stop_source tooMuch;
     TimerThread watch(std::chrono::milliseconds(200), [&](std::stop_token) {
         if (FileHandler::getByteCount(folder) > mostBytes)
@@ -37,7 +33,7 @@ bool runUnpacker(const QString &archive, const QString &folder, const QString &p
     watch.start();
     const auto run = platform::runProgram(u"unar"_s, arguments, {.stop = tooMuch.get_token(), .attempts = 1});
     if (run.end == platform::RunResult::NotStarted)
-        Logging::instance().log(LogType::Error, u"RAR archives need the program '%1'"_s, u"unar"_s);
+        Logging::instance().log(LogType::Error, u"Protected RAR archives need the program '%1'"_s, u"unar"_s);
     return run.end == platform::RunResult::Finished && run.exitCode == 0;
 }
 
@@ -70,17 +66,22 @@ fs::perms rightsOf(const QString &folder)
 
 bool RarHelper::extractFiles(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
 {
+    const auto index = RarIndex::read(archive);
+    if (!index || !index->isProtected)
+        return index && unpackRar(archive, folder, *index, limits);
     limits = withinFreeSpace(limits, folder);
-    return isPlainRar(archive, limits) && unpackBeside(folder, [&](const QString &fresh) {
-               return runUnpacker(archive, fresh, password, limits.bytes) && adoptEntries(fresh, rightsOf(folder), limits) &&
-                      !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
-           });
+    if (password.isEmpty() || !isPlainRar(archive, limits))
+        return false;
+    return unpackBeside(folder, [&](const QString &fresh) {
+        return runUnpacker(archive, fresh, password, limits.bytes) && adoptEntries(fresh, rightsOf(folder), limits) &&
+               !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+    });
 }
 
 bool RarHelper::isProtected(const QString &archive)
 {
-    const auto run = platform::runProgram(u"lsar"_s, {u"-json"_s, QFileInfo(archive).absoluteFilePath()}, {.attempts = 1});
-    return run.exitCode == needsPassword || run.output.contains("\"XADIsEncrypted\": 1");
+    const auto index = RarIndex::read(archive);
+    return index && index->isProtected;
 }
 
 } // namespace ZECore

@@ -1,6 +1,7 @@
 #include "corekit/files/unpacking.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/rar_index.h"
 #include "corekit/text/encode.h"
 
 #include <QDir>
@@ -10,6 +11,7 @@
 
 #include <archive.h>
 #include <archive_entry.h>
+#include <zlib.h>
 
 #include <memory>
 #include <unistd.h>
@@ -49,7 +51,10 @@ bool isPlain(archive_entry *entry)
 class Unpacking
 {
 public:
-    Unpacking(::archive *reader, const QString &folder, ArchiveLimits limits) : reader(reader), folder(folder), limits(limits) {}
+    Unpacking(::archive *reader, const QString &folder, ArchiveLimits limits, const RarIndex *index = nullptr)
+        : reader(reader), folder(folder), limits(withinFreeSpace(limits, folder)), index(index)
+    {
+    }
 
     bool takeAll()
     {
@@ -57,8 +62,10 @@ public:
         for (int count = 0;; ++count) {
             const int result = archive_read_next_header(reader, &entry);
             if (result == ARCHIVE_EOF)
-                return count > 0;
-            if (result < ARCHIVE_WARN || count >= limits.entries || !take(entry))
+                return count > 0 && (!index || count == index->checksums.size());
+            checksum = 0;
+            if (result < ARCHIVE_WARN || count >= limits.entries || !take(entry) ||
+                (index && index->checksums.value(count).value_or(checksum) != checksum))
                 return false;
         }
     }
@@ -98,12 +105,16 @@ private:
             if (result != ARCHIVE_OK || limits.bytes < 0 || !file.seek(offset) ||
                 file.write(static_cast<const char *>(data), qint64(size)) != qint64(size))
                 return false;
+            if (index && size > 0)
+                checksum = quint32(crc32_z(checksum, static_cast<const Bytef *>(data), size));
         }
     }
 
     ::archive *const reader;
     const QString folder;
-    ArchiveLimits limits; // what is left of them
+    ArchiveLimits limits;        // what is left of them
+    const RarIndex *const index; // null: the library compares the checksums itself
+    quint32 checksum = 0;        // of the entry in hand
 };
 
 using Reader = std::unique_ptr<::archive, decltype(&archive_read_free)>;
@@ -130,7 +141,15 @@ bool unpackZip(const QString &archive, const QString &folder, const QString &pas
 {
     return unpackBeside(folder, [&](const QString &fresh) {
         const Reader reader = openArchive(ArchiveFormat::Zip, archive, password);
-        return reader && Unpacking(reader.get(), fresh, withinFreeSpace(limits, fresh)).takeAll();
+        return reader && Unpacking(reader.get(), fresh, limits).takeAll();
+    });
+}
+
+bool unpackRar(const QString &archive, const QString &folder, const RarIndex &index, ArchiveLimits limits)
+{
+    return unpackBeside(folder, [&](const QString &fresh) {
+        const Reader reader = openArchive(ArchiveFormat::Rar, archive, {});
+        return reader && Unpacking(reader.get(), fresh, limits, &index).takeAll();
     });
 }
 

@@ -6,10 +6,13 @@
 
 namespace ZECore {
 
+struct RarIndex;
+
 // Unpacks with checks: each entry is a plain file or folder below `folder`, and the limits hold, also that of the disk.
 [[nodiscard]] bool unpackZip(const QString &archive, const QString &folder, const QString &password, ArchiveLimits);
+[[nodiscard]] bool unpackRar(const QString &archive, const QString &folder, const RarIndex &, ArchiveLimits); // no protected one
 
-// It is a RAR archive, and its entries pass the same checks, as far as they can be read without a password.
+// The entries of a protected RAR archive pass the same checks, as far as they can be read without a password.
 bool isPlainRar(const QString &archive, ArchiveLimits);
 
 // No more than the disk of `folder` can spare.

@@ -119,6 +119,7 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
     const QByteArray key = "300100010453535353535353535353535353535353494949494949494949494949494949496997fb8b55d14fb460438f1b";
     const QByteArray locked =
         rar5("8be42fd746020331100410a4830233f0c468000105612e747874" + key + "9f31eca18aa0ced7c273a05a7c8c7cc6");
+    const QByteArray oldLocked = rar4("dcd77404802700040000000400000003c7a78b3b0050a25814300700a4810000615c622e74787474657874");
     const QByteArray plain = "79ef978d140202060406a48302a0d9c6e7000105612e747874";
     const struct
     {
@@ -133,6 +134,9 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
         {"old, ../b.txt", rar4("60e97400802800040000000400000003c7a78b3b0050a25814300800a48100002e2e2f622e74787474657874"), ""},
         {"new", rar5(plain + "706c61746573"), "", "a.txt", "plates"},
         {"new, damaged", rar5(plain + "586c61746573"), ""},
+        {"new, cut off behind an entry", rar5(plain + "706c61746573").chopped(16), ""},
+        {"new, continued in another volume", rar5("73d4d59e140212060406a48302a0d9c6e7000105612e747874706c61746573"), ""},
+        {"old, protected, no password", oldLocked, ""},
         {"protected", locked, "secret", "a.txt", "0123456789abcdef"},
         {"protected, no password", locked, ""},
         {"protected, wrong password", locked, "guess"},
@@ -144,7 +148,7 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
         const QString archive = dir.filePath("job.rar"), out = dir.filePath("out");
         writeTo(archive, QByteArray::fromHex(hex));
         QDir().mkpath(out);
-        EXPECT_EQ(RarHelper::isProtected(archive), hex == locked) << what;
+        EXPECT_EQ(RarHelper::isProtected(archive), hex == locked || hex == oldLocked) << what;
         EXPECT_EQ(RarHelper::extractFiles(archive, out, password, limits), file != nullptr) << what;
         EXPECT_EQ(FileHandler::getFileList(out), file ? QStringList{file} : QStringList()) << what;
         if (file) {

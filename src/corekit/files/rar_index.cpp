@@ -1,0 +1,138 @@
+#include "corekit/files/rar_index.h"
+
+#include <QFile>
+
+namespace ZECore {
+
+namespace {
+
+// Numbers out of a header; zeros behind its end.
+class Numbers
+{
+public:
+    explicit Numbers(const QByteArray &bytes) : bytes_(bytes) {}
+
+    quint64 fixed(int size)
+    {
+        quint64 value = 0;
+        for (int i = 0; i < size; ++i)
+            value |= next() << 8 * i;
+        return value;
+    }
+    quint64 variable() // seven bits a byte
+    {
+        quint64 value = 0, byte = 0x80;
+        for (int shift = 0; byte & 0x80 && shift < 64; shift += 7) {
+            byte = next();
+            value |= (byte & 0x7f) << shift;
+        }
+        return value;
+    }
+    void skip(quint64 size) { place_ += qsizetype(std::min<quint64>(size, left())); }
+    qsizetype place() const { return place_; }
+    qsizetype left() const { return bytes_.size() - place_; }
+
+private:
+    quint64 next() { return left() > 0 ? uchar(bytes_[place_++]) : 0; }
+
+    const QByteArray bytes_;
+    qsizetype place_ = 0;
+};
+
+// Reading a block leaves the file at the next one.
+enum class Block { More, Last, Broken };
+
+Block skipData(QFile &file, quint64 size)
+{
+    return size <= quint64(file.size() - file.pos()) && file.seek(file.pos() + qint64(size)) ? Block::More : Block::Broken;
+}
+
+Block readOldBlock(QFile &file, RarIndex &index)
+{
+    enum Type { Main = 0x73, Entry = 0x74, Service = 0x7a, End = 0x7b };
+    enum Flag { Continued = 0x03, Encrypted = 0x04, HeadersEncrypted = 0x80, Folder = 0xe0, Large = 0x100, HasData = 0x8000 };
+    if (file.atEnd()) // these archives need no last block
+        return Block::Last;
+    Numbers start(file.peek(7));
+    start.skip(2);
+    const quint64 type = start.fixed(1), flags = start.fixed(2), size = start.fixed(2);
+    Numbers header(file.read(qint64(size)));
+    if (size < 7 || quint64(header.left()) != size || (type == Entry && flags & Continued))
+        return Block::Broken;
+    index.isProtected |= (type == Main && flags & HeadersEncrypted) || (type == Entry && flags & Encrypted);
+    if (type == End || (type == Main && index.isProtected))
+        return Block::Last;
+    header.skip(7);
+    quint64 dataSize = flags & HasData ? header.fixed(4) : 0;
+    header.skip(5); // size when unpacked, system
+    const auto checksum = quint32(header.fixed(4));
+    header.skip(12); // time, version, method, length of the name, attributes
+    if ((type == Entry || type == Service) && flags & Large)
+        dataSize |= header.fixed(4) << 32;
+    if (type == Entry)
+        index.checksums << ((flags & Folder) == Folder ? std::nullopt : std::optional(checksum));
+    return skipData(file, dataSize);
+}
+
+void readNewEntry(Numbers &header, RarIndex &index)
+{
+    enum Flag { Folder = 1, HasTime = 2, HasChecksum = 4 };
+    constexpr quint64 encryption = 1;
+    const quint64 flags = header.variable();
+    header.variable(); // size when unpacked
+    header.variable(); // attributes
+    header.skip(flags & HasTime ? 4 : 0);
+    const auto checksum = quint32(header.fixed(flags & HasChecksum ? 4 : 0));
+    index.checksums << (flags & HasChecksum && !(flags & Folder) ? std::optional(checksum) : std::nullopt);
+    header.variable();              // method
+    header.variable();              // system
+    header.skip(header.variable()); // name
+    while (header.left() > 0) {     // further records: size, type, content
+        const quint64 size = header.variable();
+        index.isProtected |= Numbers(header).variable() == encryption;
+        header.skip(size);
+    }
+}
+
+Block readNewBlock(QFile &file, RarIndex &index)
+{
+    enum Type { Entry = 2, HeadersEncrypted = 4, End = 5 };
+    enum Flag { HasRecords = 1, HasData = 2, Continued = 0x18 };
+    Numbers start(file.peek(7)); // the size of a header takes three bytes at most
+    start.skip(4);
+    const quint64 size = start.variable();
+    file.skip(start.place());
+    Numbers header(file.read(qint64(size)));
+    const bool isWhole = size > 0 && quint64(header.left()) == size;
+    const quint64 type = header.variable(), flags = header.variable();
+    if (!isWhole || flags & Continued)
+        return Block::Broken;
+    index.isProtected |= type == HeadersEncrypted;
+    if (type == End || type == HeadersEncrypted)
+        return Block::Last;
+    if (flags & HasRecords)
+        header.variable();
+    const quint64 dataSize = flags & HasData ? header.variable() : 0;
+    if (type == Entry)
+        readNewEntry(header, index);
+    return skipData(file, dataSize);
+}
+
+} // namespace
+
+std::optional<RarIndex> RarIndex::read(const QString &archive)
+{
+    const QByteArray oldMark("Rar!\x1a\x07\x00", 7), newMark("Rar!\x1a\x07\x01\x00", 8);
+    QFile file(archive);
+    if (!file.open(QIODevice::ReadOnly))
+        return std::nullopt;
+    const bool isOld = file.peek(oldMark.size()) == oldMark;
+    const QByteArray &mark = isOld ? oldMark : newMark;
+    RarIndex index;
+    Block block = file.read(mark.size()) == mark ? Block::More : Block::Broken;
+    while (block == Block::More)
+        block = isOld ? readOldBlock(file, index) : readNewBlock(file, index);
+    return block == Block::Last ? std::optional(index) : std::nullopt;
+}
+
+} // namespace ZECore
