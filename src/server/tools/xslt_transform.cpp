@@ -32,6 +32,7 @@ constexpr int parseOptions =
 
 // Set while this thread transforms: the folder whose files may be read. Other users of the library are not concerned.
 thread_local QString readableFolder;
+thread_local bool lacksText = false; // an entity was not read; the parser goes on without it
 xmlExternalEntityLoader usualLoader = nullptr;
 
 QString localPath(const char *address)
@@ -51,7 +52,9 @@ bool mayBeRead(const char *address)
 
 xmlParserInputPtr loadGuarded(const char *address, const char *id, xmlParserCtxtPtr context)
 {
-    return readableFolder.isEmpty() || mayBeRead(address) ? usualLoader(address, id, context) : nullptr;
+    const xmlParserInputPtr input = readableFolder.isEmpty() || mayBeRead(address) ? usualLoader(address, id, context) : nullptr;
+    lacksText |= !input && context && context->inSubset == 0; // a document can do without its DTD
+    return input;
 }
 
 int checkRead(xsltSecurityPrefsPtr, xsltTransformContextPtr, const char *address)
@@ -101,8 +104,12 @@ Document readDocument(const QString &path)
     const QByteArray text = FileHandler::readFile(path).value_or(QByteArray()), address = QUrl::fromLocalFile(path).toEncoded();
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
     parser->sax->internalSubset = beginDefinitions;
-    return Document(xmlCtxtReadMemory(parser.get(), text.constData(), int(text.size()), address, nullptr, parseOptions),
-                    xmlFreeDoc);
+    lacksText = false;
+    Document document(xmlCtxtReadMemory(parser.get(), text.constData(), int(text.size()), address, nullptr, parseOptions),
+                      xmlFreeDoc);
+    if (lacksText)
+        document.reset();
+    return document;
 }
 
 // By its handle: the library takes a name for an address, and "a%20b" for "a b".

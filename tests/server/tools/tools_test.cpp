@@ -74,10 +74,11 @@ select="document(string(/job/@prices))"/></xsl:template></xsl:stylesheet>)xml");
     ASSERT_TRUE(ZipHelper::compressItem(server_.root() + "/pack/outer", in_("Uncompress") + "/b.zip"));
     write(in_("Uncompress") + "/mail.eml", "Subject: Plates\n\n500 more, please");
     write(in_("FileType") + "/c.v2.eps", "typed");
-    write(in_("XSLTTransform") + "/d%20.xml", "<job client=\"Acme\" prices=\"prices.xml\"/>");
+    write(in_("XSLTTransform") + "/d%20.xml",
+          "<!DOCTYPE job SYSTEM \"http://127.0.0.1:1/job.dtd\"><job client=\"Acme\" prices=\"prices.xml\"/>");
     write(in_("XSLTTransform") + "/evil.xml", "<job client=\"Acme\" prices=\"/etc/fonts/fonts.conf\"/>");
     write(in_("XSLTTransform") + "/xxe.xml",
-          "<!DOCTYPE job [<!ENTITY x SYSTEM \"/etc/fonts/fonts.conf\">]><job client=\"&x;\" prices=\"prices.xml\">&x;</job>");
+          "<!DOCTYPE job [<!ENTITY x SYSTEM \"/etc/fonts/fonts.conf\">]><job prices=\"prices.xml\">&x;</job>");
     write(in_("XSLTTransform") + "/bomb.xml", // "<!" is hidden by the encoding
           "<?xml version=\"1.0\" encoding=\"UTF-7\"?><+ACE-DOCTYPE job [<!ENTITY a \"" + QByteArray(100, 'x') +
               "\"><!ENTITY b \"" + QByteArray("&a;").repeated(100) + "\"><!ENTITY c \"" + QByteArray("&b;").repeated(100) +
