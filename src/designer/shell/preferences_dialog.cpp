@@ -95,7 +95,10 @@ PreferencesDialog::PreferencesDialog(const QString &serverXml)
 void PreferencesDialog::read(const XmlNode &document, bool isOurs)
 {
     const auto text = [](const QString &given) { return QString(given).replace("\\n"_L1, "\n"_L1); };
+    const auto isForMacs = [](const XmlNode &node) { return node.attribute(u"Platform"_s) == "Mac"_L1; };
     for (const XmlNode &group : document.children) {
+        if (isForMacs(group))
+            continue;
         const QString name = GuiLib::translateWithContext("PreferenceGroup", group.attribute(u"Name"_s));
         const QList<QListWidgetItem *> known = m_names->findItems(name, Qt::MatchExactly);
         int row = known.isEmpty() ? m_names->count() : m_names->row(known.first());
@@ -106,7 +109,7 @@ void PreferencesDialog::read(const XmlNode &document, bool isOurs)
         }
         for (const XmlNode &entry : group.children) {
             const QString key = entry.attribute(u"QSettingsKey"_s);
-            if (find(key) || entry.attribute(u"Platform"_s) == "Mac"_L1)
+            if (find(key) || isForMacs(entry))
                 continue;
             Preference preference;
             preference.isOurs = isOurs;
