@@ -48,8 +48,9 @@ void expectFolders(const FlowView &view, const QStringList &made)
 {
     for (const QString &id : made) {
         const ZECore::FlowObjectField path = view.flow()->getFlowObject(id).getField(u"Path"_s);
-        if (!path.isNull() && path.getValue() == "#automanaged#"_L1)
+        if (!path.isNull() && path.getValue() == "#automanaged#"_L1) {
             EXPECT_EQ(path.getProperty(u"AutomanagedPath"_s), u"/srv/"_s + id) << "its jobs would be forgotten";
+        }
     }
 }
 
