@@ -101,7 +101,7 @@ void removePlaceholder(const OpenStep::Put &put)
         return;
     if (target.isDir())
         QDir().rmdir(put.to); // refuses one that holds something
-    else if (target.size() == 0)
+    else if (target.isFile() && target.size() == 0) // what is not there has no size either
         QFile::remove(put.to);
 }
 
