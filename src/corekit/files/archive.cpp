@@ -1,7 +1,6 @@
 #include "corekit/files/archive.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/files/unpacking.h"
 #include "corekit/text/encode.h"
 
 #include <QFile>
@@ -142,11 +141,6 @@ bool ZipHelper::compressFolderContents(const QString &folder, const QString &arc
 {
     return QFileInfo(folder).isDir() &&
            writeZip(archive, password, level, [&](ZipWriter &writer) { writer.addFolderContents(nativeName(folder), {}); });
-}
-
-bool ZipHelper::extractFiles(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
-{
-    return unpackZip(archive, folder, password, limits);
 }
 
 } // namespace ZECore

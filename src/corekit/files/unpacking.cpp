@@ -137,7 +137,7 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
 
 } // namespace
 
-bool unpackZip(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
+bool ZipHelper::extractFiles(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
 {
     return unpackBeside(folder, [&](const QString &fresh) {
         const Reader reader = openArchive(ArchiveFormat::Zip, archive, password);

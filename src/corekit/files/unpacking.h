@@ -9,7 +9,6 @@ namespace ZECore {
 struct RarIndex;
 
 // Unpacks with checks: each entry is a plain file or folder below `folder`, and the limits hold, also that of the disk.
-[[nodiscard]] bool unpackZip(const QString &archive, const QString &folder, const QString &password, ArchiveLimits);
 [[nodiscard]] bool unpackRar(const QString &archive, const QString &folder, const RarIndex &, ArchiveLimits); // no protected one
 
 // The entries of a protected RAR archive pass the same checks, as far as they can be read without a password.
