@@ -8,7 +8,8 @@ namespace ZECore {
 // An entry of the help menu. An empty caption leaves the designer's own.
 struct HelpMenuItem
 {
-    QString caption, target;
+    QString caption;
+    QString target;
     bool hidden = false;
 };
 
@@ -17,11 +18,17 @@ struct HelpMenuItem
 struct Customization
 {
     bool found = false;
-    QHash<QString, HelpMenuItem> elements; // by XMLKey; a plain text is the target
-    QHash<QString, QString> identity;      // the same, inside ProductIdentity
+
+    // The children of the root, by XMLKey. An element that holds only a text has it as its target.
+    QHash<QString, HelpMenuItem> elements;
+
+    // The children of ProductIdentity, by XMLKey.
+    QHash<QString, QString> identity;
+
     QStringList toolsToSkip;
 };
 
-[[nodiscard]] Customization readCustomization(const QString &path); // nothing found unless the whole file is sound
+// A file that is missing or not well-formed as a whole counts as not found.
+[[nodiscard]] Customization readCustomization(const QString &path);
 
 } // namespace ZECore

@@ -11,6 +11,9 @@ namespace ZECore {
 
 namespace {
 
+constexpr unsigned firstPrivatePort = 49152;
+constexpr unsigned lastPrivatePort = 65535;
+
 QString existingFile(const QString &path, const QString &standard)
 {
     return !path.isEmpty() && QFileInfo::exists(path) ? QFileInfo(path).absoluteFilePath() : standard;
@@ -49,31 +52,71 @@ const EnvManager &EnvManager::current()
     return m_pInstance ? *m_pInstance : uncustomized;
 }
 
-QString EnvManager::appName(int first, int fallback)
+QString EnvManager::displayName()
+{
+    return appName(ProductName::Customized, ProductName::BuiltIn);
+}
+
+QString EnvManager::displayCompany()
+{
+    return company(CompanyType::Customized, CompanyType::BuiltIn);
+}
+
+QString EnvManager::displayDesignerName()
+{
+    return designerName(ProductName::Customized, ProductName::BuiltIn);
+}
+
+QString EnvManager::displayServerName()
+{
+    return serverName(ProductName::Customized, ProductName::BuiltIn);
+}
+
+QString EnvManager::displayWatchdogName()
+{
+    return watchdogName(ProductName::Customized, ProductName::BuiltIn);
+}
+
+QString EnvManager::storageCompany()
+{
+    return company(CompanyType::CustomizedInternal, CompanyType::BuiltIn);
+}
+
+QString EnvManager::builtInName()
+{
+    return current().getProductName(ProductName::BuiltIn);
+}
+
+QString EnvManager::builtInCompany()
+{
+    return current().getCompanyName(CompanyType::BuiltIn);
+}
+
+QString EnvManager::appName(ProductName first, ProductName fallback)
 {
     const QString name = current().getProductName(first);
     return name.isEmpty() ? current().getProductName(fallback) : name;
 }
 
-QString EnvManager::company(int first, int fallback)
+QString EnvManager::company(CompanyType first, CompanyType fallback)
 {
     const QString name = current().getCompanyName(first);
     return name.isEmpty() ? current().getCompanyName(fallback) : name;
 }
 
-QString EnvManager::designerName(int first, int fallback)
+QString EnvManager::designerName(ProductName first, ProductName fallback)
 {
     const QString name = current().getDesignerName(first);
     return name.isEmpty() ? current().getDesignerName(fallback) : name;
 }
 
-QString EnvManager::serverName(int first, int fallback)
+QString EnvManager::serverName(ProductName first, ProductName fallback)
 {
     const QString name = current().getServerName(first);
     return name.isEmpty() ? current().getServerName(fallback) : name;
 }
 
-QString EnvManager::watchdogName(int first, int fallback)
+QString EnvManager::watchdogName(ProductName first, ProductName fallback)
 {
     const QString name = current().getWatchdogName(first);
     return name.isEmpty() ? current().getWatchdogName(fallback) : name;
@@ -81,27 +124,28 @@ QString EnvManager::watchdogName(int first, int fallback)
 
 platform::ProgramId EnvManager::designerId()
 {
-    return {company(3, 1), designerName(3, 1)};
+    return {storageCompany(), designerName(ProductName::CustomizedInternal, ProductName::BuiltIn)};
 }
 
 platform::ProgramId EnvManager::serverId()
 {
-    return {company(3, 1), serverName(3, 1)};
+    return {storageCompany(), serverName(ProductName::CustomizedInternal, ProductName::BuiltIn)};
 }
 
 platform::ProgramId EnvManager::watchdogId()
 {
-    return {company(3, 1), watchdogName(3, 1)};
+    return {storageCompany(), watchdogName(ProductName::CustomizedInternal, ProductName::BuiltIn)};
 }
 
 QString EnvManager::getServiceName()
 {
-    return company(3, 1) + ' ' + appName(3, 1) + " Service";
+    return storageCompany() + ' ' + appName(ProductName::CustomizedInternal, ProductName::BuiltIn) + " Service";
 }
 
 QString EnvManager::versionId()
 {
-    return "9.0..1"; // version, release, update (none), build: stored flows compare it
+    // Version, release, update (there is none) and build. Stored flows are compared with this text.
+    return "9.0..1";
 }
 
 unsigned EnvManager::appCustomClientPortN(unsigned standard)
@@ -112,7 +156,8 @@ unsigned EnvManager::appCustomClientPortN(unsigned standard)
 
 QString EnvManager::applicationDataPath()
 {
-    return platform::programDataFolder(platform::SpecialFolder::UserData, {company(3, 1), appName(3, 1)});
+    return platform::programDataFolder(platform::SpecialFolder::UserData,
+                                       {storageCompany(), appName(ProductName::CustomizedInternal, ProductName::BuiltIn)});
 }
 
 QString EnvManager::appCustomSplash(const QString &standard)
@@ -127,7 +172,7 @@ QString EnvManager::appCustomAboutPicture(const QString &standard)
 
 bool EnvManager::isCustomizedProductName()
 {
-    return !current().getProductName(2).isEmpty();
+    return !current().getProductName(ProductName::Customized).isEmpty();
 }
 
 bool EnvManager::isQuellmark()
@@ -147,14 +192,15 @@ bool EnvManager::isLumquist()
 
 bool EnvManager::isBrevomir()
 {
-    return isNevaro() && current().getProductName(3).contains("Brevomir", Qt::CaseInsensitive);
+    return isNevaro() && current().getProductName(ProductName::CustomizedInternal).contains("Brevomir", Qt::CaseInsensitive);
 }
 
 quint16 EnvManager::port(const QString &settingsKey)
 {
     const struct
     {
-        const QString &settingsKey, &customizationKey;
+        const QString &settingsKey;
+        const QString &customizationKey;
         quint16 standard;
     } ports[] = {
         {XMLValues::UP_IC_PICTORAPORT, XMLKey::PORTNUMBER, 51003},
@@ -163,51 +209,56 @@ quint16 EnvManager::port(const QString &settingsKey)
         {XMLValues::UP_IC_WATCHDOGSERVERPORT, XMLKey::WATCHDOGSERVERPORTNUMBER, 51083},
     };
     const quint16 stored = openSettings(platform::SettingsScope::User, designerId())->value(settingsKey).toString().toUShort();
-    for (const auto &port : ports)
-        if (port.settingsKey == settingsKey && !stored)
-            return quint16(current().portNumber(port.customizationKey) ?: port.standard);
-    return stored;
+    if (stored)
+        return stored;
+    for (const auto &port : ports) {
+        if (port.settingsKey != settingsKey)
+            continue;
+        const unsigned customized = current().portNumber(port.customizationKey);
+        return customized ? quint16(customized) : port.standard;
+    }
+    return 0;
 }
 
-QString EnvManager::getCompanyName(int kind) const
+QString EnvManager::getCompanyName(CompanyType kind) const
 {
     switch (kind) {
-    case 0:
+    case CompanyType::Former:
         return "Helmfern Software";
-    case 2:
+    case CompanyType::Customized:
         return identity(XMLKey::COMPANYNAME);
-    case 3:
+    case CompanyType::CustomizedInternal:
         return identity(XMLKey::INTERNALCOMPANYNAME);
     default:
         return "Corvane";
     }
 }
 
-QString EnvManager::getProductName(int kind) const
+QString EnvManager::getProductName(ProductName kind) const
 {
     switch (kind) {
-    case 0:
+    case ProductName::Internal:
         return m_internalProductName;
-    case 2:
+    case ProductName::Customized:
         return identity(XMLKey::PRODUCTNAME);
-    case 3:
+    case ProductName::CustomizedInternal:
         return identity(XMLKey::INTERNALPRODUCTNAME);
     default:
         return m_productName;
     }
 }
 
-QString EnvManager::getDesignerName(int kind) const
+QString EnvManager::getDesignerName(ProductName kind) const
 {
     return programName(kind, " Designer", "");
 }
 
-QString EnvManager::getServerName(int kind) const
+QString EnvManager::getServerName(ProductName kind) const
 {
     return programName(kind, " Server", " Service");
 }
 
-QString EnvManager::getWatchdogName(int kind) const
+QString EnvManager::getWatchdogName(ProductName kind) const
 {
     return programName(kind, " Watchdog", " Watchdog");
 }
@@ -217,11 +268,13 @@ QString EnvManager::applicationFilePath() const
     return platform::applicationFilePath();
 }
 
-QString EnvManager::programName(int kind, const char *suffix, const char *customizedSuffix) const
+QString EnvManager::programName(ProductName kind, const char *suffix, const char *customizedSuffix) const
 {
     const QString name = getProductName(kind);
-    const bool customized = kind == 2 || kind == 3;
-    return name.isEmpty() ? name : name + (customized ? customizedSuffix : suffix);
+    const bool customized = kind == ProductName::Customized || kind == ProductName::CustomizedInternal;
+    if (name.isEmpty())
+        return name;
+    return name + (customized ? customizedSuffix : suffix);
 }
 
 QString EnvManager::getAbsolutePath(const QString &path) const
@@ -239,7 +292,7 @@ HelpMenuItem EnvManager::fileItem(const QString &key) const
 unsigned EnvManager::portNumber(const QString &key) const
 {
     const unsigned port = text(key).toUInt();
-    return port >= 49152 && port <= 65535 ? port : 0;
+    return port >= firstPrivatePort && port <= lastPrivatePort ? port : 0;
 }
 
 } // namespace ZECore

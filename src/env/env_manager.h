@@ -8,29 +8,68 @@
 
 namespace ZECore {
 
+// Selects one of the product's names.
+enum class ProductName {
+    // The internal name given to EnvManager::initialize().
+    Internal = 0,
+    BuiltIn = 1,
+    // These two are empty unless the edition is customised.
+    Customized = 2,
+    CustomizedInternal = 3,
+};
+
+// Selects one of the maker's names.
+enum class CompanyType {
+    Former = 0,
+    BuiltIn = 1,
+    // These two are empty unless the edition is customised.
+    Customized = 2,
+    CustomizedInternal = 3,
+};
+
 // Who we are: the names of product, maker and programs, the texts, pictures, ports and help of a customised edition. `main`
 // calls initialize before it starts any thread; from then on every thread may read. The static functions answer for the
 // uncustomised product while there is no instance.
-//
-// Names come in kinds: 0 the product's internal name (of the company: its former one), 1 our own, 2 the customised one, 3 the
-// customised internal one. They are asked for as a pair, the second for an empty first: (2, 1) for what people read, (3, 1)
-// for what names settings and folders.
 class EnvManager
 {
 public:
     static EnvManager *initialize(const QString &customizationFile = "Customization.xml", const QString &productName = "Nevaro",
                                   const QString &internalProductName = "NEVARO");
-    [[nodiscard]] static EnvManager *instance(); // null before initialize and after finalize
+
+    // Null before initialize() and after finalize().
+    [[nodiscard]] static EnvManager *instance();
+
     static void finalize();
 
-    [[nodiscard]] static QString appName(int first, int fallback);
-    [[nodiscard]] static QString company(int first, int fallback);
-    [[nodiscard]] static QString designerName(int first, int fallback);
-    [[nodiscard]] static QString serverName(int first, int fallback);
-    [[nodiscard]] static QString watchdogName(int first, int fallback);
-    [[nodiscard]] static platform::ProgramId designerId(); // whose settings and folders
+    // The names that users read: the customised ones, else the built-in ones.
+    [[nodiscard]] static QString displayName();
+    [[nodiscard]] static QString displayCompany();
+    [[nodiscard]] static QString displayDesignerName();
+    [[nodiscard]] static QString displayServerName();
+    [[nodiscard]] static QString displayWatchdogName();
+
+    // The maker's name in the paths of settings and data folders.
+    [[nodiscard]] static QString storageCompany();
+
+    // The names that are the same in every edition.
+    [[nodiscard]] static QString builtInName();
+    [[nodiscard]] static QString builtInCompany();
+
+    // Each gives the name of the first kind, or that of the fallback when the first is empty.
+    [[nodiscard]] static QString appName(ProductName first, ProductName fallback);
+    [[nodiscard]] static QString company(CompanyType first, CompanyType fallback);
+    [[nodiscard]] static QString designerName(ProductName first, ProductName fallback);
+    [[nodiscard]] static QString serverName(ProductName first, ProductName fallback);
+    [[nodiscard]] static QString watchdogName(ProductName first, ProductName fallback);
+
+    // These name the settings and the data folder of each program.
+    [[nodiscard]] static platform::ProgramId designerId();
     [[nodiscard]] static platform::ProgramId serverId();
     [[nodiscard]] static platform::ProgramId watchdogId();
+
+    // The product's data folder of this user.
+    [[nodiscard]] static QString applicationDataPath();
+
     [[nodiscard]] static QString getServiceName();
     [[nodiscard]] static QString versionId();
     [[nodiscard]] static QString appID() { return current().getAppId(); }
@@ -39,7 +78,6 @@ public:
     [[nodiscard]] static QString appCustomReleaseTypeN() { return current().getCustomReleaseTypeN(); }
     [[nodiscard]] static QString appCustomUpdateVN() { return current().getCustomUpdateVN(); }
     [[nodiscard]] static unsigned appCustomClientPortN(unsigned standard);
-    [[nodiscard]] static QString applicationDataPath(); // of this user
     [[nodiscard]] static QString appCustomSplash(const QString &standard);
     [[nodiscard]] static QString appCustomAboutPicture(const QString &standard);
     [[nodiscard]] static bool isCustomizedProductName();
@@ -51,11 +89,14 @@ public:
     // The port of XMLValues::UP_IC_...PORT: the designer's setting, else the customised port, else ours; 0 for another key.
     [[nodiscard]] static quint16 port(const QString &settingsKey);
 
-    [[nodiscard]] QString getCompanyName(int kind) const;
-    [[nodiscard]] QString getProductName(int kind) const;
-    [[nodiscard]] QString getDesignerName(int kind) const;
-    [[nodiscard]] QString getServerName(int kind) const;
-    [[nodiscard]] QString getWatchdogName(int kind) const;
+    // The instance, or an uncustomised one while there is none.
+    [[nodiscard]] static const EnvManager &current();
+
+    [[nodiscard]] QString getCompanyName(CompanyType kind) const;
+    [[nodiscard]] QString getProductName(ProductName kind) const;
+    [[nodiscard]] QString getDesignerName(ProductName kind) const;
+    [[nodiscard]] QString getServerName(ProductName kind) const;
+    [[nodiscard]] QString getWatchdogName(ProductName kind) const;
     [[nodiscard]] QString getServerExecName() const { return m_productName + " Service"; }
     [[nodiscard]] QString applicationFilePath() const;
 
@@ -104,10 +145,12 @@ public:
 
 private:
     EnvManager(const QString &customizationFile, const QString &productName, const QString &internalProductName);
-    static const EnvManager &current();
 
-    QString programName(int kind, const char *suffix, const char *customizedSuffix) const;
-    QString getAbsolutePath(const QString &path) const; // "Customization/..." lies beside the program
+    QString programName(ProductName kind, const char *suffix, const char *customizedSuffix) const;
+
+    // Resolves a path that begins with "Customization" against the program's folder, and leaves any other as it is.
+    QString getAbsolutePath(const QString &path) const;
+
     QString text(const QString &key) const { return item(key).target; }
     QString identity(const QString &key) const { return m_customization.identity.value(key); }
     QString path(const QString &key) const { return getAbsolutePath(text(key)); }
@@ -116,7 +159,8 @@ private:
     unsigned portNumber(const QString &key) const;
 
     static std::unique_ptr<EnvManager> m_pInstance;
-    QString m_productName, m_internalProductName;
+    QString m_productName;
+    QString m_internalProductName;
     Customization m_customization;
 };
 

@@ -7,5 +7,7 @@ class JSRegExp : public QRegularExpression
 {
 public:
     explicit JSRegExp(const QString &text);
-    [[nodiscard]] bool exactMatch(const QString &value) const; // the whole value
+
+    // True when the expression matches the whole value.
+    [[nodiscard]] bool exactMatch(const QString &value) const;
 };

@@ -75,7 +75,7 @@ void KRDPreferences::save(GPrefModule &module)
 
 QString KRDPreferences::serviceName()
 {
-    return EnvManager::company(2, 1) + ' ' + EnvManager::watchdogName(2, 1);
+    return EnvManager::displayCompany() + ' ' + EnvManager::displayWatchdogName();
 }
 
 KRDProcessMonitor::Rules KRDPreferences::rules() const
@@ -106,7 +106,7 @@ QString KRDPreferences::setting(const char *section, const QString &key, const c
 QList<KRDWatchedProcess> KRDPreferences::getWatchedProcesses()
 {
     KRDWatchedProcess server;
-    server.name = EnvManager::company(2, 1) + ' ' + EnvManager::serverName(2, 1);
+    server.name = EnvManager::displayCompany() + ' ' + EnvManager::displayServerName();
     server.key = "Server";
     server.path = QFileInfo(platform::applicationFilePath()).path() + "/Nevaro_Service";
     server.arguments = setting(startup, server.key + " ExtraArguments", "").split(' ', Qt::SkipEmptyParts);

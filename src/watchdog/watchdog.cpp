@@ -23,13 +23,13 @@ KRDProcessMonitor::Moment now()
 
 QString ourName()
 {
-    return EnvManager::company(2, 1) + ' ' + EnvManager::appName(2, 1);
+    return EnvManager::displayCompany() + ' ' + EnvManager::displayName();
 }
 
 // Whoever started it: the server keeps this lock beside its settings, and a second one would end at once.
 ProcessRef runningServer()
 {
-    const QString folder = platform::specialFolderPath(platform::SpecialFolder::MachineData) + '/' + EnvManager::company(3, 1);
+    const QString folder = platform::specialFolderPath(platform::SpecialFolder::MachineData) + '/' + EnvManager::storageCompany();
     return platform::SingleInstance::owner(EnvManager::getServiceName(), folder);
 }
 

@@ -43,17 +43,17 @@ TEST_F(EnvManagerTest, NamesWithoutCustomization)
         const EnvManager &env = customizedBy(content);
         EXPECT_FALSE(env.isCustomizedTidewell()) << content;
         EXPECT_FALSE(EnvManager::isCustomizedProductName());
-        EXPECT_EQ(EnvManager::appName(2, 1), "Nevaro");
-        EXPECT_EQ(EnvManager::company(3, 1), "Corvane");
-        EXPECT_EQ(EnvManager::designerName(3, 1), "Nevaro Designer");
-        EXPECT_EQ(EnvManager::serverName(3, 1), "Nevaro Server");
-        EXPECT_EQ(env.getDesignerName(0), "NEVARO Designer");
+        EXPECT_EQ(EnvManager::displayName(), "Nevaro");
+        EXPECT_EQ(EnvManager::storageCompany(), "Corvane");
+        EXPECT_EQ(EnvManager::designerId().program, "Nevaro Designer");
+        EXPECT_EQ(EnvManager::serverId().program, "Nevaro Server");
+        EXPECT_EQ(env.getDesignerName(ProductName::Internal), "NEVARO Designer");
         EXPECT_EQ(EnvManager::getServiceName(), "Corvane Nevaro Service");
         EXPECT_EQ(env.getCustomPortNumber(), 0u);
     }
     EnvManager::finalize();
     EXPECT_EQ(EnvManager::instance(), nullptr);
-    EXPECT_EQ(EnvManager::serverName(2, 1), "Nevaro Server");
+    EXPECT_EQ(EnvManager::displayServerName(), "Nevaro Server");
 }
 
 TEST_F(EnvManagerTest, ACustomizedEditionHasItsOwnNamesTextsAndHelp)
@@ -70,9 +70,9 @@ TEST_F(EnvManagerTest, ACustomizedEditionHasItsOwnNamesTextsAndHelp)
   <SplashFile>customization/splash.png</SplashFile>
 </Customization>)");
     EXPECT_TRUE(env.isCustomizedTidewell());
-    EXPECT_EQ(EnvManager::company(3, 1), "Acme");
-    EXPECT_EQ(EnvManager::designerName(3, 1), "Acme Flow");
-    EXPECT_EQ(EnvManager::serverName(3, 1), "Acme Flow Service");
+    EXPECT_EQ(EnvManager::storageCompany(), "Acme");
+    EXPECT_EQ(EnvManager::designerId().program, "Acme Flow");
+    EXPECT_EQ(EnvManager::serverId().program, "Acme Flow Service");
     EXPECT_EQ(EnvManager::getServiceName(), "Acme Acme Flow Service");
     EXPECT_TRUE(env.isLabeledToSkip("Compress") && env.isLabeledToSkip("FTPSend"));
     EXPECT_FALSE(env.isLabeledToSkip("compress"));

@@ -34,8 +34,8 @@ QString languagesFolder()
     if (const EnvManager *edition = EnvManager::instance(); edition && edition->isCustomizedTidewell())
         return QFileInfo(edition->applicationFilePath()).path() + QStringLiteral("/Customization/Translations");
     return QStringLiteral("%1/%2/%3/%4")
-        .arg(platform::specialFolderPath(platform::SpecialFolder::MachineData), EnvManager::company(1, 1),
-             EnvManager::appName(1, 1), releaseFolder);
+        .arg(platform::specialFolderPath(platform::SpecialFolder::MachineData), EnvManager::builtInCompany(),
+             EnvManager::builtInName(), releaseFolder);
 }
 
 QStringList installedLanguages()

@@ -50,7 +50,7 @@ QFuture<void> FlowView::holdRelease(QString connectionId)
     if (refused)
         GuiLib::tell(tr("Cannot hold/release now"),
                      tr("%1 was unable to perform hold/release operation at this time. Please try again later.")
-                         .arg(ZECore::EnvManager::serverName(2, 1)));
+                         .arg(ZECore::EnvManager::displayServerName()));
 }
 
 } // namespace Pictora

@@ -31,7 +31,7 @@ qreal paintTitle(QPainter &painter, const QString &flowName, qreal width)
     font.setPointSizeF(14);
     font.setBold(true);
     painter.setFont(font);
-    const QString title = QCoreApplication::translate("Pictora::FlowView", "%1 Flow:").arg(ZECore::EnvManager::appName(2, 1));
+    const QString title = QCoreApplication::translate("Pictora::FlowView", "%1 Flow:").arg(ZECore::EnvManager::displayName());
     const qreal height = painter.fontMetrics().height(), nameAt = painter.fontMetrics().horizontalAdvance(title) + 6 * point;
     painter.drawText(QRectF(0, 0, width, height), Qt::AlignLeft | Qt::AlignVCenter, title);
     font.setBold(false);

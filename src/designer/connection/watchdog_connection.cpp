@@ -23,7 +23,7 @@ QFuture<bool> ask(SoapCaller &caller, Operation operation, Texts... texts)
 
 std::string serverAsPeopleSeeIt()
 {
-    return (EnvManager::company(2, 1) + QLatin1Char(' ') + EnvManager::serverName(2, 1)).toStdString();
+    return (EnvManager::displayCompany() + QLatin1Char(' ') + EnvManager::displayServerName()).toStdString();
 }
 
 } // namespace

@@ -29,7 +29,7 @@ namespace {
 
 QString packageFilter()
 {
-    return FlowExchange::tr("%1 flows").arg(EnvManager::appName(2, 1)) + u" (*.sflow)"_s;
+    return FlowExchange::tr("%1 flows").arg(EnvManager::displayName()) + u" (*.sflow)"_s;
 }
 
 // Flows from elsewhere may have any name.
@@ -119,8 +119,8 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
     if (problems.isEmpty())
         co_return;
     if (ids.size() == 1)
-        tell(tr("Flow export failed"), tr("%1 failed to export the flow to the given location").arg(EnvManager::serverName(2, 1)),
-             problems);
+        tell(tr("Flow export failed"),
+             tr("%1 failed to export the flow to the given location").arg(EnvManager::displayServerName()), problems);
     else
         tell(tr("Flow export problems"), tr("Some problems occurred during the export of the following flows:"), problems);
 }
@@ -272,7 +272,7 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
         serverSettings()->setValue("VersionChanged", u"No"_s);
         co_return true;
     }
-    const QString name = EnvManager::appName(2, 1);
+    const QString name = EnvManager::displayName();
     GuiLib::Question question;
     question.title = tr("%1 version change detected - adjust existing flows").arg(name);
     question.text =

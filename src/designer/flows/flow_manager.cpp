@@ -400,7 +400,7 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
     view->replaceFlow(restored->freeze(), true);
     tell(tr("Flow name rejected"),
          tr("The given flow name has been rejected by %1 service. Original name restored. See the log messages for more details.")
-             .arg(ZECore::EnvManager::appName(2, 1)));
+             .arg(ZECore::EnvManager::displayName()));
 }
 
 void FlowManager::watchStates(const QStringList &ids)

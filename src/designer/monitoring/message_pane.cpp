@@ -137,7 +137,7 @@ void MessagePane::openMenu(QMenu *menu, QPoint place)
 QFuture<void> MessagePane::exportLogs()
 {
     const QString title = tr("Export log messages"),
-                  filter = tr("%1 logs").arg(ZECore::EnvManager::appName(2, 1)) + u" (*.xml)"_s;
+                  filter = tr("%1 logs").arg(ZECore::EnvManager::displayName()) + u" (*.xml)"_s;
     const auto chosen = co_await choose(Choose::SaveFile, title, filter, m_key + u"/ExportPath"_s);
     if (chosen && !chosen->isEmpty() && !exportMessages(*m_rows, chosen->first()))
         tell(title, tr("The file cannot be written."), *chosen);

@@ -40,7 +40,7 @@ QString credits()
     const QString own = EnvManager::instance() ? EnvManager::instance()->getCustomCopyrightTextLong() : QString();
     if (!own.isEmpty())
         return own;
-    QString text = AboutDialog::tr("%1 contains the work of others:").arg(EnvManager::appName(2, 1)) + u"\n\n"_s;
+    QString text = AboutDialog::tr("%1 contains the work of others:").arg(EnvManager::displayName()) + u"\n\n"_s;
     for (const auto &[name, licence] : components)
         text += u"%1: %2\n"_s.arg(QLatin1StringView(name), QLatin1StringView(licence));
     return text;
@@ -57,7 +57,7 @@ QPlainTextEdit *readOnly(const QString &text)
 
 AboutDialog::AboutDialog(QWidget *parent) : QDialog(parent)
 {
-    setWindowTitle(tr("About %1").arg(EnvManager::appName(2, 1)));
+    setWindowTitle(tr("About %1").arg(EnvManager::displayName()));
     setObjectName(u"about"_s);
     setAttribute(Qt::WA_DeleteOnClose);
     auto *picture = new QLabel;

@@ -175,7 +175,7 @@ QFuture<void> Commands::showPreferences()
     if (const quint16 port = ZECore::EnvManager::port(ZECore::XMLValues::UP_IC_WATCHDOGPORT); port != watchdogPort)
         m_workspace.watchdog.setPort(port); // the watchdog moves there by itself
     m_window.elementsPane().refresh();
-    const QString product = ZECore::EnvManager::appName(2, 1);
+    const QString product = ZECore::EnvManager::displayName();
     if (dialog->needsOurRestart())
         GuiLib::tell(tr("%1 restart required").arg(product),
                      tr("You must restart %1 before the new settings will take effect.").arg(product));
@@ -185,7 +185,7 @@ QFuture<void> Commands::showPreferences()
 
 QFuture<void> Commands::restartServer(bool movesData)
 {
-    const QString server = ZECore::EnvManager::serverName(2, 1);
+    const QString server = ZECore::EnvManager::displayServerName();
     GuiLib::Question question;
     question.title = movesData ? tr("Proceed with moving the application data?") : tr("Restart %1 process?").arg(server);
     question.text = movesData

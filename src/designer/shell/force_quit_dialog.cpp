@@ -54,7 +54,7 @@ void ForceQuitDialog::setXml(const QString &xml)
     if (m_xml == xml)
         return; // what the user has selected or closed stays
     m_xml = xml;
-    m_reason->setText(xml.isEmpty() ? tr("%1 does not answer.").arg(ZECore::EnvManager::serverName(2, 1))
+    m_reason->setText(xml.isEmpty() ? tr("%1 does not answer.").arg(ZECore::EnvManager::displayServerName())
                                     : tr("Service can not be stopped since some task are still active:"));
     m_elements->setHidden(xml.isEmpty());
     m_elements->clear();

@@ -64,7 +64,7 @@ QString documentPath(const char *name)
 
 void addRow(QMenu &menu, const HelpRow &row, const HelpMenuItem &item)
 {
-    const QString text = item.caption.isEmpty() ? Texts::tr(row.text).replace(u"%1"_s, EnvManager::appName(2, 1)) : item.caption;
+    const QString text = item.caption.isEmpty() ? Texts::tr(row.text).replace(u"%1"_s, EnvManager::displayName()) : item.caption;
     const QString path = row.document && !QFileInfo::exists(item.target) ? documentPath(row.document) : item.target;
     QAction *action = menu.addAction(text, &menu, [path, isDocument = bool(row.document)] {
         isDocument ? platform::openDocument(path) : platform::openUrl(QUrl(path));
@@ -89,7 +89,7 @@ QMenu *makeHelpMenu(QWidget *window)
     };
 
     if (const HelpMenuItem about = itemOf(&EnvManager::getAboutProductAction); !about.hidden) {
-        const QString text = about.caption.isEmpty() ? Texts::tr("&About %1").arg(EnvManager::appName(2, 1)) : about.caption;
+        const QString text = about.caption.isEmpty() ? Texts::tr("&About %1").arg(EnvManager::displayName()) : about.caption;
         menu->addAction(GuiLib::icon(u"info"_s), text, window, [window] { (new AboutDialog(window))->open(); })
             ->setObjectName(u"aboutAction"_s);
         menu->addSeparator();

@@ -145,7 +145,7 @@ void WorkspaceWindow::addPane(const char *name, QWidget *pane)
 void WorkspaceWindow::showTitle()
 {
     const FlowView *flow = m_workspace.shown.current();
-    const QString name = ZECore::EnvManager::appName(2, 1);
+    const QString name = ZECore::EnvManager::displayName();
     setWindowTitle(flow ? name + u" - "_s + flow->flowName() : name);
 }
 

@@ -30,7 +30,7 @@ QString releaseText()
 
 QString productTitle()
 {
-    QString title = u"%1 %2 %3"_s.arg(EnvManager::company(2, 1), EnvManager::appName(2, 1), releaseText());
+    QString title = u"%1 %2 %3"_s.arg(EnvManager::displayCompany(), EnvManager::displayName(), releaseText());
     if (!EnvManager::isCustomizedProductName())
         return title;
     if (const unsigned update = EnvManager::appCustomUpdateVN().toUInt())
@@ -64,7 +64,7 @@ QPixmap productPicture(qreal density)
     font.setWeight(QFont::DemiBold);
     painter.setFont(font);
     painter.setPen(GuiLib::tone(GuiLib::Tone::Ink));
-    painter.drawText(QRect(0, 136, size.width(), 50), Qt::AlignCenter, EnvManager::appName(2, 1));
+    painter.drawText(QRect(0, 136, size.width(), 50), Qt::AlignCenter, EnvManager::displayName());
     font.setPointSizeF(9);
     font.setWeight(QFont::Normal);
     painter.setFont(font);

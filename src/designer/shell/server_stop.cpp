@@ -22,7 +22,8 @@ constexpr int statusPause = 400, longestSilence = 10000;
 // The one of this installation: it holds a lock beside its settings.
 ProcessRef serverProcess()
 {
-    const QString folder = platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::company(3, 1);
+    const QString folder =
+        platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::storageCompany();
     return platform::SingleInstance::owner(EnvManager::getServiceName(), folder);
 }
 
@@ -112,7 +113,7 @@ void ServerStop::killServer()
 {
     const ProcessRef server = serverProcess();
     if (server.pid > 0 && !SystemProcess::kill(server))
-        GuiLib::tell(tr("Force Quit..."), tr("%1 cannot be ended.").arg(EnvManager::serverName(2, 1)));
+        GuiLib::tell(tr("Force Quit..."), tr("%1 cannot be ended.").arg(EnvManager::displayServerName()));
 }
 
 } // namespace Pictora

@@ -93,10 +93,10 @@ void ServerWatch::showNotice()
 {
     if (m_state != Lost || m_notice)
         return;
-    const QString product = EnvManager::appName(2, 1);
+    const QString product = EnvManager::displayName();
     const QString text = tr("%1 has lost connection to %2.\nIt is likely that jobs are no longer being processed.\n\n"
                             "Restart %3 manually or wait until the watchdog\nstarts %2 automatically")
-                             .arg(EnvManager::designerName(2, 1), EnvManager::serverName(2, 1), product);
+                             .arg(EnvManager::displayDesignerName(), EnvManager::displayServerName(), product);
     m_notice = new QMessageBox(QMessageBox::Warning, tr("%1 notification").arg(product), text, QMessageBox::NoButton,
                                GuiLib::mainWindow());
     m_notice->setObjectName(u"connectionLost"_s);

@@ -32,7 +32,7 @@ quint16 orFromSettings(quint16 port, const QString &key)
 } // namespace
 
 Workspace::Workspace(quint16 serverPort, quint16 watchdogPort)
-    : connection(EnvManager::appName(1, 1), password(), orFromSettings(serverPort, XMLValues::UP_IC_PICTORAPORT)),
+    : connection(EnvManager::builtInName(), password(), orFromSettings(serverPort, XMLValues::UP_IC_PICTORAPORT)),
       watchdog(orFromSettings(watchdogPort, XMLValues::UP_IC_WATCHDOGPORT)), dialog(connection), requests(connection, dialog),
       store(flowsFolder()), flows(store, connection, requests, dialog, shown), exchange(flows, connection, requests, dialog),
       watch(connection, requests), serverStop(connection, watchdog, dialog)

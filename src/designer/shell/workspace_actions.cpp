@@ -82,7 +82,7 @@ void WorkspaceActions::makeActions()
         QAction *action = isSubmenu(row) ? makeSubmenu(name)->menuAction() : new QAction(this);
         m_actions.insert(name, action);
         action->setObjectName(name);
-        action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::appName(2, 1)));
+        action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::displayName()));
         action->setIcon(GuiLib::icon(QLatin1StringView(row.icon)));
         action->setShortcuts(QKeySequence::listFromString(QLatin1StringView(row.shortcut)));
         if (*row.toolTip) // beside an icon "Create new flow" stands alone; in its menu "Create new..." does

@@ -101,7 +101,7 @@ QFuture<bool> WorkspaceCore::startUp()
 
 QFuture<void> WorkspaceCore::explain(QString trouble)
 {
-    const QString name = EnvManager::appName(2, 1);
+    const QString name = EnvManager::displayName();
     GuiLib::Question message;
     message.title = tr("Error Running %1").arg(name);
     message.text = trouble.replace(u"%1"_s, name);
@@ -247,7 +247,7 @@ QFuture<bool> WorkspaceCore::leaveServer()
         question.title = isRunning ? tr("Keep processing?") : tr("Start processing?");
         question.text = (isRunning ? tr("Do you want %1 to keep processing flows after %2 exits?")
                                    : tr("Do you want %1 to start processing flows after %2 exits?"))
-                            .arg(EnvManager::serverName(2, 1), EnvManager::appName(2, 1));
+                            .arg(EnvManager::displayServerName(), EnvManager::displayName());
         question.buttons << tr("&Yes") << tr("&No") << tr("&Cancel");
         question.dontAskKey = XMLValues::UP_UI_WHENEXIT;
         question.dontAskValues << u"Ensure processing is started"_s << u"Ensure processing is stopped"_s << QString();

@@ -97,7 +97,7 @@ FtpReceivePage::FtpReceivePage()
                   tr("%1 can download files from one or more FTP servers for you. To use this feature, add one or more FTP "
                      "servers using the \"Add\" button. If you do not want to use FTP, simply click \"Next >\" to move to the "
                      "next step.")
-                      .arg(EnvManager::appName(2, 1)),
+                      .arg(EnvManager::displayName()),
                   {{u"Server"_s, tr("FTP server and directory")},
                    {u"Name"_s, tr("Display server as")},
                    {u"User"_s, tr("User name")},
@@ -156,7 +156,7 @@ MailReceivePage::MailReceivePage()
                   tr("%1 can download files from one or more email accounts for you. To use this feature, add one or more email "
                      "accounts using the \"Add\" button. If you do not want to use email, simply click \"Next >\" to move to the "
                      "next step.")
-                      .arg(EnvManager::appName(2, 1)),
+                      .arg(EnvManager::displayName()),
                   {{u"Server"_s, tr("Incoming mail server")},
                    {u"Name"_s, tr("Display server as")},
                    {u"User"_s, tr("User name")},

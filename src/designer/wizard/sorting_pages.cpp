@@ -40,7 +40,7 @@ SortingPage::SortingPage()
     : WizardPage(tr("Sort files into folders"),
                  tr("%1 can sort all incoming files into folders based on their file type or name. Select how you want to sort "
                     "files below. If you don't need to sort files, you can click \"Next >\" to skip this step.")
-                     .arg(EnvManager::appName(2, 1))),
+                     .arg(EnvManager::displayName())),
       m_rules(new EntryList({{u"Name"_s, tr("Folder name")},
                              {.key = u"Kind"_s,
                               .label = tr("How do you want to sort?"),
@@ -116,7 +116,7 @@ NotificationPage::NotificationPage(const SortingPage &sorting)
                  tr("%1 can send out notification emails when files are received in output folders. To use this feature, add one "
                     "or more notifications using the \"Add\" button. If you do not want to use email notifications, simply click "
                     "\"Next >\" to move to the next step.")
-                     .arg(EnvManager::appName(2, 1))),
+                     .arg(EnvManager::displayName())),
       m_sorting(sorting)
 {
 }

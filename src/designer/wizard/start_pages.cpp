@@ -32,7 +32,7 @@ StartPage::StartPage(bool hasSamples)
     };
     const EnvManager *edition = EnvManager::instance();
     if (edition && QFileInfo::exists(edition->getFlowWizardAppPath()))
-        offer(FlowStart::OwnProgram, u"open-outside"_s, EnvManager::appName(2, 1));
+        offer(FlowStart::OwnProgram, u"open-outside"_s, EnvManager::displayName());
     offer(FlowStart::Blank, u"flow-new"_s, tr("Blank flow"));
     offer(FlowStart::ReceiveAndSort, u"mail"_s, tr("Receive and sort files"));
     QListWidgetItem *samples = offer(FlowStart::Samples, u"import"_s, tr("Import sample flows"));

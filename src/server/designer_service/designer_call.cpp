@@ -37,7 +37,7 @@ bool knowsLogin(const soap *context, const SettingsValues &settings)
 bool isOurDesigner(const soap *context)
 {
     const QStringList parts = userParts(context);
-    return parts.size() == 2 && parts[1].compare(EnvManager::appName(1, 1), Qt::CaseInsensitive) == 0;
+    return parts.size() == 2 && parts[1].compare(EnvManager::builtInName(), Qt::CaseInsensitive) == 0;
 }
 
 bool isLoggedIn(const soap *context, const SettingsValues &settings)

@@ -57,7 +57,7 @@ int main(int argc, char **argv)
     QCoreApplication application(argc, argv);
     EnvManager::initialize(QStringLiteral("Customization.xml"));
     const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
-    platform::SingleInstance instance(EnvManager::getServiceName(), machineFolder + u'/' + EnvManager::company(3, 1));
+    platform::SingleInstance instance(EnvManager::getServiceName(), machineFolder + u'/' + EnvManager::storageCompany());
     if (instance.isRunning())
         return 0;
 

@@ -64,7 +64,7 @@ SettingsDocument firstValues()
     if (const auto customized = names ? readDocument(names->getPreferenceFilePath()) : std::nullopt)
         document.merge(*customized);
     if (document.value(serverNameKey).compare("Default", Qt::CaseInsensitive) == 0)
-        document.setValue(serverNameKey, EnvManager::serverName(2, 1));
+        document.setValue(serverNameKey, EnvManager::displayServerName());
     document.stampVersion();
     return document;
 }

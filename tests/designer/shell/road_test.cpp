@@ -19,7 +19,8 @@ namespace {
 
 ProcessRef runningServer()
 {
-    const QString folder = platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::company(3, 1);
+    const QString folder =
+        platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::storageCompany();
     return platform::SingleInstance::owner(EnvManager::getServiceName(), folder);
 }
 

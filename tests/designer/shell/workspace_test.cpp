@@ -190,7 +190,7 @@ TEST(Workspace, SaysWhatHoldsUpTheServerAndStaysWhenThatShallGoOn)
     Running designer;
     const platform::SingleInstance server( // this process plays the server that doesn't end
         EnvManager::getServiceName(),
-        platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::company(3, 1));
+        platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::storageCompany());
     designer.server.setAnswer(u"GetServerStatus"_s, u"forcequit:<Data><FlowElements FlowName='Jobs'><Action Plugin='Compress' "
                                                     "Object='Zip' FileName='a.pdf'/></FlowElements></Data>"_s);
     designer.window().close();

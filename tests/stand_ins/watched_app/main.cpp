@@ -50,7 +50,7 @@ int main(int argc, char **argv)
 {
     QCoreApplication application(argc, argv);
     const QString machine = platform::specialFolderPath(platform::SpecialFolder::MachineData);
-    const platform::SingleInstance instance(EnvManager::getServiceName(), machine + '/' + EnvManager::company(3, 1));
+    const platform::SingleInstance instance(EnvManager::getServiceName(), machine + '/' + EnvManager::storageCompany());
     if (instance.isRunning())
         return 0;
     noteProcessIn("starts");
