@@ -5,11 +5,22 @@
 namespace Pictora {
 
 bool hasBackingFolder(const ZECore::FlowObject &element);
-QString backingFolder(const ZECore::FlowObject &element, bool whereJobsArrive = false); // empty: none
-QString existingBackingFolder(const ZECore::FlowObject &element);                       // empty also while it can't be reached
-QString problemJobsFolder();                                                            // of all flows
+
+// The path of the element's folder, or empty when it has none.
+QString backingFolder(const ZECore::FlowObject &element, bool whereJobsArrive = false);
+
+// Like backingFolder(), but also empty while the folder cannot be reached.
+QString existingBackingFolder(const ZECore::FlowObject &element);
+
+// The folder that holds the problem jobs of all flows.
+QString problemJobsFolder();
+
 QString problemJobsFolder(const ZECore::FlowObject &element);
-int countFilesOf(const ZECore::Flow &flow);                 // in the folders that the server removes together with the flow
-QStringList problemJobs(const ZECore::FlowObject &element); // paths of those that wait there
+
+// Counts the files in the folders that the server removes together with the flow.
+int countFilesOf(const ZECore::Flow &flow);
+
+// The paths of the jobs that wait in a problem jobs element.
+QStringList problemJobs(const ZECore::FlowObject &element);
 
 } // namespace Pictora

@@ -21,7 +21,9 @@ public:
 private:
     QLineF m_line;
     QRectF m_frame;
-    bool m_isAllowed = false, m_withFolder = false, m_copies = false;
+    bool m_isAllowed = false;
+    bool m_withFolder = false;
+    bool m_copies = false;
 };
 
 } // namespace Pictora

@@ -13,14 +13,23 @@ class CanvasCommands : public QObject
 public:
     CanvasCommands(FlowView &view, OstrelConnection &connection);
 
-    QFuture<void> managePath(QString id); // chooses a folder, or back to an auto-managed one
+    // Lets the user choose a folder, or returns to an auto-managed one.
+    QFuture<void> managePath(QString id);
+
     QFuture<void> recreateFolder(QString id);
-    QFuture<void> bringFiles(QStringList paths, QString id); // copied into the element's folder, then scanned
+
+    // Copies the files into the element's folder and has the server scan it.
+    QFuture<void> bringFiles(QStringList paths, QString id);
+
     QFuture<void> pasteFiles(QString id);
-    QFuture<void> retryJobs(QString id); // of the problem jobs folder
+
+    // Retries the jobs in a problem jobs element.
+    QFuture<void> retryJobs(QString id);
+
     QFuture<void> reprocessOriginals(QString id);
 
-    QFuture<void> editField(QString id, QString field, QString editor); // as in the properties pane
+    // Opens the same editor as the properties pane does.
+    QFuture<void> editField(QString id, QString field, QString editor);
 
     QFuture<void> chooseImage(QString headerField);
     QFuture<void> newScriptPackage(QString id);

@@ -8,7 +8,11 @@ class FlowView;
 
 struct FieldChange
 {
-    QString field, value, editor; // the editor that made the value; empty: as before
+    QString field;
+    QString value;
+
+    // The editor that made the value. Empty keeps the present one.
+    QString editor;
 };
 
 // What users do to a flow, each one undo step. A flow that is not editable, or an edit without effect, leaves no step.
@@ -16,21 +20,34 @@ namespace edits {
 
 QString addElement(FlowView &view, const QString &type, QPoint position, const FieldValues &values = {},
                    const QString &onConnection = {});
-QString connectElements(FlowView &view, const QString &from, const QString &to); // the new connection
+
+// Returns the id of the new connection.
+QString connectElements(FlowView &view, const QString &from, const QString &to);
+
 bool relocateConnection(FlowView &view, const QString &connection, bool destinationEnd, const QString &to, bool copy);
 void bendConnections(FlowView &view, const QStringList &ids, int corneringFactor);
 
 // Moved together; a single one without connections, dropped on a connection, is put into it.
 void moveElements(FlowView &view, const QMap<QString, QPoint> &places, const QString &intoConnection = {});
-void nudgeSelection(FlowView &view, QPoint by);            // keys: one step for all in a row
-void alignSelection(FlowView &view, Qt::Orientation line); // Horizontal: in a row
+
+// Moves the selection by key. Consecutive moves are one undo step.
+void nudgeSelection(FlowView &view, QPoint by);
+
+// Qt::Horizontal puts the elements in a row, Qt::Vertical in a column.
+void alignSelection(FlowView &view, Qt::Orientation line);
+
 void removeSelection(FlowView &view);
 void resetSelection(FlowView &view);
 
 void changeFields(FlowView &view, const QStringList &ids, const QList<FieldChange> &changes, const QString &history = {});
-void renameObject(FlowView &view, const QString &id, const QString &name); // made fit for a folder, when it names one
+
+// A name that also names a folder is made valid for the file system.
+void renameObject(FlowView &view, const QString &id, const QString &name);
+
 void changeHeader(FlowView &view, const QString &field, const QString &value);
-void chooseTrafficType(FlowView &view, const QString &newConnection, const QString &type); // still part of drawing it
+
+// Joins the undo step that drew the connection.
+void chooseTrafficType(FlowView &view, const QString &newConnection, const QString &type);
 
 } // namespace edits
 

@@ -18,14 +18,22 @@ struct MenuPlace
     FlowScene &scene;
     ElementCatalogue &catalogue;
     OstrelConnection &connection;
-    QWidget &canvas; // its actions() are the commands of the main window
-    QPointF point;   // in the scene
-    QString problem; // of the element, from the dashboard
+
+    // Its actions() are the commands of the main window.
+    QWidget &canvas;
+
+    // The clicked point, in scene coordinates.
+    QPointF point;
+
+    // What the dashboard says about the element.
+    QString problem;
 };
 
 // The context menu for what is at the place; null when there is nothing to offer. Selects what it is about. The entries are
 // named by their commands ("CNT_COPY").
 QMenu *makeCanvasMenu(const MenuPlace &place);
-QMenu *makeTilesMenu(FlowView *tile, OstrelConnection &connection, const QWidget &canvas); // null: beside them
+
+// The context menu of a tile, or of the ground between the tiles when `tile` is null.
+QMenu *makeTilesMenu(FlowView *tile, OstrelConnection &connection, const QWidget &canvas);
 
 } // namespace Pictora

@@ -14,8 +14,13 @@ public:
     ConnectionItem(const ZECore::FlowObject &connection, const ElementItem &source, const ElementItem &destination);
 
     void setConnection(const ZECore::FlowObject &connection, const ElementItem &source, const ElementItem &destination);
-    void reroute();                 // its ends have moved
-    void bend(int corneringFactor); // while the corner is dragged
+
+    // Computes the line again after one of its ends has moved.
+    void reroute();
+
+    // Shows another corner while it is dragged, without changing the flow.
+    void bend(int corneringFactor);
+
     const ElementItem &source() const { return *m_source; }
     const ElementItem &destination() const { return *m_destination; }
     int corneringFactor() const { return m_factor; }
@@ -33,21 +38,36 @@ public:
 private:
     struct Colours;
     Colours colours() const;
-    QTransform alongLine() const; // texts and lights lie beside the middle of the line, turned with it
-    QRectF nameBox() const;       // there; null: no name is shown
+
+    // The coordinates of name and lights: beside the middle of the line, and turned with it.
+    QTransform alongLine() const;
+
+    // In the coordinates of alongLine(). Null when no name is shown.
+    QRectF nameBox() const;
+
     QRectF lightsBox() const;
     bool isStraight() const { return m_path.bend.isEmpty(); }
     bool showsCorner() const;
     void paintLine(QPainter &painter, const QPen &pen) const;
     void paintHeldLine(QPainter &painter, const QColor &ink) const;
     void paintHold(QPainter &painter) const;
-    void paintBesides(QPainter &painter, const QColor &ink) const; // name and lights
+
+    // Paints the name and the lights.
+    void paintBesides(QPainter &painter, const QColor &ink) const;
+
     void paintPins(QPainter &painter) const;
 
-    const ElementItem *m_source = nullptr, *m_destination = nullptr;
-    Outline m_from, m_to; // of both, as the line was drawn
+    const ElementItem *m_source = nullptr;
+    const ElementItem *m_destination = nullptr;
+
+    // The outlines of both ends when the line was last computed.
+    Outline m_from;
+    Outline m_to;
+
     int m_factor = 0;
-    bool m_isHeld = false, m_isTrafficLight = false, m_hasPins = false;
+    bool m_isHeld = false;
+    bool m_isTrafficLight = false;
+    bool m_hasPins = false;
     ConnectionPath m_path;
     QRectF m_bounds;
     QPainterPath m_line;

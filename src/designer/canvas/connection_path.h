@@ -21,13 +21,26 @@ struct ConnectionPath
     ConnectionPath() = default;
 
     QPointF corner;
-    QLineF first, second; // a null line is not drawn
-    QPainterPath bend;    // rounds the corner; empty for a line that is nearly straight
-    QPolygonF arrow;      // empty when there is no room
-    QLineF carrier;       // where arrow, name and lights are, from left to right
-    QPointF sourcePin, destinationPin;
 
-    qreal carrierAngle() const; // degrees, -90 to 90: texts never stand on their heads
+    // A null segment is not drawn.
+    QLineF first;
+    QLineF second;
+
+    // Rounds the corner. Empty for a line that is nearly straight.
+    QPainterPath bend;
+
+    // Empty when there is no room for it.
+    QPolygonF arrow;
+
+    // The segment that carries arrow, name and lights, from left to right.
+    QLineF carrier;
+
+    QPointF sourcePin;
+    QPointF destinationPin;
+
+    // In degrees from -90 to 90, so that texts are never upside down.
+    qreal carrierAngle() const;
+
     QPainterPath line() const;
 };
 

@@ -4,7 +4,8 @@
 
 namespace Pictora {
 
-enum class Allowed { No, Yes, WithFolder }; // WithFolder: a new folder goes in between
+// WithFolder means that a new folder has to go in between.
+enum class Allowed { No, Yes, WithFolder };
 
 // What may be connected with what.
 struct ConnectionRules

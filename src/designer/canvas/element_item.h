@@ -15,18 +15,28 @@ class ElementItem : public FlowItem
 {
 public:
     static constexpr int pictureSize = 32;
-    static constexpr int endless = 100; // jobs from which on a playing picture stands for the number
+
+    // From this many jobs on, a symbol is shown in place of the number.
+    static constexpr int endless = 100;
 
     explicit ElementItem(const ZECore::FlowObject &element);
 
     void setElement(const ZECore::FlowObject &element);
-    void setJobs(int jobs); // -1: not counted
+
+    // A negative number means that the jobs are not counted.
+    void setJobs(int jobs);
+
     int jobs() const { return m_jobs; }
 
     QPointF center() const override { return pos() + QPointF(pictureSize, pictureSize) / 2; }
     static QPoint cornerAround(const QPointF &center) { return (center - QPointF(pictureSize, pictureSize) / 2).toPoint(); }
-    Outline outline() const;                           // in the scene
-    bool hasHandleAt(const QPointF &scenePoint) const; // from which a connection is drawn
+
+    // In scene coordinates.
+    Outline outline() const;
+
+    // True on the handle from which a connection is drawn.
+    bool hasHandleAt(const QPointF &scenePoint) const;
+
     void showHandle(bool shown);
 
     bool hasNameAt(const QPointF &scenePoint) const override;
@@ -44,14 +54,24 @@ private:
 
     struct NameLine
     {
-        QStaticText text, strongText; // each is laid out for one font
-        qreal width, strongWidth;
+        // Each text is laid out for one font.
+        QStaticText text;
+        QStaticText strongText;
+
+        qreal width;
+        qreal strongWidth;
     };
 
     std::shared_ptr<ElementPicture> m_picture;
-    QIcon m_program; // that an Application is known to be
+
+    // The icon of the program that an Application element runs, when it is known.
+    QIcon m_program;
+
     QList<NameLine> m_nameLines;
-    QRectF m_nameRect; // around the picture's corner
+
+    // Relative to the top left corner of the picture.
+    QRectF m_nameRect;
+
     int m_jobs = -1;
     bool m_hasHandle = false;
 };

@@ -11,14 +11,20 @@ namespace Pictora {
 // unique names while nothing leaves it, the lights of a connection fit what it carries.
 using FieldValues = QMap<QString, QString>;
 
-inline const QString automanaged = QStringLiteral("#automanaged#"); // a "Path" that the server chooses
+// The value of a "Path" field that the server chooses.
+inline const QString automanaged = QStringLiteral("#automanaged#");
 
 ZECore::FlowObject placeElement(ZECore::Flow &flow, const QString &type, QPoint position, const FieldValues &values = {});
-QString nameForNew(ZECore::Flow &flow, const ZECore::FlowObject &element); // counts on: numbers never come again
+
+// A name with the next free number. Numbers are never used twice.
+QString nameForNew(ZECore::Flow &flow, const ZECore::FlowObject &element);
 
 // Over a new folder in the middle when `withFolder`; the connection that ends at `to`.
 ZECore::FlowObject joinElements(ZECore::Flow &flow, const QString &from, const QString &to, bool withFolder = false);
-void removeObjects(ZECore::Flow &flow, const QStringList &ids); // with all connections of the elements
+
+// Removing an element removes its connections too.
+void removeObjects(ZECore::Flow &flow, const QStringList &ids);
+
 void insertElement(ZECore::Flow &flow, const QString &element, const QString &connection);
 void leadTo(ZECore::Flow &flow, const QString &connection, bool destinationEnd, const QString &element, bool withFolder);
 ZECore::FlowObject copyConnection(ZECore::Flow &flow, const QString &connection, bool destinationEnd, const QString &element,
@@ -28,7 +34,9 @@ void resetToDefinition(ZECore::Flow &flow, const QString &id);
 // One field of one object, as a user sets it: the editor that made the value goes with it.
 void changeField(ZECore::Flow &flow, const QString &id, const QString &field, const QString &value, const QString &editor);
 
-QStringList heldTogether(const ZECore::Flow &flow, const QString &connection); // itself among them
+// The connections that can only be held together with this one, itself included.
+QStringList heldTogether(const ZECore::Flow &flow, const QString &connection);
+
 QPoint positionOf(const ZECore::FlowObject &element);
 void setPosition(ZECore::FlowObject element, QPoint position);
 

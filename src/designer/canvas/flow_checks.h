@@ -11,12 +11,22 @@ namespace Pictora {
 struct FlowValidator
 {
     bool accepted = true;
-    QStringList objectIds, messages, fatalMessages; // messages are about the flow as a whole
-    QMap<QString, QString> fieldMessages;           // "3_Path"; about an object as a whole: "3_Type"
+
+    // The objects with a problem, and the messages about the flow as a whole.
+    QStringList objectIds;
+    QStringList messages;
+    QStringList fatalMessages;
+
+    // Keyed by object and field, as "3_Path". "3_Type" is about the object as a whole.
+    QMap<QString, QString> fieldMessages;
 
     static FlowValidator fromXml(const QString &resultXml);
-    void forgetChanged(const ZECore::Flow &before, const ZECore::Flow &after); // what was said about it no longer holds
-    QMap<QString, QString> messagesOf(const QString &objectId) const;          // by field
+
+    // Drops the messages about objects and fields that differ between the two flows.
+    void forgetChanged(const ZECore::Flow &before, const ZECore::Flow &after);
+
+    // The messages about one object, by field.
+    QMap<QString, QString> messagesOf(const QString &objectId) const;
 };
 
 // What can be said without the server: fields that are missing or wrong, connections that are missing, choices that do

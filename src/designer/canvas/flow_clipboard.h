@@ -12,9 +12,13 @@ class FlowView;
 // Elements with the connections between them, and the values of one object for others of its kind.
 struct FlowClipboard
 {
-    static void copyElements(const FlowView &view); // those selected
+    // Copies the selected elements.
+    static void copyElements(const FlowView &view);
+
     static bool hasElements();
-    static void pasteElements(FlowView &view, std::optional<QPoint> at = {}); // else 16 pixels further
+
+    // Without a position, the copies lie 16 pixels beside their originals.
+    static void pasteElements(FlowView &view, std::optional<QPoint> at = {});
 
     static void copyValues(const FlowView &view, const QString &id);
     static bool hasValuesFor(const FlowView &view, const QStringList &ids);

@@ -23,17 +23,30 @@ class FlowDesignArea : public QGraphicsView
 public:
     FlowDesignArea(ShownFlows &shown, ElementCatalogue &catalogue, OstrelConnection &connection, QWidget *parent = nullptr);
 
-    void setCreateAction(QAction *createFlow); // offered while there is no flow to show
-    void addElement(const QString &type);      // where the last context menu was opened, else in the middle
-    void scaleToFit(bool fit);                 // remembered for the flow
+    // The action that is offered while there is no flow to show.
+    void setCreateAction(QAction *createFlow);
+
+    // Adds an element where the open context menu stands, else in the middle.
+    void addElement(const QString &type);
+
+    // The choice is remembered for the flow.
+    void scaleToFit(bool fit);
+
     bool isScaledToFit() const;
     void zoom(qreal steps);
-    void showTilesAnew(); // their number or size has changed
+
+    // Lays the tiles out again after their number or size has changed.
+    void showTilesAnew();
+
     FlowView *selectedTile() const;
-    void setProblems(const QMap<std::pair<QString, QString>, QString> &problems); // flow and element id: message
+
+    // The dashboard's messages, keyed by flow id and element id.
+    void setProblems(const QMap<std::pair<QString, QString>, QString> &problems);
 
 signals:
-    void folderChosen(const QString &path); // the folders pane goes there
+    // Asks the folders pane to show this folder.
+    void folderChosen(const QString &path);
+
     void retryProcess(const QString &flowId, const QString &elementId);
 
 protected:
@@ -54,7 +67,10 @@ protected:
 private:
     void showFlows();
     void watch(FlowScene &scene);
-    void scrollTo(const QPointF &point, const QPoint &place); // of the scene, to this place of the viewport
+
+    // Scrolls so that a point of the scene lies at a place of the viewport.
+    void scrollTo(const QPointF &point, const QPoint &place);
+
     void keepPlace();
     void showPlace();
     void showBars();
@@ -70,12 +86,23 @@ private:
     QGraphicsScene *m_empty;
     FlowTiles *m_tiles;
     QWidget *m_createButton = nullptr;
-    std::unique_ptr<QObject> m_watch; // ends the connections with the flow that is shown
+
+    // The context of the signal connections to the flow that is shown.
+    std::unique_ptr<QObject> m_watch;
+
     QMap<std::pair<QString, QString>, QString> m_problems;
-    QMap<QString, std::pair<qreal, QPointF>> m_places; // flow id: scale and corner when it was last shown
+
+    // The scale and the top left corner of each flow when it was last shown, by flow id.
+    QMap<QString, std::pair<qreal, QPointF>> m_places;
+
     std::optional<QPointF> m_menuAt;
-    std::optional<QPoint> m_draggedFrom; // the ground, with the middle button
-    QTimer *m_scrolling;                 // while something is dragged over the edge
+
+    // Set while the ground is dragged with the middle button.
+    std::optional<QPoint> m_draggedFrom;
+
+    // Runs while something is dragged beyond the edge.
+    QTimer *m_scrolling;
+
     QPoint m_pointer;
 };
 

@@ -15,9 +15,15 @@ public:
     FlowEdit(FlowView &view, const QString &historyText);
 
     ZECore::Flow &flow() { return *m_flow; }
-    void select(const QStringList &ids); // after each redo
-    void mergeAs(const QString &key);    // joins the step before it when that has the same key
-    bool commit();                       // false: nothing has changed, or the flow is no longer editable
+
+    // What is selected after the step and after each redo of it.
+    void select(const QStringList &ids);
+
+    // Joins this step to the one before it when that has the same key.
+    void mergeAs(const QString &key);
+
+    // False when nothing has changed or the flow is no longer editable.
+    bool commit();
 
 private:
     FlowView &m_view;

@@ -30,33 +30,53 @@ public:
     enum Mark {
         Selected = 1,
         Hovered = 2,
-        Target = 4,    // where a drag or a new connection would end
-        Forbidden = 8, // where it cannot
+        // A drag or a new connection would end here.
+        Target = 4,
+        // A drag or a new connection cannot end here.
+        Forbidden = 8,
         SearchHit = 16,
-        Problem = 64, // the server or the dashboard names it
-        Rested = 128, // selected, while the keyboard is elsewhere
-        Running = 32, // on the ground of a flow that runs
-        Naming = 256, // its name is being edited
+        // The server or the dashboard reports a problem with it.
+        Problem = 64,
+        // It is selected while the keyboard focus is elsewhere.
+        Rested = 128,
+        // It lies on the ground of a running flow.
+        Running = 32,
+        // Its name is being edited.
+        Naming = 256,
     };
     Q_DECLARE_FLAGS(Marks, Mark)
 
     int type() const override { return Type; }
     const ZECore::FlowObject &object() const { return m_object; }
-    bool isIncomplete() const; // a field or a connection is missing; worked out when it is first painted
-    void recheck();            // a folder that it names has appeared
+
+    // True when a field or a connection is missing. Computed on first use and cached.
+    bool isIncomplete() const;
+
+    // Drops the cached answer of isIncomplete(), for instance when a folder has appeared.
+    void recheck();
+
     QString id() const { return m_object.getId(); }
-    qsizetype connections() const { return m_connections; } // of an element
+
+    // The number of connections of an element.
+    qsizetype connections() const { return m_connections; }
 
     Marks marks() const { return PlainLook::isOn() ? m_marks & Running : m_marks; }
     void setMark(Mark mark, bool on = true);
 
-    virtual QPointF center() const = 0; // in the scene, on what can be clicked
+    // A point of the scene at which the item can be clicked.
+    virtual QPointF center() const = 0;
+
     virtual bool hasNameAt(const QPointF &scenePoint) const = 0;
-    virtual QPointF namePlace() const = 0; // its middle, in the scene: where the name is, or would be
+
+    // The middle of where the name is or would be, in scene coordinates.
+    virtual QPointF namePlace() const = 0;
 
 protected:
-    void setObject(const ZECore::FlowObject &object, qsizetype connections = 0); // of the newest snapshot
-    static bool showsDetails(const QPainter &painter); // texts and marks: below a third of the full size nobody reads them
+    // Takes the object from the newest snapshot.
+    void setObject(const ZECore::FlowObject &object, qsizetype connections = 0);
+
+    // False below a third of the full size, where texts and marks are unreadable.
+    static bool showsDetails(const QPainter &painter);
 
 private:
     ZECore::FlowObject m_object;

@@ -9,8 +9,12 @@ struct FlowLock
 {
     static bool isLocked(const ZECore::FlowObject &header);
     static bool hasPassword(const ZECore::FlowObject &header);
-    static void lock(ZECore::FlowObject header, const QString &password);   // an empty one locks without
-    static bool unlock(ZECore::FlowObject header, const QString &password); // false: the wrong one, nothing has changed
+
+    // An empty password locks without one.
+    static void lock(ZECore::FlowObject header, const QString &password);
+
+    // Returns false and changes nothing when the password is wrong.
+    static bool unlock(ZECore::FlowObject header, const QString &password);
 };
 
 } // namespace Pictora

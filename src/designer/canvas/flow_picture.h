@@ -10,6 +10,8 @@ class FlowView;
 
 // A flow as a picture, shrunk to fit and never enlarged.
 QPixmap thumbnailOf(FlowView &view, const QSize &size, qreal density);
-[[nodiscard]] bool printFlow(FlowView &view, QPrinter &printer); // one page, in light colours, without selection
+
+// Prints one page, in light colours and without the selection.
+[[nodiscard]] bool printFlow(FlowView &view, QPrinter &printer);
 
 } // namespace Pictora

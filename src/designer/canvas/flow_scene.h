@@ -26,10 +26,19 @@ public:
 
     void showFlow();
     void showSelection();
-    void countJobs(const QRectF &visible);                     // at the elements in sight; none: it rests
-    void showProblems(const QMap<QString, QString> &problems); // element id: message, from the dashboard
-    void setActiveLook(bool active);                           // the keyboard is here
-    QRectF contentRect() const;                                // what is drawn; empty without elements
+
+    // Counts the jobs at the elements in the rectangle. An empty one stops the counting.
+    void countJobs(const QRectF &visible);
+
+    // Shows the dashboard's messages, keyed by element id.
+    void showProblems(const QMap<QString, QString> &problems);
+
+    // Tells whether the canvas has the keyboard focus.
+    void setActiveLook(bool active);
+
+    // The bounds of what is drawn. Empty without elements.
+    QRectF contentRect() const;
+
     bool isEmpty() const { return m_elements.isEmpty() && m_header.isNull(); }
 
     FlowView &view() const { return m_view; }
@@ -41,21 +50,38 @@ public:
 
     bool isNaming() const { return m_mode == Mode::Naming; }
     void editName(const QString &id);
-    void startConnection(const QString &source); // ends with a click on a target or free ground
-    bool stepOn(bool forward);                   // to the next element; false: there is none
+
+    // Begins to draw a connection. A click on a target or on free ground ends it.
+    void startConnection(const QString &source);
+
+    // Selects the next or the previous element. False when there is none.
+    bool stepOn(bool forward);
+
     void leaveMode();
     void pointerLeft();
-    QPoint freePlace(QPointF middle) const; // for a new element: there, or to the right of what lies there
-    void reveal(const QStringList &ids);    // unless one of them is in sight
+
+    // A position for a new element: at the point, or to the right of what lies there.
+    QPoint freePlace(QPointF middle) const;
+
+    // Scrolls to the objects unless one of them is visible.
+    void reveal(const QStringList &ids);
+
     bool followsPointer() const { return m_mode > Mode::Pressed && m_mode != Mode::Naming; }
     void makeRoomFor(const QRectF &rect);
-    void fitSceneRect(); // to the flow, and to what is in sight: nothing jumps
+
+    // Fits the scene to the flow and the visible area, so that the view does not jump.
+    void fitSceneRect();
+
     void showToolTip(const QPointF &point, const QPoint &globalPlace, QWidget *over) const;
 
 signals:
     void folderChosen(const QString &path);
-    void retryProcess(const QString &element);         // what the dashboard told about it
-    void trafficTypeWanted(const QString &connection); // a new one that could carry data or logs
+
+    // The user wants to retry what the dashboard reported for the element.
+    void retryProcess(const QString &element);
+
+    // A new connection could carry data or logs, and the user has to choose.
+    void trafficTypeWanted(const QString &connection);
 
 protected:
     void drawBackground(QPainter *painter, const QRectF &rect) override;
@@ -107,19 +133,34 @@ private:
     std::unique_ptr<JobCounter> m_jobCounter;
     std::unique_ptr<Band> m_band;
     QPointer<NameEditor> m_nameEditor;
-    QPixmap m_background, m_header;
-    QString m_backgroundPath, m_headerPath;
+    QPixmap m_background;
+    QPixmap m_header;
+    QString m_backgroundPath;
+    QString m_headerPath;
     bool m_isActive = true;
 
     Mode m_mode = Mode::Resting;
     QPointF m_pressedAt;
-    QString m_pressed;          // the item under the button, or the connection whose end or corner moves
-    bool m_wasSelected = false; // it was the only selected one before
+
+    // The item under the button, or the connection whose end or corner moves.
+    QString m_pressed;
+
+    // True when the pressed item was the only selected one before.
+    bool m_wasSelected = false;
+
     bool m_destinationEnd = false;
-    QString m_source, m_hovered, m_target;
-    QMap<QString, QPointF> m_places; // of the elements that move, when they began
-    QStringList m_selectedBefore;    // the frame adds to these
-    QStringList m_framed;            // selected when the button is released: nobody else has to follow each step
+    QString m_source;
+    QString m_hovered;
+    QString m_target;
+
+    // Where the moving elements were when the drag began.
+    QMap<QString, QPointF> m_places;
+
+    // The rubber band adds to this selection.
+    QStringList m_selectedBefore;
+
+    // Inside the rubber band. They are selected when the button is released, to spare the listeners each step.
+    QStringList m_framed;
 };
 
 } // namespace Pictora

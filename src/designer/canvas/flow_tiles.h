@@ -14,13 +14,19 @@ class FlowTiles : public QGraphicsScene
 public:
     explicit FlowTiles(QObject *parent = nullptr);
 
-    void show(const QList<FlowView *> &flows, int width); // room to lay them out in
+    // Lays the flows out in rows of the given width.
+    void show(const QList<FlowView *> &flows, int width);
+
     FlowView *flowAt(const QPointF &point) const;
     FlowView *selectedFlow() const;
-    static int maximum(); // "Workspace/Canvas/MaximumTiles"; -1: as many as there are
+
+    // The setting "Workspace/Canvas/MaximumTiles". A negative number means no limit.
+    static int maximum();
 
 signals:
-    void selected(Pictora::FlowView *flow); // null: none
+    // The flow is null when no tile is selected.
+    void selected(Pictora::FlowView *flow);
+
     void opened(Pictora::FlowView *flow);
 
 protected:

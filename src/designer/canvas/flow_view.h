@@ -18,7 +18,11 @@ ZECore::FlowPtr repaired(const ZECore::FlowPtr &flow);
 
 struct BackingFolderInfo
 {
-    QString folderPath, flowId, elementId, elementName; // no path: the folder doesn't exist
+    // The path is empty when the folder does not exist.
+    QString folderPath;
+    QString flowId;
+    QString elementId;
+    QString elementName;
 
     bool operator==(const BackingFolderInfo &) const = default;
 };
@@ -36,51 +40,85 @@ public:
     FlowView(ZECore::FlowPtr flow, const QString &path, OstrelConnection &connection);
     ~FlowView() override;
 
-    ZECore::FlowPtr flow() const { return m_flow; } // as shown now
+    // The snapshot that is shown now.
+    ZECore::FlowPtr flow() const { return m_flow; }
+
     QString flowId() const;
     QString flowName() const;
     QString flowPath() const { return m_path; }
 
     // CheckedOut, Ready, Starting, Running, Stopping, Undefined: as the server says it.
     QString state() const { return m_state; }
-    QString stateText() const; // as shown: "Invalid" and "Locked" besides
+
+    // The state as the user sees it, which may also be "Invalid" or "Locked".
+    QString stateText() const;
+
     void setState(const QString &state);
     bool isEditable() const;
-    bool isActive() const;        // Starting, Running, Stopping
-    bool hasSubmitPoints() const; // checkpoints count
+
+    // True while the flow is starting, running or stopping.
+    bool isActive() const;
+
+    // Checkpoints count as submit points.
+    bool hasSubmitPoints() const;
 
     bool isLocked() const;
     bool isLockedWithPassword() const;
     void lock(const QString &password);
-    bool unlock(const QString &password); // false: the wrong one
+
+    // False when the password is wrong.
+    bool unlock(const QString &password);
 
     // The server works on the flow: not editable until its answer is in.
     [[nodiscard]] ZECore::Lease handOver();
-    void replaceFlow(ZECore::FlowPtr flow, bool isNews = false); // no undo step; news: the server does not have it
+
+    // Replaces the snapshot without an undo step. `isNews` says that the server does not have this version.
+    void replaceFlow(ZECore::FlowPtr flow, bool isNews = false);
+
     const FlowValidator &applySubmissionResult(const SubmitAnswer &answer);
     const FlowValidator &validator() const { return m_validator; }
 
-    QStringList selectedIds() const { return m_selected; } // in the order of selecting
-    void select(const QStringList &ids);                   // elements, or connections, never both
-    void reveal();                                         // what is selected, after undo, redo and paste
+    // In the order in which they were selected.
+    QStringList selectedIds() const { return m_selected; }
+
+    // A selection holds either elements or connections.
+    void select(const QStringList &ids);
+
+    // Scrolls to the selection, as after undo, redo and paste.
+    void reveal();
+
     QStringList searchHits() const { return m_searchHits; }
     void setSearchHits(const QStringList &ids);
     QList<BackingFolderInfo> backingFolders(bool forSamples = false) const;
     QList<BackingFolderInfo> selectedBackingFolders() const;
     void folderAppeared(const QString &element);
 
-    std::unique_ptr<GuiLib::PropertyCollection> properties(); // of the selection, else of the flow; edits come back here
+    // The properties of the selection, or of the flow when nothing is selected. Editing them edits this flow.
+    std::unique_ptr<GuiLib::PropertyCollection> properties();
+
     bool canHold(const QString &connectionId) const;
-    QFuture<void> holdRelease(QString connectionId); // with those that can only be held together
+
+    // Holds or releases the connection and those that can only be held together with it.
+    QFuture<void> holdRelease(QString connectionId);
 
     QUndoStack &undoStack() { return m_undoStack; }
-    FlowScene &scene(); // made at the first call
+
+    // The scene is made at the first call.
+    FlowScene &scene();
 
 signals:
-    void edited(ZECore::FlowPtr flow, bool renewTimeStamp); // to be saved
-    void nameEntered(const QString &name);                  // in the properties; the flow manager renames
-    void renamed(const QString &before);                    // by an edit, undo or redo: the server has to agree
-    void externalEditorUsed();                              // the server may have changed what belongs to the flow
+    // The flow has changed and has to be saved.
+    void edited(ZECore::FlowPtr flow, bool renewTimeStamp);
+
+    // The user has typed a name in the properties. The flow manager does the renaming.
+    void nameEntered(const QString &name);
+
+    // An edit, undo or redo has changed the name, and the server has to agree.
+    void renamed(const QString &before);
+
+    // The server may have changed data that belongs to the flow.
+    void externalEditorUsed();
+
     void flowChanged();
     void stateChanged();
     void selectionChanged();
@@ -92,7 +130,9 @@ private:
     void show(ZECore::FlowPtr flow, const QStringList &selection);
     void announceFolders();
     void changeWithoutStep(const std::function<void(ZECore::Flow &)> &change);
-    void applyProperty(const QStringList &ids, const GuiLib::IProperty &property); // none: of the flow
+
+    // Without ids the property belongs to the flow itself.
+    void applyProperty(const QStringList &ids, const GuiLib::IProperty &property);
 
     ZECore::FlowPtr m_flow;
     const QString m_path;
@@ -100,8 +140,12 @@ private:
     QString m_state = QStringLiteral("CheckedOut");
     int m_handedOver = 0;
     FlowValidator m_validator;
-    QList<BackingFolderInfo> m_shownFolders; // as last announced
-    QStringList m_selected, m_searchHits;
+
+    // The folders that were last announced.
+    QList<BackingFolderInfo> m_shownFolders;
+
+    QStringList m_selected;
+    QStringList m_searchHits;
     QUndoStack m_undoStack;
     std::unique_ptr<FlowScene> m_scene;
 };

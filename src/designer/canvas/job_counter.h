@@ -21,10 +21,12 @@ public:
     explicit JobCounter(QObject *parent = nullptr);
     ~JobCounter() override;
 
-    void watch(const QList<ZECore::FlowObject> &elements); // of a frozen flow; those that are visible. None: it rests
+    // Counts at these elements of a frozen flow from now on. An empty list stops the counting.
+    void watch(const QList<ZECore::FlowObject> &elements);
 
 signals:
-    void counted(const QMap<QString, int> &jobs); // by element id, up to ElementItem::endless
+    // The numbers by element id. They stop at ElementItem::endless.
+    void counted(const QMap<QString, int> &jobs);
 
 private:
     void work(const std::stop_token &stop);
@@ -33,7 +35,9 @@ private:
     std::condition_variable_any m_changed;
     QList<ZECore::FlowObject> m_elements;
     bool m_isNew = false;
-    std::jthread m_thread; // last: joined before the rest goes
+
+    // Declared last, so that it is joined before the other members are destroyed.
+    std::jthread m_thread;
 };
 
 } // namespace Pictora

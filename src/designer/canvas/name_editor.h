@@ -10,7 +10,8 @@ namespace Pictora {
 class NameEditor : public QGraphicsTextItem
 {
 public:
-    NameEditor(const QString &name, const QPointF &middle, std::function<void(const QString *name)> done); // null: given up
+    // `done` gets the new name, or null when the user has cancelled.
+    NameEditor(const QString &name, const QPointF &middle, std::function<void(const QString *name)> done);
 
     void finish(bool take);
 
@@ -20,7 +21,9 @@ protected:
     void paint(QPainter *painter, const QStyleOptionGraphicsItem *option, QWidget *widget) override;
 
 private:
-    const QPointF m_middle; // of the first line
+    // The middle of the first line.
+    const QPointF m_middle;
+
     std::function<void(const QString *)> m_done;
 };
 

@@ -20,12 +20,15 @@ class PropertiesPane : public QWidget
     Q_OBJECT
 
 public:
-    using GroupProperties = std::function<std::unique_ptr<GuiLib::PropertyCollection>()>; // null: no group is selected
+    // Gives the properties of the selected group of flows, or null when none is selected.
+    using GroupProperties = std::function<std::unique_ptr<GuiLib::PropertyCollection>()>;
 
     explicit PropertiesPane(ShownFlows &shown, GroupProperties group = {}, QWidget *parent = nullptr);
 
     GuiLib::PropertiesExplorer &explorer() { return *m_explorer; }
-    void update(); // at the end of this turn of the event loop
+
+    // Schedules an update for the end of this turn of the event loop.
+    void update();
 
 private:
     void watch();
@@ -35,11 +38,18 @@ private:
 
     ShownFlows &m_shown;
     GroupProperties m_group;
-    QLabel *m_picture, *m_name, *m_kind;
+    QLabel *m_picture;
+    QLabel *m_name;
+    QLabel *m_kind;
     GuiLib::PropertiesExplorer *m_explorer;
     GuiLib::PaneFrame *m_frame;
-    std::unique_ptr<QObject> m_view; // connections to the flow shown
-    QStringList m_subject;           // flow and objects that are shown
+
+    // The context of the signal connections to the flow that is shown.
+    std::unique_ptr<QObject> m_view;
+
+    // The ids of the flow and of the objects that are shown.
+    QStringList m_subject;
+
     bool m_isDue = false;
 };
 

@@ -17,9 +17,15 @@ public:
 
     void show(const QList<FlowView *> &flows);
     QList<FlowView *> flows() const;
-    FlowView *current() const; // the only one shown, or null
-    void pick(FlowView *tile); // of several; null: none
-    FlowView *inHand() const;  // the current one, or the tile that was picked: whose properties are shown
+
+    // The flow when exactly one is shown, else null.
+    FlowView *current() const;
+
+    // Picks one of several tiles, or none.
+    void pick(FlowView *tile);
+
+    // The flow whose properties are shown: the current one, or the picked tile.
+    FlowView *inHand() const;
 
 signals:
     void changed();

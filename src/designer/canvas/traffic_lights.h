@@ -13,13 +13,20 @@ class TrafficLights
 {
 public:
     static constexpr QSizeF size{38, 11};
-    static const QStringList outcomes; // "Success", "Warning", "Error"
+
+    // The names of the three lights: "Success", "Warning" and "Error".
+    static const QStringList outcomes;
 
     explicit TrafficLights(const ZECore::FlowObject &connection) : m_connection(connection) {}
 
-    bool offersTraffic(const QString &type) const; // "Data", "Log", "Data with log"
+    // The type is "Data", "Log" or "Data with log".
+    bool offersTraffic(const QString &type) const;
+
     bool isOn(const QString &outcome) const;
-    void turnTo(const QString &type); // with the lights that this type begins with
+
+    // Changes the type and sets the lights to its defaults.
+    void turnTo(const QString &type);
+
     void paint(QPainter &painter, const QPointF &corner) const;
 
 private:

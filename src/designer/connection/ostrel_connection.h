@@ -8,13 +8,19 @@
 
 struct SubmitAnswer
 {
-    QString outputFlowXml, resultXml; // the flow as the server keeps it; an empty result: no remarks
+    // The flow as the server keeps it, and its remarks. The result is empty when it has none.
+    QString outputFlowXml;
+    QString resultXml;
 };
 
+// Texts with variables, to be evaluated for a sample job.
 struct VariableQuery
-{ // texts with variables, to be worked out for a sample job
+{
     QStringList texts;
-    QString jobPrefix, flowId, propertyName, elementId;
+    QString jobPrefix;
+    QString flowId;
+    QString propertyName;
+    QString elementId;
     bool lastIsCondition = false;
 };
 
@@ -27,12 +33,16 @@ class OstrelConnection : public QObject
 
 public:
     OstrelConnection(const QString &clientName, const QString &password, quint16 port);
-    ~OstrelConnection() override; // open futures end cancelled
+
+    // Cancels the futures that are still open.
+    ~OstrelConnection() override;
 
     void setServerPort(quint16 port);
     quint16 serverPort() const;
     bool isRequestPending() const;
-    void abort(); // the running calls end now
+
+    // Ends the running calls at once.
+    void abort();
 
     QFuture<QString> getServerStatus();
     QFuture<QString> getUIXml();
@@ -52,7 +62,9 @@ public:
     QFuture<bool> removeFlow(QString id);
     QFuture<SubmitAnswer> submitFlow(QString xml, bool validate);
     QFuture<SubmitAnswer> submitFlowName(QString xml);
-    QFuture<QString> exportFlow(QString id, QString path); // empty: done; else the reason
+
+    // Gives an empty text on success, else the reason of the failure.
+    QFuture<QString> exportFlow(QString id, QString path);
 
     QFuture<bool> scanFoldersNow(QString flowId);
     QFuture<bool> scanNow(QString flowId, QString elementId);
@@ -89,5 +101,6 @@ private:
     template<class Result, class Operation, class... Arguments>
     QFuture<Result> ask(Patience patience, Operation operation, Arguments... arguments);
 
-    SoapCaller m_caller, m_statusCaller;
+    SoapCaller m_caller;
+    SoapCaller m_statusCaller;
 };

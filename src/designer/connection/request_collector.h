@@ -8,12 +8,16 @@ class ServerOperationDialog;
 
 struct FlowText
 {
-    QString id, name, xml;
+    QString id;
+    QString name;
+    QString xml;
 };
 
 struct StartAnswer
 {
-    bool started = false; // the start request itself has ended well
+    // True when the start request itself has succeeded.
+    bool started = false;
+
     SubmitAnswer submitted;
 };
 
@@ -27,11 +31,15 @@ public:
     RequestCollector(OstrelConnection &connection, ServerOperationDialog &dialog);
     ~RequestCollector() override;
 
-    QList<QFuture<StartAnswer>> startFlows(const QList<FlowText> &flows); // one list; each flow answers for itself
+    // Sends one list of requests. Each flow has its own answer.
+    QList<QFuture<StartAnswer>> startFlows(const QList<FlowText> &flows);
+
     QList<QFuture<SubmitAnswer>> submitFlows(const QList<FlowText> &flows, bool validate);
     QList<QFuture<SubmitAnswer>> importFlows(const QStringList &paths);
     QFuture<QList<ZECore::JobInfoRecord>> jobsInfo(const QStringList &jobPaths, const QList<ZECore::JobInfoPair> &customColumns);
-    void saveMessage(const QString &text, const QStringList &arguments); // into the server's log
+
+    // Writes a message into the server's log.
+    void saveMessage(const QString &text, const QStringList &arguments);
 
 protected:
     bool sendRequestXml(const QString &xml, QString &answer) override;

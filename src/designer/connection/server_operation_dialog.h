@@ -24,28 +24,40 @@ public:
     explicit ServerOperationDialog(OstrelConnection &connection, QWidget *parent = nullptr);
     ~ServerOperationDialog() override;
 
-    [[nodiscard]] ZECore::Lease hold(const QString &operation); // may nest
+    // Blocks the window while the lease lives. Holds may nest.
+    [[nodiscard]] ZECore::Lease hold(const QString &operation);
+
     bool isHeld() const;
-    bool wasCancelled() const { return m_wasCancelled; } // what goes on now
-    void setOperation(const QString &operation);         // "deleting flow 2 of 7"
+
+    // True when the user has cancelled the current operation.
+    bool wasCancelled() const { return m_wasCancelled; }
+
+    // Changes the text of the current operation, as in "deleting flow 2 of 7".
+    void setOperation(const QString &operation);
+
     void showRequestProgress(const QString &action, const QString &status, bool last);
 
 signals:
-    void abortRequest(); // Cancel
+    // The user has pressed Cancel.
+    void abortRequest();
 
 protected:
     bool eventFilter(QObject *object, QEvent *event) override;
-    void reject() override; // Cancel, Escape and the window's close button
+
+    // Handles Cancel, Escape and the window's close button.
+    void reject() override;
 
 private:
     void letGo();
     void showTexts();
 
     OstrelConnection &m_connection;
-    QLabel *m_operationText, *m_statusText;
+    QLabel *m_operationText;
+    QLabel *m_statusText;
     QPushButton *m_cancel;
     QTimer *m_patience;
     QStringList m_operations;
-    QString m_action, m_status;
+    QString m_action;
+    QString m_status;
     bool m_wasCancelled = false;
 };

@@ -18,9 +18,12 @@ struct soap;
 
 // How long a call may be silent.
 enum class Patience {
-    Poll = 5,      // asked again and again
-    Question = 60, // beside the work
-    Work = 0,      // without limit; the user can cancel
+    // For what is asked periodically.
+    Poll = 5,
+    // For what is asked while the user goes on working.
+    Question = 60,
+    // There is no limit, but the user can cancel.
+    Work = 0,
 };
 
 // Makes one SOAP call after the other on a thread of its own. A call that failed, was aborted or whose caller has gone gives
@@ -31,16 +34,23 @@ public:
     struct Peer
     {
         const Namespace *namespaces = nullptr;
-        std::string user, password;
+        std::string user;
+        std::string password;
         bool unicode = true;
     };
     SoapCaller(Peer peer, quint16 port);
-    ~SoapCaller(); // aborts, joins
+
+    // Aborts the running call and joins the thread.
+    ~SoapCaller();
 
     void setPort(quint16 port);
     quint16 port() const;
-    bool isPending() const; // a call runs or waits
-    void abort();           // the running call ends now, and so does the work that waits behind it
+
+    // True while a call runs or waits.
+    bool isPending() const;
+
+    // Ends the running call at once, and the work that is queued behind it.
+    void abort();
 
     template<class Result>
     QFuture<Result> call(Patience patience, std::function<std::optional<Result>(soap *, const char *address)> operation)
@@ -73,9 +83,12 @@ private:
     std::condition_variable_any m_changed;
     std::deque<Call> m_waiting;
     quint16 m_port;
-    bool m_running = false, m_aborted = false;
+    bool m_running = false;
+    bool m_aborted = false;
     int m_socket = -1;
-    std::jthread m_thread; // last: joined before the rest goes
+
+    // Declared last, so that it is joined before the other members are destroyed.
+    std::jthread m_thread;
 
     friend struct SocketHooks;
 };

@@ -15,11 +15,16 @@ public:
 
     void setPort(quint16 port);
     QFuture<bool> ping();
-    QFuture<bool> stopMonitoringProcess(); // the server, by the name that people see
+
+    // Tells the watchdog to leave the server alone.
+    QFuture<bool> stopMonitoringProcess();
+
     QFuture<bool> quit();
     QFuture<bool> restartWatchedProcesses();
     QFuture<bool> resetRestartCounts();
-    QFuture<bool> ensureRunning(); // starts the watchdog when it doesn't answer, and waits for it 15 s
+
+    // Starts the watchdog when it does not answer, and waits up to 15 s for it.
+    QFuture<bool> ensureRunning();
 
 private:
     SoapCaller m_caller;

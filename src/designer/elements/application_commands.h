@@ -20,10 +20,15 @@ public:
     ApplicationCommands(ElementCatalogue &catalogue, OstrelConnection &connection, ServerOperationDialog &dialog,
                         QObject *parent = nullptr);
 
-    QFuture<void> search(QStringList ids); // Cancel ends it; what was found stays
+    // Searches for the applications of these types. Cancel ends the search and keeps what was found.
+    QFuture<void> search(QStringList ids);
+
     QFuture<void> choosePath(QString id);
     void openFolder(const QString &id);
-    static QUrl infoPage(const ElementType &type); // empty while the settings name no site
+
+    // Empty while the settings name no web site.
+    static QUrl infoPage(const ElementType &type);
+
     static void showInfo(const QUrl &page);
 
 private:

@@ -4,7 +4,8 @@
 
 namespace Pictora::formats {
 
-inline const QString elementType = QStringLiteral("tidewell.designer/flowelementid"); // a drag from the elements pane
+// The MIME types of a drag from the elements pane.
+inline const QString elementType = QStringLiteral("tidewell.designer/flowelementid");
 inline const QString elementGroup = QStringLiteral("tidewell.designer/flowelementgroup");
 
 } // namespace Pictora::formats

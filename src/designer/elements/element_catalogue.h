@@ -12,14 +12,27 @@ namespace Pictora {
 
 struct ElementType
 {
-    QString id, name, description, keywords, group, position;
-    bool available = true;                     // the application behind it was found
-    bool searchable = false, settable = false; // the server can search for it; its path can be set
+    QString id;
+    QString name;
+    QString description;
+    QString keywords;
+    QString group;
+    QString position;
+
+    // False when the application behind the element was not found.
+    bool available = true;
+
+    // Whether the server can search for the application, and whether its path can be set.
+    bool searchable = false;
+    bool settable = false;
+
     QString applicationPath;
 
     bool hasApplication() const { return searchable || settable; }
     QIcon picture() const;
-    QString shownName() const; // translated
+
+    // The name in the user's language.
+    QString shownName() const;
 };
 
 // Every element type that can be placed: one list for tool box, search, canvas menu, wizard and checks. The built-in ones come
@@ -31,13 +44,23 @@ class ElementCatalogue : public QObject
 public:
     explicit ElementCatalogue(QObject *parent = nullptr);
 
-    void addServerDeclarations(const QString &uiXml);            // in the place of earlier ones; also to FlowStaticInfoManager
-    void setApplication(const QString &id, const QString &path); // empty: it was not found
+    // Replaces the types that the server declared before, here and in FlowStaticInfoManager.
+    void addServerDeclarations(const QString &uiXml);
 
-    QStringList groups() const;                                               // in the order of the tool box
-    QList<ElementType> elements() const { return m_types; }                   // by group and position
-    const ElementType *find(const QString &id) const;                         // any case
-    QList<ElementType> search(const QStringList &terms, bool keywords) const; // any term is enough
+    // An empty path means that the application was not found.
+    void setApplication(const QString &id, const QString &path);
+
+    // In the order of the tool box.
+    QStringList groups() const;
+
+    // Sorted by group and position.
+    QList<ElementType> elements() const { return m_types; }
+
+    // Ignores case. Null for an unknown id.
+    const ElementType *find(const QString &id) const;
+
+    // The types that match any of the terms.
+    QList<ElementType> search(const QStringList &terms, bool keywords) const;
 
 signals:
     void changed();
@@ -49,7 +72,9 @@ private:
     void sort();
 
     QList<ElementType> m_types;
-    QStringList m_declared; // ids that the server has told
+
+    // The ids of the types that the server has declared.
+    QStringList m_declared;
 };
 
 } // namespace Pictora

@@ -4,7 +4,9 @@
 
 namespace Pictora {
 
-QIcon elementPicture(const QString &type); // drawn by us, or the one that the server declared; never null
+// Our own picture for the type, or the one that the server declared. Never null.
+QIcon elementPicture(const QString &type);
+
 void setElementPicture(const QString &type, const QIcon &picture);
 
 } // namespace Pictora

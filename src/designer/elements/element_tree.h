@@ -32,7 +32,9 @@ public:
 
 signals:
     void elementChosen(const QString &type);
-    void settingsChanged(); // size of the pictures, what is shown, favourites
+
+    // The size of the pictures, the hidden types or the favourites have changed.
+    void settingsChanged();
 
 protected:
     QMimeData *mimeData(const QList<QTreeWidgetItem *> &items) const override;
@@ -51,7 +53,9 @@ private:
 
     ElementCatalogue &m_catalogue;
     ApplicationCommands &m_applications;
-    QStringList m_collapsed; // groups
+
+    // The names of the collapsed groups.
+    QStringList m_collapsed;
 };
 
 } // namespace Pictora

@@ -26,17 +26,20 @@ public:
     ElementsPane(ElementCatalogue &catalogue, OstrelConnection &connection, ServerOperationDialog &dialog,
                  QWidget *parent = nullptr);
 
-    void refresh() { showElements(); } // preferences have changed
+    // Shows the elements again after the preferences have changed.
+    void refresh() { showElements(); }
 
 signals:
-    void elementChosen(const QString &type); // to be placed on the canvas
+    // The user wants this element placed on the canvas.
+    void elementChosen(const QString &type);
 
 private:
     void showElements();
 
     ElementCatalogue &m_catalogue;
     GuiLib::SearchWidgetBase *m_search;
-    QAction *m_keywords, *m_sorted;
+    QAction *m_keywords;
+    QAction *m_sorted;
     ElementTree *m_tree;
     GuiLib::PaneFrame *m_frame;
 };

@@ -15,7 +15,11 @@ void settleFolder(ZECore::Flow &flow, const QString &id);
 
 // What a new object of the same kind begins with; null: no such type. Read from the definitions, never from the flow.
 ZECore::FlowObject definitionOf(const ZECore::FlowObject &object);
-bool isElement(const ZECore::FlowObject &object);             // not a connection
-QString connectionTypeFrom(const ZECore::FlowObject &source); // a folder is left by "Filter"
+
+// False for a connection.
+bool isElement(const ZECore::FlowObject &object);
+
+// The type of the connections that leave this element: "Filter" for a folder.
+QString connectionTypeFrom(const ZECore::FlowObject &source);
 
 } // namespace Pictora

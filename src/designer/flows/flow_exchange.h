@@ -15,23 +15,37 @@ public:
     QFuture<void> chooseAndImport();
     QFuture<void> importFlows(QStringList paths);
     QFuture<void> chooseAndExport(QStringList ids);
-    QFuture<void> exportFlows(QStringList ids, QString target); // a file for one flow, a folder for several
+
+    // The target is a file for one flow and a folder for several.
+    QFuture<void> exportFlows(QStringList ids, QString target);
+
     QFuture<void> duplicateFlows(QStringList ids);
-    QFuture<void> deleteFlows(QStringList ids); // asks first
+
+    // Asks the user first.
+    QFuture<void> deleteFlows(QStringList ids);
+
     QFuture<void> lockFlows(QStringList ids);
     QFuture<void> unlockFlows(QStringList ids);
-    QFuture<bool> backupFlowsAfterVersionChange(); // false: the user would rather end the program
+
+    // False when the user chooses to end the program instead.
+    QFuture<bool> backupFlowsAfterVersionChange();
 
 signals:
     void deletionBegins();
-    void flowsDeleted();                    // groups that ended up empty go, too
-    void successorComes(const QString &id); // the next flow that is added comes back as this one, or is its copy; empty: none
+
+    // Groups that have become empty can be removed now.
+    void flowsDeleted();
+
+    // The next flow that is added replaces or copies this one. An empty id withdraws that.
+    void successorComes(const QString &id);
 
 private:
     struct Exported
     {
         bool isAnswered = false;
-        QString reason; // when it failed
+
+        // Empty unless the export failed.
+        QString reason;
     };
     QFuture<Exported> exportOne(QString id, QString path);
     void explainSilence(const QString &title, const QStringList &leftIds) const;

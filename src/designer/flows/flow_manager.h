@@ -12,9 +12,13 @@ class ServerOperationDialog;
 
 namespace Pictora {
 
-struct QuillonPoint // where remote users meet a flow
+// A submit point or checkpoint, which remote users can be given access to.
+struct QuillonPoint
 {
-    QString flowId, elementId, flowName, elementName;
+    QString flowId;
+    QString elementId;
+    QString flowName;
+    QString elementName;
     bool isCheckpoint = false;
 };
 
@@ -29,12 +33,19 @@ public:
     ~FlowManager() override;
 
     QFuture<bool> loadFlows(QStringList fromServer);
-    QList<FlowView *> flows() const; // by id
+
+    // Sorted by id.
+    QList<FlowView *> flows() const;
+
     FlowView *flow(const QString &id) const;
     QString flowNameById(const QString &id) const;
     QString elementName(const QString &flowId, const QString &elementId) const;
-    QString uniqueFlowName(const QString &name, const QString &exceptId = {}) const; // as it is, or with a number
-    bool isAnyFlowRunning() const;                                                   // by stored state, as below
+
+    // The name itself when it is free, else with a number added.
+    QString uniqueFlowName(const QString &name, const QString &exceptId = {}) const;
+
+    // These two go by the last known states and do not ask the server.
+    bool isAnyFlowRunning() const;
     bool isAnyFlowStopping() const;
     QList<QuillonPoint> collectSubmitPoints() const;
 
@@ -43,16 +54,29 @@ public:
     QFuture<void> startProcessing();
     QFuture<void> stopProcessing(bool submit);
     static bool isProcessing();
-    static void setProcessing(bool processing); // and starts or stops nothing
 
-    QFuture<FlowView *> addFlow(std::shared_ptr<ZECore::Flow> flow); // new id from the server, submitted, saved, shown
-    FlowView *takeOver(std::shared_ptr<ZECore::Flow> flow);          // one that the server has already
-    QStringList unsavedFlows() const;                                // names: the disk does not take what was changed
+    // Only records the state. It starts and stops nothing.
+    static void setProcessing(bool processing);
+
+    // Gets an id from the server, then submits, saves and shows the flow. Null on failure.
+    QFuture<FlowView *> addFlow(std::shared_ptr<ZECore::Flow> flow);
+
+    // Adds a flow that the server has already.
+    FlowView *takeOver(std::shared_ptr<ZECore::Flow> flow);
+
+    // The names of the flows whose changes could not be written to disk.
+    QStringList unsavedFlows() const;
+
     QFuture<bool> synchronizeFlow(QString id);
     QFuture<bool> renameFlow(QString id, QString name);
-    void watchStates(const QStringList &ids); // polls until they settle
+
+    // Polls the states of these flows until they have settled.
+    void watchStates(const QStringList &ids);
+
     QFuture<void> meetServerAgain();
-    void forget(const QString &id); // the server has removed it
+
+    // Drops a flow that the server has removed.
+    void forget(const QString &id);
 
     void showFlows(const QStringList &ids);
 
@@ -63,7 +87,9 @@ signals:
     void flowsChanged();
     void flowAdded(Pictora::FlowView *flow);
     void flowRemoved(const QString &id);
-    void pointsChanged(); // submit points or checkpoints: the users pane reloads
+
+    // Submit points or checkpoints have changed, so the users pane has to reload.
+    void pointsChanged();
 
 private:
     FlowView &add(const StoredFlow &stored);
@@ -81,7 +107,8 @@ private:
     ServerOperationDialog &m_dialog;
     ShownFlows &m_shown;
     std::map<QString, std::unique_ptr<FlowView>> m_flows;
-    QStringList m_unsettled, m_unsaved;
+    QStringList m_unsettled;
+    QStringList m_unsaved;
     QTimer *m_statePoll;
     bool m_isAsking = false;
 };

@@ -28,19 +28,32 @@ class FlowPane : public QWidget
 public:
     FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown, QWidget *parent = nullptr);
 
-    QStringList selectedFlowIds() const; // those of selected groups included
+    // Includes the flows of selected groups.
+    QStringList selectedFlowIds() const;
+
     bool isSearching() const;
-    bool hasSelection() const;   // an empty group, too
-    bool hasPlaceForNew() const; // not while searching, nor with several rows selected
+
+    // An empty group counts as a selection.
+    bool hasSelection() const;
+
+    // False while searching and while several rows are selected.
+    bool hasPlaceForNew() const;
+
     void editName(const QString &id);
     void markSelectedFlows(const QString &marker);
     void setCreateAction(QAction *createFlow);
-    void load(); // the stored arrangement
+
+    // Loads the stored arrangement.
+    void load();
+
     QMenu *makeMarkerMenu(QWidget *parent);
-    std::unique_ptr<GuiLib::PropertyCollection> groupProperties(); // of the one group selected, or null
+
+    // The properties of the selected group, or null unless exactly one is selected.
+    std::unique_ptr<GuiLib::PropertyCollection> groupProperties();
 
 signals:
-    void groupChanged(); // another one is selected, or it has another name
+    // Another group is selected, or the selected one was renamed.
+    void groupChanged();
 
 protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
@@ -64,7 +77,9 @@ private:
     GuiLib::PaneFrame *m_frame;
     QAction *m_create = nullptr;
     bool m_isSelecting = false;
-    int m_searches = 0; // the last one counts
+
+    // Numbers the searches, so that only the latest shows its result.
+    int m_searches = 0;
 };
 
 } // namespace Pictora

@@ -6,16 +6,25 @@ namespace Pictora {
 
 // What a row of the flows pane holds and shows. A row without an id is a group.
 enum FlowColumn { NameColumn, MarkerColumn };
-enum FlowRole { IdRole = Qt::UserRole, MarkerRole, DescriptionRole, PlaceRole }; // the place among its group's rows
+
+// PlaceRole is the row's position in its group, in the user's own order.
+enum FlowRole { IdRole = Qt::UserRole, MarkerRole, DescriptionRole, PlaceRole };
 
 QString idOfRow(const QTreeWidgetItem *row);
 bool isGroup(const QTreeWidgetItem *row);
-QString markerOf(const QTreeWidgetItem &row); // of a group: the one that all its flows have
+
+// For a group, the marker that all its flows share.
+QString markerOf(const QTreeWidgetItem &row);
+
 void setMarker(QTreeWidgetItem *row, const QString &marker);
 void showMarker(QTreeWidgetItem *row, const QString &marker);
 
-QStringList markerNames();    // translated; marker "03" is the fourth
-QStringList flowStateOrder(); // a group shows the first of these that one of its flows is in
+// The translated names by number: marker "03" is the fourth.
+QStringList markerNames();
+
+// A group shows the first of these states that one of its flows is in.
+QStringList flowStateOrder();
+
 QIcon flowStateIcon(const QString &state);
 QString flowToolTip(const QString &name, const QString &state, const QString &description);
 

@@ -10,7 +10,11 @@ namespace Pictora {
 struct FlowSearch
 {
     QStringList terms;
-    bool names = true, descriptions = true, elementNames = true, propertyNames = false, propertyValues = false;
+    bool names = true;
+    bool descriptions = true;
+    bool elementNames = true;
+    bool propertyNames = false;
+    bool propertyValues = false;
 
     struct Hits
     {

@@ -23,9 +23,15 @@ struct StoredFlow
 struct MergeResult
 {
     QList<StoredFlow> flows;
-    QStringList setAside;  // what could not be read, or is unknown to the server
-    QStringList repaired;  // ids: connections that had lost an end are gone; the flows as they were are set aside
-    bool isStored = false; // false: disk trouble, the old files stand; the flows are there all the same
+
+    // The files that could not be read, or that the server does not know.
+    QStringList setAside;
+
+    // The ids of flows that lost dangling connections. Their original files are set aside.
+    QStringList repaired;
+
+    // False when the disk refused. The old files are then untouched, and `flows` is still complete.
+    bool isStored = false;
 };
 
 // Flow files on disk, written on a thread of its own. Nothing is deleted before its replacement is complete.
@@ -34,16 +40,28 @@ class FlowStore : public QObject
     Q_OBJECT
 
 public:
-    explicit FlowStore(const QString &folder); // <designer data>/Managed Flows/Remote Flows/localhost
-    ~FlowStore() override;                     // writes what waits
+    // The folder is "<designer data>/Managed Flows/Remote Flows/localhost".
+    explicit FlowStore(const QString &folder);
+
+    // Writes the saves that are still queued.
+    ~FlowStore() override;
 
     QFuture<MergeResult> merge(QStringList serverFlows);
     QString nextFlowFileName();
-    QFuture<bool> save(ZECore::FlowPtr flow, QString path, bool renewTimeStamp); // returns at once; the newest of a path wins
+
+    // Queues the flow and returns at once. A newer save of the same path replaces an older one.
+    QFuture<bool> save(ZECore::FlowPtr flow, QString path, bool renewTimeStamp);
+
     void remove(const QString &path);
-    QString backupFolder() const;                        // backup/<time>/; empty when it cannot be made
-    bool setAside(const QString &path);                  // into it
-    QString keepPackage(const ZECore::Flow &flow) const; // there, too; empty: it cannot be written
+
+    // Makes and returns "backup/<time>/". Empty when it cannot be made.
+    QString backupFolder() const;
+
+    // Moves a file into the backup folder.
+    bool setAside(const QString &path);
+
+    // Writes the flow as a package into the backup folder. Returns its path, or empty on failure.
+    QString keepPackage(const ZECore::Flow &flow) const;
 
 private:
     struct Save
@@ -60,13 +78,21 @@ private:
     bool replaceFolder(QList<StoredFlow> &flows) const;
     void keepFolder(QList<StoredFlow> &flows);
 
-    const QString m_folder, m_backupFolder; // one for all that this store sets aside
+    // All that this store sets aside goes into one backup folder.
+    const QString m_folder;
+    const QString m_backupFolder;
+
     int m_fileCounter = 0;
     std::mutex m_mutex;
     std::condition_variable_any m_changed;
-    std::map<QString, Save> m_saves; // by path
+
+    // The queued saves, by path.
+    std::map<QString, Save> m_saves;
+
     std::deque<std::function<void()>> m_tasks;
-    std::jthread m_thread; // last: joined before the rest goes
+
+    // Declared last, so that it is joined before the other members are destroyed.
+    std::jthread m_thread;
 };
 
 } // namespace Pictora

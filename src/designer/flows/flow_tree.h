@@ -24,26 +24,46 @@ class FlowTree : public QTreeWidget
 public:
     explicit FlowTree(FlowManager &flows, QWidget *parent = nullptr);
 
-    void load(); // the stored arrangement, and flows that have no place yet
+    // Loads the stored arrangement and adds the flows that have no place in it.
+    void load();
+
     void save() const;
-    void refresh(); // names and states
+
+    // Shows the names and states of all flows again.
+    void refresh();
+
     void addFlow(const QString &id);
     void removeFlow(const QString &id);
-    void awaitSuccessor(const QString &id); // the next flow takes the place kept for it
+
+    // The next flow that is added takes the place kept for this id.
+    void awaitSuccessor(const QString &id);
+
     void addGroup();
     void editName(const QString &id);
     void rememberSelectedGroups();
-    void removeRememberedGroups(); // those that have ended up empty
 
-    QStringList selectedFlowIds() const;           // those of selected groups included
-    QList<QTreeWidgetItem *> selectedTops() const; // without what lies in a selected group
+    // Removes those of the remembered groups that have become empty.
+    void removeRememberedGroups();
+
+    // Includes the flows of selected groups.
+    QStringList selectedFlowIds() const;
+
+    // The selected rows, without those inside a selected group.
+    QList<QTreeWidgetItem *> selectedTops() const;
+
     void copySelection() const;
     bool canPaste() const;
-    void paste(); // beside what is selected
+
+    // Pastes beside the selection.
+    void paste();
+
     void selectFlows(const QStringList &ids);
     void markSelection(const QString &marker);
     QString selectedText() const;
-    std::unique_ptr<GuiLib::PropertyCollection> groupProperties(); // of the one group selected, or null
+
+    // The properties of the selected group, or null unless exactly one is selected.
+    std::unique_ptr<GuiLib::PropertyCollection> groupProperties();
+
     QAction *markerColumnAction() const { return m_markerColumn; }
 
 signals:
@@ -51,7 +71,9 @@ signals:
     void packagesDropped(const QStringList &paths);
     void copiesWanted(const QStringList &flowIds);
     void deletionWanted();
-    void activated(); // a double click on a flow
+
+    // The user has double-clicked a flow.
+    void activated();
 
 protected:
     void dragEnterEvent(QDragEnterEvent *event) override;
@@ -69,7 +91,9 @@ private:
     struct Place
     {
         QTreeWidgetItem *group;
-        int row; // in the user's own order
+
+        // The position in the user's own order.
+        int row;
     };
     void prepareHeader();
     QList<QTreeWidgetItem *> rowsOf(const QTreeWidgetItem *group) const;
@@ -85,20 +109,33 @@ private:
     ZECore::XmlNode selectedRows() const;
     void addCopies(const ZECore::XmlNode &rows, Place place);
     QStringList keepPlaces(const ZECore::XmlNode &rows, Place place);
-    QTreeWidgetItem *makeGroup(const QString &name) const; // to be placed
+
+    // Makes a row that is not in the tree yet.
+    QTreeWidgetItem *makeGroup(const QString &name) const;
+
     QTreeWidgetItem *makeFlow(const QString &id) const;
     QTreeWidgetItem *findFlow(const QString &id) const;
     Place placeAt(QTreeWidgetItem *row) const;
-    Place placeForNew() const; // in the selected group, or behind the selected flow
+
+    // Inside the selected group, or behind the selected flow.
+    Place placeForNew() const;
+
     void renamed(QTreeWidgetItem *item);
     void changeGroup(QTreeWidgetItem *group, const QString &tag, const QString &value);
 
     FlowManager &m_flows;
     QAction *m_markerColumn;
-    QElapsedTimer m_atRest; // since the keyboard came here, or the last double click
+
+    // The time since the focus came here or since the last double click.
+    QElapsedTimer m_atRest;
+
     QList<QPersistentModelIndex> m_leaving;
-    QString m_awaited; // the flow whose successor comes next
-    bool m_isFilling = false, m_isSelecting = false;
+
+    // The id of the flow whose successor is added next.
+    QString m_awaited;
+
+    bool m_isFilling = false;
+    bool m_isSelecting = false;
 };
 
 } // namespace Pictora

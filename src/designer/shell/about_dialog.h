@@ -4,7 +4,8 @@
 
 namespace Pictora {
 
-class AboutDialog : public QDialog // who we are, whose work is inside, and what to tell when asking for help
+// Shows who we are, whose work is inside, and what to tell when asking for help.
+class AboutDialog : public QDialog
 {
     Q_OBJECT
 

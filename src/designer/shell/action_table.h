@@ -6,20 +6,36 @@
 
 namespace Pictora {
 
-struct ActionRow // without a name: a line between groups of its menu
+// One command of the main window. A row without a name is a separator in its menu.
+struct ActionRow
 {
-    const char *name, *text, *icon, *shortcut, *toolTip, *menu, *tools;
-    bool (*enabled)(const Situation &) = nullptr; // none: always
-    void (*run)(Commands &) = nullptr;            // none: a submenu or a view
-    int viewMode = 0;                             // the command chooses this one
+    const char *name;
+    const char *text;
+    const char *icon;
+    const char *shortcut;
+    const char *toolTip;
+    const char *menu;
+    const char *tools;
+
+    // Null when the command is always enabled.
+    bool (*enabled)(const Situation &) = nullptr;
+
+    // Null for a submenu or a view mode.
+    void (*run)(Commands &) = nullptr;
+
+    // The view mode that the command chooses, if any.
+    int viewMode = 0;
 };
 std::span<const ActionRow> actionRows();
 
-struct ToolGroup // of the tool bar: the rows that name it
+// A section of the tool bar. It holds the rows that name it.
+struct ToolGroup
 {
     const char *name;
     bool (*shown)(const Situation &);
 };
-std::span<const ToolGroup> toolGroups(); // from left to right
+
+// From left to right.
+std::span<const ToolGroup> toolGroups();
 
 } // namespace Pictora

@@ -46,7 +46,9 @@ private:
 
     Workspace &m_workspace;
     WorkspaceWindow &m_window;
-    std::unique_ptr<QPrinter> m_printer; // made when it is first needed: asking the print system takes a while
+
+    // Made on first use, because asking the print system is slow.
+    std::unique_ptr<QPrinter> m_printer;
 };
 
 } // namespace Pictora

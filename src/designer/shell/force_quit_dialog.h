@@ -16,7 +16,8 @@ public:
     explicit ForceQuitDialog(QWidget *parent = nullptr);
     ~ForceQuitDialog() override;
 
-    void setXml(const QString &xml); // as the server's status tells it; empty: it tells nothing any more
+    // Takes the busy elements from the server's status. Empty means that the server no longer answers.
+    void setXml(const QString &xml);
 
 signals:
     void forceQuit();

@@ -38,25 +38,42 @@ public:
     QList<GuiLib::MessagePane *> messagePanes() const { return m_messages; }
     QList<StatisticsPane *> statisticsPanes() const { return m_statistics; }
 
-    bool isOpen(const QString &pane) const;      // "Messages" stands for all three
-    QWidget *inHand() const { return m_inHand; } // where the keyboard is, or was before a menu or a dialog took it
+    // "Messages" stands for any of the three message panes.
+    bool isOpen(const QString &pane) const;
+
+    // The widget that has the keyboard focus, or had it before a menu or a dialog took it.
+    QWidget *inHand() const { return m_inHand; }
+
     QList<QAction *> paneActions() const { return m_paneActions; }
 
-    void setViewMode(int mode); // as the user left it
+    // Arranges the panes as the user left them in that mode.
+    void setViewMode(int mode);
+
     void resetView();
     void toggleMiddle(Middle middle);
 
     void restorePlacement();
-    void savePlacement() const; // and the arrangement of the panes
+
+    // Stores the window's geometry and the arrangement of the panes.
+    void savePlacement() const;
+
     void bringToFront();
     void closeForGood();
-    void showServer(const QString &state, bool isWell); // beside the menus
+
+    // Shows the server's state beside the menus.
+    void showServer(const QString &state, bool isWell);
+
     void setPaneMenu(const QMenu *menu) { m_paneMenu = menu; }
-    QMenu *createPopupMenu() override; // on tool bars and titles of panes
+
+    // The context menu of tool bars and of the titles of panes.
+    QMenu *createPopupMenu() override;
 
 signals:
-    void closeWanted();  // by the user; closeForGood follows, or nothing
-    void panesChanged(); // opened, closed, or another view mode
+    // The user wants to close the window. It stays open until closeForGood() is called.
+    void closeWanted();
+
+    // A pane was opened or closed, or the view mode has changed.
+    void panesChanged();
 
 protected:
     void closeEvent(QCloseEvent *event) override;
@@ -75,13 +92,21 @@ private:
     UsersPane *m_users;
     QList<GuiLib::MessagePane *> m_messages;
     QList<StatisticsPane *> m_statistics;
-    std::unique_ptr<QObject> m_shownFolders; // connections to the flow shown
-    QList<QAction *> m_paneActions;          // by title
+
+    // The context of the signal connections to the flow that is shown.
+    std::unique_ptr<QObject> m_shownFolders;
+
+    // Sorted by title.
+    QList<QAction *> m_paneActions;
+
     const QMenu *m_paneMenu = nullptr;
     QLabel *m_server;
     QPointer<QWidget> m_inHand;
-    bool m_isArranging = false, m_mayClose = false;
-    QObject m_whileWhole; // panes close once more while the window is taken apart: nobody may hear that
+    bool m_isArranging = false;
+    bool m_mayClose = false;
+
+    // The context of connections that must end before the window's children are destroyed, since panes signal then.
+    QObject m_whileWhole;
 };
 
 } // namespace Pictora

@@ -20,7 +20,9 @@ class PreferencesDialog : public GuiLib::DialogFrame
 public:
     explicit PreferencesDialog(const QString &serverXml);
 
-    void store() const; // ours, and what we need of the server's: ports, FTP proxy
+    // Stores our preferences, and those of the server that we need: ports and FTP proxy.
+    void store() const;
+
     bool changesServer() const;
     QString serverXml() const;
     bool needsOurRestart() const;
@@ -31,8 +33,13 @@ private:
     struct Preference
     {
         GuiLib::PropertyDefinition definition;
-        bool isOurs = false, restartsServer = false, restartsUs = false;
-        QStringList needs; // others that must not be empty while this one is on
+        bool isOurs = false;
+        bool restartsServer = false;
+        bool restartsUs = false;
+
+        // The keys of preferences that must not be empty while this one is on.
+        QStringList needs;
+
         QString before;
     };
     void read(const ZECore::XmlNode &document, bool isOurs);
@@ -44,7 +51,10 @@ private:
     bool anyChanged(Condition condition) const;
 
     ZECore::XmlNode m_server;
-    QList<QList<Preference>> m_groups; // in the order of their rows
+
+    // In the order of their rows.
+    QList<QList<Preference>> m_groups;
+
     QListWidget *m_names;
     GuiLib::PropertiesExplorer *m_explorer;
     std::shared_ptr<GuiLib::IPropertyParent> m_owner;

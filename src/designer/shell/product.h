@@ -6,8 +6,12 @@
 namespace Pictora {
 
 // What splash and about dialog show of this edition.
-QString productTitle(); // maker, product, release
+// The maker, the product and the release in one line.
+QString productTitle();
+
 QPixmap productPicture(qreal density);
-QString supportInfo(); // for people who help: what runs on which system
+
+// Tells support staff what runs on which system.
+QString supportInfo();
 
 } // namespace Pictora

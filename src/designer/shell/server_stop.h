@@ -24,8 +24,11 @@ public:
     ServerStop(OstrelConnection &connection, WatchdogConnection &watchdog, ServerOperationDialog &dialog);
     ~ServerStop() override;
 
-    QFuture<bool> stopServer(QString why);    // shown while one waits: "exiting the application"
-    QFuture<bool> restartServer(QString why); // by the watchdog
+    // `why` is shown while the user waits, as in "exiting the application".
+    QFuture<bool> stopServer(QString why);
+
+    // Has the watchdog restart the server.
+    QFuture<bool> restartServer(QString why);
 
 private:
     void heard(const std::optional<QString> &status, const ProcessRef &server);

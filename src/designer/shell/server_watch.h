@@ -21,12 +21,17 @@ public:
     ~ServerWatch() override;
 
     void start();
-    void pause(); // while we stop or restart the server ourselves
+
+    // Stops asking while we stop or restart the server ourselves.
+    void pause();
+
     bool isConnected() const { return m_state != Lost; }
 
 signals:
     void connectedChanged(bool connected);
-    void answersAgain(); // after any silence: it may be another server now
+
+    // The server answers after a silence of any length. It may have been restarted meanwhile.
+    void answersAgain();
 
 private:
     enum State { Connected, Waiting, Lost };
@@ -40,7 +45,10 @@ private:
     RequestCollector &m_requests;
     QTimer *m_timer;
     State m_state = Connected;
-    QDateTime m_lostAt; // the first question without an answer
+
+    // When the first unanswered question was asked.
+    QDateTime m_lostAt;
+
     QPointer<QMessageBox> m_notice;
     bool m_isAsking = false;
 };

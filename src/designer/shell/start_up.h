@@ -16,9 +16,13 @@ public:
     explicit StartUp(QApplication &application);
     ~StartUp();
 
-    bool handedOver() const { return m_handedOver; } // to a designer that runs already
+    // True when another designer runs already and has taken over the files.
+    bool handedOver() const { return m_handedOver; }
+
     QStringList files() const { return m_files; }
-    void serve(WorkspaceCore &core); // starts it, and gives it what later starts send
+
+    // Starts the core and passes on to it what later starts of the program send.
+    void serve(WorkspaceCore &core);
 
 private:
     QStringList m_files;

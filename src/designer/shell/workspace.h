@@ -12,7 +12,8 @@ namespace Pictora {
 // What there is once in the program, in the order in which it is made. Panes and commands work with it.
 struct Workspace
 {
-    Workspace(quint16 serverPort, quint16 watchdogPort); // 0: from the settings
+    // A port of 0 is taken from the settings.
+    Workspace(quint16 serverPort, quint16 watchdogPort);
 
     OstrelConnection connection;
     WatchdogConnection watchdog;

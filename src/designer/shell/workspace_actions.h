@@ -9,20 +9,42 @@ class QToolBar;
 
 namespace Pictora {
 
-struct Situation // worked out once for all commands
+// What decides whether commands are enabled. It is computed once for all of them.
+struct Situation
 {
-    bool connected = false, processing = false;
-    bool canvasOpen = false, canvasFocused = false, flowsOpen = false, messagesOpen = false, statisticsOpen = false,
-         usersOpen = false, dashboardOpen = false;
-    bool placeForNew = false, flowRowSelected = false, searchesFlows = false; // in the flows pane; a group counts
-    bool anyFlow = false, anyRunning = false;
+    bool connected = false;
+    bool processing = false;
+    bool canvasOpen = false;
+    bool canvasFocused = false;
+    bool flowsOpen = false;
+    bool messagesOpen = false;
+    bool statisticsOpen = false;
+    bool usersOpen = false;
+    bool dashboardOpen = false;
 
-    const FlowView *view = nullptr; // the only flow shown
-    qsizetype selected = 0;         // elements or connections
-    bool areElements = false, canHold = false, canRetry = false, canPaste = false;
-    bool scrolls = false, isTile = false;
+    // The state of the flows pane. A group counts as a row.
+    bool placeForNew = false;
+    bool flowRowSelected = false;
+    bool searchesFlows = false;
 
-    QList<const FlowView *> flows; // selected in the flows pane
+    bool anyFlow = false;
+    bool anyRunning = false;
+
+    // The flow when exactly one is shown.
+    const FlowView *view = nullptr;
+
+    // The number of selected elements or connections.
+    qsizetype selected = 0;
+
+    bool areElements = false;
+    bool canHold = false;
+    bool canRetry = false;
+    bool canPaste = false;
+    bool scrolls = false;
+    bool isTile = false;
+
+    // The flows that are selected in the flows pane.
+    QList<const FlowView *> flows;
 
     bool isEditable() const { return canvasOpen && view && view->isEditable(); }
 };
@@ -38,7 +60,9 @@ public:
 
     Commands &commands() { return m_commands; }
     QAction *action(const QString &name) const { return m_actions.value(name); }
-    void updateActions(); // once, at the end of this turn of the event loop
+
+    // Schedules one update for the end of this turn of the event loop.
+    void updateActions();
 
 private:
     void makeActions();
@@ -61,7 +85,10 @@ private:
     Commands m_commands;
     QHash<QString, QAction *> m_actions;
     QToolBar *m_toolBar = nullptr;
-    QStringList m_tools; // the groups that it shows
+
+    // The names of the tool groups that the tool bar shows.
+    QStringList m_tools;
+
     QActionGroup m_viewModes;
     QPointer<FlowView> m_watched;
     bool m_isWaiting = false;

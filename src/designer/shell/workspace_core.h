@@ -13,20 +13,32 @@ class WorkspaceCore : public QObject
 public:
     struct Options
     {
-        QStringList files;                        // packages to import
-        quint16 serverPort = 0, watchdogPort = 0; // 0: from the settings
+        // The packages to import.
+        QStringList files;
+
+        // A port of 0 is taken from the settings.
+        quint16 serverPort = 0;
+        quint16 watchdogPort = 0;
     };
-    explicit WorkspaceCore(const Options &options); // tests make one like main does
+
+    // Tests make one just as main() does.
+    explicit WorkspaceCore(const Options &options);
+
     ~WorkspaceCore() override;
 
-    QFuture<bool> startUp(); // false: it cannot go on, and the user knows why
-    QFuture<bool> close();   // false: the user stayed
+    // False when the program cannot go on. The user has then been told why.
+    QFuture<bool> startUp();
+
+    // False when the user has chosen to stay.
+    QFuture<bool> close();
 
     Workspace &workspace() { return m_workspace; }
     WorkspaceWindow &window() { return m_window; }
     WorkspaceActions &actions() { return m_actions; }
 
-    static QStringList messagesFor(const QStringList &files); // what a later start of the program sends to the first
+    // The messages that a later start of the program sends to the running one.
+    static QStringList messagesFor(const QStringList &files);
+
     void processMessage(const QString &text);
 
 signals:
@@ -38,7 +50,10 @@ private:
     QFuture<void> renewElements();
     void takeUpProcessing(const QString &serverSettings);
     QFuture<bool> leaveUnsaved();
-    QFuture<bool> leaveServer(); // stopped or kept going; false: the user stays
+
+    // Stops the server or leaves it running. False when the user has chosen to stay.
+    QFuture<bool> leaveServer();
+
     QFuture<void> importPending();
     QFuture<void> explain(QString trouble);
 
@@ -47,7 +62,9 @@ private:
     WorkspaceActions m_actions;
     QStringList m_pendingImports;
     int m_openSequences = 0;
-    bool m_isStarting = true, m_isImporting = false, m_isClosing = false;
+    bool m_isStarting = true;
+    bool m_isImporting = false;
+    bool m_isClosing = false;
 };
 
 } // namespace Pictora

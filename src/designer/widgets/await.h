@@ -74,7 +74,8 @@ struct FramePromise
 {
     QPromise<T> promise;
     QMetaObject::Connection gone;
-    bool suspended = false, orphan = false;
+    bool suspended = false;
+    bool orphan = false;
 
     FramePromise() { promise.start(); }
     ~FramePromise() { QObject::disconnect(gone); }

@@ -10,6 +10,7 @@ namespace GuiLib {
 QVariant readDesignerSetting(const QString &key, const QVariant &absent = {});
 void writeDesignerSetting(const QString &key, const QVariant &value);
 
-void keepHeader(QHeaderView *header, const QString &key); // restores its state now, stores it when it has changed
+// Restores the header's state now, and stores it whenever it has changed.
+void keepHeader(QHeaderView *header, const QString &key);
 
 } // namespace GuiLib

@@ -12,7 +12,9 @@ class QVBoxLayout;
 
 namespace GuiLib {
 
-QWidget *mainWindow(); // the parent of every dialog; null in small tests
+// The parent of every dialog. Null in small tests.
+QWidget *mainWindow();
+
 void setMainWindow(QWidget *window);
 
 // The frame of all our dialogs: help text, content, error line, OK and Cancel. Nobody calls exec(): Shown::accepted answers.
@@ -25,8 +27,12 @@ public:
 
     QVBoxLayout *content();
     QDialogButtonBox *buttons();
-    void setError(const QString &error);         // while there is one, OK is off
-    void rememberAs(const QString &settingsKey); // <key>_Size and <key>_Pos, taken up when still on a screen
+
+    // OK is disabled while there is an error.
+    void setError(const QString &error);
+
+    // Keeps size and position under "<key>_Size" and "<key>_Pos". The position is used only while it is on a screen.
+    void rememberAs(const QString &settingsKey);
 
 protected:
     void showEvent(QShowEvent *event) override;
@@ -41,7 +47,8 @@ private:
     QString m_settingsKey;
 };
 
-QFuture<bool> accepted(QDialog *dialog); // opens it, window-modal
+// Opens the dialog, window-modal.
+QFuture<bool> accepted(QDialog *dialog);
 
 // A dialog held by a waiting function; it goes with the function or with its parent.
 template<class D>
@@ -66,15 +73,30 @@ private:
 
 struct Question
 {
-    QString title, text;
-    QStringList buttons;            // the last one is also Escape
-    int standard = 0;               // the button that Return presses
-    QString dontAskKey = {};        // with a key: "Don't ask me again"
-    QStringList dontAskValues = {}; // what is stored there for each button, else its number; none: never stored
+    QString title;
+    QString text;
+
+    // Escape presses the last one.
+    QStringList buttons;
+
+    // The button that Return presses.
+    int standard = 0;
+
+    // With a settings key, the question offers "Don't ask me again".
+    QString dontAskKey = {};
+
+    // What is stored under that key for each button; by default its number. An empty value is never stored.
+    QStringList dontAskValues = {};
 };
-QFuture<int> ask(const Question &question);                                            // index of the button
-void tell(const QString &title, const QString &text, const QStringList &details = {}); // opens and returns; equal texts once
-QFuture<QString> askPassword(const QString &title, const QString &message); // cancelled: dismissed
+
+// Gives the index of the pressed button.
+QFuture<int> ask(const Question &question);
+
+// Opens a message and returns at once. A message that is open already is not opened again.
+void tell(const QString &title, const QString &text, const QStringList &details = {});
+
+// The future is cancelled when the user dismisses the dialog.
+QFuture<QString> askPassword(const QString &title, const QString &message);
 
 enum class Choose { OpenFile, OpenFiles, SaveFile, Folder };
 // The paths chosen; none when cancelled. Starts at the last choice kept under the key. A missing suffix is added before the

@@ -11,13 +11,22 @@ class QPushButton;
 
 namespace GuiLib {
 
-struct EntryField // a line of the form
+// One line of the form.
+struct EntryField
 {
-    QString key, label;
-    enum Kind { Line, Lines, Secret, Choice, Several, Check, File } kind = Line; // Check: "Yes" or "No"; Several: a line each
-    QStringList choices = {};                                                    // of Choice and Several
+    QString key;
+    QString label;
+
+    // The value of a Check is "Yes" or "No". That of Several has one choice a line.
+    enum Kind { Line, Lines, Secret, Choice, Several, Check, File } kind = Line;
+
+    // What a Choice or Several offers.
+    QStringList choices = {};
+
     QString initial = {};
-    QString onlyFor = {}; // "Model=XML;JDF": shown while that field has one of these values
+
+    // "Model=XML;JDF" shows the line only while the field Model has one of these values.
+    QString onlyFor = {};
 };
 
 // A list with Add, Remove and arrows beside a form for the entry in hand: data fields, e-mail information, accounts, metadata
@@ -33,12 +42,18 @@ public:
 
     QList<Entry> entries() const;
     void setEntries(const QList<Entry> &entries);
-    Entry current() const;       // the one in hand; empty without one
-    QString doubledName() const; // that two entries have, or "" when one has none; null: all is well
+
+    // The selected entry. Empty when there is none.
+    Entry current() const;
+
+    // A name that two entries share, or "" when an entry has none. Null when all names are fine.
+    QString doubledName() const;
 
 signals:
     void changed();
-    void currentChanged(); // another one is in hand, or this one has changed
+
+    // Another entry is selected, or the selected one has changed.
+    void currentChanged();
 
 private:
     QWidget *makeInput(const EntryField &field);
@@ -46,7 +61,10 @@ private:
     void move(int by);
     void showCurrent();
     void change(const QString &key, const QString &value);
-    void showFitting(); // the fields for the entry in hand
+
+    // Shows the lines that apply to the selected entry.
+    void showFitting();
+
     void updateButtons();
 
     const QList<EntryField> m_fields;
@@ -55,7 +73,9 @@ private:
     QWidget *m_form;
     QFormLayout *m_lines;
     QMap<QString, QWidget *> m_inputs;
-    QPushButton *m_remove, *m_up, *m_down;
+    QPushButton *m_remove;
+    QPushButton *m_up;
+    QPushButton *m_down;
     bool m_isShowing = false;
 };
 

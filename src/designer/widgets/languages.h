@@ -4,7 +4,8 @@
 
 namespace GuiLib {
 
-void installLanguage(const QString &name); // as people call it; all its texts, Qt's own included
+// Installs all translations of a language, Qt's own included. The name is the one that users see.
+void installLanguage(const QString &name);
 
 // Texts that stand in data files. Contexts: PropertyTagName, PropertyTooltip, PropertyEnums, ElementName, ElementTooltip,
 // PreferenceGroup, Logging.

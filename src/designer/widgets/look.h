@@ -10,8 +10,13 @@ namespace GuiLib {
 void applyLook(QApplication &application);
 
 enum class Appearance { System, Light, Dark };
-void setAppearance(Appearance appearance); // at once
-void useStoredAppearance();                // as the preferences say
+
+// Takes effect at once.
+void setAppearance(Appearance appearance);
+
+// Applies what the preferences say.
+void useStoredAppearance();
+
 QPalette paletteFor(bool dark);
 
 } // namespace GuiLib

@@ -6,7 +6,8 @@ class QLineEdit;
 
 namespace GuiLib {
 
-class NewPasswordDialog : public DialogFrame // twice, so that nobody is locked out by a slip
+// Asks for a new password twice, so that a typing error locks nobody out.
+class NewPasswordDialog : public DialogFrame
 {
     Q_OBJECT
 
@@ -17,7 +18,8 @@ public:
 private:
     void check();
 
-    QLineEdit *m_password, *m_again;
+    QLineEdit *m_password;
+    QLineEdit *m_again;
     const bool m_mayBeEmpty;
 };
 

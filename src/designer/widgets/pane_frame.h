@@ -20,19 +20,25 @@ public:
     explicit PaneFrame(QWidget *content, QWidget *parent = nullptr);
 
     void setBusy(bool busy);
-    void setEmptyText(const QString &sentence, QAction *whatToDo = nullptr); // an empty sentence brings the content back
+
+    // Shows the sentence in place of the content. An empty one brings the content back.
+    void setEmptyText(const QString &sentence, QAction *whatToDo = nullptr);
+
     QString emptyText() const;
 
 private:
     void showPage();
 
-    QWidget *m_content, *m_notice, *m_bar;
+    QWidget *m_content;
+    QWidget *m_notice;
+    QWidget *m_bar;
     QLabel *m_sentence;
     QToolButton *m_button;
     QStackedLayout *m_pages;
     QTimer *m_barDelay;
     QString m_emptyText;
-    bool m_busy = false, m_hadContent = false;
+    bool m_busy = false;
+    bool m_hadContent = false;
 };
 
 } // namespace GuiLib

@@ -16,12 +16,17 @@ public:
     explicit SearchWidgetBase(const QString &hint, const QString &historyKey = {}, int historyLength = 7,
                               QWidget *parent = nullptr);
 
-    QAction *addOption(const QString &text, bool on); // checkable; a change searches anew
+    // Adds a checkable option. Changing it searches again.
+    QAction *addOption(const QString &text, bool on);
+
     QStringList terms() const;
-    static QStringList splitSearchString(const QString &text); // "a b" in quotes stays whole; else parted at blanks , and ;
+
+    // Splits at blanks, commas and semicolons. A text in quotes stays whole.
+    static QStringList splitSearchString(const QString &text);
 
 signals:
-    void search(const QStringList &terms); // 200 ms after the last key; none: everything again
+    // Comes 200 ms after the last key. Without terms, everything is to be shown again.
+    void search(const QStringList &terms);
 
 protected:
     void keyPressEvent(QKeyEvent *event) override;

@@ -20,19 +20,25 @@ enum class Tone {
     Problem,
     ProblemGround,
     Warning,
-    WarningText, // the same for words, which have to be read
+    // The warning colour with enough contrast for text.
+    WarningText,
     RefusedInput,
     Bar,
     GroupRow,
     Success,
-    Quiet, // second lines, hints, what rests
-    Line,  // hairlines between panes, rows and fields
-    Ink,   // texts on the canvas
+    // For second lines, hints and inactive things.
+    Quiet,
+    // For hairlines between panes, rows and fields.
+    Line,
+    // For texts on the canvas.
+    Ink,
 };
 QColor tone(Tone tone);
 
 bool isDark(const QPalette &palette);
-bool isDark(); // of the application
+
+// Whether the application's palette is dark.
+bool isDark();
 
 // All that is painted while this lives is for paper, which is always light.
 class OnPaper
@@ -47,6 +53,7 @@ private:
     static inline int s_count = 0;
 };
 
-int space(int steps = 1); // steps of 4 pixels
+// A distance in steps of 4 pixels.
+int space(int steps = 1);
 
 } // namespace GuiLib
