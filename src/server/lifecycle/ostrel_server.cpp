@@ -12,7 +12,6 @@
 #include "corekit/tickets/count_manager.h"
 #include "corekit/users/job_db_manager.h"
 #include "corekit/users/user_db.h"
-#include "corekit/watch/watch_folder_manager.h"
 #include "corekit/xml/xml_node.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
@@ -29,6 +28,7 @@
 #include "server/transfer/ftp_receive.h"
 #include "server/transfer/ftp_send.h"
 #include "server/transfer/mail_send.h"
+#include "server/watch/watch_folder_manager.h"
 
 #include <QCoreApplication>
 #include <QDir>

@@ -4,10 +4,10 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/mail/mail_protocol_manager.h"
-#include "corekit/watch/watch_folder_manager.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/mail_receive.h"
+#include "server/watch/watch_folder_manager.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -2,12 +2,12 @@
 
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
-#include "corekit/watch/watch_folder_manager.h"
 #include "server/elements/element_timer.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/processing/intake.h"
 #include "server/tools/next_hop.h"
 #include "server/transfer/mail_receive.h"
+#include "server/watch/watch_folder_manager.h"
 #include "supportkit/element/framework_constants.h"
 
 #include <ranges>

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "corekit/ftp/ftp_watch_folder.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/problems/problem_managers.h"
 #include "server/processing/active_flow.h"
 #include "server/tools/recycle_bin.h"
 #include "server/tools/task_slots.h"
 #include "server/tools/tool_registry.h"
+#include "server/watch/ftp_watch_folder.h"
 
 #include <QString>
 #include <QStringList>

@@ -3,13 +3,13 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/flow/flow_manager.h"
-#include "corekit/ftp/ftp_watch_folder.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/log_manager.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/next_hop.h"
 #include "server/transfer/ftp_download.h"
+#include "server/watch/ftp_watch_folder.h"
 
 #include <QFileInfo>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "corekit/jobs/ijt_queue.h"
-#include "corekit/watch/watch_folder.h"
+#include "server/watch/watch_folder.h"
 
 #include <QHash>
 

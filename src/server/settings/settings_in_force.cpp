@@ -5,10 +5,10 @@
 #include "corekit/log/localize_manager.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/text/encode.h"
-#include "corekit/watch/watch_folder.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 #include "server/settings/settings_values.h"
+#include "server/watch/watch_folder.h"
 
 #include <QSettings>
 

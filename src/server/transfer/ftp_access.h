@@ -2,7 +2,7 @@
 
 #include "corekit/base/lease.h"
 #include "corekit/flow/flow_object.h"
-#include "corekit/ftp/ftp_watch_folder.h"
+#include "server/watch/ftp_watch_folder.h"
 
 #include <QString>
 

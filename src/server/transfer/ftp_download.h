@@ -1,7 +1,7 @@
 #pragma once
 
-#include "corekit/ftp/ftp_watch_folder.h"
 #include "corekit/jobs/job_run.h"
+#include "server/watch/ftp_watch_folder.h"
 
 #include <QString>
 

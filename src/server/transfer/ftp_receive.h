@@ -1,7 +1,7 @@
 #pragma once
 
-#include "corekit/ftp/ftp_watch_folder.h"
 #include "server/tools/built_in_tool.h"
+#include "server/watch/ftp_watch_folder.h"
 
 #include <functional>
 #include <memory>

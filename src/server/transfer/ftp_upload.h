@@ -1,8 +1,8 @@
 #pragma once
 
-#include "corekit/ftp/ftp_watch_folder.h"
 #include "corekit/jobs/job_run.h"
 #include "server/transfer/remote_names.h"
+#include "server/watch/ftp_watch_folder.h"
 
 #include <QString>
 

@@ -3,7 +3,7 @@
 #include "corekit/base/runnable.h"
 #include "corekit/base/timer_thread.h"
 #include "corekit/jobs/leave_originals_list.h"
-#include "corekit/watch/time_window.h"
+#include "server/watch/time_window.h"
 
 #include <QString>
 

@@ -3,7 +3,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/mail/mail_addresses.h"
-#include "corekit/watch/watch_folder_manager.h"
+#include "server/watch/watch_folder_manager.h"
 
 #include <QFileInfo>
 

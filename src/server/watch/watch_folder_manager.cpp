@@ -1,4 +1,4 @@
-#include "corekit/watch/watch_folder_manager.h"
+#include "server/watch/watch_folder_manager.h"
 
 #include "corekit/jobs/file_manager.h"
 

@@ -1,4 +1,4 @@
-#include "corekit/watch/time_window.h"
+#include "server/watch/time_window.h"
 
 #include <QStringList>
 

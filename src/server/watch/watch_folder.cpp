@@ -1,11 +1,11 @@
-#include "corekit/watch/watch_folder.h"
+#include "server/watch/watch_folder.h"
 
 #include "corekit/files/file_handler.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_message.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
-#include "corekit/watch/watch_folder_manager.h"
+#include "server/watch/watch_folder_manager.h"
 
 #include <QFile>
 #include <QFileInfo>

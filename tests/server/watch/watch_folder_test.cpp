@@ -1,7 +1,7 @@
 #include "corekit/files/job_name.h"
-#include "corekit/wait_for.h"
-#include "corekit/watch/watch_folder.h"
-#include "corekit/watch/watch_folder_manager.h"
+#include "server/watch/watch_folder.h"
+#include "server/watch/watch_folder_manager.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 

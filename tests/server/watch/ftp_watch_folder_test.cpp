@@ -1,6 +1,6 @@
-#include "corekit/ftp/ftp_watch_folder.h"
 #include "corekit/test_server.h"
-#include "corekit/wait_for.h"
+#include "server/watch/ftp_watch_folder.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "corekit/watch/watch_folder.h"
+#include "server/watch/watch_folder.h"
 
 #include <QHash>
 #include <QString>

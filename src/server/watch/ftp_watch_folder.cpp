@@ -1,4 +1,4 @@
-#include "corekit/ftp/ftp_watch_folder.h"
+#include "server/watch/ftp_watch_folder.h"
 
 #include "corekit/text/encode.h"
 

@@ -4,8 +4,8 @@
 #include "corekit/base/timer_thread.h"
 #include "corekit/flow/flow_object.h"
 #include "corekit/jobs/leave_originals_list.h"
-#include "corekit/watch/time_window.h"
 #include "platform/process.h"
+#include "server/watch/time_window.h"
 
 #include <QDateTime>
 #include <QHash>

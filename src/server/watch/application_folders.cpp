@@ -1,7 +1,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
-#include "corekit/watch/watch_folder.h"
+#include "server/watch/watch_folder.h"
 
 #include <QDir>
 #include <QFileInfo>
