@@ -1,4 +1,5 @@
 #include "platform/files.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -6,17 +7,6 @@
 #include <QTemporaryDir>
 
 using namespace platform;
-
-namespace {
-
-void writeFile(const QString &path, const QByteArray &content)
-{
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
-
-} // namespace
 
 TEST(Files, MovingNeverReplaces)
 {

@@ -1,4 +1,5 @@
 #include "platform/process.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -22,13 +23,6 @@ QString writeScript(const QTemporaryDir &dir, const QString &name, const QByteAr
     file.write("#!/bin/sh\n" + lines);
     file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     return file.fileName();
-}
-
-bool comesTrue(const std::function<bool()> &condition)
-{
-    for (int i = 0; i < 250 && !condition(); ++i)
-        QThread::msleep(20);
-    return condition();
 }
 
 qint64 numberIn(const QString &path)
@@ -66,12 +60,12 @@ TEST(RunProgram, TimeOutAndStopEndWhatTheProgramStarted)
     const QStringList arguments{"-c", "sleep 60 & echo $! > child; wait"};
     std::stop_source source;
     const std::jthread stopper([&] {
-        EXPECT_TRUE(comesTrue([&] { return numberIn(dir.filePath("child")) > 0; }));
+        EXPECT_TRUE(waitFor([&] { return numberIn(dir.filePath("child")) > 0; }));
         source.request_stop();
     });
     EXPECT_EQ(runProgram("/bin/sh", arguments, {.stop = source.get_token(), .folder = dir.path()}).end, RunResult::Stopped);
     const ProcessRef child = SystemProcess::of(numberIn(dir.filePath("child")));
-    EXPECT_TRUE(comesTrue([&] { return !SystemProcess::isAlive(child); }));
+    EXPECT_TRUE(waitFor([&] { return !SystemProcess::isAlive(child); }));
 
     EXPECT_EQ(runProgram("/bin/sh", arguments, {.timeout = 300ms, .folder = dir.path()}).end, RunResult::TimedOut);
 }
@@ -84,14 +78,14 @@ TEST(SystemProcess, IsFoundByNameOnlyInItsFolder)
     EXPECT_FALSE(SystemProcess::startDetached(path + "x", {}));
     const auto process = SystemProcess::startDetached(path, {});
     ASSERT_TRUE(process);
-    ASSERT_TRUE(comesTrue([&] { return SystemProcess::checkProcess("A Rather*"); }));
+    ASSERT_TRUE(waitFor([&] { return SystemProcess::checkProcess("A Rather*"); }));
     EXPECT_EQ(SystemProcess::find(name + ".exe", here.path()), QList{*process});
     EXPECT_EQ(SystemProcess::programPath(*process), path);
     EXPECT_TRUE(SystemProcess::find(name, elsewhere.path()).isEmpty());
     EXPECT_TRUE(SystemProcess::killProcess(name, elsewhere.path()));
     EXPECT_TRUE(SystemProcess::isAlive(*process));
     EXPECT_TRUE(SystemProcess::killGroup(*process));
-    EXPECT_TRUE(comesTrue([&] { return !SystemProcess::isAlive(*process); }));
+    EXPECT_TRUE(waitFor([&] { return !SystemProcess::isAlive(*process); }));
 }
 
 TEST(SystemProcess, AReusedIdIsAnotherProcess)

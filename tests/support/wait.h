@@ -5,4 +5,4 @@
 
 // Waits until the condition holds, and tells whether it did before the limit. The calling thread's events are processed
 // meanwhile. The first limit is generous, since tests share their machine: only a test that fails waits that long.
-[[nodiscard]] bool waitFor(const std::function<bool()> &condition, std::chrono::milliseconds limit = std::chrono::seconds(60));
+bool waitFor(const std::function<bool()> &condition, std::chrono::milliseconds limit = std::chrono::seconds(60));

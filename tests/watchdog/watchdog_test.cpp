@@ -3,6 +3,7 @@
 #include "services/krdH.h"
 #include "services/namespaces.h"
 #include "services/soap_context.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -84,16 +85,8 @@ protected:
     // The server that was started last.
     ProcessRef server(int start)
     {
-        EXPECT_TRUE(comesTrue([&] { return starts() >= start; }, 5000)) << log().constData();
+        EXPECT_TRUE(waitFor([&] { return starts() >= start; })) << log().constData();
         return SystemProcess::of(read("starts").trimmed().split('\n').last().toLongLong());
-    }
-
-    static bool comesTrue(const std::function<bool()> &condition, int milliseconds)
-    {
-        for (const QDeadlineTimer deadline(milliseconds); !deadline.hasExpired(); QThread::msleep(20))
-            if (condition())
-                return true;
-        return condition();
     }
 
     using Request = int (*)(soap *, const char *, const char *, int &);
@@ -115,12 +108,12 @@ TEST_F(WatchdogTest, BringsBackAServerThatDiedOrHangs)
     start();
     const ProcessRef first = server(1);
     SystemProcess::kill(first);
-    EXPECT_TRUE(comesTrue([&] { return starts() == 2; }, 2000));
+    EXPECT_TRUE(waitFor([&] { return starts() == 2; }));
     const ProcessRef second = server(2);
-    EXPECT_TRUE(comesTrue([&] { return read("pings").contains(QByteArray::number(second.pid)); }, 5000));
+    EXPECT_TRUE(waitFor([&] { return read("pings").contains(QByteArray::number(second.pid)); }));
     QThread::msleep(100); // the answer is on its way
     ::kill(pid_t(second.pid), SIGSTOP);
-    EXPECT_TRUE(comesTrue([&] { return starts() == 3; }, 5000));
+    EXPECT_TRUE(waitFor([&] { return starts() == 3; }));
     EXPECT_FALSE(SystemProcess::isAlive(second));
     EXPECT_TRUE(log().contains("Corvane Nevaro Watchdog has restarted Corvane Nevaro Server because of an unexpected problem."));
     EXPECT_TRUE(log().contains("has force quit"));
@@ -130,7 +123,7 @@ TEST_F(WatchdogTest, GivesUpAServerThatDiesTooOftenAndSaysSo)
 {
     write("behaviour", "crash");
     start();
-    EXPECT_TRUE(comesTrue([&] { return log().contains("has crashed 3 times in the last 60 minutes"); }, 5000));
+    EXPECT_TRUE(waitFor([&] { return log().contains("has crashed 3 times in the last 60 minutes"); }));
     EXPECT_EQ(starts(), 3);
     write("behaviour", "");
     EXPECT_TRUE(ask(krd::soap_call_KRD__ResetRestartCounts));
@@ -151,9 +144,9 @@ TEST_F(WatchdogTest, TakesOverTheServerOfAnEarlierWatchdogAndNoStranger)
     write("machine/Corvane/Nevaro Watchdog/SessionInfo.dat",
           "#BEGINPREFS\n\"WatchedProcesses\"\n#BEGINDICT\n\"Server PID\" \"" + QByteArray::number(stranger.processId()) + "\"\n");
     start();
-    ASSERT_TRUE(comesTrue([&] { return ask(krd::soap_call_KRD__Ping); }, 5000));
+    ASSERT_TRUE(waitFor([&] { return ask(krd::soap_call_KRD__Ping); }));
     EXPECT_TRUE(ask(krd::soap_call_KRD__TerminateWatchedProcesses));
-    EXPECT_TRUE(comesTrue([&] { return !SystemProcess::isAlive(running); }, 2000));
+    EXPECT_TRUE(waitFor([&] { return !SystemProcess::isAlive(running); }));
     EXPECT_EQ(starts(), 1);
     EXPECT_EQ(stranger.state(), QProcess::Running);
     stranger.kill();

@@ -1,5 +1,5 @@
 #include "corekit/base/timer_thread.h"
-#include "corekit/wait_for.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 

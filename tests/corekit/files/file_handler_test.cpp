@@ -1,5 +1,6 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -14,14 +15,6 @@
 using namespace ZECore;
 
 namespace {
-
-void writeFile(const QString &path, const QByteArray &content)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
 
 QStringList everythingIn(const QString &folder)
 {

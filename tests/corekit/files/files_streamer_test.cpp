@@ -1,4 +1,5 @@
 #include "corekit/files/files_streamer.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -20,20 +21,6 @@ QByteArray streamOf(const QString &path, qint64 pieces)
     return stream;
 }
 
-void makeFile(const QString &path, const QByteArray &content)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
-
-QByteArray contentOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("missing");
-}
-
 QByteArray entry(char kind, const QByteArray &name, const QByteArray &content = {})
 {
     return kind + QByteArray(1, '\0') + char(name.size()) + name + QByteArray(7, '\0') + char(content.size()) + content;
@@ -45,9 +32,9 @@ TEST(FilesStreamer, CarriesAFolderInPiecesOfAnySize)
 {
     QTemporaryDir dir;
     const QString job = dir.filePath("job ä");
-    makeFile(job + "/deep/.hidden", QByteArray(100000, 'x') + "end");
-    makeFile(job + "/empty", "");
-    makeFile(job + "/caf\u00e9.txt", "text");
+    writeFile(job + "/deep/.hidden", QByteArray(100000, 'x') + "end");
+    writeFile(job + "/empty", "");
+    writeFile(job + "/caf\u00e9.txt", "text");
     QFile::rename(job + "/empty", job + "/also empty");
     QDir().mkdir(job + "/no files");
     for (const qint64 pieces : {1, 7, 65536}) {

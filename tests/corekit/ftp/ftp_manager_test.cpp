@@ -1,6 +1,7 @@
 #include "corekit/ftp/ftp_listing.h"
 #include "corekit/ftp/ftp_manager.h"
 #include "corekit/test_server.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -12,20 +13,6 @@
 using namespace ZECore;
 
 namespace {
-
-QByteArray contentOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("missing");
-}
-
-void makeFile(const QString &path, const QByteArray &content)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
 
 struct Client : FtpManager
 {
@@ -61,7 +48,7 @@ TEST_P(FtpManagerTest, SendsListsFetchesAndRemoves)
 
     QTemporaryDir local;
     const QByteArray content = QByteArray(300000, 'x') + "\r\n\0 end";
-    makeFile(local.filePath("a.pdf"), content);
+    writeFile(local.filePath("a.pdf"), content);
     bool existed = true, created = false;
     EXPECT_TRUE(client.checkAndMakeDir("/in/deep er", false, &existed, &created));
     EXPECT_FALSE(existed);
@@ -104,7 +91,7 @@ TEST_F(FtpManagerTest, RefusesWhatLeadsElsewhere)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});
     Client client(server);
-    makeFile(home + "/keep", "x");
+    writeFile(home + "/keep", "x");
     for (const char *folder : {"", "/", "//", "/..", "in/../..", "a\r\nDELE keep"})
         EXPECT_FALSE(client.removeTree(folder)) << folder;
     QString path;
@@ -130,7 +117,7 @@ TEST_F(FtpManagerTest, ARunningTransferIsAbortedFromAnotherThread)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});
     Client client(server);
-    makeFile(home + "/endless", QByteArray(1000000, 'x'));
+    writeFile(home + "/endless", QByteArray(1000000, 'x'));
     QTemporaryDir local;
     const auto start = std::chrono::steady_clock::now();
     std::jthread other([&] {

@@ -6,7 +6,7 @@
 #include "corekit/jobs/metadata_manager.h"
 #include "corekit/jobs/xmp_packet.h"
 #include "corekit/tickets/count_manager.h"
-#include "corekit/wait_for.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 

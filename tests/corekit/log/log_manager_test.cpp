@@ -1,6 +1,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/log/log_export.h"
 #include "corekit/log/log_manager.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -12,12 +13,6 @@
 using namespace ZECore;
 
 namespace {
-
-QByteArray contentOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
 
 class LogManagerTest : public testing::Test
 {

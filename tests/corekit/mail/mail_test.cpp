@@ -4,6 +4,7 @@
 #include "corekit/mail/mime_parser.h"
 #include "corekit/test_server.h"
 #include "corekit/text/name_text.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -13,19 +14,6 @@
 using namespace ZECore;
 
 namespace {
-
-QByteArray contentOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("missing");
-}
-
-void makeFile(const QString &path, const QByteArray &content)
-{
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
 
 QString serverAt(const TestServer &server)
 {
@@ -39,8 +27,8 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     QTemporaryDir sent, dir;
     const TestServer server("mail/mail_server.py", {"smtp", sent.path()});
     const QByteArray content = QByteArray(100000, 'x') + "\r\n.\r\nend";
-    makeFile(dir.filePath("a.bin"), content);
-    makeFile(dir.filePath("logo.png"), "picture");
+    writeFile(dir.filePath("a.bin"), content);
+    writeFile(dir.filePath("logo.png"), "picture");
     FileMailerManager mailer;
     ASSERT_TRUE(
         mailer.connectToHost("127.0.0.1", "anna", "secret", "press@x.example", u"Die Bühne"_qs, true, server.port, true, false))
@@ -63,7 +51,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     EXPECT_EQ(message.count("hidden"), 1) << "no header names him";
     EXPECT_FALSE(message.contains("\nBcc"));
 
-    makeFile(dir.filePath("mail"), message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
+    writeFile(dir.filePath("mail"), message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
     EmailData read;
     QList<MailPart> parts;
     QString error;
@@ -115,8 +103,8 @@ TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
     QTemporaryDir box, dir;
     const QByteArray first = "Subject: one\r\n\r\n.dot\r\n..\r\n" + QByteArray(3'000'000, 'x') + "\r\n",
                      second = "Subject: two\r\n\r\nN4 OK {5}\r\n";
-    makeFile(box.filePath("1"), first);
-    makeFile(box.filePath("2"), second);
+    writeFile(box.filePath("1"), first);
+    writeFile(box.filePath("2"), second);
     const TestServer server("mail/mail_server.py", {QString(GetParam()).left(4).toLower(), box.path()});
     const auto mailbox = MailProtocolManager::create(GetParam());
     ASSERT_TRUE(mailbox);
@@ -142,8 +130,8 @@ TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
 TEST_P(MailboxTest, AStopEndsTheWorkButKeepsWhatWasDeleted)
 {
     QTemporaryDir box, dir;
-    makeFile(box.filePath("1"), "Subject: one\r\n\r\n");
-    makeFile(box.filePath("2"), "Subject: two\r\n\r\n");
+    writeFile(box.filePath("1"), "Subject: one\r\n\r\n");
+    writeFile(box.filePath("2"), "Subject: two\r\n\r\n");
     const TestServer server("mail/mail_server.py", {QString(GetParam()).left(4).toLower(), box.path()});
     const auto mailbox = MailProtocolManager::create(GetParam());
     std::stop_source stop;
@@ -167,10 +155,11 @@ TEST(MimeParser, HostileAndBrokenMailsDoNoHarm)
     const auto attachment = [](const QByteArray &name) {
         return "--b\nContent-Type: application/pdf\nContent-Disposition: attachment; filename=\"" + name + "\"\n\nx\n";
     };
-    makeFile(dir.filePath("mail"), start +
-                                       "--b\nContent-Type: text/html; charset=iso-8859-1\n\n<style>x</style><p>Gr\xFC\xDF"
-                                       "e</p>an <b>alle</b><br>\n" +
-                                       attachment("../../evil.pdf") + attachment("a.pdf") + attachment("a.pdf") + attachment(""));
+    writeFile(dir.filePath("mail"), start +
+                                        "--b\nContent-Type: text/html; charset=iso-8859-1\n\n<style>x</style><p>Gr\xFC\xDF"
+                                        "e</p>an <b>alle</b><br>\n" +
+                                        attachment("../../evil.pdf") + attachment("a.pdf") + attachment("a.pdf") +
+                                        attachment(""));
     EmailData mail;
     QList<MailPart> parts;
     QString error;
@@ -181,7 +170,7 @@ TEST(MimeParser, HostileAndBrokenMailsDoNoHarm)
     EXPECT_EQ(QDir(dir.filePath("parts")).entryList(QDir::Files | QDir::Hidden, QDir::Name),
               (QStringList{".._.._evil.pdf", "a-2.pdf", "a.pdf", "attachment.pdf"}));
 
-    makeFile(dir.filePath("binary"), QByteArray("\x00\x01\x02 no mail \xFF", 14));
+    writeFile(dir.filePath("binary"), QByteArray("\x00\x01\x02 no mail \xFF", 14));
     EXPECT_FALSE(MimeParser::parseMailFile(dir.filePath("binary"), dir.filePath("parts"), mail, parts, error));
     EXPECT_FALSE(MimeParser::parseMailFile(dir.filePath("missing"), dir.filePath("parts"), mail, parts, error));
     EXPECT_FALSE(MimeParser::parseMailFile(dir.filePath("mail"), "/no/such/folder", mail, parts, error));
@@ -190,6 +179,6 @@ TEST(MimeParser, HostileAndBrokenMailsDoNoHarm)
     QByteArray deep = "Subject: deep\n";
     for (int i = 0; i < 20000; ++i)
         deep += "Content-Type: multipart/mixed; boundary=b" + QByteArray::number(i) + "\n\n--b" + QByteArray::number(i) + '\n';
-    makeFile(dir.filePath("deep"), deep);
+    writeFile(dir.filePath("deep"), deep);
     (void)MimeParser::parseMailFile(dir.filePath("deep"), dir.filePath("parts"), mail, parts, error);
 }

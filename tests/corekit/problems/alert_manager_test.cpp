@@ -1,6 +1,6 @@
 #include "corekit/problems/alert_manager.h"
 #include "corekit/test_server.h"
-#include "corekit/wait_for.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 

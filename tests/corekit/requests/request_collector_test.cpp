@@ -1,6 +1,6 @@
 #include "corekit/requests/basic_request_collector.h"
 #include "corekit/requests/job_info_record.h"
-#include "corekit/wait_for.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 

@@ -7,10 +7,10 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/element_catalogue.h"
-#include "designer/eventually.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/wizard/flow_builder.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -368,7 +368,7 @@ TEST(Canvas, UndoKeepsWhatTheServerAndARunningFlowHaveChanged)
     canvas.view.setState(u"Running"_s);
     const QString connection = canvas.view.flow()->getOutgoingConnections(canvas.id(u"In"_s)).first().getId();
     canvas.view.holdRelease(connection);
-    ASSERT_TRUE(eventually([&] { return canvas.view.flow()->getFlowObject(connection).getFieldAsBool(u"Hold"_s); }));
+    ASSERT_TRUE(waitFor([&] { return canvas.view.flow()->getFlowObject(connection).getFieldAsBool(u"Hold"_s); }));
     canvas.view.setState(u"Ready"_s);
 
     canvas.undo();
@@ -435,7 +435,7 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
     canvas.view.setState(u"Running"_s);
     EXPECT_FALSE(canvas.drop(data, {700, 500})) << "not on free ground";
     EXPECT_TRUE(canvas.drop(data, canvas.place(u"In"_s)));
-    EXPECT_TRUE(eventually([&] { return canvas.server.wasAsked(u"ScanNow 1 "_s + canvas.id(u"In"_s)); }));
+    EXPECT_TRUE(waitFor([&] { return canvas.server.wasAsked(u"ScanNow 1 "_s + canvas.id(u"In"_s)); }));
     EXPECT_TRUE(QFileInfo::exists(canvas.find(u"In"_s).getFolderPath() + u"/job.pdf"_s));
 
     canvas.view.setState(u"Ready"_s);
@@ -470,12 +470,12 @@ TEST(Canvas, CountsJobsWhileItIsInSight)
         return QFile(canvas.find(u"In"_s).getFolderPath() + u'/' + name).open(QIODevice::WriteOnly);
     };
     ASSERT_TRUE(arrive(u"one.pdf"_s));
-    EXPECT_TRUE(eventually([&] { return in->jobs() == 1; }));
+    EXPECT_TRUE(waitFor([&] { return in->jobs() == 1; }));
     canvas.area.hide();
     emit canvas.view.stateChanged();
     ASSERT_TRUE(arrive(u"two.pdf"_s));
     canvas.area.show();
-    EXPECT_TRUE(eventually([&] { return in->jobs() == 2; }));
+    EXPECT_TRUE(waitFor([&] { return in->jobs() == 2; }));
 }
 
 TEST(Canvas, AConnectionsMenuOffersTheMasksOfItsFiles)

@@ -1,8 +1,8 @@
 #include "designer/connection/request_collector.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/connection/watchdog_connection.h"
-#include "designer/eventually.h"
 #include "designer/stand_in/stand_in.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -15,7 +15,7 @@ namespace {
 template<class T>
 std::optional<T> answerOf(QFuture<T> future)
 {
-    eventually([&] { return future.isFinished(); });
+    waitFor([&] { return future.isFinished(); });
     return future.isFinished() && !future.isCanceled() && future.resultCount() ? std::optional<T>(future.result()) : std::nullopt;
 }
 
@@ -69,7 +69,7 @@ TEST(Connection, CancelEndsACallThatIsNeverAnswered)
     const auto removal = connection.removeFlow(QStringLiteral("1"));
     const auto next = connection.stopFlow(QStringLiteral("1"));
     const auto poll = connection.getProgressInfo();
-    ASSERT_TRUE(eventually([&] { return server.wasAsked(QStringLiteral("RemoveFlow 1")); }));
+    ASSERT_TRUE(waitFor([&] { return server.wasAsked(QStringLiteral("RemoveFlow 1")); }));
     EXPECT_TRUE(answerOf(connection.getServerStatus())) << "a long call is no lost connection";
     connection.abort();
     EXPECT_FALSE(answerOf(removal));
@@ -86,7 +86,7 @@ TEST(Connection, ASilentOrMissingServerEndsWithTheConnection)
     {
         OstrelConnection connection(QStringLiteral("Nevaro"), {}, server.port());
         open = connection.getUIXml();
-        ASSERT_TRUE(eventually([&] { return server.wasAsked(QStringLiteral("GetUIXml")); }));
+        ASSERT_TRUE(waitFor([&] { return server.wasAsked(QStringLiteral("GetUIXml")); }));
     }
     EXPECT_TRUE(open.isFinished() && open.isCanceled());
     server.stopListening();
@@ -102,7 +102,7 @@ TEST(Connection, RequestsEndWithASilentServer)
     ServerOperationDialog dialog(connection);
     auto requests = std::make_unique<RequestCollector>(connection, dialog);
     requests->saveMessage(QStringLiteral("lost"), {});
-    ASSERT_TRUE(eventually([&] { return server.timesAsked(QStringLiteral("SendDesignerRequest")) == 1; }));
+    ASSERT_TRUE(waitFor([&] { return server.timesAsked(QStringLiteral("SendDesignerRequest")) == 1; }));
     QElapsedTimer time;
     time.start();
     requests.reset();
@@ -148,9 +148,9 @@ TEST(ServerOperation, OffersCancelUntilTheLastRequestIsDone)
     ServerOperationDialog dialog(nobody);
     OneAfterTheOther requests(nobody, dialog);
     const auto answers = requests.importFlows({QStringLiteral("a.sflow"), QStringLiteral("b.sflow")});
-    ASSERT_TRUE(eventually([&] { return answers.first().isFinished(); }));
+    ASSERT_TRUE(waitFor([&] { return answers.first().isFinished(); }));
     EXPECT_FALSE(answers.last().isFinished());
     EXPECT_TRUE(dialog.isVisible());
-    EXPECT_TRUE(eventually([&] { return !dialog.isVisible(); }));
+    EXPECT_TRUE(waitFor([&] { return !dialog.isVisible(); }));
     EXPECT_TRUE(answers.last().isFinished());
 }

@@ -5,6 +5,7 @@
 #include "designer/stand_in/stand_in.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -35,7 +36,7 @@ struct Exchange
     QString id(const QString &name) { return designer.flow(name)->flowId(); }
     void finish(QFuture<void> work)
     {
-        EXPECT_TRUE(eventually([&] { return work.isFinished(); }));
+        EXPECT_TRUE(waitFor([&] { return work.isFinished(); }));
     }
     // Into what the server keeps for the flow below `place`, and removes with it.
     void putJob(const QString &flow, const QString &place, const QString &below = {})
@@ -156,12 +157,12 @@ TEST(FlowManager, KeepsEditsUntilTheDiskTakesThem)
         ASSERT_TRUE(QDir().rename(folder, away) && QFile::link(u"/proc"_s, folder)); // where nobody can write
         for (const QString &name : {u"Jobs"_s, u"Deleted"_s})
             edits::addElement(*designer.flow(name), u"Compress"_s, {400, 100});
-        EXPECT_TRUE(eventually([&] { return flows.unsavedFlows().size() == 2; }));
+        EXPECT_TRUE(waitFor([&] { return flows.unsavedFlows().size() == 2; }));
         flows.forget(designer.flow(u"Deleted"_s)->flowId());
         EXPECT_EQ(flows.unsavedFlows(), QStringList(u"Jobs"_s));
         ASSERT_TRUE(QFile::remove(folder) && QDir().rename(away, folder));
         flows.loadFlows({server.flow(designer.flow(u"Jobs"_s)->flowId())->toXmlString()}); // as after a restart of the server
-        EXPECT_TRUE(eventually([&] { return flows.unsavedFlows().isEmpty(); }));
+        EXPECT_TRUE(waitFor([&] { return flows.unsavedFlows().isEmpty(); }));
     }
     Designer again(server.port(), server.watchdogPort());
     ASSERT_TRUE(again.start());
@@ -173,11 +174,11 @@ TEST(FlowExchange, OnlyThePasswordOpensALock)
     Exchange flows;
     FlowView &flow = *flows.designer.flow(u"A"_s);
     flows.exchange().lockFlows({flow.flowId()});
-    ASSERT_TRUE(eventually([&] { return qobject_cast<QLineEdit *>(QApplication::focusWidget()); })); // begins with the password
+    ASSERT_TRUE(waitFor([&] { return qobject_cast<QLineEdit *>(QApplication::focusWidget()); })); // begins with the password
     for (const char *field : {"password", "again"})
         QTest::keyClicks(QApplication::activeWindow()->findChild<QLineEdit *>(QLatin1StringView(field)), u"secret"_s);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
-    ASSERT_TRUE(eventually([&] { return flow.isLocked() && !flow.isEditable(); }));
+    ASSERT_TRUE(waitFor([&] { return flow.isLocked() && !flow.isEditable(); }));
     flows.exchange().unlockFlows({flow.flowId()});
     flows.designer.type(u"wrong"_s);
     QMessageBox *message = flows.designer.message(u"Unlock failed"_s);
@@ -186,7 +187,7 @@ TEST(FlowExchange, OnlyThePasswordOpensALock)
     EXPECT_TRUE(flow.isLocked());
     flows.exchange().unlockFlows({flow.flowId()});
     flows.designer.type(u"secret"_s);
-    EXPECT_TRUE(eventually([&] { return flow.isEditable(); }));
+    EXPECT_TRUE(waitFor([&] { return flow.isEditable(); }));
 }
 
 TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
@@ -206,19 +207,19 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         remote->setPermissionPoint({before, u"7"_s, ZECore::QuillonPoint::SubmitPoint});
         const auto runs = [&] { return flows.designer.flow(u"A"_s)->state() == "Running"_L1; };
         flows.finish(flows.designer.core().workspace().flows.startFlows({before}));
-        ASSERT_TRUE(eventually(runs));
+        ASSERT_TRUE(waitFor(runs));
         const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
         flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
-        ASSERT_TRUE(eventually([&] { return flows.server.timesAsked(u"ExportFlow"_s) > 0; }));
+        ASSERT_TRUE(waitFor([&] { return flows.server.timesAsked(u"ExportFlow"_s) > 0; }));
         EXPECT_TRUE(flows.designer.core().workspace().dialog.isHeld()) << "an edit now would go with the old flow";
         flows.designer.window().close(); // not in the middle of it
-        ASSERT_TRUE(eventually([&] { return done.isFinished(); }, 20000));
+        ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
         EXPECT_TRUE(flows.designer.window().isVisible());
         ASSERT_TRUE(flows.designer.flow(u"A"_s) && flows.designer.flow(u"B"_s));
         EXPECT_NE(flows.id(u"A"_s), before);
         ASSERT_EQ(remote->getPermissionPoints().size(), 1);
         EXPECT_EQ(remote->getPermissionPoints().first().getFlowId(), flows.id(u"A"_s));
-        EXPECT_TRUE(eventually(runs));
+        EXPECT_TRUE(waitFor(runs));
         EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(u"Folder"_s).size(), 2);
         settings->sync();
         EXPECT_EQ(settings->value("VersionChanged"), u"No"_s);
@@ -233,7 +234,7 @@ TEST(FlowExchange, AChangeOfVersionSparesJobsThatNoElementShows)
     serverSettings()->setValue("VersionChanged", u"Yes"_s);
     const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
     flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
-    ASSERT_TRUE(eventually([&] { return done.isFinished(); }, 20000));
+    ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
     EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 0);
 }
 

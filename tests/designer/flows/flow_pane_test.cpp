@@ -5,6 +5,7 @@
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -124,7 +125,7 @@ TEST(FlowPane, AGroupHasPropertiesOfItsOwn)
     flows.click(u"Customers"_s);
     auto &pane = *flows.designer.window().findChild<PropertiesPane *>();
     const auto shows = [&](const QString &name) {
-        return eventually([&] { return pane.findChild<QLabel *>(u"selectedName"_s)->text() == name; });
+        return waitFor([&] { return pane.findChild<QLabel *>(u"selectedName"_s)->text() == name; });
     };
     const auto enter = [&](const QString &tag, const QString &value) {
         return GuiLib::findPropertyByTag(pane.explorer().properties(), tag)->enter({value, {}});
@@ -145,9 +146,9 @@ TEST(FlowPane, CopiesAreFlowsOfTheirOwn)
     flows.click(u"A"_s);
     QTest::keySequence(&flows.tree(), QKeySequence::Copy);
     QTest::keySequence(&flows.tree(), QKeySequence::Paste);
-    EXPECT_TRUE(eventually([&] { return flows.designer.flow(u"A [Copy]"_s); }));
+    EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"A [Copy]"_s); }));
     EXPECT_NE(flows.designer.flow(u"A [Copy]"_s)->flowId(), flows.designer.flow(u"A"_s)->flowId());
-    EXPECT_TRUE(eventually([&] { return flows.row(u"A [Copy]"_s); }));
+    EXPECT_TRUE(waitFor([&] { return flows.row(u"A [Copy]"_s); }));
     EXPECT_EQ(flows.tree().indexOfTopLevelItem(flows.row(u"A [Copy]"_s)),
               flows.tree().indexOfTopLevelItem(flows.row(u"A"_s)) + 1);
 
@@ -156,7 +157,7 @@ TEST(FlowPane, CopiesAreFlowsOfTheirOwn)
     QTest::keySequence(&flows.tree(), QKeySequence::Copy);
     flows.click(u"A"_s);
     QTest::keySequence(&flows.tree(), QKeySequence::Paste);
-    EXPECT_TRUE(eventually([&] { return flows.designer.flow(u"C [Copy]"_s) && flows.row(u"C [Copy]"_s); }));
+    EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"C [Copy]"_s) && flows.row(u"C [Copy]"_s); }));
     const QTreeWidgetItem *group = flows.row(u"B [Copy]"_s)->parent();
     ASSERT_TRUE(group && group->childCount() == 2);
     EXPECT_EQ(group->text(0), u"Customers"_s);
@@ -168,7 +169,7 @@ TEST(FlowPane, DeletesOnlyWhatTheServerHasRemoved)
     Flows flows;
     flows.server.refuse(u"RemoveFlow"_s);
     flows.click(u"A"_s);
-    ASSERT_TRUE(eventually([&] { return flows.designer.isEnabled(u"deleteFlowsAction"_s); }));
+    ASSERT_TRUE(waitFor([&] { return flows.designer.isEnabled(u"deleteFlowsAction"_s); }));
     QTest::keyClick(&flows.tree(), Qt::Key_Delete);
     flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
     QMessageBox *refusal = flows.designer.message(u"Flow removal failed"_s);
@@ -178,7 +179,7 @@ TEST(FlowPane, DeletesOnlyWhatTheServerHasRemoved)
     flows.server.heal();
     QTest::keyClick(&flows.tree(), Qt::Key_Delete);
     flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
-    EXPECT_TRUE(eventually([&] { return !flows.row(u"A"_s); }));
+    EXPECT_TRUE(waitFor([&] { return !flows.row(u"A"_s); }));
 }
 
 TEST(FlowPane, AGroupGoesWithItsFlows)
@@ -186,10 +187,10 @@ TEST(FlowPane, AGroupGoesWithItsFlows)
     Flows flows;
     flows.group(u"Customers"_s, {u"A"_s, u"B"_s});
     flows.click(u"Customers"_s);
-    ASSERT_TRUE(eventually([&] { return flows.designer.isEnabled(u"deleteFlowsAction"_s); }));
+    ASSERT_TRUE(waitFor([&] { return flows.designer.isEnabled(u"deleteFlowsAction"_s); }));
     QTest::keyClick(&flows.tree(), Qt::Key_Delete);
     flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
-    EXPECT_TRUE(eventually([&] { return !flows.row(u"Customers"_s); }));
+    EXPECT_TRUE(waitFor([&] { return !flows.row(u"Customers"_s); }));
     EXPECT_TRUE(flows.row(u"C"_s));
 }
 
@@ -203,11 +204,11 @@ TEST(FlowPane, AClickRenamesAndADoubleClickActivates)
     flows.click(u"A"_s);
     QTest::qWait(patience);
     QTest::mouseDClick(flows.tree().viewport(), Qt::LeftButton, {}, name);
-    EXPECT_TRUE(eventually([&] { return flows.server.timesAsked(u"SubmitFlow"_s) == 1; }));
+    EXPECT_TRUE(waitFor([&] { return flows.server.timesAsked(u"SubmitFlow"_s) == 1; }));
     QTest::qWait(patience);
     EXPECT_FALSE(isNaming());
     QTest::mouseClick(flows.tree().viewport(), Qt::LeftButton, {}, name);
-    EXPECT_TRUE(eventually(isNaming));
+    EXPECT_TRUE(waitFor(isNaming));
 }
 
 TEST(FlowPane, TheHeaderSortsAndGivesTheOwnOrderBack)
@@ -243,20 +244,20 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     auto *results = flows.pane().findChild<QListWidget *>();
     search->setFocus();
     QTest::keyClicks(search, u"b"_s);
-    ASSERT_TRUE(eventually([&] { return results->isVisible() && results->count() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return results->isVisible() && results->count() == 1; }));
     QTest::mouseClick(results->viewport(), Qt::LeftButton, {}, results->visualItemRect(results->item(0)).center());
     EXPECT_EQ(flows.shown(), QStringList(u"B"_s));
     for (const QString &action : {u"createFlowAction"_s, u"markerMenu"_s})
         EXPECT_FALSE(flows.designer.isEnabled(action)) << action.toStdString();
     search->clear();
-    EXPECT_TRUE(eventually([&] { return flows.tree().isVisible() && flows.row(u"B"_s)->isSelected(); }));
+    EXPECT_TRUE(waitFor([&] { return flows.tree().isVisible() && flows.row(u"B"_s)->isSelected(); }));
 
     flows.click(u"Customers"_s);
     QTest::keyClicks(search, u"c"_s);
-    ASSERT_TRUE(eventually([&] { return results->isVisible() && results->count() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return results->isVisible() && results->count() == 1; }));
     results->setCurrentRow(0);
     flows.designer.choose(u"deleteFlowsAction"_s);
     flows.designer.answer(u"Confirm flow removal"_s, u"Yes"_s);
-    EXPECT_TRUE(eventually([&] { return !flows.row(u"C"_s); }));
+    EXPECT_TRUE(waitFor([&] { return !flows.row(u"C"_s); }));
     EXPECT_TRUE(flows.row(u"Customers"_s)) << "selected behind the results";
 }

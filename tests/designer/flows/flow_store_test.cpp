@@ -1,6 +1,5 @@
 #include "designer/flows/flow_store.h"
 
-#include "designer/eventually.h"
 #include "designer/stand_in/example_flows.h"
 
 #include <gtest/gtest.h>

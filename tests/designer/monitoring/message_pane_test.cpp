@@ -2,11 +2,11 @@
 
 #include "corekit/files/job_name.h"
 #include "corekit/xml/xml_node.h"
-#include "designer/eventually.h"
 #include "designer/monitoring/log_file.h"
 #include "designer/monitoring/message_export.h"
 #include "designer/monitoring/message_model.h"
 #include "designer/stand_in/stand_in.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -83,7 +83,7 @@ TEST(MessagePane, ShowsTheNewestOnTopAndFollowsTheLog)
          {.text = u"half done"_s, .type = u"progress"_s}, // belongs to the progress pane
          {.text = u"Cannot <b>read</b>"_s, .type = u"error"_s}}));
     ShownMessages pane(log.path());
-    ASSERT_TRUE(eventually([&] { return pane.rows() == 2; }));
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 2; }));
     EXPECT_EQ(pane.text(0, messageColumn), u"Cannot <b>read</b>"_s);
     EXPECT_EQ(pane.text(0, typeColumn), u"Error"_s);
     EXPECT_EQ(pane.text(1, jobColumn), u"a.pdf"_s);
@@ -91,15 +91,15 @@ TEST(MessagePane, ShowsTheNewestOnTopAndFollowsTheLog)
 
     ASSERT_TRUE(log.write(1, u"Later"_s));
     pane.lookAgain();
-    EXPECT_TRUE(eventually([&] { return pane.rows() == 3 && pane.text(0, messageColumn) == u"Later"_s; }));
+    EXPECT_TRUE(waitFor([&] { return pane.rows() == 3 && pane.text(0, messageColumn) == u"Later"_s; }));
 
     ASSERT_TRUE(log.clear());
     pane.lookAgain();
-    EXPECT_TRUE(eventually([&] { return pane.rows() == 0 && pane.notice() == u"There are no messages yet."_s; }));
+    EXPECT_TRUE(waitFor([&] { return pane.rows() == 0 && pane.notice() == u"There are no messages yet."_s; }));
     log.replace(); // its ids begin anew
     ASSERT_TRUE(log.write(1, u"Another log"_s));
     pane.lookAgain();
-    EXPECT_TRUE(eventually([&] { return pane.rows() == 1; }));
+    EXPECT_TRUE(waitFor([&] { return pane.rows() == 1; }));
 }
 
 TEST(MessagePane, ShowsALogThatIsReadMoreSlowlyThanItIsAskedFor)
@@ -108,7 +108,7 @@ TEST(MessagePane, ShowsALogThatIsReadMoreSlowlyThanItIsAskedFor)
     ASSERT_TRUE(log.write(7000, u"Old"_s));
     GuiLib::MessageModel messages;
     messages.setDatabase(log.path());
-    EXPECT_TRUE(eventually([&] {
+    EXPECT_TRUE(waitFor([&] {
         messages.refresh();
         return messages.rowCount() == 7000;
     }));
@@ -119,13 +119,13 @@ TEST(MessagePane, StaysOnItsRowsWhileMessagesComeIn)
     LogFile log;
     ASSERT_TRUE(log.write(200, u"Old"_s) && log.write(1, u"Here"_s) && log.write(200, u"Old"_s));
     ShownMessages pane(log.path());
-    ASSERT_TRUE(eventually([&] { return pane.table()->verticalScrollBar()->maximum() > 300; }));
+    ASSERT_TRUE(waitFor([&] { return pane.table()->verticalScrollBar()->maximum() > 300; }));
     pane.table()->scrollTo(pane.table()->model()->index(200, 0), QTableView::PositionAtTop);
     const auto topText = [&] { return pane.table()->indexAt(QPoint(1, 1)).siblingAtColumn(messageColumn).data().toString(); };
     ASSERT_EQ(topText(), u"Here"_s);
     ASSERT_TRUE(log.write(50, u"New"_s));
     pane.lookAgain();
-    ASSERT_TRUE(eventually([&] { return pane.rows() == 451; }));
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 451; }));
     EXPECT_EQ(topText(), u"Here"_s);
 }
 
@@ -134,30 +134,30 @@ TEST(MessagePane, NarrowsWhatIsShownAndSearchesTheWholeLogForMore)
     LogFile log;
     ASSERT_TRUE(log.write({{.text = u"Needle one"_s}}) && log.write(30000, u"Hay"_s) && log.write({{.text = u"Needle two"_s}}));
     ShownMessages pane(log.path());
-    ASSERT_TRUE(eventually([&] { return pane.rows() == 7000; }));
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 7000; }));
     EXPECT_FALSE(pane.button()->isEnabled());
     EXPECT_EQ(pane.button()->toolTip(), u"To enable searching, enter search terms in the filter fields at the top"_s);
 
     pane.type(messageColumn, u"needle"_s);
-    ASSERT_TRUE(eventually([&] { return pane.rows() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 1; }));
     pane.press();
-    ASSERT_TRUE(eventually([&] { return pane.rows() == 2 && pane.button()->text() == u"Search all"_s; }));
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 2 && pane.button()->text() == u"Search all"_s; }));
     EXPECT_FALSE(pane.button()->isEnabled());
     EXPECT_TRUE(pane.status().startsWith(u"Showing 2 messages out of 30,002 since "_s)) << qPrintable(pane.status());
 
     ASSERT_TRUE(log.write({{.text = u"Needle three"_s}}));
     pane.lookAgain();
-    EXPECT_TRUE(eventually([&] { return pane.rows() == 3; }));
-    pane.type(messageColumn, u"needle hay"_s);                // either word
-    EXPECT_TRUE(eventually([&] { return pane.rows() > 3; })); // the newest again: the search was for less
+    EXPECT_TRUE(waitFor([&] { return pane.rows() == 3; }));
+    pane.type(messageColumn, u"needle hay"_s);             // either word
+    EXPECT_TRUE(waitFor([&] { return pane.rows() > 3; })); // the newest again: the search was for less
     pane.type(messageColumn, u"\"needle t\""_s);
-    EXPECT_TRUE(eventually([&] { return pane.rows() == 2; }));
+    EXPECT_TRUE(waitFor([&] { return pane.rows() == 2; }));
     pane.type(messageColumn, u"needle"_s);
-    EXPECT_TRUE(eventually([&] { return pane.rows() == 3; }));
+    EXPECT_TRUE(waitFor([&] { return pane.rows() == 3; }));
     pane.type(messageColumn, u"pin"_s);
-    ASSERT_TRUE(eventually([&] { return pane.rows() == 0 && pane.button()->isEnabled(); }));
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 0 && pane.button()->isEnabled(); }));
     pane.press();
-    EXPECT_TRUE(eventually([&] { return pane.status().startsWith(u"Showing 0 messages out of 30,003 since "_s); }));
+    EXPECT_TRUE(waitFor([&] { return pane.status().startsWith(u"Showing 0 messages out of 30,003 since "_s); }));
 }
 
 TEST(MessagePane, SaysWhatIsWrongAndGoesOnWhenItIsRight)
@@ -165,12 +165,12 @@ TEST(MessagePane, SaysWhatIsWrongAndGoesOnWhenItIsRight)
     LogFile log;
     ASSERT_TRUE(log.write(1, u"There"_s));
     ShownMessages pane(u"/nowhere/log.db"_s);
-    EXPECT_TRUE(eventually([&] { return pane.notice() == u"The log messages cannot be read."_s; }));
+    EXPECT_TRUE(waitFor([&] { return pane.notice() == u"The log messages cannot be read."_s; }));
     EXPECT_TRUE(pane.status().startsWith(u"Error loading messages: "_s)) << qPrintable(pane.status());
     EXPECT_FALSE(QFile::exists(u"/nowhere"_s));
     pane.server().setAnswer(u"GetDatabase"_s, log.path()); // the application data have moved
     pane.lookAgain();
-    EXPECT_TRUE(eventually([&] { return pane.rows() == 1; }));
+    EXPECT_TRUE(waitFor([&] { return pane.rows() == 1; }));
 }
 
 TEST(MessagePane, RemembersWhatWasTypedAndCopiesRowsAndFields)
@@ -178,16 +178,16 @@ TEST(MessagePane, RemembersWhatWasTypedAndCopiesRowsAndFields)
     LogFile log;
     ASSERT_TRUE(log.write({{.text = u"One"_s, .element = u"In"_s}, {.text = u"Two"_s, .element = u"Out"_s}}));
     ShownMessages pane(log.path());
-    ASSERT_TRUE(eventually([&] { return pane.rows() == 2; }));
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 2; }));
     pane.type(messageColumn, u"two"_s);
     QTest::keyClick(pane.field(messageColumn)->lineEdit(), Qt::Key_Return);
-    ASSERT_TRUE(eventually([&] { return pane.rows() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 1; }));
     pane.open(); // the next day
-    EXPECT_TRUE(eventually([&] { return pane.rows() == 1; }));
+    EXPECT_TRUE(waitFor([&] { return pane.rows() == 1; }));
     EXPECT_EQ(pane.field(messageColumn)->currentText(), u"two"_s);
     EXPECT_EQ(pane.field(messageColumn)->itemText(1), u"two"_s);
     pane.type(messageColumn, {});
-    ASSERT_TRUE(eventually([&] { return pane.rows() == 2; }));
+    ASSERT_TRUE(waitFor([&] { return pane.rows() == 2; }));
 
     pane.table()->setCurrentIndex(pane.table()->model()->index(0, messageColumn));
     QTest::keySequence(pane.table(), QKeySequence::Copy);
@@ -222,7 +222,7 @@ TEST(MessageExport, WritesWhatIsShownAsItIsShown)
     GuiLib::LogFilter::Texts typed;
     typed.back() = u"moved"_s;
     messages.setFilter(GuiLib::LogFilter(typed));
-    ASSERT_TRUE(eventually([&] { return rows.rowCount() == 2; }));
+    ASSERT_TRUE(waitFor([&] { return rows.rowCount() == 2; }));
     QTemporaryDir folder;
     EXPECT_FALSE(GuiLib::exportMessages(rows, folder.filePath(u"missing/log.xml"_s)));
     ASSERT_TRUE(GuiLib::exportMessages(rows, folder.filePath(u"log.xml"_s)));

@@ -1,7 +1,6 @@
 // Problems, files and users, as people look at them.
 #include "corekit/files/job_name.h"
 #include "designer/connection/server_operation_dialog.h"
-#include "designer/eventually.h"
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/files_view.h"
 #include "designer/monitoring/folders_explorer.h"
@@ -9,6 +8,7 @@
 #include "designer/monitoring/users_file.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -41,17 +41,17 @@ TEST(Dashboard, KeepsItsRowsAndRetriesThem)
     server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s + job + process + u"</DashboardData>"_s);
     GuiLib::DashboardPane pane(server.connection);
     pane.show();
-    ASSERT_TRUE(eventually([&] { return pane.topLevelItem(0)->childCount() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return pane.topLevelItem(0)->childCount() == 1; }));
     EXPECT_EQ(pane.processProblems().value({u"1"_s, u"3"_s}), "No licence");
     pane.setCurrentItem(pane.topLevelItem(0)->child(0));
     EXPECT_TRUE(pane.canRetrySelection());
     pane.retryCurrentSelection();
     EXPECT_EQ(pane.topLevelItem(0)->childCount(), 0);
-    EXPECT_TRUE(eventually([&] { return server.standIn.timesAsked(u"RetryDashboardItems"_s) == 1; }));
+    EXPECT_TRUE(waitFor([&] { return server.standIn.timesAsked(u"RetryDashboardItems"_s) == 1; }));
     QString failedAgain = job;
     failedAgain.replace(u"10:15"_s, u"10:16"_s);
     server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s + failedAgain + u"</DashboardData>"_s);
-    EXPECT_TRUE(eventually([&] { return pane.topLevelItem(0)->childCount() == 1; }));
+    EXPECT_TRUE(waitFor([&] { return pane.topLevelItem(0)->childCount() == 1; }));
 }
 
 TEST(Files, JobsAppearInTheFoldersOfTheElements)
@@ -69,25 +69,25 @@ TEST(Files, JobsAppearInTheFoldersOfTheElements)
     ASSERT_TRUE(write(u"b.pdf"_s));
     files.showBackingFolders({{.folderPath = folder.path(), .flowId = u"1"_s, .elementId = u"2"_s, .elementName = u"In"_s}});
     const auto *tree = files.findChild<QTreeWidget *>(u"files"_s);
-    ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() == 1; }));
     ASSERT_TRUE(write(u"a.pdf"_s));
-    ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 2; }));
+    ASSERT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() == 2; }));
     const QTreeWidgetItem *first = tree->topLevelItem(0)->child(0);
     EXPECT_EQ(first->text(0), "a.pdf");
     QFile growing(folder.filePath(u"a.pdf"_s));
     ASSERT_TRUE(growing.open(QIODevice::Append) && growing.write(QByteArray(2000, ' ')) == 2000 && growing.flush());
-    EXPECT_TRUE(eventually([&] { return first->text(1) == QLocale().formattedDataSize(2003); }));
+    EXPECT_TRUE(waitFor([&] { return first->text(1) == QLocale().formattedDataSize(2003); }));
 
     ASSERT_TRUE(QDir(folder.path()).removeRecursively()); // as a share that is gone
-    ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 0; }));
+    ASSERT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() == 0; }));
     ASSERT_TRUE(QDir().mkpath(folder.path()) && write(u"a.pdf"_s) && write(u"b.pdf"_s));
-    EXPECT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 2; }));
+    EXPECT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() == 2; }));
 
     for (int i = 0; i < 5000; ++i)
         write(u"_0000A%1_job.pdf"_s.arg(i, 2, 10, QChar(u'0')));
     QElapsedTimer time;
     time.start();
-    EXPECT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() > 5000; }));
+    EXPECT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() > 5000; }));
     EXPECT_LT(time.elapsed(), 4000);
 }
 
@@ -102,14 +102,14 @@ TEST(Files, AsksForJobsWhenSeenAndBringsFoldersOnce)
     ASSERT_TRUE(QDir(folder.path()).mkpath(job + u"/pages"_s));
     files.showFolder(folder.path());
     auto *tree = files.findChild<QTreeWidget *>(u"files"_s);
-    ASSERT_TRUE(eventually([&] { return tree->topLevelItem(0)->childCount() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() == 1; }));
     QTest::qWait(700); // it would ask by now
     files.show();
-    EXPECT_TRUE(eventually([&] { return server.standIn.timesAsked(u"SendDesignerRequest"_s) > 0; }));
+    EXPECT_TRUE(waitFor([&] { return server.standIn.timesAsked(u"SendDesignerRequest"_s) > 0; }));
 
     QTreeWidgetItem *book = tree->topLevelItem(0)->child(0);
     book->setExpanded(true);
-    ASSERT_TRUE(eventually([&] { return book->childCount() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return book->childCount() == 1; }));
     book->setSelected(true);
     book->child(0)->setSelected(true);
     const std::unique_ptr<QMimeData> dragged(tree->model()->mimeData(tree->selectionModel()->selectedRows()));
@@ -123,7 +123,7 @@ TEST(Statistics, SayWhenThereIsNoServerToAsk)
     StatisticsPane pane(1, server.connection);
     pane.show();
     const auto *notice = pane.findChild<QLabel *>(u"emptyText"_s);
-    EXPECT_TRUE(eventually([&] { return notice->text() == u"The statistics cannot be read."_s; }));
+    EXPECT_TRUE(waitFor([&] { return notice->text() == u"The statistics cannot be read."_s; }));
 }
 
 TEST(Folders, ComeAndGoAsOnTheDisk)
@@ -140,9 +140,9 @@ TEST(Folders, ComeAndGoAsOnTheDisk)
             names << folders.currentItem()->child(i)->text(0);
         return names;
     };
-    EXPECT_TRUE(eventually([&] { return names() == QStringList(u"b"_s); }));
+    EXPECT_TRUE(waitFor([&] { return names() == QStringList(u"b"_s); }));
     ASSERT_TRUE(disk.mkdir(u"c"_s) && disk.mkdir(u"a"_s) && disk.rmdir(u"b"_s));
-    EXPECT_TRUE(eventually([&] { return names() == QStringList{u"a"_s, u"c"_s}; }));
+    EXPECT_TRUE(waitFor([&] { return names() == QStringList{u"a"_s, u"c"_s}; }));
 }
 
 TEST(Users, AreWrittenAndReadWithTheirPasswords)

@@ -6,6 +6,7 @@
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/widgets/look.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -35,7 +36,7 @@ TEST(UsersPane, StoresANewGroupAndGivesNobodyTheRightsOfAnother)
     designer.choose(u"usersViewAction"_s);
     const QWidget &pane = designer.window().usersPane();
     auto *group = pane.findChild<QComboBox *>(u"userGroup"_s);
-    ASSERT_TRUE(eventually([&] { return group->currentText() == "Prepress"_L1; }));
+    ASSERT_TRUE(waitFor([&] { return group->currentText() == "Prepress"_L1; }));
     const QPointF place = group->rect().center();
     QWheelEvent turn(place, group->mapToGlobal(place), {}, {0, 120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
     QCoreApplication::sendEvent(group, &turn); // on the way to a list
@@ -45,7 +46,7 @@ TEST(UsersPane, StoresANewGroupAndGivesNobodyTheRightsOfAnother)
 
     pane.findChild<QPushButton *>(u"removeGroup"_s)->click();
     designer.answer(u"Remove group"_s, u"Remove"_s);
-    ASSERT_TRUE(eventually([&] { return group->currentIndex() < 0; })); // "Prepress" is still there
+    ASSERT_TRUE(waitFor([&] { return group->currentIndex() < 0; })); // "Prepress" is still there
     auto *fullName = pane.findChild<QLineEdit *>(u"fullName"_s);
     fullName->setText(u"Anna B"_s);
     QTest::keyClick(fullName, Qt::Key_Return);
@@ -59,7 +60,7 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     ASSERT_TRUE(designer.start());
     designer.choose(u"usersViewAction"_s);
     const QWidget &pane = designer.window().usersPane();
-    ASSERT_TRUE(eventually([&] { return pane.isEnabled(); }));
+    ASSERT_TRUE(waitFor([&] { return pane.isEnabled(); }));
     pane.findChild<QPushButton *>(u"newUser"_s)->click();
     auto *name = pane.findChild<QLineEdit *>(u"userName"_s);
     auto *users = pane.findChild<QListWidget *>(u"users"_s);
@@ -81,7 +82,7 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     const bool wasOn = all->isChecked();
     all->click();
     EXPECT_TRUE(designer.message(u"Groups"_s));
-    EXPECT_TRUE(eventually([&] { return all->isChecked() == wasOn; }));
+    EXPECT_TRUE(waitFor([&] { return all->isChecked() == wasOn; }));
 }
 
 TEST(UsersPane, ExportsUsersThatWereNeverShown)
@@ -93,7 +94,7 @@ TEST(UsersPane, ExportsUsersThatWereNeverShown)
     const QString path = folder.filePath(u"users.xml"_s);
     designer.window().usersPane().exportUsers();
     QFileDialog *dialog = nullptr;
-    ASSERT_TRUE(eventually([&] {
+    ASSERT_TRUE(waitFor([&] {
         for (QWidget *window : QApplication::topLevelWidgets())
             if (auto *shown = qobject_cast<QFileDialog *>(window); shown && shown->isVisible())
                 dialog = shown;
@@ -101,7 +102,7 @@ TEST(UsersPane, ExportsUsersThatWereNeverShown)
     }));
     dialog->findChild<QLineEdit *>()->setText(path);
     QMetaObject::invokeMethod(dialog, "accept");
-    ASSERT_TRUE(eventually([&] { return QFile::exists(path); }));
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(path); }));
     const auto users = Pictora::readUsers(path);
     EXPECT_TRUE(users && !users->isEmpty());
 }

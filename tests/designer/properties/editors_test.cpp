@@ -3,8 +3,8 @@
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
 #include "designer/editors/property_editor.h"
-#include "designer/eventually.h"
 #include "designer/widgets/dialogs.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -91,7 +91,7 @@ TEST(Editors, LookingAtAValueAndPressingOkChangesNothing)
         ASSERT_TRUE(dialog) << editor;
         EXPECT_TRUE(dialog->buttons()->button(QDialogButtonBox::Ok)->isEnabled()) << editor;
         dialog->accept();
-        ASSERT_TRUE(eventually([&] { return edited.isFinished(); })) << editor;
+        ASSERT_TRUE(waitFor([&] { return edited.isFinished(); })) << editor;
         EXPECT_EQ(edited.result().value.toStdString(), value.toStdString()) << editor;
     }
 }
@@ -107,13 +107,13 @@ TEST(Editors, ReturnTakesAVariableAndLeavesTheDialogOpen)
     QTest::keyClick(dialog->findChild<QLineEdit *>(), Qt::Key_Return);
     auto *variables = dialog->findChild<QTreeWidget *>(u"variables"_s);
     const auto isFound = [variables] { return variables->topLevelItemCount() == 1; };
-    ASSERT_TRUE(eventually(isFound));
+    ASSERT_TRUE(waitFor(isFound));
     variables->setCurrentItem(variables->topLevelItem(0)->child(0));
     QTest::keyClick(variables, Qt::Key_Return);
     EXPECT_TRUE(dialog->isVisible());
     EXPECT_EQ(dialog->findChild<QPlainTextEdit *>(u"text"_s)->toPlainText(), "[Job.Name]");
     dialog->accept();
-    ASSERT_TRUE(eventually([&] { return edited.isFinished(); }));
+    ASSERT_TRUE(waitFor([&] { return edited.isFinished(); }));
 
     const auto again = runPropertyEditor(parent, {.editorId = u"mltextwithvar"_s, .tag = u"BodyText"_s});
     ASSERT_TRUE(openDialog());
@@ -137,7 +137,7 @@ TEST(Editors, ShowWhatATextGivesForAWaitingJob)
     const auto edited = runPropertyEditor(
         parent, {.editorId = u"sltextwithvar"_s, .value = u"Got [Job.Name]"_s, .owner = std::make_shared<Owner>()});
     const auto *sample = openDialog()->findChild<QLabel *>(u"sampleValue"_s);
-    EXPECT_TRUE(eventually([sample] { return sample->isVisible() && sample->text() == "Got a.pdf"_L1; }));
+    EXPECT_TRUE(waitFor([sample] { return sample->isVisible() && sample->text() == "Got a.pdf"_L1; }));
 }
 
 TEST(Editors, AFolderOnAnFtpServerIsFoundWithTheKeyboard)
@@ -159,7 +159,7 @@ TEST(Editors, AFolderOnAnFtpServerIsFoundWithTheKeyboard)
     auto *folders = dialog->findChild<QTreeWidget *>(u"folders"_s);
     const auto *path = dialog->findChild<QLineEdit *>(u"path"_s);
     const auto shows = [folders](const QString &name) {
-        return eventually([&] { return !folders->findItems(name, Qt::MatchRecursive | Qt::MatchExactly).isEmpty(); });
+        return waitFor([&] { return !folders->findItems(name, Qt::MatchRecursive | Qt::MatchExactly).isEmpty(); });
     };
     ASSERT_TRUE(shows(u"Auftr\u00e4ge"_s));
     folders->setFocus();
@@ -170,6 +170,6 @@ TEST(Editors, AFolderOnAnFtpServerIsFoundWithTheKeyboard)
     QTest::keyClick(folders, Qt::Key_Down);
     EXPECT_EQ(path->text(), u"/Auftr\u00e4ge/neu"_s);
     dialog->accept();
-    ASSERT_TRUE(eventually([&] { return edited.isFinished(); }));
+    ASSERT_TRUE(waitFor([&] { return edited.isFinished(); }));
     EXPECT_EQ(edited.result().value, u"/Auftr\u00c3\u00a4ge/neu"_s);
 }

@@ -3,12 +3,12 @@
 #include "corekit/values/value_document.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/properties_pane.h"
-#include "designer/eventually.h"
 #include "designer/properties/properties_explorer.h"
 #include "designer/properties/property_values.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/widgets/await.h"
 #include "designer/wizard/flow_builder.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -164,7 +164,7 @@ TEST(Properties, ListsAreMadeInDialogs)
     text->setPlainText(u"old*\n\n*.pdf"_s);
     pane.pressOk();
     const auto isSet = [&] { return pane.value(u"Rule"_s, u"IncludeMask"_s).contains("old"_L1); };
-    ASSERT_TRUE(eventually(isSet));
+    ASSERT_TRUE(waitFor(isSet));
     const QString value = pane.value(u"Rule"_s, u"IncludeMask"_s);
     EXPECT_EQ(ZECore::XMLValueProcessor(value).values(), (QStringList{u"old*"_s, u"*.pdf"_s}));
     EXPECT_TRUE(pane.rows().contains("Include these files: old*; *.pdf"_L1));
@@ -302,7 +302,7 @@ TEST(Properties, AnOutsideProgramEditsACopyOfTheFile)
     ASSERT_TRUE(start);
     EXPECT_TRUE(qobject_cast<QMessageBox *>(start->window())->text().contains(program)) << "asks before the first run";
     start->click();
-    ASSERT_TRUE(eventually([&] { return pane.value(u"Web"_s, u"Settings"_s) != settings; }));
+    ASSERT_TRUE(waitFor([&] { return pane.value(u"Web"_s, u"Settings"_s) != settings; }));
     EXPECT_EQ(contentOf(pane.value(u"Web"_s, u"Settings"_s)), "old\nmore\n");
     EXPECT_EQ(contentOf(settings), "old\n");
 }

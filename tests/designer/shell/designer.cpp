@@ -5,6 +5,7 @@
 #include "designer/elements/drag_formats.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/wizard/flow_wizard.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -31,9 +32,9 @@ Designer::~Designer() = default;
 bool Designer::start(int milliseconds)
 {
     const QFuture<bool> started = m_core->startUp();
-    if (!eventually([&] { return started.isFinished(); }, milliseconds) || !started.result())
+    if (!waitFor([&] { return started.isFinished(); }, std::chrono::milliseconds(milliseconds)) || !started.result())
         return false;
-    return eventually([&] { return QApplication::activeWindow() && isEnabled(u"createFlowAction"_s); });
+    return waitFor([&] { return QApplication::activeWindow() && isEnabled(u"createFlowAction"_s); });
 }
 
 FlowView *Designer::flow(const QString &name)
@@ -55,20 +56,20 @@ bool Designer::isEnabled(const QString &action)
 // Clicks and keys rest while the server does something for us.
 void Designer::settle()
 {
-    ASSERT_TRUE(eventually([&] { return !m_core->workspace().dialog.isHeld(); }, 20000));
+    ASSERT_TRUE(waitFor([&] { return !m_core->workspace().dialog.isHeld(); }));
 }
 
 void Designer::choose(const QString &action)
 {
     settle();
-    ASSERT_TRUE(eventually([&] { return isEnabled(action); })) << action.toStdString();
+    ASSERT_TRUE(waitFor([&] { return isEnabled(action); })) << action.toStdString();
     m_core->actions().action(action)->trigger();
 }
 
 void Designer::type(const QString &text)
 {
     QWidget *field = nullptr;
-    ASSERT_TRUE(eventually([&] { return (field = qobject_cast<QLineEdit *>(QApplication::focusWidget())); }));
+    ASSERT_TRUE(waitFor([&] { return (field = qobject_cast<QLineEdit *>(QApplication::focusWidget())); }));
     QTest::keySequence(field, QKeySequence::SelectAll);
     QTest::keyClicks(field, text);
     QTest::keyClick(field, Qt::Key_Return);
@@ -77,7 +78,7 @@ void Designer::type(const QString &text)
 
 void Designer::createFlow(const QString &name)
 {
-    ASSERT_TRUE(eventually([&] { return window().findChild<FlowWizard *>(); }));
+    ASSERT_TRUE(waitFor([&] { return window().findChild<FlowWizard *>(); }));
     auto *wizard = window().findChild<FlowWizard *>();
     const auto press = [&](const QString &text) {
         for (auto *button : wizard->findChildren<QPushButton *>())
@@ -88,7 +89,7 @@ void Designer::createFlow(const QString &name)
     QTest::keyClicks(wizard->findChild<QLineEdit *>(u"flowName"_s), name);
     press(u"Next >"_s);
     press(u"Finish"_s);
-    ASSERT_TRUE(eventually([&] { return flow(name) && flow(name)->isEditable(); }));
+    ASSERT_TRUE(waitFor([&] { return flow(name) && flow(name)->isEditable(); }));
 }
 
 void Designer::selectFlow(const QString &name)
@@ -130,7 +131,7 @@ void Designer::rename(const QString &element, const QString &name)
     QTest::mouseClick(ground, Qt::LeftButton, {}, picture);
     QTest::mouseClick(ground, Qt::LeftButton, {}, picture + QPoint(0, 28), QApplication::doubleClickInterval() + 10);
     const auto isNaming = [&] { return flow()->scene().isNaming(); };
-    ASSERT_TRUE(eventually(isNaming));
+    ASSERT_TRUE(waitFor(isNaming));
     QTest::keySequence(&window().canvas(), QKeySequence::SelectAll);
     QTest::keyClicks(&window().canvas(), name);
     QTest::keyClick(&window().canvas(), Qt::Key_Return);
@@ -146,7 +147,7 @@ void Designer::connect(const QString &from, const QString &to)
 QMessageBox *Designer::message(const QString &title)
 {
     QMessageBox *found = nullptr;
-    (void)eventually([&] {
+    (void)waitFor([&] {
         for (QWidget *widget : QApplication::topLevelWidgets())
             if (auto *box = qobject_cast<QMessageBox *>(widget); box && box->isVisible() && box->windowTitle() == title)
                 found = box;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "designer/eventually.h"
 #include "designer/shell/workspace_core.h"
 
 class QMessageBox;

@@ -1,6 +1,6 @@
-#include "designer/eventually.h"
 #include "designer/properties/properties_explorer.h"
 #include "designer/shell/preferences_dialog.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -33,7 +33,7 @@ TEST(Preferences, GoBackAsTheyCameButForWhatWasChanged)
     groups->setCurrentItem(groups->findItems(u"Mail send"_s, Qt::MatchExactly).value(0));
     auto *explorer = dialog.findChild<GuiLib::PropertiesExplorer *>();
     explorer->select(u"MailSend/SMTPAuth"_s);
-    ASSERT_TRUE(eventually([&] { return explorer->findChild<QComboBox *>(); }));
+    ASSERT_TRUE(waitFor([&] { return explorer->findChild<QComboBox *>(); }));
     auto *choices = explorer->findChild<QComboBox *>();
     choices->setCurrentIndex(choices->findData(u"No"_s));
     emit choices->activated(choices->currentIndex());

@@ -4,6 +4,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "env/env_manager.h"
 #include "platform/single_instance.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -65,7 +66,7 @@ TEST_F(Road, LeadsFromAnEmptyInstallationToAFileThatHasMoved)
     designer.rename(u"Folder 2"_s, u"Out"_s);
     designer.connect(u"In"_s, u"Out"_s);
     designer.choose(u"activateFlowsAction"_s);
-    ASSERT_TRUE(eventually([&] { return designer.flow()->state() == "Running"_L1; }, 20000));
+    ASSERT_TRUE(waitFor([&] { return designer.flow()->state() == "Running"_L1; }));
 
     QMap<QString, QString> folders;
     for (const BackingFolderInfo &folder : designer.flow()->backingFolders())
@@ -73,13 +74,13 @@ TEST_F(Road, LeadsFromAnEmptyInstallationToAFileThatHasMoved)
     QFile page(folders[u"In"_s] + u"/page.txt"_s);
     ASSERT_TRUE(page.open(QIODevice::WriteOnly) && page.write("hello") == 5);
     page.close();
-    EXPECT_TRUE(eventually([&] { return QFile::exists(folders[u"Out"_s] + u"/page.txt"_s); }, 40000));
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(folders[u"Out"_s] + u"/page.txt"_s); }));
     EXPECT_FALSE(page.exists());
 
     const ProcessRef server = runningServer();
     ASSERT_GT(server.pid, 0);
     designer.window().close();
     designer.answer(u"Keep processing?"_s, u"No"_s);
-    EXPECT_TRUE(eventually([&] { return !designer.window().isVisible(); }, 20000));
+    EXPECT_TRUE(waitFor([&] { return !designer.window().isVisible(); }));
     EXPECT_FALSE(SystemProcess::isAlive(server));
 }

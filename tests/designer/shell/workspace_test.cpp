@@ -9,6 +9,7 @@
 #include "env/env_manager.h"
 #include "env/xml_values.h"
 #include "platform/single_instance.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -41,7 +42,7 @@ struct Running : Served, Designer // with one flow, "Jobs"
     void activate()
     {
         choose(u"activateFlowsAction"_s);
-        EXPECT_TRUE(eventually([&] { return flow()->state() == "Running"_L1; }));
+        EXPECT_TRUE(waitFor([&] { return flow()->state() == "Running"_L1; }));
     }
 };
 
@@ -136,7 +137,7 @@ TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
     Running designer;
     designer.server.refuse(u"SubmitFlow"_s, u"In"_s, u"Path"_s, u"Folder is missing"_s);
     designer.choose(u"activateFlowsAction"_s);
-    ASSERT_TRUE(eventually([&] { return designer.flow()->stateText() == "Invalid"_L1; }));
+    ASSERT_TRUE(waitFor([&] { return designer.flow()->stateText() == "Invalid"_L1; }));
     EXPECT_TRUE(designer.flow()->isEditable());
     const QStringList selected = designer.flow()->selectedIds(); // it leads there
     ASSERT_EQ(selected.size(), 1);
@@ -170,7 +171,7 @@ TEST(Workspace, LeavesAWorkingServerOnlyAsTheUserWants)
     ASSERT_TRUE(question);
     question->checkBox()->setChecked(true);
     designer.answer(u"Keep processing?"_s, u"Yes"_s);
-    EXPECT_TRUE(eventually([&] { return !designer.window().isVisible(); }));
+    EXPECT_TRUE(waitFor([&] { return !designer.window().isVisible(); }));
     EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
     EXPECT_TRUE(designer.server.wasAsked(u"ResetRestartCounts"_s));
     EXPECT_EQ(GuiLib::readDesignerSetting(exitKey), u"Ensure processing is started"_s);
@@ -181,7 +182,7 @@ TEST(Workspace, EndsAnIdleServerWithoutAsking)
 {
     Running designer;
     designer.window().close();
-    EXPECT_TRUE(eventually([&] { return !designer.window().isVisible(); }));
+    EXPECT_TRUE(waitFor([&] { return !designer.window().isVisible(); }));
     EXPECT_TRUE(designer.server.wasAsked(u"ShutdownServer"_s));
 }
 
@@ -195,11 +196,11 @@ TEST(Workspace, SaysWhatHoldsUpTheServerAndStaysWhenThatShallGoOn)
                                                     "Object='Zip' FileName='a.pdf'/></FlowElements></Data>"_s);
     designer.window().close();
     QDialog *dialog = nullptr;
-    ASSERT_TRUE(eventually([&] { return dialog = designer.window().findChild<QDialog *>(u"forceQuit"_s); }));
+    ASSERT_TRUE(waitFor([&] { return dialog = designer.window().findChild<QDialog *>(u"forceQuit"_s); }));
     const QTreeWidgetItem *busy = dialog->findChild<QTreeWidget *>()->topLevelItem(0)->child(0);
     EXPECT_EQ(busy->text(0) + busy->text(1) + busy->text(2), "ZipCompressa.pdf"_L1);
     dialog->reject();
-    EXPECT_TRUE(eventually([&] { return !designer.core().workspace().dialog.isHeld(); }));
+    EXPECT_TRUE(waitFor([&] { return !designer.core().workspace().dialog.isHeld(); }));
     EXPECT_TRUE(designer.window().isVisible());
 }
 
@@ -214,7 +215,7 @@ TEST(Workspace, AFailedFirstLoadTouchesNoFlow)
     Designer designer(server.port(), server.watchdogPort());
     const QFuture<bool> started = designer.core().startUp();
     designer.answer(u"Error Running Nevaro"_s, u"OK"_s);
-    ASSERT_TRUE(eventually([&] { return started.isFinished(); }));
+    ASSERT_TRUE(waitFor([&] { return started.isFinished(); }));
     EXPECT_FALSE(started.result());
     server.heal();
     Designer again(server.port(), server.watchdogPort());
@@ -227,14 +228,14 @@ TEST(Workspace, SaysWhenTheServerIsLostAndBack)
     Running designer;
     designer.server.stopListening();
     QMessageBox *notice = nullptr;
-    EXPECT_TRUE(eventually([&] { return !designer.core().workspace().watch.isConnected(); }, 20000));
+    EXPECT_TRUE(waitFor([&] { return !designer.core().workspace().watch.isConnected(); }));
     notice = designer.message(u"Nevaro notification"_s);
     EXPECT_TRUE(notice);
     EXPECT_FALSE(designer.isEnabled(u"activateFlowsAction"_s));
     designer.server.setAnswer(u"GetUIXml"_s, u"<FlowElements><Group Name='Custom'><Object Name='Sort orders'>"
                                              "<ObjectId>SortOrders</ObjectId></Object></Group></FlowElements>"_s);
     designer.server.listenAgain();
-    EXPECT_TRUE(eventually([&] { return designer.isEnabled(u"activateFlowsAction"_s); }));
-    EXPECT_TRUE(eventually([&] { return designer.server.wasAsked(u"SendDesignerRequest"_s); })); // both times, for the log
-    EXPECT_TRUE(eventually([&] { return designer.core().workspace().catalogue.find(u"SortOrders"_s); }));
+    EXPECT_TRUE(waitFor([&] { return designer.isEnabled(u"activateFlowsAction"_s); }));
+    EXPECT_TRUE(waitFor([&] { return designer.server.wasAsked(u"SendDesignerRequest"_s); })); // both times, for the log
+    EXPECT_TRUE(waitFor([&] { return designer.core().workspace().catalogue.find(u"SortOrders"_s); }));
 }

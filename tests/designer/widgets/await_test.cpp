@@ -1,6 +1,5 @@
 #include "designer/widgets/await.h"
-
-#include "designer/eventually.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -45,7 +44,7 @@ TEST(Await, GoesOnAfterEachAnswerAndSeesCancelledOnes)
     EXPECT_TRUE(asker.seen.isEmpty());
     one.addResult(3);
     one.finish();
-    EXPECT_TRUE(eventually([&] { return result.isFinished(); }));
+    EXPECT_TRUE(waitFor([&] { return result.isFinished(); }));
     EXPECT_EQ(result.result(), -97);
 }
 
@@ -57,12 +56,12 @@ TEST(Await, EndsWithItsObject)
     asker.reset();
     one.addResult(1);
     one.finish();
-    EXPECT_TRUE(eventually([&] { return result.isFinished(); }));
+    EXPECT_TRUE(waitFor([&] { return result.isFinished(); }));
     EXPECT_TRUE(result.isCanceled());
 
     auto *leaving = new Asker;
     QPointer<Asker> left = leaving;
     const QFuture<void> gone = leaving->leave(other.future());
     other.finish();
-    EXPECT_TRUE(eventually([&] { return !left && gone.isFinished(); }));
+    EXPECT_TRUE(waitFor([&] { return !left && gone.isFinished(); }));
 }

@@ -1,7 +1,7 @@
 #include "designer/widgets/dialogs.h"
 
-#include "designer/eventually.h"
 #include "designer/widgets/designer_settings.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -23,7 +23,7 @@ TEST(Choose, AFileIsSavedWithItsSuffix)
         auto *dialog = QApplication::activeModalWidget();
         ASSERT_TRUE(dialog);
         dialog->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Save)->click();
-        ASSERT_TRUE(eventually([&] { return chosen.isFinished(); }));
+        ASSERT_TRUE(waitFor([&] { return chosen.isFinished(); }));
         EXPECT_EQ(chosen.result(), QStringList(folder.filePath(QLatin1String(saved)))) << name;
     }
 }

@@ -1,5 +1,6 @@
-#include "designer/eventually.h"
 #include "designer/widgets/file_copier.h"
+#include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -13,22 +14,9 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-void write(const QString &path, const QByteArray &text)
-{
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(text);
-}
-
-QByteArray textOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("none");
-}
-
 bool answer(const QString &button)
 {
-    return eventually([&] {
+    return waitFor([&] {
         const auto *question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
         for (QAbstractButton *each : question ? question->buttons() : QList<QAbstractButton *>())
             if (each->text() == button)
@@ -45,14 +33,14 @@ TEST(FileCopier, TakenNamesAreReplacedOnlyWhenTheUserSaysSo)
     const QStringList files{from.filePath(u"a.pdf"_s), from.filePath(u"b.pdf"_s)};
     for (const auto &[button, a, b] : {std::tuple("Cancel", "old", "none"), {"Skip", "old", "new"}, {"Replace", "new", "new"}}) {
         for (const QString &file : files)
-            write(file, "new");
-        write(to.filePath(u"a.pdf"_s), "old");
+            writeFile(file, "new");
+        writeFile(to.filePath(u"a.pdf"_s), "old");
         QFile::remove(to.filePath(u"b.pdf"_s));
         const QFuture<QStringList> done = GuiLib::carryOut(GuiLib::FileOrder::Copy, files, to.path());
         ASSERT_TRUE(answer(QString::fromLatin1(button)));
-        ASSERT_TRUE(eventually([&] { return done.isFinished(); }));
-        EXPECT_EQ(textOf(to.filePath(u"a.pdf"_s)), a) << button;
-        EXPECT_EQ(textOf(to.filePath(u"b.pdf"_s)), b) << button;
+        ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
+        EXPECT_EQ(contentOf(to.filePath(u"a.pdf"_s)), a) << button;
+        EXPECT_EQ(contentOf(to.filePath(u"b.pdf"_s)), b) << button;
     }
 }
 
@@ -61,10 +49,10 @@ TEST(FileCopier, OneOfTwoFilesWithTheSameNameStaysWhereItIs)
     const QTemporaryDir one, other, to;
     const QStringList files{one.filePath(u"a.pdf"_s), other.filePath(u"a.pdf"_s)};
     for (const QString &file : files)
-        write(file, file.toUtf8());
+        writeFile(file, file.toUtf8());
     const QFuture<QStringList> done = GuiLib::carryOut(GuiLib::FileOrder::Move, files, to.path());
-    ASSERT_TRUE(eventually([&] { return done.isFinished(); }));
+    ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
     EXPECT_EQ(done.result(), QStringList(u"a.pdf"_s));
-    EXPECT_EQ(textOf(to.filePath(u"a.pdf"_s)), files[0].toUtf8());
-    EXPECT_EQ(textOf(files[1]), files[1].toUtf8());
+    EXPECT_EQ(contentOf(to.filePath(u"a.pdf"_s)), files[0].toUtf8());
+    EXPECT_EQ(contentOf(files[1]), files[1].toUtf8());
 }

@@ -2,7 +2,6 @@
 
 #include "corekit/tickets/ijt.h"
 #include "corekit/values/value_document.h"
-#include "designer/eventually.h"
 
 #include <gtest/gtest.h>
 

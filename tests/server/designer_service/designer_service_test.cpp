@@ -5,6 +5,7 @@
 #include "services/soap_context.h"
 
 #include "platform/secrets.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -49,21 +50,13 @@ private:
     std::string password_;
 };
 
-bool soon(const std::function<bool()> &holds)
-{
-    QElapsedTimer time;
-    for (time.start(); !holds() && time.elapsed() < 20'000;)
-        QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
-    return holds();
-}
-
 class DesignerCalls : public testing::Test
 {
 protected:
     void SetUp() override
     {
         ASSERT_TRUE(server.start());
-        ASSERT_TRUE(soon([this] { return status() == "Server is Running"; }));
+        ASSERT_TRUE(waitFor([this] { return status() == "Server is Running"; }));
     }
     std::string status()
     {
@@ -121,18 +114,18 @@ TEST_F(DesignerCalls, AFlowIsSubmittedStartedAndCarriesJobs)
     EXPECT_NE(answer.find("<Success"), std::string::npos) << answer;
     RequestInfo asked;
     asked.requestId = 7;
-    ASSERT_TRUE(soon([&] {
+    ASSERT_TRUE(waitFor([&] {
         designer(soap_call_ostrelservice__CheckRequestStatus, std::vector{asked}, answer);
         return answer.find("Type=\"52\" Id=\"7\"><Status State=\"4\"") != std::string::npos ||
                answer.find("<Status State=\"4\">activating flow") != std::string::npos;
     })) << answer;
-    ASSERT_TRUE(soon([&] { return stateOf(id.c_str()) == "Running"; })) << answer;
+    ASSERT_TRUE(waitFor([&] { return stateOf(id.c_str()) == "Running"; })) << answer;
 
     QFile job(in + "/a.pdf");
     ASSERT_TRUE(job.open(QIODevice::WriteOnly));
     job.close();
     const auto arrived = [&] { return QDir(out).entryList(QDir::Files).value(0); };
-    ASSERT_TRUE(soon([&] { return !arrived().isEmpty(); }));
+    ASSERT_TRUE(waitFor([&] { return !arrived().isEmpty(); }));
     SubmitResult refused;
     ASSERT_EQ(designer(soap_call_ostrelservice__SubmitFlow, maker.flow().toXmlString().toStdString(), true, refused), SOAP_OK);
     EXPECT_NE(refused.resultXml.find("Flow is running; stop the flow before submitting"), std::string::npos);
@@ -145,7 +138,7 @@ TEST_F(DesignerCalls, AFlowIsSubmittedStartedAndCarriesJobs)
 
     bool done = false;
     ASSERT_EQ(designer(soap_call_ostrelservice__StopFlow, id, done), SOAP_OK);
-    ASSERT_TRUE(soon([&] { return stateOf(id.c_str()) == "Ready"; }));
+    ASSERT_TRUE(waitFor([&] { return stateOf(id.c_str()) == "Ready"; }));
     ASSERT_EQ(designer(soap_call_ostrelservice__RemoveFlow, id, done), SOAP_OK);
     EXPECT_TRUE(done);
     ostrelservice__GetFlowListResponse flows;
@@ -156,6 +149,6 @@ TEST_F(DesignerCalls, AFlowIsSubmittedStartedAndCarriesJobs)
     QElapsedTimer time;
     time.start();
     ASSERT_EQ(designer(soap_call_ostrelservice__ShutdownServer, done), SOAP_OK);
-    EXPECT_TRUE(soon([&] { return !server.isRunning(); }));
+    EXPECT_TRUE(waitFor([&] { return !server.isRunning(); }));
     EXPECT_LT(time.elapsed(), 3000); // usually well under a second
 }

@@ -1,9 +1,9 @@
-#include "corekit/wait_for.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
 
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -76,8 +76,7 @@ TEST_F(ExampleScripts, SortByAValue)
     write(folder("in/a.xml"), "<job kind='flyer'/>");
     write(folder("in/b.xml"), "<job kind='ad'/>");
     write(folder("in/c.xml"), "<job kind='poster'/>");
-    EXPECT_TRUE(
-        waitFor([&] { return entries("ad").size() == 1 && entries("flyer").size() == 1 && entries("in").isEmpty(); }, 20s));
+    EXPECT_TRUE(waitFor([&] { return entries("ad").size() == 1 && entries("flyer").size() == 1 && entries("in").isEmpty(); }));
     EXPECT_TRUE(entries("ad").value(0).endsWith("_b.xml"));
     EXPECT_EQ(QDir(server.dataFolder("ProblemFiles/Sorting")).entryList(QDir::Files).size(), 1);
 }
@@ -93,7 +92,7 @@ TEST_F(ExampleScripts, CallAProgram)
     write(folder("in/a.pdf"),
           "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]>>endobj\n"
           "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]>>endobj\ntrailer<</Root 1 0 R>>\n%%EOF\n");
-    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }, 20s));
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }));
     EXPECT_TRUE(read(folder("out/" + entries("out").value(0))).startsWith("\x89PNG"));
 }
 

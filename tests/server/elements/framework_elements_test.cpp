@@ -1,4 +1,3 @@
-#include "corekit/wait_for.h"
 #include "server/support/flow_maker.h"
 #include "server/support/named_plugin.h"
 #include "server/support/submission_parts.h"
@@ -11,6 +10,7 @@
 #include "server/elements/plugin_loader.h"
 #include "server/elements/scripted_flow_element.h"
 #include "server/tools/task_slots.h"
+#include "support/wait.h"
 #include "supportkit/element/brandex_plugin.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/tidewell.h"

@@ -7,7 +7,7 @@
 #include "server/support/flow_maker.h"
 #include "server/support/named_plugin.h"
 #include "server/support/submission_parts.h"
-#include "server/support/test_files.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -28,8 +28,8 @@ protected:
     {
         const QString folder = place.path() + "/made", file = place.path() + "/made.sflow";
         QDir().mkpath(folder);
-        write(folder + "/flow.xml", flowXml);
-        write(folder + "/manifest.xml", manifest);
+        writeFile(folder + "/flow.xml", flowXml);
+        writeFile(folder + "/manifest.xml", manifest);
         EXPECT_TRUE(ZipHelper::compressFolderContents(folder, file));
         return file;
     }
@@ -40,7 +40,7 @@ protected:
 TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
 {
     const QString stylesheet = place.path() + "/sheet.xsl", file = place.path() + "/flow.sflow";
-    write(stylesheet, "<xsl/>");
+    writeFile(stylesheet, "<xsl/>");
     FlowMaker maker("7", "Jobs");
     const FlowObject in = maker.element("SubmitHierarchy", "In"), out = maker.element("Folder", "Out");
     const FlowObject transform = maker.element("XSLTTransform", "Transform");
@@ -127,7 +127,7 @@ TEST_F(Exchange, ElementsWithOneIdGetTheirOwnAndLoseTheirConnections)
 TEST_F(Exchange, APackageReachesNothingOutsideItself)
 {
     const QString secret = place.path() + "/secret";
-    write(secret, "secret");
+    writeFile(secret, "secret");
     const QByteArray manifest =
         R"(<Manifest><PropertySets><PropertySet PropertyType="file" Plugin="" InternalPath="../../../../../../..)" +
         secret.toUtf8() + R"("><Path>/gone.xsl</Path></PropertySet></PropertySets></Manifest>)";

@@ -5,6 +5,7 @@
 #include "server/flows/leftovers.h"
 #include "server/support/flow_maker.h"
 #include "server/support/submission_parts.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -21,12 +22,6 @@ QStringList treeBelow(const QString &folder)
         paths.append(entries.next());
     paths.sort();
     return paths;
-}
-
-void write(const QString &path)
-{
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly)) << path.toStdString();
 }
 
 // Two folders that the server keeps for the flow, connected.
@@ -53,7 +48,7 @@ TEST_F(Submission, FoldersFollowTheNamesAndJobsFollowTheFolders)
     ASSERT_TRUE(first.done) << first.resultXml.toStdString();
     EXPECT_EQ(first.resultXml, "");
     EXPECT_TRUE(QDir(settings.values()->problemFiles + "/Jobs").exists());
-    write(backing("Jobs/automanaged/In/a.pdf"));
+    writeFile(backing("Jobs/automanaged/In/a.pdf"));
 
     const auto changed = flows.getFlow("1")->clone();
     changed->setFlowName("Ads");
@@ -115,7 +110,7 @@ TEST_F(Submission, FoldersThatCouldNotAllBeMadeGoAgain)
     const FlowObject tree = maker.element("SubmitHierarchy", "Tree");
     tree.getField("LeaveOriginals").setValue("Yes");
     ASSERT_TRUE(QDir().rename(lists, lists + ".away"));
-    write(lists); // no folder can be made in it
+    writeFile(lists); // no folder can be made in it
     EXPECT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).resultXml.contains("Can't create folder"));
     ASSERT_TRUE(QFile::remove(lists) && QDir().rename(lists + ".away", lists));
     tree.getField("SubfoldersHierarchy")
@@ -157,7 +152,7 @@ TEST_F(Submission, CopiesAndStrangeNamesGetPlacesOfTheirOwn)
 TEST_F(Submission, ARenameCutShortIsUndoneAtTheNextStart)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
-    write(backing("Jobs/automanaged/In/a.pdf"));
+    writeFile(backing("Jobs/automanaged/In/a.pdf"));
     const auto renamed = flows.getFlow("1")->clone();
     renamed->setFlowName("Ads");
     renamed->getFlowObject("1").getField("Name").setValue("Input");
@@ -166,7 +161,7 @@ TEST_F(Submission, ARenameCutShortIsUndoneAtTheNextStart)
     ASSERT_TRUE(folders.carryOut()); // and killed before the new definition is stored
     ASSERT_TRUE(QFile::exists(backing("Ads/automanaged/Input/a.pdf")));
 
-    write(settings.values()->flows + "/Flow_1.xml.kDfWxy");
+    writeFile(settings.values()->flows + "/Flow_1.xml.kDfWxy");
     flows.forget("1");
     const auto loaded = flows.loadFlows(settings.values()->flows);
     ASSERT_TRUE(loaded);
@@ -182,13 +177,13 @@ TEST_F(Submission, WhatAKillLeavesBehindIsGoneAfterTheNextStart)
     const QString sheet = sets.filePath("5/sheet.xsl");
     for (const char *set : {"5", "6", "mine"})
         ASSERT_TRUE(sets.mkpath(set));
-    write(sheet);
+    writeFile(sheet);
     removeLeftovers(flows, *settings.values()); // without flows: they may have been put aside
     FlowMaker present = twoFolders("1", "Present");
     present.flow().getHeader().createField("ImagePath").setValue(sheet);
     ASSERT_TRUE(submission.submitFlow(present.flow().toXmlString(), true).done);
     QDir().mkpath(backing("Unknown"));
-    write(backing("Unknown/a.pdf"));
+    writeFile(backing("Unknown/a.pdf"));
 
     for (const char *id : {"1", "2"}) { // two submissions, killed before the flow is stored
         FlowMaker maker = twoFolders(id, id == QString("1") ? "Present" : "New");

@@ -1,8 +1,8 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
-#include "corekit/wait_for.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -40,18 +40,18 @@ TEST_F(Restart, AFlowWaitsForItsFolderAndAFolderForItsReturn)
     ASSERT_TRUE(QDir().rmdir(in));
     server.reactivate("1");
     ASSERT_TRUE(server.start());
-    ASSERT_TRUE(waitFor([&] { return server.logHolds("Folder '%1' does not exist"); }, 20s));
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("Folder '%1' does not exist"); }));
     EXPECT_TRUE(server.logHolds("Flow %1 will be reactivated as soon as its folders"));
     EXPECT_FALSE(server.logHolds("Flow '%1' was activated"));
     ASSERT_TRUE(QDir().mkdir(in));
     write("a.txt");
-    EXPECT_TRUE(waitFor([&] { return arrived() == 1; }, 20s));
+    EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
 
     ASSERT_TRUE(QDir().rename(in, in + " is away"));
     std::this_thread::sleep_for(2s); // two looks
     ASSERT_TRUE(QDir().rename(in + " is away", in));
     write("b.txt");
-    EXPECT_TRUE(waitFor([&] { return arrived() == 2; }, 20s));
+    EXPECT_TRUE(waitFor([&] { return arrived() == 2; }));
     EXPECT_TRUE(server.stop());
 }
 
@@ -67,7 +67,7 @@ TEST_F(Restart, AFlowThatHeldUpTheStopStaysOffAfterAKill)
     write("a.txt");
     server.reactivate("1");
     ASSERT_TRUE(server.start());
-    ASSERT_TRUE(waitFor([&] { return server.logHolds("Executing"); }, 20s));
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("Executing"); }));
     server.askToStop();
     const auto isRemembered = [&] {
         QFile settings(server.root() + "/config/Corvane/Nevaro Server.conf");

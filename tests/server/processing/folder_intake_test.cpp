@@ -1,6 +1,8 @@
 #include "corekit/files/file_handler.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
+#include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -15,27 +17,6 @@
 using namespace ZECore;
 
 namespace {
-
-void writeFile(const QString &path, const QByteArray &content)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
-
-QByteArray contentOfFile(const QString &path)
-{
-    return FileHandler::readFile(path).value_or("missing");
-}
-
-bool comesTrue(const std::function<bool()> &condition, int seconds = 30)
-{
-    QElapsedTimer time;
-    for (time.start(); time.elapsed() < seconds * 1000 && !condition(); QThread::msleep(50)) {
-    }
-    return condition();
-}
 
 void set(FlowObject object, const char *field, const QString &value)
 {
@@ -80,12 +61,12 @@ TEST_F(FolderIntake, AFileIsTakenOnlyWhenItIsComplete)
         QThread::msleep(500);
         ASSERT_TRUE(arrived().isEmpty());
     }
-    EXPECT_TRUE(comesTrue([&] { return arrived() == QStringList{"growing.txt"}; }));
-    EXPECT_EQ(contentOfFile(out() + "/growing.txt").size(), 800);
+    EXPECT_TRUE(waitFor([&] { return arrived() == QStringList{"growing.txt"}; }));
+    EXPECT_EQ(contentOf(out() + "/growing.txt").size(), 800);
     open.write("end");
     open.close();
-    EXPECT_TRUE(comesTrue([&] { return arrived().size() == 2; }));
-    EXPECT_EQ(contentOfFile(out() + "/still open.txt"), "begin end");
+    EXPECT_TRUE(waitFor([&] { return arrived().size() == 2; }));
+    EXPECT_EQ(contentOf(out() + "/still open.txt"), "begin end");
 }
 
 TEST_F(FolderIntake, NamesOfAnyKindArrive)
@@ -105,13 +86,13 @@ TEST_F(FolderIntake, NamesOfAnyKindArrive)
     writeFile(in() + "/folder job/inner/a.txt", "inner");
     start(maker, maker.folder("In", in()));
 
-    EXPECT_TRUE(comesTrue([&] { return arrived().size() == names.size() + 4; })) << arrived().join(" | ").toStdString();
+    EXPECT_TRUE(waitFor([&] { return arrived().size() == names.size() + 4; })) << arrived().join(" | ").toStdString();
     QSet<QByteArray> contents;
     for (const QString &file : arrived())
-        contents.insert(contentOfFile(out() + '/' + file));
+        contents.insert(contentOf(out() + '/' + file));
     for (const QString &name : names)
         EXPECT_TRUE(contents.contains(name.toUtf8())) << name.toStdString();
-    EXPECT_EQ(contentOfFile(out() + "/folder job/inner/a.txt"), "inner");
+    EXPECT_EQ(contentOf(out() + "/folder job/inner/a.txt"), "inner");
     EXPECT_TRUE(QDir(in()).isEmpty());
 }
 
@@ -124,14 +105,14 @@ TEST_F(FolderIntake, OriginalsStayAndAreTakenAgainOnlyWhenTheyChange)
     set(folder, "LeaveOriginalsListPathExported", server_.root() + "/lists/1/leaveOriginalsList.xml");
     writeFile(in() + "/a.txt", "one");
     start(maker, folder);
-    EXPECT_TRUE(comesTrue([&] { return contentOfFile(out() + "/a.txt") == "one"; }));
-    EXPECT_EQ(contentOfFile(in() + "/a.txt"), "one");
+    EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/a.txt") == "one"; }));
+    EXPECT_EQ(contentOf(in() + "/a.txt"), "one");
     FileHandler::remove(out() + "/a.txt");
     server_.kill();
     ASSERT_TRUE(server_.start());
-    EXPECT_FALSE(comesTrue([&] { return !arrived().isEmpty(); }, 5)) << "it was taken once";
+    EXPECT_FALSE(waitFor([&] { return !arrived().isEmpty(); }, std::chrono::seconds(5))) << "it was taken once";
     writeFile(in() + "/a.txt", "changed");
-    EXPECT_TRUE(comesTrue([&] { return contentOfFile(out() + "/a.txt") == "changed"; }));
+    EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/a.txt") == "changed"; }));
 }
 
 TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
@@ -149,7 +130,7 @@ TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
     writeFile(in() + "/Acme/ads/job/page.pdf", "page");
     writeFile(in() + "/top.pdf", "top");
     start(maker, maker.folder("Unused", server_.root() + "/unused"));
-    EXPECT_TRUE(comesTrue([&] {
+    EXPECT_TRUE(waitFor([&] {
         return FileHandler::getFileList(server_.root() + "/archive") ==
                QStringList{"Acme/ads/a.pdf", "Acme/ads/job/page.pdf", "top.pdf"};
     })) << FileHandler::getFileList(server_.root() + "/archive").join(' ').toStdString();
@@ -165,10 +146,10 @@ TEST_F(FolderIntake, AHeldConnectionKeepsJobsInFrontOfIt)
     ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
     server_.reactivate("1");
     ASSERT_TRUE(server_.start());
-    EXPECT_FALSE(comesTrue([&] { return !arrived().isEmpty(); }, 4));
+    EXPECT_FALSE(waitFor([&] { return !arrived().isEmpty(); }, std::chrono::seconds(4)));
     server_.kill();
     set(connection, "Hold", "No");
     ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
     ASSERT_TRUE(server_.start());
-    EXPECT_TRUE(comesTrue([&] { return arrived().size() == 1; }));
+    EXPECT_TRUE(waitFor([&] { return arrived().size() == 1; }));
 }

@@ -1,10 +1,10 @@
 #include "server/requests/request_manager.h"
 
-#include "corekit/wait_for.h"
 #include "corekit/xml/xml_node.h"
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
 #include "server/support/named_plugin.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 

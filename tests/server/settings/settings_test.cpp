@@ -3,7 +3,7 @@
 #include "corekit/xml/xml_node.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
-#include "server/support/test_files.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -15,12 +15,6 @@
 using namespace ZECore;
 
 namespace {
-
-QByteArray contentOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
 
 QString fileOf(const OstrelSettings &settings)
 {
@@ -72,7 +66,7 @@ TEST_F(ServerSettings, OneBadEntryCostsNothingElse)
     ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
     ASSERT_TRUE(first.submit(submission({{"MailSend/SMTPServerAddress", "smtp"}, {"Processing/ConcurrentFileTransfers", "7"}})));
     const QByteArray stored = contentOf(fileOf(first));
-    write(fileOf(first), QByteArray(stored).replace(">7<", ">many<"));
+    writeFile(fileOf(first), QByteArray(stored).replace(">7<", ">many<"));
 
     OstrelSettings second;
     EXPECT_EQ(second.load(), OstrelSettings::Loaded::Repaired);
@@ -120,14 +114,14 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     OstrelSettings first;
     ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
     const QString old = first.values()->root;
-    write(first.values()->flows + "/Flow_1.xml", "<Flow/>");
+    writeFile(first.values()->flows + "/Flow_1.xml", "<Flow/>");
     EXPECT_FALSE(first.submit(submission({{key, first.values()->flows}}))) << "inside the present one";
     ASSERT_TRUE(first.submit(submission({{key, chosen}})));
     EXPECT_EQ(first.values()->root, old);
 
-    write(first.values()->backing + "/Jobs/In/a.pdf", "a whole job");
-    write(first.values()->backing + "/Jobs/In/b.pdf", "another");
-    write(chosen + "/backing/Jobs/In/a.pdf", "a who"); // so far came a start that was killed
+    writeFile(first.values()->backing + "/Jobs/In/a.pdf", "a whole job");
+    writeFile(first.values()->backing + "/Jobs/In/b.pdf", "another");
+    writeFile(chosen + "/backing/Jobs/In/a.pdf", "a who"); // so far came a start that was killed
 
     for (int start = 0; start < 2; ++start) { // killed before it has finished: the next start goes on
         OstrelSettings second;

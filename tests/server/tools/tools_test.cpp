@@ -2,9 +2,10 @@
 #include "corekit/files/file_handler.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
-#include "server/support/test_files.h"
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
+#include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -62,44 +63,44 @@ TEST_F(ToolFlows, EachToolHandsItsResultOn)
     addTool("ArchiveHierarchy", {});
     addTool("RecycleBin", {{"SaveNrOfJobs", "1"}, {"SaveHoursOfJobs", "0"}});
 
-    write(server_.root() + "/my style%20/s.xsl",
-          R"xml(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+    writeFile(server_.root() + "/my style%20/s.xsl",
+              R"xml(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
 <xsl:output method="text"/><xsl:template match="/"><xsl:value-of select="/job/@client"/>|<xsl:value-of
 select="document(string(/job/@prices))"/></xsl:template></xsl:stylesheet>)xml");
-    write(server_.root() + "/my style%20/prices.xml", "<price>7</price>");
-    write(in_("Compress") + "/a.txt", "packed");
-    write(in_("Compress") + '/' + QString(251, 'n') + ".txt", "packed, too");
-    write(server_.root() + "/pack/outer/inner/b.txt", "unpacked");
-    write(server_.root() + "/pack/outer/inner/c.txt", "too");
+    writeFile(server_.root() + "/my style%20/prices.xml", "<price>7</price>");
+    writeFile(in_("Compress") + "/a.txt", "packed");
+    writeFile(in_("Compress") + '/' + QString(251, 'n') + ".txt", "packed, too");
+    writeFile(server_.root() + "/pack/outer/inner/b.txt", "unpacked");
+    writeFile(server_.root() + "/pack/outer/inner/c.txt", "too");
     ASSERT_TRUE(ZipHelper::compressItem(server_.root() + "/pack/outer", in_("Uncompress") + "/b.zip"));
-    write(in_("Uncompress") + "/mail.eml", "Subject: Plates\n\n500 more, please");
-    write(in_("FileType") + "/c.v2.eps", "typed");
-    write(in_("XSLTTransform") + "/d%20.xml",
-          "<!DOCTYPE job SYSTEM \"http://127.0.0.1:1/job.dtd\"><job client=\"Acme\" prices=\"prices.xml\"/>");
-    write(in_("XSLTTransform") + "/evil.xml", "<job client=\"Acme\" prices=\"/etc/fonts/fonts.conf\"/>");
-    write(in_("XSLTTransform") + "/xxe.xml",
-          "<!DOCTYPE job [<!ENTITY x SYSTEM \"/etc/fonts/fonts.conf\">]><job prices=\"prices.xml\">&x;</job>");
-    write(in_("XSLTTransform") + "/bomb.xml", // "<!" is hidden by the encoding
-          "<?xml version=\"1.0\" encoding=\"UTF-7\"?><+ACE-DOCTYPE job [<!ENTITY a \"" + QByteArray(100, 'x') +
-              "\"><!ENTITY b \"" + QByteArray("&a;").repeated(100) + "\"><!ENTITY c \"" + QByteArray("&b;").repeated(100) +
-              "\">]><job client=\"&c;\" prices=\"prices.xml\"/>");
-    write(in_("JobDismantler") + "/job/one.txt", "1");
-    write(in_("JobDismantler") + "/job/sub/two.txt", "2");
-    write(in_("JobDismantler") + "/job/.hidden", "goes with the folder");
-    write(in_("ArchiveHierarchy") + "/e.pdf", "kept");
-    write(in_("RecycleBin") + "/old.txt", "old");
-    write(in_("RecycleBin") + "/new.txt", "new");
+    writeFile(in_("Uncompress") + "/mail.eml", "Subject: Plates\n\n500 more, please");
+    writeFile(in_("FileType") + "/c.v2.eps", "typed");
+    writeFile(in_("XSLTTransform") + "/d%20.xml",
+              "<!DOCTYPE job SYSTEM \"http://127.0.0.1:1/job.dtd\"><job client=\"Acme\" prices=\"prices.xml\"/>");
+    writeFile(in_("XSLTTransform") + "/evil.xml", "<job client=\"Acme\" prices=\"/etc/fonts/fonts.conf\"/>");
+    writeFile(in_("XSLTTransform") + "/xxe.xml",
+              "<!DOCTYPE job [<!ENTITY x SYSTEM \"/etc/fonts/fonts.conf\">]><job prices=\"prices.xml\">&x;</job>");
+    writeFile(in_("XSLTTransform") + "/bomb.xml", // "<!" is hidden by the encoding
+              "<?xml version=\"1.0\" encoding=\"UTF-7\"?><+ACE-DOCTYPE job [<!ENTITY a \"" + QByteArray(100, 'x') +
+                  "\"><!ENTITY b \"" + QByteArray("&a;").repeated(100) + "\"><!ENTITY c \"" + QByteArray("&b;").repeated(100) +
+                  "\">]><job client=\"&c;\" prices=\"prices.xml\"/>");
+    writeFile(in_("JobDismantler") + "/job/one.txt", "1");
+    writeFile(in_("JobDismantler") + "/job/sub/two.txt", "2");
+    writeFile(in_("JobDismantler") + "/job/.hidden", "goes with the folder");
+    writeFile(in_("ArchiveHierarchy") + "/e.pdf", "kept");
+    writeFile(in_("RecycleBin") + "/old.txt", "old");
+    writeFile(in_("RecycleBin") + "/new.txt", "new");
     start();
 
     EXPECT_TRUE(waitFor([&] { return results("Compress").contains("a.txt.zip") && results("Compress").size() == 2; }));
     QDir().mkpath(server_.root() + "/check");
     EXPECT_FALSE(ZipHelper::extractFiles(out_("Compress") + "/a.txt.zip", server_.root() + "/check"));
     EXPECT_TRUE(ZipHelper::extractFiles(out_("Compress") + "/a.txt.zip", server_.root() + "/check", "geheim"));
-    EXPECT_EQ(read(server_.root() + "/check/a.txt"), "packed");
+    EXPECT_EQ(contentOf(server_.root() + "/check/a.txt"), "packed");
     EXPECT_TRUE(waitFor([&] { return results("Uncompress") == QStringList{"Plates.txt", "inner/b.txt", "inner/c.txt"}; }));
     EXPECT_TRUE(waitFor([&] { return results("FileType") == QStringList{"c.pdf"}; }));
     EXPECT_TRUE(waitFor([&] { return results("XSLTTransform") == QStringList{"d%20.txt"}; }));
-    EXPECT_EQ(read(out_("XSLTTransform") + "/d%20.txt").toStdString(), "Acme|7");
+    EXPECT_EQ(contentOf(out_("XSLTTransform") + "/d%20.txt").toStdString(), "Acme|7");
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(server_.dataFolder("ProblemFiles")).size() == 3; }))
         << "jobs that read outside the stylesheet's folder, or grow without end, are problem jobs";
     EXPECT_TRUE(waitFor([&] { return results("JobDismantler") == QStringList{"one.txt", "two.txt"}; }));

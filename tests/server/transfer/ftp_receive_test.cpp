@@ -3,7 +3,8 @@
 #include "corekit/test_server.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
-#include "server/support/test_files.h"
+#include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -49,12 +50,12 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
 {
     addFlow("Taken", {{"FTPDirectory", "/in"}, {"SubfolderLevels", "1"}});
     addFlow("Left", {{"FTPDirectory", "//shared"}, {"LeaveOriginals", "Yes"}});
-    write(home() + u"/in/Müller/é.pdf"_qs, "file");
-    write(home() + "/in/acme/Proofs/sub/a.pdf", "deep");
+    writeFile(home() + u"/in/Müller/é.pdf"_qs, "file");
+    writeFile(home() + "/in/acme/Proofs/sub/a.pdf", "deep");
     QDir().mkpath(home() + "/in/acme/Proofs/empty");
-    write(home() + "/in/half.pdf.part", "still coming");
-    write(remote_.path() + "/shared/b.pdf", "stays");
-    write(remote_.path() + "/shared/.elsewhere", "behind a link");
+    writeFile(home() + "/in/half.pdf.part", "still coming");
+    writeFile(remote_.path() + "/shared/b.pdf", "stays");
+    writeFile(remote_.path() + "/shared/.elsewhere", "behind a link");
     ASSERT_TRUE(QFile::link(".elsewhere", remote_.path() + "/shared/link.pdf"));
     ASSERT_TRUE(server_.start());
 
@@ -69,7 +70,7 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
     EXPECT_TRUE(server_.stop());
 
     ASSERT_TRUE(QFile::remove(outOf("Left") + "/b.pdf"));
-    write(remote_.path() + "/shared/c.pdf", "new");
+    writeFile(remote_.path() + "/shared/c.pdf", "new");
     ASSERT_TRUE(server_.start());
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Left") + "/c.pdf"); }));
     EXPECT_FALSE(QFile::exists(outOf("Left") + "/b.pdf")) << "what stays on the server is taken once";
@@ -81,10 +82,10 @@ TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
     constexpr int files = 40, folders = 10, kills = 8;
     addFlow("Killed", {{"FTPDirectory", "/in"}}, {});
     for (int i = 0; i < files; ++i)
-        write(home() + QStringLiteral("/in/%1.txt").arg(i), QByteArray(i * 1000, 'x'));
+        writeFile(home() + QStringLiteral("/in/%1.txt").arg(i), QByteArray(i * 1000, 'x'));
     for (int i = 0; i < folders; ++i)
         for (int part = 0; part < 5; ++part)
-            write(home() + QStringLiteral("/in/job %1/%2.txt").arg(i).arg(part), "part");
+            writeFile(home() + QStringLiteral("/in/job %1/%2.txt").arg(i).arg(part), "part");
 
     for (int i = 0; i < kills; ++i) {
         ASSERT_TRUE(server_.start());

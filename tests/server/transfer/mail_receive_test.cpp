@@ -3,7 +3,8 @@
 #include "corekit/test_server.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
-#include "server/support/test_files.h"
+#include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -73,10 +74,10 @@ TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
             {{"InjectMessageAsFile", "If no attachments"}, {"AttachHierarchyInfo", "Yes"}, {"BaseOn", "Sender's email address"}},
             strip);
     addFlow("Left", "IMAP4", {{"LeaveOriginals", "Yes"}}, strip);
-    write(box("Taken") + "/1", "\r\n\r\n");
-    write(box("Taken") + "/2", mailWith("Two files", {"a.pdf", "b.pdf"}));
-    write(box("Taken") + "/3", mailWith("Hello: there", {}));
-    write(box("Left") + "/1", mailWith("One file", {"c.pdf"}));
+    writeFile(box("Taken") + "/1", "\r\n\r\n");
+    writeFile(box("Taken") + "/2", mailWith("Two files", {"a.pdf", "b.pdf"}));
+    writeFile(box("Taken") + "/3", mailWith("Hello: there", {}));
+    writeFile(box("Left") + "/1", mailWith("One file", {"c.pdf"}));
     ASSERT_TRUE(server_.start());
 
     const QStringList expected{"anna@acme.example/Hello_ there.txt", "anna@acme.example/a.pdf", "anna@acme.example/b.pdf"};
@@ -88,7 +89,7 @@ TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
     EXPECT_TRUE(server_.stop());
 
     ASSERT_TRUE(QFile::remove(outOf("Left") + "/c.pdf"));
-    write(box("Left") + "/2", mailWith("Another", {"d.pdf"}));
+    writeFile(box("Left") + "/2", mailWith("Another", {"d.pdf"}));
     ASSERT_TRUE(server_.start());
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Left") + "/d.pdf"); }));
     EXPECT_FALSE(QFile::exists(outOf("Left") + "/c.pdf")) << "what stays on the server is taken once";
@@ -102,7 +103,7 @@ TEST_F(MailReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
     addFlow("Killed", "POP3", {});
     for (int i = 0; i < mails; ++i) {
         const QByteArray number = QByteArray::number(i);
-        write(box("Killed") + '/' + number, mailWith(number, {number + "a.pdf", number + "b.pdf"}));
+        writeFile(box("Killed") + '/' + number, mailWith(number, {number + "a.pdf", number + "b.pdf"}));
     }
     for (int i = 0; i < kills; ++i) {
         ASSERT_TRUE(server_.start());

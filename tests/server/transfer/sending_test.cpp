@@ -4,7 +4,8 @@
 #include "corekit/values/value_document.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
-#include "server/support/test_files.h"
+#include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -105,36 +106,36 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     addFlow("Refused", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Fail"}}), Behind::Folders);
     addFlow("Shaky", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Fail"}}), Behind::Folders);
     addFlow("Locked", "FTPSend", ftp({{"FTPPassword", "not-the-pass-word"}}));
-    write(remote_.path() + "/home/anna/new/in/a.pdf", "theirs");
-    write(remote_.path() + "/top/b.pdf", "old");
-    write(remote_.path() + "/top/c.pdf", "theirs");
-    write(remote_.path() + "/top/breaks off/theirs.pdf", "theirs");
-    write(in("Versions") + "/a.pdf", "ours");
-    write(in("Versions") + u"/Prüfung/sub/é.txt"_qs, "deep");
+    writeFile(remote_.path() + "/home/anna/new/in/a.pdf", "theirs");
+    writeFile(remote_.path() + "/top/b.pdf", "old");
+    writeFile(remote_.path() + "/top/c.pdf", "theirs");
+    writeFile(remote_.path() + "/top/breaks off/theirs.pdf", "theirs");
+    writeFile(in("Versions") + "/a.pdf", "ours");
+    writeFile(in("Versions") + u"/Prüfung/sub/é.txt"_qs, "deep");
     QDir().mkpath(in("Versions") + u"/Prüfung/empty"_qs);
-    write(in("Root") + "/b.pdf", "new");
-    write(in("Refused") + "/c.pdf", "ours");
-    write(in("Shaky") + "/breaks off/ours.pdf", "ours");
-    write(in("Locked") + "/d.pdf", "stays");
+    writeFile(in("Root") + "/b.pdf", "new");
+    writeFile(in("Refused") + "/c.pdf", "ours");
+    writeFile(in("Shaky") + "/breaks off/ours.pdf", "ours");
+    writeFile(in("Locked") + "/d.pdf", "stays");
     start();
 
     const QString anna = remote_.path() + "/home/anna/new/in";
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Versions") + "/Sent/a.pdf"); }));
-    EXPECT_EQ(read(anna + "/a.pdf"), "theirs");
-    EXPECT_EQ(read(anna + "/a2.pdf"), "ours");
+    EXPECT_EQ(contentOf(anna + "/a.pdf"), "theirs");
+    EXPECT_EQ(contentOf(anna + "/a2.pdf"), "ours");
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Versions") + u"/Sent/Prüfung/sub/é.txt"_qs); }));
     const QString folder = anna + u"/Prüfung"_qs.normalized(QString::NormalizationForm_D);
-    EXPECT_EQ(read(folder + u"/sub/é.txt"_qs), "deep");
+    EXPECT_EQ(contentOf(folder + u"/sub/é.txt"_qs), "deep");
     EXPECT_TRUE(QFileInfo(folder + "/empty").isDir());
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Versions") + "/Summary/a.xml"); }));
-    EXPECT_TRUE(read(outOf("Versions") + "/Summary/a.xml").contains("/home/anna/new/in/a2.pdf"));
+    EXPECT_TRUE(contentOf(outOf("Versions") + "/Summary/a.xml").contains("/home/anna/new/in/a2.pdf"));
 
-    EXPECT_TRUE(waitFor([&] { return read(remote_.path() + "/top/b.pdf") == "new" && QDir(in("Root")).isEmpty(); }))
+    EXPECT_TRUE(waitFor([&] { return contentOf(remote_.path() + "/top/b.pdf") == "new" && QDir(in("Root")).isEmpty(); }))
         << "without a connection the job ends at the sender";
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/c.pdf"); }));
-    EXPECT_EQ(read(remote_.path() + "/top/c.pdf"), "theirs");
+    EXPECT_EQ(contentOf(remote_.path() + "/top/c.pdf"), "theirs");
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Shaky") + "/Failed/breaks off/ours.pdf"); }));
-    EXPECT_EQ(read(remote_.path() + "/top/breaks off/theirs.pdf"), "theirs") << "no answer is no leave to replace";
+    EXPECT_EQ(contentOf(remote_.path() + "/top/breaks off/theirs.pdf"), "theirs") << "no answer is no leave to replace";
     EXPECT_TRUE(waitFor([&] { return server_.logHolds("Can't login to the FTP server"); }));
     EXPECT_TRUE(server_.stop());
     EXPECT_EQ(FileHandler::getFileList(in("Locked")).size(), 1) << "what could not be sent waits in its place";
@@ -150,10 +151,10 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
             {{"ToAddresses", "html@x.example"}, {"MessageFormat", "HTML"}, {"BodyText", "1 < 2 %job%"}, {"AttachFiles", "Yes"}});
     addFlow("Nobody", "MailSend", {{"CCAddresses", "cc@x.example"}, {"IncludeAttachedAddresses", "Yes"}});
     addFlow("Refused", "MailSend", {{"ToAddresses", "nobody@x.example"}}, Behind::Folders);
-    write(in("Plain") + u"/Größe.pdf"_qs, "content");
-    write(in("Page") + "/Proofs/sub/a.txt", "deep");
-    write(in("Nobody") + "/c.pdf", "kept");
-    write(in("Refused") + "/d.pdf", "kept");
+    writeFile(in("Plain") + u"/Größe.pdf"_qs, "content");
+    writeFile(in("Page") + "/Proofs/sub/a.txt", "deep");
+    writeFile(in("Nobody") + "/c.pdf", "kept");
+    writeFile(in("Refused") + "/d.pdf", "kept");
     start();
 
     EXPECT_TRUE(waitFor([&] { return mails().size() == 2; }));
@@ -162,8 +163,8 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/d.pdf"); }));
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(server_.dataFolder("ProblemFiles")).size() == 1; }));
     for (const QString &name : mails()) {
-        const QByteArray message = read(mails_.path() + '/' + name);
-        write(mails_.path() + "/read/" + name, message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
+        const QByteArray message = contentOf(mails_.path() + '/' + name);
+        writeFile(mails_.path() + "/read/" + name, message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
         EmailData mail;
         QList<MailPart> parts;
         QString error;
@@ -178,7 +179,7 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
             EXPECT_EQ(mail.subject, "Ready");
             EXPECT_TRUE(mail.text.startsWith("Hello") && mail.text.contains(u"Größe.pdf"_qs)) << mail.text.toStdString();
             EXPECT_EQ(parts[0].name, u"Größe.pdf"_qs);
-            EXPECT_EQ(read(parts[0].path), "content");
+            EXPECT_EQ(contentOf(parts[0].path), "content");
         }
     }
     EXPECT_TRUE(server_.stop());
@@ -189,7 +190,7 @@ TEST_F(Sending, AStopDoesNotWaitForAServerThatSaysNothingAndTheJobIsSentNextTime
     QTcpServer silent;
     ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
     addFlow("Stuck", "FTPSend", ftp({{"FTPPort", QString::number(silent.serverPort())}}));
-    write(in("Stuck") + "/a.pdf", "content");
+    writeFile(in("Stuck") + "/a.pdf", "content");
     start();
     ASSERT_TRUE(silent.waitForNewConnection(30'000));
     QThread::msleep(500);
@@ -207,7 +208,7 @@ TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
     QTcpServer broken;
     ASSERT_TRUE(broken.listen(QHostAddress::LocalHost));
     addFlow("Broken", "FTPSend", ftp({{"FTPPort", QString::number(broken.serverPort())}}));
-    write(in("Broken") + "/a.pdf", "content");
+    writeFile(in("Broken") + "/a.pdf", "content");
     start();
     ASSERT_TRUE(broken.waitForNewConnection(30'000));
     do
@@ -238,10 +239,10 @@ TEST_F(Alerts, AKilledServerAndAProblemJobAlertThePeopleInCharge)
     EXPECT_TRUE(mails().isEmpty());
     start();
     ASSERT_TRUE(waitFor([&] { return !mails().isEmpty(); }));
-    const QByteArray alert = read(mails_.path() + '/' + mails().first());
+    const QByteArray alert = contentOf(mails_.path() + '/' + mails().first());
     EXPECT_TRUE(alert.contains("RCPT TO:<night@x.example>") && alert.contains("not properly finalized")) << alert.toStdString();
-    write(in("Nobody") + "/plate.pdf", "content");
+    writeFile(in("Nobody") + "/plate.pdf", "content");
     ASSERT_TRUE(waitFor([&] { return mails().size() == 2; }));
-    EXPECT_TRUE(read(mails_.path() + '/' + mails().last()).contains("plate.pdf"));
+    EXPECT_TRUE(contentOf(mails_.path() + '/' + mails().last()).contains("plate.pdf"));
     EXPECT_TRUE(server_.stop());
 }
