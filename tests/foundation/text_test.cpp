@@ -177,5 +177,5 @@ TEST(Exception, SaysWhatWasBeingDone)
     }
     EXPECT_EQ(GException(*kept).GetFullDescription(), "/a.pdf: Invalid path");
     EXPECT_EQ(GSystemException(ENOENT).GetDescription(), "No such file or directory");
-    EXPECT_STREQ(GCustomException(2450, "Own words").what(), "Own words");
+    EXPECT_STREQ(GCustomException(GError::General, "Own words").what(), "Own words");
 }

@@ -196,8 +196,13 @@ TEST(Document, EncryptsAndDecryptsOnSaving)
     const TemporaryFolder folder;
     const GPathName plain = folder.Write("plain.pdf", makeThreePages()), locked = folder / "locked.pdf",
                     open = folder / "open.pdf";
+    using Settings = GAEncryptionSettings;
     for (const int algorithm : {1, 2, 3}) {
-        GADoc(plain).Save({.path = locked, .userPassword = "me", .ownerPassword = "boss", .encryption = {{algorithm, 1, 1, 1}}});
+        GADoc(plain).Save({.path = locked,
+                           .userPassword = "me",
+                           .ownerPassword = "boss",
+                           .encryption = {{Settings::Algorithm(algorithm), Settings::Printing::None, Settings::Changes::None,
+                                           Settings::Copying::None}}});
         EXPECT_TRUE(qpdf("--password=me --check" + quoted(locked)));
         EXPECT_THROW(GADoc{locked}, GAExLowLevel);
         EXPECT_THROW(GADoc(locked, "me").Save({.path = open, .removeEncryption = true}), GAExLowLevel);
@@ -205,7 +210,7 @@ TEST(Document, EncryptsAndDecryptsOnSaving)
         expectThreePages(open, false, "algorithm " + std::to_string(algorithm));
     }
     GADoc(locked, "boss").Save({.path = open});
-    EXPECT_EQ(GADoc(open, "me").GetEncryptionKind(), 64);
+    EXPECT_EQ(GADoc(open, "me").GetEncryptionKind(), GAEncryptionKind::AES);
 }
 
 TEST(Document, LeavesEverythingAsItWasWhenSavingFails)

@@ -69,19 +69,21 @@ TEST(Pages, KeepWhatTheyInheritWhenTheTreeChanges)
 TEST(PageLabels, HaveTheStylesOfTheirRanges)
 {
     const std::pair<GOPageLabel, const char *> cases[] = {
-        {{0, "Cover", 7}, "Cover"}, {{1, "A-", 12}, "A-12"}, {{2, "", 4}, "IV"}, {{3, "", 1999}, "mcmxcix"},
-        {{4, "", 26}, "Z"},         {{5, "", 53}, "aaa"},    {{4, "", 0}, ""},
+        {{GOPageLabel::None, "Cover", 7}, "Cover"}, {{GOPageLabel::Decimal, "A-", 12}, "A-12"},
+        {{GOPageLabel::UpperRoman, "", 4}, "IV"},   {{GOPageLabel::LowerRoman, "", 1999}, "mcmxcix"},
+        {{GOPageLabel::UpperLetters, "", 26}, "Z"}, {{GOPageLabel::LowerLetters, "", 53}, "aaa"},
+        {{GOPageLabel::UpperLetters, "", 0}, ""},
     };
     for (const auto &[label, text] : cases)
         EXPECT_EQ(label.GetText(), text);
-    EXPECT_EQ((GOPageLabel{4, "", 2'000'000'000}.GetText().size()), 1000u);
+    EXPECT_EQ((GOPageLabel{GOPageLabel::UpperLetters, "", 2'000'000'000}.GetText().size()), 1000u);
 }
 
 TEST(PageLabels, AreKeptInAsFewRangesAsPossible)
 {
     GODocument document;
     for (int page = 0; page < 4; ++page)
-        document.SetPageLabel(page, {3, "", page + 1});
+        document.SetPageLabel(page, {GOPageLabel::LowerRoman, "", page + 1});
     const TemporaryFolder folder;
     document.Save({.path = folder / "out.pdf"});
     std::string text;
@@ -91,7 +93,7 @@ TEST(PageLabels, AreKeptInAsFewRangesAsPossible)
     EXPECT_EQ(ranges.GetDict(1).GetName(kNameS), kNamer);
     EXPECT_EQ(ranges.Get(2).GetInteger(), 4);
     EXPECT_EQ(ranges.GetDict(3).Get(kNameSt).GetInteger(), 5);
-    EXPECT_EQ(document.GetPageLabel(5), (GOPageLabel{1, "", 6}));
+    EXPECT_EQ(document.GetPageLabel(5), (GOPageLabel{GOPageLabel::Decimal, "", 6}));
 }
 
 // ---- Copies

@@ -109,7 +109,7 @@ std::size_t getRowBytes(int columns)
 {
     static constexpr int widest = 1 << 23;
     if (columns < 1 || columns > widest)
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
     return (static_cast<std::size_t>(columns) + 7) / 8;
 }
 
@@ -446,7 +446,7 @@ bool GCCITTEncode::Produce(std::string &out)
     const bool wanted = imp.params.rows == 0 || imp.rows < imp.params.rows;
     const bool whole = wanted && source_->Read(bytes) == bytes.size();
     if (wanted && !whole && imp.params.rows > 0)
-        throw GSimpleException(2453);
+        throw GSimpleException(GError::UnexpectedEnd);
     if (whole) {
         imp.above.columns = imp.params.columns;
         GFaxRow row = fromBytes(bytes, imp.params.columns, imp.params.blackIs1);

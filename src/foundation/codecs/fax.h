@@ -4,10 +4,15 @@
 
 struct GFaxParams
 {
-    int k = 0; // below 0: group 4; 0: one-dimensional; above 0: mixed
-    bool endOfLine = false, encodedByteAlign = false;
-    int columns = 1728, rows = 0;
-    bool endOfBlock = true, blackIs1 = false;
+    // Below 0 the rows are coded as group 4, at 0 one-dimensionally, above 0 in both ways.
+    int k = 0;
+
+    bool endOfLine = false;
+    bool encodedByteAlign = false;
+    int columns = 1728;
+    int rows = 0;
+    bool endOfBlock = true;
+    bool blackIs1 = false;
     int damagedRowsBeforeError = 0;
 };
 

@@ -16,7 +16,7 @@ static void ignoreMessage(void *, const char *, Jbig2Severity, std::uint32_t) {}
 static void feed(Jbig2Ctx *context, std::string_view data)
 {
     if (!context || jbig2_data_in(context, reinterpret_cast<const unsigned char *>(data.data()), data.size()) < 0)
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
 }
 
 static Jbig2Ctx *open(Jbig2GlobalCtx *globals)
@@ -52,7 +52,7 @@ bool GJBIG2Decode::Produce(std::string &out)
     jbig2_complete_page(context.get());
     Jbig2Image *const image = jbig2_page_out(context.get());
     if (!image)
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
     appendRows(*image, out);
     jbig2_release_page(context.get(), image);
     return true;

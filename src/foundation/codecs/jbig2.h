@@ -3,7 +3,7 @@
 #include "foundation/streams/stream.h"
 
 // One page of black and white pixels, rows padded to whole bytes, black as 0. Globals are the segments that several images
-// share. What cannot be decoded: 2452.
+// share. What cannot be decoded throws InvalidData.
 class GJBIG2Decode : public GFilterStream
 {
 public:

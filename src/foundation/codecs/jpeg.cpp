@@ -22,7 +22,7 @@ template<class Step>
 void guarded(GJPEGErrors &errors, Step step)
 {
     if (setjmp(errors.back) != 0)
-        throw GSimpleException(2456);
+        throw GSimpleException(GError::BadJPEG);
     step();
 }
 
@@ -181,7 +181,7 @@ bool GDCTEncode::Produce(std::string &out)
     std::string row(std::size_t(params_.columns) * params_.colors, '\0');
     for (int i = 0; i < params_.rows; ++i) {
         if (source_->Read(row) < row.size())
-            throw GSimpleException(2453);
+            throw GSimpleException(GError::UnexpectedEnd);
         encoder.Write(row);
     }
     out += encoder.Finish();

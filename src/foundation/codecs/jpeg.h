@@ -4,18 +4,25 @@
 
 struct GJPEGParams
 {
-    int columns = 0, rows = 0, colors = 0;
-    int colorTransform = -1; // 0 off, 1 on, -1: on for three colours; what a file itself says comes first
+    int columns = 0;
+    int rows = 0;
+    int colors = 0;
+
+    // The transform is off at 0, on at 1, and at -1 on for three colours. A marker in the file overrides it.
+    int colorTransform = -1;
+
     int quality = 95;
 };
 
-// Rows of pixels, one byte a colour. Cut data decode as far as they go; other faults: 2456.
+// Rows of pixels, one byte a colour. Cut data decode as far as they go; other faults throw BadJPEG.
 class GDCTDecode : public GFilterStream
 {
 public:
     explicit GDCTDecode(GSource source, int colorTransform = -1);
     ~GDCTDecode() override;
-    GJPEGParams GetParams(); // size and colours, as the file has them
+
+    // Returns the size and the number of colours that the file states.
+    GJPEGParams GetParams();
 
 protected:
     bool Produce(std::string &out) override;

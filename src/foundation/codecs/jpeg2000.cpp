@@ -108,7 +108,7 @@ void checkSize(const GJPXHeader &header)
     const std::uint64_t pixels = std::uint64_t(std::max(header.width, 0)) * std::max(header.height, 0);
     if (pixels == 0 || header.components < 1 || header.bitsPerComponent > 16 ||
         pixels > GLimits::Get().imageData / header.components / sizeof(OPJ_INT32))
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
 }
 
 std::shared_ptr<const GJPXImage> decode(File &file, GJPXHeader &header)
@@ -120,11 +120,11 @@ std::shared_ptr<const GJPXImage> decode(File &file, GJPXHeader &header)
     opj_set_default_decoder_parameters(&parameters);
     const auto image = std::make_shared<GJPXImage>();
     if (!opj_setup_decoder(codec.get(), &parameters) || !opj_read_header(stream.get(), codec.get(), &image->image))
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
     checkSize(describe(*image->image));
     opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE);
     if (!opj_decode(codec.get(), stream.get(), image->image))
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
     header = describe(*image->image);
     return image;
 }
@@ -146,7 +146,7 @@ void GJPXDecode::Decode()
         return;
     File file{source_->ReadAll(GLimits::Get().imageData), 0, false};
     if (file.bytes.size() < 12)
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
     image_ = decode(file, header_);
 }
 
@@ -185,7 +185,7 @@ void readPixels(GInStream &source, const GJPXHeader &header, opj_image_t &image)
     std::string row(std::size_t(header.width) * header.components * sampleBytes, '\0');
     for (std::size_t pixel = 0; pixel < std::size_t(header.width) * header.height; pixel += header.width) {
         if (source.Read(row) < row.size())
-            throw GSimpleException(2462);
+            throw GSimpleException(GError::CannotEncode);
         const auto *next = reinterpret_cast<const unsigned char *>(row.data());
         for (int x = 0; x < header.width; ++x)
             for (int i = 0; i < header.components; ++i, next += sampleBytes)
@@ -206,7 +206,7 @@ std::shared_ptr<GJPXImage> makeImage(const GJPXHeader &header)
     image->image = opj_image_create(components.size(), components.data(),
                                     space == std::end(kColorSpaces) ? OPJ_CLRSPC_UNSPECIFIED : space->second);
     if (!image->image)
-        throw GSimpleException(2462);
+        throw GSimpleException(GError::CannotEncode);
     image->image->x1 = header.width;
     image->image->y1 = header.height;
     return image;
@@ -261,7 +261,7 @@ bool GJPXEncode::Produce(std::string &out)
         if (!opj_setup_encoder(codec.get(), &parameters, image->image) ||
             !opj_start_compress(codec.get(), image->image, stream.get()) || !opj_encode(codec.get(), stream.get()) ||
             !opj_end_compress(codec.get(), stream.get()))
-            throw GSimpleException(2462);
+            throw GSimpleException(GError::CannotEncode);
     }
     nameColorSpace(file.bytes, header_.colorSpace);
     out += file.bytes;

@@ -4,21 +4,35 @@
 
 struct GJPXHeader
 {
-    int width = 0, height = 0, components = 0, bitsPerComponent = 8;
-    int colorSpace = -1; // 12 CMYK, 14 Lab, 16 sRGB, 17 grey, 0 the profile, -1 not said
+    int width = 0;
+    int height = 0;
+    int components = 0;
+    int bitsPerComponent = 8;
+
+    // The JPEG 2000 code of the colour space: 12 CMYK, 14 Lab, 16 sRGB, 17 grey, 0 the ICC profile, -1 not stated.
+    int colorSpace = -1;
+
     std::string iccProfile;
 };
 
 struct GJPXEncodeOptions
 {
-    double rate = 1; // of the size without compression; matters when not lossless
+    // The size to reach, as a fraction of the uncompressed size. Lossless encoding ignores it.
+    double rate = 1;
+
     bool lossless = true;
-    int progression = 1; // 0 LRCP, 1 RLCP, 2 RPCL, 3 PCRL, 4 CPRL
-    int resolutionLevels = 6, tileSize = 256, precinctSize = 32768, codeBlockSize = 8;
+
+    // The JPEG 2000 code of the progression order: 0 LRCP, 1 RLCP, 2 RPCL, 3 PCRL, 4 CPRL.
+    int progression = 1;
+
+    int resolutionLevels = 6;
+    int tileSize = 256;
+    int precinctSize = 32768;
+    int codeBlockSize = 8;
 };
 
 // Rows of pixels; samples of more than 8 bits take two bytes, the high one first. Components that are stored smaller are
-// enlarged to the image. What cannot be decoded: 2452.
+// enlarged to the image. What cannot be decoded throws InvalidData.
 class GJPXDecode : public GFilterStream
 {
 public:

@@ -16,6 +16,11 @@ GExceptionContext::~GExceptionContext()
     innermost = outer_;
 }
 
+GException::GException(GError error, std::vector<std::string> arguments)
+    : GException(static_cast<int>(error), std::move(arguments))
+{
+}
+
 GException::GException(int code, std::vector<std::string> arguments)
     : code_(code), context_(innermost ? innermost->text_ : std::string()), text_(Substitute(GetMessage(code), arguments))
 {
@@ -26,16 +31,16 @@ std::string GException::GetFullDescription() const
     return context_.empty() ? text_ : context_ + ": " + text_;
 }
 
-GCustomException::GCustomException(int code, std::string text) : GException(code)
+GCustomException::GCustomException(GError error, std::string text) : GException(error)
 {
     if (!text.empty())
         SetDescription(std::move(text));
 }
 
-GSystemException::GSystemException(int error) : GException(40074), error(error)
+GSystemException::GSystemException(int error) : GException(GError::System), error(error)
 {
     if (error != 0)
         SetDescription(std::generic_category().message(error));
 }
 
-GAbortException::GAbortException() : GException(2459) {}
+GAbortException::GAbortException() : GException(GError::Canceled) {}

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "foundation/errors/error_codes.h"
+
 #include <cerrno>
 #include <exception>
 #include <string>
@@ -11,12 +13,19 @@
 class GException : public std::exception
 {
 public:
+    explicit GException(GError error, std::vector<std::string> arguments = {});
+
+    // For families that keep an enumeration of their own codes.
     explicit GException(int code, std::vector<std::string> arguments = {});
 
+    bool Is(GError error) const noexcept { return code_ == static_cast<int>(error); }
     int GetCode() const noexcept { return code_; }
     const std::string &GetContext() const noexcept { return context_; }
     const std::string &GetDescription() const noexcept { return text_; }
-    std::string GetFullDescription() const; // context ": " description; without context the latter alone
+
+    // Returns the context, ": " and the description, or the description alone when there is no context.
+    std::string GetFullDescription() const;
+
     const char *what() const noexcept override { return text_.c_str(); }
 
 protected:
@@ -24,7 +33,8 @@ protected:
 
 private:
     int code_;
-    std::string context_, text_;
+    std::string context_;
+    std::string text_;
 };
 
 struct GSimpleException : GException
@@ -34,17 +44,17 @@ struct GSimpleException : GException
 
 struct GCustomException : GException
 {
-    GCustomException(int code, std::string text);
+    GCustomException(GError error, std::string text);
 };
 
-// 40074: a refused system call, in the system's words.
+// A refused system call, in the system's words.
 struct GSystemException : GException
 {
     explicit GSystemException(int error = errno);
     int error;
 };
 
-// 2459: the user has stopped the work.
+// The user has stopped the work.
 struct GAbortException : GException
 {
     GAbortException();

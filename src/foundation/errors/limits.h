@@ -5,16 +5,34 @@
 // What a file may cost at most. One set for the whole program.
 struct GLimits
 {
-    int nesting = 1000;                       // containers inside one object, page tree, outline, fields, forms
-    std::uint32_t objectNumber = 8'388'607;   // greater numbers are refused on reading and on creation
-    std::uint64_t decodedStream = 256u << 20; // one object, cross-reference, metadata, CMap or font stream
-    std::uint64_t imageData = 4ull << 30;     // one decoded image
-    int filters = 16;                         // per stream
-    int revisions = 10'000;                   // cross-reference sections of a chain
-    std::uint64_t scriptSteps = 50'000'000;   // one font program, one charstring run
+    // The depth of containers inside one object, and of the page tree, the outline, fields and forms.
+    int nesting = 1000;
+
+    // Greater object numbers are refused on reading and on creation.
+    std::uint32_t objectNumber = 8'388'607;
+
+    // The decoded size of one object, cross-reference, metadata, CMap or font stream.
+    std::uint64_t decodedStream = 256u << 20;
+
+    // The decoded size of one image.
+    std::uint64_t imageData = 4ull << 30;
+
+    // The number of filters of one stream.
+    int filters = 16;
+
+    // The number of cross-reference sections of one file.
+    int revisions = 10'000;
+
+    // The steps that one font program or one charstring may take.
+    std::uint64_t scriptSteps = 50'000'000;
+
     std::uint64_t scriptMemory = 256u << 20;
-    int labelLength = 1000; // characters of one page label
+
+    // The length of one page label.
+    int labelLength = 1000;
 
     static const GLimits &Get() noexcept;
-    static void Set(const GLimits &limits) noexcept; // once, at the program's start
+
+    // Replaces the limits. Call it once, at the program's start.
+    static void Set(const GLimits &limits) noexcept;
 };

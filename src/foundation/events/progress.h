@@ -7,18 +7,23 @@
 class GProgressCenter
 {
 public:
-    static GProgressCenter &Get(); // this thread's own
+    // Returns the calling thread's own instance.
+    static GProgressCenter &Get();
 
-    std::function<void(double)> onChanged; // the done fraction, never going back within the outermost step
+    // Receives the fraction that is done. It never decreases within the outermost step.
+    std::function<void(double)> onChanged;
 
-    void Abort() { aborted_ = true; } // the next step throws GAbortException instead of beginning
+    // Makes the next BeginStep throw GAbortException.
+    void Abort() { aborted_ = true; }
+
     void BeginStep(double weight);
     void EndStep();
 
 private:
     struct Step
     {
-        double weight, done;
+        double weight;
+        double done;
     };
     double GetDone() const;
 

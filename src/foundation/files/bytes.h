@@ -12,13 +12,19 @@ class GBytes
 public:
     GBytes() = default;
     explicit GBytes(std::string owned);
-    static GBytes OfFile(const GPathName &file); // below 64 KB read, above mapped; the descriptor is closed
+
+    // Reads a file below 64 KB and maps a larger one. No descriptor stays open.
+    static GBytes OfFile(const GPathName &file);
 
     std::string_view View() const noexcept { return view_; }
     std::size_t Size() const noexcept { return view_.size(); }
     bool SharesFile(const GBytes &other) const noexcept { return keeper_ == other.keeper_; }
-    void LeaveMemory() const noexcept; // a mapped file up to the end of this part, until it is read again; other bytes stay
-    GBytes Part(std::size_t from, std::size_t count = std::string_view::npos) const; // what lies outside is left out
+
+    // Releases the pages of a mapped file up to the end of this part; they are read again on demand.
+    void LeaveMemory() const noexcept;
+
+    // Returns a range that shares these bytes. The range is clipped to them.
+    GBytes Part(std::size_t from, std::size_t count = std::string_view::npos) const;
 
 private:
     GBytes(std::shared_ptr<const void> keeper, std::string_view view, bool isMapped)

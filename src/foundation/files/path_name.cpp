@@ -37,7 +37,7 @@ bool GPathName::IsRelative() const
 void GPathName::CheckAbsolute() const
 {
     if (IsRelative())
-        throw GSimpleException(40068);
+        throw GSimpleException(GError::InvalidPath);
 }
 
 std::string GPathName::GetFileName() const
@@ -86,7 +86,7 @@ GPathName GPathName::GetFolder() const
 GPathName GPathName::Join(std::string_view relative) const
 {
     if (relative.starts_with('/'))
-        throw GSimpleException(40066);
+        throw GSimpleException(GError::PathNotRelative);
     return GPathName(path_.empty() ? std::string(relative) : path_ + '/' + std::string(relative));
 }
 
@@ -145,7 +145,8 @@ bool GPathName::DeleteFile() const
 // The copy is made beside the target, which therefore is there whole or not at all.
 void GPathName::CopyFile(const GPathName &target, bool overwrite) const
 {
-    const GExceptionContext context(Substitute(GetMessage(40076), std::vector{path_, target.path_}));
+    constexpr int copyingMessage = 40076;
+    const GExceptionContext context(Substitute(GetMessage(copyingMessage), std::vector{path_, target.path_}));
     if (!target.GetFolder().IsEmpty())
         target.GetFolder().CreateFolder();
     const GPathName copy = MakeUniqueTempPath(GPathName(target.path_ + ".XXXXXX"));

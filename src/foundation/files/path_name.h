@@ -17,22 +17,40 @@ public:
     const std::string &GetNativeString() const { return path_; }
     bool IsEmpty() const { return path_.empty(); }
     bool IsRelative() const;
-    void CheckAbsolute() const; // else 40068
+
+    // Throws InvalidPath unless the path is absolute.
+    void CheckAbsolute() const;
+
     std::string GetFileName() const;
-    std::string GetBaseName() const;  // without the last "." and what follows; a first "." stays
-    std::string GetExtension() const; // without its "."
+
+    // Returns the file name without its extension. A leading "." does not begin an extension.
+    std::string GetBaseName() const;
+
+    // Returns the extension without its ".".
+    std::string GetExtension() const;
+
     void SetExtension(std::string_view extension);
     GPathName GetFolder() const;
-    GPathName Join(std::string_view relative) const; // an absolute second path: 40066
 
-    bool IsFile() const; // links followed; missing or empty: false
+    // Appends a relative path. Throws PathNotRelative for an absolute one.
+    GPathName Join(std::string_view relative) const;
+
+    // Both follow links, and answer false for an empty path or a missing entry.
+    bool IsFile() const;
     bool IsFolder() const;
-    bool CreateFolder() const; // with its parents; false when it was there
-    bool DeleteFile() const;   // false when there was none
+
+    // Creates the folder with its parents. Returns false when it existed.
+    bool CreateFolder() const;
+
+    // Returns false when there was no file.
+    bool DeleteFile() const;
+
     void CopyFile(const GPathName &target, bool overwrite) const;
     GDateTime GetModificationTime() const;
 
-    static std::string ReplaceIllegalFileNameChars(std::string name, char replacement); // : / \ * ? " < > |
+    // Replaces each of : / \ * ? " < > | in a name.
+    static std::string ReplaceIllegalFileNameChars(std::string name, char replacement);
+
     auto operator<=>(const GPathName &) const = default;
 
 private:

@@ -66,7 +66,7 @@ GUniqueFile OpenUniqueFile(const GPathName &pattern, unsigned mode)
         if (errno != EEXIST)
             throw GSystemException();
     }
-    throw GSimpleException(40063);
+    throw GSimpleException(GError::NoUniqueName);
 }
 
 GPathName MakeUniqueTempPath(const GPathName &pattern)

@@ -8,7 +8,7 @@ enum class GPlace { Temp = -2, CMaps = 7, Resources = 11, FontMetrics = 21, ICCP
 GPathName GetWellKnownFolder(GPlace place);
 
 // The last run of "X" becomes random letters, and the file is there, empty and for this user alone. Without a run of "X",
-// or when no free name is found: 40063.
+// or when no free name is found, it throws NoUniqueName.
 GPathName MakeUniqueTempPath(const GPathName &pattern);
 
 // The same, open for reading and writing; the caller closes it.

@@ -7,7 +7,7 @@
 static void appendBytes(std::string &out, std::uint64_t group, int count)
 {
     if (group > 0xFFFFFFFF)
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
     for (int i = 0; i < count; ++i)
         out.push_back(static_cast<char>(group >> (24 - 8 * i)));
 }
@@ -16,7 +16,7 @@ static void appendBytes(std::string &out, std::uint64_t group, int count)
 static void appendLastGroup(std::string &out, std::uint64_t group, int digits)
 {
     if (digits == 1)
-        throw GSimpleException(2453);
+        throw GSimpleException(GError::UnexpectedEnd);
     for (int i = digits; i < 5 && digits > 0; ++i)
         group = group * 85 + 84;
     if (digits > 0)
@@ -43,7 +43,7 @@ bool GASCII85Decode::Produce(std::string &out)
             while (byte == '~' || isWhiteSpace(byte))
                 byte = NextByte();
             if (byte >= 0 && byte != '>')
-                throw GSimpleException(2452);
+                throw GSimpleException(GError::InvalidData);
             ended_ = true;
         }
     }

@@ -2,7 +2,8 @@
 
 #include "foundation/streams/stream.h"
 
-// White space is skipped; the data end at "~>" or with their source. Another byte: 2452; a lone last digit: 2453.
+// White space is skipped; the data end at "~>" or with their source. Another byte throws InvalidData; a lone last digit throws
+// UnexpectedEnd.
 class GASCII85Decode : public GFilterStream
 {
 public:
@@ -26,6 +27,8 @@ protected:
     void Restart() override;
 
 private:
-    std::string input_; // less than a group
+    // The bytes that do not fill a group yet.
+    std::string input_;
+
     bool ended_ = false;
 };

@@ -82,16 +82,16 @@ AESStream::AESStream(GSource source, std::string key, GCipherDirection direction
       cipher_(EVP_CIPHER_CTX_new(), &EVP_CIPHER_CTX_free), direction_(direction)
 {
     if (key_.size() != 16 && key_.size() != 24 && key_.size() != 32)
-        throw GSimpleException(2463);
+        throw GSimpleException(GError::BadKeyLength);
     if (!IsEncrypting())
         return;
     if (vector_.empty()) {
         vector_.resize(kAESBlock);
         if (RAND_bytes(reinterpret_cast<unsigned char *>(vector_.data()), kAESBlock) != 1)
-            throw GSimpleException(2462);
+            throw GSimpleException(GError::CannotEncode);
     }
     if (vector_.size() != kAESBlock)
-        throw GSimpleException(2462);
+        throw GSimpleException(GError::CannotEncode);
 }
 
 // False when there is nothing to decrypt.
@@ -111,7 +111,7 @@ bool AESStream::Start(std::string &out)
     const auto *const key = reinterpret_cast<const unsigned char *>(key_.data());
     const auto *const vector = reinterpret_cast<const unsigned char *>(vector_.data());
     if (EVP_CipherInit_ex(cipher_.get(), kind, nullptr, key, vector, IsEncrypting()) != 1)
-        throw GSimpleException(2463);
+        throw GSimpleException(GError::BadKeyLength);
     EVP_CIPHER_CTX_set_padding(cipher_.get(), 0);
     return true;
 }
@@ -123,7 +123,7 @@ void AESStream::Apply(std::string_view bytes, std::string &out)
     int written = 0;
     if (EVP_CipherUpdate(cipher_.get(), reinterpret_cast<unsigned char *>(out.data() + before), &written,
                          reinterpret_cast<const unsigned char *>(bytes.data()), static_cast<int>(bytes.size())) != 1)
-        throw GSimpleException(IsEncrypting() ? 2462 : 2452);
+        throw GSimpleException(IsEncrypting() ? GError::CannotEncode : GError::InvalidData);
     out.resize(before + written);
 }
 

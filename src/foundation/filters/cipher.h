@@ -18,7 +18,7 @@ private:
     unsigned char i_ = 0, j_ = 0;
 };
 
-// AES in CBC mode, keys of 16, 24 or 32 bytes, else 2463. The vector comes first in the encrypted bytes; encrypting without
-// one draws it. Decrypting takes data as other programs do: padding that is none stays, a cut last block is left out.
+// AES in CBC mode, keys of 16, 24 or 32 bytes, else BadKeyLength. The vector comes first in the encrypted bytes; encrypting
+// without one draws it. Decrypting takes data as other programs do: padding that is none stays, a cut last block is left out.
 GSource NewRC4Stream(GSource source, std::string key);
 GSource NewAESStream(GSource source, std::string key, GCipherDirection direction, std::string vector = {});

@@ -39,7 +39,7 @@ struct GFlateDecode::Imp
     Imp()
     {
         if (inflateInit(&stream) != Z_OK)
-            throw GSimpleException(2455);
+            throw GSimpleException(GError::BadCompressedData);
     }
     ~Imp() { inflateEnd(&stream); }
 };
@@ -60,7 +60,7 @@ bool GFlateDecode::Produce(std::string &out)
     imp_->hasData = imp_->hasData || !out.empty();
     imp_->ended = result != Z_OK && (result != Z_BUF_ERROR || isLast);
     if (imp_->ended && result != Z_STREAM_END && result != Z_BUF_ERROR && !imp_->hasData)
-        throw GSimpleException(2455);
+        throw GSimpleException(GError::BadCompressedData);
     return !imp_->ended;
 }
 
@@ -79,7 +79,7 @@ struct GFlateEncode::Imp
     Imp()
     {
         if (deflateInit(&stream, 6) != Z_OK)
-            throw GSimpleException(2455);
+            throw GSimpleException(GError::BadCompressedData);
     }
     ~Imp() { deflateEnd(&stream); }
 };
@@ -105,7 +105,7 @@ bool GFlateEncode::Produce(std::string &out)
     const int result = appendStep(imp_->stream, out, kFlatePiece, [flush](z_stream *stream) { return deflate(stream, flush); });
     imp_->ended = result == Z_STREAM_END;
     if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR)
-        throw GSimpleException(2455);
+        throw GSimpleException(GError::BadCompressedData);
     return !imp_->ended;
 }
 
@@ -125,7 +125,7 @@ static z_stream &getInflater()
         Inflater()
         {
             if (inflateInit(&stream) != Z_OK)
-                throw GSimpleException(2455);
+                throw GSimpleException(GError::BadCompressedData);
         }
         ~Inflater() { inflateEnd(&stream); }
     };
@@ -147,11 +147,11 @@ std::string Inflate(std::string_view data, std::uint64_t limit)
             give(stream, data);
         result = appendStep(stream, out, room, [](z_stream *each) { return inflate(each, Z_SYNC_FLUSH); });
         if (out.size() > limit)
-            throw GSimpleException(2452);
+            throw GSimpleException(GError::InvalidData);
         room = std::min<std::uint64_t>(out.size() + 256, limit + 1 - out.size());
     }
     if (out.empty() && result != Z_STREAM_END && result != Z_OK && result != Z_BUF_ERROR)
-        throw GSimpleException(2455);
+        throw GSimpleException(GError::BadCompressedData);
     return out;
 }
 
@@ -163,7 +163,7 @@ std::string Deflate(std::string_view data)
     std::string out(size, '\0');
     if (compress2(reinterpret_cast<Bytef *>(out.data()), &size, reinterpret_cast<const Bytef *>(data.data()), data.size(), 6) !=
         Z_OK)
-        throw GSimpleException(2455);
+        throw GSimpleException(GError::BadCompressedData);
     out.resize(size);
     return out;
 }

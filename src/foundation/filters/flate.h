@@ -2,7 +2,7 @@
 
 #include "foundation/streams/stream.h"
 
-// Damage behind the first decoded byte ends the data quietly; data that give nothing at all: 2455.
+// Damage behind the first decoded byte ends the data quietly; data that give nothing at all throw BadCompressedData.
 class GFlateDecode : public GFilterStream
 {
 public:
@@ -34,6 +34,7 @@ private:
     std::unique_ptr<Imp> imp_;
 };
 
-// Whole buffers: quicker than the streams. Inflate gives what a cut stream still holds; beyond the limit: 2452.
+// Whole buffers: quicker than the streams. Inflate gives what a cut stream still holds; a result beyond the limit throws
+// InvalidData.
 std::string Inflate(std::string_view data, std::uint64_t limit);
 std::string Deflate(std::string_view data);

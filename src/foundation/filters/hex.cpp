@@ -12,7 +12,7 @@ bool GHexDecode::Produce(std::string &out)
         ended_ = byte < 0 || byte == '>';
         const int digit = ended_ ? 0 : HexDigitValue(byte);
         if (digit < 0)
-            throw GSimpleException(2452);
+            throw GSimpleException(GError::InvalidData);
         if (high >= 0)
             out.push_back(static_cast<char>(high << 4 | digit));
         high = high >= 0 ? -1 : digit;

@@ -2,7 +2,8 @@
 
 #include "foundation/streams/stream.h"
 
-constexpr int HexDigitValue(int byte) noexcept // -1: none
+// Returns the value of a hexadecimal digit, or -1 for any other byte.
+constexpr int HexDigitValue(int byte) noexcept
 {
     if (byte >= '0' && byte <= '9')
         return byte - '0';
@@ -10,7 +11,7 @@ constexpr int HexDigitValue(int byte) noexcept // -1: none
     return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
-// Skips white space, ends at ">" or with the data; an odd last digit counts as if a 0 followed. Another byte: 2452.
+// Skips white space, ends at ">" or with the data; an odd last digit counts as if a 0 followed. Another byte throws InvalidData.
 class GHexDecode : public GFilterStream
 {
 public:

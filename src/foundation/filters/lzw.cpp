@@ -58,7 +58,7 @@ bool GLZWDecode::Produce(std::string &out)
         } else {
             const bool isNew = code == next_;
             if (code > next_ || (previous_ < 0 && code > kEnd))
-                throw GSimpleException(2452);
+                throw GSimpleException(GError::InvalidData);
             if (previous_ >= 0 && next_ < kTableSize)
                 AddEntry(table_[isNew ? previous_ : code].first);
             AppendString(code, out);

@@ -15,10 +15,13 @@ protected:
     void Restart() override;
 
 private:
-    struct Entry // the string of `prefix` and one byte more
+    // Stands for the string of `prefix` followed by one more byte.
+    struct Entry
     {
-        std::uint16_t prefix, length;
-        char first, last;
+        std::uint16_t prefix;
+        std::uint16_t length;
+        char first;
+        char last;
     };
     int TakeCode();
     void Clear();
@@ -27,6 +30,10 @@ private:
 
     std::array<Entry, 4096> table_;
     std::uint32_t window_ = 0;
-    int earlyChange_, windowBits_ = 0, width_ = 9, next_ = 258, previous_ = -1;
+    int earlyChange_;
+    int windowBits_ = 0;
+    int width_ = 9;
+    int next_ = 258;
+    int previous_ = -1;
     bool ended_ = false;
 };

@@ -11,7 +11,7 @@ std::size_t GRowShape::GetRowBytes() const
 {
     static constexpr int mostColors = 1024, mostBits = 32;
     if (columns < 1 || colors < 1 || colors > mostColors || bitsPerComponent < 1 || bitsPerComponent > mostBits)
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
     return (std::uint64_t(columns) * colors * bitsPerComponent + 7) / 8;
 }
 
@@ -86,7 +86,7 @@ bool GPNGDecode::Produce(std::string &out)
     if (source_->Read({&tag, 1}) == 0)
         return false;
     if (tag < 0 || tag > 4)
-        throw GSimpleException(2457);
+        throw GSimpleException(GError::BadPNGTag);
     std::swap(row_, above_);
     if (!readRow(*source_, rowBytes_, row_))
         return false;

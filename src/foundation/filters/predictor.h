@@ -5,10 +5,15 @@
 // Rows of samples, packed, each row padded to whole bytes.
 struct GRowShape
 {
-    int columns = 1, colors = 1, bitsPerComponent = 8;
+    int columns = 1;
+    int colors = 1;
+    int bitsPerComponent = 8;
 
-    std::size_t GetRowBytes() const;   // a shape that no image can have: 2452
-    std::size_t GetPixelBytes() const; // at least 1
+    // Throws InvalidData for a shape that no image can have.
+    std::size_t GetRowBytes() const;
+
+    // Returns the bytes of one pixel, at least 1.
+    std::size_t GetPixelBytes() const;
 };
 
 // Every row names its own predictor, 0 to 4, whatever the stream's dictionary says. A cut last row is decoded as far as it goes.
@@ -22,8 +27,10 @@ protected:
     void Restart() override;
 
 private:
-    std::size_t rowBytes_, pixelBytes_;
-    std::string row_, above_;
+    std::size_t rowBytes_;
+    std::size_t pixelBytes_;
+    std::string row_;
+    std::string above_;
 };
 
 // Predictor 10 to 14 uses that one for all rows, 15 chooses for each row.
@@ -37,9 +44,11 @@ protected:
     void Restart() override;
 
 private:
-    std::size_t rowBytes_, pixelBytes_;
+    std::size_t rowBytes_;
+    std::size_t pixelBytes_;
     int predictor_;
-    std::string row_, above_;
+    std::string row_;
+    std::string above_;
 };
 
 // TIFF predictor 2: every sample is kept as its difference from the one to its left, modulo its width.

@@ -25,6 +25,8 @@ protected:
     void Restart() override;
 
 private:
-    std::string input_; // what no packet holds yet
+    // The bytes that no packet holds yet.
+    std::string input_;
+
     bool ended_ = false;
 };

@@ -26,7 +26,7 @@ static std::size_t checkRow(std::uint64_t bytes)
 {
     static constexpr std::uint64_t longest = 64 << 20;
     if (bytes == 0 || bytes > longest)
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
     return bytes;
 }
 
@@ -52,7 +52,7 @@ GInterleavedInStream::GInterleavedInStream(GSource source, int components, int c
     : GFilterStream(std::move(source)), components_(components), rowBytes_(componentRowBytes), sampleBytes_(sampleBytes)
 {
     if (components < 1 || componentRowBytes < 1 || sampleBytes < 1 || sampleBytes > 2)
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
     row_.resize(checkRow(std::uint64_t(components_) * rowBytes_));
 }
 

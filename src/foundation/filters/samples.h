@@ -41,6 +41,8 @@ protected:
     bool Produce(std::string &out) override;
 
 private:
-    std::size_t components_, rowBytes_, sampleBytes_;
+    std::size_t components_;
+    std::size_t rowBytes_;
+    std::size_t sampleBytes_;
     std::string row_;
 };

@@ -5,15 +5,23 @@
 // All zero: empty. An infinite edge: unbounded.
 struct GRect
 {
-    double x0 = 0, y0 = 0, x1 = 0, y1 = 0;
+    double x0 = 0;
+    double y0 = 0;
+    double x1 = 0;
+    double y1 = 0;
 
     bool IsEmpty() const { return x0 == 0 && y0 == 0 && x1 == 0 && y1 == 0; }
     bool IsUnbounded() const;
     void Intersect(const GRect &other);
     void Unite(const GRect &other);
-    void Include(GPoint point); // the origin into an empty one makes it tiny, so that it is no longer empty
+
+    // Grows to hold the point. An empty rectangle that takes in the origin becomes tiny, so that it is no longer empty.
+    void Include(GPoint point);
+
     void Transform(const GMatrix &matrix);
-    double Width() const; // infinite when any edge is
+
+    // Both are infinite when any edge is.
+    double Width() const;
     double Height() const;
 
     // Anchors: 0 centre, 1 to 4 the corners (x0 y0, x0 y1, x1 y0, x1 y1), 5 to 8 the middles of the left, upper, right and

@@ -13,10 +13,14 @@
 class GPrefModule
 {
 public:
-    explicit GPrefModule(GPathName file = {}, GEncoding encoding = GEncoding::UTF16); // loads at once; missing: empty
+    // Loads the file at once. A missing file gives an empty module.
+    explicit GPrefModule(GPathName file = {}, GEncoding encoding = GEncoding::UTF16);
 
     bool HasKey(std::string_view section, std::string_view key) const;
-    std::string GetValue(std::string_view section, std::string_view key) const; // "" when missing
+
+    // Returns an empty text when the key is missing.
+    std::string GetValue(std::string_view section, std::string_view key) const;
+
     void SetValue(std::string_view section, std::string_view key, std::string value);
     void RemoveKey(std::string_view section, std::string_view key);
     void RemoveSection(std::string_view section);
@@ -25,8 +29,12 @@ public:
 
     bool IsDirty() const;
     bool IsDamaged() const;
-    bool Reload(); // false: damaged; the sections before the damage are there
-    void Flush();  // when dirty; beside the file and then in its place. A damaged file is kept as "NAME.damaged"
+
+    // Returns false when the file is damaged; the sections before the damage are loaded.
+    bool Reload();
+
+    // Replaces the file atomically when something has changed. A damaged file is kept as "NAME.damaged".
+    void Flush();
 
     // An end that keeps nothing takes all changes back to the begin; one "keep" in a nest keeps all. An end without a begin does
     // nothing.

@@ -26,7 +26,10 @@ public:
     }
     void Skip(int width) { position_ += width; }
     void AlignToByte() { position_ = (position_ + 7) / 8 * 8; }
-    std::uint64_t GetPosition() const { return position_; } // in bits
+
+    // Returns the position in bits.
+    std::uint64_t GetPosition() const { return position_; }
+
     bool IsAtEnd() const { return position_ >= bytes_.size() * 8; }
 
 private:

@@ -11,10 +11,18 @@ class GFileOutStream : public GOutStream
 public:
     explicit GFileOutStream(const GPathName &target);
     ~GFileOutStream() override;
-    void Write(std::string_view bytes) override;                // through a buffer of 1 MB; long pieces go to the system directly
-    GBytes GetWritten();                                        // everything so far, to be signed
-    void Patch(std::uint64_t position, std::string_view bytes); // over bytes written before
-    void Commit(); // an existing file is replaced only when the new one is safely on the disk; a folder there: error
+
+    // Writes through a buffer of 1 MB. Long pieces go to the system directly.
+    void Write(std::string_view bytes) override;
+
+    // Returns everything that was written so far, so that it can be signed.
+    GBytes GetWritten();
+
+    // Overwrites bytes that were written before.
+    void Patch(std::uint64_t position, std::string_view bytes);
+
+    // Puts the file in place. An existing file is replaced only when the new one is on the disk.
+    void Commit();
 
 private:
     struct Imp;

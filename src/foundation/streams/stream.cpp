@@ -33,7 +33,7 @@ std::string GInStream::ReadAll(std::uint64_t limit)
         const std::size_t got = Read({bytes.data() + filled, wanted});
         filled += got;
         if (filled > limit)
-            throw GSimpleException(2452);
+            throw GSimpleException(GError::InvalidData);
         if (got < wanted)
             break;
     }

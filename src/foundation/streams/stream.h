@@ -14,11 +14,18 @@ class GInStream
 {
 public:
     virtual ~GInStream() = default;
-    virtual std::size_t Read(std::span<char> out) = 0; // fills out; less only at the end, 0 after it
-    virtual void Rewind() = 0;                         // works on every stream, encoders too
 
-    std::uint64_t Skip(std::uint64_t count);  // how many there were
-    std::string ReadAll(std::uint64_t limit); // beyond the limit: 2452
+    // Fills the buffer and returns the count, which is smaller only at the end of the data.
+    virtual std::size_t Read(std::span<char> out) = 0;
+
+    // Starts again at the first byte. Every stream can do it, encoders too.
+    virtual void Rewind() = 0;
+
+    // Skips bytes and returns how many there were.
+    std::uint64_t Skip(std::uint64_t count);
+
+    // Reads the rest. Throws InvalidData when it is longer than the limit.
+    std::string ReadAll(std::uint64_t limit);
 };
 
 using GSource = std::unique_ptr<GInStream>;
@@ -49,21 +56,29 @@ private:
     bool Refill();
 
     std::string block_;
-    const char *next_ = nullptr, *end_ = nullptr;
+    const char *next_ = nullptr;
+    const char *end_ = nullptr;
     std::string pending_;
     std::size_t taken_ = 0;
     bool over_ = false;
 };
 
 GSource NewMemoryInStream(GBytes bytes);
-GSource NewInStreamConnector(std::vector<GSource> parts);        // one after the other
-GSource NewPaddedInStream(GSource source, int block, char fill); // filled up to whole blocks
+
+// Reads the parts one after the other.
+GSource NewInStreamConnector(std::vector<GSource> parts);
+
+// Pads the source to a whole number of blocks.
+GSource NewPaddedInStream(GSource source, int block, char fill);
 
 class GOutStream
 {
 public:
     virtual ~GOutStream() = default;
-    virtual void Write(std::string_view bytes) = 0; // all of them, or an exception
+
+    // Writes all bytes or throws.
+    virtual void Write(std::string_view bytes) = 0;
+
     std::uint64_t GetPosition() const noexcept { return position_; }
 
 protected:

@@ -10,13 +10,17 @@
 class GDateTime
 {
 public:
-    GDateTime(); // now, in the zone of this computer
+    // Takes the present moment in the zone of this computer.
+    GDateTime();
+
     explicit GDateTime(std::chrono::sys_seconds utc, std::chrono::minutes zone = {}) : utc_(utc), zone_(zone) {}
     static std::optional<GDateTime> FromPDFString(std::string_view text);
 
     std::chrono::sys_seconds GetUTC() const { return utc_; }
     std::chrono::minutes GetZone() const { return zone_; }
-    std::string ToPDFString() const; // D:20240115103000+01'00', or ...Z
+
+    // Returns a text such as D:20240115103000+01'00' or D:20240115103000Z.
+    std::string ToPDFString() const;
 
     // Local time. Date: %1 day, %2 name of the month, %3 year. Time: %1 seconds, %2 minutes, %3 hours.
     std::string FormatDate(std::string_view pattern = "%2 %1, %3") const;

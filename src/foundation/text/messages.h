@@ -13,7 +13,9 @@ struct GMessage
 };
 
 std::span<const GMessage> GetMessages();
-std::string_view GetMessage(int code); // "" when unknown
+
+// Returns an empty text for an unknown code.
+std::string_view GetMessage(int code);
 
 // Fills %1 to %9 by number and %s in turn. Inserted text is not scanned again; a placeholder without argument stays.
 std::string Substitute(std::string_view pattern, std::span<const std::string> arguments);

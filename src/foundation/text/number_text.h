@@ -4,9 +4,15 @@
 
 // Numbers as files want them, whatever the locale. What is no number is written as 0.
 namespace GNumberText {
-std::string Shortest(double value);     // objects in PDF files: reads back the same, no exponent
-std::string DoubleToText(double value); // contents and fonts: five decimals from 0.1 on, six cut digits below
-std::string ToTextG(double value);      // "%g", exponent without padding
+// Returns the shortest text without exponent that reads back as the same value. Objects in PDF files use it.
+std::string Shortest(double value);
+
+// Returns five decimals from 0.1 on and six truncated digits below. Contents and fonts use it.
+std::string DoubleToText(double value);
+
+// Formats like "%g", without padding in the exponent.
+std::string ToTextG(double value);
+
 std::string ToRoman(int number);
 std::string ToRomanLower(int number);
 } // namespace GNumberText

@@ -10,7 +10,9 @@ class GODestinations
 {
 public:
     explicit GODestinations(const GADoc &document);
-    std::optional<GAArray> Find(const GAObject &destination) const; // an array, a string or a name
+
+    // Resolves a destination that is given as an array, a string or a name.
+    std::optional<GAArray> Find(const GAObject &destination) const;
 
 private:
     void ReadTree(const GADict &root);

@@ -10,8 +10,12 @@ public:
     explicit GODocInfo(GADoc document) : document_(std::move(document)) {}
 
     std::string Get(GNameAtom key);
-    void Set(GNameAtom key, std::string_view text); // dates as PDF has them
-    void PrepareSave();                             // brings both sides in line and stamps them
+
+    // Sets an entry on both sides. Dates are given as PDF dates.
+    void Set(GNameAtom key, std::string_view text);
+
+    // Synchronises both sides and stamps the modification date.
+    void PrepareSave();
 
 private:
     GOXMPMetadata &GetMetadata();

@@ -23,11 +23,10 @@ GODocument::GODocument(GADoc document)
 
 GODocument::~GODocument() = default;
 
-// Bits as in GADoc::GetPermissions.
 void GODocument::CheckPermission(unsigned needed) const
 {
-    if ((document_.GetPermissions() & (needed | 0x100)) == 0)
-        throw GOSimpleException(1122100);
+    if ((document_.GetPermissions() & (needed | GAPermission::Owner)) == 0)
+        throw GOSimpleException(GError::ChangeNotPermitted);
 }
 
 // ---- Pages
@@ -77,7 +76,7 @@ GOPage GODocument::InsertPage(int index, const GRect &mediaBox)
 
 void GODocument::InsertPageObject(int index, const GOPage &page)
 {
-    CheckPermission(0x20);
+    CheckPermission(GAPermission::Assemble);
     pages_->Insert(index, page.GetDictionary());
 }
 
@@ -88,7 +87,7 @@ void GODocument::InsertPages(int index, GODocument &source, int first, int count
 
 void GODocument::DeletePage(int index)
 {
-    CheckPermission(0x20);
+    CheckPermission(GAPermission::Assemble);
     GetPage(index).RemoveFromThreads();
     pages_->Remove(index);
 }
@@ -102,7 +101,7 @@ void GODocument::PushDownPageAttributes()
 
 void GODocument::SetDocInfo(GNameAtom key, std::string_view text)
 {
-    CheckPermission(0x4);
+    CheckPermission(GAPermission::Change);
     info_.Set(key, text);
 }
 

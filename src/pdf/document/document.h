@@ -12,7 +12,9 @@ class GOPageTree;
 class GODocument
 {
 public:
-    GODocument(); // new, without pages
+    // Creates a document without pages.
+    GODocument();
+
     explicit GODocument(const GPathName &file, std::string_view password = {});
     explicit GODocument(GADoc document);
     ~GODocument();
@@ -22,22 +24,36 @@ public:
     GADoc &GetGADoc() { return document_; }
     const GADoc &GetGADoc() const { return document_; }
 
-    int GetPageCount();                     // as found in the tree; no readable tree: 1119002
-    GOPage GetPage(int index);              // 1119000
-    int GetPageIndex(const GAObject &page); // -1: not in the tree
+    // Counts the pages found in the tree. Throws PageCountUnknown when the tree is unreadable.
+    int GetPageCount();
+
+    // Throws PageNotFound for an index outside the document.
+    GOPage GetPage(int index);
+
+    // Returns -1 when the page is not in the tree.
+    int GetPageIndex(const GAObject &page);
+
     GAObject GetInherited(int index, GNameAtom key);
-    std::optional<GAArray> FindDestination(const GAObject &destination); // an array, a string or a name
+
+    // Resolves a destination that is given as an array, a string or a name.
+    std::optional<GAArray> FindDestination(const GAObject &destination);
+
     std::optional<GOPage> GetNamedDestination(const GAObject &destination);
 
-    // Without the right to change the pages: 1122100. Else 1119001 and 1119003.
+    // These throw ChangeNotPermitted without the right to assemble pages, and CannotInsertPage or CannotRemovePage.
     GOPage InsertPage(int index, const GRect &mediaBox);
-    void InsertPageObject(int index, const GOPage &page); // a page of this document
+
+    // Inserts a page that already belongs to this document.
+    void InsertPageObject(int index, const GOPage &page);
+
     void InsertPages(int index, GODocument &source, int first, int count);
     void DeletePage(int index);
     void PushDownPageAttributes();
 
     std::string GetDocInfo(GNameAtom key) { return info_.Get(key); }
-    void SetDocInfo(GNameAtom key, std::string_view text); // 1122100
+
+    // Throws ChangeNotPermitted without the right to change the document.
+    void SetDocInfo(GNameAtom key, std::string_view text);
 
     bool HasPageLabels() { return GetLabels().AreThere(); }
     GOPageLabel GetPageLabel(int index) { return GetLabels().Get(index); }

@@ -2,7 +2,7 @@
 
 #include "pdf/objects/errors.h"
 
-// Failures of the document model: 1119000 to 1122300.
+// Failures of the document model.
 struct GOSimpleException : GAException
 {
     using GAException::GAException;

@@ -7,7 +7,10 @@ class GOOCGroup
 {
 public:
     explicit GOOCGroup(GADict dictionary) : dictionary(std::move(dictionary)) {}
-    std::string GetName() const; // "" when it has none
+
+    // Returns an empty text when the layer has no name.
+    std::string GetName() const;
+
     void SetName(std::string_view name);
     bool operator==(const GOOCGroup &other) const { return dictionary.IsSame(other.dictionary); }
 
@@ -28,10 +31,15 @@ class GOOCConfig
 public:
     explicit GOOCConfig(GADict dictionary) : dictionary(std::move(dictionary)) {}
 
-    bool GetGroupState(const GOOCGroup &group) const; // true: shown
+    // Returns true when the layer is shown.
+    bool GetGroupState(const GOOCGroup &group) const;
+
     void SetGroupState(const GOOCGroup &group, bool on);
     GOOCOrderNode ReadOrderTree() const;
-    void WriteOrderTree(const GOOCOrderNode &root); // without children the order goes
+
+    // Writes the order. A root without children removes it.
+    void WriteOrderTree(const GOOCOrderNode &root);
+
     void AddToOrder(const GOOCGroup &group);
     void RemoveGroup(const GOOCGroup &group);
 

@@ -19,19 +19,21 @@ std::string GOPageLabel::GetText() const
 {
     std::string text = prefix;
     switch (style) {
-    case 1:
+    case None:
+        break;
+    case Decimal:
         text += std::to_string(number);
         break;
-    case 2:
+    case UpperRoman:
         text += GNumberText::ToRoman(number);
         break;
-    case 3:
+    case LowerRoman:
         text += GNumberText::ToRomanLower(number);
         break;
-    case 4:
+    case UpperLetters:
         text += toLetters(number, 'A');
         break;
-    case 5:
+    case LowerLetters:
         text += toLetters(number, 'a');
         break;
     }
@@ -43,7 +45,7 @@ static GOPageLabel readLabel(const GADict &dict)
     GOPageLabel label;
     if (const GAObject style = dict.Get(kNameS); style.GetType() == GAType::Name)
         if (const auto *known = std::ranges::find(styles, style.GetName()); known != std::end(styles))
-            label.style = static_cast<int>(known - styles);
+            label.style = static_cast<GOPageLabel::Style>(known - styles);
     if (const GAObject prefix = dict.Get(kNameP); prefix.GetType() == GAType::String)
         label.prefix = GAString(prefix).GetText();
     if (const GAObject start = dict.Get(kNameSt); start.GetType() == GAType::Number)
@@ -54,7 +56,7 @@ static GOPageLabel readLabel(const GADict &dict)
 static GADict writeLabel(const GOPageLabel &label)
 {
     GADict dict{{kNameType, kNamePageLabel}};
-    if (label.style != 0)
+    if (label.style != GOPageLabel::None)
         dict.Put(kNameS, styles[label.style]);
     if (!label.prefix.empty())
         dict.Put(kNameP, GAString::FromText(label.prefix));
@@ -91,7 +93,7 @@ bool GOPageLabels::Continues(int page, const GOPageLabel &label) const
 void GOPageLabels::Set(int page, const GOPageLabel &label)
 {
     if (ranges_.empty())
-        ranges_[0].style = 1;
+        ranges_[0].style = GOPageLabel::Decimal;
     if (Get(page) == label)
         return;
     ranges_.emplace(page + 1, Get(page + 1));

@@ -7,7 +7,10 @@
 // What readers show as the number of a page: "iv", "A-3".
 struct GOPageLabel
 {
-    int style = 0; // 0 none, 1 decimal, 2 upper-case roman, 3 lower-case roman, 4 upper-case letters, 5 lower-case letters
+    enum Style { None, Decimal, UpperRoman, LowerRoman, UpperLetters, LowerLetters };
+
+    Style style = None;
+
     std::string prefix;
     int number = 1;
 
@@ -23,11 +26,15 @@ public:
 
     bool AreThere() const { return !ranges_.empty(); }
     GOPageLabel Get(int page) const;
-    void Set(int page, const GOPageLabel &label); // the pages behind it keep theirs
+
+    // Sets the label of one page. The following pages keep theirs.
+    void Set(int page, const GOPageLabel &label);
+
     void Store(GADoc document) const;
 
 private:
-    bool Continues(int page, const GOPageLabel &label) const; // the label of the page before
+    // True when the label is the successor of the previous page's.
+    bool Continues(int page, const GOPageLabel &label) const;
 
     std::map<int, GOPageLabel> ranges_;
 };

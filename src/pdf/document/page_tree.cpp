@@ -19,7 +19,7 @@ void GOPageTree::Read()
     const bool isComplete = ReadOnce() || (document_.Repair() && ReadOnce());
     // Better no pages than some of them: whoever counts on the rest would never know.
     if (nodes_.empty() || (!isComplete && nodes_[0].dict.FindInteger(kNameCount) > GetSize()))
-        throw GOSimpleException(1119002);
+        throw GOSimpleException(GError::PageCountUnknown);
     isRead_ = true;
 }
 
@@ -35,7 +35,7 @@ bool GOPageTree::ReadOnce()
 bool GOPageTree::Walk(const GADict &node, int outer, int depth)
 {
     if (depth > GLimits::Get().nesting || (node.IsIndirect() && !entered_.insert(node.GetObjectNumber()).second))
-        throw GOSimpleException(1119002);
+        throw GOSimpleException(GError::PageCountUnknown);
     const int self = static_cast<int>(nodes_.size());
     nodes_.push_back({node, outer});
     const auto kids = node.FindArray(kNameKids);
@@ -61,7 +61,7 @@ int GOPageTree::GetCount()
 GADict GOPageTree::GetPage(int index)
 {
     if (index < 0 || index >= GetCount())
-        throw GOSimpleException(1119000);
+        throw GOSimpleException(GError::PageNotFound);
     return leaves_[index].page;
 }
 
@@ -129,7 +129,7 @@ void GOPageTree::PrepareForChange()
 void GOPageTree::Insert(int index, GADict page)
 {
     if (index < 0 || index > GetCount())
-        throw GOSimpleException(1119001);
+        throw GOSimpleException(GError::CannotInsertPage);
     PrepareForChange();
     const GADict root = document_.GetRoot().GetDict(kNamePages);
     InsertInto(root, 0, page, index);
@@ -203,7 +203,7 @@ void GOPageTree::Remove(int index)
     const GADict page = GetPage(index);
     PrepareForChange();
     if (!RemoveFrom(document_.GetRoot().GetDict(kNamePages), page))
-        throw GOSimpleException(1119003);
+        throw GOSimpleException(GError::CannotRemovePage);
     leaves_.erase(leaves_.begin() + index);
 }
 

@@ -8,24 +8,33 @@
 inline constexpr GNameAtom inheritablePageKeys[] = {kNameResources, kNameMediaBox, kNameCropBox, kNameRotate};
 
 // The pages of a document as a list, and the shape of the tree that holds them. It is read when first asked; every change
-// keeps list and tree in step. No readable tree, one that lacks pages and one that enters a node twice: 1119002.
+// keeps list and tree in step. A tree that is unreadable, lacks pages or enters a node twice throws PageCountUnknown.
 class GOPageTree
 {
 public:
     explicit GOPageTree(GADoc document) : document_(std::move(document)) {}
 
     int GetCount();
-    GADict GetPage(int index);                       // 1119000
-    int GetIndex(const GAObject &page);              // -1: not in the tree
-    GAObject GetInherited(int index, GNameAtom key); // the page's own value, else that of the nearest node above
+
+    // Throws PageNotFound for an index outside the document.
+    GADict GetPage(int index);
+
+    // Returns -1 when the page is not in the tree.
+    int GetIndex(const GAObject &page);
+
+    // Returns the page's own value, or else that of the nearest ancestor.
+    GAObject GetInherited(int index, GNameAtom key);
 
     // A node holds at most ten kids; the eleventh makes it give its last five to a new node right behind it.
     void Insert(int index, GADict page);
     void Remove(int index);
-    void PushDownAttributes(); // every page holds itself what it has inherited
+
+    // Gives every page its own copy of what it inherits.
+    void PushDownAttributes();
 
 private:
-    struct Node // as read; -1: nothing above
+    // A node as it was read. `outer` is the index of its parent, or -1 for the root.
+    struct Node
     {
         GADict dict;
         int outer;
@@ -38,7 +47,10 @@ private:
 
     int GetSize() const { return static_cast<int>(leaves_.size()); }
     void Read();
-    bool ReadOnce(); // false: something was missing
+
+    // Returns false when a part of the tree was missing.
+    bool ReadOnce();
+
     bool Walk(const GADict &node, int outer, int depth);
     void PrepareForChange();
     void InsertInto(GADict node, int first, GADict page, int target);
@@ -46,9 +58,12 @@ private:
     bool RemoveFrom(GADict node, const GADict &page);
 
     GADoc document_;
-    bool isRead_ = false, isPrepared_ = false;
+    bool isRead_ = false;
+    bool isPrepared_ = false;
     std::vector<Node> nodes_;
     std::vector<Leaf> leaves_;
     std::unordered_set<std::uint32_t> entered_;
-    std::unordered_map<std::uint32_t, int> indexes_; // by object number; empty until somebody asks
+
+    // The page indexes by object number, built on demand.
+    std::unordered_map<std::uint32_t, int> indexes_;
 };

@@ -17,7 +17,7 @@ static std::shared_ptr<void> parsePacket(std::string_view packet)
     static std::once_flag started;
     std::call_once(started, [] {
         if (!xmp_init())
-            throw GOSimpleException(1119501);
+            throw GOSimpleException(GError::XMPNotStarted);
         xmp_register_namespace("http://www.npes.org/pdfx/ns/id/", "pdfxid:", nullptr);
     });
     const XmpPtr parsed = packet.empty() ? nullptr : xmp_new(packet.data(), packet.size());
@@ -103,8 +103,10 @@ static void check(bool succeeded)
 {
     if (succeeded)
         return;
-    const int error = -xmp_get_error();
-    throw GOSimpleException(error == -XMPErr_BadSchema ? 1119503 : error == -XMPErr_BadValue ? 1119504 : 1119500);
+    const int error = xmp_get_error();
+    if (error == XMPErr_BadSchema)
+        throw GOSimpleException(GError::XMPUnknownSchema);
+    throw GOSimpleException(error == XMPErr_BadValue ? GError::XMPBadValue : GError::XMPFailed);
 }
 
 // 2024-01-15T10:30:00+01:00
@@ -112,7 +114,7 @@ static std::string makeDate(std::string_view pdfDate)
 {
     const auto date = pdfDate.size() < 2 ? GDateTime() : GDateTime::FromPDFString(pdfDate);
     if (!date)
-        throw GOSimpleException(1119004);
+        throw GOSimpleException(GError::InvalidInfoString);
     using namespace std::chrono;
     const sys_seconds local = date->GetUTC() + date->GetZone();
     const sys_days day = floor<days>(local);
@@ -171,7 +173,7 @@ void GOXMPMetadata::Store(GADoc document) const
     constexpr int padding = 75;
     const Text packet;
     if (!xmp_serialize_and_format(packetOf(packet_), packet, 0, padding, "", "", 0))
-        throw GOSimpleException(1119505);
+        throw GOSimpleException(GError::XMPNotSerialized);
     const GAStream stream(document, GADict{{kNameType, kNameMetadata}, {kNameSubtype, kNameXML}}, GBytes(packet.Get()));
     document.GetRoot().Put(kNameMetadata, stream);
 }

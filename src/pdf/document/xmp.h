@@ -8,12 +8,18 @@ enum class GOXMPKind { Text, Date, Localized, List, OrderedList };
 class GOXMPMetadata
 {
 public:
-    explicit GOXMPMetadata(const GADoc &document); // none, or an unreadable packet: empty
+    // Reads the packet. A missing or unreadable one gives empty metadata.
+    explicit GOXMPMetadata(const GADoc &document);
 
     std::optional<std::string> Get(std::string_view schema, std::string_view name, GOXMPKind kind) const;
-    void Set(std::string_view schema, std::string_view name, GOXMPKind kind, std::string_view text); // 1119500, 1119503, 1119504
+
+    // Throws XMPFailed, XMPUnknownSchema or XMPBadValue.
+    void Set(std::string_view schema, std::string_view name, GOXMPKind kind, std::string_view text);
+
     void Delete(std::string_view schema, std::string_view name);
-    void Store(GADoc document) const; // as one readable stream; 1119505
+
+    // Writes the packet as an uncompressed stream. Throws XMPNotSerialized.
+    void Store(GADoc document) const;
 
 private:
     std::shared_ptr<void> packet_;

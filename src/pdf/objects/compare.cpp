@@ -51,7 +51,7 @@ bool Comparison::Compare(const GAObject &a, const GAObject &b)
     if (a.IsIndirect() && b.IsIndirect() && !met_.emplace(GANode::Of(a), GANode::Of(b)).second)
         return true;
     if (++depth_ > 10 * GLimits::Get().nesting)
-        throw GASimpleException(1000110);
+        throw GASimpleException(GError::ParserError);
     const bool equal = a.IsArray() ? CompareArrays(GAArray(a), GAArray(b))
                                    : CompareDicts(GADict(a), GADict(b)) && (a.IsDict() || CompareData(GAStream(a), GAStream(b)));
     --depth_;

@@ -5,10 +5,13 @@
 struct GAEquivalence
 {
     std::vector<GNameAtom> ignoredKeys;
-    bool decodeStreams = true; // streams whose stored bytes differ may still hold the same data
+
+    // Streams whose stored bytes differ are decoded and compared again.
+    bool decodeStreams = true;
 };
 
 // References are followed, and a value may refer to itself. The order of entries does not count.
 bool IsEquivalent(const GAObject &a, const GAObject &b, const GAEquivalence &rules = {});
 
-bool AreScalarsEqual(const GAObject &a, const GAObject &b); // of the same type: null, booleans, numbers, names, strings
+// Compares two nulls, booleans, numbers, names or strings of the same type.
+bool AreScalarsEqual(const GAObject &a, const GAObject &b);

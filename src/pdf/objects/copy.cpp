@@ -48,6 +48,16 @@ GACloneStrategy::GACloneStrategy(const GADoc &target) : imp_(std::make_unique<Im
 
 GACloneStrategy::~GACloneStrategy() = default;
 
+GACopy GACloneStrategy::Decide(GNameAtom, const GAObject &)
+{
+    return GACopy::Deep;
+}
+
+GAObject GACloneStrategy::Replace(GNameAtom, const GAObject &)
+{
+    return {};
+}
+
 void GACloneStrategy::RecordCopy(const GAObject &source, const GAObject &copy)
 {
     if (source.IsIndirect())

@@ -17,14 +17,18 @@ public:
     explicit GACloneStrategy(const GADoc &target);
     virtual ~GACloneStrategy();
 
-    GAObject Clone(const GAObject &source);                        // an indirect one gives an indirect one
-    void RecordCopy(const GAObject &source, const GAObject &copy); // references to source become references to copy, or null
+    // Copies a value. The copy of an indirect object is indirect.
+    GAObject Clone(const GAObject &source);
+
+    // Turns references to `source` into references to `copy`, or into null when the copy is null.
+    void RecordCopy(const GAObject &source, const GAObject &copy);
+
     std::optional<GAObject> FindCopy(const GAObject &source) const;
 
 protected:
     // Asked for values that have no copy yet; key is empty for array elements.
-    virtual GACopy Decide(GNameAtom, const GAObject &) { return GACopy::Deep; }
-    virtual GAObject Replace(GNameAtom, const GAObject &) { return {}; }
+    virtual GACopy Decide(GNameAtom key, const GAObject &value);
+    virtual GAObject Replace(GNameAtom key, const GAObject &value);
 
 private:
     GAObject CopyLater(const GAObject &source);

@@ -3,8 +3,11 @@
 #include <string>
 #include <string_view>
 
-std::string MD5(std::string_view bytes);            // 16 bytes
-std::string SHA2(std::string_view bytes, int bits); // 256, 384 or 512
+// Returns the 16 bytes of the digest.
+std::string MD5(std::string_view bytes);
+
+// Returns the digest of 256, 384 or 512 bits.
+std::string SHA2(std::string_view bytes, int bits);
 
 // AES with CBC over whole blocks, neither padded nor led by its vector.
 std::string EncryptBlocks(std::string_view blocks, std::string_view key, std::string_view vector);

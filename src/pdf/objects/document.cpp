@@ -109,7 +109,7 @@ GAVersion GADoc::GetVersion() const
     const auto header = readHeaderVersion(core_->file.View());
     const auto catalog = core_->HasReadableRoot() ? readCatalogVersion(GetRoot().Get(kNameVersion)) : std::nullopt;
     if (!header && !catalog && core_->file.Size() > 0)
-        throw GASimpleException(1000115);
+        throw GASimpleException(GError::NoVersion);
     core_->version = header || catalog ? std::max(header, catalog) : GAVersion();
     return *core_->version;
 }
@@ -156,14 +156,14 @@ bool GADoc::IsLinearized() const
     }
 }
 
-int GADoc::GetEncryptionKind() const
+GAEncryptionKind GADoc::GetEncryptionKind() const
 {
     const auto &security = core_->security;
     if (!security)
-        return 1;
+        return GAEncryptionKind::None;
     if (security->GetVersion() >= 4)
-        return security->UsesAES() ? 64 : 32;
-    return security->GetVersion() == 2 ? 16 : 8;
+        return security->UsesAES() ? GAEncryptionKind::AES : GAEncryptionKind::CryptFilters;
+    return security->GetVersion() == 2 ? GAEncryptionKind::LongRC4 : GAEncryptionKind::ShortRC4;
 }
 
 const GPathName &GADoc::GetPathName() const

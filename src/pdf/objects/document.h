@@ -11,18 +11,39 @@ class GADocCore;
 
 struct GAVersion
 {
-    int major = 1, minor = 4;
+    int major = 1;
+    int minor = 4;
     auto operator<=>(const GAVersion &) const = default;
 };
 
+enum class GAEncryptionKind { None = 1, ShortRC4 = 8, LongRC4 = 16, CryptFilters = 32, AES = 64 };
+
+// The bits of GADoc::GetPermissions.
+namespace GAPermission {
+enum : unsigned {
+    Print = 0x1,
+    PrintHighResolution = 0x2,
+    Change = 0x4,
+    Annotate = 0x8,
+    FillInForms = 0x10,
+    Assemble = 0x20,
+    Accessibility = 0x40,
+    Copy = 0x80,
+    Owner = 0x100,
+};
+} // namespace GAPermission
+
 struct GADocSaveParams
 {
-    GPathName path; // empty: the document's own file
+    // The target. An empty path means the document's own file.
+    GPathName path;
+
     bool mergeDuplicates = false;
 
-    // An encrypted document stays so, with its passwords, unless something is said here. What needs the owner's password
-    // and lacks it: 1000126.
-    std::optional<std::string> userPassword, ownerPassword;
+    // An encrypted document stays so, with its passwords, unless something is said here. A change without the owner's
+    // password throws OwnerPasswordNeeded.
+    std::optional<std::string> userPassword;
+    std::optional<std::string> ownerPassword;
     std::optional<GAEncryptionSettings> encryption;
     bool removeEncryption = false;
 };
@@ -32,32 +53,59 @@ struct GADocSaveParams
 class GADoc
 {
 public:
-    static GADoc InitNew(); // 1.4, an Info dictionary with CreationDate; no file behind it
-    explicit GADoc(const GPathName &file, std::string_view password = {}); // 1000127; repairs by itself
+    // Creates a document of version 1.4 whose Info dictionary holds a CreationDate. It has no file yet.
+    static GADoc InitNew();
+
+    // Opens a file and repairs it where needed. Throws CannotOpenDocument when there is none.
+    explicit GADoc(const GPathName &file, std::string_view password = {});
 
     GADict GetTrailer() const;
-    GADict GetRoot() const; // none readable: 1000000
+
+    // Throws WrongObjectType when the catalog is unreadable.
+    GADict GetRoot() const;
+
     std::optional<GADict> GetInfo() const;
     GADict GetOrCreateInfo();
-    GAObject GetObject(std::uint32_t number) const; // unknown or free: null
-    std::uint32_t GetMaxObjectNumber() const;
-    std::optional<GAXRefEntry> GetXRefEntry(std::uint32_t number) const; // where the file has it; none for a new object
-    GAObject AddIndirect(GAObject value) const; // gives the value a number of its own; a value inside another: 1000103
-    void DeleteObject(const GAObject &object);  // references to it are null from now on
 
-    GAVersion GetVersion() const; // the higher one of header and catalog
+    // Returns null for an unknown or free number.
+    GAObject GetObject(std::uint32_t number) const;
+
+    std::uint32_t GetMaxObjectNumber() const;
+
+    // Tells where the opened file holds the object. A new object has no entry.
+    std::optional<GAXRefEntry> GetXRefEntry(std::uint32_t number) const;
+
+    // Gives the value an object number. Throws AlreadyContained for a value that lies inside another.
+    GAObject AddIndirect(GAObject value) const;
+
+    // Deletes an indirect object. References to it are null from now on.
+    void DeleteObject(const GAObject &object);
+
+    // Returns the higher one of the header's and the catalog's version.
+    GAVersion GetVersion() const;
+
     void SetVersion(GAVersion version);
-    void SetModDate(const GDateTime &date); // kept by the next Save, which else stamps now
+
+    // Sets the date that the next Save keeps instead of stamping the present moment.
+    void SetModDate(const GDateTime &date);
 
     bool IsRepaired() const;
-    bool Repair(); // looks for the objects in the whole file; false when that has been done
+
+    // Scans the whole file for objects. Returns false when that was done before.
+    bool Repair();
+
     std::vector<GMessageText> GetRepairNotes() const;
     bool IsLinearized() const;
-    int GetEncryptionKind() const;   // 1 none, 8 RC4 with 40 bits, 16 longer RC4, 32 and 64 crypt filters without and with AES
-    unsigned GetPermissions() const; // 0x4 change, 0x8 annotate, 0x20 assemble, 0x100 all
+
+    // Tells how the opened file is encrypted.
+    GAEncryptionKind GetEncryptionKind() const;
+
+    // Returns the GAPermission bits that are granted.
+    unsigned GetPermissions() const;
+
     const GPathName &GetPathName() const;
 
-    // The file changes at once and whole, or not at all; a target that cannot be written: 1000112. The document stays as
+    // The file changes at once and whole, or not at all; an unwritable target throws TargetNotWritable. The document stays as
     // it is in memory, with the saved file as its own.
     void Save(const GADocSaveParams &params);
 

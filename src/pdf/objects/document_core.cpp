@@ -13,7 +13,7 @@ GADocCore::GADocCore()
 GADocCore::GADocCore(const GPathName &path, std::string_view password) : path(path), password_(password)
 {
     if (!path.IsFile())
-        throw GAExLowLevel(1000127);
+        throw GAExLowLevel(GError::CannotOpenDocument);
     const GBytes whole = GBytes::OfFile(path);
     file = whole.Part(FindHeader(whole.View()));
     measurer_.emplace(file.View());
@@ -59,7 +59,7 @@ void GADocCore::ReadSecurity()
         return;
     const GAObject encrypt = trailer.Get(kNameEncrypt), id = trailer.Get(kNameID);
     if (!encrypt.IsDict())
-        throw GAExLowLevel(1000124);
+        throw GAExLowLevel(GError::BadEncryptDictionary);
     const GAObject firstID = id.IsArray() ? GAArray(id).Get(0) : GAObject();
     const std::string documentID = firstID.GetType() == GAType::String ? GAString(firstID).GetBytes() : std::string();
     security.emplace(GADict(encrypt), documentID, password_);
@@ -127,7 +127,7 @@ GAObject GADocCore::Resolve(GAObjectID id)
     if (GANode::IsMissing(place) || std::ranges::find(loading_, id.number) != loading_.end())
         return {};
     if (loading_.size() > static_cast<std::size_t>(GLimits::Get().nesting))
-        throw GASimpleException(1000110);
+        throw GASimpleException(GError::ParserError);
     loading_.push_back(id.number);
     GAObject object;
     try {
@@ -145,7 +145,7 @@ GAObject GADocCore::Load(GAObjectID id)
 {
     const GAXRefEntry *entry = xref_.Find(id);
     if (!entry && isCut_)
-        throw GASimpleException(1000110);
+        throw GASimpleException(GError::ParserError);
     if (!entry)
         return {};
     std::optional<GAObject> found =
@@ -232,10 +232,10 @@ GAObject GADocCore::GiveIdentity(GAObject value, GAObjectID id)
 GAObject GADocCore::Add(GAObject value)
 {
     if (const GANode *node = GANode::Of(value); node && (node->IsIndirect() || node->parent))
-        throw GAExLowLevel(1000103);
+        throw GAExLowLevel(GError::AlreadyContained);
     const std::uint32_t number = GetMaxObjectNumber() + 1;
     if (number > GLimits::Get().objectNumber)
-        throw GAExLowLevel(1000001);
+        throw GAExLowLevel(GError::ObjectLayerFailed);
     if (value.GetType() == GAType::String) // other holders of the text keep it as a plain one
         value = GAString(GAString(value).GetBytes(), GAString(value).IsHex());
     value = GiveIdentity(std::move(value), {number, 0});
@@ -283,7 +283,7 @@ GBytes GADocCore::ReadStreamData(const GAStreamNode &stream)
 {
     const std::uint64_t end = measurer_->FindEnd(stream.start, stream.dict.FindInteger(kNameLength));
     if (end == file.Size()) // some of it is missing
-        throw GSimpleException(2453);
+        throw GSimpleException(GError::UnexpectedEnd);
     GBytes data = file.Part(stream.start, end - stream.start);
     if (!security || !IsEncrypted(stream.dict, *security) || data.Size() == 0)
         return data;

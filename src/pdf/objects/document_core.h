@@ -21,7 +21,10 @@ public:
 
     GADoc GetHandle() { return GADoc(shared_from_this()); }
     const GAXRef &GetXRef() const { return xref_; }
-    GAObject Resolve(GAObjectID id); // null when there is none
+
+    // Returns null when there is no such object.
+    GAObject Resolve(GAObjectID id);
+
     GAObject GetObject(std::uint32_t number);
     GAObject Add(GAObject value);
     void Delete(std::uint32_t number);
@@ -35,10 +38,18 @@ public:
     GADict trailer;
     GPathName path;
     std::optional<GAVersion> version;
-    std::optional<GAStandardSecurityHandler> security;      // of the file as opened
-    std::optional<GAStandardSecurityHandler> savedSecurity; // of the next save
+
+    // The handler of the file as it was opened.
+    std::optional<GAStandardSecurityHandler> security;
+
+    // The handler of the next save.
+    std::optional<GAStandardSecurityHandler> savedSecurity;
+
     std::optional<GAFileScanner> scanner;
-    GBytes file; // from the header on
+
+    // The bytes of the file from its header on.
+    GBytes file;
+
     bool isModDateSet = false;
 
 private:
@@ -47,7 +58,10 @@ private:
     void ReadSecurity();
     GAObject &PlaceFor(std::uint32_t number);
     GAObject Load(GAObjectID id);
-    std::optional<GAObject> LoadPlain(GAObjectID id, std::uint64_t offset); // nothing: another object or none lies there
+
+    // Returns nothing when the object is not at this offset.
+    std::optional<GAObject> LoadPlain(GAObjectID id, std::uint64_t offset);
+
     std::optional<GAObject> LoadPacked(GAObjectID id, const GAXRefEntry &entry);
     const GAObjectStream &GetObjectStream(std::uint32_t number);
     GAObject GiveIdentity(GAObject value, GAObjectID id);
@@ -62,12 +76,21 @@ private:
 
     GADocLink link_{new GADocCell{this}};
     GAXRef xref_;
-    std::vector<std::unique_ptr<Page>> objects_; // what is loaded or new, by number
-    std::vector<std::uint32_t> loading_;         // an object whose loading needs itself is null there
-    std::list<OpenObjectStream> objectStreams_;  // the last used one first
+
+    // The loaded and the new objects, by number.
+    std::vector<std::unique_ptr<Page>> objects_;
+
+    // The objects being loaded. One that needs itself for loading sees null.
+    std::vector<std::uint32_t> loading_;
+
+    // The cache of decoded object streams, most recently used first.
+    std::list<OpenObjectStream> objectStreams_;
+
     std::optional<GAStreamMeasurer> measurer_;
     std::optional<GADecodeBudget> budget_;
     std::string password_;
     std::uint32_t maxNumber_ = 0;
-    bool isCut_ = false; // what is referred to and not there was lost
+
+    // The file is truncated, so an object that is referred to and missing was lost.
+    bool isCut_ = false;
 };

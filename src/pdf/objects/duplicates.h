@@ -10,7 +10,9 @@ class GADuplicates
 {
 public:
     explicit GADuplicates(std::span<const GAObject> objects);
-    std::uint32_t GetKept(std::uint32_t number) const; // the first of its kind in the order given; itself when alone
+
+    // Returns the first equal object in the given order, or the number itself when it has no duplicate.
+    std::uint32_t GetKept(std::uint32_t number) const;
 
 private:
     std::unordered_map<std::uint32_t, std::uint32_t> kept_;

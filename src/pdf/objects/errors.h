@@ -8,10 +8,10 @@ struct GAException : GException
     using GException::GException;
 };
 
-// 1000000: a value is of another kind than its reader expects.
+// A value is of another kind than its reader expects.
 struct GAExWrongObjectType : GAException
 {
-    GAExWrongObjectType() : GAException(1000000) {}
+    GAExWrongObjectType() : GAException(GError::WrongObjectType) {}
 };
 
 // The file, its security, the identity of objects.

@@ -108,7 +108,7 @@ static GSource undoPredictor(GSource source, int predictor, const GRowShape &row
         return std::make_unique<GTIFFPred2Decode>(std::move(source), row);
     if (predictor >= 10 && predictor <= 15)
         return std::make_unique<GPNGDecode>(std::move(source), row);
-    throw GSimpleException(2452);
+    throw GSimpleException(GError::InvalidData);
 }
 
 GSource GAFilter::NewDecodeStream(GSource source) const
@@ -137,7 +137,7 @@ static GSource applyPredictor(GSource source, int predictor, const GRowShape &ro
         return std::make_unique<GTIFFPred2Encode>(std::move(source), row);
     if (predictor >= 10 && predictor <= 15)
         return std::make_unique<GPNGEncode>(std::move(source), row, predictor);
-    throw GSimpleException(2452);
+    throw GSimpleException(GError::InvalidData);
 }
 
 GSource GAFilter::NewEncodeStream(GSource source) const
@@ -179,13 +179,13 @@ static void readImageShape(GAFilter &filter, const GADict &dict)
 static void appendFilter(std::vector<GAFilter> &filters, const GAObject &name, const GAObject &params, const GADict &dict)
 {
     if (name == kNameCrypt && params.IsDict())
-        throw GAExLowLevel(1000119);
+        throw GAExLowLevel(GError::UnknownSecurityHandler);
     const auto known = std::ranges::find_if(
         filterNames, [&name](const FilterName &entry) { return name == entry.name || name == entry.abbreviation; });
     if (known == std::end(filterNames))
         return;
     if (filters.size() >= static_cast<std::size_t>(GLimits::Get().filters))
-        throw GSimpleException(2452);
+        throw GSimpleException(GError::InvalidData);
     GAFilter &filter = filters.emplace_back();
     filter.kind = known->kind;
     if (filter.kind == GAFilterKind::DCT || filter.kind == GAFilterKind::JPX)

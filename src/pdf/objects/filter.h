@@ -12,7 +12,11 @@ enum class GAFilterKind { ASCIIHex, ASCII85, CCITTFax, DCT, Flate, LZW, RunLengt
 struct GAFilter
 {
     GAFilterKind kind = GAFilterKind::Flate;
-    int predictor = 1, earlyChange = 1; // Flate and LZW
+
+    // The parameters of Flate and LZW.
+    int predictor = 1;
+    int earlyChange = 1;
+
     GRowShape row;
     GFaxParams fax;
     GJPEGParams jpeg;
@@ -20,10 +24,17 @@ struct GAFilter
     GJPXEncodeOptions jpxOptions;
     GBytes jbig2Globals;
 
-    void ReadParams(const GADict &params);         // colours and columns only behind a predictor above 1
-    GADict WriteParams() const;                    // defaults left out
-    GSource NewDecodeStream(GSource source) const; // an unknown predictor: 2452; image filters leave the data as they are
-    GSource NewEncodeStream(GSource source) const; // LZW and JBIG2 give Flate
+    // Reads DecodeParms. Colours and columns count only with a predictor above 1.
+    void ReadParams(const GADict &params);
+
+    // Returns DecodeParms without the default values.
+    GADict WriteParams() const;
+
+    // Throws InvalidData for an unknown predictor. Image filters leave the data as they are.
+    GSource NewDecodeStream(GSource source) const;
+
+    // LZW and JBIG2 are encoded as Flate.
+    GSource NewEncodeStream(GSource source) const;
 };
 
 // Abbreviations are read too. The list read is in the order in which the filters are undone.

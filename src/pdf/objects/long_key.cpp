@@ -41,7 +41,7 @@ static std::string bytesIn(const GADict &encrypt, const char *key, std::size_t s
 {
     const std::string &bytes = encrypt.GetString(GNameAtom(key)).GetBytes();
     if (bytes.size() < size)
-        throw GAExLowLevel(1000124);
+        throw GAExLowLevel(GError::BadEncryptDictionary);
     return bytes.substr(0, size);
 }
 

@@ -5,10 +5,11 @@
 #include <string>
 #include <unordered_map>
 
-static constexpr std::string_view knownNames[] = {"",
-#define X(name) #name,
-                                                  GA_NAMES(X)
-#undef X
+static constexpr std::string_view knownNames[] = {
+    "",
+#define GA_NAME(name) #name,
+#include "pdf/objects/names.inc"
+#undef GA_NAME
 };
 
 static const std::unordered_map<std::string_view, std::uint32_t> &knownIndexes()

@@ -7,7 +7,7 @@ GADocCore &GADocLink::NeedCore() const
 {
     if (GADocCore *core = GetCore())
         return *core;
-    throw GAExLowLevel(1000102);
+    throw GAExLowLevel(GError::NoDocument);
 }
 
 GAObject GANode::Handle(GANode *node)
@@ -73,13 +73,13 @@ GAObject GAContainerNode::Admit(GAObject value)
         if (!link.GetCell())
             JoinDocument(node->link);
         if (link != node->link)
-            throw GAExLowLevel(1000102);
+            throw GAExLowLevel(GError::NoDocument);
         return Reference(node->id);
     }
     if (!isContainer(node))
         return value;
     if (node->parent || IsInside(node))
-        throw GAExLowLevel(1000103);
+        throw GAExLowLevel(GError::AlreadyContained);
     if (link.GetCell())
         static_cast<GAContainerNode *>(node)->JoinDocument(link);
     else if (node->link.GetCell())
@@ -106,7 +106,7 @@ static bool joins(GANode &node, const GADocLink &document)
     if (node.link == document)
         return false;
     if (node.link.GetCell()) // what it refers to lies in the other document
-        throw GAExLowLevel(1000102);
+        throw GAExLowLevel(GError::NoDocument);
     node.link = document;
     return true;
 }

@@ -34,7 +34,10 @@ public:
     }
 
     GADocCore *GetCore() const { return cell_ ? cell_->core : nullptr; }
-    GADocCore &NeedCore() const; // none, or closed: 1000102
+
+    // Throws NoDocument when there is no document or it is closed.
+    GADocCore &NeedCore() const;
+
     GADocCell *GetCell() const { return cell_; }
     bool operator==(const GADocLink &) const = default;
 
@@ -81,13 +84,21 @@ public:
 
     const GAType type;
     std::uint32_t uses = 0;
-    GAObjectID id;            // number 0: direct
-    bool packed = false;      // lay in an object stream
-    GANode *parent = nullptr; // the container of a direct array or dictionary
+
+    // The number is 0 for a direct object.
+    GAObjectID id;
+
+    // The object lay in an object stream.
+    bool packed = false;
+
+    // The container of a direct array or dictionary.
+    GANode *parent = nullptr;
+
     GADocLink link;
 };
 
-struct GAScalarNode : GANode // an indirect null, boolean, number or name
+// An indirect null, boolean, number or name.
+struct GAScalarNode : GANode
 {
     explicit GAScalarNode(GAObject value) : GANode(value.GetType()), value(std::move(value)) {}
     GAObject value;
@@ -105,8 +116,13 @@ struct GAContainerNode : GANode
 {
     using GANode::GANode;
     GAObject Follow(const GAObject &stored) const;
-    GAObject Admit(GAObject value);     // what is stored for it: itself, now owned, or a reference
-    void Leave(const GAObject &stored); // it is on its own again
+
+    // Returns what is stored for a value: the value itself, now owned by this container, or a reference.
+    GAObject Admit(GAObject value);
+
+    // Gives up the ownership of a stored value.
+    void Leave(const GAObject &stored);
+
     virtual void JoinDocument(const GADocLink &document) = 0;
 
 protected:
@@ -137,13 +153,18 @@ struct GADictNode : GAContainerNode
     void JoinDocument(const GADocLink &document) override;
 
     Entry *Find(GNameAtom key);
-    void Set(GNameAtom key, GAObject stored); // replaces an entry or appends one
+
+    // Replaces an entry or appends one.
+    void Set(GNameAtom key, GAObject stored);
+
     void Erase(Entry *entry);
     std::vector<Entry> entries;
 
 private:
     static constexpr std::size_t indexedFrom = 16;
-    std::unordered_map<GNameAtom, std::uint32_t> index_; // empty until a large dictionary is asked, and after each removal
+
+    // Built when a large dictionary is searched, and dropped at each removal.
+    std::unordered_map<GNameAtom, std::uint32_t> index_;
 };
 
 // The bytes of a stream, with their hash once somebody has asked for it. Copies in other documents share them.
@@ -165,8 +186,13 @@ struct GAStreamNode : GANode
 {
     explicit GAStreamNode(GADict dict);
     ~GAStreamNode() override;
-    const std::shared_ptr<GAStreamData> &GetData(); // reads and decrypts what still lies in the file
+
+    // Reads and decrypts the data when they still lie in the file.
+    const std::shared_ptr<GAStreamData> &GetData();
+
     GADict dict;
     std::shared_ptr<GAStreamData> data;
-    std::uint64_t start = 0; // where the data lie in the file, until they are asked for
+
+    // The offset of the data in the file.
+    std::uint64_t start = 0;
 };

@@ -17,7 +17,7 @@ GAObjectStream::GAObjectStream(const GADict &dict, std::string decoded) : decode
 {
     const auto first = dict.FindInteger(kNameFirst), count = dict.FindInteger(kNameN);
     if (!first || !count || *first < 0 || static_cast<std::uint64_t>(*first) > decoded_.size())
-        throw GASimpleException(1000110);
+        throw GASimpleException(GError::ParserError);
     GAParser head(std::string_view(decoded_).substr(0, *first));
     for (std::int64_t i = 0; i < *count; ++i) {
         const GAObject number = head.ParseObject(), offset = head.ParseObject();

@@ -3,7 +3,7 @@
 #include "pdf/objects/value.h"
 
 // How much may be decoded for the sake of finding one file's objects: enough for any honest file, and an end to those that
-// are made to swell. Beyond it: 2452.
+// are made to swell. Exceeding it throws InvalidData.
 class GADecodeBudget
 {
 public:
@@ -18,7 +18,8 @@ private:
 class GAObjectStream
 {
 public:
-    GAObjectStream(const GADict &dict, std::string decoded); // a broken head: 1000110
+    // Throws ParserError when the index at the start of the stream is broken.
+    GAObjectStream(const GADict &dict, std::string decoded);
 
     struct Place
     {
@@ -29,7 +30,9 @@ public:
     std::size_t GetSize() const { return decoded_.size(); }
 
     // The index is where the cross-reference expects the object; the head decides.
-    GAObject Parse(std::uint32_t number, std::uint32_t index) const; // not here: null
+    // Returns null when the stream lacks the object.
+    GAObject Parse(std::uint32_t number, std::uint32_t index) const;
+
     GAObject Parse(const Place &place) const;
 
 private:

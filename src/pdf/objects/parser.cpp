@@ -26,7 +26,7 @@ static bool isDigit(int character)
 
 void GAParser::Fail()
 {
-    throw GASimpleException(1000110);
+    throw GASimpleException(GError::ParserError);
 }
 
 int GAParser::Peek(std::uint64_t ahead) const

@@ -5,16 +5,20 @@
 #include <map>
 
 // Reads objects from their text, one after the other; nothing behind the one asked for is read. What it gives belongs to
-// no document yet. Broken syntax: 1000110, with the position at the fault.
+// no document yet. Broken syntax throws ParserError, with the position at the fault.
 class GAParser
 {
 public:
     explicit GAParser(std::string_view text, std::uint64_t position = 0) : text_(text), position_(position) {}
 
-    std::optional<GAObjectID> TakeHeader(); // "12 0 obj"; something else is left as it is
+    // Reads "12 0 obj". Anything else is left unread.
+    std::optional<GAObjectID> TakeHeader();
+
     GAObject ParseObject();
     bool TakeKeyword(std::string_view word);
-    bool TakeStreamStart(); // "stream" and its line end: the data begin at the position
+
+    // Reads "stream" and its line end, so that the position is at the first byte of the data.
+    bool TakeStreamStart();
 
     std::uint64_t GetPosition() const { return position_; }
 
@@ -45,13 +49,17 @@ class GAStreamMeasurer
 public:
     explicit GAStreamMeasurer(std::string_view file) : file_(file) {}
     std::uint64_t FindEnd(std::uint64_t start, std::optional<std::int64_t> length);
-    std::optional<std::uint64_t> FindExactEnd(std::uint64_t start, std::int64_t length) const; // when the length holds
+
+    // Returns the end of the data when "endstream" follows after that length.
+    std::optional<std::uint64_t> FindExactEnd(std::uint64_t start, std::int64_t length) const;
 
 private:
     std::uint64_t FindEndWord(std::uint64_t start);
 
     std::string_view file_;
-    std::map<std::uint64_t, std::uint64_t> gaps_; // from, to: neither word begins in between; one begins at "to"
+
+    // Searched ranges (from, to): no end word begins inside, and one begins at "to".
+    std::map<std::uint64_t, std::uint64_t> gaps_;
 };
 
 enum class GACharClass : std::uint8_t { Regular, Space, Delimiter };

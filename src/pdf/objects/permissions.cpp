@@ -1,7 +1,7 @@
 #include "pdf/objects/document_core.h"
 
 // What a certifying signature allows: no changes, forms and signing, comments too.
-enum class Certified { Nothing = 0, Forms = 2, Comments = 3, All = 0xFFFF };
+enum class Certified { Nothing, Forms, Comments, All };
 
 static Certified readCertification(const GADoc &document)
 {
@@ -14,26 +14,46 @@ static Certified readCertification(const GADoc &document)
             continue;
         const auto parameters = GADict(reference).FindDict(kNameTransformParams);
         const auto level = parameters ? parameters->FindInteger(kNameP) : std::nullopt;
-        return level.value_or(2) == 2 ? Certified::Forms : level == 3 ? Certified::Comments : Certified::Nothing;
+        if (level.value_or(2) == 2)
+            return Certified::Forms;
+        return level == 3 ? Certified::Comments : Certified::Nothing;
     }
     return Certified::All;
 }
 
-// Bits of the answer: 0x1 print, 0x2 print well, 0x4 change, 0x8 annotate, 0x10 fill in forms, 0x20 assemble, 0x40 read
-// aloud, 0x80 copy, 0x100 all of it.
 unsigned GADoc::GetPermissions() const
 {
+    using namespace GAPermission;
     const auto &security = core_->security;
-    const int certified = static_cast<int>(readCertification(*this));
+    const Certified certified = readCertification(*this);
+    const bool mayChange = certified != Certified::Nothing;
+    const bool mayAnnotate = certified == Certified::Comments || certified == Certified::All;
     if (!security)
-        return certified != 0 ? ~0u : ~0x24u;
-    const auto grants = [bits = security->GetPermissionBits()](int number) { return (bits >> (number - 1) & 1) != 0; };
-    const bool print = grants(3), copy = grants(5);
-    const bool change = grants(4) && certified != 0, annotate = grants(6) && (certified & 1) != 0;
-    unsigned permissions = security->HasOwnerAccess() ? 0x100 : 0;
-    if (security->GetRevision() == 2)
-        return permissions | (print ? 0x03 : 0) | (change ? 0x24 : 0) | (copy ? 0xC0 : 0) | (annotate ? 0x18 : 0);
-    permissions |= (change ? 0x24 : 0) | (print ? 0x01 : 0) | (copy ? 0x80 : 0) | (annotate ? 0x18 : 0);
-    permissions |= (grants(9) && (certified & 2) != 0 ? 0x10 : 0) | (grants(10) ? 0x40 : 0);
-    return permissions | (grants(11) && certified != 0 ? 0x20 : 0) | (grants(12) ? 0x02 : 0);
+        return mayChange ? ~0u : ~(Change | Assemble);
+
+    // What each bit of P grants, counted from 1 as the standard does.
+    struct Grant
+    {
+        int bit;
+        bool applies;
+        unsigned permissions;
+    };
+    const bool isOld = security->GetRevision() == 2;
+    const Grant grants[] = {
+        {3, true, Print},
+        {3, isOld, PrintHighResolution},
+        {4, mayChange, Change | Assemble},
+        {5, true, Copy},
+        {5, isOld, Accessibility},
+        {6, mayAnnotate, Annotate | FillInForms},
+        {9, !isOld && mayChange, FillInForms},
+        {10, !isOld, Accessibility},
+        {11, !isOld && mayChange, Assemble},
+        {12, !isOld, PrintHighResolution},
+    };
+    unsigned permissions = security->HasOwnerAccess() ? Owner : 0u;
+    for (const Grant &grant : grants)
+        if (grant.applies && (security->GetPermissionBits() >> (grant.bit - 1) & 1) != 0)
+            permissions |= grant.permissions;
+    return permissions;
 }

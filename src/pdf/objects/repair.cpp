@@ -101,7 +101,9 @@ void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_
         TakeDict(dict, id);
     } catch (const GException &) {
         ++failures_;
-        notes_.push_back({1000300, {}, {std::to_string(id.number), std::to_string(id.generation), std::to_string(offset)}});
+        notes_.push_back({static_cast<int>(GError::InvalidObjectFound),
+                          {},
+                          {std::to_string(id.number), std::to_string(id.generation), std::to_string(offset)}});
     }
 }
 
@@ -115,7 +117,7 @@ void GAFileScanner::TakeTrailer(std::uint64_t &position)
         }
     } catch (const GException &) {
         ++failures_;
-        notes_.push_back({1000301, {}, {std::to_string(position)}});
+        notes_.push_back({static_cast<int>(GError::InvalidTrailerFound), {}, {std::to_string(position)}});
     }
 }
 

@@ -17,8 +17,11 @@ public:
     // dictionary of the passwords.
     GAXRef BuildXRef(const GAStandardSecurityHandler *security = nullptr) const;
 
-    bool IsCut() const;                                                  // objects come last: the rest of the file is missing
-    const std::vector<GMessageText> &GetNotes() const { return notes_; } // what was skipped, and where
+    // True when the file ends with objects, which means that its end is missing.
+    bool IsCut() const;
+
+    // Tells what was skipped, and where.
+    const std::vector<GMessageText> &GetNotes() const { return notes_; }
 
 private:
     struct Found
@@ -28,10 +31,13 @@ private:
     };
     struct PackedObjects
     {
-        std::size_t after; // how many plain objects stand before it in the file
+        // The number of plain objects before it in the file.
+        std::size_t after;
+
         GAObjectID id;
         GADict dict;
-        std::uint64_t start, end;
+        std::uint64_t start;
+        std::uint64_t end;
     };
 
     void TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_t &position);
@@ -46,7 +52,8 @@ private:
     std::vector<Found> objects_;
     std::vector<PackedObjects> packed_;
     std::optional<GADict> trailer_;
-    std::optional<GAObjectID> catalog_, encrypt_;
+    std::optional<GAObjectID> catalog_;
+    std::optional<GAObjectID> encrypt_;
     std::vector<GMessageText> notes_;
     std::uint64_t failures_ = 0;
 };

@@ -35,7 +35,7 @@ static std::optional<GAStandardSecurityHandler>
 chooseSecurity(const GADoc &document, const std::optional<GAStandardSecurityHandler> &current, const GADocSaveParams &params)
 {
     if (current && (params.removeEncryption || changesEncryption(params)) && !current->HasOwnerAccess())
-        throw GAExLowLevel(1000126);
+        throw GAExLowLevel(GError::OwnerPasswordNeeded);
     if (params.removeEncryption)
         return std::nullopt;
     if (!changesEncryption(params))

@@ -45,10 +45,10 @@ GAStandardSecurityHandler::GAStandardSecurityHandler(const GADict &encrypt, std:
             return;
         }
     } catch (const GAExWrongObjectType &) {
-        throw GAExLowLevel(1000124);
+        throw GAExLowLevel(GError::BadEncryptDictionary);
     }
     if (ownerEntry_.size() != 32 || userEntry_.size() != 32)
-        throw GAExLowLevel(1000124);
+        throw GAExLowLevel(GError::BadEncryptDictionary);
     Authenticate(password);
 }
 
@@ -60,7 +60,7 @@ static std::string bytesIn(const GADict &dict, GNameAtom key)
 void GAStandardSecurityHandler::ReadEntries(const GADict &encrypt)
 {
     if (encrypt.GetName(kNameFilter) != kNameStandard)
-        throw GAExLowLevel(1000119);
+        throw GAExLowLevel(GError::UnknownSecurityHandler);
     ownerEntry_ = bytesIn(encrypt, kNameO);
     userEntry_ = bytesIn(encrypt, kNameU);
     permissions_ = static_cast<int>(encrypt.FindInteger(kNameP).value_or(-1)); // some write it as an unsigned number
@@ -78,7 +78,7 @@ void GAStandardSecurityHandler::UnlockLongKey(const GADict &encrypt, std::string
     if (!found && !password.empty())
         found = FindLongKey(encrypt, revision_, {});
     if (!found)
-        throw GAExLowLevel(1000123);
+        throw GAExLowLevel(GError::WrongPassword);
     fileKey_ = found->key;
     userAccess_ = true;
     ownerAccess_ = found->isOwner;
@@ -87,9 +87,9 @@ void GAStandardSecurityHandler::UnlockLongKey(const GADict &encrypt, std::string
 void GAStandardSecurityHandler::Validate() const
 {
     if (version_ < 1 || version_ == 3 || version_ > 5)
-        throw GAExLowLevel(1000121);
+        throw GAExLowLevel(GError::UnknownEncryptionVersion);
     if (revision_ < 2 || revision_ > 6 || (revision_ > 4) != (version_ == 5))
-        throw GAExLowLevel(1000122);
+        throw GAExLowLevel(GError::UnknownEncryptionRevision);
 }
 
 void GAStandardSecurityHandler::ReadMethods(const GADict &encrypt)
@@ -98,7 +98,7 @@ void GAStandardSecurityHandler::ReadMethods(const GADict &encrypt)
     const auto standard = filters ? filters->FindDict(kNameStdCF) : std::nullopt;
     const GAObject cipher = standard ? standard->Get(kNameCFM) : GAObject();
     if (cipher == kNameNone)
-        throw GAExLowLevel(1000124);
+        throw GAExLowLevel(GError::BadEncryptDictionary);
     const Method defined = cipher == kNameV2                              ? Method::RC4
                            : cipher == kNameAESV2 || cipher == kNameAESV3 ? Method::AES
                                                                           : Method::Unset;
@@ -107,7 +107,7 @@ void GAStandardSecurityHandler::ReadMethods(const GADict &encrypt)
         if (filter.IsNull() || filter == kNameIdentity)
             return Method::Identity;
         if (!(filter == kNameStdCF) || !standard)
-            throw GAExLowLevel(1000124);
+            throw GAExLowLevel(GError::BadEncryptDictionary);
         return defined;
     };
     streams_ = methodFor(kNameStmF);
@@ -125,7 +125,7 @@ void GAStandardSecurityHandler::ReadKeyLength(const GADict &encrypt)
         length = standard ? standard->FindInteger(kNameLength).value_or(16) : 16;
     }
     if (length < 1)
-        throw GAExLowLevel(1000124);
+        throw GAExLowLevel(GError::BadEncryptDictionary);
     keyLength_ = revision_ == 2 ? 5 : static_cast<std::size_t>(std::min<std::int64_t>(length, 16));
 }
 
@@ -198,7 +198,7 @@ void GAStandardSecurityHandler::Authenticate(std::string_view password)
         ownerAccess_ = FindUserPassword({}).has_value();
     }
     if (!userAccess_)
-        throw GAExLowLevel(1000123);
+        throw GAExLowLevel(GError::WrongPassword);
     if (ownerAccess_ && password != userPassword_)
         ownerPassword_ = password;
     fileKey_ = ComputeFileKey(userPassword_);
@@ -250,6 +250,8 @@ void GAStandardSecurityHandler::DecryptString(std::string &bytes, GAObjectID id)
 
 // ---- New passwords and settings
 
+using Algorithm = GAEncryptionSettings::Algorithm;
+
 static constexpr int bit(int number) // counted from 1, as the standard does
 {
     return 1 << (number - 1);
@@ -261,8 +263,8 @@ GAStandardSecurityHandler::GAStandardSecurityHandler(std::string userPassword, s
                                                      GAEncryptionSettings settings)
     : permissions_(everything), userAccess_(true), ownerAccess_(true), documentID_(std::move(documentID))
 {
-    if (settings.algorithm == 0)
-        settings.algorithm = 3;
+    if (settings.algorithm == Algorithm::Keep)
+        settings.algorithm = Algorithm::AESWith128Bits;
     ChangePasswords(std::move(userPassword), std::move(ownerPassword), settings);
 }
 
@@ -270,9 +272,9 @@ void GAStandardSecurityHandler::ChangePasswords(std::optional<std::string> user,
                                                 std::optional<GAEncryptionSettings> settings)
 {
     if (!ownerAccess_)
-        throw GAExLowLevel(1000126);
+        throw GAExLowLevel(GError::OwnerPasswordNeeded);
     if (version_ == 5)
-        throw GAExLowLevel(1000125);
+        throw GAExLowLevel(GError::EncryptionChangeUnsupported);
     ownerPassword_ = owner.value_or(ownerPassword_);
     userPassword_ = user.value_or(userPassword_);
     if (ownerPassword_ == userPassword_)
@@ -286,16 +288,20 @@ void GAStandardSecurityHandler::ChangePasswords(std::optional<std::string> user,
 
 void GAStandardSecurityHandler::ApplySettings(const GAEncryptionSettings &settings)
 {
-    if (settings.algorithm == 1)
-        encryptMetadata_ = true; // the old handler knows no other way
-    else if (settings.metadata != 0)
-        encryptMetadata_ = settings.metadata == 1;
-    if (settings.algorithm == 1) {
-        version_ = 1, revision_ = 2, keyLength_ = 5;
-    } else if (settings.algorithm != 0) {
-        const bool needsFilters = settings.algorithm == 3 || !encryptMetadata_;
-        version_ = needsFilters ? 4 : 2, revision_ = needsFilters ? 4 : 3, keyLength_ = 16;
-        streams_ = strings_ = settings.algorithm == 3 ? Method::AES : Method::RC4;
+    if (settings.metadata != GAEncryptionSettings::Metadata::Keep)
+        encryptMetadata_ = settings.metadata == GAEncryptionSettings::Metadata::Encrypted;
+    if (settings.algorithm == Algorithm::RC4With40Bits) {
+        encryptMetadata_ = true; // this version cannot leave the metadata readable
+        version_ = 1;
+        revision_ = 2;
+        keyLength_ = 5;
+    } else if (settings.algorithm != Algorithm::Keep) {
+        const bool usesAES = settings.algorithm == Algorithm::AESWith128Bits;
+        const bool needsFilters = usesAES || !encryptMetadata_;
+        version_ = needsFilters ? 4 : 2;
+        revision_ = needsFilters ? 4 : 3;
+        keyLength_ = 16;
+        streams_ = strings_ = usesAES ? Method::AES : Method::RC4;
     }
     ApplyPermissions(settings);
     Validate();
@@ -307,9 +313,10 @@ void GAStandardSecurityHandler::ApplyPermissions(const GAEncryptionSettings &set
         permissions_ = everything & ~bit(11);
         return;
     }
-    const bool isOld = settings.algorithm == 1;
+    const bool isOld = settings.algorithm == Algorithm::RC4With40Bits;
     const auto newer = [this](int bits) { return revision_ >= 3 ? bits : 0; };
-    const auto replace = [this](int field, int cleared, std::initializer_list<int> byValue) {
+    const auto replace = [this](auto setting, int cleared, std::initializer_list<int> byValue) {
+        const int field = static_cast<int>(setting);
         if (field != 0)
             permissions_ = (permissions_ & ~cleared) | (field < static_cast<int>(byValue.size()) ? byValue.begin()[field] : 0);
     };

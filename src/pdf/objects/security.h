@@ -2,24 +2,34 @@
 
 #include "pdf/objects/value.h"
 
-// What a save may change; 0 leaves it.
+// What a save changes about the encryption. Keep leaves a setting as it is.
 struct GAEncryptionSettings
 {
-    int algorithm = 0; // 1 RC4 with 40 bits, 2 RC4 with 128 bits, 3 AES with 128 bits
-    int printing = 0;  // 1 none, 2 low resolution, 3 high resolution
-    int changes = 0; // 1 none, 2 assembling, 3 forms, 4 changing (old algorithm only), 5 comments and forms, 6 all but assembling
-    int copying = 0; // 1 none, 2 all, 3 for accessibility
-    int metadata = 0; // 1 encrypted, 2 readable
+    enum class Algorithm { Keep, RC4With40Bits, RC4With128Bits, AESWith128Bits };
+    enum class Printing { Keep, None, LowResolution, HighResolution };
+
+    // Only the 40-bit algorithm knows Editing.
+    enum class Changes { Keep, None, Assembling, Forms, Editing, CommentsAndForms, AllButAssembling };
+    enum class Copying { Keep, None, All, Accessibility };
+    enum class Metadata { Keep, Encrypted, Readable };
+
+    Algorithm algorithm = Algorithm::Keep;
+    Printing printing = Printing::Keep;
+    Changes changes = Changes::Keep;
+    Copying copying = Copying::Keep;
+    Metadata metadata = Metadata::Keep;
 
     bool operator==(const GAEncryptionSettings &) const = default;
 };
 
 // Passwords and ciphers of one document: the "Standard" handler, versions 1, 2, 4 and 5. Version 5 is read and kept; new
-// passwords for it: 1000125.
+// passwords for it throw EncryptionChangeUnsupported.
 class GAStandardSecurityHandler
 {
 public:
-    GAStandardSecurityHandler(const GADict &encrypt, std::string documentID, std::string_view password); // 1000119 to 1000124
+    // Opens an encrypted document. Throws WrongPassword, or an error that names what is unknown about the dictionary.
+    GAStandardSecurityHandler(const GADict &encrypt, std::string documentID, std::string_view password);
+
     GAStandardSecurityHandler(std::string userPassword, std::string ownerPassword, std::string documentID,
                               GAEncryptionSettings settings);
 
@@ -31,8 +41,9 @@ public:
     bool UsesAES() const { return version_ >= 4 && (streams_ == Method::AES || strings_ == Method::AES); }
     bool EncryptsMetadata() const { return encryptMetadata_; }
 
+    // Throws OwnerPasswordNeeded without owner access.
     void ChangePasswords(std::optional<std::string> user, std::optional<std::string> owner,
-                         std::optional<GAEncryptionSettings> settings); // without owner access: 1000126
+                         std::optional<GAEncryptionSettings> settings);
 
     void EncryptString(std::string &bytes, GAObjectID id) const;
     void DecryptString(std::string &bytes, GAObjectID id) const;
@@ -63,9 +74,19 @@ private:
     Method EffectiveMethod(Method method) const { return version_ >= 4 ? method : Method::RC4; }
     GSource NewStream(GSource source, GAObjectID id, Method method, bool encrypt) const;
 
-    int version_ = 0, revision_ = -1, permissions_ = -1;
+    int version_ = 0;
+    int revision_ = -1;
+    int permissions_ = -1;
     std::size_t keyLength_ = 5;
-    bool encryptMetadata_ = true, userAccess_ = false, ownerAccess_ = false;
-    Method streams_ = Method::Identity, strings_ = Method::Identity;
-    std::string documentID_, userPassword_, ownerPassword_, ownerEntry_, userEntry_, fileKey_;
+    bool encryptMetadata_ = true;
+    bool userAccess_ = false;
+    bool ownerAccess_ = false;
+    Method streams_ = Method::Identity;
+    Method strings_ = Method::Identity;
+    std::string documentID_;
+    std::string userPassword_;
+    std::string ownerPassword_;
+    std::string ownerEntry_;
+    std::string userEntry_;
+    std::string fileKey_;
 };

@@ -7,7 +7,7 @@ class GAStandardSecurityHandler;
 // White space, delimiters and "#" become #20 and the like.
 std::string EscapeName(std::string_view name);
 
-// As page contents want it: "<< /W 10\n>>\n". References are followed; a value inside itself: 1000000.
+// As page contents want it: "<< /W 10\n>>\n". References are followed; a value inside itself throws WrongObjectType.
 void WriteInline(const GAObject &object, std::string &out);
 
 // Objects as files want them: as short as they can be. A token brings its own separator in front where it needs one.
@@ -22,7 +22,9 @@ public:
     void WriteStreamDict(const GAStream &stream, std::uint64_t length, GAObjectID owner, std::string &out) const;
 
 protected:
-    virtual std::uint32_t NumberFor(GAObjectID id) const { return id.number; } // 0: the reference is written as null
+    // Returns the number under which a reference is written, or 0 to write null.
+    virtual std::uint32_t NumberFor(GAObjectID id) const { return id.number; }
+
     void WriteEntries(const GADict &dict, GNameAtom except, GAObjectID owner, std::string &out) const;
 
 private:

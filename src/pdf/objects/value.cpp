@@ -56,7 +56,7 @@ bool GAObject::IsIndirect() const noexcept
 GAObjectID GAObject::GetID() const
 {
     if (!IsIndirect())
-        throw GAExLowLevel(1000101);
+        throw GAExLowLevel(GError::DirectObjectHasNoID);
     return GANode::Of(*this)->id;
 }
 

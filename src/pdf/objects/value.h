@@ -35,17 +35,22 @@ struct GAFilter;
 // streams are shared: who changes one changes it for every holder. A value made on its own belongs to no document until
 // it is put into a container of one. A reference inside a container is followed when it is read.
 //
-// Values may outlive their document: they keep what they hold, and following a reference then throws 1000102.
+// Values may outlive their document: they keep what they hold, and following a reference then throws NoDocument.
 class GAObject
 {
 public:
-    GAObject() noexcept = default; // null
+    // Makes null.
+    GAObject() noexcept = default;
+
     GAObject(bool value) noexcept : payload_(value), kind_(Kind::Bool) {}
     GAObject(int value) noexcept : GAObject(static_cast<std::int64_t>(value)) {}
     GAObject(std::int64_t value) noexcept : payload_(static_cast<std::uint64_t>(value)), kind_(Kind::Integer) {}
     GAObject(double value) noexcept;
     GAObject(GNameAtom name) noexcept : payload_(name.GetIndex()), kind_(Kind::Name) {}
-    GAObject(const void *) = delete; // a text is no boolean
+
+    // Keeps a character pointer from turning into a boolean.
+    GAObject(const void *) = delete;
+
     GAObject(const GAObject &other) noexcept;
     GAObject(GAObject &&other) noexcept : payload_(other.payload_), kind_(other.kind_) { other.kind_ = Kind::Null; }
     GAObject &operator=(GAObject other) noexcept
@@ -65,18 +70,32 @@ public:
     bool IsDict() const noexcept { return GetType() == GAType::Dict; }
     bool IsArray() const noexcept { return GetType() == GAType::Array; }
     bool IsIndirect() const noexcept;
-    GAObjectID GetID() const; // a direct object: 1000101
+
+    // Throws DirectObjectHasNoID for a direct object.
+    GAObjectID GetID() const;
+
     std::uint32_t GetObjectNumber() const { return GetID().number; }
     std::uint16_t GetGeneration() const { return GetID().generation; }
-    GADoc GetDocument() const;                         // none, or closed: 1000102
-    bool IsSame(const GAObject &other) const noexcept; // the very object, not equal content
-    bool operator==(GNameAtom name) const noexcept;    // is this name
 
-    // Another kind throws 1000000.
+    // Throws NoDocument when the value has no document or it is closed.
+    GADoc GetDocument() const;
+
+    // True for the very same object; equal content is not enough.
+    bool IsSame(const GAObject &other) const noexcept;
+
+    // True when the value is this name.
+    bool operator==(GNameAtom name) const noexcept;
+
+    // Another kind throws WrongObjectType.
     bool AsBool() const;
     double GetReal() const;
-    std::int64_t GetInteger64() const; // cut toward zero, held inside the range
-    int GetInteger() const;            // outside 32 bits: the smallest integer
+
+    // Truncates toward zero and clamps to the range of the type.
+    std::int64_t GetInteger64() const;
+
+    // Returns the smallest integer for a value outside 32 bits.
+    int GetInteger() const;
+
     bool IsInteger() const;
     GNameAtom GetName() const;
 
@@ -95,7 +114,10 @@ class GAString : public GAObject
 public:
     explicit GAString(std::string bytes, bool hex = false);
     explicit GAString(const char *bytes) : GAString(std::string(bytes)) {}
-    explicit GAString(const GAObject &object); // this cast, like all below: another kind throws 1000000
+
+    // This cast, like all below, throws WrongObjectType for another kind of value.
+    explicit GAString(const GAObject &object);
+
     static GAString FromText(std::string_view text);
 
     const std::string &GetBytes() const;
@@ -111,25 +133,35 @@ public:
     explicit GAArray(const GAObject &object);
 
     int GetCount() const;
-    GAObject Get(int index) const;                           // outside: null
-    std::optional<GAObjectID> GetReference(int index) const; // the reference itself, not followed
 
-    // Missing or another kind: 1000000.
+    // Returns null for an index outside the array.
+    GAObject Get(int index) const;
+
+    // Returns the reference itself without following it.
+    std::optional<GAObjectID> GetReference(int index) const;
+
+    // A missing value or another kind throws WrongObjectType.
     GADict GetDict(int index) const;
     GAArray GetArray(int index) const;
     GAString GetString(int index) const;
     GNameAtom GetName(int index) const { return Get(index).GetName(); }
     double GetNumber(int index) const { return Get(index).GetReal(); }
 
-    // Insert and Put past the end fill up with nulls. A container that sits in another one, or around this one: 1000103.
+    // Insert and Put past the end fill up with nulls. A container that sits in another one, or around this one throws
+    // AlreadyContained.
     void Append(GAObject value);
     void Insert(int index, GAObject value);
     void Put(int index, GAObject value);
     void Remove(int index);
-    bool RemoveObject(const GAObject &value); // the first element that is the very object
+
+    // Removes the first element that is the very same object.
+    bool RemoveObject(const GAObject &value);
+
     void RemoveAll();
 
-    GRect GetRect() const; // +-1000000000 stand for unbounded edges; the corners may come in any order
+    // Reads four numbers as corners in any order. Values from 1000000000 on stand for unbounded edges.
+    GRect GetRect() const;
+
     void SetRect(const GRect &rect);
 };
 
@@ -139,26 +171,34 @@ class GADict : public GAObject
 public:
     GADict();
     GADict(std::initializer_list<std::pair<GNameAtom, GAObject>> entries);
-    explicit GADict(const GAObject &object); // a stream gives its dictionary
+
+    // A stream gives its dictionary.
+    explicit GADict(const GAObject &object);
 
     int GetCount() const;
     bool HasKey(GNameAtom key) const;
-    GAObject Get(GNameAtom key) const;                           // missing: null
-    std::optional<GAObjectID> GetReference(GNameAtom key) const; // the reference itself, not followed
 
-    // Missing or another kind: 1000000.
+    // Returns null for a missing key.
+    GAObject Get(GNameAtom key) const;
+
+    // Returns the reference itself without following it.
+    std::optional<GAObjectID> GetReference(GNameAtom key) const;
+
+    // A missing value or another kind throws WrongObjectType.
     GADict GetDict(GNameAtom key) const;
     GAArray GetArray(GNameAtom key) const;
     GAString GetString(GNameAtom key) const;
     GNameAtom GetName(GNameAtom key) const { return Get(key).GetName(); }
     double GetNumber(GNameAtom key) const { return Get(key).GetReal(); }
 
-    // Missing or another kind: nothing.
+    // These give nothing for a missing value or another kind.
     std::optional<GADict> FindDict(GNameAtom key) const;
     std::optional<GAArray> FindArray(GNameAtom key) const;
     std::optional<std::int64_t> FindInteger(GNameAtom key) const;
 
-    void Put(GNameAtom key, GAObject value); // null removes the key; 1000103 as in GAArray
+    // Null removes the key. Throws AlreadyContained for a container that lies in another one.
+    void Put(GNameAtom key, GAObject value);
+
     bool Remove(GNameAtom key);
     void RemoveAll();
 };
@@ -169,7 +209,10 @@ class GADictIterator
 {
 public:
     explicit GADictIterator(const GADict &dict) : dict_(dict) {}
-    bool NextKey(GNameAtom &key); // follows no reference
+
+    // Gives the next key without following a reference.
+    bool NextKey(GNameAtom &key);
+
     bool Next(GNameAtom &key, GAObject &value);
 
 private:
@@ -187,7 +230,10 @@ public:
     explicit GAStream(const GAObject &object);
 
     GADict GetDict() const;
-    GBytes GetStoredData() const; // as in the file, decrypted
+
+    // Returns the bytes as the file stores them, but decrypted.
+    GBytes GetStoredData() const;
+
     GSource GetDecodedStream(bool decode = true) const;
     std::string GetData(std::uint64_t limit = GLimits::Get().decodedStream) const;
     void SetData(GBytes data, std::span<const GAFilter> filters = {});

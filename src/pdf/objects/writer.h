@@ -13,7 +13,8 @@ public:
     void WriteFull(GOutStream &out);
 
 private:
-    struct Place // as in a cross-reference stream: 1 at this offset, 2 in this object stream
+    // An entry of a cross-reference stream: type 1 is an offset, type 2 a place in an object stream.
+    struct Place
     {
         int type = 0;
         std::uint64_t where = 0;
@@ -32,8 +33,15 @@ private:
     GADoc document_;
     bool mergeDuplicates_;
     const GAStandardSecurityHandler *security_;
-    std::vector<GAObject> objects_;      // to be written, in order
-    std::vector<std::uint32_t> numbers_; // in the new file, by number in the document
-    std::vector<Place> places_;          // by number in the new file
+
+    // The objects to write, in order.
+    std::vector<GAObject> objects_;
+
+    // The numbers in the new file, by number in the document.
+    std::vector<std::uint32_t> numbers_;
+
+    // The places by number in the new file.
+    std::vector<Place> places_;
+
     GAMemoryRelief relief_;
 };

@@ -13,7 +13,7 @@ std::uint64_t FindHeader(std::string_view file)
         return found;
     if (const std::size_t found = start.find("%!PS-Adobe-"); found != start.npos && start.find(" PDF-", found) != start.npos)
         return found;
-    throw GASimpleException(1000120);
+    throw GASimpleException(GError::NoHeader);
 }
 
 // ---- GAXRef
@@ -92,7 +92,7 @@ GAXRef GAXRefReader::Read()
     std::uint64_t offset = FindStart();
     for (int revision = 0; offset != 0; ++revision) {
         if (!seen_.insert(offset).second || revision >= GLimits::Get().revisions)
-            throw GASimpleException(1000108);
+            throw GASimpleException(GError::XRefNotFound);
         offset = ReadSection(offset);
     }
     return std::move(xref_);
@@ -104,10 +104,10 @@ std::uint64_t GAXRefReader::FindStart() const
     const std::string_view tail = text_.substr(0, end_).substr(end_ - std::min<std::uint64_t>(end_, 1024));
     const std::size_t found = tail.rfind(keyword);
     if (found == tail.npos)
-        throw GASimpleException(1000113);
+        throw GASimpleException(GError::TrailerNotFound);
     const GAObject offset = GAParser(tail, found + keyword.size()).ParseObject();
     if (offset.GetType() != GAType::Number || offset.GetInteger64() <= 0)
-        throw GASimpleException(1000113);
+        throw GASimpleException(GError::TrailerNotFound);
     return offset.GetInteger64();
 }
 
@@ -115,7 +115,7 @@ static std::uint64_t offsetIn(const GADict &trailer, GNameAtom key)
 {
     const auto offset = trailer.FindInteger(key);
     if (offset && *offset < 0)
-        throw GASimpleException(1000108);
+        throw GASimpleException(GError::XRefNotFound);
     return offset.value_or(0);
 }
 
@@ -145,11 +145,11 @@ void GAXRefReader::ReadTable(GAParser &parser)
     while (!parser.TakeKeyword("trailer")) {
         const GAObject first = parser.ParseObject(), count = parser.ParseObject();
         if (first.GetType() != GAType::Number || count.GetType() != GAType::Number)
-            throw GASimpleException(1000114);
+            throw GASimpleException(GError::CorruptXRef);
         if (count.GetInteger64() < 0 || first.GetInteger64() < 0)
-            throw GASimpleException(1000109);
+            throw GASimpleException(GError::BadXRefCount);
         if (first.GetInteger64() > UINT32_MAX)
-            throw GASimpleException(1000114);
+            throw GASimpleException(GError::CorruptXRef);
         for (std::int64_t i = 0; i < count.GetInteger64(); ++i)
             ReadTableEntry(parser, static_cast<std::uint32_t>(std::min<std::int64_t>(first.GetInteger64() + i, UINT32_MAX)));
     }
@@ -160,7 +160,7 @@ void GAXRefReader::ReadTableEntry(GAParser &parser, std::uint32_t number)
     const GAObject offset = parser.ParseObject(), generation = parser.ParseObject();
     const bool inUse = parser.TakeKeyword("n");
     if (offset.GetType() != GAType::Number || generation.GetType() != GAType::Number || (!inUse && !parser.TakeKeyword("f")))
-        throw GASimpleException(1000109);
+        throw GASimpleException(GError::BadXRefCount);
     AddRow(number, inUse, offset.GetInteger64(), generation.GetInteger64());
 }
 
@@ -168,10 +168,10 @@ GADict GAXRefReader::ReadStream(std::uint64_t offset)
 {
     GAParser parser(text_, offset);
     if (!parser.TakeHeader())
-        throw GASimpleException(1000108);
+        throw GASimpleException(GError::XRefNotFound);
     const GAObject object = parser.ParseObject();
     if (!object.IsDict() || !parser.TakeStreamStart())
-        throw GASimpleException(1000108);
+        throw GASimpleException(GError::XRefNotFound);
     const GADict dict(object);
     const std::uint64_t start = parser.GetPosition();
     const std::uint64_t end = GAStreamMeasurer(text_).FindEnd(start, dict.FindInteger(kNameLength));
@@ -197,13 +197,13 @@ void GAXRefReader::ReadRows(const GADict &dict, std::string_view rows)
     const int first = widths.Get(0).GetInteger(), second = widths.Get(1).GetInteger(), third = widths.Get(2).GetInteger();
     for (const int width : {first, second, third})
         if (width < 0 || width > 8)
-            throw GASimpleException(1000114);
+            throw GASimpleException(GError::CorruptXRef);
     const std::size_t rowSize = first + second + third;
     const GAArray sections = dict.FindArray(kNameIndex).value_or(GAArray::Of({0, dict.Get(kNameSize)}));
     for (int i = 0; i + 1 < sections.GetCount(); i += 2) {
         std::int64_t number = sections.Get(i).GetInteger64();
         if (number < 0 || number > UINT32_MAX)
-            throw GASimpleException(1000114);
+            throw GASimpleException(GError::CorruptXRef);
         for (std::int64_t left = sections.Get(i + 1).GetInteger64(); left > 0 && rowSize > 0 && rows.size() >= rowSize; --left) {
             const std::uint64_t type = first > 0 ? takeField(rows, first) : 1;
             const std::uint64_t place = takeField(rows, second);
@@ -216,7 +216,7 @@ void GAXRefReader::AddRow(std::uint32_t number, std::uint64_t type, std::uint64_
 {
     constexpr GAXRefEntry::Kind kinds[] = {GAXRefEntry::Free, GAXRefEntry::InUse, GAXRefEntry::Compressed};
     if (type >= std::size(kinds))
-        throw GASimpleException(1000114);
+        throw GASimpleException(GError::CorruptXRef);
     GAXRefEntry entry{.kind = kinds[type], .offset = second};
     if (entry.kind == GAXRefEntry::Compressed)
         entry.index = static_cast<std::uint32_t>(third);

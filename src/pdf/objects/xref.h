@@ -9,8 +9,12 @@ struct GAXRefEntry
 {
     enum Kind : std::uint8_t { Unknown, Free, InUse, Compressed } kind = Unknown;
     std::uint16_t generation = 0;
-    std::uint32_t index = 0;  // compressed: the place in the object stream
-    std::uint64_t offset = 0; // compressed: the number of the object stream; free: the next free number
+
+    // The place of a compressed object in its object stream.
+    std::uint32_t index = 0;
+
+    // The offset. For a compressed object it is the number of its object stream, for a free one the next free number.
+    std::uint64_t offset = 0;
 };
 
 // Where each object of a file lies. All offsets count from the file's header: the bytes given begin there. Immutable once
@@ -18,13 +22,19 @@ struct GAXRefEntry
 class GAXRef
 {
 public:
-    // The newest section first; the first entry of a number wins. Damage: 1000108, 1000109, 1000113, 1000114.
+    // The newest section first; the first entry of a number wins. Damage throws a GASimpleException.
     static GAXRef Read(const GBytes &file, std::uint64_t end);
 
-    const GAXRefEntry *Find(GAObjectID id) const;            // another generation, free or unknown: none
-    std::uint16_t GetGeneration(std::uint32_t number) const; // of the object in use; 0 when there is none
+    // Returns null for a free or unknown number and for another generation.
+    const GAXRefEntry *Find(GAObjectID id) const;
+
+    // Returns the generation of the object in use, or 0 when there is none.
+    std::uint16_t GetGeneration(std::uint32_t number) const;
+
     std::uint32_t GetMaxObjectNumber() const { return maxNumber_; }
-    const GADict &GetTrailer() const { return trailer_; } // the newest one; belongs to no document yet
+
+    // Returns the newest trailer. It belongs to no document yet.
+    const GADict &GetTrailer() const { return trailer_; }
 
     // For those who build one. An entry that is there stays, unless it is to be replaced; numbers beyond the limit are ignored.
     void Add(std::uint32_t number, const GAXRefEntry &entry, bool replace = false);
@@ -40,4 +50,5 @@ private:
     GADict trailer_;
 };
 
-std::uint64_t FindHeader(std::string_view file); // "%PDF-" within the first 1048 bytes, or "%!PS-Adobe-... PDF-"; 1000120
+// Finds "%PDF-" or "%!PS-Adobe-... PDF-" within the first 1048 bytes. Throws NoHeader.
+std::uint64_t FindHeader(std::string_view file);

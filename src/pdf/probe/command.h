@@ -13,7 +13,9 @@ class GProbeArguments
 public:
     GProbeArguments(std::span<const std::string> words, std::string password);
 
-    const std::string &Take(const char *name); // the next word; none left: "NAME is missing"
+    // Takes the next word. Throws "NAME is missing" when none is left.
+    const std::string &Take(const char *name);
+
     std::string TakeOr(const std::string &standard = {});
     bool IsEmpty() const { return next_ == words_.size(); }
     int TakeNumber(const char *name);
@@ -33,12 +35,13 @@ private:
 
 struct GProbeException : GCustomException
 {
-    explicit GProbeException(std::string text) : GCustomException(0, std::move(text)) {}
+    explicit GProbeException(std::string text) : GCustomException(GError::General, std::move(text)) {}
 };
 
 struct GProbeCommand
 {
-    std::string name, arguments;
+    std::string name;
+    std::string arguments;
     void (*run)(GProbeArguments &arguments);
 };
 
@@ -47,4 +50,5 @@ std::span<const GProbeCommand> GetFoundationCommands();
 std::span<const GProbeCommand> GetObjectCommands();
 std::span<const GProbeCommand> GetPageCommands();
 
-std::string ReadInput(); // all of standard input
+// Reads all of standard input.
+std::string ReadInput();

@@ -83,9 +83,11 @@ static void runSave(GProbeArguments &arguments)
         params.userPassword = arguments.GetValue("user");
     if (arguments.Has("owner"))
         params.ownerPassword = arguments.GetValue("owner");
-    const GAEncryptionSettings settings{arguments.GetNumber("algorithm", 0), arguments.GetNumber("printing", 0),
-                                        arguments.GetNumber("changes", 0), arguments.GetNumber("copying", 0),
-                                        arguments.GetNumber("metadata", 0)};
+    using Settings = GAEncryptionSettings;
+    const Settings settings{
+        Settings::Algorithm(arguments.GetNumber("algorithm", 0)), Settings::Printing(arguments.GetNumber("printing", 0)),
+        Settings::Changes(arguments.GetNumber("changes", 0)), Settings::Copying(arguments.GetNumber("copying", 0)),
+        Settings::Metadata(arguments.GetNumber("metadata", 0))};
     if (settings != GAEncryptionSettings())
         params.encryption = settings;
     document.Save(params);

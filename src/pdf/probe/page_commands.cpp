@@ -50,7 +50,8 @@ static void runInfo(GProbeArguments &arguments)
     const GAVersion version = document.GetGADoc().GetVersion();
     std::cout << "Version\t" << version.major << "." << version.minor << "\nPages\t" << document.GetPageCount()
               << "\nPermissions\t" << std::hex << document.GetGADoc().GetPermissions() << std::dec << "\nEncryption\t"
-              << document.GetGADoc().GetEncryptionKind() << "\nRepaired\t" << document.GetGADoc().IsRepaired() << "\n";
+              << static_cast<int>(document.GetGADoc().GetEncryptionKind()) << "\nRepaired\t" << document.GetGADoc().IsRepaired()
+              << "\n";
     for (const GNameAtom key :
          {kNameTitle, kNameAuthor, kNameSubject, kNameKeywords, kNameCreator, kNameProducer, kNameCreationDate, kNameModDate})
         if (const std::string text = document.GetDocInfo(key); !text.empty())

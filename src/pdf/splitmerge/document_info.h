@@ -9,7 +9,10 @@ class GKeptInfo
 {
 public:
     explicit GKeptInfo(GODocument &source);
-    void KeepShared(const GKeptInfo &other); // what differs goes
+
+    // Drops the entries that differ from the other's.
+    void KeepShared(const GKeptInfo &other);
+
     void ApplyTo(GODocument &target) const;
 
 private:

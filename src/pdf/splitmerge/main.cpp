@@ -57,7 +57,7 @@ int main(int argc, char **argv)
     } catch (const GException &error) {
         return report(GExitCode::General, error.GetFullDescription());
     } catch (const std::bad_alloc &) {
-        return report(GExitCode::General, GSimpleException(2451).GetDescription());
+        return report(GExitCode::General, GSimpleException(GError::OutOfMemory).GetDescription());
     } catch (const std::exception &error) {
         return report(GExitCode::General, error.what());
     }

@@ -10,9 +10,14 @@ struct GSplitMergeOptions
 {
     bool verbose = false;
     GOperation operation = GOperation::Unknown;
-    GPathName inPath, outPath; // empty when missing or relative
+
+    // A path is empty when it is missing or relative.
+    GPathName inPath;
+    GPathName outPath;
+
     int pagesPerFile = 0;
-    std::string prefix, suffix;
+    std::string prefix;
+    std::string suffix;
 };
 
 // The words behind the program's name, as the shell gives them. Never fails: what it doesn't understand it says, and the

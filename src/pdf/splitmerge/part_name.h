@@ -6,8 +6,11 @@
 // The pages of one part, counted from 1, and the labels of its first and its last page.
 struct GPartNumbers
 {
-    int index, lastIndex, total;
-    std::string label, lastLabel;
+    int index;
+    int lastIndex;
+    int total;
+    std::string label;
+    std::string lastLabel;
 };
 
 // Prefix and suffix may hold tags: [Index], [LastIndex], [Label], [LastLabel] and [Total].

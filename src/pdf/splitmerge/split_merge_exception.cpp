@@ -25,7 +25,10 @@ static std::string getText(GExitCode code)
     return "General error";
 }
 
-GSplitMergeException::GSplitMergeException(GExitCode exitCode) : GCustomException(2450, getText(exitCode)), exitCode(exitCode) {}
+GSplitMergeException::GSplitMergeException(GExitCode exitCode)
+    : GCustomException(GError::General, getText(exitCode)), exitCode(exitCode)
+{
+}
 
 std::string GSplitMergeException::GetLine() const
 {

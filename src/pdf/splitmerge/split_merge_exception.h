@@ -18,6 +18,9 @@ enum class GExitCode {
 struct GSplitMergeException : GCustomException
 {
     explicit GSplitMergeException(GExitCode exitCode);
-    std::string GetLine() const; // the message first, then the path it is about
+
+    // Returns the message followed by the path that it is about.
+    std::string GetLine() const;
+
     GExitCode exitCode;
 };
