@@ -2,8 +2,8 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
-#include "corekit/jobs/metadata_manager.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/metadata/metadata_manager.h"
 
 #include <QDir>
 #include <QFile>

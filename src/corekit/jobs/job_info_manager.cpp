@@ -6,7 +6,7 @@
 #include "corekit/flow/file_filter.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
-#include "corekit/jobs/metadata_manager.h"
+#include "corekit/metadata/metadata_manager.h"
 #include "corekit/users/job_db_manager.h"
 #include "corekit/users/user_db.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "corekit/jobs/metadata_manager.h"
+#include "corekit/metadata/metadata_manager.h"
 #include "designer/connection/soap_caller.h"
 
 #include <QObject>

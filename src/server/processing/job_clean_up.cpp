@@ -1,7 +1,7 @@
 #include "server/processing/job_clean_up.h"
 
 #include "corekit/jobs/file_manager.h"
-#include "corekit/jobs/metadata_manager.h"
+#include "corekit/metadata/metadata_manager.h"
 #include "corekit/users/job_db_manager.h"
 #include "server/settings/settings_values.h"
 

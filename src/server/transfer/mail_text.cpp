@@ -1,9 +1,9 @@
 #include "server/transfer/mail_text.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/jobs/metadata_manager.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/mail/html_text.h"
+#include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/encode.h"
 #include "corekit/variables/evaluators.h"
 

@@ -1,6 +1,6 @@
 #include "supportkit/datasets/dataset.h"
 
-#include "corekit/jobs/metadata_manager.h"
+#include "corekit/metadata/metadata_manager.h"
 #include "corekit/tickets/ijt.h"
 #include "supportkit/datasets/dataset_xml.h"
 #include "supportkit/datasets/dataset_xmp.h"

@@ -1,14 +1,14 @@
 #include "supportkit/datasets/dataset_xmp.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/jobs/xmp_packet.h"
+#include "corekit/metadata/embedded_xmp.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/variables/typed_text.h"
 
 #include <QDateTime>
 
 using namespace Qt::StringLiterals;
-using Shape = XmpPacket::Shape;
+using Shape = ZECore::XmpPacket::Shape;
 
 namespace {
 
@@ -146,22 +146,22 @@ void DatasetEmbeddedXMP::setLocalizedText(const QString &path, Map *map, const Q
 
 void DatasetEmbeddedXMP::setStruct(const QString &path, Map *map)
 {
-    require(packet().setContainer(path, prefixesOf(map), XmpPacket::Container::Struct), path);
+    require(packet().setContainer(path, prefixesOf(map), ZECore::XmpPacket::Container::Struct), path);
 }
 
 void DatasetEmbeddedXMP::setUnorderedArray(const QString &path, Map *map)
 {
-    require(packet().setContainer(path, prefixesOf(map), XmpPacket::Container::Unordered), path);
+    require(packet().setContainer(path, prefixesOf(map), ZECore::XmpPacket::Container::Unordered), path);
 }
 
 void DatasetEmbeddedXMP::setOrderedArray(const QString &path, Map *map)
 {
-    require(packet().setContainer(path, prefixesOf(map), XmpPacket::Container::Ordered), path);
+    require(packet().setContainer(path, prefixesOf(map), ZECore::XmpPacket::Container::Ordered), path);
 }
 
 void DatasetEmbeddedXMP::setAlternateArray(const QString &path, Map *map)
 {
-    require(packet().setContainer(path, prefixesOf(map), XmpPacket::Container::Alternate), path);
+    require(packet().setContainer(path, prefixesOf(map), ZECore::XmpPacket::Container::Alternate), path);
 }
 
 void DatasetEmbeddedXMP::removeProperty(const QString &path, Map *map)
@@ -171,5 +171,5 @@ void DatasetEmbeddedXMP::removeProperty(const QString &path, Map *map)
 
 bool DatasetEmbeddedXMP::finishWriting()
 {
-    return writeXmpPacket(getPath(), packet());
+    return packet().writeInto(getPath());
 }

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "corekit/metadata/xmp_packet.h"
 #include "supportkit/datasets/dataset.h"
-#include "supportkit/datasets/xmp_packet.h"
 
 class DatasetXMP : public Dataset
 {
@@ -38,7 +38,7 @@ public:
     QStringList valuesAt(const QString &path, const Map *map = nullptr) const override;
 
 protected:
-    XmpPacket &packet() { return m_packet; }
+    ZECore::XmpPacket &packet() { return m_packet; }
 
 private:
     DatasetXMP(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path, Place place,
@@ -46,7 +46,7 @@ private:
 
     const Place m_place;
     const bool m_hasPacket;
-    XmpPacket m_packet;
+    ZECore::XmpPacket m_packet;
 };
 
 // The packet inside a job's file, to be changed. Changes are in the file after finishWriting, else they are dropped.

@@ -2,7 +2,7 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/flow/flow_manager.h"
-#include "corekit/jobs/metadata_manager.h"
+#include "corekit/metadata/metadata_manager.h"
 #include "corekit/problems/problem_managers.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"

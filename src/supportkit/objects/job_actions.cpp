@@ -1,6 +1,6 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
-#include "corekit/jobs/metadata_manager.h"
+#include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/name_text.h"
 #include "corekit/tickets/count_manager.h"
 #include "supportkit/datasets/dataset.h"

@@ -3,8 +3,8 @@
 #include "corekit/element/delivery.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/ijt_queue.h"
-#include "corekit/jobs/metadata_manager.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/metadata/metadata_manager.h"
 #include "corekit/tickets/count_manager.h"
 
 #include <gtest/gtest.h>

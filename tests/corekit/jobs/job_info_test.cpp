@@ -3,8 +3,8 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
-#include "corekit/jobs/metadata_manager.h"
-#include "corekit/jobs/xmp_packet.h"
+#include "corekit/metadata/embedded_xmp.h"
+#include "corekit/metadata/metadata_manager.h"
 #include "corekit/tickets/count_manager.h"
 #include "support/wait.h"
 

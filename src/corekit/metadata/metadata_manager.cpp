@@ -1,9 +1,9 @@
-#include "corekit/jobs/metadata_manager.h"
+#include "corekit/metadata/metadata_manager.h"
 
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/ticket_store.h"
-#include "corekit/jobs/xmp_packet.h"
+#include "corekit/metadata/embedded_xmp.h"
 #include "corekit/variables/evaluators.h"
 
 #include <QDir>

@@ -1,10 +1,9 @@
-#include "corekit/jobs/xmp_packet.h"
+#include "corekit/metadata/embedded_xmp.h"
 
+#include "corekit/metadata/xmp_packet.h"
 #include "platform/process.h"
 
 #include <QFile>
-
-#include <exempi/xmp.h>
 
 #include <algorithm>
 #include <chrono>
@@ -82,7 +81,7 @@ private:
     std::deque<std::pair<FileState, QByteArray>> packets_;
 };
 
-// By a program of its own: a broken PDF file must not end ours.
+// A separate program reads the file, so that a broken PDF cannot crash the server.
 QByteArray packetOfPdf(const QString &path)
 {
     const platform::RunResult result =
@@ -90,30 +89,12 @@ QByteArray packetOfPdf(const QString &path)
     return result.end == platform::RunResult::Finished && result.exitCode == 0 ? result.output.trimmed() : QByteArray();
 }
 
-QByteArray packetOfPicture(const QString &path)
-{
-    static std::mutex mutex; // the library keeps state between calls
-    const std::lock_guard lock(mutex);
-    static const bool ready = xmp_init();
-    if (!ready)
-        return {};
-    const std::unique_ptr<_XmpFile, decltype(&xmp_files_free)> file(
-        xmp_files_open_new(QFile::encodeName(path).constData(), XMP_OPEN_READ), xmp_files_free);
-    if (!file)
-        return {};
-    const std::unique_ptr<_Xmp, decltype(&xmp_free)> packet(xmp_files_get_new_xmp(file.get()), xmp_free);
-    const std::unique_ptr<_XmpString, decltype(&xmp_string_free)> text(xmp_string_new(), xmp_string_free);
-    const bool written = packet && xmp_serialize(packet.get(), text.get(), XMP_SERIAL_OMITPACKETWRAPPER, 0);
-    xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);
-    return written ? QByteArray(xmp_string_cstr(text.get())) : QByteArray();
-}
-
 QByteArray packetIn(const QString &path)
 {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly))
         return {};
-    return file.read(1024).contains("%PDF-") ? packetOfPdf(path) : packetOfPicture(path);
+    return file.read(1024).contains("%PDF-") ? packetOfPdf(path) : XmpPacket::bytesInFile(path);
 }
 
 } // namespace

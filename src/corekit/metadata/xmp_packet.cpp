@@ -1,13 +1,32 @@
-#include "supportkit/datasets/xmp_packet.h"
+#include "corekit/metadata/xmp_packet.h"
 
 #include <QFile>
 #include <QRegularExpression>
 
 #include <exempi/xmp.h>
 
-#include <algorithm>
+#include <mutex>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
 
 namespace {
+
+// Held during every call into the library, which keeps its namespaces and file handlers in global state.
+[[nodiscard]] std::unique_lock<std::recursive_mutex> lockLibrary()
+{
+    static auto &mutex = *new std::recursive_mutex;
+    return std::unique_lock(mutex);
+}
+
+bool isLibraryReady()
+{
+    static const bool ready = xmp_init();
+    return ready;
+}
+
+using XmpFile = std::unique_ptr<_XmpFile, decltype(&xmp_files_free)>;
 
 class XmpText
 {
@@ -23,7 +42,7 @@ private:
 };
 
 // The library knows each namespace by one prefix, which need not be the caller's.
-QByteArray knownPrefix(const QString &prefix, const ZECore::SMap *map)
+QByteArray knownPrefix(const QString &prefix, const SMap *map)
 {
     if (!map || !map->contains(prefix))
         return prefix.toUtf8();
@@ -37,9 +56,10 @@ QByteArray knownPrefix(const QString &prefix, const ZECore::SMap *map)
 
 struct XmpPath
 {
-    QByteArray schema, name;
+    QByteArray schema;
+    QByteArray name;
 
-    XmpPath(const QString &path, const ZECore::SMap *map)
+    XmpPath(const QString &path, const SMap *map)
     {
         static const QRegularExpression prefixes(QStringLiteral("(?<![\\w.\\-\"])([A-Za-z_][\\w.\\-]*):"));
         qsizetype done = 0;
@@ -60,10 +80,39 @@ struct XmpPath
 
 _Xmp *parse(const QByteArray &packet)
 {
-    static const bool ready = xmp_init();
-    if (!ready)
+    const auto lock = lockLibrary();
+    if (!isLibraryReady())
         return nullptr;
     return packet.isEmpty() ? xmp_new_empty() : xmp_new(packet.constData(), size_t(packet.size()));
+}
+
+void freePacket(_Xmp *packet)
+{
+    const auto lock = lockLibrary();
+    xmp_free(packet);
+}
+
+QByteArray serialize(_Xmp *packet)
+{
+    const XmpText text;
+    if (!packet || !xmp_serialize(packet, text, XMP_SERIAL_OMITPACKETWRAPPER, 0))
+        return {};
+    return text.bytes();
+}
+
+uint32_t bitsOf(XmpPacket::Container kind)
+{
+    switch (kind) {
+    case XmpPacket::Container::Struct:
+        return XMP_PROP_VALUE_IS_STRUCT;
+    case XmpPacket::Container::Unordered:
+        return XMP_PROP_VALUE_IS_ARRAY;
+    case XmpPacket::Container::Ordered:
+        return XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED;
+    case XmpPacket::Container::Alternate:
+        break;
+    }
+    return XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED | XMP_PROP_ARRAY_IS_ALT;
 }
 
 XmpPacket::Shape shapeOf(uint32_t bits)
@@ -77,18 +126,38 @@ XmpPacket::Shape shapeOf(uint32_t bits)
 
 } // namespace
 
-XmpPacket::XmpPacket(const QByteArray &packet) : m_xmp(parse(packet), &xmp_free) {}
+XmpPacket::XmpPacket(const QByteArray &packet) : m_xmp(parse(packet), &freePacket) {}
 
-QByteArray XmpPacket::toBytes() const
+QByteArray XmpPacket::bytesInFile(const QString &path)
 {
-    const XmpText text;
-    return m_xmp && xmp_serialize(m_xmp.get(), text, XMP_SERIAL_OMITPACKETWRAPPER, 0) ? text.bytes() : QByteArray();
+    const auto lock = lockLibrary();
+    if (!isLibraryReady())
+        return {};
+    const XmpFile file(xmp_files_open_new(QFile::encodeName(path).constData(), XMP_OPEN_READ), xmp_files_free);
+    if (!file)
+        return {};
+    const std::unique_ptr<_Xmp, decltype(&xmp_free)> packet(xmp_files_get_new_xmp(file.get()), xmp_free);
+    xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);
+    return serialize(packet.get());
+}
+
+bool XmpPacket::writeInto(const QString &path) const
+{
+    const auto lock = lockLibrary();
+    const QByteArray bytes = serialize(m_xmp.get());
+    if (bytes.isEmpty())
+        return false;
+    const XmpFile file(xmp_files_open_new(QFile::encodeName(path).constData(), XMP_OPEN_FORUPDATE), xmp_files_free);
+    return file && xmp_files_can_put_xmp_cstr(file.get(), bytes.constData(), size_t(bytes.size())) &&
+           xmp_files_put_xmp_cstr(file.get(), bytes.constData(), size_t(bytes.size())) &&
+           xmp_files_close(file.get(), XMP_CLOSE_SAFEUPDATE);
 }
 
 // Reading
 
-XmpPacket::Shape XmpPacket::shape(const QString &text, const ZECore::SMap *map) const
+XmpPacket::Shape XmpPacket::shape(const QString &text, const SMap *map) const
 {
+    const auto lock = lockLibrary();
     const XmpPath path(text, map);
     const XmpText value;
     uint32_t bits = 0;
@@ -97,11 +166,12 @@ XmpPacket::Shape XmpPacket::shape(const QString &text, const ZECore::SMap *map) 
                : Shape::Missing;
 }
 
-int XmpPacket::itemCount(const QString &text, const ZECore::SMap *map) const
+int XmpPacket::itemCount(const QString &text, const SMap *map) const
 {
     const Shape kind = shape(text, map);
     if (kind != Shape::Array && kind != Shape::AltText)
         return 0;
+    const auto lock = lockLibrary();
     const XmpPath path(text, map);
     const XmpText value;
     uint32_t bits = 0;
@@ -111,13 +181,14 @@ int XmpPacket::itemCount(const QString &text, const ZECore::SMap *map) const
     return count;
 }
 
-QStringList XmpPacket::texts(const QString &text, const ZECore::SMap *map) const
+QStringList XmpPacket::texts(const QString &text, const SMap *map) const
 {
     const Shape kind = shape(text, map);
     if (kind == Shape::Missing || kind == Shape::Struct)
         return {};
     if (kind == Shape::AltText)
-        return {localizedText(text, map, {}, QStringLiteral("x-default"))};
+        return {localizedText(text, map, {}, u"x-default"_s)};
+    const auto lock = lockLibrary();
     const XmpPath path(text, map);
     const XmpText value;
     uint32_t bits = 0;
@@ -131,9 +202,9 @@ QStringList XmpPacket::texts(const QString &text, const ZECore::SMap *map) const
     return items;
 }
 
-QString XmpPacket::localizedText(const QString &text, const ZECore::SMap *map, const QString &generic,
-                                 const QString &specific) const
+QString XmpPacket::localizedText(const QString &text, const SMap *map, const QString &generic, const QString &specific) const
 {
+    const auto lock = lockLibrary();
     const XmpPath path(text, map);
     const XmpText language, value;
     uint32_t bits = 0;
@@ -145,44 +216,35 @@ QString XmpPacket::localizedText(const QString &text, const ZECore::SMap *map, c
 
 // Writing
 
-bool XmpPacket::setText(const QString &text, const ZECore::SMap *map, const QString &value)
+bool XmpPacket::setText(const QString &text, const SMap *map, const QString &value)
 {
+    const auto lock = lockLibrary();
     const XmpPath path(text, map);
     return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, value.toUtf8(), 0);
 }
 
-bool XmpPacket::setLocalizedText(const QString &text, const ZECore::SMap *map, const QString &generic, const QString &specific,
+bool XmpPacket::setLocalizedText(const QString &text, const SMap *map, const QString &generic, const QString &specific,
                                  const QString &value)
 {
+    const auto lock = lockLibrary();
     const XmpPath path(text, map);
     const QByteArray language = specific.isEmpty() ? QByteArray("x-default") : specific.toUtf8();
     return m_xmp && !path.schema.isEmpty() &&
            xmp_set_localized_text(m_xmp.get(), path.schema, path.name, generic.toUtf8(), language, value.toUtf8(), 0);
 }
 
-bool XmpPacket::setContainer(const QString &text, const ZECore::SMap *map, Container kind)
+bool XmpPacket::setContainer(const QString &text, const SMap *map, Container kind)
 {
+    const auto lock = lockLibrary();
     const XmpPath path(text, map);
-    const uint32_t bits = kind == Container::Struct      ? XMP_PROP_VALUE_IS_STRUCT
-                          : kind == Container::Unordered ? XMP_PROP_VALUE_IS_ARRAY
-                          : kind == Container::Ordered
-                              ? XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED
-                              : XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED | XMP_PROP_ARRAY_IS_ALT;
-    return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, "", bits);
+    return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, "", bitsOf(kind));
 }
 
-bool XmpPacket::remove(const QString &text, const ZECore::SMap *map)
+bool XmpPacket::remove(const QString &text, const SMap *map)
 {
+    const auto lock = lockLibrary();
     const XmpPath path(text, map);
     return m_xmp && !path.schema.isEmpty() && xmp_delete_property(m_xmp.get(), path.schema, path.name);
 }
 
-bool writeXmpPacket(const QString &path, const XmpPacket &packet)
-{
-    const QByteArray bytes = packet.toBytes();
-    const std::unique_ptr<_XmpFile, bool (*)(XmpFilePtr)> file(
-        xmp_files_open_new(QFile::encodeName(path).constData(), XMP_OPEN_FORUPDATE), xmp_files_free);
-    return file && !bytes.isEmpty() && xmp_files_can_put_xmp_cstr(file.get(), bytes.constData(), size_t(bytes.size())) &&
-           xmp_files_put_xmp_cstr(file.get(), bytes.constData(), size_t(bytes.size())) &&
-           xmp_files_close(file.get(), XMP_CLOSE_SAFEUPDATE);
-}
+} // namespace ZECore

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "corekit/xml/sdocument.h"
+
+#include <QByteArray>
+#include <QString>
+#include <QStringList>
+
+#include <memory>
+
+struct _Xmp;
+
+namespace ZECore {
+
+// XMP metadata in memory; the only user of the XMP library in this process, whose global state one lock guards. One object serves
+// one thread at a time.
+//
+// A path begins with a prefix: "dc:title", "dc:creator[1]", "xmpMM:History[1]/stEvt:action". The prefixes of the map, which may
+// be null, take precedence over the well-known ones.
+class XmpPacket
+{
+public:
+    enum class Shape { Missing, Leaf, Struct, Array, AltText };
+    enum class Container { Struct, Unordered, Ordered, Alternate };
+
+    // Parses a packet. No bytes give an empty packet; bytes that are no XMP give one in which nothing is found or set.
+    explicit XmpPacket(const QByteArray &packet = {});
+
+    // The packet that the library finds in a picture or similar file; empty when there is none.
+    static QByteArray bytesInFile(const QString &file);
+
+    // Replaces the packet inside the file. False when the file's format cannot hold it, or writing fails.
+    [[nodiscard]] bool writeInto(const QString &file) const;
+
+    Shape shape(const QString &path, const SMap *map = nullptr) const;
+    int itemCount(const QString &path, const SMap *map = nullptr) const;
+
+    // The text of a leaf, the default of a text in several languages, or all items of an array.
+    QStringList texts(const QString &path, const SMap *map = nullptr) const;
+
+    // The text in the specific language, else in the generic one, else the default text.
+    QString localizedText(const QString &path, const SMap *map, const QString &generic, const QString &specific) const;
+
+    // The functions that change the packet return false when the path is not valid in it.
+    [[nodiscard]] bool setText(const QString &path, const SMap *map, const QString &value);
+    [[nodiscard]] bool setLocalizedText(const QString &path, const SMap *map, const QString &generic, const QString &specific,
+                                        const QString &value);
+    [[nodiscard]] bool setContainer(const QString &path, const SMap *map, Container kind);
+    [[nodiscard]] bool remove(const QString &path, const SMap *map);
+
+private:
+    std::unique_ptr<_Xmp, void (*)(_Xmp *)> m_xmp;
+};
+
+} // namespace ZECore
