@@ -1,4 +1,4 @@
-#include "corekit/element/adobe_configurator.h"
+#include "configurators/frame/adobe_configurator.h"
 
 #include "corekit/element/element_run.h"
 #include "platform/automation.h"

@@ -1,4 +1,4 @@
-#include "corekit/element/adobe_configurator.h"
+#include "configurators/frame/adobe_configurator.h"
 
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
