@@ -18,27 +18,35 @@
 // The end of its input, when the last object is let go, tells a bridge to end.
 namespace platform {
 
-struct AutomationError // thrown by invoke, caught by the script engines
+// Thrown by Dispatch::invoke(), and caught by the script engines.
+struct AutomationError
 {
     int code;
-    QString source, description;
+    QString source;
+    QString description;
 };
 
-class Dispatch // members by name, letter case ignored
+// An object whose members are found by name. Letter case is ignored.
+class Dispatch
 {
 public:
-    enum Access { Call = 1, Set = 4 }; // Call also reads a property
+    // Call also reads a property.
+    enum Access { Call = 1, Set = 4 };
+
     virtual ~Dispatch() = default;
     virtual QVariant invoke(const QString &member, Access access, const QVariantList &arguments) = 0;
 };
-using DispatchPtr = std::shared_ptr<Dispatch>; // travels inside QVariant
+
+// Objects travel inside a QVariant in this form.
+using DispatchPtr = std::shared_ptr<Dispatch>;
 using AutomationEvents = std::function<void(const QString &event, const QVariantList &arguments)>;
 
-// Null when nobody speaks for it. The object, and what it hands out, stay in the calling thread; events arrive there, inside
-// invoke. A stop request ends the application with everything it started, and the call under way fails.
+// Starts the application, or returns null when no bridge is recorded for the ProgID. The object, and what it hands out, stay in
+// the calling thread; events arrive there, inside invoke(). A stop request ends the application with everything it started, and
+// the call under way fails.
 [[nodiscard]] DispatchPtr createObject(const QString &progId, std::stop_token stop = {}, AutomationEvents events = {});
 
-// Speaks for a ProgID inside this process; no factory: no longer.
+// Lets a factory inside this process answer for the ProgID. An empty factory takes that back.
 void registerAutomation(const QString &progId, std::function<DispatchPtr(AutomationEvents)> factory);
 
 } // namespace platform

@@ -18,15 +18,28 @@ namespace platform {
 
 struct InstalledProgram
 {
-    QString name, path; // the section's name up to "#": "Acrobat#2" is a second Acrobat
+    // The section's name up to "#": "Acrobat#2" is a second Acrobat.
+    QString name;
+    QString path;
     int version = 0;
-    QStringList progIds, fileTypes, settings;
-    QString bridge; // command that speaks for its ProgIDs (automation.h)
+    QStringList progIds;
+    QStringList fileTypes;
+    // The names of the application's own settings, for elements that offer them.
+    QStringList settings;
+    // The command that answers for its ProgIDs; see automation.h.
+    QString bridge;
 };
 
-[[nodiscard]] QList<InstalledProgram> installedPrograms(const QString &name = {}); // newest first, without those that are gone
+// The records of that name, or all of them, the newest first. Those whose program is gone are left out.
+[[nodiscard]] QList<InstalledProgram> installedPrograms(const QString &name = {});
+
+// The newest application that lists the ProgID.
 [[nodiscard]] std::optional<InstalledProgram> programForProgId(const QString &progId);
-[[nodiscard]] std::optional<InstalledProgram> programForFileType(const QString &type); // its open command
-[[nodiscard]] QString findProgram(const QString &name); // record, then $PATH, then the programs folder; empty when nowhere
+
+// The newest application that opens files of that type.
+[[nodiscard]] std::optional<InstalledProgram> programForFileType(const QString &type);
+
+// Looks in the records, then along $PATH, then in the programs folder. Empty when the program is nowhere.
+[[nodiscard]] QString findProgram(const QString &name);
 
 } // namespace platform

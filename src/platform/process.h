@@ -12,7 +12,8 @@
 struct ProcessRef
 {
     qint64 pid = -1;
-    quint64 startTime = 0; // as in /proc/<pid>/stat
+    // As in /proc/<pid>/stat.
+    quint64 startTime = 0;
     bool operator==(const ProcessRef &) const = default;
 };
 
@@ -22,41 +23,71 @@ struct ProcessRef
 class SystemProcess
 {
 public:
-    [[nodiscard]] static ProcessRef of(const QProcess &process); // one just started; pid -1 when it does not run
+    // The process that was just started. Its pid is -1 when it does not run.
+    [[nodiscard]] static ProcessRef of(const QProcess &process);
     [[nodiscard]] static ProcessRef of(qint64 pid);
+
     [[nodiscard]] static QList<ProcessRef> find(const QString &pattern, const QString &folder = {});
-    [[nodiscard]] static QString programPath(const ProcessRef &process); // for a script the script; empty when it is gone
+
+    // The program file, which for a script is the script. Empty when the process is gone.
+    [[nodiscard]] static QString programPath(const ProcessRef &process);
+
+    // True when a process of that name runs.
     [[nodiscard]] static bool checkProcess(const QString &pattern);
+
+    // Tells the id of the first process of that name. False when none runs.
     static bool getProcessID(const QString &pattern, QString &id);
-    static bool killProcess(const QString &pattern, const QString &folder = {}); // true also when none runs
-    [[nodiscard]] static bool isAlive(const ProcessRef &process);                // false for a zombie
-    static bool kill(const ProcessRef &process);                                 // alone; refuses pids below 2
-    static bool killGroup(const ProcessRef &process);                            // with everything it started
-    static bool setPriority(const ProcessRef &process, int value);               // -20, -19, -10, 0, 10, 20: below 0 is faster
+
+    // Ends all processes of that name and waits for them. True when none is left, also when none ran.
+    static bool killProcess(const QString &pattern, const QString &folder = {});
+
+    // A zombie is not alive.
+    [[nodiscard]] static bool isAlive(const ProcessRef &process);
+
+    // Ends this process alone. Pids below 2 are refused.
+    static bool kill(const ProcessRef &process);
+
+    // Ends the process with everything that it started, also when it has already gone itself.
+    static bool killGroup(const ProcessRef &process);
+
+    // Sets the nice value of all its threads: from -20, the fastest, to 20.
+    static bool setPriority(const ProcessRef &process, int value);
+
+    // Starts a program in a session of its own, so that it outlives the caller.
     [[nodiscard]] static std::optional<ProcessRef> startDetached(const QString &program, const QStringList &arguments,
                                                                  const QString &folder = {});
-    // In a process group of its own; true once it runs.
+
+    // Starts a program in a process group of its own. True once it runs.
     [[nodiscard]] static bool repeatingStart(QProcess &process, const QString &program, const QStringList &arguments,
                                              int attempts);
-    static bool minimizeApplication(const QString &name); // true; nothing to do here
+
+    // Scripts may ask for this; there is nothing to do on this system, and the answer is true.
+    static bool minimizeApplication(const QString &name);
 };
 
 namespace platform {
 
 struct RunOptions
 {
-    std::chrono::milliseconds timeout{0}; // 0: no limit
+    // Zero means no limit.
+    std::chrono::milliseconds timeout{0};
     std::stop_token stop;
+    // The program's working directory.
     QString folder;
     QByteArray input;
+    // How often to try to start the program.
     int attempts = 5;
 };
 
 struct RunResult
 {
-    enum End { Finished, Crashed, TimedOut, Stopped, NotStarted } end = NotStarted;
+    enum End { Finished, Crashed, TimedOut, Stopped, NotStarted };
+
+    End end = NotStarted;
     int exitCode = 0;
-    QByteArray output, errors; // the last 16 MB of each
+    // The last 16 MB of standard output and of standard error.
+    QByteArray output;
+    QByteArray errors;
 };
 
 // Blocks its thread until the program has ended. Time-out and stop request end it with everything that it started.

@@ -33,7 +33,8 @@ QString IAdobeConfigurator::processEscapeSequences(const QString &text)
     return safe;
 }
 
-QString IAdobeConfigurator::getUseScriptArguments(const FlowObject &element, const QString &phase, const IJT *ijt, ILogInterface *log)
+QString IAdobeConfigurator::getUseScriptArguments(const FlowObject &element, const QString &phase, const IJT *ijt,
+                                                  ILogInterface *log)
 {
     QString lines;
     for (int number = 1; number <= 5; ++number) {
@@ -82,7 +83,8 @@ QString IAdobeConfigurator::getScriptDirPath()
     return QFileInfo(platform::applicationFilePath()).path() + "/plugins"_L1;
 }
 
-IAdobeConfigurator::ProgIDsAndPaths IAdobeConfigurator::findInRegistry(const QString &, const QString &, const QStringList &progIDs)
+IAdobeConfigurator::ProgIDsAndPaths IAdobeConfigurator::findInRegistry(const QString &, const QString &,
+                                                                       const QStringList &progIDs)
 {
     ProgIDsAndPaths found;
     for (const QString &progID : progIDs) {
@@ -119,7 +121,8 @@ QStringList IAdobeConfigurator::applicationDataLister(const QString &script, ILo
         log.log(LogType::Error, u"Error reading script file '%1'"_s, script);
         return {};
     }
-    const QString answer = VBScriptHelper::runVBScript(getRunScriptTemplate(), executeFunction, {Helmfern::Encode::decode(*text)});
+    const QString answer =
+        VBScriptHelper::runVBScript(getRunScriptTemplate(), executeFunction, {Helmfern::Encode::decode(*text)});
     return answer.split(u'\n', Qt::SkipEmptyParts);
 }
 
@@ -196,7 +199,8 @@ JobResult IAdobeConfigurator::deliverOutcome(JobRun &run, const JobScriptParts &
             return fail(run, u"Can't save document '%1'"_s, parts.nativeDocumentPath);
         results = {run.jobPath()};
     }
-    return deliver(run, {.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element(), .dataPaths = results});
+    return deliver(run,
+                   {.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element(), .dataPaths = results});
 }
 
 } // namespace ZECore

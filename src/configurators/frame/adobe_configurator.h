@@ -16,7 +16,8 @@ struct JobScriptParts // the texts are joined in this order
 {
     FlowObject element;
     QString jobPath, unused, outputFolder; // filled when the element gets them
-    QString prologue, openArguments, openScript, afterOpen, commandArguments, commandScript, saveAsArguments, saveAsScript, epilogue;
+    QString prologue, openArguments, openScript, afterOpen, commandArguments, commandScript, saveAsArguments, saveAsScript,
+        epilogue;
     QString outputSubfolder;    // where the script leaves its results, when not in outputFolder
     QString nativeDocumentPath; // a document of the job that the result takes the place of: then the job itself goes on
 };
@@ -37,7 +38,7 @@ public:
     static QString processEscapeSequences(const QString &); // safe between double quotes in a script
     // $arg1 = "..."; to $arg5, from the fields Arg1ForOpen ... for the phase "ForOpen".
     static QString getUseScriptArguments(const FlowObject &, const QString &phase, const IJT *, ILogInterface *);
-    static QString getScriptDirPath();                                                    // "plugins" beside the program
+    static QString getScriptDirPath();                                                   // "plugins" beside the program
     static QString getJoboptionRealname(const QString &preset, const QString &language); // as the application knows it
     // "Adobe/Adobe PDF/Settings" below UserData, else MachineData; older layouts use the first.
     static QString getJoboptionsDirPath(bool userFolder);
@@ -57,7 +58,7 @@ protected:
 
     JobResult executeJobImpl(JobRun &) override;
     static ProgIDsAndPaths findInRegistry(const QString &name, const QString &program, const QStringList &progIDs);
-    void killOtherProcessesExceptForSelected(const QString &process); // of the other installations that were found
+    void killOtherProcessesExceptForSelected(const QString &process);          // of the other installations that were found
     QStringList applicationDataLister(const QString &script, ILogInterface &); // runs a script file that answers with a list
 
     ProgIDsAndPaths registryInfo;

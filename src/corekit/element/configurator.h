@@ -14,9 +14,10 @@ public:
     using CustomPartData = ZECore::CustomPartData;
 
 protected:
-    // Finalize: deliver what `data` says. Every other result ends the run at once.
-    virtual JobResult executeJobImplCustomPart(JobRun &, CustomPartData &data) = 0;
-    JobResult executeJobImpl(JobRun &) override;
+    // Does the work and describes its outcome in `data`, which is delivered when the result is Finalize. Every other result
+    // ends the run at once.
+    virtual JobResult executeJobImplCustomPart(JobRun &run, CustomPartData &data) = 0;
+    JobResult executeJobImpl(JobRun &run) override;
 };
 
 } // namespace ZECore

@@ -64,9 +64,9 @@ Lease IDawnlitPlugin::acquirePlugin(const QString &, const QString &, const IJT 
 
 Lease IDawnlitPlugin::acquirePlugin()
 {
-    if (inUse_.exchange(true))
+    if (m_isInUse.exchange(true))
         return {};
-    return Lease([this] { inUse_ = false; });
+    return Lease([this] { m_isInUse = false; });
 }
 
 QString IDawnlitPlugin::getUIXml() const

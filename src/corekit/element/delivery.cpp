@@ -91,11 +91,18 @@ IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path,
 
 // Over all that take them
 
-bool takesLevel(const FlowObject &connection, int level)
+static QString lightOf(ResultLevel level)
+{
+    if (level == ResultLevel::Success)
+        return u"Success"_s;
+    return level == ResultLevel::Warning ? u"Warning"_s : u"Error"_s;
+}
+
+bool takesLevel(const FlowObject &connection, ResultLevel level)
 {
     if (connection.getType() != "TrafficLight"_L1)
         return true;
-    const FlowObjectField light = connection.getField(level == 0 ? u"Success"_s : level == 1 ? u"Warning"_s : u"Error"_s);
+    const FlowObjectField light = connection.getField(lightOf(level));
     const QString onlyFor = light.getProperty(u"AvailableFor"_s);
     return light.getValue() == "Yes"_L1 && (onlyFor.isEmpty() || onlyFor == connection.getFieldAsString(u"TrafficType"_s));
 }
@@ -138,13 +145,15 @@ public:
         : step(step), mustWait(mustWait), occurrence(data.occurrence), level(data.level),
           files(filesOf(data.dataPaths, data.dataNames)), logs(filesOf(data.logPaths, data.logNames))
     {
-        if (level < 2 && files.isEmpty())
-            level = 2;
+        if (level < ResultLevel::Error && files.isEmpty())
+            level = ResultLevel::Error;
         if (files.isEmpty())
             files = filesOf({data.inputPath}, {});
         if (logs.isEmpty())
             logs = logFileOf(data);
-        attached = !data.logPath.isEmpty() ? data.logPath : logs.isEmpty() ? QString() : logs.first().path;
+        attached = data.logPath;
+        if (attached.isEmpty() && !logs.isEmpty())
+            attached = logs.first().path;
     }
 
     bool send(const QList<FlowObject> &connections)
@@ -204,7 +213,7 @@ private:
     JobStep &step;
     const bool mustWait;
     const OccurrenceFullInfo occurrence;
-    int level;
+    ResultLevel level;
     QList<Result> files, logs;
     QString attached;
     QStringList sent;
@@ -217,9 +226,10 @@ QList<FlowObject> connectionsOf(const FlowObject &element)
 }
 
 // Senders have done their work when nobody takes the job any further.
-bool mayEndHere(const FlowObject &element, int level)
+bool mayEndHere(const FlowObject &element, ResultLevel level)
 {
-    return level < 2 && element.getField(u"OutgoingConnections"_s).getProperty(u"RequireAtLeastOne"_s) != "Yes"_L1;
+    return level < ResultLevel::Error &&
+           element.getField(u"OutgoingConnections"_s).getProperty(u"RequireAtLeastOne"_s) != "Yes"_L1;
 }
 
 void logMoves(ILogInterface &log, const QList<IJT> &tickets)
@@ -244,7 +254,7 @@ bool addResults(JobStep &step, const CustomPartData &data)
 
 JobResult deliver(JobRun &run, const CustomPartData &data)
 {
-    if (data.level > 2)
+    if (data.level == ResultLevel::Retry)
         return run.isProblemRegistered() ? JobResult::Hold : JobResult::Suspend;
     for (const bool mustWait : {false, true}) { // a folder that cannot be reached now must not cost the work that is done
         JobStep step = run.step();

@@ -13,30 +13,51 @@ namespace ZECore {
 
 // The one way in which results leave an element: configurators, built-in tools, transfers and scripts.
 
+// How the work on a job went. The first three choose among the lights of traffic-light connections.
+enum class ResultLevel {
+    Success = 0,
+    Warning = 1,
+    Error = 2,
+    // Nothing leaves the element; the job stays where it is and is tried again.
+    Retry = 3,
+};
+
+// What an element has made of one job.
 struct CustomPartData
 {
-    QString workFolder, inputPath;
+    // The folder in which the element makes its results and logs.
+    QString workFolder;
+    // The job itself. It travels on at the level Error when there is no result.
+    QString inputPath;
     FlowObject element;
-    int level = 0; // 0 success, 1 warning, 2 error, 3 leave the job where it is
-    QStringList dataPaths, dataNames;
-    QByteArray logText; // becomes a log file when logPaths is empty
-    QStringList logPaths, logNames;
-    QString logPath;               // the log that travels with data; the first of logPaths when empty
-    OccurrenceFullInfo occurrence; // entered in the history of every result
+    ResultLevel level = ResultLevel::Success;
+    // The results, and the names under which they travel. A result without a name keeps its own.
+    QStringList dataPaths;
+    QStringList dataNames;
+    // Becomes a log file when there is none in logPaths.
+    QByteArray logText;
+    // The log files, and the names under which they travel.
+    QStringList logPaths;
+    QStringList logNames;
+    // The log that "Data with log" connections attach to the data. When empty it is the first log file.
+    QString logPath;
+    // Entered in the history of every result, unless its type is empty.
+    OccurrenceFullInfo occurrence;
 };
 
 // Sends a file over one connection: into the folder behind it or, while the connection is on hold, to where the job stands now.
 // The first file that is no log continues the job, every other one is a new job of the same family. With Take::Copy the file
 // stays as well, as it must when it goes over a further connection or isn't the step's own.
-IJT &addResult(JobStep &, const FlowObject &connection, const QString &path, const QString &name, bool isLog = false,
-               JobStep::Take = JobStep::Take::Move);
+IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog = false,
+               JobStep::Take take = JobStep::Take::Move);
 
-// Sends results over all connections that take them. False: none takes the data.
-bool addResults(JobStep &, const CustomPartData &);
+// Sends results over all connections that take them. False when none takes the data.
+bool addResults(JobStep &step, const CustomPartData &data);
 
-JobResult deliver(JobRun &, const CustomPartData &); // as last step of a run
+// Sends the results on as the last step of a run, and tells how the run ends.
+JobResult deliver(JobRun &run, const CustomPartData &data);
 
 // Whether a connection is for results of this level: the light of a traffic-light connection; others are for all.
-bool takesLevel(const FlowObject &connection, int level);
+bool takesLevel(const FlowObject &connection, ResultLevel level);
 
 } // namespace ZECore

@@ -11,7 +11,7 @@ using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
-static bool hasConnection(const Flow &flow, const QString &elementId, const QStringList &traffic, int level)
+static bool hasConnection(const Flow &flow, const QString &elementId, const QStringList &traffic, ResultLevel level)
 {
     return std::ranges::any_of(flow.getOutgoingConnections(elementId), [&](const FlowObject &connection) {
         return traffic.contains(connection.getFieldAsString(u"TrafficType"_s)) && takesLevel(connection, level);
@@ -25,17 +25,17 @@ bool NetworkToolsTrafficLightHelper::hasOutgoingConnections(const Flow &flow, co
 
 bool NetworkToolsTrafficLightHelper::hasDataErrorConnection(const Flow &flow, const QString &elementId)
 {
-    return hasConnection(flow, elementId, {u"Data"_s, u"Data with log"_s}, 2);
+    return hasConnection(flow, elementId, {u"Data"_s, u"Data with log"_s}, ResultLevel::Error);
 }
 
 bool NetworkToolsTrafficLightHelper::hasLogSuccessConnection(const Flow &flow, const QString &elementId)
 {
-    return hasConnection(flow, elementId, {u"Log"_s}, 0);
+    return hasConnection(flow, elementId, {u"Log"_s}, ResultLevel::Success);
 }
 
 bool NetworkToolsTrafficLightHelper::hasDataWithLogSuccessConnection(const Flow &flow, const QString &elementId)
 {
-    return hasConnection(flow, elementId, {u"Data with log"_s}, 0);
+    return hasConnection(flow, elementId, {u"Data with log"_s}, ResultLevel::Success);
 }
 
 QString NetworkToolsTrafficLightHelper::getMostRecentOccurrence(const IJT &ijt)

@@ -9,30 +9,49 @@
 
 namespace ZECore {
 
-struct NetworkToolsTrafficLightLogInfo // what an element that sends jobs away tells about one of them
+// What an element that sends jobs away tells about one of them.
+struct NetworkToolsTrafficLightLogInfo
 {
-    QString kind, fileName, baseName, prefix, activeFileName, occurrence;
-    qint64 bytes = 0, files = 0;
+    // The root element of the summary: "FtpSend" or "MailSend".
+    QString kind;
+    QString fileName;
+    QString baseName;
+    QString prefix;
+    QString activeFileName;
+    // The last step in the job's history.
+    QString occurrence;
+    qint64 bytes = 0;
+    qint64 files = 0;
     QString suffix;
     bool isFile = true;
     int priority = 0;
     quint64 arrivalStamp = 0;
-    QString flow, element, user, server;
+    QString flow;
+    QString element;
+    QString user;
+    QString server;
     uint port = 0;
-    QDateTime started, finished;
-    QString target, submitter; // target: the remote path, or the recipients
+    QDateTime started;
+    QDateTime finished;
+    // The remote path, or the recipients.
+    QString target;
+    QString submitter;
     QStringList fileList;
 };
 
 // Which connections leave an element that sends jobs away, and the summary that travels over them.
 struct NetworkToolsTrafficLightHelper
 {
-    static bool hasOutgoingConnections(const Flow &, const QString &elementId);
-    static bool hasDataErrorConnection(const Flow &, const QString &elementId);
-    static bool hasLogSuccessConnection(const Flow &, const QString &elementId);
-    static bool hasDataWithLogSuccessConnection(const Flow &, const QString &elementId);
-    static QString getMostRecentOccurrence(const IJT &);                                              // its type and time
-    static QString generateXmlResult(const NetworkToolsTrafficLightLogInfo &, const QString &folder); // path, or empty
+    static bool hasOutgoingConnections(const Flow &flow, const QString &elementId);
+    static bool hasDataErrorConnection(const Flow &flow, const QString &elementId);
+    static bool hasLogSuccessConnection(const Flow &flow, const QString &elementId);
+    static bool hasDataWithLogSuccessConnection(const Flow &flow, const QString &elementId);
+
+    // The type and the time of the last step in the job's history.
+    static QString getMostRecentOccurrence(const IJT &ticket);
+
+    // Writes the summary into the folder and returns its path. Empty when it can't be written.
+    static QString generateXmlResult(const NetworkToolsTrafficLightLogInfo &info, const QString &folder);
 };
 
 } // namespace ZECore

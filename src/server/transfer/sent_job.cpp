@@ -11,7 +11,7 @@ using Connections = NetworkToolsTrafficLightHelper;
 
 namespace {
 
-CustomPartData resultOf(const JobRun &run, int level)
+CustomPartData resultOf(const JobRun &run, ResultLevel level)
 {
     return {.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element(), .level = level};
 }
@@ -53,7 +53,7 @@ NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
 
 JobResult finishSending(JobRun &run, const SentTo &sent)
 {
-    CustomPartData result = resultOf(run, 0);
+    CustomPartData result = resultOf(run, ResultLevel::Success);
     result.dataPaths << run.jobPath();
     if (Connections::hasLogSuccessConnection(run.flow(), run.elementId()) ||
         Connections::hasDataWithLogSuccessConnection(run.flow(), run.elementId())) {
@@ -72,7 +72,7 @@ JobResult finishSending(JobRun &run, const SentTo &sent)
 JobResult failSending(JobRun &run)
 {
     if (Connections::hasDataErrorConnection(run.flow(), run.elementId()))
-        return deliver(run, resultOf(run, 2));
+        return deliver(run, resultOf(run, ResultLevel::Error));
     const LogMessage reason = run.log().lastRecord();
     ProblemProcessInfo problem;
     problem.flowId = run.flow().getId();

@@ -23,7 +23,7 @@ QList<FlowObject> chosen(const QList<FlowObject> &outgoing, int level, Carries c
 
 bool TrafficLight::allows(const FlowObject &connection, int level)
 {
-    return ZECore::takesLevel(connection, level - 1);
+    return ZECore::takesLevel(connection, ZECore::ResultLevel(level - 1));
 }
 
 bool TrafficLight::carriesData(const FlowObject &connection)

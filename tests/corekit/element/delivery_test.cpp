@@ -25,12 +25,12 @@ TEST_F(Delivery, TrafficLightsChooseByTheOutcome)
 {
     const struct
     {
-        int level;
+        ResultLevel level;
         Files good, bad, logs;
         JobResult result;
     } cases[] = {
-        {0, {{u"r.pdf"_s, "result"}}, {}, {{u"l.xml"_s, "log"}}, JobResult::Finalize},
-        {2, {}, {{u"r.pdf"_s, "result"}}, {}, JobResult::Finalize},
+        {ResultLevel::Success, {{u"r.pdf"_s, "result"}}, {}, {{u"l.xml"_s, "log"}}, JobResult::Finalize},
+        {ResultLevel::Error, {}, {{u"r.pdf"_s, "result"}}, {}, JobResult::Finalize},
     };
     addElement(u"FTPSend"_s);
     connect(u"Good"_s, {{u"Error"_s, u"No"_s}});
@@ -75,7 +75,7 @@ TEST_F(Delivery, WhatNobodyTakesBecomesAProblemJobUnlessItWasSent)
     EXPECT_TRUE(filesIn(u"In"_s).isEmpty());
 
     startRun();
-    EXPECT_EQ(deliverResults({.level = 2, .dataPaths = {run->jobPath()}}), JobResult::Discard);
+    EXPECT_EQ(deliverResults({.level = ResultLevel::Error, .dataPaths = {run->jobPath()}}), JobResult::Discard);
     EXPECT_EQ(filesIn(u"In"_s), (Files{{u"a.pdf"_s, "job"}}));
 }
 
