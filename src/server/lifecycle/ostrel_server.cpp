@@ -10,7 +10,6 @@
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/tickets/count_manager.h"
-#include "corekit/users/job_db_manager.h"
 #include "corekit/users/user_db.h"
 #include "corekit/xml/xml_node.h"
 #include "server/elements/flow_element_adaptor.h"
@@ -82,6 +81,8 @@ OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
                                                         .importer = importer_,
                                                         .schedule = schedule_,
                                                         .processor = processor_,
+                                                        .jobDb = jobDb_,
+                                                        .jobInfo = jobInfo_,
                                                         .getServerStatus = [this] { return getServerStatus(); },
                                                         .isNoActivity = [this] { return isNoActivity(); },
                                                         .requestCleanUp = [this] { housekeeping_.wake("clean-up"); },
@@ -91,6 +92,10 @@ OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
     IFlowManager::setInstance(&flows_);
     ProblemProcessManager::instance().setQueue(&queue_);
     ProblemTransferManager::instance().setFtpMailManager(&processor_);
+    schedule_.setFlowStarts([this](const QString &flowId) {
+        progress_.invalidateItemsForFlow(flowId);
+        jobInfo_.invalidateCachedInfoForFlow(flowId);
+    });
 }
 
 OstrelServer::~OstrelServer()
@@ -178,7 +183,7 @@ bool OstrelServer::openData()
     if (UserDBManager::instance().setDatabaseFiles(values->settings) == 1)
         return fail("Server can't start because user database can't be initialized");
     report(LogType::Info, QStringLiteral("Opened user database in folder '%1'"), values->settings);
-    if (JobDBManager::instance().setDatabaseFiles(values->settings) == 1)
+    if (!jobDb_.setDatabaseFiles(values->settings))
         return fail("Server can't start because job database can't be initialized");
     report(LogType::Info, QStringLiteral("Opened job database in folder '%1'"), values->settings);
     return true;
@@ -303,7 +308,10 @@ void OstrelServer::cleanUp(std::stop_token stop)
 {
     const auto values = settings_.values();
     report(LogType::Info, QStringLiteral("Started cleaning up internal job tickets and logs"));
-    cleanUpJobs(*values, stop);
+    const QStringList removed = cleanUpJobs(*values, stop);
+    jobDb_.removeJobs(removed);
+    progress_.removeItems(removed);
+    jobInfo_.invalidateCachedInfo(removed);
     LogManager::instance().deleteLogItems(3600ll * values->keepLogHours);
     report(LogType::Info, QStringLiteral("Finished cleaning up internal job tickets and logs"));
     housekeeping_.setNext("clean-up", nextCleanUp(*values));
@@ -400,8 +408,9 @@ void OstrelServer::stopWork()
     ProblemProcessManager::finalize();
     ProblemTransferManager::finalize();
     AlertManager::finalize();
+    jobInfo_.stop();
     FileManager::finalize();
-    JobDBManager::instance().closeDatabase();
+    jobDb_.closeDatabase();
     UserDBManager::instance().closeDatabase();
     LogManager::instance().closeDatabase();
     LogManager::instance().stopServerLog();

@@ -14,6 +14,9 @@
 #include "server/processing/flow_processor.h"
 #include "server/processing/flow_schedule.h"
 #include "server/processing/folder_check.h"
+#include "server/remote_service/job_db_manager.h"
+#include "server/remote_service/job_info_manager.h"
+#include "server/remote_service/progress_info_manager.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/recycle_bin.h"
 #include "server/tools/task_slots.h"
@@ -77,6 +80,9 @@ private:
     ElementQuestions questions_;
     FlowSubmission submission_;
     FlowImport importer_;
+    JobDBManager jobDb_;
+    JobInfoManager jobInfo_{jobDb_};
+    ProgressInfoManager progress_;
     ServerParts parts_;
     DesignerService designerService_;
     WatchedAppService watchedAppService_;

@@ -1,8 +1,6 @@
 #include "server/processing/flow_schedule.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/jobs/job_info_manager.h"
-#include "corekit/jobs/progress_info_manager.h"
 #include "corekit/log/log_interface.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
@@ -80,6 +78,11 @@ bool FlowSchedule::mayStart(const Flow &flow) const
     return true;
 }
 
+void FlowSchedule::setFlowStarts(std::function<void(const QString &flowId)> flowStarts)
+{
+    flowStarts_ = std::move(flowStarts);
+}
+
 bool FlowSchedule::startFlowById(const QString &id)
 {
     const FlowPtr flow = flows_.getFlow(id);
@@ -91,8 +94,8 @@ bool FlowSchedule::startFlowById(const QString &id)
         reportFlow(LogType::Error, "Flow '%1' can't be activated", flow->getFlowName(), flow->getFlowName());
         return false;
     }
-    ProgressInfoManager::instance().invalidateItemsForFlow(id);
-    JobInfoManager::instance().invalidateCachedInfoForFlow(id);
+    if (flowStarts_)
+        flowStarts_(id);
     {
         const std::lock_guard lock(mutex_);
         starting_ << id;

@@ -19,6 +19,10 @@ class FlowSchedule
 public:
     FlowSchedule(FlowRegistry &, FlowProcessor &, ZECore::IJTQueue &, Dispatcher &, const OstrelSettings &);
     void setWakeUp(std::function<void()>); // called when there is something to carry out
+
+    // The function is called for each flow whose start has been accepted.
+    void setFlowStarts(std::function<void(const QString &flowId)> flowStarts);
+
     bool startFlowById(const QString &id), stopFlowById(const QString &id);
     bool stopAllFlows(QStringList &stillRunning); // true: none is starting, running or stopping
     void processScheduledFlows();                 // all starts, then the stops
@@ -50,6 +54,7 @@ private:
     const OstrelSettings &settings_;
     mutable std::mutex mutex_;
     std::function<void()> wakeUp_;
+    std::function<void(const QString &flowId)> flowStarts_;
     QStringList starting_;
     QHash<QString, bool> stopping_; // id -> its folders have been told to stop
     QStringList recalled_;          // to be reactivated, unless somebody starts or stops them before

@@ -2,7 +2,6 @@
 
 #include "corekit/jobs/file_manager.h"
 #include "corekit/metadata/metadata_manager.h"
-#include "corekit/users/job_db_manager.h"
 #include "server/settings/settings_values.h"
 
 #include <QDateTime>
@@ -28,7 +27,7 @@ bool removeTicketOf(const QString &jobId)
 
 } // namespace
 
-void cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
+QStringList cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
 {
     const QDateTime oldest = QDateTime::currentDateTime().addSecs(-3600 * qint64(settings.keepTicketsHours));
     QStringList removed;
@@ -40,5 +39,5 @@ void cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
             removed << jobId;
     }
     MetadataManager::instance().removeUnreferenced();
-    JobDBManager::instance().removeJobs(removed);
+    return removed;
 }

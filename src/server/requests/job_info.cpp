@@ -7,9 +7,9 @@
 #include "corekit/log/log_fields.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/log/log_manager.h"
-#include "corekit/users/job_db_manager.h"
 #include "corekit/users/user_db.h"
 #include "corekit/variables/evaluators.h"
+#include "server/remote_service/job_db_manager.h"
 #include "server/settings/settings_values.h"
 
 using namespace ZECore;
@@ -134,9 +134,9 @@ QList<ClientLogEntry> getClientJobLog(const QString &jobId, const QString &serve
     return entries;
 }
 
-bool maySeeJob(const QString &user, const QString &jobId)
+bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId)
 {
-    const QString owner = JobDBManager::instance().getJobUser(jobId);
+    const QString owner = submittedJobs.getJobUser(jobId);
     const Permission users = UserDBManager::instance().selectUserJobUsers(user);
     if (!owner.isEmpty() && (owner == user || users.all || users.ids.contains(owner)))
         return true;

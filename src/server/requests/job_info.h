@@ -6,6 +6,7 @@
 
 #include <QDateTime>
 
+class JobDBManager;
 struct SettingsValues;
 
 // Read-only answers about flows, jobs and the log.
@@ -32,5 +33,4 @@ struct ClientLogEntry
 QList<ClientLogEntry> getClientLog(const QDateTime &since, bool asXml, const QString &serverName);
 QList<ClientLogEntry> getClientJobLog(const QString &jobId, const QString &serverName);
 
-bool maySeeJob(const QString &user,
-               const QString &jobId); // one of his own or of his job users, or at a checkpoint that he may use
+bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId);

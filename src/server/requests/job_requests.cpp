@@ -1,9 +1,10 @@
 #include "server/requests/job_requests.h"
 
 #include "corekit/base/time_text.h"
-#include "corekit/jobs/job_info_manager.h"
+#include "server/remote_service/job_info_manager.h"
 #include "server/requests/job_info.h"
 #include "server/requests/request.h"
+#include "server/requests/server_parts.h"
 
 using namespace ZECore;
 
@@ -27,9 +28,9 @@ void addStatus(XmlNode &answer, InfoStatus status, const QString &jobId)
 }
 
 // A remote user sees nothing of jobs that are not his.
-bool isHidden(const ServerRequest &request)
+bool isHidden(const ServerRequest &request, const ServerParts &server)
 {
-    return !request.remoteUser().isEmpty() && !maySeeJob(request.remoteUser(), request.data("JobPrefix"));
+    return !request.remoteUser().isEmpty() && !maySeeJob(server.jobDb, request.remoteUser(), request.data("JobPrefix"));
 }
 
 } // namespace
@@ -49,12 +50,12 @@ Outcome jobRequests::jobsInfo(ServerRequest &request, ServerParts &)
     return Outcome::Done;
 }
 
-Outcome jobRequests::additionalData(ServerRequest &request, ServerParts &)
+Outcome jobRequests::additionalData(ServerRequest &request, ServerParts &server)
 {
     const QString jobId = request.data("JobPrefix");
     AdditionalInfoData info{.status = InfoStatus::UnknownJob, .jobId = jobId};
-    if (!isHidden(request))
-        info = JobInfoManager::instance().getJobsAdditionalInfo({jobId}).value(0, info);
+    if (!isHidden(request, server))
+        info = server.jobInfo.getJobsAdditionalInfo({jobId}).value(0, info);
     if (info.status == InfoStatus::Pending)
         return Outcome::NotYet;
     XmlNode &answer = addAnswer(request, "AdditionalDataList", "AdditionalData");
@@ -66,12 +67,12 @@ Outcome jobRequests::additionalData(ServerRequest &request, ServerParts &)
     return Outcome::Done;
 }
 
-Outcome jobRequests::metadata(ServerRequest &request, ServerParts &)
+Outcome jobRequests::metadata(ServerRequest &request, ServerParts &server)
 {
     const QString jobId = request.data("JobPrefix");
     MetadataInfoData info{.status = InfoStatus::UnknownJob, .jobId = jobId};
-    if (!isHidden(request))
-        info = JobInfoManager::instance().getJobsMetadataInfo({jobId}).value(0, info);
+    if (!isHidden(request, server))
+        info = server.jobInfo.getJobsMetadataInfo({jobId}).value(0, info);
     if (info.status == InfoStatus::Pending)
         return Outcome::NotYet;
     XmlNode &answer = addAnswer(request, "MetadataInfoList", "MetadataInfo");
@@ -94,12 +95,12 @@ Outcome jobRequests::metadata(ServerRequest &request, ServerParts &)
     return Outcome::Done;
 }
 
-Outcome jobRequests::heavyInfo(ServerRequest &request, ServerParts &)
+Outcome jobRequests::heavyInfo(ServerRequest &request, ServerParts &server)
 {
     const QString jobId = request.data("JobPrefix");
     HeavyInfoData info{.status = InfoStatus::UnknownJob, .jobId = jobId};
-    if (!isHidden(request))
-        info = JobInfoManager::instance()
+    if (!isHidden(request, server))
+        info = server.jobInfo
                    .getJobsHeavyInfo({{.jobId = jobId, .thumbnail = true, .pages = true, .horizontal = true, .vertical = true}})
                    .value(0, info);
     if (info.status == InfoStatus::Pending)

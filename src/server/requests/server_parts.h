@@ -11,6 +11,8 @@ class FlowProcessor;
 class FlowRegistry;
 class FlowSchedule;
 class FlowSubmission;
+class JobDBManager;
+class JobInfoManager;
 class OstrelSettings;
 class ToolRegistry;
 
@@ -25,6 +27,8 @@ struct ServerParts
     FlowImport &importer;
     FlowSchedule &schedule;
     FlowProcessor &processor;
+    JobDBManager &jobDb;
+    JobInfoManager &jobInfo;
     std::function<QString()> getServerStatus;
     std::function<bool()> isNoActivity;
     std::function<void()> requestCleanUp, shutdownServer;

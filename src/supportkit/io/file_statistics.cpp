@@ -1,7 +1,7 @@
 #include "supportkit/io/file_statistics.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/jobs/job_info_manager.h"
+#include "corekit/metadata/job_measures.h"
 
 #include <QFileInfo>
 #include <QMimeDatabase>
@@ -15,12 +15,11 @@ FileStatistics::FileStatistics(std::shared_ptr<BaseFrameworkEnvironment> environ
         return;
     m_values.insert(u"FileType"_s, QMimeDatabase().mimeTypeForFile(path).comment());
     m_values.insert(u"ByteCount"_s, double(ZECore::FileHandler::getByteCount(path)));
-    const ZECore::HeavyInfoData measured = ZECore::JobInfoManager::measure(path);
-    for (const auto &[tag, value] :
-         {std::pair(u"NumberOfPages"_s, measured.pages), std::pair(u"PageWidth"_s, measured.horizontal),
-          std::pair(u"PageHeight"_s, measured.vertical)})
-        if (value >= 0)
-            m_values.insert(tag, double(value));
+    if (const auto measured = ZECore::measureJob(path)) {
+        m_values.insert(u"NumberOfPages"_s, double(measured->pages));
+        m_values.insert(u"PageWidth"_s, double(measured->width));
+        m_values.insert(u"PageHeight"_s, double(measured->height));
+    }
 }
 
 std::unique_ptr<FrameworkObject> FileStatistics::create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,

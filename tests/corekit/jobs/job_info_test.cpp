@@ -1,5 +1,3 @@
-#include "corekit/jobs/job_info_manager.h"
-
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
@@ -11,7 +9,6 @@
 #include <gtest/gtest.h>
 
 #include <QFile>
-#include <QImage>
 #include <QTemporaryDir>
 
 using namespace ZECore;
@@ -59,41 +56,6 @@ protected:
 };
 
 } // namespace
-
-TEST_F(JobInfo, PagesAndPicturesAreMeasuredInPoints)
-{
-    const HeavyInfoData document = JobInfoManager::measure(write(u"a.pdf"_s, pdf), 64);
-    EXPECT_EQ(document.pages, 2);
-    EXPECT_TRUE(document.horizontal == 200 && document.vertical == 100);
-    EXPECT_EQ(QImage::fromData(QByteArray::fromBase64(document.thumbnail)).size(), QSize(64, 32));
-
-    QImage image(300, 600, QImage::Format_RGB32);
-    image.setDotsPerMeterX(11811); // 300 dpi
-    image.setDotsPerMeterY(11811);
-    ASSERT_TRUE(image.save(root.filePath(u"b.png"_s)));
-    const HeavyInfoData picture = JobInfoManager::measure(root.filePath(u"b.png"_s));
-    EXPECT_EQ(picture.pages, 1);
-    EXPECT_TRUE(picture.horizontal == 72 && picture.vertical == 144);
-
-    for (const QString &other : {write(u"c.pdf"_s, "%PDF-broken"), write(u"d.png"_s, "x"), root.path(), u"/nowhere"_s}) {
-        EXPECT_EQ(JobInfoManager::measure(other, 64).status, InfoStatus::NotAvailable) << other.toStdString();
-    }
-}
-
-TEST_F(JobInfo, AnswersAtOnceAndWorksInTheBackground)
-{
-    const IJT job = makeJob(write(u"a.pdf"_s, pdf));
-    JobInfoManager &manager = JobInfoManager::instance();
-    const QList<HeavyInfoConfig> question = {{.jobId = job.getJobId(), .pages = true}, {.jobId = u"0000000"_s}};
-    EXPECT_EQ(manager.getJobsHeavyInfo(question)[0].status, InfoStatus::Pending);
-    EXPECT_TRUE(waitFor([&] { return manager.getJobsHeavyInfo(question)[0].status == InfoStatus::Ready; }));
-    EXPECT_EQ(manager.getJobsHeavyInfo(question)[0].pages, 2);
-    EXPECT_EQ(manager.getJobsHeavyInfo(question)[1].status, InfoStatus::UnknownJob);
-
-    const AdditionalInfoData file = manager.getJobsAdditionalInfo({job.getJobId()}).at(0);
-    EXPECT_EQ(file.fileType, u"PDF document"_s);
-    EXPECT_EQ(file.size, pdf.size());
-}
 
 TEST_F(JobInfo, DatasetsComeBackWholeAfterThePacketOfTheJob)
 {

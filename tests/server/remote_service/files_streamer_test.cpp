@@ -1,12 +1,10 @@
-#include "corekit/files/files_streamer.h"
+#include "server/remote_service/files_streamer.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
 #include <QTemporaryDir>
-
-using namespace ZECore;
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "corekit/jobs/job_info_manager.h"
+#include "corekit/metadata/job_measures.h"
 
 #include "platform/process.h"
 
@@ -9,7 +9,6 @@
 #include <QImageReader>
 #include <QRegularExpression>
 
-// Pages, page size and thumbnail of a job's file.
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -20,28 +19,31 @@ static QByteArray runPdfTool(const QString &program, const QStringList &argument
     return result.end == platform::RunResult::Finished && result.exitCode == 0 ? result.output : QByteArray();
 }
 
-// By programs of their own: a broken PDF file must not end ours.
-static void measurePdf(const QString &path, int thumbnailSize, HeavyInfoData &data)
+// Separate programs read the file, so that a broken PDF cannot crash this one.
+static std::optional<JobMeasures> measurePdf(const QString &path, int thumbnailSize)
 {
     static const QRegularExpression pages(u"^Pages:\\s+(\\d+)"_s, QRegularExpression::MultilineOption);
     static const QRegularExpression size(u"^Page size:\\s+([\\d.]+) x ([\\d.]+)"_s, QRegularExpression::MultilineOption);
     const QString facts = QString::fromUtf8(runPdfTool(u"pdfinfo"_s, {path}));
-    const QRegularExpressionMatch count = pages.match(facts), extent = size.match(facts);
+    const QRegularExpressionMatch count = pages.match(facts);
+    const QRegularExpressionMatch extent = size.match(facts);
     if (!count.hasMatch())
-        return;
-    data.status = InfoStatus::Ready;
+        return std::nullopt;
+    JobMeasures data;
     data.pages = count.captured(1).toLongLong();
-    data.horizontal = qRound64(extent.captured(1).toDouble());
-    data.vertical = qRound64(extent.captured(2).toDouble());
+    data.width = qRound64(extent.captured(1).toDouble());
+    data.height = qRound64(extent.captured(2).toDouble());
     if (thumbnailSize > 0)
         data.thumbnail =
-            runPdfTool(u"pdftoppm"_s, {u"-png"_s, u"-singlefile"_s, u"-scale-to"_s, QString::number(thumbnailSize), path})
-                .toBase64();
+            runPdfTool(u"pdftoppm"_s, {u"-png"_s, u"-singlefile"_s, u"-scale-to"_s, QString::number(thumbnailSize), path});
+    return data;
 }
 
+// In dots per meter; 0 when the file does not tell.
 struct Resolution
 {
-    int x = 0, y = 0; // dots per meter; 0: not told
+    int x = 0;
+    int y = 0;
 };
 
 // The reader of PNG files scales the resolution with the picture, and rounds it.
@@ -57,7 +59,8 @@ static Resolution resolutionOfPng(const QString &path)
         if (stream.readRawData(type.data(), 4) != 4 || type == "IDAT" || length > 1 << 24)
             return {};
         if (type == "pHYs") {
-            quint32 x = 0, y = 0;
+            quint32 x = 0;
+            quint32 y = 0;
             quint8 isMetric = 0;
             stream >> x >> y >> isMetric;
             return isMetric ? Resolution{int(x), int(y)} : Resolution();
@@ -66,47 +69,45 @@ static Resolution resolutionOfPng(const QString &path)
     return {};
 }
 
-static void measurePicture(const QString &path, int thumbnailSize, HeavyInfoData &data)
+static std::optional<JobMeasures> measurePicture(const QString &path, int thumbnailSize)
 {
     QImageReader reader(path);
     reader.setAutoTransform(true);
     const QSize size = reader.size();
     if (!reader.canRead() || size.isEmpty())
-        return;
+        return std::nullopt;
     const int pages = reader.imageCount();
     const bool isPng = reader.format() == "png";
     const int edge = thumbnailSize > 0 ? thumbnailSize : 16; // most formats tell their resolution with the pixels only
     reader.setScaledSize(size.scaled(edge, edge, Qt::KeepAspectRatio).expandedTo(QSize(1, 1)));
     const QImage image = reader.read();
     if (image.isNull())
-        return;
-    data.status = InfoStatus::Ready;
+        return std::nullopt;
+    JobMeasures data;
     data.pages = std::max(1, pages);
     const Resolution resolution = isPng ? resolutionOfPng(path) : Resolution{image.dotsPerMeterX(), image.dotsPerMeterY()};
     const auto points = [](int pixels, int dotsPerMeter) {
         return dotsPerMeter > 0 ? qRound64(pixels * 72 / (dotsPerMeter * 0.0254)) : pixels;
     };
-    data.horizontal = points(size.width(), resolution.x);
-    data.vertical = points(size.height(), resolution.y);
+    data.width = points(size.width(), resolution.x);
+    data.height = points(size.height(), resolution.y);
     if (thumbnailSize > 0) {
         QBuffer png;
         png.open(QIODevice::WriteOnly);
         image.save(&png, "PNG");
-        data.thumbnail = png.data().toBase64();
+        data.thumbnail = png.data();
     }
+    return data;
 }
 
-HeavyInfoData JobInfoManager::measure(const QString &path, int thumbnailSize)
+std::optional<JobMeasures> measureJob(const QString &path, int thumbnailSize)
 {
-    HeavyInfoData data{.stamp = QFileInfo(path).lastModified()};
     QFile file(path);
     if (!QFileInfo(path).isFile() || !file.open(QIODevice::ReadOnly))
-        return data;
+        return std::nullopt;
     if (file.read(1024).contains("%PDF-"))
-        measurePdf(path, thumbnailSize, data);
-    else
-        measurePicture(path, thumbnailSize, data);
-    return data;
+        return measurePdf(path, thumbnailSize);
+    return measurePicture(path, thumbnailSize);
 }
 
 } // namespace ZECore

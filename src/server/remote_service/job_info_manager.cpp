@@ -1,4 +1,4 @@
-#include "corekit/jobs/job_info_manager.h"
+#include "server/remote_service/job_info_manager.h"
 
 #include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
@@ -6,9 +6,10 @@
 #include "corekit/flow/file_filter.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
+#include "corekit/metadata/job_measures.h"
 #include "corekit/metadata/metadata_manager.h"
-#include "corekit/users/job_db_manager.h"
 #include "corekit/users/user_db.h"
+#include "server/remote_service/job_db_manager.h"
 
 #include <QFileInfo>
 #include <QThreadPool>
@@ -20,7 +21,7 @@
 
 using namespace Qt::StringLiterals;
 
-namespace ZECore {
+using namespace ZECore;
 
 namespace {
 
@@ -83,6 +84,15 @@ QString fileTypeOf(const QString &path)
     return QFileInfo(path).suffix();
 }
 
+HeavyInfoData measure(const QString &path, int thumbnailSize)
+{
+    const QDateTime stamp = QFileInfo(path).lastModified();
+    const std::optional<JobMeasures> measures = measureJob(path, thumbnailSize);
+    if (!measures)
+        return {.stamp = stamp};
+    return {InfoStatus::Ready, stamp, {}, measures->thumbnail.toBase64(), measures->pages, measures->width, measures->height};
+}
+
 QString versionOf(const QString &path)
 {
     const QFileInfo file(path);
@@ -112,7 +122,8 @@ QString nameOf(const FlowObject &connection)
 
 struct JobInfoManager::Private
 {
-    QThreadPool workers;
+    const JobDBManager &jobDb;
+    QThreadPool workers{};
     Answers<HeavyInfoData> heavy{workers};
     Answers<AdditionalInfoData> additional{workers};
     Answers<MetadataInfoData> metadata{workers};
@@ -171,22 +182,21 @@ struct JobInfoManager::Private
     JobCachedInfo describe(const IJT &, const FlowPtr &);
 };
 
-JobInfoManager::JobInfoManager() : d(std::make_unique<Private>())
+JobInfoManager::JobInfoManager(const JobDBManager &submittedJobs) : d(new Private{submittedJobs})
 {
     d->workers.setMaxThreadCount(2);
 }
 
-JobInfoManager &JobInfoManager::instance()
+JobInfoManager::~JobInfoManager()
 {
-    static JobInfoManager *manager = new JobInfoManager;
-    return *manager;
+    stop();
 }
 
-void JobInfoManager::finalize()
+void JobInfoManager::stop()
 {
-    instance().d->closed = true;
-    instance().d->workers.clear();
-    instance().d->workers.waitForDone(); // each program that a worker waits for has its own time limit
+    d->closed = true;
+    d->workers.clear();
+    d->workers.waitForDone(); // each program that a worker waits for has its own time limit
 }
 
 // Details
@@ -300,10 +310,9 @@ JobCachedInfo JobInfoManager::Private::describe(const IJT &ijt, const FlowPtr &f
     return job;
 }
 
-static QStringList submittedJobs(const QString &user)
+static QStringList submittedJobs(const JobDBManager &jobs, const QString &user)
 {
     const Permission visible = UserDBManager::instance().selectUserJobUsers(user);
-    const JobDBManager &jobs = JobDBManager::instance();
     QStringList jobIds;
     for (const JobDBInfo &job : visible.all ? jobs.getJobs() : jobs.getUserJobs(QStringList(visible.ids) << user))
         jobIds.append(job.jobId);
@@ -314,7 +323,7 @@ QList<JobCachedInfo> JobInfoManager::getUserJobs(const QString &user, int hours,
 {
     QStringList jobIds = flags == 1 ? QStringList() : checkpointJobs;
     if (flags != 2)
-        jobIds += submittedJobs(user);
+        jobIds += submittedJobs(d->jobDb, user);
     jobIds.removeDuplicates();
     const QDateTime oldest = QDateTime::currentDateTime().addSecs(-3600 * qint64(hours));
     QList<JobCachedInfo> jobs;
@@ -329,5 +338,3 @@ QList<JobCachedInfo> JobInfoManager::getUserJobs(const QString &user, int hours,
     }
     return jobs;
 }
-
-} // namespace ZECore

@@ -1,0 +1,86 @@
+#include "server/remote_service/job_db_manager.h"
+
+#include "corekit/base/time_text.h"
+#include "corekit/jobs/file_manager.h"
+
+#include <QVariant>
+
+using namespace ZECore;
+
+namespace {
+
+constexpr char jobSchema[] =
+    "CREATE TABLE IF NOT EXISTS jobs(jobid TEXT PRIMARY KEY, username TEXT NOT NULL, added TEXT NOT NULL);"
+    "CREATE INDEX IF NOT EXISTS jobs_user ON jobs(username);";
+
+} // namespace
+
+bool JobDBManager::setDatabaseFiles(const QString &settingsFolder)
+{
+    const QString path = settingsFolder + QStringLiteral("/jobs.db");
+    if (!m_file.open(path, SqliteFile::Mode::Create, jobSchema)) {
+        if (!m_file.isDamaged())
+            return false;
+        SqliteFile::setAside(path); // the tickets know nearly all that was in it
+        if (!m_file.open(path, SqliteFile::Mode::Create, jobSchema))
+            return false;
+    }
+    m_file.transaction([this] {
+        for (const QString &jobId : FileManager::instance().getJobIds()) {
+            IJFSubmitInfo info;
+            const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
+            if (ticket && ticket->getSubmitInfo(info) && !info.userName.isEmpty())
+                addJob(jobId, info.userName);
+        }
+        return true;
+    });
+    return true;
+}
+
+void JobDBManager::closeDatabase()
+{
+    m_file.close();
+}
+
+void JobDBManager::addJob(const QString &jobId, const QString &userName)
+{
+    m_file.exec("INSERT OR IGNORE INTO jobs VALUES(?,?,?)", {jobId, userName, stampTime()});
+}
+
+void JobDBManager::removeJobs(const QStringList &jobIds)
+{
+    if (jobIds.isEmpty())
+        return;
+    m_file.transaction([&] {
+        for (const QString &jobId : jobIds)
+            m_file.exec("DELETE FROM jobs WHERE jobid=?", {jobId});
+        return true;
+    });
+}
+
+QList<JobDBInfo> JobDBManager::getJobs() const
+{
+    return selectJobs("SELECT jobid, username FROM jobs ORDER BY added, jobid", {});
+}
+
+QList<JobDBInfo> JobDBManager::getUserJobs(const QStringList &users) const
+{
+    QList<JobDBInfo> jobs;
+    for (const QString &user : users)
+        jobs += selectJobs("SELECT jobid, username FROM jobs WHERE username=? ORDER BY added, jobid", {user});
+    return jobs;
+}
+
+QList<JobDBInfo> JobDBManager::selectJobs(const char *sql, const QVariantList &values) const
+{
+    QList<JobDBInfo> jobs;
+    m_file.exec(sql, values, [&](const QVariantList &row) { jobs << JobDBInfo{row[0].toString(), row[1].toString()}; });
+    return jobs;
+}
+
+QString JobDBManager::getJobUser(const QString &jobId) const
+{
+    QString user;
+    m_file.exec("SELECT username FROM jobs WHERE jobid=?", {jobId}, [&](const QVariantList &row) { user = row[0].toString(); });
+    return user;
+}
