@@ -27,37 +27,33 @@ const XmlNode *elementOf(const XmlNode &parent, int id)
 
 } // namespace
 
-bool isClientRequest(int type)
+QString formatSendResult(SendResult result, const QString &text)
 {
-    return type == 30 || (type >= 100 && type <= 102);
+    static const QString names[] = {QStringLiteral("Success"), QStringLiteral("Warning"), QStringLiteral("Error")};
+    XmlNode answer{QStringLiteral("SendResult")};
+    answer.add(names[int(result)], text);
+    return QString::fromUtf8(answer.toXml(0));
 }
 
-QString formatSendResult(int code, const QString &text)
-{
-    XmlNode result{QStringLiteral("SendResult")};
-    result.add(code == 1 ? QStringLiteral("Warning") : code == 2 ? QStringLiteral("Error") : QStringLiteral("Success"), text);
-    return QString::fromUtf8(result.toXml(0));
-}
-
-BasicRequest::BasicRequest(RequestType type, BasicRequest *parent) : QObject(parent), type_(type), id_(nextId())
+BasicRequest::BasicRequest(RequestType type, BasicRequest *parent) : QObject(parent), m_type(type), m_id(nextId())
 {
     if (parent)
-        parent->children_ << this;
+        parent->m_children << this;
 }
 
 void BasicRequest::addChild(BasicRequest *child)
 {
     child->setParent(this);
-    if (!children_.contains(child))
-        children_ << child;
+    if (!m_children.contains(child))
+        m_children << child;
 }
 
 XmlNode BasicRequest::toXml() const
 {
     XmlNode request{requestName};
-    request.setAttribute(typeName, QString::number(int(type_))).setAttribute(idName, QString::number(id_));
+    request.setAttribute(typeName, QString::number(int(m_type))).setAttribute(idName, QString::number(m_id));
     fillRequestData(request);
-    for (const BasicRequest *child : children_)
+    for (const BasicRequest *child : m_children)
         request.children.push_back(child->toXml());
     return request;
 }
@@ -65,18 +61,18 @@ XmlNode BasicRequest::toXml() const
 void BasicRequest::readStatus(const XmlNode &answer)
 {
     if (const XmlNode *status = answer.child(QStringLiteral("Status"))) {
-        state_ = RequestState(status->attribute(QStringLiteral("State")).toInt());
-        status_ = status->text;
+        m_state = RequestState(status->attribute(QStringLiteral("State")).toInt());
+        m_status = status->text;
     }
-    for (BasicRequest *child : children_)
-        if (const XmlNode *own = elementOf(answer, child->id_))
+    for (BasicRequest *child : m_children)
+        if (const XmlNode *own = elementOf(answer, child->m_id))
             child->readStatus(*own);
 }
 
 void BasicRequest::end(RequestState state)
 {
-    state_ = state;
-    for (BasicRequest *child : children_)
+    m_state = state;
+    for (BasicRequest *child : m_children)
         if (!child->isComplete())
             child->end(state);
 }
@@ -84,8 +80,8 @@ void BasicRequest::end(RequestState state)
 void BasicRequest::takeAnswer(const XmlNode &answer)
 {
     static const XmlNode none{requestName};
-    for (BasicRequest *child : children_) {
-        const XmlNode *own = elementOf(answer, child->id_);
+    for (BasicRequest *child : m_children) {
+        const XmlNode *own = elementOf(answer, child->m_id);
         child->takeAnswer(own ? *own : none);
     }
     processRelults(answer);

@@ -8,7 +8,7 @@
 
 namespace ZECore {
 
-// The wire form that designer and server share.
+// The numbers of types and states travel between the server and its callers.
 enum class RequestType {
     Group = 30,
     ValidateFlow = 50,
@@ -23,52 +23,71 @@ enum class RequestType {
 };
 enum class RequestState { Accepted = 2, Running = 3, Finished = 4, Failed = 5, Aborted = 6, Unsupported = 7 };
 
-bool isClientRequest(int type);                          // 30, 100, 101, 102: all that remote clients may send, nested too
-QString formatSendResult(int code, const QString &text); // 0 Success, 1 Warning, 2 Error; the text is escaped
+enum class SendResult { Success, Warning, Error };
 
-// Long work of the server, as the asking side sees it. Lives in the thread of its collector; children travel inside it.
+// The server's answer to a list of requests, as XML. The text is escaped.
+QString formatSendResult(SendResult result, const QString &text = {});
+
+// Long work of the server, as the asking side sees it. It lives in the thread of its collector. Its children are sent inside it.
 class BasicRequest : public QObject
 {
 public:
-    explicit BasicRequest(RequestType, BasicRequest *parent = nullptr); // a child joins its parent's list
-    RequestType getType() const { return type_; }
-    int getId() const { return id_; }
-    RequestState getState() const { return state_; }
-    QString getStatus() const { return status_; }
-    QList<BasicRequest *> childRequests() const { return children_; }
-    bool isComplete() const { return state_ != RequestState::Accepted && state_ != RequestState::Running; }
+    // A request with a parent becomes the parent's last child.
+    explicit BasicRequest(RequestType type, BasicRequest *parent = nullptr);
 
-    XmlNode toXml() const;            // with its children
-    void readStatus(const XmlNode &); // state and text, of the children too
-    void end(RequestState);           // without an answer
-    void takeAnswer(const XmlNode &); // children first
+    RequestType getType() const { return m_type; }
+    int getId() const { return m_id; }
+    RequestState getState() const { return m_state; }
+    QString getStatus() const { return m_status; }
+    QList<BasicRequest *> childRequests() const { return m_children; }
+    bool isComplete() const { return m_state != RequestState::Accepted && m_state != RequestState::Running; }
 
-    virtual void fillRequestData(XmlNode &request) const = 0; // appends "Data"
-    virtual void processRelults(const XmlNode &answer) = 0;   // this request's own element; children's states are set
+    // The request as it is sent, with its children.
+    XmlNode toXml() const;
+
+    // Takes state and status text from the server's report, for the children too.
+    void readStatus(const XmlNode &report);
+
+    // Ends the request without an answer from the server.
+    void end(RequestState state);
+
+    // Calls processRelults, first for the children.
+    void takeAnswer(const XmlNode &answer);
+
+    // Appends the element "Data".
+    virtual void fillRequestData(XmlNode &request) const = 0;
+
+    // Gets this request's own element of the answer. The states of the children are set by then.
+    virtual void processRelults(const XmlNode &answer) = 0;
 
 protected:
-    void addChild(BasicRequest *);
+    void addChild(BasicRequest *child);
 
 private:
-    const RequestType type_;
-    const int id_;
-    RequestState state_ = RequestState::Accepted;
-    QString status_;
-    QList<BasicRequest *> children_;
+    const RequestType m_type;
+    const int m_id;
+    RequestState m_state = RequestState::Accepted;
+    QString m_status;
+    QList<BasicRequest *> m_children;
 };
 
+// Requests that the server carries out one after the other.
 class RequestGroup : public BasicRequest
 {
     Q_OBJECT
 
 public:
     explicit RequestGroup(BasicRequest *parent = nullptr) : BasicRequest(RequestType::Group, parent) {}
-    void appendRequest(BasicRequest *);
+
+    // The group owns the request from now on.
+    void appendRequest(BasicRequest *request);
+
     void fillRequestData(XmlNode &) const override {}
-    void processRelults(const XmlNode &) override;
+    void processRelults(const XmlNode &answer) override;
 
 signals:
-    void performGroupFinished(); // once, after the last child's answer
+    // Emitted once, after the last child has got its answer.
+    void performGroupFinished();
 };
 
 } // namespace ZECore

@@ -25,7 +25,7 @@ const XmlNode *findRequest(const XmlNode &list, int id)
 
 BasicRequestCollector::BasicRequestCollector()
 {
-    thread_ = std::jthread([this](std::stop_token stop) { work(stop); });
+    m_thread = std::jthread([this](std::stop_token stop) { work(stop); });
 }
 
 BasicRequestCollector::~BasicRequestCollector()
@@ -35,11 +35,11 @@ BasicRequestCollector::~BasicRequestCollector()
 
 void BasicRequestCollector::shutDown()
 {
-    if (!thread_.joinable())
+    if (!m_thread.joinable())
         return;
-    thread_.request_stop();
-    thread_.join();
-    batches_.clear();
+    m_thread.request_stop();
+    m_thread.join();
+    m_batches.clear();
 }
 
 void BasicRequestCollector::addRequests(Batch requests)
@@ -47,7 +47,7 @@ void BasicRequestCollector::addRequests(Batch requests)
     if (requests.empty())
         return;
     XmlNode list{QStringLiteral("RequestList")};
-    Sent sent{.number = ++lastBatch_, .showsProgress = showsProgress(requests)};
+    Sent sent{.number = ++m_lastBatch, .showsProgress = showsProgress(requests)};
     for (const auto &request : requests) {
         list.children.push_back(request->toXml());
         sent.ids << request->getId();
@@ -55,26 +55,26 @@ void BasicRequestCollector::addRequests(Batch requests)
     sent.xml = QString::fromUtf8(list.toXml(0));
     if (sent.showsProgress)
         showProgress();
-    batches_.emplace(sent.number, std::move(requests));
+    m_batches.emplace(sent.number, std::move(requests));
     {
-        const std::lock_guard lock(mutex_);
-        waiting_.push_back(std::move(sent));
+        const std::lock_guard lock(m_mutex);
+        m_waiting.push_back(std::move(sent));
     }
-    changed_.notify_all();
+    m_changed.notify_all();
 }
 
 void BasicRequestCollector::abortRequest()
 {
     {
-        const std::lock_guard lock(mutex_);
-        abort_ = true;
-        std::erase_if(waiting_, [this](const Sent &sent) {
+        const std::lock_guard lock(m_mutex);
+        m_abort = true;
+        std::erase_if(m_waiting, [this](const Sent &sent) {
             if (sent.showsProgress)
                 tell([this, number = sent.number] { finish(number); });
             return sent.showsProgress;
         });
     }
-    changed_.notify_all();
+    m_changed.notify_all();
 }
 
 void BasicRequestCollector::work(std::stop_token stop)
@@ -82,12 +82,12 @@ void BasicRequestCollector::work(std::stop_token stop)
     while (!stop.stop_requested()) {
         Sent sent;
         {
-            std::unique_lock lock(mutex_);
-            if (!changed_.wait(lock, stop, [this] { return !waiting_.empty(); }))
+            std::unique_lock lock(m_mutex);
+            if (!m_changed.wait(lock, stop, [this] { return !m_waiting.empty(); }))
                 return;
-            sent = std::move(waiting_.front());
-            waiting_.pop_front();
-            abort_ = false;
+            sent = std::move(m_waiting.front());
+            m_waiting.pop_front();
+            m_abort = false;
         }
         follow(sent, stop);
     }
@@ -102,9 +102,9 @@ void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
     for (auto pause = firstPoll; !open.isEmpty(); pause = std::min(2 * pause, pollEvery)) {
         bool aborting;
         {
-            std::unique_lock lock(mutex_);
-            changed_.wait_for(lock, stop, pause, [this] { return abort_; });
-            aborting = std::exchange(abort_, false);
+            std::unique_lock lock(m_mutex);
+            m_changed.wait_for(lock, stop, pause, [this] { return m_abort; });
+            aborting = std::exchange(m_abort, false);
         }
         if (stop.stop_requested())
             return;
@@ -142,8 +142,8 @@ bool BasicRequestCollector::showsProgress(const Batch &batch)
 
 void BasicRequestCollector::takeStatus(int number, const XmlNode &list)
 {
-    const auto batch = batches_.find(number);
-    if (batch == batches_.end())
+    const auto batch = m_batches.find(number);
+    if (batch == m_batches.end())
         return;
     for (const auto &request : batch->second) {
         const XmlNode *answer = findRequest(list, request->getId());
@@ -160,11 +160,11 @@ void BasicRequestCollector::takeStatus(int number, const XmlNode &list)
 // Whatever has no answer by now gets none.
 void BasicRequestCollector::finish(int number)
 {
-    const auto found = batches_.find(number);
-    if (found == batches_.end())
+    const auto found = m_batches.find(number);
+    if (found == m_batches.end())
         return;
     const Batch batch = std::move(found->second);
-    batches_.erase(found);
+    m_batches.erase(found);
     for (const auto &request : batch) {
         if (request->isComplete())
             continue;
@@ -172,7 +172,7 @@ void BasicRequestCollector::finish(int number)
         request->takeAnswer(XmlNode{QStringLiteral("Request")});
     }
     const bool more =
-        std::any_of(batches_.begin(), batches_.end(), [](const auto &entry) { return showsProgress(entry.second); });
+        std::any_of(m_batches.begin(), m_batches.end(), [](const auto &entry) { return showsProgress(entry.second); });
     if (showsProgress(batch) && !more)
         hideProgress();
 }

@@ -18,8 +18,8 @@
 
 namespace ZECore {
 
-// Sends requests and polls for their answers on a thread of its own; answers and progress arrive on the thread that created
-// it. One batch after the other.
+// Sends batches of requests, one after the other, and polls for their answers on a thread of its own. Answers and progress
+// arrive on the thread that created it.
 class BasicRequestCollector : public QObject
 {
     Q_OBJECT
@@ -27,44 +27,60 @@ class BasicRequestCollector : public QObject
 public:
     BasicRequestCollector();
     ~BasicRequestCollector() override;
-    void addRequests(std::vector<std::unique_ptr<BasicRequest>>); // one batch, in order
-    void shutDown(); // first line of every subclass destructor: no hook runs after it
+
+    // The requests form one batch and are carried out in this order.
+    void addRequests(std::vector<std::unique_ptr<BasicRequest>> requests);
+
+    // Ends the thread. Every subclass calls it first in its destructor, so that none of its functions runs afterwards.
+    void shutDown();
 
 public slots:
-    void abortRequest(); // what runs, and what waits behind it and shows progress
+    // Aborts the running batch, and those behind it that show progress.
+    void abortRequest();
 
-protected: // the first three are called on the collector's thread
-    virtual bool sendRequestXml(const QString &, QString &answer) = 0;
+protected:
+    // These three call the server, on the collector's thread. They return false when it did not answer.
+    virtual bool sendRequestXml(const QString &requests, QString &answer) = 0;
     virtual bool checkRequestsStatus(const QList<int> &ids, QString &answer) = 0;
     virtual bool abortRequests(const QList<int> &ids, QString &answer) = 0;
+
+    // These four are called on the creating thread.
     virtual void showProgress() = 0;
-    virtual void showRequestProgress(const BasicRequest &, const QString &status, bool hide) = 0;
+    virtual void showRequestProgress(const BasicRequest &request, const QString &status, bool hide) = 0;
     virtual void showProgressMessage(const QString &action, const QString &status, bool hide) = 0;
     virtual void hideProgress() = 0;
 
 private:
     using Batch = std::vector<std::unique_ptr<BasicRequest>>;
-    struct Sent // what the thread needs of a batch; the requests themselves stay with the creating thread
+
+    // What the collector's thread needs of a batch. The requests themselves stay with the creating thread.
+    struct Sent
     {
         int number = 0;
         bool showsProgress = false;
         QString xml = {};
         QList<int> ids = {};
     };
-    void work(std::stop_token);
-    void follow(const Sent &, std::stop_token);
-    void tell(std::function<void()>); // on the creating thread
+
+    void work(std::stop_token stop);
+    void follow(const Sent &sent, std::stop_token stop);
+
+    // Runs the function on the creating thread.
+    void tell(std::function<void()> function);
+
     void takeStatus(int batch, const XmlNode &list);
     void finish(int batch);
-    static bool showsProgress(const Batch &);
+    static bool showsProgress(const Batch &batch);
 
-    std::mutex mutex_;
-    std::condition_variable_any changed_;
-    std::deque<Sent> waiting_;
-    bool abort_ = false;
-    int lastBatch_ = 0;
-    std::map<int, Batch> batches_; // creating thread only
-    std::jthread thread_;
+    std::mutex m_mutex;
+    std::condition_variable_any m_changed;
+    std::deque<Sent> m_waiting;
+    bool m_abort = false;
+    int m_lastBatch = 0;
+
+    // Only the creating thread uses this.
+    std::map<int, Batch> m_batches;
+    std::jthread m_thread;
 };
 
 } // namespace ZECore

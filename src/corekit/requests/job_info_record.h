@@ -8,20 +8,31 @@
 
 namespace ZECore {
 
-struct JobInfoPair // a custom column
+// A custom column of the files pane.
+struct JobInfoPair
 {
-    QString editorType, expression;
+    QString editorType;
+    QString expression;
 };
 
-// One job as the files pane shows it (request 54): the server fills it, the designer reads it.
+// One job as the files pane shows it. The server fills it in for a JobsInfo request, and the designer reads it.
 struct JobInfoRecord
 {
-    QString jobPath, jobPrefix;
+    static constexpr size_t customColumns = 5;
+
+    QString jobPath;
+    QString jobPrefix;
     bool jobTicketIsValid = false;
-    QString waitingSince, jobState, enteredState, submitPoint, submitted, userName;
-    std::array<QString, 5> custom;
+    QString waitingSince;
+    QString jobState;
+    QString enteredState;
+    QString submitPoint;
+    QString submitted;
+    QString userName;
+    std::array<QString, customColumns> custom;
+
     XmlNode toXml() const;
-    static JobInfoRecord fromXml(const XmlNode &);
+    static JobInfoRecord fromXml(const XmlNode &node);
 };
 
 } // namespace ZECore

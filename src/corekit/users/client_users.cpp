@@ -31,100 +31,100 @@ QuillonPoint pointOf(const QVariantList &row)
 
 QString QuillonGroup::getGroupName() const
 {
-    return valueOf(file_, "SELECT name FROM groups WHERE id=?", {id_}).toString();
+    return valueOf(m_file, "SELECT name FROM groups WHERE id=?", {m_id}).toString();
 }
 bool QuillonGroup::setGroupName(const QString &name)
 {
-    return !name.isEmpty() && run(file_, "UPDATE groups SET name=? WHERE id=?", {name, id_});
+    return !name.isEmpty() && run(m_file, "UPDATE groups SET name=? WHERE id=?", {name, m_id});
 }
 bool QuillonGroup::allGroups() const
 {
-    return valueOf(file_, "SELECT allgroups FROM groups WHERE id=?", {id_}).toBool();
+    return valueOf(m_file, "SELECT allgroups FROM groups WHERE id=?", {m_id}).toBool();
 }
 bool QuillonGroup::allSubmitPoints() const
 {
-    return valueOf(file_, "SELECT allsubmitpoints FROM groups WHERE id=?", {id_}).toBool();
+    return valueOf(m_file, "SELECT allsubmitpoints FROM groups WHERE id=?", {m_id}).toBool();
 }
 bool QuillonGroup::allCheckpoints() const
 {
-    return valueOf(file_, "SELECT allcheckpoints FROM groups WHERE id=?", {id_}).toBool();
+    return valueOf(m_file, "SELECT allcheckpoints FROM groups WHERE id=?", {m_id}).toBool();
 }
 bool QuillonGroup::setAllGroups(bool all)
 {
-    return run(file_, "UPDATE groups SET allgroups=? WHERE id=?", {int(all), id_});
+    return run(m_file, "UPDATE groups SET allgroups=? WHERE id=?", {int(all), m_id});
 }
 bool QuillonGroup::setAllSubmitPoints(bool all)
 {
-    return run(file_, "UPDATE groups SET allsubmitpoints=? WHERE id=?", {int(all), id_});
+    return run(m_file, "UPDATE groups SET allsubmitpoints=? WHERE id=?", {int(all), m_id});
 }
 bool QuillonGroup::setAllCheckpoints(bool all)
 {
-    return run(file_, "UPDATE groups SET allcheckpoints=? WHERE id=?", {int(all), id_});
+    return run(m_file, "UPDATE groups SET allcheckpoints=? WHERE id=?", {int(all), m_id});
 }
 
 QList<QuillonGroup> QuillonGroup::getPermissionGroups() const
 {
     QList<QuillonGroup> groups;
-    if (file_)
-        file_->exec("SELECT seenid FROM groupgroups WHERE groupid=? ORDER BY seenid", {id_},
-                    [&](const QVariantList &row) { groups << QuillonGroup(file_, row[0].toLongLong()); });
+    if (m_file)
+        m_file->exec("SELECT seenid FROM groupgroups WHERE groupid=? ORDER BY seenid", {m_id},
+                     [&](const QVariantList &row) { groups << QuillonGroup(m_file, row[0].toLongLong()); });
     return groups;
 }
 
 QList<QuillonPoint> QuillonGroup::getPermissionPoints() const
 {
     QList<QuillonPoint> points;
-    if (file_)
-        file_->exec("SELECT flowid, elementid, type FROM points JOIN grouppoints ON pointid=id WHERE groupid=? ORDER BY id",
-                    {id_}, [&](const QVariantList &row) { points << pointOf(row); });
+    if (m_file)
+        m_file->exec("SELECT flowid, elementid, type FROM points JOIN grouppoints ON pointid=id WHERE groupid=? ORDER BY id",
+                     {m_id}, [&](const QVariantList &row) { points << pointOf(row); });
     return points;
 }
 
 bool QuillonGroup::setPermissionGroup(const QuillonGroup &seen)
 {
-    return run(file_, "INSERT OR IGNORE INTO groupgroups VALUES(?,?)", {id_, seen.id_});
+    return run(m_file, "INSERT OR IGNORE INTO groupgroups VALUES(?,?)", {m_id, seen.m_id});
 }
 
 bool QuillonGroup::unsetPermissionGroup(const QuillonGroup &seen)
 {
-    return run(file_, "DELETE FROM groupgroups WHERE groupid=? AND seenid=?", {id_, seen.id_});
+    return run(m_file, "DELETE FROM groupgroups WHERE groupid=? AND seenid=?", {m_id, seen.m_id});
 }
 
 bool QuillonGroup::setPermissionPoint(const QuillonPoint &point)
 {
-    return run(file_, "INSERT OR IGNORE INTO points(flowid, elementid, type) VALUES(?,?,?)",
+    return run(m_file, "INSERT OR IGNORE INTO points(flowid, elementid, type) VALUES(?,?,?)",
                {point.getFlowId(), point.getElementId(), int(point.getType())}) &&
-           run(file_, "INSERT OR IGNORE INTO grouppoints SELECT ?, id FROM points WHERE flowid=? AND elementid=?",
-               {id_, point.getFlowId(), point.getElementId()});
+           run(m_file, "INSERT OR IGNORE INTO grouppoints SELECT ?, id FROM points WHERE flowid=? AND elementid=?",
+               {m_id, point.getFlowId(), point.getElementId()});
 }
 
 bool QuillonGroup::unsetPermissionPoint(const QuillonPoint &point)
 {
-    return run(file_,
+    return run(m_file,
                "DELETE FROM grouppoints WHERE groupid=? AND pointid IN (SELECT id FROM points WHERE flowid=? AND elementid=?)",
-               {id_, point.getFlowId(), point.getElementId()});
+               {m_id, point.getFlowId(), point.getElementId()});
 }
 
 void QuillonUser::setPassword(const QString &password)
 {
-    password_ = password.isEmpty() || PasswordHash::isHash(password) ? password : PasswordHash::make(password);
+    m_password = password.isEmpty() || PasswordHash::isHash(password) ? password : PasswordHash::make(password);
 }
 
 std::optional<QuillonGroup> QuillonUser::getGroup() const
 {
-    return groupId_ ? std::optional(QuillonGroup(file_, groupId_)) : std::nullopt;
+    return m_groupId ? std::optional(QuillonGroup(m_file, m_groupId)) : std::nullopt;
 }
 
 void QuillonUser::setGroup(const std::optional<QuillonGroup> &group)
 {
-    groupId_ = group ? group->id_ : 0;
+    m_groupId = group ? group->m_id : 0;
 }
 
 bool QuillonUser::submit()
 {
     return !userName.isEmpty() &&
-           run(file_, "UPDATE users SET name=?, fullname=?, email=?, password=?, role=?, groupid=? WHERE id=?",
-               {userName, fullName, email, password_, int(role), groupId_ ? QVariant(groupId_) : QVariant(), id_});
+           run(m_file, "UPDATE users SET name=?, fullname=?, email=?, password=?, role=?, groupid=? WHERE id=?",
+               {userName, fullName, email, m_password, int(role), m_groupId ? QVariant(m_groupId) : QVariant(), m_id});
 }
 
 bool ClientUserDBManager::openDatabase(const QString &path)
@@ -132,22 +132,22 @@ bool ClientUserDBManager::openDatabase(const QString &path)
     auto file = std::make_shared<SqliteFile>();
     if (!file->open(path, SqliteFile::Mode::ReadWrite, userSchema))
         return false;
-    file_ = std::move(file);
+    m_file = std::move(file);
     return true;
 }
 
 void ClientUserDBManager::closeDatabase()
 {
-    file_.reset();
+    m_file.reset();
 }
 
 void ClientUserDBManager::updatePoints(const QList<QuillonPoint> &points)
 {
-    if (!file_)
+    if (!m_file)
         return;
-    file_->transaction([&] {
+    m_file->transaction([&] {
         for (const QuillonPoint &point : points)
-            run(file_, "INSERT OR IGNORE INTO points(flowid, elementid, type) VALUES(?,?,?)",
+            run(m_file, "INSERT OR IGNORE INTO points(flowid, elementid, type) VALUES(?,?,?)",
                 {point.getFlowId(), point.getElementId(), int(point.getType())});
         return true;
     });
@@ -155,70 +155,70 @@ void ClientUserDBManager::updatePoints(const QList<QuillonPoint> &points)
 
 void ClientUserDBManager::moveFlow(const QString &fromFlowId, const QString &toFlowId)
 {
-    run(file_, "UPDATE OR REPLACE points SET flowid=? WHERE flowid=?", {toFlowId, fromFlowId});
+    run(m_file, "UPDATE OR REPLACE points SET flowid=? WHERE flowid=?", {toFlowId, fromFlowId});
 }
 
 QList<QuillonGroup> ClientUserDBManager::getGroups() const
 {
     QList<QuillonGroup> groups;
-    if (file_)
-        file_->exec("SELECT id FROM groups ORDER BY name", {},
-                    [&](const QVariantList &row) { groups << QuillonGroup(file_, row[0].toLongLong()); });
+    if (m_file)
+        m_file->exec("SELECT id FROM groups ORDER BY name", {},
+                     [&](const QVariantList &row) { groups << QuillonGroup(m_file, row[0].toLongLong()); });
     return groups;
 }
 
 QList<QuillonUser> ClientUserDBManager::getUsers() const
 {
     QList<QuillonUser> users;
-    if (!file_)
+    if (!m_file)
         return users;
-    file_->exec("SELECT id, name, fullname, email, password, role, groupid FROM users ORDER BY name", {},
-                [&](const QVariantList &row) {
-                    QuillonUser user(file_, row[0].toLongLong());
-                    user.userName = row[1].toString();
-                    user.fullName = row[2].toString();
-                    user.email = row[3].toString();
-                    user.password_ = row[4].toString();
-                    user.role = UserRole(qBound(0, row[5].toInt(), 2));
-                    user.groupId_ = row[6].toLongLong();
-                    users << user;
-                });
+    m_file->exec("SELECT id, name, fullname, email, password, role, groupid FROM users ORDER BY name", {},
+                 [&](const QVariantList &row) {
+                     QuillonUser user(m_file, row[0].toLongLong());
+                     user.userName = row[1].toString();
+                     user.fullName = row[2].toString();
+                     user.email = row[3].toString();
+                     user.m_password = row[4].toString();
+                     user.role = storedRole(row[5].toInt());
+                     user.m_groupId = row[6].toLongLong();
+                     users << user;
+                 });
     return users;
 }
 
 QList<QuillonPoint> ClientUserDBManager::getPoints() const
 {
     QList<QuillonPoint> points;
-    if (file_)
-        file_->exec("SELECT flowid, elementid, type FROM points ORDER BY id", {},
-                    [&](const QVariantList &row) { points << pointOf(row); });
+    if (m_file)
+        m_file->exec("SELECT flowid, elementid, type FROM points ORDER BY id", {},
+                     [&](const QVariantList &row) { points << pointOf(row); });
     return points;
 }
 
 std::optional<QuillonGroup> ClientUserDBManager::createGroup(const QString &name)
 {
-    if (name.isEmpty() || !run(file_, "INSERT INTO groups(name) VALUES(?)", {name}))
+    if (name.isEmpty() || !run(m_file, "INSERT INTO groups(name) VALUES(?)", {name}))
         return std::nullopt;
-    return QuillonGroup(file_, valueOf(file_, "SELECT id FROM groups WHERE name=?", {name}).toLongLong());
+    return QuillonGroup(m_file, valueOf(m_file, "SELECT id FROM groups WHERE name=?", {name}).toLongLong());
 }
 
 std::optional<QuillonUser> ClientUserDBManager::createUser(const QString &name, const QuillonGroup &group)
 {
-    if (name.isEmpty() || !run(file_, "INSERT INTO users(name, groupid) VALUES(?,?)", {name, group.id_}))
+    if (name.isEmpty() || !run(m_file, "INSERT INTO users(name, groupid) VALUES(?,?)", {name, group.m_id}))
         return std::nullopt;
-    QuillonUser user(file_, valueOf(file_, "SELECT id FROM users WHERE name=?", {name}).toLongLong());
+    QuillonUser user(m_file, valueOf(m_file, "SELECT id FROM users WHERE name=?", {name}).toLongLong());
     user.userName = name;
-    user.groupId_ = group.id_;
+    user.m_groupId = group.m_id;
     return user;
 }
 
 void ClientUserDBManager::removeGroup(const QuillonGroup &group)
 {
-    run(file_, "DELETE FROM groups WHERE id=?", {group.id_});
+    run(m_file, "DELETE FROM groups WHERE id=?", {group.m_id});
 }
 void ClientUserDBManager::removeUser(const QuillonUser &user)
 {
-    run(file_, "DELETE FROM users WHERE id=?", {user.id_});
+    run(m_file, "DELETE FROM users WHERE id=?", {user.m_id});
 }
 
 } // namespace ZECore

@@ -8,7 +8,13 @@ namespace ZECore {
 
 namespace {
 
-constexpr int rounds = 100'000, length = 32;
+constexpr int rounds = 100'000;
+constexpr int length = 32;
+constexpr int saltLength = 16;
+
+// The parts of a stored hash, between its dollar signs.
+enum HashPart { RoundsPart = 2, SaltPart = 3, KeyPart = 4 };
+
 const QString mark = QStringLiteral("pbkdf2$sha256$");
 
 QByteArray derive(const QString &password, const QByteArray &salt, int count)
@@ -20,7 +26,7 @@ QByteArray derive(const QString &password, const QByteArray &salt, int count)
 
 QString PasswordHash::make(const QString &password)
 {
-    QByteArray salt(16, Qt::Uninitialized);
+    QByteArray salt(saltLength, Qt::Uninitialized);
     QRandomGenerator::system()->fillRange(reinterpret_cast<quint32 *>(salt.data()), salt.size() / 4);
     return mark + QString::number(rounds) + u'$' + QString::fromLatin1(salt.toBase64()) + u'$' +
            QString::fromLatin1(derive(password, salt, rounds).toBase64());
@@ -28,17 +34,19 @@ QString PasswordHash::make(const QString &password)
 
 bool PasswordHash::isHash(const QString &text)
 {
-    return text.startsWith(mark) && text.count(u'$') == 4;
+    return text.startsWith(mark) && text.count(u'$') == KeyPart;
 }
 
 bool PasswordHash::matches(const QString &hash, const QString &password)
 {
     const QStringList parts = hash.split(u'$');
-    if (!isHash(hash) || parts[2].toInt() < 1)
+    if (!isHash(hash) || parts[RoundsPart].toInt() < 1) {
+        derive(password, QByteArray(saltLength, 0), rounds); // else the time would tell which user names exist
         return false;
-    const QByteArray wanted = QByteArray::fromBase64(parts[4].toLatin1());
-    const QByteArray given = derive(password, QByteArray::fromBase64(parts[3].toLatin1()), parts[2].toInt());
-    int difference = int(wanted.size() ^ given.size()); // as long for a wrong password as for a right one
+    }
+    const QByteArray wanted = QByteArray::fromBase64(parts[KeyPart].toLatin1());
+    const QByteArray given = derive(password, QByteArray::fromBase64(parts[SaltPart].toLatin1()), parts[RoundsPart].toInt());
+    int difference = int(wanted.size() ^ given.size()); // compared in constant time
     for (qsizetype i = 0; i < std::min(wanted.size(), given.size()); ++i)
         difference |= wanted[i] ^ given[i];
     return difference == 0;

@@ -5,6 +5,7 @@
 
 #include <QMessageAuthenticationCode>
 #include <QRandomGenerator>
+#include <QScopeGuard>
 #include <QVariant>
 
 namespace ZECore {
@@ -15,7 +16,7 @@ namespace Column {
 enum { GroupId, FullName, Address, Password, Role, AllGroups, AllSubmitPoints, AllCheckpoints };
 }
 
-// What was right once is remembered under a key that lives no longer than this process.
+// A hash that is quick to check. Its key exists only in the memory of this process.
 QByteArray fingerprint(const QString &hash, const QString &password)
 {
     static const QByteArray key = [] {
@@ -28,7 +29,7 @@ QByteArray fingerprint(const QString &hash, const QString &password)
 
 } // namespace
 
-UserDBManager::UserDBManager() : file_(std::make_shared<SqliteFile>()) {}
+UserDBManager::UserDBManager() : m_file(std::make_shared<SqliteFile>()) {}
 
 UserDBManager &UserDBManager::instance()
 {
@@ -36,64 +37,65 @@ UserDBManager &UserDBManager::instance()
     return *manager;
 }
 
-void UserDBManager::finalize()
-{
-    instance().closeDatabase();
-}
-
-int UserDBManager::setDatabaseFiles(const QString &settingsFolder)
+bool UserDBManager::setDatabaseFiles(const QString &settingsFolder)
 {
     {
-        const std::lock_guard lock(mutex_);
-        path_ = settingsFolder + QStringLiteral("/users.db");
+        const std::lock_guard lock(m_mutex);
+        m_path = settingsFolder + QStringLiteral("/users.db");
     }
-    return file_->open(getDatabaseFile(), SqliteFile::Mode::Create, userSchema) ? 0 : 1;
+    return m_file->open(getDatabaseFile(), SqliteFile::Mode::Create, userSchema);
 }
 
 QString UserDBManager::getDatabaseFile() const
 {
-    const std::lock_guard lock(mutex_);
-    return path_;
+    const std::lock_guard lock(m_mutex);
+    return m_path;
 }
 
 void UserDBManager::closeDatabase()
 {
-    file_->close();
+    m_file->close();
 }
 
 QVariantList UserDBManager::record(const QString &user) const
 {
     QVariantList found;
     if (!user.isEmpty())
-        file_->exec("SELECT groupid, fullname, email, password, role, allgroups, allsubmitpoints, allcheckpoints "
-                    "FROM users LEFT JOIN groups ON groups.id=groupid WHERE users.name=?",
-                    {user}, [&](const QVariantList &row) { found = row; });
+        m_file->exec("SELECT groupid, fullname, email, password, role, allgroups, allsubmitpoints, allcheckpoints "
+                     "FROM users LEFT JOIN groups ON groups.id=groupid WHERE users.name=?",
+                     {user}, [&](const QVariantList &row) { found = row; });
     return found;
 }
 
 bool UserDBManager::checkUserPassword(const QString &user, const QString &password)
 {
-    const QVariantList found = record(user);
-    if (found.isEmpty() || password.isEmpty())
+    if (user.isEmpty() || password.isEmpty())
         return false;
-    const QString hash = found[Column::Password].toString();
+    const QString hash = record(user).value(Column::Password).toString();
     const QByteArray given = fingerprint(hash, password);
-    {
-        const std::lock_guard lock(mutex_);
-        if (checked_.value(user) == given)
-            return true;
-    }
+    if (isRemembered(user, given))
+        return true;
+    m_hashing.acquire();
+    const auto release = qScopeGuard([this] { m_hashing.release(); });
+    if (isRemembered(user, given)) // another call of the same client was ahead in the queue
+        return true;
     if (!PasswordHash::matches(hash, password))
         return false;
-    const std::lock_guard lock(mutex_);
-    checked_.insert(user, given);
+    const std::lock_guard lock(m_mutex);
+    m_goodLogins.insert(user, given);
     return true;
+}
+
+bool UserDBManager::isRemembered(const QString &user, const QByteArray &fingerprint) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_goodLogins.value(user) == fingerprint;
 }
 
 UserRole UserDBManager::getUserRole(const QString &user) const
 {
     const QVariantList found = record(user);
-    return found.isEmpty() ? UserRole::Operator : UserRole(qBound(0, found[Column::Role].toInt(), 2));
+    return found.isEmpty() ? UserRole::Operator : storedRole(found[Column::Role].toInt());
 }
 
 QString UserDBManager::getUserFullName(const QString &user) const
@@ -113,8 +115,9 @@ Permission UserDBManager::selectPoints(const QString &user, const QString &flowI
         return {};
     Permission permission;
     permission.all = found[type == QuillonPoint::SubmitPoint ? Column::AllSubmitPoints : Column::AllCheckpoints].toBool();
-    file_->exec("SELECT elementid FROM points JOIN grouppoints ON pointid=id WHERE groupid=? AND flowid=? AND type=? ORDER BY id",
-                {found[Column::GroupId], flowId, int(type)}, [&](const QVariantList &row) { permission.ids << row[0].toString(); });
+    m_file->exec(
+        "SELECT elementid FROM points JOIN grouppoints ON pointid=id WHERE groupid=? AND flowid=? AND type=? ORDER BY id",
+        {found[Column::GroupId], flowId, int(type)}, [&](const QVariantList &row) { permission.ids << row[0].toString(); });
     return permission;
 }
 
@@ -134,10 +137,11 @@ Permission UserDBManager::selectUserJobUsers(const QString &user) const
     const QVariantList found = record(user);
     if (found.isEmpty())
         return {};
-    const UserRole role = UserRole(found[Column::Role].toInt());
-    Permission permission{role == UserRole::Administrator || (role == UserRole::JobManager && found[Column::AllGroups].toBool()), {user}};
+    const UserRole role = storedRole(found[Column::Role].toInt());
+    Permission permission{role == UserRole::Administrator || (role == UserRole::JobManager && found[Column::AllGroups].toBool()),
+                          {user}};
     if (role == UserRole::JobManager)
-        file_->exec(
+        m_file->exec(
             "SELECT name FROM users WHERE name<>? AND groupid IN (SELECT seenid FROM groupgroups WHERE groupid=?) ORDER BY name",
             {user, found[Column::GroupId]}, [&](const QVariantList &row) { permission.ids << row[0].toString(); });
     return permission;

@@ -1,3 +1,4 @@
+// The remote users, their groups and their rights, in the file <settings>/users.db. The designer edits it, the server reads it.
 #pragma once
 
 #include <QHash>
@@ -8,125 +9,195 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <semaphore>
 
 namespace ZECore {
 
 class SqliteFile;
-using UserFile = std::shared_ptr<SqliteFile>; // one file, <settings>/users.db; the server reads it, the designer edits it
+using UserFile = std::shared_ptr<SqliteFile>;
 
+// The numbers are stored in the file and sent to clients.
 enum class UserRole { Operator = 0, JobManager = 1, Administrator = 2 };
 
+// A submit point or a checkpoint, as something that a group may be allowed to use.
 class QuillonPoint
 {
 public:
     enum PointType { SubmitPoint = 0, Checkpoint = 1 };
+
     QuillonPoint(const QString &flowId, const QString &elementId, PointType type)
-        : flowId_(flowId), elementId_(elementId), type_(type)
+        : m_flowId(flowId), m_elementId(elementId), m_type(type)
     {
     }
-    QString getFlowId() const { return flowId_; }
-    QString getElementId() const { return elementId_; }
-    PointType getType() const { return type_; }
-    bool operator==(const QuillonPoint &) const = default;
+
+    QString getFlowId() const { return m_flowId; }
+    QString getElementId() const { return m_elementId; }
+    PointType getType() const { return m_type; }
+    bool operator==(const QuillonPoint &other) const = default;
 
 private:
-    QString flowId_, elementId_;
-    PointType type_;
+    QString m_flowId;
+    QString m_elementId;
+    PointType m_type;
 };
 
-// A value that knows its row: reads are fresh, and every setter stores at once.
+// A handle on a group's row in the file. Every getter reads the file, and every setter writes it at once and returns false if
+// that failed.
 class QuillonGroup
 {
 public:
+    bool operator==(const QuillonGroup &other) const { return m_id == other.m_id; }
+
     QString getGroupName() const;
-    bool setGroupName(const QString &); // false: the name is taken
-    bool allGroups() const, allSubmitPoints() const, allCheckpoints() const;
-    bool operator==(const QuillonGroup &other) const { return id_ == other.id_; }
-    bool setAllGroups(bool), setAllSubmitPoints(bool), setAllCheckpoints(bool); // false here and below: not stored
+
+    // Fails when the name is empty or another group has it.
+    bool setGroupName(const QString &name);
+
+    // True when the group's job managers see the jobs of all groups, whatever getPermissionGroups lists.
+    bool allGroups() const;
+    bool setAllGroups(bool all);
+
+    // True when the members may use every submit point, whatever getPermissionPoints lists.
+    bool allSubmitPoints() const;
+    bool setAllSubmitPoints(bool all);
+
+    // True when the members may use every checkpoint, whatever getPermissionPoints lists.
+    bool allCheckpoints() const;
+    bool setAllCheckpoints(bool all);
+
+    // The groups whose jobs this group's job managers see.
     QList<QuillonGroup> getPermissionGroups() const;
+    bool setPermissionGroup(const QuillonGroup &seen);
+    bool unsetPermissionGroup(const QuillonGroup &seen);
+
+    // The submit points and checkpoints that the members may use.
     QList<QuillonPoint> getPermissionPoints() const;
-    bool setPermissionGroup(const QuillonGroup &), unsetPermissionGroup(const QuillonGroup &);
-    bool setPermissionPoint(const QuillonPoint &), unsetPermissionPoint(const QuillonPoint &);
+    bool setPermissionPoint(const QuillonPoint &point);
+    bool unsetPermissionPoint(const QuillonPoint &point);
 
 private:
     friend class ClientUserDBManager;
     friend class QuillonUser;
-    QuillonGroup(UserFile file, qint64 id) : file_(std::move(file)), id_(id) {}
-    UserFile file_;
-    qint64 id_;
+    QuillonGroup(UserFile file, qint64 id) : m_file(std::move(file)), m_id(id) {}
+
+    UserFile m_file;
+    qint64 m_id;
 };
 
+// A copy of a user's row. Changes reach the file with submit().
 class QuillonUser
 {
 public:
-    QString userName, fullName, email; // several addresses parted by "|"
+    QString userName;
+    QString fullName;
+
+    // Several addresses are separated by "|".
+    QString email;
     UserRole role = UserRole::Operator;
-    QString getUserPassword() const { return password_; } // as stored: a hash
-    void setPassword(const QString &);                    // plain, or a stored hash taken over as it is
+
+    // The password as it is stored, which is a hash.
+    QString getUserPassword() const { return m_password; }
+
+    // Takes a plain password, or a stored hash, which is kept as it is.
+    void setPassword(const QString &password);
+
     std::optional<QuillonGroup> getGroup() const;
-    void setGroup(const std::optional<QuillonGroup> &);
-    bool submit(); // stores the whole record; false: the name is taken
+    void setGroup(const std::optional<QuillonGroup> &group);
+
+    // Stores the whole record. Fails when the name is empty or another user has it.
+    bool submit();
 
 private:
     friend class ClientUserDBManager;
-    QuillonUser(UserFile file, qint64 id) : file_(std::move(file)), id_(id) {}
-    UserFile file_;
-    qint64 id_;
-    qint64 groupId_ = 0;
-    QString password_;
+    QuillonUser(UserFile file, qint64 id) : m_file(std::move(file)), m_id(id) {}
+
+    UserFile m_file;
+    qint64 m_id;
+    qint64 m_groupId = 0;
+    QString m_password;
 };
 
-// The designer's side. Unopened: empty lists.
+// The designer's access to the file. While it is closed, all lists are empty and nothing can be created.
 class ClientUserDBManager
 {
 public:
-    bool openDatabase(const QString &path); // never makes a file
+    // Fails when the file is missing: only the server creates it.
+    bool openDatabase(const QString &path);
     void closeDatabase();
-    void updatePoints(const QList<QuillonPoint> &);                    // adds new ones, drops none
-    void moveFlow(const QString &fromFlowId, const QString &toFlowId); // its points and the rights on them
+
+    // Adds the points that the file does not know yet. None is removed.
+    void updatePoints(const QList<QuillonPoint> &points);
+
+    // Gives the points of a flow, and the rights on them, to the flow that replaces it.
+    void moveFlow(const QString &fromFlowId, const QString &toFlowId);
+
     QList<QuillonGroup> getGroups() const;
     QList<QuillonUser> getUsers() const;
     QList<QuillonPoint> getPoints() const;
+
+    // These two fail when the name is empty or taken.
     std::optional<QuillonGroup> createGroup(const QString &name);
-    std::optional<QuillonUser> createUser(const QString &name, const QuillonGroup &);
-    void removeGroup(const QuillonGroup &), removeUser(const QuillonUser &);
+    std::optional<QuillonUser> createUser(const QString &name, const QuillonGroup &group);
+
+    // The members of the group stay, without a group and so without rights.
+    void removeGroup(const QuillonGroup &group);
+    void removeUser(const QuillonUser &user);
 
 private:
-    UserFile file_;
+    UserFile m_file;
 };
 
+// What a user may use or see: everything of a kind, or only what is listed.
 struct Permission
 {
     bool all = false;
     QStringList ids;
+
+    bool allows(const QString &id) const { return all || ids.contains(id); }
 };
 
-// The server's side. Any thread.
+// The server's access to the file. Every answer is read from the file, so a change in the designer holds at once. Any thread
+// may call it. While it is closed, no user is known.
 class UserDBManager
 {
 public:
-    static UserDBManager &instance();                    // never dies
-    static void finalize();                              // closes it; every later call is harmless and answers empty
-    int setDatabaseFiles(const QString &settingsFolder); // 1: failed
+    static UserDBManager &instance();
+
+    // Opens the file in this folder, or creates it.
+    [[nodiscard]] bool setDatabaseFiles(const QString &settingsFolder);
     QString getDatabaseFile() const;
     void closeDatabase();
-    bool checkUserPassword(const QString &user, const QString &password); // an empty name or password never logs in
+
+    // An empty name or password never logs in. A wrong password takes as long as an unknown name, and only a few are checked at
+    // a time, so the call may wait. A good login is remembered until the user's password changes.
+    bool checkUserPassword(const QString &user, const QString &password);
+
     UserRole getUserRole(const QString &user) const;
     QString getUserFullName(const QString &user) const;
     QStringList getUserEmail(const QString &user) const;
+
+    // The ids of the elements of this flow that the user may use.
     Permission selectUserSubmitPoints(const QString &user, const QString &flowId) const;
     Permission selectUserCheckpoints(const QString &user, const QString &flowId) const;
-    Permission selectUserJobUsers(const QString &user) const; // names of users whose jobs he may see
+
+    // The names of the users whose jobs this user may see, his own included.
+    Permission selectUserJobUsers(const QString &user) const;
 
 private:
+    static constexpr int hashesAtATime = 2;
+
     UserDBManager();
     QVariantList record(const QString &user) const;
-    Permission selectPoints(const QString &user, const QString &flowId, QuillonPoint::PointType) const;
+    bool isRemembered(const QString &user, const QByteArray &fingerprint) const;
+    Permission selectPoints(const QString &user, const QString &flowId, QuillonPoint::PointType type) const;
 
-    mutable std::mutex mutex_;
-    UserFile file_;
-    QString path_;
-    QHash<QString, QByteArray> checked_; // remote clients log in with every call: keyed hash of what was right
+    mutable std::mutex m_mutex;
+    UserFile m_file;
+    QString m_path;
+
+    // Clients log in with every call. This holds a keyed hash of each user's last good login.
+    QHash<QString, QByteArray> m_goodLogins;
+    std::counting_semaphore<hashesAtATime> m_hashing{hashesAtATime};
 };
 
 } // namespace ZECore

@@ -1,5 +1,9 @@
 #pragma once
 
+#include "corekit/users/user_db.h"
+
+#include <algorithm>
+
 namespace ZECore {
 
 inline constexpr char userSchema[] = R"(
@@ -14,5 +18,11 @@ CREATE TABLE IF NOT EXISTS grouppoints(groupid INT REFERENCES groups(id) ON DELE
 CREATE TABLE IF NOT EXISTS groupgroups(groupid INT REFERENCES groups(id) ON DELETE CASCADE, seenid INT REFERENCES groups(id) ON DELETE CASCADE,
   PRIMARY KEY(groupid, seenid));
 )";
+
+// The role for the number in a user's row.
+inline UserRole storedRole(int number)
+{
+    return UserRole(std::clamp(number, int(UserRole::Operator), int(UserRole::Administrator)));
+}
 
 } // namespace ZECore

@@ -9,18 +9,18 @@ Maintenance::~Maintenance()
 
 void Maintenance::add(const char *name, std::chrono::milliseconds period, Task task)
 {
-    entries_.push_back({name, period, std::move(task), Clock::now() + period});
+    m_entries.push_back({name, period, std::move(task), Clock::now() + period});
 }
 
 void Maintenance::setDue(const char *name, Clock::time_point due)
 {
     {
-        const std::lock_guard lock(mutex_);
-        for (Entry &entry : entries_)
+        const std::lock_guard lock(m_mutex);
+        for (Entry &entry : m_entries)
             if (entry.name == name)
                 entry.due = due;
     }
-    changed_.notify_all();
+    m_changed.notify_all();
 }
 
 void Maintenance::wake(const char *name)
@@ -35,27 +35,27 @@ void Maintenance::setNext(const char *name, std::chrono::system_clock::time_poin
 
 void Maintenance::start()
 {
-    thread_ = std::jthread([this](std::stop_token stop) { work(stop); });
+    m_thread = std::jthread([this](std::stop_token stop) { work(stop); });
 }
 
 void Maintenance::stop()
 {
-    if (!thread_.joinable())
+    if (!m_thread.joinable())
         return;
-    thread_.request_stop();
-    thread_.join();
+    m_thread.request_stop();
+    m_thread.join();
 }
 
 void Maintenance::work(std::stop_token stop)
 {
-    std::unique_lock lock(mutex_);
+    std::unique_lock lock(m_mutex);
     while (!stop.stop_requested()) {
         const auto next =
-            std::min_element(entries_.begin(), entries_.end(), [](const Entry &a, const Entry &b) { return a.due < b.due; });
-        if (next == entries_.end() || next->due > Clock::now()) {
-            const auto due = next == entries_.end() ? Clock::now() + std::chrono::hours(1) : next->due;
-            changed_.wait_until(lock, stop, due, [&] {
-                return std::any_of(entries_.begin(), entries_.end(),
+            std::min_element(m_entries.begin(), m_entries.end(), [](const Entry &a, const Entry &b) { return a.due < b.due; });
+        if (next == m_entries.end() || next->due > Clock::now()) {
+            const auto due = next == m_entries.end() ? Clock::now() + std::chrono::hours(1) : next->due;
+            m_changed.wait_until(lock, stop, due, [&] {
+                return std::any_of(m_entries.begin(), m_entries.end(),
                                    [](const Entry &entry) { return entry.due <= Clock::now(); });
             });
             continue;

@@ -180,7 +180,7 @@ bool OstrelServer::openData()
     if (!FileManager::instance().open(values->tickets, moved.first, moved.second))
         return fail("Server can't start because job tickets can't be loaded");
     emptyTemporaryFolder();
-    if (UserDBManager::instance().setDatabaseFiles(values->settings) == 1)
+    if (!UserDBManager::instance().setDatabaseFiles(values->settings))
         return fail("Server can't start because user database can't be initialized");
     report(LogType::Info, QStringLiteral("Opened user database in folder '%1'"), values->settings);
     if (!jobDb_.setDatabaseFiles(values->settings))

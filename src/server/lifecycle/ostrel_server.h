@@ -35,38 +35,54 @@
 class OstrelServer
 {
 public:
-    explicit OstrelServer(bool csvLog = false, bool verboseLog = false); // form and detail of the text log
-    ~OstrelServer();                                                     // after shutdownServer; waits for it
-    [[nodiscard]] bool startWork();                                      // false: errorText() says why
+    // The two flags choose the form and the detail of the text log.
+    explicit OstrelServer(bool csvLog = false, bool verboseLog = false);
+
+    // Waits for the shutdown, which must have been asked for if startWork() succeeded.
+    ~OstrelServer();
+
+    // After a failure, errorText() says why.
+    [[nodiscard]] bool startWork();
     QString errorText() const { return errorText_; }
+
     QString getServerStatus() const;
-    void shutdownServer();                  // any thread, returns at once; the second call does nothing
-    bool isNoActivity() const;              // no run, no waiting job, and none in the last 5 s
-    void setStopped(std::function<void()>); // called when nothing runs any more
+
+    // Begins the shutdown and returns at once. Any thread may call it; a second call does nothing.
+    void shutdownServer();
+
+    // True when no job has run or waited in the last five seconds.
+    bool isNoActivity() const;
+
+    // The function is called on the shutdown thread when nothing runs any more.
+    void setStopped(std::function<void()> stopped);
 
 private:
+    enum class DiskSpace { Enough, Little, TooLittle };
+
     bool fail(const char *why);
     bool openData();
     bool loadFlows();
     bool addTools();
     void addMaintenance();
     void addHousekeeping();
-    FlowSchedule::Readiness readinessOf(const ZECore::Flow &) const;
-    void cleanUp(std::stop_token);
+    FlowSchedule::Readiness readinessOf(const ZECore::Flow &flow) const;
+    void cleanUp(std::stop_token stop);
     void stopFlows();
     void startServices();
-    void applySettings(const SettingsValues &);
+    void applySettings(const SettingsValues &values);
     void emptyTemporaryFolder();
     void checkDiskSpace();
     void stopWork();
-    void setStatus(const QString &);
+    void setStatus(const QString &status);
     QString describeRunningJobs(const QStringList &flowIds) const;
 
     OstrelSettings settings_;
     FlowRegistry flows_;
     ZECore::IJTQueue queue_;
     VariableEvaluator variables_;
-    std::optional<ScriptExpressionEvaluator> expressions_; // these two know folders of the settings
+
+    // These two need folders from the settings, so they are made after those are loaded.
+    std::optional<ScriptExpressionEvaluator> expressions_;
     std::optional<ScriptEntriesManager> scripts_;
     ToolRegistry tools_;
     TaskSlots slots_;
@@ -76,7 +92,11 @@ private:
     Dispatcher dispatcher_;
     FlowSchedule schedule_;
     FolderCheck folderCheck_;
-    Maintenance maintenance_, housekeeping_; // what is done at once | what may take long
+
+    // Tasks that must be punctual, and tasks that may take long, each on their own thread.
+    Maintenance maintenance_;
+    Maintenance housekeeping_;
+
     ElementQuestions questions_;
     FlowSubmission submission_;
     FlowImport importer_;
@@ -87,10 +107,11 @@ private:
     DesignerService designerService_;
     WatchedAppService watchedAppService_;
 
-    const bool csvLog_, verboseLog_;
+    const bool csvLog_;
+    const bool verboseLog_;
     QString errorText_;
     bool lastRunWasKilled_ = false;
-    enum class DiskSpace { Enough, Little, TooLittle } diskSpace_ = DiskSpace::Enough;
+    DiskSpace diskSpace_ = DiskSpace::Enough;
     std::function<void()> stopped_;
     mutable std::mutex mutex_;
     QString status_;

@@ -2,5 +2,8 @@
 
 #include <QString>
 
-QString getDashboardData();                 // problem processes, jobs and transfers, each with its log record
-bool retryDashboardItem(const QString &id); // "Job_...", "Process_...", "Transfer_..."
+// The problem processes, jobs and transfers as XML, each with its log record.
+QString getDashboardData();
+
+// The id is one from the dashboard data, and begins with "Job_", "Process_" or "Transfer_".
+bool retryDashboardItem(const QString &id);

@@ -6,6 +6,12 @@
 
 using namespace ZECore;
 
+static bool isClientRequest(RequestType type)
+{
+    return type == RequestType::Group || type == RequestType::AdditionalData || type == RequestType::Metadata ||
+           type == RequestType::HeavyInfo;
+}
+
 // What a request of a type does, and what its status says meanwhile.
 struct ServerRequest::Kind
 {
@@ -43,7 +49,7 @@ const ServerRequest::Kind &ServerRequest::kindOf(int type)
 
 ServerRequest::ServerRequest(const XmlNode &request, const QString &remoteUser)
     : type_(request.attribute("Type").toInt()), id_(request.attribute("Id").toInt()),
-      kind_(kindOf(remoteUser.isEmpty() || isClientRequest(type_) ? type_ : 0)), remoteUser_(remoteUser)
+      kind_(kindOf(remoteUser.isEmpty() || isClientRequest(RequestType(type_)) ? type_ : 0)), remoteUser_(remoteUser)
 {
     if (const XmlNode *data = request.child("Data"))
         data_ = *data;

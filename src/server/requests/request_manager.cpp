@@ -111,11 +111,11 @@ QString RequestManager::parseRequestList(const QString &xml)
     QString error;
     const auto list = XmlNode::parse(xml.toUtf8(), &error);
     if (!list)
-        return formatSendResult(2, "Parse error: " + error);
+        return formatSendResult(SendResult::Error, "Parse error: " + error);
     if (list->name != "RequestList")
-        return formatSendResult(2, "The XML string does not represent request list");
+        return formatSendResult(SendResult::Error, "The XML string does not represent request list");
     if (list->children.empty())
-        return formatSendResult(2, "The XML string does not contain requests");
+        return formatSendResult(SendResult::Error, "The XML string does not contain requests");
 
     std::lock_guard lock(queue_->mutex);
     queue_->forgetOldOnes();
@@ -126,7 +126,7 @@ QString RequestManager::parseRequestList(const QString &xml)
         queue_->isRunning = true;
         requestThreads().start([queue = queue_] { queue->run(); });
     }
-    return formatSendResult(0, {});
+    return formatSendResult(SendResult::Success);
 }
 
 QString RequestManager::getStatusList(const QList<int> &ids) const

@@ -31,8 +31,11 @@ struct ServerParts
     JobInfoManager &jobInfo;
     std::function<QString()> getServerStatus;
     std::function<bool()> isNoActivity;
-    std::function<void()> requestCleanUp, shutdownServer;
+    std::function<void()> requestCleanUp;
+    std::function<void()> shutdownServer;
 };
 
-std::string toWire(const QString &); // UTF-8 without characters that XML cannot hold
-QString fromWire(const std::string &);
+// The text in UTF-8, without the characters that XML cannot hold.
+std::string toWire(const QString &text);
+
+QString fromWire(const std::string &text);

@@ -142,5 +142,5 @@ TEST(JobInfoRecord, TravelsAsXml)
     EXPECT_EQ(read.jobPath, record.jobPath);
     EXPECT_TRUE(read.jobTicketIsValid);
     EXPECT_EQ(read.custom, record.custom);
-    EXPECT_EQ(formatSendResult(2, "<x>"), "<SendResult><Error>&lt;x&gt;</Error></SendResult>");
+    EXPECT_EQ(formatSendResult(SendResult::Error, "<x>"), "<SendResult><Error>&lt;x&gt;</Error></SendResult>");
 }

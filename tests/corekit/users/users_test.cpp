@@ -10,7 +10,7 @@ TEST(Users, WhatTheDesignerGrantsTheServerAllows)
 {
     QTemporaryDir dir;
     UserDBManager &server = UserDBManager::instance();
-    ASSERT_EQ(server.setDatabaseFiles(dir.path()), 0);
+    ASSERT_TRUE(server.setDatabaseFiles(dir.path()));
     ClientUserDBManager designer;
     EXPECT_FALSE(designer.openDatabase(dir.filePath("missing.db")));
     ASSERT_TRUE(designer.openDatabase(server.getDatabaseFile()));

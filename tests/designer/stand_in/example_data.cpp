@@ -50,7 +50,8 @@ QString makeExampleLog(const QString &folder)
 QString makeExampleUsers(const QString &folder)
 {
     ZECore::UserDBManager &server = ZECore::UserDBManager::instance();
-    server.setDatabaseFiles(folder);
+    if (!server.setDatabaseFiles(folder))
+        qFatal("The user database can't be created");
     const QString path = server.getDatabaseFile();
     server.closeDatabase();
     ZECore::ClientUserDBManager users;
