@@ -1,4 +1,7 @@
+#include "foundation/errors/exception.h"
 #include "foundation/geometry/curves.h"
+#include "foundation/geometry/path_data.h"
+#include "foundation/geometry/sampled_function.h"
 
 #include <gtest/gtest.h>
 
@@ -75,4 +78,35 @@ TEST(Math, KnowsWhereCurvesLie)
     const GRect box{0, 0, 10, 10};
     EXPECT_TRUE(GMath::CurveCrossesBox(std::array<GPoint, 2>{{{-5, 5}, {15, 6}}}, box));
     EXPECT_FALSE(GMath::CurveCrossesBox(std::array<GPoint, 3>{{{-5, 5}, {5, 25}, {20, 5}}}, box));
+}
+
+TEST(PathData, RectanglesOpenAndTransformAsLines)
+{
+    GPathData path;
+    path.SetRect({1, 2, 4, 6});
+    GPathData opened = path;
+    opened.TrimTrailingClose();
+    EXPECT_FALSE(opened.IsClosed());
+    EXPECT_EQ(opened.GetLastPoint(), (GPoint{1, 6}));
+    path.Transform({2, 0, 0, 2, 10, 10});
+    EXPECT_TRUE(path.IsClosed());
+    EXPECT_EQ(path.CountPoints(), 4);
+    EXPECT_EQ(path[2].points[0], (GPoint{18, 22}));
+    EXPECT_EQ(path.GetLastPoint(), (GPoint{12, 14}));
+}
+
+TEST(SampledFunction, InterpolatesInsideGridsOfEverySize)
+{
+    GSampledFunction function{.domain = {0, 1}, .range = {0, 1}, .sampleRange = {0, 255}};
+    for (const auto order : {GSampledFunction::Linear, GSampledFunction::Cubic}) {
+        for (const std::vector<double> &samples : {std::vector{127.5}, {0, 255}, {0, 127.5, 255}, {0, 85, 170, 255}}) {
+            function.order = order;
+            function.samples = samples;
+            function.size = {static_cast<int>(samples.size())};
+            EXPECT_NEAR(function.Evaluate(std::array{0.5})[0], 0.5, 1e-4);
+            EXPECT_NEAR(function.Evaluate(std::array{2.0})[0], samples.back() / 255, 1e-9);
+        }
+    }
+    function.samples.pop_back();
+    EXPECT_THROW(function.Evaluate(std::array{0.5}), GException);
 }
