@@ -147,7 +147,7 @@ TEST(Document, EndsOnFilesMadeToHarm)
         {"a page was taken out", withObject(2, "<< /Type /Pages /Kids [10 0 R null] /Count 1 >>"), true},
         {"a length that refers to itself", withObject(1010, "<< /Length 1010 0 R >> stream\nx\nendstream"), true},
         {"an object that refers to itself", withObject(1010, "1010 0 R"), true},
-        {"endless nesting", withObject(1010, std::string(100000, '[')), true},
+        {"endless nesting", withObject(1010, std::string(100000, '[')), false},
         {"a huge object number", withObject(1010, "[ 4294967295 0 R 8388608 0 R ]"), true},
         {"an object stream inside itself",
          "%PDF-1.5\n1 0 obj << /Type /ObjStm /N 1 /First 4 /Length 9 >> stream\n1 0 <<>> \nendstream endobj", false},

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "foundation/errors/exception.h"
 #include "foundation/temporary_folder.h"
 
 #include <map>
+#include <optional>
 #include <string>
 
 // A file with these objects, by number, and a table that knows them.
@@ -38,4 +40,16 @@ inline std::map<int, std::string> makePages(int count, const std::string &pageEn
     objects[1] = "<< /Type /Catalog /Pages 2 0 R " + rootEntries + " >>";
     objects[2] = "<< /Type /Pages /MediaBox [0 0 200 100] /Count " + std::to_string(count) + " /Kids [ " + kids + "] >>";
     return objects;
+}
+
+// Returns the error that the action throws, if any.
+template<class Action>
+std::optional<GError> errorOf(Action action)
+{
+    try {
+        action();
+    } catch (const GException &error) {
+        return static_cast<GError>(error.GetCode());
+    }
+    return std::nullopt;
 }

@@ -1,13 +1,8 @@
 #include "pdf/document/layers.h"
 
-#include <algorithm>
+#include "pdf/objects/containers.h"
 
-static GAArray makeArray(GADict dict, GNameAtom key)
-{
-    if (!dict.FindArray(key))
-        dict.Put(key, GAArray());
-    return dict.GetArray(key);
-}
+#include <algorithm>
 
 // ---- GOOCGroup
 
@@ -52,10 +47,10 @@ void GOOCConfig::SetGroupState(const GOOCGroup &group, bool on)
     takeOut(dictionary, kNameON, group);
     takeOut(dictionary, kNameOFF, group);
     if (GetGroupState(group) != on)
-        makeArray(dictionary, on ? kNameON : kNameOFF).Append(group.dictionary);
+        GetOrCreateArray(dictionary, on ? kNameON : kNameOFF).Append(group.dictionary);
 }
 
-static GOOCOrderNode readOrder(const GAArray &list, int depth)
+static GOOCOrderNode readOrder(const GAArray &list, int depth, GAVisitedSet &visited)
 {
     GOOCOrderNode node;
     for (int i = 0; i < list.GetCount(); ++i) {
@@ -64,8 +59,8 @@ static GOOCOrderNode readOrder(const GAArray &list, int depth)
             node.label = GAString(element).GetText();
         else if (element.IsDict())
             node.children.push_back({{}, GOOCGroup(GADict(element)), {}});
-        else if (element.IsArray() && depth < GLimits::Get().nesting)
-            node.children.push_back(readOrder(GAArray(element), depth + 1));
+        else if (element.IsArray() && depth < GLimits::Get().nesting && visited.Enter(element))
+            node.children.push_back(readOrder(GAArray(element), depth + 1, visited));
     }
     return node;
 }
@@ -73,7 +68,8 @@ static GOOCOrderNode readOrder(const GAArray &list, int depth)
 GOOCOrderNode GOOCConfig::ReadOrderTree() const
 {
     const auto order = dictionary.FindArray(kNameOrder);
-    return order ? readOrder(*order, 0) : GOOCOrderNode();
+    GAVisitedSet visited;
+    return order && visited.Enter(*order) ? readOrder(*order, 0, visited) : GOOCOrderNode();
 }
 
 static GAArray writeOrder(const GOOCOrderNode &node)
@@ -96,7 +92,7 @@ void GOOCConfig::WriteOrderTree(const GOOCOrderNode &root)
 
 void GOOCConfig::AddToOrder(const GOOCGroup &group)
 {
-    makeArray(dictionary, kNameOrder).Append(group.dictionary);
+    GetOrCreateArray(dictionary, kNameOrder).Append(group.dictionary);
 }
 
 static bool removeFrom(GOOCOrderNode &node, const GOOCGroup &group)
@@ -113,6 +109,7 @@ void GOOCConfig::RemoveGroup(const GOOCGroup &group)
     takeOut(dictionary, kNameOFF, group);
     if (GOOCOrderNode order = ReadOrderTree(); removeFrom(order, group))
         WriteOrderTree(order);
+    takeOut(dictionary, kNameLocked, group);
     const auto usages = dictionary.FindArray(kNameAS);
     for (int i = 0; usages && i < usages->GetCount(); ++i)
         if (const GAObject usage = usages->Get(i); usage.IsDict())
@@ -124,7 +121,7 @@ void GOOCConfig::RemoveGroup(const GOOCGroup &group)
 GOOCProperties::GOOCProperties(GADoc document, GADict properties)
     : document_(std::move(document)), properties_(std::move(properties))
 {
-    makeArray(properties_, kNameOCGs);
+    GetOrCreateArray(properties_, kNameOCGs);
     if (!properties_.FindDict(kNameD))
         properties_.Put(kNameD, GADict());
 }
@@ -192,5 +189,5 @@ std::vector<GOOCConfig> GOOCProperties::GetAlternateConfigs() const
 
 void GOOCProperties::AddConfig(GADict config)
 {
-    makeArray(properties_, kNameConfigs).Append(config);
+    GetOrCreateArray(properties_, kNameConfigs).Append(config);
 }

@@ -1,6 +1,7 @@
 #include "pdf/document/page.h"
 
 #include "pdf/document/document.h"
+#include "pdf/objects/containers.h"
 
 static GNameAtom keyOf(GOBox box)
 {
@@ -79,23 +80,29 @@ std::vector<GAStream> GOPage::GetContentStreams() const
     return streams;
 }
 
-// An article is a ring of beads; its thread names the first one.
-static void takeOutOfRing(const GADict &bead)
+// An article is a ring of beads. Its thread names the first one, and only that one must name the thread.
+static void takeOutOfRing(const GADict &bead, const GADict &catalog)
 {
-    auto before = bead.FindDict(kNameV), after = bead.FindDict(kNameN), thread = bead.FindDict(kNameT);
-    if (!before || !after)
-        return;
-    if (thread && thread->Get(kNameF).IsSame(bead))
-        thread->Put(kNameF, after->IsSame(bead) ? GAObject() : *after);
-    before->Put(kNameN, *after);
-    after->Put(kNameV, *before);
+    auto before = bead.FindDict(kNameV);
+    auto after = bead.FindDict(kNameN);
+    auto thread = bead.FindDict(kNameT);
+    const bool isAlone = !after || after->IsSame(bead);
+    if (thread && isAlone) {
+        if (auto threads = catalog.FindArray(kNameThreads))
+            threads->RemoveObject(*thread);
+    } else if (thread && thread->Get(kNameF).IsSame(bead)) {
+        thread->Put(kNameF, *after);
+        after->Put(kNameT, *thread);
+    }
+    if (before && !isAlone) {
+        before->Put(kNameN, *after);
+        after->Put(kNameV, *before);
+    }
 }
 
 void GOPage::RemoveFromThreads()
 {
-    const auto beads = dictionary_.FindArray(kNameB);
-    for (int i = 0; beads && i < beads->GetCount(); ++i)
-        if (const GAObject bead = beads->Get(i); bead.IsDict())
-            takeOutOfRing(GADict(bead));
+    for (const GADict &bead : GetDicts(dictionary_.Get(kNameB)))
+        takeOutOfRing(bead, document_->GetGADoc().GetRoot());
     dictionary_.Remove(kNameB);
 }

@@ -1,5 +1,6 @@
 #include "pdf/document/xmp.h"
 
+#include "foundation/text/encoding.h"
 #include "pdf/document/errors.h"
 
 #include <exempi/xmp.h>
@@ -26,10 +27,10 @@ static std::shared_ptr<void> parsePacket(std::string_view packet)
 
 static std::string readPacket(const GADoc &document)
 {
-    const GAObject metadata = document.GetRoot().Get(kNameMetadata);
-    if (metadata.GetType() != GAType::Stream)
-        return {};
     try {
+        const GAObject metadata = document.GetRoot().Get(kNameMetadata);
+        if (metadata.GetType() != GAType::Stream)
+            return {};
         return GAStream(metadata).GetData(16u << 20); // more than any packet needs
     } catch (const GException &) {
         return {};
@@ -140,10 +141,25 @@ static void appendItems(XmpPtr packet, const char *schema, const char *name, std
     }
 }
 
+// Leaves out the characters that XML cannot hold.
+static std::string keepXMLCharacters(std::string_view text)
+{
+    std::string kept;
+    while (!text.empty()) {
+        const char32_t character = TakeCharacter(text);
+        const bool isControl = character < ' ' && character != '\t' && character != '\n' && character != '\r';
+        const bool isSurrogate = character >= 0xD800 && character <= 0xDFFF;
+        if (!isControl && !isSurrogate && character != 0xFFFE && character != 0xFFFF)
+            AppendCharacter(kept, character);
+    }
+    return kept;
+}
+
 void GOXMPMetadata::Set(std::string_view schema, std::string_view name, GOXMPKind kind, std::string_view text)
 {
     Delete(schema, name);
-    const std::string uri(schema), path(name), value(text);
+    const std::string uri(schema), path(name);
+    const std::string value = keepXMLCharacters(text);
     const XmpPtr packet = packetOf(packet_);
     switch (kind) {
     case GOXMPKind::Text:
@@ -156,10 +172,10 @@ void GOXMPMetadata::Set(std::string_view schema, std::string_view name, GOXMPKin
         check(xmp_set_localized_text(packet, uri.c_str(), path.c_str(), "", "x-default", value.c_str(), 0));
         break;
     case GOXMPKind::List:
-        appendItems(packet, uri.c_str(), path.c_str(), XMP_PROP_ARRAY_IS_UNORDERED, text);
+        appendItems(packet, uri.c_str(), path.c_str(), XMP_PROP_ARRAY_IS_UNORDERED, value);
         break;
     case GOXMPKind::OrderedList:
-        appendItems(packet, uri.c_str(), path.c_str(), XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED, text);
+        appendItems(packet, uri.c_str(), path.c_str(), XMP_PROP_VALUE_IS_ARRAY | XMP_PROP_ARRAY_IS_ORDERED, value);
     }
 }
 

@@ -85,6 +85,8 @@ GAObject GACloneStrategy::Clone(const GAObject &source)
 static GAObject makeEmpty(const GAObject &source)
 {
     switch (source.GetType()) {
+    case GAType::String:
+        return GAString(GAString(source).GetBytes(), GAString(source).IsHex());
     case GAType::Array:
         return GAArray();
     case GAType::Dict:
@@ -147,6 +149,10 @@ void GACloneStrategy::Fill(const GAObject &source, const GAObject &copy)
     }
     const GADict from(source);
     GADict to(copy);
-    for (const auto &[key, stored] : GANode::Of<GADictNode>(from).entries)
-        to.Put(key, CopyInside(from, key, stored));
+    for (const auto &[key, stored] : GANode::Of<GADictNode>(from).entries) {
+        if (key == kNameLength && !source.IsDict()) // the stated length may be wrong or unreadable
+            to.Put(key, static_cast<std::int64_t>(GAStream(source).GetStoredData().Size()));
+        else
+            to.Put(key, CopyInside(from, key, stored));
+    }
 }

@@ -29,7 +29,11 @@ GADict GADoc::GetRoot() const
 
 std::optional<GADict> GADoc::GetInfo() const
 {
-    return core_->trailer.FindDict(kNameInfo);
+    try {
+        return core_->trailer.FindDict(kNameInfo);
+    } catch (const GASimpleException &) { // no page depends on it
+        return std::nullopt;
+    }
 }
 
 GADict GADoc::GetOrCreateInfo()

@@ -86,7 +86,7 @@ bool GADocCore::Repair()
             for (GAObject &place : *page)
                 if (GANode::IsMissing(place))
                     place = {}; // worth another look
-    xref_ = scanner->BuildXRef(security ? &*security : nullptr);
+    declaredXRef_ = std::exchange(xref_, scanner->BuildXRef(security ? &*security : nullptr));
     if (HasReadableRoot())
         return true;
     TakeTrailer();
@@ -119,7 +119,7 @@ GAObject GADocCore::GetObject(std::uint32_t number)
 
 GAObject GADocCore::Resolve(GAObjectID id)
 {
-    if (id.number == 0 || (id.number > GetMaxObjectNumber() && !isCut_) || id.number > GLimits::Get().objectNumber)
+    if (id.number == 0 || (id.number > GetMaxObjectNumber() && !IsLost(id)) || id.number > GLimits::Get().objectNumber)
         return {};
     GAObject &place = PlaceFor(id.number);
     if (const GANode *node = GANode::Of(place))
@@ -137,28 +137,41 @@ GAObject GADocCore::Resolve(GAObjectID id)
         throw;
     }
     loading_.pop_back();
-    place = object.IsNull() ? GANode::Missing() : object;
+    if (!object.IsNull())
+        place = object;
+    else if (id.generation == xref_.GetGeneration(id.number)) // a stale reference says nothing about the current object
+        place = GANode::Missing();
     return object;
 }
 
 GAObject GADocCore::Load(GAObjectID id)
 {
-    const GAXRefEntry *entry = xref_.Find(id);
-    if (!entry && isCut_)
+    std::optional<GAObject> found = LoadListed(id);
+    if (!found && xref_.Find(id) && Repair())
+        found = LoadListed(id);
+    if (!found && IsLost(id))
         throw GASimpleException(GError::ParserError);
-    if (!entry)
+    if (!found)
         return {};
-    std::optional<GAObject> found =
-        entry->kind == GAXRefEntry::Compressed ? LoadPacked(id, *entry) : LoadPlain(id, entry->offset);
-    if (!found && Repair()) {
-        entry = xref_.Find(id);
-        if (entry)
-            found = entry->kind == GAXRefEntry::Compressed ? LoadPacked(id, *entry) : LoadPlain(id, entry->offset);
-    }
-    GAObject object = found ? GiveIdentity(std::move(*found), id) : GAObject();
-    if (GANode *node = GANode::Of(object); node && node->id == id)
+    GAObject object = GiveIdentity(std::move(*found), id);
+    const GAXRefEntry *entry = xref_.Find(id);
+    if (GANode *node = GANode::Of(object); node && node->id == id && entry)
         node->packed = entry->kind == GAXRefEntry::Compressed;
     return object;
+}
+
+bool GADocCore::IsLost(GAObjectID id) const
+{
+    return isCut_ || xref_.Find(id) || declaredXRef_.Find(id) || (scanner && scanner->IsUnreadable(id));
+}
+
+std::optional<GAObject> GADocCore::LoadListed(GAObjectID id)
+{
+    const GAXRefEntry *listed = xref_.Find(id);
+    if (!listed)
+        return std::nullopt;
+    const GAXRefEntry entry = *listed; // loading may repair the file, which replaces the table
+    return entry.kind == GAXRefEntry::Compressed ? LoadPacked(id, entry) : LoadPlain(id, entry.offset);
 }
 
 std::optional<GAObject> GADocCore::LoadPlain(GAObjectID id, std::uint64_t offset)
@@ -168,6 +181,8 @@ std::optional<GAObject> GADocCore::LoadPlain(GAObjectID id, std::uint64_t offset
         const std::optional<GAObjectID> header = parser.TakeHeader();
         if (!header || header->number != id.number)
             return std::nullopt;
+        if (parser.TakeKeyword("endobj"))
+            return GAObject();
         GAObject object = parser.ParseObject();
         if (object.IsDict() && parser.TakeStreamStart()) {
             auto *stream = new GAStreamNode(GADict(object));
@@ -279,9 +294,18 @@ bool GADocCore::IsEncrypted(const GADict &stream, const GAStandardSecurityHandle
     return !(type == kNameXRef) && !(type == kNameMetadata && !security.EncryptsMetadata()) && !hasOwnCipher(stream);
 }
 
+static std::optional<std::int64_t> findStatedLength(const GADict &stream)
+{
+    try {
+        return stream.FindInteger(kNameLength);
+    } catch (const GASimpleException &) { // the data then end at "endstream"
+        return std::nullopt;
+    }
+}
+
 GBytes GADocCore::ReadStreamData(const GAStreamNode &stream)
 {
-    const std::uint64_t end = measurer_->FindEnd(stream.start, stream.dict.FindInteger(kNameLength));
+    const std::uint64_t end = measurer_->FindEnd(stream.start, findStatedLength(stream.dict));
     if (end == file.Size()) // some of it is missing
         throw GSimpleException(GError::UnexpectedEnd);
     GBytes data = file.Part(stream.start, end - stream.start);

@@ -22,7 +22,7 @@ public:
     GADoc GetHandle() { return GADoc(shared_from_this()); }
     const GAXRef &GetXRef() const { return xref_; }
 
-    // Returns null when there is no such object.
+    // Returns null for a free or unknown number. Throws ParserError for an object that is in use and unreadable.
     GAObject Resolve(GAObjectID id);
 
     GAObject GetObject(std::uint32_t number);
@@ -59,6 +59,10 @@ private:
     GAObject &PlaceFor(std::uint32_t number);
     GAObject Load(GAObjectID id);
 
+    // True when the file should hold the object, as opposed to its number being free or unknown.
+    bool IsLost(GAObjectID id) const;
+    std::optional<GAObject> LoadListed(GAObjectID id);
+
     // Returns nothing when the object is not at this offset.
     std::optional<GAObject> LoadPlain(GAObjectID id, std::uint64_t offset);
 
@@ -76,6 +80,9 @@ private:
 
     GADocLink link_{new GADocCell{this}};
     GAXRef xref_;
+
+    // The cross-reference that a repair has replaced.
+    GAXRef declaredXRef_;
 
     // The loaded and the new objects, by number.
     std::vector<std::unique_ptr<Page>> objects_;

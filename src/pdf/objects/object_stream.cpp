@@ -26,12 +26,12 @@ GAObjectStream::GAObjectStream(const GADict &dict, std::string decoded) : decode
     }
 }
 
-GAObject GAObjectStream::Parse(std::uint32_t number, std::uint32_t index) const
+std::optional<GAObject> GAObjectStream::Parse(std::uint32_t number, std::uint32_t index) const
 {
     if (index < places_.size() && places_[index].number == number)
         return Parse(places_[index]);
     const auto place = std::ranges::find(places_, number, &Place::number);
-    return place != places_.end() ? Parse(*place) : GAObject();
+    return place != places_.end() ? std::optional(Parse(*place)) : std::nullopt;
 }
 
 GAObject GAObjectStream::Parse(const Place &place) const

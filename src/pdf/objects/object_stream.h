@@ -30,8 +30,8 @@ public:
     std::size_t GetSize() const { return decoded_.size(); }
 
     // The index is where the cross-reference expects the object; the head decides.
-    // Returns null when the stream lacks the object.
-    GAObject Parse(std::uint32_t number, std::uint32_t index) const;
+    // Returns nothing when the stream lacks the object.
+    std::optional<GAObject> Parse(std::uint32_t number, std::uint32_t index) const;
 
     GAObject Parse(const Place &place) const;
 

@@ -80,7 +80,7 @@ void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_
 {
     GAParser parser(NextWindow(position), position);
     try {
-        const GAObject object = parser.ParseObject();
+        const GAObject object = parser.TakeKeyword("endobj") ? GAObject() : parser.ParseObject();
         position = parser.GetPosition();
         objects_.push_back({id, offset});
         if (!object.IsDict())
@@ -101,6 +101,7 @@ void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_
         TakeDict(dict, id);
     } catch (const GException &) {
         ++failures_;
+        unreadable_.insert(id);
         notes_.push_back({static_cast<int>(GError::InvalidObjectFound),
                           {},
                           {std::to_string(id.number), std::to_string(id.generation), std::to_string(offset)}});

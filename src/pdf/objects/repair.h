@@ -4,6 +4,8 @@
 #include "pdf/objects/object_stream.h"
 #include "pdf/objects/xref.h"
 
+#include <set>
+
 class GAStandardSecurityHandler;
 
 // What a file holds, found without its cross-reference: one pass over all of it. The bytes given begin at the header.
@@ -19,6 +21,9 @@ public:
 
     // True when the file ends with objects, which means that its end is missing.
     bool IsCut() const;
+
+    // True when the object was met and could not be parsed.
+    bool IsUnreadable(GAObjectID id) const { return unreadable_.contains(id); }
 
     // Tells what was skipped, and where.
     const std::vector<GMessageText> &GetNotes() const { return notes_; }
@@ -55,5 +60,6 @@ private:
     std::optional<GAObjectID> catalog_;
     std::optional<GAObjectID> encrypt_;
     std::vector<GMessageText> notes_;
+    std::set<GAObjectID> unreadable_;
     std::uint64_t failures_ = 0;
 };

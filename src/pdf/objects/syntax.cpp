@@ -130,7 +130,7 @@ void WriteInline(const GAObject &object, std::string &out)
 // Only two regular characters need something between them; every byte counts in a file of one page.
 static void separate(std::string &out)
 {
-    if (!out.empty() && ClassOf(out.back()) == GACharClass::Regular)
+    if (!out.empty() && (ClassOf(out.back()) == GACharClass::Regular || out.back() == '/')) // "/" alone is the empty name
         out.push_back(' ');
 }
 
@@ -193,7 +193,7 @@ void GAFileSyntax::Write(const GAObject &value, GAObjectID owner, std::string &o
     }
 }
 
-void GAFileSyntax::WriteEntries(const GADict &dict, GNameAtom except, GAObjectID owner, std::string &out) const
+void GAFileSyntax::WriteEntries(const GADict &dict, std::optional<GNameAtom> except, GAObjectID owner, std::string &out) const
 {
     for (const auto &[key, value] : GANode::Of<GADictNode>(dict).entries) {
         if (key == except)

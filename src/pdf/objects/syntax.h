@@ -25,7 +25,7 @@ protected:
     // Returns the number under which a reference is written, or 0 to write null.
     virtual std::uint32_t NumberFor(GAObjectID id) const { return id.number; }
 
-    void WriteEntries(const GADict &dict, GNameAtom except, GAObjectID owner, std::string &out) const;
+    void WriteEntries(const GADict &dict, std::optional<GNameAtom> except, GAObjectID owner, std::string &out) const;
 
 private:
     void WriteString(const GAObject &string, GAObjectID owner, std::string &out) const;

@@ -52,6 +52,8 @@ static void run(std::vector<std::string> words)
         std::cout << "pdfprobe [--password WORD] [--limit NAME=N] COMMAND\n";
         for (const GProbeCommand &known : commands)
             std::cout << "  " << known.name << " " << known.arguments << "\n";
+        if (!words.empty())
+            throw GProbeException("unknown command \"" + words[0] + "\"");
         return;
     }
     GProbeArguments arguments(std::span<const std::string>(words).subspan(1), password);

@@ -1,0 +1,91 @@
+#include "pdf/document/document.h"
+#include "pdf/document/page_copy.h"
+#include "pdf/objects/compare.h"
+#include "pdf/objects/containers.h"
+#include "pdf_file.h"
+
+#include <gtest/gtest.h>
+
+TEST(PageCopy, TakesEveryKindOfValueThatIsAnObjectOfItsOwn)
+{
+    const TemporaryFolder folder;
+    for (const std::string value : {"<ff00000000ff>", "(text)", "12", "1.5", "true", "/Name", "[/ 1]", "<< / 1 >>", "5 0 R"}) {
+        auto objects = makePages(1, "/Private [4 0 R 4 0 R]");
+        objects[4] = value;
+        objects[5] = "(behind a second reference)";
+        GODocument source(folder.Write("in.pdf", makeFile(objects)));
+        GODocument part;
+        CopyPages(source, 0, 1, part, 0);
+        part.Save({.path = folder / "out.pdf"});
+        const GAObject copy = GODocument(folder / "out.pdf").GetPage(0).GetDictionary().GetArray(GNameAtom("Private")).Get(1);
+        EXPECT_TRUE(IsEquivalent(copy, source.GetGADoc().GetObject(4))) << value;
+    }
+}
+
+TEST(PageCopy, RefusesAPageWhoseContentsAreLost)
+{
+    const TemporaryFolder folder;
+    const std::string file = makeFile(makePages(2));
+    const auto damaged = [](std::string text, const std::string &old, const std::string &now) {
+        return text.replace(text.find(old), old.size(), now);
+    };
+    const std::string strayWord = damaged(file, "1011 0 obj\n<<  /", "1011 0 obj\n<<x /");
+    for (const std::string &bytes :
+         {damaged(file, "1011 0 obj\n<<", std::string(13, '\0')), strayWord, damaged(strayWord, "startxref", "startxxxx")}) {
+        GODocument source(folder.Write("in.pdf", bytes));
+        GODocument part;
+        CopyPages(source, 0, 1, part, 0);
+        EXPECT_EQ(errorOf([&] { CopyPages(source, 1, 1, part, 0); }), GError::ParserError);
+        EXPECT_TRUE(source.GetGADoc().GetObject(500).IsNull());
+    }
+}
+
+TEST(PageCopy, NewLayersKeepTheirRulesEvenWithAnEndlessOrder)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(1, "",
+                             "/OCProperties << /OCGs [4 0 R] /D << /Order 5 0 R /Locked [4 0 R] /RBGroups [[4 0 R]]"
+                             " /AS [<< /Event /Print /Category [/Print] /OCGs [4 0 R] >>] >> >>");
+    objects[4] = "<< /Type /OCG /Name (Die line) /Usage << /Print << /PrintState /OFF >> >> >>";
+    objects[5] = "[4 0 R 5 0 R 5 0 R]";
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument merged;
+    GOOCProperties layers = GOOCProperties::FindOrCreate(merged.GetGADoc());
+    layers.CreateGroup("Text");
+    CopyPages(source, 0, 1, merged, 0);
+    CopyPages(source, 0, 1, merged, 1);
+
+    ASSERT_EQ(layers.GetGroups().size(), 2u);
+    const GADict dieLine = layers.GetGroups()[1].dictionary;
+    const GADict config = layers.GetDefaultConfig().dictionary;
+    EXPECT_TRUE(config.GetArray(kNameAS).GetDict(0).GetArray(kNameOCGs).Get(0).IsSame(dieLine));
+    EXPECT_TRUE(config.GetArray(kNameLocked).Get(0).IsSame(dieLine));
+    EXPECT_TRUE(config.GetArray(kNameRBGroups).GetArray(0).Get(0).IsSame(dieLine));
+    EXPECT_EQ(config.GetArray(kNameOrder).GetCount(), 2);
+}
+
+TEST(DocInfo, CharactersThatXMLLacksStayOutOfTheMetadata)
+{
+    const TemporaryFolder folder;
+    GODocument document;
+    document.SetDocInfo(kNameTitle, "A\uFFFF\x01Z");
+    document.Save({.path = folder / "out.pdf"});
+    EXPECT_EQ(GODocument(folder / "out.pdf").GetDocInfo(kNameTitle), "AZ");
+}
+
+TEST(Pages, AThreadGoesWithItsLastBead)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(2, "", "/Threads [4 0 R]");
+    objects[4] = "<< /F 5 0 R >>";
+    objects[5] = "<< /T 4 0 R /N 6 0 R /V 6 0 R /P 10 0 R >>";
+    objects[6] = "<< /N 5 0 R /V 5 0 R /P 11 0 R >>";
+    objects[10] = "<< /Type /Page /Parent 2 0 R /B [5 0 R] >>";
+    objects[11] = "<< /Type /Page /Parent 2 0 R /B [6 0 R] >>";
+    GODocument document(folder.Write("in.pdf", makeFile(objects)));
+    const GAArray threads = document.GetGADoc().GetRoot().GetArray(kNameThreads);
+    document.DeletePage(0);
+    EXPECT_EQ(threads.GetDict(0).Get(kNameF).GetObjectNumber(), 6u);
+    document.DeletePage(0);
+    EXPECT_EQ(threads.GetCount(), 0);
+}
