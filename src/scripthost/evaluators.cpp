@@ -5,8 +5,8 @@
 #include "corekit/variables/variable_manager.h"
 #include "supportkit/engine/script_engine.h"
 #include "supportkit/objects/job.h"
+#include "supportkit/objects/job_variables.h"
 #include "supportkit/objects/tidewell.h"
-#include "supportkit/variables/variable_values.h"
 
 #include <QRegularExpression>
 #include <QThreadStorage>

@@ -2,7 +2,7 @@
 
 #include "corekit/variables/variable_manager.h"
 #include "scripthost/evaluators.h"
-#include "supportkit/variables/variable_values.h"
+#include "supportkit/objects/job_variables.h"
 
 #include <QElapsedTimer>
 

@@ -1,7 +1,7 @@
 #include "supportkit/datasets/dataset_xml.h"
 
 #include "corekit/files/file_handler.h"
-#include "supportkit/variables/typed_text.h"
+#include "supportkit/base/typed_text.h"
 
 using namespace Qt::StringLiterals;
 

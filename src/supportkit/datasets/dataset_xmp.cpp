@@ -2,8 +2,8 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/metadata/embedded_xmp.h"
+#include "supportkit/base/typed_text.h"
 #include "supportkit/environment/framework_environment.h"
-#include "supportkit/variables/typed_text.h"
 
 #include <QDateTime>
 

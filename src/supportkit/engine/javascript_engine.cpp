@@ -1,9 +1,9 @@
 #include "supportkit/engine/javascript_engine.h"
 
+#include "supportkit/base/framework_object.h"
 #include "supportkit/engine/class_table.h"
 #include "supportkit/engine/script_run.h"
 #include "supportkit/environment/framework_environment.h"
-#include "supportkit/objects/framework_object.h"
 
 #include <QCoreApplication>
 #include <QJSValueIterator>

@@ -1,7 +1,7 @@
 #include "supportkit/engine/qobject_dispatch.h"
 
+#include "supportkit/base/framework_object.h"
 #include "supportkit/engine/vbscript_engine.h"
-#include "supportkit/objects/framework_object.h"
 
 #include <QMetaMethod>
 #include <QPointer>

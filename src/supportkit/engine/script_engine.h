@@ -1,5 +1,7 @@
 #pragma once
 
+#include "supportkit/environment/running_script.h"
+
 #include <QString>
 #include <QVariant>
 
@@ -20,12 +22,11 @@ struct ScriptError
 
 // One script in one language, with all classes that scripts know. Used and destroyed in the thread that made it. When its
 // environment is told to stop, the script ends at once; no script can catch that, and it is not reported as an error.
-class ScriptEngine
+class ScriptEngine : public RunningScript
 {
 public:
     static std::unique_ptr<ScriptEngine> create(ScriptLanguage language, std::shared_ptr<BaseFrameworkEnvironment> environment);
-    static ScriptEngine *running(); // the one that runs in this thread, or null
-    virtual ~ScriptEngine();
+    ~ScriptEngine() override;
     Q_DISABLE_COPY(ScriptEngine)
 
     virtual void setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment) = 0; // the next call of a kept engine
@@ -36,7 +37,6 @@ public:
     virtual QVariant call(const QString &function, const QVariantList &arguments) = 0; // invalid after an error
     virtual QVariant variable(const QString &name) const = 0;
     virtual void setVariable(const QString &name, const QVariant &value) = 0;
-    virtual void throwError(const QString &text) = 0; // from a function that the script has called: the script sees an exception
     std::function<void(const ScriptError &)> onError; // called in the script's thread, once per error
 
 protected:

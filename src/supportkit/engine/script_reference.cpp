@@ -1,6 +1,6 @@
 #include "supportkit/engine/class_table.h"
 
-#include "supportkit/objects/lists.h"
+#include "supportkit/base/lists.h"
 
 #include <QIODevice>
 #include <QMetaMethod>

@@ -11,8 +11,6 @@ namespace {
 
 constexpr qint64 memoryOfOneScript = 1024LL * 1024 * 1024;
 
-thread_local ScriptEngine *runningEngine = nullptr;
-
 qint64 numberIn(const QString &path, qsizetype field)
 {
     QFile file(path);
@@ -54,19 +52,13 @@ std::shared_ptr<void> watchMemory(const std::shared_ptr<BaseFrameworkEnvironment
 
 } // namespace
 
-ScriptEngine *ScriptEngine::running()
-{
-    return runningEngine;
-}
-
 ScriptEngine::Run::Run(ScriptEngine &engine, const std::shared_ptr<BaseFrameworkEnvironment> &environment)
-    : m_outer(runningEngine), m_stopped(environment->stopToken(), [&engine] { engine.interrupt(); }),
+    : m_outer(exchangeCurrent(&engine)), m_stopped(environment->stopToken(), [&engine] { engine.interrupt(); }),
       m_memoryWatch(watchMemory(environment))
 {
-    runningEngine = &engine;
 }
 
 ScriptEngine::Run::~Run()
 {
-    runningEngine = m_outer;
+    exchangeCurrent(m_outer);
 }

@@ -16,7 +16,7 @@ public:
     Q_DISABLE_COPY(Run)
 
 private:
-    ScriptEngine *const m_outer;
+    RunningScript *const m_outer;
     const std::stop_callback<std::function<void()>> m_stopped;
     const std::shared_ptr<void> m_memoryWatch;
 };

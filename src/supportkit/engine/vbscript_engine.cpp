@@ -1,10 +1,10 @@
 #include "supportkit/engine/vbscript_engine.h"
 
+#include "supportkit/base/framework_object.h"
 #include "supportkit/engine/class_table.h"
 #include "supportkit/engine/qobject_dispatch.h"
 #include "supportkit/engine/script_run.h"
 #include "supportkit/environment/framework_environment.h"
-#include "supportkit/objects/framework_object.h"
 
 using platform::DispatchPtr;
 
@@ -89,7 +89,7 @@ void VBScriptEngine::interrupt()
 
 QString VBScriptEngine::takeThrownError()
 {
-    auto *engine = dynamic_cast<VBScriptEngine *>(running());
+    auto *engine = dynamic_cast<VBScriptEngine *>(current());
     return engine ? std::exchange(engine->m_thrown, {}) : QString();
 }
 

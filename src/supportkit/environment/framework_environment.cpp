@@ -1,9 +1,9 @@
 #include "supportkit/environment/framework_environment.h"
 
 #include "corekit/problems/problem_managers.h"
-#include "supportkit/engine/script_engine.h"
 #include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/entries_manager.h"
+#include "supportkit/environment/running_script.h"
 #include "supportkit/environment/user_global_data.h"
 
 namespace {
@@ -76,8 +76,8 @@ bool BaseFrameworkEnvironment::killAllExternalProcesses()
 
 void BaseFrameworkEnvironment::throwException(const QString &text)
 {
-    if (ScriptEngine *engine = ScriptEngine::running())
-        engine->throwError(text);
+    if (RunningScript *script = RunningScript::current())
+        script->throwError(text);
     else
         log().log(ZECore::LogType::Error, text);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "supportkit/objects/framework_object.h"
-#include "supportkit/objects/map.h"
+#include "supportkit/base/framework_object.h"
+#include "supportkit/base/map.h"
 
 // A service of another program that is asked by SOAP.
 class Soap : public FrameworkObject

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "corekit/flow/flow_object.h"
-#include "supportkit/objects/framework_object.h"
+#include "supportkit/base/framework_object.h"
 #include "supportkit/objects/job.h"
 
 class TidewellBasic;

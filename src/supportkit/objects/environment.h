@@ -1,6 +1,6 @@
 #pragma once
 
-#include "supportkit/objects/framework_object.h"
+#include "supportkit/base/framework_object.h"
 
 // What every entry point can ask for, whether or not there is a job or a flow.
 class Environment : public FrameworkObject

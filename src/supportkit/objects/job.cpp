@@ -2,14 +2,14 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
+#include "supportkit/base/lists.h"
+#include "supportkit/base/typed_text.h"
 #include "supportkit/datasets/dataset.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/finder_info.h"
-#include "supportkit/objects/lists.h"
+#include "supportkit/objects/job_variables.h"
 #include "supportkit/objects/occurrence.h"
 #include "supportkit/objects/tidewell.h"
-#include "supportkit/variables/typed_text.h"
-#include "supportkit/variables/variable_values.h"
 
 #include <QFileInfo>
 

@@ -2,7 +2,7 @@
 
 #include "corekit/flow/flow_object.h"
 #include "corekit/tickets/ijt.h"
-#include "supportkit/objects/framework_object.h"
+#include "supportkit/base/framework_object.h"
 
 #include <QDateTime>
 #include <QStringList>
@@ -18,7 +18,7 @@ class JobBasic : public FrameworkObject
 {
     Q_OBJECT
     Q_MOC_INCLUDE("supportkit/datasets/dataset.h")
-    Q_MOC_INCLUDE("supportkit/objects/lists.h")
+    Q_MOC_INCLUDE("supportkit/base/lists.h")
     Q_MOC_INCLUDE("supportkit/objects/tidewell.h")
     Q_CLASSINFO("getPath", "The path of the job: a file or a folder.")
     Q_CLASSINFO("getName", "The name of the job without its unique prefix.")

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "corekit/tickets/ijt.h"
-#include "supportkit/objects/framework_object.h"
+#include "supportkit/base/framework_object.h"
 
 #include <QDateTime>
 

@@ -1,11 +1,11 @@
 #include "supportkit/objects/tidewell.h"
 
 #include "corekit/flow/flow_manager.h"
+#include "supportkit/base/lists.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/connection.h"
 #include "supportkit/objects/job.h"
-#include "supportkit/objects/lists.h"
 #include "supportkit/objects/property_values.h"
 
 using namespace Qt::StringLiterals;

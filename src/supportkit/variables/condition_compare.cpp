@@ -1,5 +1,5 @@
-#include "supportkit/variables/typed_text.h"
-#include "supportkit/variables/variable_values.h"
+#include "supportkit/base/typed_text.h"
+#include "supportkit/variables/variable_text.h"
 
 #include <QRegularExpression>
 

@@ -1,7 +1,7 @@
 #include "supportkit/xml/node.h"
 
+#include "supportkit/base/typed_text.h"
 #include "supportkit/environment/framework_environment.h"
-#include "supportkit/variables/typed_text.h"
 
 using namespace Qt::StringLiterals;
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "corekit/xml/sdocument.h"
-#include "supportkit/objects/framework_object.h"
-#include "supportkit/objects/lists.h"
-#include "supportkit/objects/map.h"
+#include "supportkit/base/framework_object.h"
+#include "supportkit/base/lists.h"
+#include "supportkit/base/map.h"
 
 // One piece of an XML document: Node, Text, Comment and Attribute of scripts.
 class ScriptNode : public FrameworkObject

@@ -1,4 +1,4 @@
-#include "supportkit/variables/typed_text.h"
+#include "supportkit/base/typed_text.h"
 
 #include <QLocale>
 

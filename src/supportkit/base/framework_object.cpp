@@ -1,4 +1,4 @@
-#include "supportkit/objects/framework_object.h"
+#include "supportkit/base/framework_object.h"
 
 #include "supportkit/environment/framework_environment.h"
 

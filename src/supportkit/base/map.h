@@ -1,7 +1,7 @@
 #pragma once
 
 #include "corekit/xml/sdocument.h"
-#include "supportkit/objects/framework_object.h"
+#include "supportkit/base/framework_object.h"
 
 // Which prefix stands for which namespace in an XPath or XMP path; also the named values of a SOAP call.
 class Map : public FrameworkObject

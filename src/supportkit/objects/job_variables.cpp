@@ -1,11 +1,11 @@
-#include "supportkit/variables/variable_values.h"
+#include "supportkit/objects/job_variables.h"
 
 #include "corekit/base/time_text.h"
+#include "supportkit/base/typed_text.h"
 #include "supportkit/datasets/dataset.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/tidewell.h"
-#include "supportkit/variables/typed_text.h"
 
 #include <QHash>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "supportkit/objects/framework_object.h"
+#include "supportkit/base/framework_object.h"
 
 #include <functional>
 

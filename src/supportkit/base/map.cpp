@@ -1,4 +1,4 @@
-#include "supportkit/objects/map.h"
+#include "supportkit/base/map.h"
 
 Map::Map(std::shared_ptr<BaseFrameworkEnvironment> environment, const ZECore::SMap &map)
     : FrameworkObject(std::move(environment)), m_map(map)

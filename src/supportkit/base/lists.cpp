@@ -1,4 +1,4 @@
-#include "supportkit/objects/lists.h"
+#include "supportkit/base/lists.h"
 
 ObjectList::ObjectList(std::shared_ptr<BaseFrameworkEnvironment> environment, int count, MakeItem makeItem)
     : FrameworkObject(std::move(environment)), m_count(count), m_makeItem(std::move(makeItem))

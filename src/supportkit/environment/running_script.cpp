@@ -1,0 +1,19 @@
+#include "supportkit/environment/running_script.h"
+
+#include <utility>
+
+namespace {
+
+thread_local RunningScript *scriptOfThisThread = nullptr;
+
+} // namespace
+
+RunningScript *RunningScript::current()
+{
+    return scriptOfThisThread;
+}
+
+RunningScript *RunningScript::exchangeCurrent(RunningScript *script)
+{
+    return std::exchange(scriptOfThisThread, script);
+}
