@@ -7,16 +7,27 @@
 namespace platform {
 
 enum class SpecialFolder { Documents = 5, UserData = 26, MachineData = 35, Programs = 38 };
-[[nodiscard]] QString specialFolderPath(SpecialFolder folder); // absolute and existing; empty when it cannot be had
-[[nodiscard]] QString applicationFilePath();                   // this program; works before any QCoreApplication
-[[nodiscard]] QString configFolder();                          // the settings of this user, ~/.config
-[[nodiscard]] QString runtimeFolder();   // locks and sockets of this user, mode 0700; empty when another user took its name
-[[nodiscard]] QString temporaryFolder(); // $TMPDIR, else /tmp; names in it always through QTemporaryDir
 
-// EnvManager::company(3, 1) with designerName, serverName or watchdogName (3, 1).
+// An absolute path of a folder that exists; empty when the folder cannot be made.
+[[nodiscard]] QString specialFolderPath(SpecialFolder folder);
+
+// The path of this program. Works before a QCoreApplication exists.
+[[nodiscard]] QString applicationFilePath();
+
+// The folder for this user's settings, usually ~/.config.
+[[nodiscard]] QString configFolder();
+
+// The folder for this user's locks and sockets, with mode 0700. Empty when another user owns a folder of its name.
+[[nodiscard]] QString runtimeFolder();
+
+// $TMPDIR, else /tmp. Create names in it only through QTemporaryDir.
+[[nodiscard]] QString temporaryFolder();
+
+// The names under which a program stores its settings and data; they come from EnvManager.
 struct ProgramId
 {
-    QString company, program;
+    QString company;
+    QString program;
 };
 
 // With parents, nothing for others: 0700, or 2770 below the package's machine folder. An existing folder is closed too.

@@ -4,6 +4,7 @@
 
 namespace platform {
 
-[[nodiscard]] QStringList printerNames(); // empty without a print system
+// The printers of the print system; empty when there is none.
+[[nodiscard]] QStringList printerNames();
 
 } // namespace platform

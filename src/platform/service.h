@@ -9,15 +9,20 @@ namespace platform {
 
 struct ServiceDescription
 {
-    QString name, program; // "Corvane Nevaro Watchdog" and its absolute path
+    // The name, such as "Corvane Nevaro Watchdog", and the absolute path of the program.
+    QString name;
+    QString program;
 };
 
 [[nodiscard]] bool installService(const ServiceDescription &service, QString &error);
 [[nodiscard]] bool removeService(const QString &name, QString &error);
 [[nodiscard]] bool startService(const QString &name, const QStringList &arguments, QString &error);
 
-[[nodiscard]] bool startedAsService();        // this program; what it starts later does not take itself for a service
-void notifyServiceManager(const char *state); // "READY=1", "STOPPING=1"
+// True when the service manager has started this program. The programs that it starts do not inherit that.
+[[nodiscard]] bool startedAsService();
+
+// Sends a state such as "READY=1" or "STOPPING=1".
+void notifyServiceManager(const char *state);
 
 // Somebody asks this program to end: the service manager, a log-off, Ctrl+C. One object for a program.
 class ShutdownSignals : public QObject
@@ -25,7 +30,9 @@ class ShutdownSignals : public QObject
     Q_OBJECT
 public:
     ShutdownSignals();
-    [[nodiscard]] static bool wasRequested(); // for loops without events
+
+    // True once a signal has arrived; for loops that process no events.
+    [[nodiscard]] static bool wasRequested();
 
 signals:
     void requested();

@@ -6,8 +6,12 @@
 // What the desktop does with a double click. True when it was asked to.
 namespace platform {
 
-bool openDocument(const QString &path); // not for files that would run instead of being shown: they may come from customers
+// Refuses files that would be executed instead of shown, since they may come from customers.
+bool openDocument(const QString &path);
+
 bool openFolder(const QString &path);
-bool openUrl(const QUrl &url); // http, https, mailto
+
+// Opens only http, https and mailto addresses.
+bool openUrl(const QUrl &url);
 
 } // namespace platform

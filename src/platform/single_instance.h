@@ -24,13 +24,21 @@ public:
     explicit SingleInstance(const QString &id, const QString &lockFolder = runtimeFolder());
     ~SingleInstance() override;
 
-    [[nodiscard]] static ProcessRef owner(const QString &id, const QString &lockFolder = runtimeFolder()); // pid -1: nobody
-    [[nodiscard]] bool isRunning() const;                               // another process is the one
-    [[nodiscard]] bool sendMessage(const QString &text, int timeoutMs); // true when the other process has taken the text
-    void startDelivery(); // from now on messageReceived; what came before arrives first
+    // The process that holds the lock; its pid is -1 when there is none.
+    [[nodiscard]] static ProcessRef owner(const QString &id, const QString &lockFolder = runtimeFolder());
+
+    // True when another process holds the lock.
+    [[nodiscard]] bool isRunning() const;
+
+    // Returns true when the other process has received the text.
+    [[nodiscard]] bool sendMessage(const QString &text, int timeoutMs);
+
+    // Starts emitting messageReceived, first for the texts that have arrived already.
+    void startDelivery();
 
 signals:
-    void messageReceived(const QString &text); // in the thread of this object
+    // Emitted in the thread of this object.
+    void messageReceived(const QString &text);
 
 private:
     void listen();
@@ -41,7 +49,10 @@ private:
     int m_lock = -1;
     bool m_running = false;
     std::unique_ptr<QThread> m_thread;
-    std::mutex m_mutex; // guards the two below
+
+    // Guards m_waiting and m_delivering.
+    std::mutex m_mutex;
+
     QStringList m_waiting;
     bool m_delivering = false;
 };

@@ -20,9 +20,12 @@ struct ScriptCodeAndLangStruct
     bool isJavaScript = true;
 };
 
-struct ScriptPersistentState // lives and dies on its element's thread
+// What a persistent script keeps between calls. It is created, used and destroyed on its element's thread.
+struct ScriptPersistentState
 {
-    std::unique_ptr<ScriptEngine> engine; // of JavaScript, with all that the script keeps
+    // The JavaScript engine with all of the script's variables. VBScript keeps only the persistent value.
+    std::unique_ptr<ScriptEngine> engine;
+
     QVariant persistentValue = QString();
 };
 
@@ -37,8 +40,9 @@ public:
     // deadline and stop token. Script objects among the arguments travel as QObject pointers.
     QVariant callEntryPoint(const ScriptCodeAndLangStruct &code, QLatin1StringView function, Environment &first,
                             const QVariantList &arguments, ScriptPersistentState *state = nullptr);
-    [[nodiscard]] ZECore::Lease registerTimer(const QString &flowId, const QString &elementId,
-                                              ZECore::TimerThread &timer); // reachable while the lease lives
+
+    // Lets scripts read and set the timer's interval as long as the lease lives.
+    [[nodiscard]] ZECore::Lease registerTimer(const QString &flowId, const QString &elementId, ZECore::TimerThread &timer);
 
     int getTimerInterval(const QString &flowId, const QString &elementId) override;
     void setTimerInterval(const QString &flowId, const QString &elementId, int seconds) override;
@@ -50,10 +54,13 @@ protected:
     BaseEntriesManager(const QString &temporaryFolder, const QString &settingsFolder);
 
 private:
-    struct Timers // shared with the leases, which may outlive this object
+    // Shared with the leases, which may outlive the manager.
+    struct Timers
     {
         std::mutex mutex;
-        QHash<QString, ZECore::TimerThread *> running; // by flow and element
+
+        // The key is made of flow id and element id.
+        QHash<QString, ZECore::TimerThread *> running;
     };
 
     QString folderFor(const ZECore::IJT *ticket, const QString &name) const;
@@ -62,5 +69,7 @@ private:
     UserGlobalData m_globalData;
     const std::shared_ptr<Timers> m_timers = std::make_shared<Timers>();
     std::mutex m_mutex;
-    QHash<QString, int> m_folderNumbers; // the last one given, by name
+
+    // The number of the last temporary folder, by element name.
+    QHash<QString, int> m_folderNumbers;
 };

@@ -7,9 +7,12 @@
 // A program to be watched: how to start it, and how much it is cared for.
 struct KRDWatchedProcess
 {
-    QString name, key, path;
+    QString name;
+    QString key;
+    QString path;
     QStringList arguments;
-    bool optional = false, watched = true;
+    bool optional = false;
+    bool watched = true;
     int priority = 0;
 };
 
@@ -19,16 +22,27 @@ class KRDPreferences
 {
 public:
     KRDPreferences();
-    [[nodiscard]] static QString serviceName();                 // "Corvane Nevaro Watchdog"
-    [[nodiscard]] static QString filePath(const QString &name); // in the watchdog's own folder; empty when there is none
+
+    // Returns "Corvane Nevaro Watchdog".
+    [[nodiscard]] static QString serviceName();
+
+    // The path of a file in the watchdog's own folder; empty when that folder cannot be made.
+    [[nodiscard]] static QString filePath(const QString &name);
 
     [[nodiscard]] KRDProcessMonitor::Rules rules() const;
     [[nodiscard]] std::chrono::seconds soapTimeout() const;
-    [[nodiscard]] QList<KRDWatchedProcess> getWatchedProcesses(); // the server, or nobody
-    [[nodiscard]] ProcessRef getProcess(const QString &key) const;
-    void setProcess(const QString &key, const ProcessRef &process); // on disk when it returns
 
-    [[nodiscard]] static quint16 getWatchdogPort(); // both may change while we run
+    // The server, or nothing when the settings turn it off.
+    [[nodiscard]] QList<KRDWatchedProcess> getWatchedProcesses();
+
+    [[nodiscard]] ProcessRef getProcess(const QString &key) const;
+
+    // The change is on disk when this returns.
+    void setProcess(const QString &key, const ProcessRef &process);
+
+    // Both ports are read anew at each call, since they may change while the watchdog runs.
+    [[nodiscard]] static quint16 getWatchdogPort();
+
     [[nodiscard]] static quint16 getServerPort();
 
 private:
@@ -37,5 +51,6 @@ private:
     QString setting(const char *section, const QString &key, const char *first);
     int number(const char *key, int standard, int least) const;
 
-    GPrefModule m_settings, m_session;
+    GPrefModule m_settings;
+    GPrefModule m_session;
 };

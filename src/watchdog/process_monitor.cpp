@@ -30,25 +30,25 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::pass(Moment now, const 
         forgetOldRestarts(program, now);
         const bool alive = isAlive(number);
         if (program.wasAlive && !alive && !m_quitting)
-            orders.push_back({number, Do::ReportRestart});
+            orders.push_back({number, Action::ReportRestart});
         program.wasAlive = alive;
-        const std::optional<Do> order = alive ? whenAlive(program, now) : whenDead(program, now);
+        const std::optional<Action> order = alive ? whenAlive(program, now) : whenDead(program, now);
         if (order)
             orders.push_back({number, *order});
-        it = order == Do::Forget ? m_programs.erase(it) : std::next(it);
+        it = order == Action::Forget ? m_programs.erase(it) : std::next(it);
     }
     return orders;
 }
 
-std::optional<KRDProcessMonitor::Do> KRDProcessMonitor::whenAlive(Program &program, Moment now) const
+std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenAlive(Program &program, Moment now) const
 {
     if (program.terminated)
-        return Do::Kill;
+        return Action::Kill;
     if (program.call != Call::None)
         return std::nullopt;
     if (program.state == State::Asked) {
         program.call = Call::Quit;
-        return Do::Quit;
+        return Action::Quit;
     }
     if (!program.lastPing)
         program.lastPing = now;
@@ -57,25 +57,25 @@ std::optional<KRDProcessMonitor::Do> KRDProcessMonitor::whenAlive(Program &progr
         return std::nullopt;
     program.lastPing = now;
     program.call = Call::Ping;
-    return Do::Ping;
+    return Action::Ping;
 }
 
-std::optional<KRDProcessMonitor::Do> KRDProcessMonitor::whenDead(Program &program, Moment now) const
+std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenDead(Program &program, Moment now) const
 {
     const bool hadItsRun = !program.watched && program.state != State::Down;
     if (m_quitting || program.terminated || hadItsRun)
-        return Do::Forget;
+        return Action::Forget;
     program.call = Call::None;
     const State before = std::exchange(program.state, State::Down);
     if (program.starts > m_rules.restarts)
-        return before == State::Down ? std::nullopt : std::optional(Do::GiveUp);
+        return before == State::Down ? std::nullopt : std::optional(Action::GiveUp);
     if (++program.starts == 2)
         program.firstRestart = now;
     program.state = State::Up;
     program.hasSpoken = false;
     program.silentSince.reset();
     program.lastPing = now;
-    return Do::Start;
+    return Action::Start;
 }
 
 std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::answered(int number, bool ok, Moment now)
@@ -96,7 +96,7 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::answered(int number, bo
         program.silentSince = now;
     const bool patient = program.state == State::Asked || program.state == State::Leaving;
     const bool hangs = program.hasSpoken && (!patient || now - *program.silentSince >= longestSilence);
-    return hangs ? std::vector<Order>{{number, Do::EndHung}} : std::vector<Order>{};
+    return hangs ? std::vector<Order>{{number, Action::EndHung}} : std::vector<Order>{};
 }
 
 void KRDProcessMonitor::quit()

@@ -23,41 +23,61 @@
 class KRDProcessMonitor
 {
 public:
-    using Moment = std::chrono::milliseconds; // since any fixed point
+    // The time since any fixed point.
+    using Moment = std::chrono::milliseconds;
+
     struct Rules
     {
         int restarts = 10;
         std::chrono::minutes period{60};
-        std::chrono::seconds pingInterval{30}; // 0: no pings
+
+        // An interval of 0 turns pings off.
+        std::chrono::seconds pingInterval{30};
     };
-    enum class Do {
+    enum class Action {
         Start,
         Ping,
         Quit,
-        EndHung, // it has stopped answering
-        Kill,    // as asked for
+
+        // The program has stopped answering.
+        EndHung,
+
+        // Somebody has asked for the program to be terminated.
+        Kill,
         Forget,
         ReportRestart,
-        GiveUp // too many deaths: it stays down for now
+
+        // The program has died too often and stays down for now.
+        GiveUp
     };
     struct Order
     {
         int program;
-        Do what;
+        Action what;
         bool operator==(const Order &) const = default;
     };
 
     explicit KRDProcessMonitor(Rules rules) : m_rules(rules) {}
-    int add(bool watched, bool running); // not watched: started once; running: taken over
+
+    // Returns the program's number. One that is not watched is started only once; a running one is taken over.
+    int add(bool watched, bool running);
+
     [[nodiscard]] std::vector<Order> pass(Moment now, const std::function<bool(int program)> &isAlive);
     // To the ping or quit ordered last; an answer of an earlier process of the program is not for us.
     [[nodiscard]] std::vector<Order> answered(int program, bool ok, Moment now);
 
-    void quit(); // final: nothing starts any more, whatever is asked later
+    // Asks all programs to quit. Nothing is started afterwards, whatever is requested.
+    void quit();
+
     void restartWatchedProcesses();
     void resetRestartCounts();
-    void terminateWatchedProcesses();        // killed, then forgotten
-    void stopMonitoringProcess(int program); // forgotten at once; the program itself runs on
+
+    // Kills all programs and then forgets them.
+    void terminateWatchedProcesses();
+
+    // Forgets the program at once; it keeps running.
+    void stopMonitoringProcess(int program);
+
     [[nodiscard]] bool isFinished() const { return m_quitting && m_programs.empty(); }
 
 private:
@@ -66,15 +86,23 @@ private:
     struct Program
     {
         State state = State::Down;
-        Call call = Call::None; // the one on its way
-        bool watched = true, terminated = false, wasAlive = false, hasSpoken = false;
+
+        // The call that has not been answered yet.
+        Call call = Call::None;
+
+        bool watched = true;
+        bool terminated = false;
+        bool wasAlive = false;
+        bool hasSpoken = false;
         int starts = 0;
-        std::optional<Moment> firstRestart, lastPing, silentSince;
+        std::optional<Moment> firstRestart;
+        std::optional<Moment> lastPing;
+        std::optional<Moment> silentSince;
     };
 
     void askToLeave(Program &program) const;
-    std::optional<Do> whenAlive(Program &program, Moment now) const;
-    std::optional<Do> whenDead(Program &program, Moment now) const;
+    std::optional<Action> whenAlive(Program &program, Moment now) const;
+    std::optional<Action> whenDead(Program &program, Moment now) const;
     void forgetOldRestarts(Program &program, Moment now) const;
 
     const Rules m_rules;

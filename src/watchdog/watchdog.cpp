@@ -12,7 +12,7 @@
 
 using namespace std::chrono_literals;
 using ZECore::EnvManager;
-using Do = KRDProcessMonitor::Do;
+using Action = KRDProcessMonitor::Action;
 
 namespace {
 
@@ -110,26 +110,26 @@ void Watchdog::carryOut(const std::vector<KRDProcessMonitor::Order> &orders)
     for (const auto &[number, what] : orders) {
         const Watched &watched = m_programs.at(number);
         switch (what) {
-        case Do::Start:
+        case Action::Start:
             startProgram(number);
             break;
-        case Do::Ping:
-        case Do::Quit:
-            callProgram(number, what == Do::Quit);
+        case Action::Ping:
+        case Action::Quit:
+            callProgram(number, what == Action::Quit);
             break;
-        case Do::EndHung:
+        case Action::EndHung:
             endHungProgram(watched);
             break;
-        case Do::Kill:
+        case Action::Kill:
             terminate(watched);
             break;
-        case Do::Forget:
+        case Action::Forget:
             forget(number);
             break;
-        case Do::ReportRestart:
+        case Action::ReportRestart:
             LogEvent(40950000, {ourName(), watched.program.name});
             break;
-        case Do::GiveUp:
+        case Action::GiveUp:
             m_preferences.setProcess(watched.program.key, {});
             LogEvent(40950008,
                      {watched.program.name, QString::number(m_rules.restarts + 1), QString::number(m_rules.period.count())});

@@ -15,8 +15,11 @@ class Watchdog : public QObject
 {
     Q_OBJECT
 public:
-    explicit Watchdog(KRDPreferences &preferences); // takes over what still runs
-    [[nodiscard]] bool start();                     // false: the port is taken, most likely by another watchdog
+    // Takes over the programs that are still running.
+    explicit Watchdog(KRDPreferences &preferences);
+
+    // Returns false when the port is taken, most likely by another watchdog.
+    [[nodiscard]] bool start();
 
     void quit();
     void restartWatchedProcesses();
@@ -25,14 +28,17 @@ public:
     void stopMonitoringProcess(const QString &name, const QString &instanceId);
 
 signals:
-    void finished(); // asked to quit, and every program has gone
+    // Emitted after quit(), when every program has ended.
+    void finished();
 
 private:
     struct Watched
     {
         KRDWatchedProcess program;
         ProcessRef process;
-        quint16 port = 0; // by which this process has answered; 0: ask the settings again
+
+        // The port on which this process has answered. While it is 0, the settings are read for each call.
+        quint16 port = 0;
     };
 
     void pass();
@@ -51,7 +57,10 @@ private:
     KRDProcessMonitor m_monitor;
     std::map<int, Watched> m_programs;
     std::unique_ptr<SoapListener> m_listener;
-    quint16 m_port = 0, m_refusedPort = 0;
+    quint16 m_port = 0;
+    quint16 m_refusedPort = 0;
     QTimer m_timer;
-    QThreadPool m_calls; // last: its destructor waits for the calls on their way
+
+    // Declared last, because its destructor waits for the calls in progress.
+    QThreadPool m_calls;
 };

@@ -6,7 +6,7 @@
 #include <sstream>
 
 using namespace std::chrono_literals;
-using Do = KRDProcessMonitor::Do;
+using Action = KRDProcessMonitor::Action;
 
 namespace {
 
@@ -110,34 +110,34 @@ private:
     {
         for (const auto &order : orders)
             switch (order.what) {
-            case Do::Start:
+            case Action::Start:
                 note("start");
                 m_alive = true;
                 m_hangs = false;
                 m_startedAt = m_now;
                 m_leavesAt = m_callFailsAt = 1e9;
                 break;
-            case Do::EndHung:
+            case Action::EndHung:
                 note("end hung");
                 m_alive = false;
                 break;
-            case Do::Kill:
+            case Action::Kill:
                 note("kill");
                 m_alive = false;
                 break;
-            case Do::GiveUp:
+            case Action::GiveUp:
                 note("give up");
                 break;
-            case Do::Forget:
+            case Action::Forget:
                 note("forget");
                 break;
-            case Do::ReportRestart:
+            case Action::ReportRestart:
                 note("report");
                 break;
-            case Do::Ping:
+            case Action::Ping:
                 call(false);
                 break;
-            case Do::Quit:
+            case Action::Quit:
                 call(true);
                 break;
             }

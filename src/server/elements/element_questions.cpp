@@ -10,12 +10,12 @@
 
 using namespace ZECore;
 
-ElementQuestions::ElementQuestions(const ToolRegistry &tools) : tools_(tools) {}
+ElementQuestions::ElementQuestions(const ToolRegistry &tools) : m_tools(tools) {}
 
 QString ElementQuestions::getUIXml() const
 {
     std::map<QString, XmlNode> groups; // by section
-    for (const auto &[name, plugin] : tools_.plugins()) {
+    for (const auto &[name, plugin] : m_tools.plugins()) {
         const QString section = plugin->getElementsPaneSection(false);
         XmlNode &group = groups[section];
         group.name = "Group";
@@ -36,10 +36,10 @@ QString ElementQuestions::getUIXml() const
 QStringList ElementQuestions::getPluginData(const QString &type, const QString &property, const QString &info, const Flow *flow,
                                             const QString &elementId, const QString &connectionId) const
 {
-    IDawnlitPlugin *plugin = tools_.findPlugin(type);
-    IDawnlitPlugin *tool = plugin ? plugin : tools_.findTool(type);
+    IDawnlitPlugin *plugin = m_tools.findPlugin(type);
+    IDawnlitPlugin *tool = plugin ? plugin : m_tools.findTool(type);
     if (!tool) {
-        if (!tools_.isKnownElementType(type))
+        if (!m_tools.isKnownElementType(type))
             log_assert("Plugin is missing: " + type, "ElementQuestions::getPluginData");
         return {};
     }
@@ -52,13 +52,13 @@ QStringList ElementQuestions::getPluginData(const QString &type, const QString &
 bool ElementQuestions::isPropertyValid(const Flow &flow, const QString &elementId, const QString &tag, const QString &value,
                                        const QString &connectionId) const
 {
-    auto *element = dynamic_cast<QuestionedElement *>(tools_.findPlugin(flow.getFlowObject(elementId).getType()));
+    auto *element = dynamic_cast<QuestionedElement *>(m_tools.findPlugin(flow.getFlowObject(elementId).getType()));
     return element && element->isPropertyValid(flow, elementId, connectionId, tag, value);
 }
 
 bool ElementQuestions::setApplicationPath(const QString &plugin, const QString &path)
 {
-    IDawnlitPlugin *tool = tools_.findPlugin(plugin);
+    IDawnlitPlugin *tool = m_tools.findPlugin(plugin);
     if (tool && tool->isSettableAppPath()) {
         const auto state = QFileInfo::exists(path) ? PluginInfo::State::Present : PluginInfo::State::Absent;
         PluginInfo::setApplicationPath(plugin, path, state);
@@ -69,6 +69,6 @@ bool ElementQuestions::setApplicationPath(const QString &plugin, const QString &
 
 QString ElementQuestions::searchForApplication(const QString &plugin) const
 {
-    IDawnlitPlugin *tool = tools_.findPlugin(plugin);
+    IDawnlitPlugin *tool = m_tools.findPlugin(plugin);
     return tool && tool->isSearchableAppPath() ? tool->searchForApplication() : QString();
 }

@@ -14,27 +14,33 @@ class QuestionedElement
 {
 public:
     virtual ~QuestionedElement() = default;
-    virtual QStringList getElementData(const ZECore::Flow &, const QString &elementId, const QString &connectionId,
+    virtual QStringList getElementData(const ZECore::Flow &flow, const QString &elementId, const QString &connectionId,
                                        const QString &tag, const QString &info) = 0;
-    virtual bool isPropertyValid(const ZECore::Flow &, const QString &elementId, const QString &connectionId, const QString &tag,
-                                 const QString &value) = 0;
+    virtual bool isPropertyValid(const ZECore::Flow &flow, const QString &elementId, const QString &connectionId,
+                                 const QString &tag, const QString &value) = 0;
 };
 
 // What the designer asks about elements; plug-ins are asked first, then built-in tools. Any thread.
 class ElementQuestions
 {
 public:
-    explicit ElementQuestions(const ToolRegistry &);
+    explicit ElementQuestions(const ToolRegistry &tools);
 
-    QString getUIXml() const; // the tool box rows of all plug-ins
-    QStringList getPluginData(const QString &type, const QString &property, const QString &info, const ZECore::Flow *,
-                              const QString &elementId, const QString &connectionId = {}) const; // null: not readable
-    bool isPropertyValid(const ZECore::Flow &, const QString &elementId, const QString &tag, const QString &value,
+    // The rows of all plug-ins for the designer's elements pane.
+    QString getUIXml() const;
+
+    // The values that the designer offers for a property. The flow is null when it could not be read.
+    QStringList getPluginData(const QString &type, const QString &property, const QString &info, const ZECore::Flow *flow,
+                              const QString &elementId, const QString &connectionId = {}) const;
+
+    bool isPropertyValid(const ZECore::Flow &flow, const QString &elementId, const QString &tag, const QString &value,
                          const QString &connectionId = {}) const;
 
-    bool setApplicationPath(const QString &plugin, const QString &path); // is the plug-in ready now?
+    // Returns true when the plug-in is ready for use afterwards.
+    bool setApplicationPath(const QString &plugin, const QString &path);
+
     QString searchForApplication(const QString &plugin) const;
 
 private:
-    const ToolRegistry &tools_;
+    const ToolRegistry &m_tools;
 };

@@ -15,17 +15,26 @@ class ElementThread
 {
 public:
     using Call = std::shared_ptr<BaseFrameworkEnvironment>;
-    enum class Result { Done, Stopped, NotInitialized }; // Stopped: while it waited for its turn
+
+    // Stopped means that the call was aborted while it waited for its turn.
+    enum class Result { Done, Stopped, NotInitialized };
 
     explicit ElementThread(std::shared_ptr<FlowElementInterface> element);
-    ~ElementThread(); // a call that does not end is left behind
+
+    // Waits a while for a running call, then leaves the thread behind.
+    ~ElementThread();
+
     Q_DISABLE_COPY(ElementThread)
 
     Result ask(const Call &call, const std::function<void()> &question);
-    Result process(const Call &call, const std::function<void()> &work); // cleaned up and initialized before, where that is due
+
+    // Runs the work after cleanupAfterAbort and initializeProcessing, where these are due.
+    Result process(const Call &call, const std::function<void()> &work);
+
     void finalize(const Call &call);
 
-    static ScriptPersistentState *state(); // of the element whose thread this is, or of a conversation; null in all others
+    // The state of the element or conversation that runs on this thread; null on all other threads.
+    static ScriptPersistentState *state();
 
 private:
     struct Shared;

@@ -27,10 +27,16 @@ private:
     void fire(std::stop_token stop);
     bool isHeld(const ZECore::FlowObject &element);
 
-    const QString m_flowId, m_elementId;
+    const QString m_flowId;
+    const QString m_elementId;
     FlowElementAdaptor &m_adaptor;
     ExecutionGroupCounter &m_groups;
-    bool m_looksOften = false; // while its element is on hold
+
+    // True while the interval is shortened because the element is on hold.
+    bool m_looksOften = false;
+
     ZECore::TimerThread m_timer;
-    const ZECore::Lease m_registration; // the script may set the interval as long as the timer lives
+
+    // Lets the script set the interval as long as the timer lives.
+    const ZECore::Lease m_registration;
 };

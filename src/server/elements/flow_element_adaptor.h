@@ -27,12 +27,18 @@ public:
 
     FlowElementInterface &element() const { return *m_element; }
     void setResourceFolder(const QString &folder)
+
+    // Names the folder of the library or package. Call it before the first use.
     {
         m_resourceFolder = folder;
-    } // of the library or package, before the first use
+    }
+
     ZECore::JobResult runJob(ZECore::JobRun &run);
     void runTimerFired(ZECore::FlowPtr flow, const QString &elementId, std::stop_token stop);
-    void findApplicationPath(); // at start-up, in the background
+
+    // Starts the search for the element's application in the background; called at start-up.
+    void findApplicationPath();
+
     bool isSearching() const { return m_isSearching; }
 
     QStringList getElementData(const ZECore::Flow &flow, const QString &elementId, const QString &connectionId,
@@ -66,7 +72,9 @@ protected:
 
 private:
     using Call = std::shared_ptr<BaseFrameworkEnvironment>;
-    struct Use // of the element by one flow element
+
+    // How one element of one flow is using the tool.
+    struct Use
     {
         int jobs = 0;
         bool byTimer = false;
@@ -90,12 +98,21 @@ private:
     const ZECore::ExecutionMode m_mode;
     QString m_resourceFolder;
 
-    mutable std::mutex m_mutex;                                        // guards the two below
-    std::map<std::pair<QString, QString>, Use> m_uses;                 // by flow and element
-    QHash<QString, std::weak_ptr<BaseFrameworkEnvironment>> m_running; // by job id
-    std::atomic<int> m_calls{0};                                       // also those that were given up
+    // Guards m_uses and m_running.
+    mutable std::mutex m_mutex;
 
-    std::unique_ptr<ElementThread> m_thread; // of a persistent element
+    // The key is flow id and element id.
+    std::map<std::pair<QString, QString>, Use> m_uses;
+
+    // The calls in progress, by job id.
+    QHash<QString, std::weak_ptr<BaseFrameworkEnvironment>> m_running;
+
+    // Counts the calls in progress, including those whose job the dispatcher has given up on.
+    std::atomic<int> m_calls{0};
+
+    // Only a persistent element has a thread.
+    std::unique_ptr<ElementThread> m_thread;
+
     std::atomic<bool> m_isSearching{false};
     std::jthread m_search;
 };
@@ -119,5 +136,7 @@ private:
     std::vector<std::unique_ptr<FlowElementAdaptor>> m_further;
     std::mutex m_poolMutex;
     std::list<FlowElementAdaptor *> m_free;
-    std::map<QString, FlowElementAdaptor *> m_busy; // by job id; a timer's use has none
+
+    // The key is the job id, which is empty for a timer.
+    std::map<QString, FlowElementAdaptor *> m_busy;
 };

@@ -7,6 +7,6 @@ class ToolRegistry;
 // "third-party-plugins" beside the program, and in folders of the same names among the server's data, where users may put theirs.
 struct PluginLoader
 {
-    [[nodiscard]] static bool load(ToolRegistry &registry,
-                                   const OstrelSettings &settings); // false: the folder "plugins" is missing
+    // Returns false when the folder "plugins" is missing.
+    [[nodiscard]] static bool load(ToolRegistry &registry, const OstrelSettings &settings);
 };

@@ -15,7 +15,9 @@ class IJTQueue;
 class ScriptEntriesManager : public BaseEntriesManager
 {
 public:
-    ScriptEntriesManager(const OstrelSettings &settings, ZECore::IJTQueue &queue); // after the settings are loaded
+    // The settings must be loaded already.
+    ScriptEntriesManager(const OstrelSettings &settings, ZECore::IJTQueue &queue);
+
     std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId, const QString &elementId) override;
     QString getWaitingFolder(const ZECore::Flow &flow) override;
     void jobWaits(const ZECore::IJT &ticket) override;

@@ -17,9 +17,14 @@ class FrameworkObject : public QObject
 public:
     explicit FrameworkObject(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &scriptName = {});
     const std::shared_ptr<BaseFrameworkEnvironment> &environment() const { return m_environment; }
-    void setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment); // for the functions of a class itself
+
+    // Binds the object that carries a class's static functions to the next call.
+    void setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment);
+
     std::shared_ptr<ZECore::ILogInterface> getLogInterface() const;
-    void logVariant(int type, const QString &text, const QVariant &arguments = {}) const; // C++ elements; scripts use log
+
+    // Writes to the log of the call. This is for C++ elements; scripts use log.
+    void logVariant(int type, const QString &text, const QVariant &arguments = {}) const;
 
 private:
     std::shared_ptr<BaseFrameworkEnvironment> m_environment;
@@ -27,5 +32,9 @@ private:
 
 // Values from scripts, without the wrappers of the JavaScript engine.
 QVariant plainVariant(const QVariant &value);
-QStringList textList(const QVariant &value); // a list, or one text; nothing for null
-ZECore::LogMessage scriptMessage(int type, const QString &text, const QVariant &arguments); // one value is %1, a list %11, %12 …
+
+// The texts of a list, or a single text as a list; empty for null.
+QStringList textList(const QVariant &value);
+
+// A log record. A single argument takes the place of %1, the items of a list those of %11, %12 and so on.
+ZECore::LogMessage scriptMessage(int type, const QString &text, const QVariant &arguments);

@@ -18,7 +18,9 @@ public:
     Q_INVOKABLE bool contains(const QString &prefix) const { return m_map.contains(prefix); }
 
     const ZECore::SMap &prefixes() const { return m_map; }
-    const QList<std::pair<QString, QString>> &entries() const { return m_entries; } // what the script has put, in that order
+
+    // The pairs in the order in which the script has put them.
+    const QList<std::pair<QString, QString>> &entries() const { return m_entries; }
 
 private:
     ZECore::SMap m_map;

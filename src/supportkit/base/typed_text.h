@@ -7,14 +7,21 @@
 
 #include <optional>
 
-std::optional<double> readNumber(const QVariant &value); // "0.375" and "3/8"
-bool readTruth(const QVariant &value);                   // "true", "yes", "1"; everything else is false
-QString fractionText(double number);                     // "3/8"
+// Reads decimals and fractions: "0.375" and "3/8".
+std::optional<double> readNumber(const QVariant &value);
+
+// True for "true", "yes" and "1"; false for everything else.
+bool readTruth(const QVariant &value);
+
+// The number as a fraction, such as "3/8".
+QString fractionText(double number);
 
 // A date counts as precisely as it was written: "2024-05-02" is a whole day.
 struct TypedDate
 {
-    QDateTime time, end; // invalid when the text is no date; the end is the first moment after it
+    // The first moment of the period, and the first moment after it. Both are invalid when the text is no date.
+    QDateTime time;
+    QDateTime end;
 };
 TypedDate readDate(const QVariant &value);
 QVariant dateOrNull(const QVariant &value);

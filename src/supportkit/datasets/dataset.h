@@ -31,10 +31,12 @@ public:
     Q_INVOKABLE virtual bool isEmbedded() const { return false; }
     Q_INVOKABLE virtual bool isWritable() const { return false; }
 
-    virtual QStringList valuesAt(const QString &path, const Map *map = nullptr) const; // all texts that the path selects
+    // All texts that the path selects.
+    virtual QStringList valuesAt(const QString &path, const Map *map = nullptr) const;
 
 private:
-    const QString m_path, m_model;
+    const QString m_path;
+    const QString m_model;
 };
 
 // Null when the ticket has no dataset of this name.

@@ -23,7 +23,9 @@ public:
     QStringList valuesAt(const QString &xpath, const Map *map = nullptr) const override;
 
 protected:
-    const ZECore::SDocument &document() const; // read when first asked for
+    // The file is read on first use.
+    const ZECore::SDocument &document() const;
+
     virtual ZECore::SMap prefixes(const Map *map) const;
 
 private:

@@ -83,5 +83,6 @@ public:
     bool isWritable() const override { return true; }
 
 private:
-    void require(bool done, const QString &path) const; // else the script sees an error
+    // Raises an error in the script unless `done` is true.
+    void require(bool done, const QString &path) const;
 };

@@ -12,6 +12,8 @@ class IBrandexPlugin
 {
 public:
     virtual ~IBrandexPlugin() = default;
-    virtual QList<std::shared_ptr<FlowElementInterface>> elementList() = 0; // the same instances every time
+
+    // Returns the same instances every time.
+    virtual QList<std::shared_ptr<FlowElementInterface>> elementList() = 0;
 };
 Q_DECLARE_INTERFACE(IBrandexPlugin, "com.helmfern.IBrandexPlugin/1.0")

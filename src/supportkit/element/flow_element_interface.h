@@ -18,21 +18,32 @@ public:
     virtual void jobArrived(Tidewell &s, Job &job) = 0;
     virtual void timerFired(Tidewell &s) = 0;
     virtual QByteArray getFlowElementIconByteArray() = 0;
-    virtual QString getFlowElementDeclaration() = 0;  // XML: Object with ElementFields and ConnectionFields
-    virtual void abort(Environment *environment) = 0; // from another thread: a running entry point returns soon
+
+    // An XML document: an Object with ElementFields and ConnectionFields.
+    virtual QString getFlowElementDeclaration() = 0;
+
+    // Called from another thread; makes a running entry point return soon.
+    virtual void abort(Environment *environment) = 0;
+
     virtual bool hasEntryPoint(const QString &name) const = 0;
     virtual QStringList getLibraryForProperty(Tidewell &s, const QString &tag) = 0;
     virtual bool isPropertyValid(Tidewell &s, const QString &tag, const QString &value) = 0;
-    // A path, "/:External resource:/" or empty.
+    // Returns the path, "/:External resource:/" for an application on another machine, or an empty text.
     virtual QString findApplicationPath(Environment &environment, bool atStartUp) = 0;
     virtual bool initializeProcessing(Environment &environment) = 0;
     virtual void finalizeProcessing(Environment &environment) = 0;
     virtual void cleanupAfterAbort(Environment &environment) = 0;
     virtual QStringList getLibraryForConnectionProperty(Tidewell &s, Connection &connection, const QString &tag) = 0;
     virtual bool isConnectionPropertyValid(Tidewell &s, Connection &connection, const QString &tag, const QString &value) = 0;
-    virtual bool allowsConcurrentRun() const = 0;       // asked while another instance is busy
-    virtual QString getFlowElementIconFile() const = 0; // ":/…"
-    virtual QString getDeclarationName() const = 0;     // ":/…"
+
+    // Asked while another instance of the library is busy: whether a second job may run beside it.
+    virtual bool allowsConcurrentRun() const = 0;
+
+    // The path of the icon among the Qt resources.
+    virtual QString getFlowElementIconFile() const = 0;
+
+    // The path of the declaration among the Qt resources.
+    virtual QString getDeclarationName() const = 0;
 };
 
 // Does nothing, answers false or empty, and initializes successfully. A C++ element names the files of its icon and its
@@ -59,6 +70,7 @@ public:
     QString getDeclarationName() const override { return {}; }
 };
 
-class FlowElementPersistent : public virtual FlowElementBase // a mark: all calls on one thread, state is kept between them
+// Marks an element whose calls all run on one thread and that keeps state between them.
+class FlowElementPersistent : public virtual FlowElementBase
 {
 };

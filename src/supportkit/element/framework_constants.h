@@ -16,6 +16,8 @@ inline constexpr QLatin1StringView GETLIBRARYFORCONNECTIONPROPERTY{"getLibraryFo
 inline constexpr QLatin1StringView FINDAPPLICATIONPATH{"findApplicationPath"};
 inline constexpr QLatin1StringView ABORT{"abort"};
 inline constexpr QLatin1StringView CLEANUPAFTERABORT{"cleanupAfterAbort"};
-inline constexpr QLatin1StringView PERSISTENT{"persistent"}; // the variable that a persistent script keeps
+
+// The variable whose value a persistent script keeps between calls.
+inline constexpr QLatin1StringView PERSISTENT{"persistent"};
 
 } // namespace FrameworkConstants

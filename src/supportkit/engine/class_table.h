@@ -18,15 +18,33 @@ struct ScriptClass
     using Create = std::unique_ptr<FrameworkObject> (*)(const Call &, const QVariantList &arguments);
     using MakeStatics = std::unique_ptr<FrameworkObject> (*)(const Call &);
 
-    QLatin1StringView name, purpose;      // what scripts write; one sentence of the reference
-    const QMetaObject *members;           // Q_INVOKABLE functions, help in Q_CLASSINFO("getPath", "…")
-    Create create = nullptr;              // null: no `new`. It answers null when the arguments don't fit
-    QLatin1StringView arguments;          // of `new`, for the reference
-    MakeStatics makeStatics = nullptr;    // null: no functions of the class itself
-    const QMetaObject *statics = nullptr; // those functions
+    // The name that scripts write, and one sentence about the class for the reference.
+    QLatin1StringView name;
+    QLatin1StringView purpose;
+
+    // Its Q_INVOKABLE functions are the script's; a Q_CLASSINFO of the same name holds the help for each.
+    const QMetaObject *members;
+
+    // Null for a class that scripts cannot construct. Returns null when the arguments do not fit.
+    Create create = nullptr;
+
+    // The constructor's arguments, for the reference.
+    QLatin1StringView arguments;
+
+    // Null for a class without static functions.
+    MakeStatics makeStatics = nullptr;
+
+    // Describes the static functions.
+    const QMetaObject *statics = nullptr;
 };
 
-std::span<const ScriptClass> scriptClasses();            // the one table: constructors, static functions, reference
-const ScriptClass *findScriptClass(const QString &name); // letter case ignored
-QStringList scriptFunctions(const QMetaObject &members, const QMetaObject &base); // by name, without those of `base`
+// The one table from which constructors, static functions and the reference are made.
+std::span<const ScriptClass> scriptClasses();
+
+// Ignores letter case; null for an unknown name.
+const ScriptClass *findScriptClass(const QString &name);
+
+// The names of the functions of `members` that `base` does not have.
+QStringList scriptFunctions(const QMetaObject &members, const QMetaObject &base);
+
 void writeScriptReference(QIODevice &markdown);

@@ -36,7 +36,10 @@ private:
     std::shared_ptr<BaseFrameworkEnvironment> m_environment;
     std::map<QString, std::unique_ptr<FrameworkObject>> m_statics;
     std::unique_ptr<ScriptObjectFactory> m_factory;
-    mutable QJSEngine m_engine; // gone before what it refers to
+
+    // Declared after the objects that it refers to, so that it is destroyed first.
+    mutable QJSEngine m_engine;
+
     QJSValue m_caller;
     QString m_scriptName;
 };

@@ -11,12 +11,18 @@
 class BaseFrameworkEnvironment;
 class FrameworkObject;
 
-enum class ScriptLanguage { JavaScript = 1, VBScript = 2 }; // the bits of a package's script languages
+// The values are the bits of a package's script languages.
+enum class ScriptLanguage { JavaScript = 1, VBScript = 2 };
 
 struct ScriptError
 {
-    QString message, script;
-    int line = 0, code = 0; // the code is that of VBScript
+    QString message;
+    QString script;
+
+    // The line counts from 1. Only VBScript has error codes.
+    int line = 0;
+    int code = 0;
+
     QString sourceText;
 };
 
@@ -29,19 +35,34 @@ public:
     ~ScriptEngine() override;
     Q_DISABLE_COPY(ScriptEngine)
 
-    virtual void setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment) = 0; // the next call of a kept engine
-    virtual void setObject(const QString &name, FrameworkObject &object) = 0; // reachable by name; stays the caller's
-    virtual bool load(const QString &script, const QString &name = {}) = 0;   // defines functions, runs top-level statements
-    virtual QVariant evaluate(const QString &expression, const QString &name = {}) = 0; // JavaScript only
+    // Binds an engine that was kept to the next call.
+    virtual void setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment) = 0;
+
+    // Makes the object reachable by name. It stays the caller's.
+    virtual void setObject(const QString &name, FrameworkObject &object) = 0;
+
+    // Defines the script's functions and runs its top-level statements.
+    virtual bool load(const QString &script, const QString &name = {}) = 0;
+
+    // Returns the value of an expression. Only JavaScript has this.
+    virtual QVariant evaluate(const QString &expression, const QString &name = {}) = 0;
+
     // Script objects among the arguments travel as QObject pointers; their object names name them in the whole script.
-    virtual QVariant call(const QString &function, const QVariantList &arguments) = 0; // invalid after an error
+    // The result is invalid after an error.
+    virtual QVariant call(const QString &function, const QVariantList &arguments) = 0;
+
     virtual QVariant variable(const QString &name) const = 0;
     virtual void setVariable(const QString &name, const QVariant &value) = 0;
-    std::function<void(const ScriptError &)> onError; // called in the script's thread, once per error
+
+    // Called in the script's thread, once for each error.
+    std::function<void(const ScriptError &)> onError;
 
 protected:
     ScriptEngine() = default;
-    virtual void interrupt() = 0; // any thread
+
+    // Makes the running script end; called from any thread.
+    virtual void interrupt() = 0;
+
     void report(const ScriptError &error) const;
 
     class Run;

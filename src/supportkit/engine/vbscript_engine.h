@@ -5,7 +5,8 @@
 
 #include <QMap>
 
-inline constexpr int vbUserError = -2147221504 + 1; // vbObjectError and the first number of ours
+// The error number for what a script object raises: vbObjectError plus 1.
+inline constexpr int vbUserError = -2147221504 + 1;
 
 class VBScriptEngine final : public ScriptEngine
 {
@@ -21,7 +22,9 @@ public:
     QVariant variable(const QString &name) const override;
     void setVariable(const QString &name, const QVariant &value) override;
     void throwError(const QString &text) override { m_thrown = text; }
-    static QString takeThrownError(); // of the script that runs in this thread: what its last function call threw
+
+    // Returns and clears the error that the last function called by this thread's script has raised.
+    static QString takeThrownError();
 
 private:
     void interrupt() override;
@@ -29,7 +32,11 @@ private:
     void reportProblem(const vbs::Problem &problem) const;
 
     std::shared_ptr<BaseFrameworkEnvironment> m_environment;
-    QMap<QString, QVariant> m_globals; // set before the script was loaded
+
+    // The variables that were set before the script was loaded.
+    QMap<QString, QVariant> m_globals;
+
     std::unique_ptr<vbs::Interpreter> m_interpreter;
-    QString m_scriptName, m_thrown;
+    QString m_scriptName;
+    QString m_thrown;
 };

@@ -78,14 +78,14 @@ void CallJobs::abandon(const LogMessage &reason)
 {
     bool isReported = false; // as the reason why the job failed, when it does
     for (auto &[id, job] : m_jobs) {
-        if (job.origin == CallJob::Origin::Arrived && m_environment.call().run && job.wish != CallJob::Wish::Fail) {
-            job.wish = CallJob::Wish::Fail;
+        if (job.origin == CallJob::Origin::Arrived && m_environment.call().run && job.outcome != CallJob::Outcome::Fail) {
+            job.outcome = CallJob::Outcome::Fail;
             job.reason = reason;
             isReported = true;
         } else if (job.origin != CallJob::Origin::Arrived) {
             *job.ticket = job.before;
             job.outputs.clear();
-            job.wish = CallJob::Wish::None;
+            job.outcome = CallJob::Outcome::None;
         }
     }
     if (!isReported)
@@ -104,7 +104,7 @@ JobResult CallJobs::carryOut()
     JobResult result = JobResult::Finalize;
     bool isDelivered = true;
     for (CallJob *job : jobs) {
-        const bool mustStay = !isDelivered && !sendsData(*job) && job->wish == CallJob::Wish::End;
+        const bool mustStay = !isDelivered && !sendsData(*job) && job->outcome == CallJob::Outcome::End;
         const JobResult ofJob = mustStay ? JobResult::Suspend : carryOut(*job);
         isDelivered = isDelivered && !(sendsData(*job) && ofJob == JobResult::Suspend);
         if (job->origin == CallJob::Origin::Arrived)
@@ -121,21 +121,21 @@ JobResult CallJobs::carryOut(CallJob &job)
     if (m_environment.isAborting())
         return job.origin == CallJob::Origin::Arrived ? fail(job, errorMessage(QStringLiteral("Job execution was aborted")))
                                                       : JobResult::Hold;
-    switch (job.wish) {
-    case CallJob::Wish::Fail:
+    switch (job.outcome) {
+    case CallJob::Outcome::Fail:
         return fail(job, job.reason);
-    case CallJob::Wish::Retry:
+    case CallJob::Outcome::Retry:
         if (job.before.failedOnce())
             return fail(job, job.reason);
         m_retried.append(job.ticket->getActiveFileName());
         job.ticket->setFailedOnce(true);
         return keep(job, JobResult::Suspend);
-    case CallJob::Wish::ProblemProcess:
+    case CallJob::Outcome::ProblemProcess:
         m_environment.reportProblemProcess(job.reason, job.before.getActiveFileName());
         return keep(job, JobResult::Hold);
-    case CallJob::Wish::End:
+    case CallJob::Outcome::End:
         return send(job);
-    case CallJob::Wish::None:
+    case CallJob::Outcome::None:
         break;
     }
     if (sendsData(job))
@@ -182,7 +182,7 @@ JobResult CallJobs::keep(CallJob &job, JobResult result)
         return result;
     ZECore::JobStep step = stepOf(job);
     step.keepJob();
-    if (job.wish == CallJob::Wish::None)
+    if (job.outcome == CallJob::Outcome::None)
         addOutputs(step, job);
     return step.commit(m_environment.log()) ? result : JobResult::Suspend;
 }

@@ -15,28 +15,45 @@ class BaseFrameworkEnvironment;
 
 struct JobOutput
 {
-    QString path, name;
+    QString path;
+    QString name;
     ZECore::FlowObject connection;
     bool isLog = false;
-    QString model; // of a log that becomes a dataset
+
+    // The model of a log that becomes a dataset.
+    QString model;
 };
 
 // What one call wants for one job.
 struct CallJob
 {
-    enum class Origin { Arrived, Held, New }; // brought by the run | held at the element before | without a file yet
-    enum class Wish { None, End, Fail, Retry, ProblemProcess };
+    // The job has arrived for this call, was held at the element before, or is new and has no file yet.
+    enum class Origin { Arrived, Held, New };
 
-    std::shared_ptr<ZECore::IJT> ticket; // the call's own copy, with all that a script has changed
+    enum class Outcome { None, End, Fail, Retry, ProblemProcess };
+
+    // The call's own copy of the ticket, with all that the script has changed.
+    std::shared_ptr<ZECore::IJT> ticket;
+
     Origin origin = Origin::Arrived;
-    ZECore::JobClaim claim; // of a held job; the run has that of its own
-    QList<JobOutput> outputs;
-    Wish wish = Wish::None;
-    ZECore::LogMessage reason; // of a failure
-    bool mayWait = false;      // a job that is neither sent nor failed stays
-    bool isChanged() const;    // the ticket
 
-    ZECore::IJT before; // the ticket as it was
+    // The claim on a held job. An arriving job is claimed by its run.
+    ZECore::JobClaim claim;
+
+    QList<JobOutput> outputs;
+    Outcome outcome = Outcome::None;
+
+    // The reason for a failure.
+    ZECore::LogMessage reason;
+
+    // When true, a job that is neither sent nor failed stays at the element.
+    bool mayWait = false;
+
+    // True when the script has changed the ticket.
+    bool isChanged() const;
+
+    // The ticket as it was before the call.
+    ZECore::IJT before;
 };
 
 // The jobs of one call. Scripts and C++ elements say what is to happen; nothing moves before carryOut, and then all that was
@@ -47,9 +64,16 @@ public:
     explicit CallJobs(BaseFrameworkEnvironment &environment) : m_environment(environment) {}
     CallJob &add(std::shared_ptr<ZECore::IJT> ticket, CallJob::Origin origin, ZECore::JobClaim claim = {});
     CallJob *find(const QString &jobId);
-    QList<std::shared_ptr<ZECore::IJT>> heldTickets() const; // the first that arrived first
-    void abandon(const ZECore::LogMessage &reason);          // the script ended with an error: nothing that it said counts
-    ZECore::JobResult carryOut();                            // of the job that arrived
+
+    // The tickets of the held jobs, in the order of their arrival.
+    QList<std::shared_ptr<ZECore::IJT>> heldTickets() const;
+
+    // Discards all that the script has asked for, because it ended with an error.
+    void abandon(const ZECore::LogMessage &reason);
+
+    // Does what was asked for each job, and returns the result for the job that arrived.
+    ZECore::JobResult carryOut();
+
     QStringList retriedFiles() const { return m_retried; }
 
 private:
@@ -65,6 +89,9 @@ private:
     void closeHeldJob(CallJob &job, ZECore::JobResult result);
 
     BaseFrameworkEnvironment &m_environment;
-    std::map<QString, CallJob> m_jobs; // by job id
+
+    // The key is the job id.
+    std::map<QString, CallJob> m_jobs;
+
     QStringList m_retried;
 };

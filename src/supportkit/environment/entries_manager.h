@@ -14,21 +14,32 @@ class UserGlobalData;
 class IFrameworkEntriesManager
 {
 public:
-    static IFrameworkEntriesManager *instance(); // the one alive, or null
+    // Null while there is no manager.
+    static IFrameworkEntriesManager *instance();
+
     IFrameworkEntriesManager();
     virtual ~IFrameworkEntriesManager();
     Q_DISABLE_COPY(IFrameworkEntriesManager)
 
-    virtual int getTimerInterval(const QString &flowId, const QString &elementId) = 0; // seconds
+    // Intervals are given in seconds.
+    virtual int getTimerInterval(const QString &flowId, const QString &elementId) = 0;
+
     virtual void setTimerInterval(const QString &flowId, const QString &elementId, int seconds) = 0;
     virtual UserGlobalData &getUserGlobalData() = 0;
     // New each time, and gone after the call; empty when it can't be made.
     virtual QString getTempFolderForJob(const ZECore::IJT *ticket, const QString &name,
                                         BaseFrameworkEnvironment &environment) = 0;
     virtual ZECore::JobResult finishEntryPoint(BaseFrameworkEnvironment &environment) = 0;
-    virtual std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId,
-                                                       const QString &elementId) = 0; // held at the element
-    virtual QString getWaitingFolder(const ZECore::Flow &flow) = 0; // for new jobs whose way is barred by a hold
-    virtual void jobWaits(const ZECore::IJT &ticket) = 0;           // there, until the way is free
-    virtual void heldJobMovedOn(const QString &jobId) = 0;          // off the held list
+
+    // Claims the jobs that are held at the element.
+    virtual std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId, const QString &elementId) = 0;
+
+    // The folder in which new jobs wait while their connection is on hold.
+    virtual QString getWaitingFolder(const ZECore::Flow &flow) = 0;
+
+    // Queues a job that lies in the waiting folder.
+    virtual void jobWaits(const ZECore::IJT &ticket) = 0;
+
+    // Takes the job off the list of held jobs.
+    virtual void heldJobMovedOn(const QString &jobId) = 0;
 };

@@ -21,23 +21,34 @@ enum class FrameworkRunMode { Check = 0, Search = 1, Processing = 2 };
 
 struct AdditionalServerData
 {
-    QString resourceFolder, applicationPath, applicationDataRoot;
+    QString resourceFolder;
+    QString applicationPath;
+    QString applicationDataRoot;
 };
 
 struct GlobalUserPreferences
 {
-    QString serverName, language, languageEnvironment;
+    QString serverName;
+    QString language;
+    QString languageEnvironment;
 };
 
-struct FrameworkCall // what the server's adaptor knows when an entry point starts
+// What the server's adaptor knows when an entry point starts.
+struct FrameworkCall
 {
-    QString elementName; // for logs and temporary folders
+    // Names the element in logs and temporary folders.
+    QString elementName;
+
     FrameworkRunMode mode = FrameworkRunMode::Check;
     AdditionalServerData server;
     GlobalUserPreferences preferences;
     std::shared_ptr<ZECore::ILogInterface> log;
-    std::shared_ptr<ZECore::JobRun> run;        // null when no job arrives; brings its own deadline and stop token
-    std::shared_ptr<TimeoutController> timeout; // for calls without a run
+
+    // Null when no job arrives. A run brings its own deadline and stop token.
+    std::shared_ptr<ZECore::JobRun> run;
+
+    // The deadline of a call without a run.
+    std::shared_ptr<TimeoutController> timeout;
 };
 
 // Everything around one entry-point call: its log, its deadline, what it started and what it leaves to be done. Shared by the
@@ -54,31 +65,59 @@ public:
     ZECore::ILogInterface &log() const { return *m_call.log; }
     int getSecondsLeft() const;
 
-    // Any thread
-    void setAborting(); // interrupts the script, ends sleeps, downloads and programs
+    // The next four functions may be called from any thread.
+
+    // Interrupts the script and ends its sleeps, downloads and programs.
+    void setAborting();
+
     bool isAborting() const;
     std::stop_token stopToken() const { return m_stop.get_token(); }
-    bool killAllExternalProcesses(); // true when there were any
 
-    // The call's own thread
-    void throwException(const QString &text); // an error in the script running here; without one an error in the log
+    // Returns true when there were any.
+    bool killAllExternalProcesses();
+
+    // The remaining functions belong to the call's own thread.
+
+    // Raises an error in the script that runs in this thread; without a script the text is logged as an error.
+    void throwException(const QString &text);
+
     void addProcess(const ProcessRef &process);
     CallJobs &jobs() { return m_jobs; }
-    void setElement(const ZECore::FlowObject &element) { m_element = element; } // by the root object of the call
+
+    // Called by the root object of the call.
+    void setElement(const ZECore::FlowObject &element) { m_element = element; }
+
     const ZECore::FlowObject &element() const { return m_element; }
     void addOutput(const ZECore::IJT &job, const JobOutput &output);
-    ZECore::JobResult copyGeneratedJobs(); // carries out what was asked for each job
-    void reportProblemProcess(const ZECore::LogMessage &message, const QString &jobPath); // of the element; held jobs are retried
-    QString createTemporaryFolder(const ZECore::IJT *ticket); // removed after the call; empty when it can't be made
+
+    // Carries out what was asked for each job.
+    ZECore::JobResult copyGeneratedJobs();
+
+    // Registers a problem of the element itself; its held jobs are retried at intervals.
+    void reportProblemProcess(const ZECore::LogMessage &message, const QString &jobPath);
+
+    // A new folder that is removed after the call; empty when it cannot be made.
+    QString createTemporaryFolder(const ZECore::IJT *ticket);
+
     void markForRemoval(const QString &path);
     QStringList getRemovedFiles() const { return m_removed; }
-    bool isTemporary(const QString &path) const; // in a folder that is removed after the call
-    QStringList getRetriedFiles() const;         // not empty: a persistent element is finalized after the call
+
+    // True when the path lies in a folder that is removed after the call.
+    bool isTemporary(const QString &path) const;
+
+    // The jobs that are to be retried. When there are any, a persistent element is finalized after the call.
+    QStringList getRetriedFiles() const;
+
     void activateFonts(const QString &folder);
     void deactivateFonts();
-    void lockGlobalData(const QString &scope); // waits; a second scope is an error in the script
+
+    // Waits for the scope. Locking a second scope is an error in the script.
+    void lockGlobalData(const QString &scope);
+
     void unlockGlobalData();
-    void end(); // gives back what the call holds; later calls change nothing
+
+    // Releases all that the call holds. It may be called more than once.
+    void end();
 
 private:
     const FrameworkCall m_call;

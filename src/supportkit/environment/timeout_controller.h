@@ -8,8 +8,11 @@ class TimeoutController
 public:
     void initTimeOut(int seconds);
     bool isTimeOver() const;
-    int getSecondsLeft() const; // 86400 when none was set
+
+    // Returns a whole day when no time-out was set.
+    int getSecondsLeft() const;
 
 private:
-    std::atomic<long long> m_end{0}; // milliseconds of the steady clock
+    // The deadline in milliseconds of the steady clock; 0 for none.
+    std::atomic<long long> m_end{0};
 };

@@ -15,13 +15,20 @@
 class UserGlobalData
 {
 public:
-    explicit UserGlobalData(const QString &path); // an unreadable file is set aside, not overwritten
+    // An unreadable file is set aside, not overwritten.
+    explicit UserGlobalData(const QString &path);
+
     QString value(const QString &scope, const QString &tag) const;
-    [[nodiscard]] bool setValue(const QString &scope, const QString &tag, const QString &value); // false: not kept, as before
-    ZECore::Lease lock(const QString &scope, std::stop_token stop);                              // false: stopped while waiting
+
+    // Returns false, and keeps the old value, when the file cannot be written.
+    [[nodiscard]] bool setValue(const QString &scope, const QString &tag, const QString &value);
+
+    // Waits for the scope. The lease is empty when a stop was requested first.
+    ZECore::Lease lock(const QString &scope, std::stop_token stop);
 
 private:
-    struct Locks // shared with the leases, which may outlive this object
+    // Shared with the leases, which may outlive this object.
+    struct Locks
     {
         std::mutex mutex;
         std::condition_variable_any freed;

@@ -12,7 +12,7 @@ class ScriptByteArray : public FrameworkObject
     Q_CLASSINFO("toBase64", "The bytes in the letters of Base64.")
 public:
     ScriptByteArray(std::shared_ptr<BaseFrameworkEnvironment> environment, const QByteArray &bytes);
-    // a text | a size | a text and its encoding | two byte arrays; an error in the script for anything else
+    // The constructor for scripts; it takes a text, a size, a text and its encoding, or two byte arrays.
     static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
                                                    const QVariantList &arguments);
 

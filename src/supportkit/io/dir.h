@@ -11,8 +11,10 @@ class ScriptDir : public FrameworkObject
     Q_CLASSINFO("path", "The path of the folder.")
 public:
     ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path);
+
+    // The constructor for scripts; it takes a path.
     static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
-                                                   const QVariantList &arguments); // path
+                                                   const QVariantList &arguments);
 
     Q_INVOKABLE QStringList entryList(const QString &pattern = {}) const;
     Q_INVOKABLE QString path() const { return m_folder.absolutePath(); }

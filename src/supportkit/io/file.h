@@ -16,8 +16,10 @@ class ScriptFile : public FrameworkObject
     Q_CLASSINFO("close", "Closes the file; true when all was written.")
 public:
     ScriptFile(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path, const QString &encoding);
+
+    // The constructor for scripts; it takes a path and optionally an encoding.
     static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
-                                                   const QVariantList &arguments); // path[, encoding]
+                                                   const QVariantList &arguments);
 
     Q_INVOKABLE bool open(const QString &mode);
     Q_INVOKABLE QVariant readLine();
@@ -29,7 +31,10 @@ public:
 private:
     QFile m_file;
     const QString m_encoding;
-    QString m_text; // while reading
+
+    // The whole decoded content, while the file is open for reading.
+    QString m_text;
+
     qsizetype m_position = 0;
 };
 

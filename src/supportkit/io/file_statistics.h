@@ -13,8 +13,10 @@ class FileStatistics : public FrameworkObject
     Q_CLASSINFO("getNumber", "One of these as number; 0 when it is not known.")
 public:
     FileStatistics(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path);
+
+    // The constructor for scripts; it takes a path.
     static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
-                                                   const QVariantList &arguments); // path
+                                                   const QVariantList &arguments);
 
     Q_INVOKABLE QStringList getTags() const { return m_values.keys(); }
     Q_INVOKABLE QString getString(const QString &tag) const { return m_values.value(tag).toString(); }

@@ -19,8 +19,10 @@ class ScriptProcess : public FrameworkObject
 public:
     ScriptProcess(std::shared_ptr<BaseFrameworkEnvironment> environment, const QStringList &command);
     ~ScriptProcess() override;
+
+    // The constructor for scripts; it takes the program and its arguments, which may be given as lists.
     static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
-                                                   const QVariantList &arguments); // program, argument … ; lists are flattened
+                                                   const QVariantList &arguments);
 
     Q_INVOKABLE bool start();
     Q_INVOKABLE bool wait(double seconds = -1);

@@ -7,4 +7,6 @@
 
 // Texts in files: with a named encoding, or without one. Then reading finds it out, and writing uses UTF-8.
 QString decodeText(const QByteArray &bytes, const QString &encoding);
-std::optional<QByteArray> encodeText(const QString &text, const QString &encoding); // nothing: no such encoding
+
+// Returns nothing when the encoding is unknown.
+std::optional<QByteArray> encodeText(const QString &text, const QString &encoding);

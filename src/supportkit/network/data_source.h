@@ -15,7 +15,9 @@ struct DatabaseConnection
     void close();
 
     const QString name;
-    QString error; // of the last operation
+
+    // The error of the last operation; empty after a success.
+    QString error;
 };
 
 class DataSource : public FrameworkObject
@@ -51,8 +53,10 @@ class Statement : public FrameworkObject
     Q_CLASSINFO("isSuccess", "Whether the last statement succeeded.")
 public:
     Statement(std::shared_ptr<BaseFrameworkEnvironment> environment, const DataSource &source);
+
+    // The constructor for scripts; it takes a DataSource.
     static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
-                                                   const QVariantList &arguments); // data source
+                                                   const QVariantList &arguments);
 
     Q_INVOKABLE bool execute(const QString &sql, const QVariant &a = {}, const QVariant &b = {}, const QVariant &c = {},
                              const QVariant &d = {}, const QVariant &e = {}, const QVariant &f = {}, const QVariant &g = {},

@@ -13,8 +13,10 @@ class Soap : public FrameworkObject
                 "failure, which is in the log.")
 public:
     Soap(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &endpoint);
+
+    // The constructor for scripts; it takes the address of the service.
     static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
-                                                   const QVariantList &arguments); // endpoint
+                                                   const QVariantList &arguments);
 
     Q_INVOKABLE void setLogin(const QString &user, const QString &password);
     Q_INVOKABLE QObject *call(const QString &nameSpace, const QString &operation, Map *values = nullptr,
@@ -22,7 +24,8 @@ public:
 
 private:
     const QString m_endpoint;
-    QString m_user, m_password;
+    QString m_user;
+    QString m_password;
 };
 
 // SOAP.request

@@ -8,20 +8,36 @@
 
 struct WebRequest
 {
-    QString url, user, password;
+    QString url;
+    QString user;
+    QString password;
     QByteArrayList headers;
-    QByteArray body;             // posted when not empty
-    QIODevice *target = nullptr; // null: the answer comes back as body
-    bool mayUseFtp = false;      // else only http and https
-    int timeOut = 0;             // seconds; 0: as long as data comes
+
+    // A request with a body is posted.
+    QByteArray body;
+
+    // Receives the answer. Without a target the answer comes back in WebAnswer::body.
+    QIODevice *target = nullptr;
+
+    // Without this only http and https are allowed.
+    bool mayUseFtp = false;
+
+    // The limit in seconds. With 0 the request lasts as long as data keeps coming.
+    int timeOut = 0;
+
     std::stop_token stop;
 };
 
 struct WebAnswer
 {
-    int status = 0; // of http; 0 when no answer came
+    // The HTTP status; 0 when no answer came.
+    int status = 0;
+
     QByteArray body;
-    QString error; // empty: an answer came, whatever it says
+
+    // Empty when an answer came, whatever its status.
+    QString error;
+
     bool isSuccess() const { return error.isEmpty(); }
 };
 

@@ -5,7 +5,9 @@
 // What a Macintosh notes about a file in the companion "._name" beside it.
 struct FinderInfo
 {
-    QString type, creator; // four characters each; empty without a companion
+    // Both codes have four characters, and are empty for a file without a companion.
+    QString type;
+    QString creator;
 
     static FinderInfo of(const QString &path);
 };

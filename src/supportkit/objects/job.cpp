@@ -155,9 +155,9 @@ void JobBasic::log(int level, const QString &message, const QVariant &extra) con
 void JobBasic::failVariant(const QString &text, const QVariant &arguments)
 {
     CallJob &job = environment()->jobs().add(m_ticket, CallJob::Origin::Arrived);
-    if (job.wish == CallJob::Wish::Fail)
+    if (job.outcome == CallJob::Outcome::Fail)
         return; // the first failure tells why the job ended
-    job.wish = CallJob::Wish::Fail;
+    job.outcome = CallJob::Outcome::Fail;
     job.reason = scriptMessage(3, text, arguments);
 }
 

@@ -87,8 +87,12 @@ public:
     Q_INVOKABLE ObjectList *getOccurrences(const QString &type = {}) const;
     Q_INVOKABLE void log(int level, const QString &message, const QVariant &extra = {}) const;
 
-    QVariant getTextForVariable(const QString &variable, const TidewellBasic *root) const; // invalid: unknown variable
-    void failVariant(const QString &text, const QVariant &arguments = {});                 // text or list of arguments
+    // The result is invalid for an unknown variable.
+    QVariant getTextForVariable(const QString &variable, const TidewellBasic *root) const;
+
+    // Fails the job from C++. The arguments are one text or a list of texts.
+    void failVariant(const QString &text, const QVariant &arguments = {});
+
     const std::shared_ptr<ZECore::IJT> &ticket() const { return m_ticket; }
 
 private:

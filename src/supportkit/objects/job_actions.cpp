@@ -20,11 +20,11 @@ using ZECore::FlowObject;
 namespace {
 
 // The first failure tells why the job ended; sending something afterwards changes nothing.
-void setWish(CallJob &job, CallJob::Wish wish, const ZECore::LogMessage &reason = {})
+void setWish(CallJob &job, CallJob::Outcome outcome, const ZECore::LogMessage &reason = {})
 {
-    if (job.wish == CallJob::Wish::Fail)
+    if (job.outcome == CallJob::Outcome::Fail)
         return;
-    job.wish = wish;
+    job.outcome = outcome;
     job.reason = reason;
 }
 
@@ -108,8 +108,8 @@ void Job::sendToNull(const QString &path)
 {
     if (path != getPath() && QFileInfo(path).isFile()) // never a folder that is not the job's
         environment()->markForRemoval(path);
-    if (CallJob *job = environment()->jobs().find(ticket()->getJobId()); job && job->wish == CallJob::Wish::None)
-        job->wish = CallJob::Wish::End;
+    if (CallJob *job = environment()->jobs().find(ticket()->getJobId()); job && job->outcome == CallJob::Outcome::None)
+        job->outcome = CallJob::Outcome::End;
 }
 
 // Failing
@@ -122,13 +122,13 @@ void Job::fail(const QString &message, const QVariant &extra)
 void Job::failAndRetry(const QString &message, const QVariant &extra)
 {
     if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
-        setWish(*job, CallJob::Wish::Retry, scriptMessage(3, message, extra));
+        setWish(*job, CallJob::Outcome::Retry, scriptMessage(3, message, extra));
 }
 
 void Job::failProcess(const QString &message, const QVariant &extra)
 {
     if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
-        setWish(*job, CallJob::Wish::ProblemProcess, scriptMessage(3, message, extra));
+        setWish(*job, CallJob::Outcome::ProblemProcess, scriptMessage(3, message, extra));
 }
 
 void Job::setAutoComplete(bool flag)

@@ -127,12 +127,6 @@ const QHash<QString, Answer> &answers() // by name in small letters; what has a 
 
 } // namespace
 
-std::optional<Variable> readVariable(const QString &text)
-{
-    const QString trimmed = text.trimmed();
-    return ZECore::VariableManager::parseVariable(trimmed.startsWith(u'[') ? trimmed : u'[' + trimmed + u']');
-}
-
 QVariant variableValue(const Variable &variable, const JobBasic &job, const TidewellBasic *root)
 {
     VariableDefinition definition;

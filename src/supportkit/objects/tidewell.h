@@ -44,7 +44,9 @@ public:
     Q_INVOKABLE ObjectList *getInConnections() const;
     Q_INVOKABLE ObjectList *getOutConnections() const;
 
-    ZECore::FlowObject getFlowObject() const { return m_element; } // the element
+    // The element that this object stands for.
+    ZECore::FlowObject getFlowObject() const { return m_element; }
+
     const ZECore::FlowPtr &flow() const { return m_flow; }
     const std::shared_ptr<ZECore::IJT> &ticket() const { return m_ticket; }
 

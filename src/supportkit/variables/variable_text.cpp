@@ -100,3 +100,9 @@ QString applyArguments(const QVariant &value, const QList<ZECore::VariableArgume
         text = text.simplified();
     return inCase(text, arguments.value("case"_L1));
 }
+
+std::optional<ZECore::Variable> readVariable(const QString &text)
+{
+    const QString trimmed = text.trimmed();
+    return ZECore::VariableManager::parseVariable(trimmed.startsWith(u'[') ? trimmed : u'[' + trimmed + u']');
+}

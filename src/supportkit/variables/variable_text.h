@@ -6,7 +6,8 @@
 
 #include <optional>
 
-std::optional<ZECore::Variable> readVariable(const QString &text); // with or without its square brackets
+// Parses a variable that is written with or without its square brackets.
+std::optional<ZECore::Variable> readVariable(const QString &text);
 
 // The value as text. The arguments work in a fixed order, whatever their order in the variable.
 QString applyArguments(const QVariant &value, const QList<ZECore::VariableArgumentPair> &arguments);

@@ -14,8 +14,10 @@ class ScriptDocument : public ScriptNode
                                     "default_tidewell_ns.")
 public:
     ScriptDocument(std::shared_ptr<BaseFrameworkEnvironment> environment, const ZECore::SDocument &document);
+
+    // The constructor for scripts; it optionally takes a path, and whether to save the document indented.
     static std::unique_ptr<FrameworkObject> create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
-                                                   const QVariantList &arguments); // [path[, formatted]]
+                                                   const QVariantList &arguments);
 
     Q_INVOKABLE QObject *getDocumentElement() const;
     Q_INVOKABLE QObject *createElement(const QString &name);
