@@ -50,6 +50,9 @@ struct Match : Cases...
     using Cases::operator()...;
 };
 
+template<class... Cases>
+Match(Cases...) -> Match<Cases...>;
+
 QString numberText(double number)
 {
     return QString::number(number, 'g', 15).toUpper();
