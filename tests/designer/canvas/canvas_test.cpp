@@ -19,6 +19,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QPrinter>
+#include <QTest>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;

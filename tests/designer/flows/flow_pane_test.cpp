@@ -14,6 +14,7 @@
 #include <QLabel>
 #include <QListWidget>
 #include <QMessageBox>
+#include <QTest>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;

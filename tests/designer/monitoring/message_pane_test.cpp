@@ -19,6 +19,7 @@
 #include <QPushButton>
 #include <QScrollBar>
 #include <QTableView>
+#include <QTest>
 
 using namespace Qt::StringLiterals;
 using GuiLib::MessagePane;

@@ -11,6 +11,7 @@
 #include <QDir>
 #include <QProcess>
 #include <QTcpServer>
+#include <QTest>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;

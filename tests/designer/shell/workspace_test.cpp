@@ -17,6 +17,7 @@
 #include <QCheckBox>
 #include <QMenuBar>
 #include <QMessageBox>
+#include <QTest>
 #include <QTreeWidget>
 
 using namespace Qt::StringLiterals;
