@@ -1,19 +1,9 @@
 #include "foundation/filters/flate.h"
 #include "pdf/document/document.h"
 #include "pdf_file.h"
+#include "peers.h"
 
 #include <gtest/gtest.h>
-
-// Runs qpdf, whose exit status 3 means warnings.
-static bool qpdf(const std::string &arguments)
-{
-    return std::system(("qpdf " + arguments + " >/dev/null 2>&1").c_str()) == 0;
-}
-
-static std::string quoted(const GPathName &path)
-{
-    return " '" + path.GetNativeString() + "' ";
-}
 
 static void expectThreePages(const GPathName &file, bool isRepaired, const std::string &what)
 {

@@ -14,12 +14,27 @@ enum class GError {
     CannotEncode = 2462,
     BadKeyLength = 2463,
 
+    // Credentials and signatures.
+    CryptFailed = 10000,
+    UnsupportedPKCS7 = 10001,
+    UnsupportedKey = 10002,
+    CryptDecoding = 10004,
+    CryptEncoding = 10007,
+    CredentialsFailed = 10050,
+    CredentialsNotOpened = 10051,
+    CredentialsNotPKCS12 = 10052,
+    CredentialsNotParsed = 10053,
+    CredentialsLackKey = 10055,
+    CredentialsLackCertificate = 10057,
+
     // Files.
     ValueTooLarge = 40037,
     NoUniqueName = 40063,
     PathNotRelative = 40066,
     InvalidPath = 40068,
     System = 40074,
+    UnknownChannelFormat = 40154,
+    BadChannelName = 40162,
 
     // Objects and their file.
     WrongObjectType = 1000000,
@@ -80,6 +95,7 @@ enum class GError {
     XMPUnknownSchema = 1119503,
     XMPBadValue = 1119504,
     XMPNotSerialized = 1119505,
+    CannotSetBlendSpace = 1121000,
     ChangeNotPermitted = 1122100,
     AnnotatingNotPermitted = 1122101,
     SignatureNotFound = 1130600,

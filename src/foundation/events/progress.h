@@ -10,7 +10,7 @@ public:
     // Returns the calling thread's own instance.
     static GProgressCenter &Get();
 
-    // Receives the fraction that is done. It never decreases within the outermost step.
+    // Receives the fraction that is done. It never decreases within the outermost step. The receiver must not throw.
     std::function<void(double)> onChanged;
 
     // Makes the next BeginStep throw GAbortException.
@@ -30,4 +30,14 @@ private:
     std::vector<Step> steps_;
     double reported_ = 0;
     bool aborted_ = false;
+};
+
+// One step of this thread's work, which lasts as long as the object. Its constructor throws GAbortException after an abort.
+class GProgressStep
+{
+public:
+    explicit GProgressStep(double weight) { GProgressCenter::Get().BeginStep(weight); }
+    ~GProgressStep() { GProgressCenter::Get().EndStep(); }
+    GProgressStep(const GProgressStep &) = delete;
+    GProgressStep &operator=(const GProgressStep &) = delete;
 };

@@ -121,11 +121,10 @@ GBytes GFileOutStream::GetWritten()
     return GBytes::OfFile(GPathName(getDescriptorPath(imp_->file.descriptor)));
 }
 
-void GFileOutStream::Patch(std::uint64_t position, std::string_view bytes)
+static void writeAt(int descriptor, std::uint64_t position, std::string_view bytes)
 {
-    imp_->WriteOut({});
     while (!bytes.empty()) {
-        const ssize_t written = ::pwrite(imp_->file.descriptor, bytes.data(), bytes.size(), static_cast<off_t>(position));
+        const ssize_t written = ::pwrite(descriptor, bytes.data(), bytes.size(), static_cast<off_t>(position));
         if (written < 0 && errno == EINTR)
             continue;
         if (written < 0)
@@ -133,6 +132,12 @@ void GFileOutStream::Patch(std::uint64_t position, std::string_view bytes)
         position += written;
         bytes.remove_prefix(written);
     }
+}
+
+void GFileOutStream::Patch(std::uint64_t position, std::string_view bytes)
+{
+    imp_->WriteOut({});
+    writeAt(imp_->file.descriptor, position, bytes);
 }
 
 // Only root may give a file away: whoever else saves becomes its owner, and the group is kept where possible.
@@ -179,4 +184,25 @@ void GFileOutStream::Commit()
     if (::rename(from.c_str(), to.c_str()) != 0)
         throw GSystemException();
     imp_->committed = true;
+}
+
+void AppendToFile(const GPathName &file, std::string_view bytes)
+{
+    const GExceptionContext context(file.GetNativeString());
+    const std::unique_ptr<FILE, int (*)(FILE *)> opened(std::fopen(file.GetNativeString().c_str(), "r+e"), std::fclose);
+    if (!opened)
+        throw GSystemException();
+    const int descriptor = ::fileno(opened.get());
+    const off_t length = ::lseek(descriptor, 0, SEEK_END);
+    if (length < 0)
+        throw GSystemException();
+    try {
+        writeAt(descriptor, length, bytes);
+        if (::fdatasync(descriptor) != 0)
+            throw GSystemException();
+    } catch (const GSystemException &) {
+        if (::ftruncate(descriptor, length) != 0)
+            throw GSystemException();
+        throw;
+    }
 }

@@ -28,3 +28,6 @@ private:
     struct Imp;
     std::unique_ptr<Imp> imp_;
 };
+
+// Appends to a file and waits until the bytes are on the disk. After a failure the file has its old length again.
+void AppendToFile(const GPathName &file, std::string_view bytes);

@@ -94,6 +94,7 @@ void GODocInfo::Set(GNameAtom key, std::string_view text)
 {
     IsInfoNewer();
     SetMetadataText(key, text);
+    unstored_.insert(key);
     GADict info = document_.GetOrCreateInfo();
     if (key == kNameTrapped)
         info.Put(key, text.empty() ? GAObject() : GNameAtom(text));
@@ -114,4 +115,13 @@ void GODocInfo::PrepareSave()
     Set(kNameModDate, now);
     SetMetadataText(kNameMetadataDate, now);
     GetMetadata().Store(document_);
+    unstored_.clear();
+}
+
+void GODocInfo::FollowInfo()
+{
+    metadata_.reset();
+    for (const GNameAtom key : unstored_)
+        if (const std::string text = GetInfoText(key); !text.empty())
+            SetMetadataText(key, text);
 }

@@ -2,6 +2,8 @@
 
 #include "pdf/document/xmp.h"
 
+#include <unordered_set>
+
 // What a document says about itself, in its Info dictionary and in its metadata packet, both kept in step. Which side is
 // believed is decided once: Info only when it was changed later.
 class GODocInfo
@@ -17,6 +19,10 @@ public:
     // Synchronises both sides and stamps the modification date.
     void PrepareSave();
 
+    // Call this after an undo or a redo. The undo list does not hold the metadata packet, so the entries that were set are
+    // taken from the Info dictionary again.
+    void FollowInfo();
+
 private:
     GOXMPMetadata &GetMetadata();
     std::string GetInfoText(GNameAtom key) const;
@@ -27,4 +33,7 @@ private:
     GADoc document_;
     std::optional<GOXMPMetadata> metadata_;
     std::optional<bool> infoWins_;
+
+    // The keys that were set since the packet was last stored.
+    std::unordered_set<GNameAtom> unstored_;
 };

@@ -3,6 +3,7 @@
 #include "pdf/document/errors.h"
 #include "pdf/document/page_copy.h"
 #include "pdf/document/page_tree.h"
+#include "pdf/objects/containers.h"
 
 static GADoc makeEmpty()
 {
@@ -19,14 +20,35 @@ GODocument::GODocument(const GPathName &file, std::string_view password) : GODoc
 GODocument::GODocument(GADoc document)
     : document_(std::move(document)), info_(document_), pages_(std::make_unique<GOPageTree>(document_))
 {
+    connection_ = document_.GetEvents().Connect([this](GADocEvent event, int) { Receive(event); });
 }
 
-GODocument::~GODocument() = default;
+GODocument::~GODocument()
+{
+    events_.Send({GODocEvent::WillChange});
+}
+
+void GODocument::Receive(GADocEvent event)
+{
+    if (event == GADocEvent::WillUndo || event == GADocEvent::WillRedo || event == GADocEvent::WillSave) {
+        events_.Send({GODocEvent::WillChange});
+        StoreLabels();
+    } else if (event == GADocEvent::DidUndo || event == GADocEvent::DidRedo) {
+        pages_ = std::make_unique<GOPageTree>(document_);
+        destinations_.reset();
+        labels_.reset();
+        info_.FollowInfo();
+        events_.Send({GODocEvent::DidChange});
+    } else if (event == GADocEvent::DidSave) {
+        pages_ = std::make_unique<GOPageTree>(document_); // a linearized save changes the tree
+        events_.Send({GODocEvent::DidChange});
+    }
+}
 
 void GODocument::CheckPermission(unsigned needed) const
 {
     if ((document_.GetPermissions() & (needed | GAPermission::Owner)) == 0)
-        throw GOSimpleException(GError::ChangeNotPermitted);
+        throw GOSimpleException(needed == GAPermission::Annotate ? GError::AnnotatingNotPermitted : GError::ChangeNotPermitted);
 }
 
 // ---- Pages
@@ -49,6 +71,11 @@ int GODocument::GetPageIndex(const GAObject &page)
 GAObject GODocument::GetInherited(int index, GNameAtom key)
 {
     return pages_->GetInherited(index, key);
+}
+
+std::vector<GADict> GODocument::GetAncestors(int index)
+{
+    return pages_->GetAncestors(index);
 }
 
 std::optional<GAArray> GODocument::FindDestination(const GAObject &destination)
@@ -74,22 +101,42 @@ GOPage GODocument::InsertPage(int index, const GRect &mediaBox)
     return page;
 }
 
+// Runs a change of the page tree, and reports a failure of the object layer as the given error.
+template<class Change>
+static void changePages(GError failure, Change change)
+{
+    try {
+        change();
+    } catch (const GAException &) {
+        throw GOSimpleException(failure);
+    }
+}
+
 void GODocument::InsertPageObject(int index, const GOPage &page)
 {
     CheckPermission(GAPermission::Assemble);
-    pages_->Insert(index, page.GetDictionary());
+    events_.Send({GODocEvent::WillInsertPage, index});
+    changePages(GError::CannotInsertPage, [&] { pages_->Insert(index, page.GetDictionary()); });
+    events_.Send({GODocEvent::DidInsertPage, index});
 }
 
 void GODocument::InsertPages(int index, GODocument &source, int first, int count)
 {
-    CopyPages(source, first, count, *this, index);
+    CheckPermission(GAPermission::Assemble);
+    events_.Send({GODocEvent::WillInsertPages, index, count});
+    changePages(GError::CannotInsertPage, [&] { CopyPages(source, first, count, *this, index); });
+    events_.Send({GODocEvent::DidInsertPages, index, count});
 }
 
 void GODocument::DeletePage(int index)
 {
     CheckPermission(GAPermission::Assemble);
-    GetPage(index).RemoveFromThreads();
-    pages_->Remove(index);
+    events_.Send({GODocEvent::WillDeletePage, index});
+    changePages(GError::CannotRemovePage, [&] {
+        GetPage(index).RemoveFromThreads();
+        pages_->Remove(index);
+    });
+    events_.Send({GODocEvent::DidDeletePage, index});
 }
 
 void GODocument::PushDownPageAttributes()
@@ -112,17 +159,55 @@ GOPageLabels &GODocument::GetLabels()
     return *labels_;
 }
 
+// Labels reach the objects when the document is saved, or at once when the change can be undone.
 void GODocument::SetPageLabel(int index, const GOPageLabel &label)
 {
+    GAUndoList &undo = document_.GetUndoList();
+    if (undo.IsRecording()) {
+        const GAUndoSuspender suspender(undo);
+        StoreLabels();
+    }
     GetLabels().Set(index, label);
     areLabelsChanged_ = true;
+    if (undo.IsRecording())
+        StoreLabels();
 }
 
-void GODocument::Save(const GADocSaveParams &params)
+void GODocument::StoreLabels()
 {
-    if (areLabelsChanged_)
+    if (std::exchange(areLabelsChanged_, false))
         GetLabels().Store(document_);
-    areLabelsChanged_ = false;
+}
+
+// ---- Outline and saving
+
+std::optional<GOBookmark> GODocument::GetOutline() const
+{
+    const auto root = document_.GetRoot().FindDict(kNameOutlines);
+    return root ? std::optional(GOBookmark(*root)) : std::nullopt;
+}
+
+GOBookmark GODocument::GetOrCreateOutline()
+{
+    return GOBookmark(GetOrCreateDict(document_.GetRoot(), kNameOutlines, GAPlacement::Indirect));
+}
+
+bool GODocument::Save(const GADocSaveParams &params)
+{
+    const std::optional<GOSignatureRequest> request = std::exchange(signingRequest_, std::nullopt);
+    signingError_.reset();
+    events_.Send({GODocEvent::WillSave});
     info_.PrepareSave();
+    if (request) {
+        try {
+            SaveSigned(*this, params, *request);
+            return true;
+        } catch (const GAbortException &) {
+            throw;
+        } catch (const GException &error) {
+            signingError_ = error;
+        }
+    }
     document_.Save(params);
+    return !signingError_;
 }

@@ -2,19 +2,21 @@
 
 #include "pdf/document/destinations.h"
 #include "pdf/document/doc_info.h"
+#include "pdf/document/events.h"
 #include "pdf/document/layers.h"
+#include "pdf/document/outline.h"
 #include "pdf/document/page.h"
 #include "pdf/document/page_labels.h"
+#include "pdf/document/signature.h"
 
 class GOPageTree;
 
-// The pages, information, labels and layers of one document.
+// The pages, information, labels, outline and form of one document. It follows the undo list of its GADoc.
 class GODocument
 {
 public:
     // Creates a document without pages.
     GODocument();
-
     explicit GODocument(const GPathName &file, std::string_view password = {});
     explicit GODocument(GADoc document);
     ~GODocument();
@@ -23,6 +25,10 @@ public:
 
     GADoc &GetGADoc() { return document_; }
     const GADoc &GetGADoc() const { return document_; }
+    GODocSignal &GetEvents() { return events_; }
+
+    // Throws ChangeNotPermitted or AnnotatingNotPermitted unless the GAPermission is granted.
+    void CheckPermission(unsigned needed) const;
 
     // Counts the pages found in the tree. Throws PageCountUnknown when the tree is unreadable.
     int GetPageCount();
@@ -33,21 +39,23 @@ public:
     // Returns -1 when the page is not in the tree.
     int GetPageIndex(const GAObject &page);
 
+    // Returns the page's own value, or else that of the nearest ancestor.
     GAObject GetInherited(int index, GNameAtom key);
 
-    // Resolves a destination that is given as an array, a string or a name.
-    std::optional<GAArray> FindDestination(const GAObject &destination);
+    // Returns the nodes from which a page may inherit, the nearest first.
+    std::vector<GADict> GetAncestors(int index);
 
+    // Both resolve a destination that is given as an array, a string or a name.
+    std::optional<GAArray> FindDestination(const GAObject &destination);
     std::optional<GOPage> GetNamedDestination(const GAObject &destination);
 
     // These throw ChangeNotPermitted without the right to assemble pages, and CannotInsertPage or CannotRemovePage.
     GOPage InsertPage(int index, const GRect &mediaBox);
+    void InsertPages(int index, GODocument &source, int first, int count);
+    void DeletePage(int index);
 
     // Inserts a page that already belongs to this document.
     void InsertPageObject(int index, const GOPage &page);
-
-    void InsertPages(int index, GODocument &source, int first, int count);
-    void DeletePage(int index);
     void PushDownPageAttributes();
 
     std::string GetDocInfo(GNameAtom key) { return info_.Get(key); }
@@ -59,16 +67,34 @@ public:
     GOPageLabel GetPageLabel(int index) { return GetLabels().Get(index); }
     void SetPageLabel(int index, const GOPageLabel &label);
 
-    void Save(const GADocSaveParams &params);
+    // Both return the root of the outline.
+    std::optional<GOBookmark> GetOutline() const;
+    GOBookmark GetOrCreateOutline();
+
+    GOInteractiveFormManager GetFormManager() { return GOInteractiveFormManager(*this); }
+
+    // The request holds for the next save.
+    void SetSigningRequest(GOSignatureRequest request) { signingRequest_ = std::move(request); }
+
+    // Returns false when a signature was asked for and could not be made. The document is then saved without it.
+    bool Save(const GADocSaveParams &params);
+
+    // Tells why the last save was not signed.
+    const std::optional<GException> &GetSigningError() const { return signingError_; }
 
 private:
+    void Receive(GADocEvent event);
     GOPageLabels &GetLabels();
-    void CheckPermission(unsigned needed) const;
+    void StoreLabels();
 
     GADoc document_;
+    GODocSignal events_;
+    std::shared_ptr<void> connection_;
     GODocInfo info_;
     std::unique_ptr<GOPageTree> pages_;
     std::optional<GODestinations> destinations_;
     std::optional<GOPageLabels> labels_;
     bool areLabelsChanged_ = false;
+    std::optional<GOSignatureRequest> signingRequest_;
+    std::optional<GException> signingError_;
 };

@@ -159,6 +159,8 @@ GOOCGroup GOOCProperties::CreateGroup(std::string_view name)
 
 void GOOCProperties::AddGroup(const GOOCGroup &group, bool toOrder)
 {
+    if (!document_.GetRoot().HasKey(kNameOCProperties))
+        document_.GetRoot().Put(kNameOCProperties, properties_);
     properties_.GetArray(kNameOCGs).Append(group.dictionary);
     if (toOrder)
         GetDefaultConfig().AddToOrder(group);
@@ -170,6 +172,8 @@ void GOOCProperties::RemoveGroup(const GOOCGroup &group)
     GetDefaultConfig().RemoveGroup(group);
     for (GOOCConfig &config : GetAlternateConfigs())
         config.RemoveGroup(group);
+    if (GetGroups().empty())
+        document_.GetRoot().Remove(kNameOCProperties);
 }
 
 GOOCConfig GOOCProperties::GetDefaultConfig() const

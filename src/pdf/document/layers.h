@@ -56,6 +56,8 @@ public:
     std::vector<GOOCGroup> GetGroups() const;
     GOOCGroup CreateGroup(std::string_view name);
     void AddGroup(const GOOCGroup &group, bool toOrder);
+
+    // The properties leave the catalog with their last layer.
     void RemoveGroup(const GOOCGroup &group);
     GOOCConfig GetDefaultConfig() const;
     std::vector<GOOCConfig> GetAlternateConfigs() const;

@@ -1,12 +1,19 @@
 #include "pdf/document/page.h"
 
 #include "pdf/document/document.h"
+#include "pdf/document/errors.h"
+#include "pdf/document/view_mode.h"
 #include "pdf/objects/containers.h"
+#include "pdf/objects/copy.h"
+#include "pdf/objects/filter.h"
+
+#include <cmath>
+#include <numbers>
 
 static GNameAtom keyOf(GOBox box)
 {
     constexpr GNameAtom keys[] = {{}, kNameMediaBox, kNameCropBox, kNameArtBox, kNameTrimBox, kNameBleedBox};
-    return keys[static_cast<int>(box)];
+    return box >= GOBox::Media && box <= GOBox::Bleed ? keys[static_cast<int>(box)] : kNameMediaBox;
 }
 
 int GOPage::GetIndex() const
@@ -14,25 +21,61 @@ int GOPage::GetIndex() const
     return document_->GetPageIndex(dictionary_);
 }
 
-GAObject GOPage::GetInherited(GNameAtom key) const
+static GOViewMode getContentsMode(const GADict &page)
+{
+    return {page, kNameUsingAltContents, {kNameContents, kNameResources}};
+}
+
+static GOViewMode getCropBoxMode(const GADict &page)
+{
+    return {page, kNameUsingAltCropBox, {kNameCropBox}};
+}
+
+std::vector<GADict> GOPage::GetAncestors() const
 {
     const int index = GetIndex();
-    return index < 0 ? dictionary_.Get(key) : document_->GetInherited(index, key);
+    return index < 0 ? std::vector<GADict>() : document_->GetAncestors(index);
+}
+
+GAObject GOPage::FindInherited(GNameAtom key, GAType type) const
+{
+    if (const GAObject own = dictionary_.Get(key); own.GetType() == type)
+        return own;
+    for (const GADict &node : GetAncestors())
+        if (const GAObject value = node.Get(key); value.GetType() == type)
+            return value;
+    return {};
+}
+
+// ---- Boxes and rotation
+
+GAObject GOPage::FindBox(GOBox box) const
+{
+    if (const GOViewMode mode = getCropBoxMode(dictionary_); box == GOBox::Crop && mode.IsActive())
+        return mode.GetOwnEntries().Get(kNameCropBox);
+    const bool isInherited = box == GOBox::Media || box == GOBox::Crop;
+    return isInherited ? FindInherited(keyOf(box), GAType::Array) : dictionary_.Get(keyOf(box));
 }
 
 bool GOPage::HasBox(GOBox box) const
 {
-    const bool isInherited = box == GOBox::Media || box == GOBox::Crop;
-    return (isInherited ? GetInherited(keyOf(box)) : dictionary_.Get(keyOf(box))).IsArray();
+    return FindBox(box).IsArray();
 }
 
-GRect GOPage::GetBox(GOBox box) const
+GRect GOPage::GetBox(GOBox box, bool clip) const
 {
-    if (HasBox(box))
-        return GAArray(GetInherited(keyOf(box))).GetRect();
-    if (box == GOBox::Media)
-        return {0, 0, 612, 792}; // what every reader takes
-    return GetBox(box == GOBox::Crop ? GOBox::Media : GOBox::Crop);
+    constexpr GRect letter{0, 0, 612, 792}; // what every reader takes for a missing media box
+    GRect rect = letter;
+    if (const GAObject corners = FindBox(box); corners.IsArray()) {
+        std::vector<double> numbers = GetNumbers(corners);
+        numbers.resize(4);
+        rect = MakeNumberArray(numbers).GetRect();
+    } else if (box != GOBox::Media) {
+        rect = GetBox(box == GOBox::Crop ? GOBox::Media : GOBox::Crop);
+    }
+    if (clip && box != GOBox::Media)
+        rect.Intersect(GetBox(GOBox::Media));
+    return rect;
 }
 
 void GOPage::SetBox(GOBox box, const GRect &rect)
@@ -44,7 +87,7 @@ void GOPage::SetBox(GOBox box, const GRect &rect)
 
 void GOPage::RemoveBox(GOBox box)
 {
-    if (box == GOBox::Media)
+    if (keyOf(box) == kNameMediaBox)
         return;
     if (box == GOBox::Crop)
         document_->PushDownPageAttributes(); // or an inherited one would take its place
@@ -58,8 +101,8 @@ static int normalised(std::int64_t degrees)
 
 int GOPage::GetRotate() const
 {
-    const GAObject rotate = GetInherited(kNameRotate);
-    return rotate.GetType() == GAType::Number ? normalised(rotate.GetInteger64()) : 0;
+    const GAObject rotate = FindInherited(kNameRotate, GAType::Number);
+    return rotate.IsNull() ? 0 : normalised(rotate.GetInteger64());
 }
 
 void GOPage::SetRotate(int degrees)
@@ -68,16 +111,125 @@ void GOPage::SetRotate(int degrees)
         dictionary_.Put(kNameRotate, normalised(degrees));
 }
 
+GMatrix GOPage::GetPageMatrix(GOBox box) const
+{
+    constexpr int lowerLeft = 1;
+    const int degrees = GetRotate();
+    const GPoint corner = GetBox(box, true).AnchorPoint(lowerLeft, degrees);
+    const auto exactly = [degrees](double value) { return degrees % 90 == 0 ? std::round(value) : value; };
+    const double sine = exactly(std::sin(-degrees * std::numbers::pi / 180));
+    const double cosine = exactly(std::cos(-degrees * std::numbers::pi / 180));
+    return GMatrix{1, 0, 0, 1, -corner.x, -corner.y}.Then({cosine, sine, -sine, cosine, 0, 0});
+}
+
+void GOPage::SetAlternativeCropBox(const GRect &rect)
+{
+    const GAUndoSuspender suspender(document_->GetGADoc().GetUndoList());
+    GOViewMode mode = getCropBoxMode(dictionary_);
+    if (!mode.IsActive() && HasBox(GOBox::Crop)) // an inherited box is saved too
+        SetBox(GOBox::Crop, GetBox(GOBox::Crop));
+    GAArray corners;
+    corners.SetRect(rect);
+    mode.Install({corners});
+}
+
+void GOPage::RestoreCropBox()
+{
+    getCropBoxMode(dictionary_).Restore();
+}
+
+// ---- Contents
+
+std::vector<GADict> GOPage::GetResourceChain() const
+{
+    std::vector<GADict> chain{getContentsMode(dictionary_).GetOwnEntries().FindDict(kNameResources).value_or(GADict())};
+    for (const GADict &node : GetAncestors())
+        if (const auto resources = node.FindDict(kNameResources))
+            chain.push_back(*resources);
+    return chain;
+}
+
 std::vector<GAStream> GOPage::GetContentStreams() const
 {
+    const GAObject contents = getContentsMode(dictionary_).GetOwnEntries().Get(kNameContents);
     std::vector<GAStream> streams;
-    const GAObject contents = dictionary_.Get(kNameContents);
-    if (contents.GetType() == GAType::Stream)
-        streams.emplace_back(contents);
-    for (int i = 0; contents.IsArray() && i < GAArray(contents).GetCount(); ++i)
-        if (const GAObject part = GAArray(contents).Get(i); part.GetType() == GAType::Stream)
+    for (const GAObject &part : contents.IsArray() ? GetElements(contents) : std::vector{contents})
+        if (part.GetType() == GAType::Stream)
             streams.emplace_back(part);
     return streams;
+}
+
+void GOPage::SetAlternativeContents(std::string contents, const GADict &resources)
+{
+    const GADoc &document = document_->GetGADoc();
+    const GAUndoSuspender suspender(document.GetUndoList());
+    GOViewMode mode = getContentsMode(dictionary_);
+    if (!mode.IsActive() && !dictionary_.HasKey(kNameResources)) // inherited ones may be pushed down and lost meanwhile
+        dictionary_.Put(kNameResources, CopyToDocument(FindInherited(kNameResources, GAType::Dict), document));
+    GAObject stream;
+    if (!contents.empty())
+        stream = GAStream(document, GADict(), GBytes(std::move(contents)), std::array{GAFilter()});
+    mode.Install({stream, resources});
+}
+
+void GOPage::RestoreContents()
+{
+    getContentsMode(dictionary_).Restore();
+}
+
+void GOPage::SetGroupEntry(GNameAtom key, const GAObject &value)
+{
+    document_->CheckPermission(GAPermission::Change);
+    if (value.IsNull() && !GetGroup())
+        return;
+    try {
+        const GAObject copy = CopyToDocument(value, document_->GetGADoc());
+        if (!GetGroup())
+            dictionary_.Put(kNameGroup, document_->GetGADoc().AddIndirect(GADict{{kNameS, kNameTransparency}}));
+        GetGroup()->Put(key, copy);
+    } catch (const GAException &) { // only a colour space has parts that can be unreadable
+        throw GOSimpleException(GError::CannotSetBlendSpace);
+    }
+}
+
+void GOPage::RemoveGroup()
+{
+    document_->CheckPermission(GAPermission::Change);
+    dictionary_.Remove(kNameGroup);
+}
+
+// ---- Annotations and articles
+
+std::vector<GOAnnotation> GOPage::GetAnnotations() const
+{
+    std::vector<GOAnnotation> annotations;
+    for (const GADict &annotation : GetDicts(dictionary_.Get(kNameAnnots)))
+        annotations.emplace_back(*document_, annotation, dictionary_);
+    return annotations;
+}
+
+void GOPage::CheckPermissionFor(const GOAnnotation &annotation) const
+{
+    document_->CheckPermission(annotation.GetSubtype() == GOAnnotation::Subtype::Text ? GAPermission::Annotate
+                                                                                      : GAPermission::Change);
+}
+
+void GOPage::AddAnnotation(GOAnnotation &annotation)
+{
+    CheckPermissionFor(annotation);
+    GetOrCreateArray(dictionary_, kNameAnnots, GAPlacement::Indirect).Append(annotation.GetDictionary());
+    annotation.SetPage(dictionary_);
+}
+
+bool GOPage::RemoveAnnotation(const GOAnnotation &annotation)
+{
+    CheckPermissionFor(annotation);
+    auto list = dictionary_.FindArray(kNameAnnots);
+    if (!list || !list->RemoveObject(annotation.GetDictionary()))
+        return false;
+    if (list->GetCount() == 0)
+        dictionary_.Remove(kNameAnnots);
+    return true;
 }
 
 // An article is a ring of beads. Its thread names the first one, and only that one must name the thread.

@@ -87,7 +87,10 @@ GOPageLabel GOPageLabels::Get(int page) const
 bool GOPageLabels::Continues(int page, const GOPageLabel &label) const
 {
     GOPageLabel before = Get(page - 1);
-    return page > 0 && before.number < INT_MAX && (++before.number, before == label);
+    if (page <= 0 || before.number == INT_MAX)
+        return false;
+    ++before.number;
+    return before == label;
 }
 
 void GOPageLabels::Set(int page, const GOPageLabel &label)

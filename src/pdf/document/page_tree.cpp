@@ -39,6 +39,8 @@ bool GOPageTree::Walk(const GADict &node, int outer, int depth)
     const int self = static_cast<int>(nodes_.size());
     nodes_.push_back({node, outer});
     const auto kids = node.FindArray(kNameKids);
+    if (kids && kids->IsIndirect() && !entered_.insert(kids->GetObjectNumber()).second)
+        throw GOSimpleException(GError::PageCountUnknown);
     bool complete = kids.has_value();
     for (int i = 0; kids && i < kids->GetCount(); ++i) {
         const GAObject kid = kids->Get(i);
@@ -85,22 +87,23 @@ GAObject GOPageTree::GetInherited(int index, GNameAtom key)
     return value;
 }
 
-// ---- Changing
-
-static void copyInto(GADict page, GNameAtom key, const GAObject &value)
+std::vector<GADict> GOPageTree::GetAncestors(int index)
 {
-    if (value.IsIndirect() || value.GetType() < GAType::Array)
-        page.Put(key, value);
-    else
-        page.Put(key, GAShallowCloneStrategy(page.GetDocument()).Clone(value));
+    GetPage(index);
+    std::vector<GADict> ancestors;
+    for (int node = leaves_[index].node; node >= 0; node = nodes_[node].outer)
+        ancestors.push_back(nodes_[node].dict);
+    return ancestors;
 }
+
+// ---- Changing
 
 void GOPageTree::PushDownAttributes()
 {
     for (int i = 0; i < GetCount(); ++i)
         for (const GNameAtom key : inheritablePageKeys)
             if (!leaves_[i].page.HasKey(key))
-                copyInto(leaves_[i].page, key, GetInherited(i, key));
+                leaves_[i].page.Put(key, CopyToDocument(GetInherited(i, key), document_));
     for (Node &node : nodes_)
         for (const GNameAtom key : inheritablePageKeys)
             node.dict.Remove(key);

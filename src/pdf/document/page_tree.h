@@ -5,8 +5,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-inline constexpr GNameAtom inheritablePageKeys[] = {kNameResources, kNameMediaBox, kNameCropBox, kNameRotate};
-
 // The pages of a document as a list, and the shape of the tree that holds them. It is read when first asked; every change
 // keeps list and tree in step. A tree that is unreadable, lacks pages or enters a node twice throws PageCountUnknown.
 class GOPageTree
@@ -24,6 +22,9 @@ public:
 
     // Returns the page's own value, or else that of the nearest ancestor.
     GAObject GetInherited(int index, GNameAtom key);
+
+    // Returns the nodes from which a page may inherit, the nearest first.
+    std::vector<GADict> GetAncestors(int index);
 
     // A node holds at most ten kids; the eleventh makes it give its last five to a new node right behind it.
     void Insert(int index, GADict page);

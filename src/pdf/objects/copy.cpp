@@ -156,3 +156,13 @@ void GACloneStrategy::Fill(const GAObject &source, const GAObject &copy)
             to.Put(key, CopyInside(from, key, stored));
     }
 }
+
+GAObject CopyToDocument(const GAObject &value, const GADoc &document)
+{
+    const GANode *node = GANode::Of(value);
+    if (!node)
+        return value;
+    if (node->link != GANode::Of(document.GetTrailer())->link)
+        return GACloneStrategy(document).Clone(value);
+    return value.IsIndirect() ? value : GAShallowCloneStrategy(document).Clone(value);
+}

@@ -47,3 +47,7 @@ public:
 protected:
     GACopy Decide(GNameAtom, const GAObject &) override { return GACopy::Shallow; }
 };
+
+// Returns a value that can be stored in the document: an indirect object of its own as it is, a direct value with its direct
+// parts copied, and anything of another document copied whole.
+GAObject CopyToDocument(const GAObject &value, const GADoc &document);

@@ -26,7 +26,9 @@ std::string MD5(std::string_view bytes)
 
 std::string SHA2(std::string_view bytes, int bits)
 {
-    return digest(bytes, bits == 256 ? EVP_sha256() : bits == 384 ? EVP_sha384() : EVP_sha512(), bits / 8);
+    if (bits == 256)
+        return digest(bytes, EVP_sha256(), bits / 8);
+    return digest(bytes, bits == 384 ? EVP_sha384() : EVP_sha512(), bits / 8);
 }
 
 static std::string cipherBlocks(std::string_view blocks, std::string_view key, std::string_view vector, bool encrypt)

@@ -86,7 +86,7 @@ static std::optional<GAVersion> parseVersion(std::string_view text)
     return minorError == std::errc() && version.major < 100 && version.minor < 100 ? std::optional(version) : std::nullopt;
 }
 
-static std::optional<GAVersion> readHeaderVersion(std::string_view file)
+std::optional<GAVersion> ReadHeaderVersion(std::string_view file)
 {
     const std::string_view start = file.substr(0, 1056);
     for (const std::string_view mark : {"%PDF-", " PDF-"})
@@ -110,7 +110,7 @@ GAVersion GADoc::GetVersion() const
 {
     if (core_->version)
         return *core_->version;
-    const auto header = readHeaderVersion(core_->file.View());
+    const auto header = ReadHeaderVersion(core_->file.View());
     const auto catalog = core_->HasReadableRoot() ? readCatalogVersion(GetRoot().Get(kNameVersion)) : std::nullopt;
     if (!header && !catalog && core_->file.Size() > 0)
         throw GASimpleException(GError::NoVersion);
@@ -151,10 +151,11 @@ std::vector<GMessageText> GADoc::GetRepairNotes() const
 bool GADoc::IsLinearized() const
 {
     try {
-        GAParser parser(core_->file.View());
+        const GBytes file = core_->GetCurrentFile().Part(core_->GetHeaderOffset());
+        GAParser parser(file.View());
         const GAObject first = parser.TakeHeader() ? parser.ParseObject() : GAObject();
         return first.IsDict() && GADict(first).HasKey(kNameLinearized) &&
-               GADict(first).FindInteger(kNameL) == static_cast<std::int64_t>(core_->file.Size());
+               GADict(first).FindInteger(kNameL) == static_cast<std::int64_t>(file.Size());
     } catch (const GAException &) {
         return false;
     }
@@ -162,7 +163,7 @@ bool GADoc::IsLinearized() const
 
 GAEncryptionKind GADoc::GetEncryptionKind() const
 {
-    const auto &security = core_->security;
+    const auto &security = core_->savedSecurity;
     if (!security)
         return GAEncryptionKind::None;
     if (security->GetVersion() >= 4)
@@ -173,4 +174,44 @@ GAEncryptionKind GADoc::GetEncryptionKind() const
 const GPathName &GADoc::GetPathName() const
 {
     return core_->path;
+}
+
+GBytes GADoc::GetFileData() const
+{
+    return core_->GetCurrentFile();
+}
+
+std::vector<std::uint64_t> GADoc::GetRevisionEnds() const
+{
+    std::vector<std::uint64_t> ends = core_->GetCurrentXRef().GetRevisionEnds();
+    for (std::uint64_t &end : ends)
+        end += core_->GetHeaderOffset();
+    return ends;
+}
+
+std::uint64_t GADoc::GetByteOffset(const GAObject &object, std::optional<std::size_t> revision) const
+{
+    if (!object.IsIndirect())
+        throw GAExLowLevel(GError::NoOffsetForDirectObject);
+    const GAXRef &current = core_->GetCurrentXRef();
+    GAXRef earlier;
+    if (revision && *revision < current.GetRevisionEnds().size())
+        earlier = GAXRef::Read(core_->GetCurrentFile().Part(core_->GetHeaderOffset()), current.GetRevisionEnds()[*revision]);
+    const GAXRef &xref = revision ? earlier : current;
+    const GAXRefEntry *entry = xref.Find(core_->GetIDInFile(object.GetObjectNumber()));
+    if (entry && entry->kind == GAXRefEntry::Compressed)
+        entry = xref.Find({static_cast<std::uint32_t>(entry->offset), 0});
+    if (!entry)
+        throw GAExLowLevel(GError::NoOffsetForNewObject);
+    return core_->GetHeaderOffset() + entry->offset;
+}
+
+GAUndoList &GADoc::GetUndoList() const
+{
+    return core_->undo;
+}
+
+GADocSignal &GADoc::GetEvents() const
+{
+    return core_->events;
 }

@@ -3,16 +3,22 @@
 #include "foundation/text/date_time.h"
 #include "foundation/text/messages.h"
 #include "pdf/objects/security.h"
+#include "pdf/objects/undo.h"
 #include "pdf/objects/xref.h"
 
 #include <memory>
 
 class GADocCore;
 
+// The entries that a page takes from the nodes above it when it lacks them.
+inline constexpr GNameAtom inheritablePageKeys[] = {kNameResources, kNameMediaBox, kNameCropBox, kNameRotate};
+
 struct GAVersion
 {
     int major = 1;
     int minor = 4;
+
+    std::string ToText() const { return std::to_string(major) + "." + std::to_string(minor); }
     auto operator<=>(const GAVersion &) const = default;
 };
 
@@ -40,12 +46,26 @@ struct GADocSaveParams
 
     bool mergeDuplicates = false;
 
+    // Appends the changes to the bytes of the document's file. A new or repaired document is written in full instead.
+    bool incremental = false;
+
+    // Lays a full save out for reading a page at a time.
+    bool linearized = false;
+
     // An encrypted document stays so, with its passwords, unless something is said here. A change without the owner's
     // password throws OwnerPasswordNeeded.
     std::optional<std::string> userPassword;
     std::optional<std::string> ownerPassword;
     std::optional<GAEncryptionSettings> encryption;
     bool removeEncryption = false;
+
+    // A dictionary of the document that ReserveSignature has prepared, and the function that makes its Contents from the
+    // signed bytes. The file is signed before it takes its place.
+    GAObject signature;
+    std::function<std::string(GInStream &ranges)> sign;
+
+    // True when an incremental save is asked for and nothing about the encryption changes.
+    bool IsIncremental() const;
 };
 
 // One PDF file and the changes made to it; copies are handles of the same document. A document, with everything reached
@@ -97,13 +117,29 @@ public:
     std::vector<GMessageText> GetRepairNotes() const;
     bool IsLinearized() const;
 
-    // Tells how the opened file is encrypted.
+    // Tells how the document's file is encrypted.
     GAEncryptionKind GetEncryptionKind() const;
 
     // Returns the GAPermission bits that are granted.
     unsigned GetPermissions() const;
 
     const GPathName &GetPathName() const;
+
+    // Returns the bytes of the document's file as it was opened or last saved. Throws CannotOpenDocument when somebody else has
+    // changed the saved file. A document without a file has no bytes.
+    GBytes GetFileData() const;
+
+    // Returns the offset behind the "%%EOF" line of each revision of that file, the oldest first. A repaired file has none.
+    std::vector<std::uint64_t> GetRevisionEnds() const;
+
+    // Returns where an object lies in that file, or in an earlier revision of it; a compressed one lies where its object stream
+    // does. Throws NoOffsetForDirectObject or NoOffsetForNewObject.
+    std::uint64_t GetByteOffset(const GAObject &object, std::optional<std::size_t> revision = {}) const;
+
+    GAUndoList &GetUndoList() const;
+
+    // The receivers of Closing and Closed must not use the document.
+    GADocSignal &GetEvents() const;
 
     // The file changes at once and whole, or not at all; an unwritable target throws TargetNotWritable. The document stays as
     // it is in memory, with the saved file as its own.

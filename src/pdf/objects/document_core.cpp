@@ -1,6 +1,7 @@
 #include "pdf/objects/document_core.h"
 
 #include "pdf/objects/filter.h"
+#include "pdf/objects/syntax.h"
 
 #include <algorithm>
 #include <limits>
@@ -14,8 +15,9 @@ GADocCore::GADocCore(const GPathName &path, std::string_view password) : path(pa
 {
     if (!path.IsFile())
         throw GAExLowLevel(GError::CannotOpenDocument);
-    const GBytes whole = GBytes::OfFile(path);
-    file = whole.Part(FindHeader(whole.View()));
+    openedStamp_ = GFileStamp::Of(path);
+    opened_ = GBytes::OfFile(path);
+    file = opened_.Part(FindHeader(opened_.View()));
     measurer_.emplace(file.View());
     budget_.emplace(file.Size());
     ReadXRef();
@@ -25,7 +27,10 @@ GADocCore::GADocCore(const GPathName &path, std::string_view password) : path(pa
 
 GADocCore::~GADocCore()
 {
+    events.Send(GADocEvent::Closing, 0);
+    events.Send(GADocEvent::FileWillChange, 0);
     link_.GetCell()->core = nullptr;
+    events.Send(GADocEvent::Closed, 0);
     file.LeaveMemory(); // copies in other documents may still hold it, and read it again when they are written
 }
 
@@ -262,9 +267,37 @@ GAObject GADocCore::Add(GAObject value)
 void GADocCore::Delete(std::uint32_t number)
 {
     GAObject &place = PlaceFor(number);
-    if (GANode *node = GANode::Of(place))
-        node->id = {};
-    place = GANode::Missing();
+    const GAObject object = std::exchange(place, GANode::Missing());
+    deleted.insert(number);
+    if (!object.IsIndirect())
+        return;
+    const GAObjectID id = std::exchange(GANode::Of(object)->id, {});
+    if (!undo.IsRecording())
+        return;
+    const auto restore = [this, object, id] {
+        GANode::Of(object)->id = id;
+        PlaceFor(id.number) = object;
+        deleted.erase(id.number);
+    };
+    undo.Add({restore, [this, number] { Delete(number); }});
+}
+
+GAObject GADocCore::FindLoaded(std::uint32_t number) const
+{
+    const std::size_t page = number / std::tuple_size_v<Page>;
+    if (page >= objects_.size() || !objects_[page])
+        return {};
+    const GAObject &place = (*objects_[page])[number % std::tuple_size_v<Page>];
+    return place.IsIndirect() && place.GetObjectNumber() == number ? place : GAObject();
+}
+
+std::vector<GAObject> GADocCore::GetLoadedObjects() const
+{
+    std::vector<GAObject> loaded;
+    for (std::uint32_t number = 1; number <= GetMaxObjectNumber(); ++number)
+        if (GAObject object = FindLoaded(number); !object.IsNull())
+            loaded.push_back(std::move(object));
+    return loaded;
 }
 
 // ---- Encrypted files
@@ -278,7 +311,8 @@ void GADocCore::DecryptStrings(const GAObject &object, GAObjectID id) const
             DecryptStrings(element, id);
     else if (object.IsDict() || object.GetType() == GAType::Stream)
         for (const auto &entry : GANode::Of<GADictNode>(GADict(object)).entries)
-            DecryptStrings(entry.value, id);
+            if (!IsSignatureValue(GADict(object), entry.key))
+                DecryptStrings(entry.value, id);
 }
 
 // A stream that names its own cipher, "Identity" in practice, is left alone by the document's.

@@ -12,6 +12,32 @@
 
 #include <list>
 
+// Tells one state of a file from another.
+struct GFileStamp
+{
+    std::uint64_t inode = 0;
+    std::uint64_t size = 0;
+    std::int64_t modifiedNanoseconds = 0;
+
+    // A missing file gives zeros.
+    static GFileStamp Of(const GPathName &file);
+    bool operator==(const GFileStamp &) const = default;
+};
+
+// What a save has made. The objects in memory keep their numbers, which need not be those of the file.
+struct GASavedFile
+{
+    // The identities in the file, by number in the document. Number 0 stands for an object that the file lacks.
+    std::vector<GAObjectID> ids;
+    GFileStamp stamp;
+
+    // Both are read when they are first needed.
+    std::optional<GBytes> bytes;
+    std::optional<GAXRef> xref;
+};
+
+std::optional<GAVersion> ReadHeaderVersion(std::string_view file);
+
 class GADocCore : public std::enable_shared_from_this<GADocCore>
 {
 public:
@@ -32,6 +58,23 @@ public:
     static bool IsEncrypted(const GADict &stream, const GAStandardSecurityHandler &security);
     std::uint32_t GetMaxObjectNumber() const { return std::max(maxNumber_, xref_.GetMaxObjectNumber()); }
 
+    // Returns null for an object that is not in memory.
+    GAObject FindLoaded(std::uint32_t number) const;
+    std::vector<GAObject> GetLoadedObjects() const;
+
+    // The current file is the one that was last saved, or else the one that was opened. Its bytes include what stands before
+    // the header.
+    const GBytes &GetCurrentFile();
+    const GAXRef &GetCurrentXRef();
+    std::uint64_t GetHeaderOffset();
+    const GFileStamp &GetCurrentStamp() const { return saved_ ? saved_->stamp : openedStamp_; }
+    GAObjectID GetIDInFile(std::uint32_t number) const;
+    std::vector<GAObjectID> GetIDsInFile() const;
+
+    // True when an update can be appended to the current file.
+    bool HasSoundFile() const;
+    void SetSavedFile(const GPathName &target, GASavedFile saved);
+
     bool Repair();
     bool HasReadableRoot();
 
@@ -51,6 +94,11 @@ public:
     GBytes file;
 
     bool isModDateSet = false;
+    GADocSignal events;
+    GAUndoList undo{events};
+
+    // The numbers of the deleted objects.
+    std::set<std::uint32_t> deleted;
 
 private:
     void ReadXRef();
@@ -95,6 +143,9 @@ private:
 
     std::optional<GAStreamMeasurer> measurer_;
     std::optional<GADecodeBudget> budget_;
+    GBytes opened_;
+    GFileStamp openedStamp_;
+    std::optional<GASavedFile> saved_;
     std::string password_;
     std::uint32_t maxNumber_ = 0;
 

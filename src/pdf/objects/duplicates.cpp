@@ -93,6 +93,8 @@ void Refinement::AddContent(const GAObject &stored, Item &item)
         add(0x14057b7ef767814f);
         if (place != places_.end())
             item.targets.push_back(place->second);
+        else // it may stand for another reference, so only the same number is surely equal
+            add(GANode::IDOf(stored).number);
         return;
     }
     add(static_cast<std::uint64_t>(stored.GetType()));
@@ -235,8 +237,10 @@ bool Refinement::SetUnequalApart()
     for (const std::uint32_t i : shared_) {
         if (i == shared_.front() || items_[i].hash != items_[first].hash)
             first = i;
-        else if (!AreEqual(GANode::Inner(objects_[first]), GANode::Inner(objects_[i])))
-            found = true, SetApart(i);
+        else if (!AreEqual(GANode::Inner(objects_[first]), GANode::Inner(objects_[i]))) {
+            SetApart(i);
+            found = true;
+        }
     }
     return found;
 }

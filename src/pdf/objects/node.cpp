@@ -46,6 +46,18 @@ const GAObject &GANode::Inner(const GAObject &object)
     return object;
 }
 
+GAUndoList *GANode::NoteChange()
+{
+    GADocCore *core = link.GetCore();
+    if (!core)
+        return nullptr;
+    GANode *outermost = this;
+    while (outermost->parent)
+        outermost = outermost->parent;
+    outermost->changed = true;
+    return core->undo.IsRecording() ? &core->undo : nullptr;
+}
+
 static bool isContainer(const GANode *node)
 {
     return node && (node->type == GAType::Array || node->type == GAType::Dict);
@@ -76,8 +88,10 @@ GAObject GAContainerNode::Admit(GAObject value)
             throw GAExLowLevel(GError::NoDocument);
         return Reference(node->id);
     }
-    if (!isContainer(node))
+    if (!isContainer(node)) {
+        JoinChild(value, link);
         return value;
+    }
     if (node->parent || IsInside(node))
         throw GAExLowLevel(GError::AlreadyContained);
     if (link.GetCell())
@@ -98,6 +112,8 @@ void GAContainerNode::JoinChild(const GAObject &stored, const GADocLink &documen
 {
     if (GANode *node = Of(stored); isContainer(node))
         static_cast<GAContainerNode *>(node)->JoinDocument(document);
+    else if (node && !node->link.GetCell()) // a string stays with the first document that holds it
+        node->link = document;
 }
 
 // True when the values inside have to be told as well.

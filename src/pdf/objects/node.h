@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 class GADocCore;
+class GAUndoList;
 
 // Emptied when the document goes; everything that came from the document holds it.
 struct GADocCell
@@ -82,6 +83,9 @@ public:
 
     bool IsIndirect() const { return id.number != 0; }
 
+    // Marks the indirect object around this value as changed. Returns the list that wants a record of the change, if any.
+    GAUndoList *NoteChange();
+
     const GAType type;
     std::uint32_t uses = 0;
 
@@ -90,6 +94,9 @@ public:
 
     // The object lay in an object stream.
     bool packed = false;
+
+    // The object differs from what the document's file holds.
+    bool changed = false;
 
     // The container of a direct array or dictionary.
     GANode *parent = nullptr;

@@ -12,7 +12,9 @@ static constexpr std::size_t smallest = 100, accountOfFilter = 20, largest = 64 
 static int countFilters(const GADict &dict)
 {
     const GAObject filter = dict.Get(kNameFilter);
-    return filter.IsNull() ? 0 : filter.IsArray() ? GAArray(filter).GetCount() : 1;
+    if (filter.IsArray())
+        return GAArray(filter).GetCount();
+    return filter.IsNull() ? 0 : 1;
 }
 
 static bool isOfOld(const GAFilter &filter)

@@ -140,21 +140,16 @@ GAObject GAParser::ParseNumber()
     for (; Peek() == '+' || Peek() == '-'; ++position_)
         negative |= Peek() == '-';
     const char *begin = text_.data() + position_;
-    std::int64_t whole = 0;
-    int digits = 0;
-    for (; isDigit(Peek()); ++position_, ++digits)
-        whole = digits < 18 ? whole * 10 + (Peek() - '0') : whole;
-    const bool isInteger = Peek() != '.' && digits <= 18;
-    if (!isInteger)
-        for (position_ += Peek() == '.'; isDigit(Peek()); ++position_) {
-        }
-    double value = 0;
-    if (!isInteger)
-        std::from_chars(begin, text_.data() + position_, value, std::chars_format::fixed);
     while (Peek() >= 0 && ClassOf(static_cast<char>(Peek())) == GACharClass::Regular)
         ++position_;
-    if (isInteger)
+    const char *end = text_.data() + position_;
+
+    std::int64_t whole = 0;
+    const auto [rest, error] = std::from_chars(begin, end, whole);
+    if (error == std::errc() && (rest == end || *rest != '.'))
         return negative ? -whole : whole;
+    double value = 0;
+    std::from_chars(begin, end, value, std::chars_format::fixed);
     return negative ? -value : value;
 }
 

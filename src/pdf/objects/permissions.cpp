@@ -24,7 +24,7 @@ static Certified readCertification(const GADoc &document)
 unsigned GADoc::GetPermissions() const
 {
     using namespace GAPermission;
-    const auto &security = core_->security;
+    const auto &security = core_->savedSecurity;
     const Certified certified = readCertification(*this);
     const bool mayChange = certified != Certified::Nothing;
     const bool mayAnnotate = certified == Certified::Comments || certified == Certified::All;

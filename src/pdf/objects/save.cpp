@@ -1,7 +1,12 @@
+#include "foundation/events/progress.h"
 #include "foundation/streams/output_file.h"
 #include "pdf/objects/digest.h"
 #include "pdf/objects/document_core.h"
-#include "pdf/objects/writer.h"
+#include "pdf/objects/linearized.h"
+#include "pdf/objects/signature_patch.h"
+#include "pdf/objects/update_writer.h"
+
+#include <unistd.h>
 
 // The first identifier names the document, the second one this state of it.
 static void renewFileID(GADoc &document, const GPathName &target)
@@ -12,11 +17,14 @@ static void renewFileID(GADoc &document, const GPathName &target)
     for (GADictIterator entries(document.GetOrCreateInfo()); entries.Next(key, value);)
         if (value.GetType() == GAType::String)
             input += GAString(value).GetBytes();
-    const GAString now(MD5(input), true);
     const auto old = document.GetTrailer().FindArray(kNameID);
+    if (old && old->Get(1).GetType() == GAType::String) // two saves within a second must differ too
+        input += old->GetString(1).GetBytes();
+    const GAString now(MD5(input), true);
     const GAObject first = old ? old->Get(0) : GAObject();
     const bool isEncrypted = document.GetTrailer().HasKey(kNameEncrypt); // its key was made from an empty identifier
-    const GAObject kept = first.GetType() == GAType::String ? first : isEncrypted ? GAString("", true) : now;
+    const GAString standIn = isEncrypted ? GAString("", true) : now;
+    const GAObject kept = first.GetType() == GAType::String ? first : standIn;
     document.GetTrailer().Put(kNameID, GAArray::Of({kept, now}));
 }
 
@@ -51,35 +59,154 @@ chooseSecurity(const GADoc &document, const std::optional<GAStandardSecurityHand
     return GAStandardSecurityHandler(user, owner, getFirstID(document), params.encryption.value_or(GAEncryptionSettings()));
 }
 
+static GAVersion getNeededVersion(const GAStandardSecurityHandler &security)
+{
+    if (security.UsesAES())
+        return {1, 6};
+    if (security.GetVersion() == 4)
+        return {1, 5};
+    return {1, security.GetVersion() == 2 ? 4 : 1};
+}
+
 static void storeSecurity(GADoc &document, const std::optional<GAStandardSecurityHandler> &security)
 {
     if (!security) {
         document.GetTrailer().Remove(kNameEncrypt);
         return;
     }
-    if (!document.GetTrailer().FindDict(kNameEncrypt))
-        document.GetTrailer().Put(kNameEncrypt, document.AddIndirect(GADict()));
-    security->WriteEncryptDictionary(document.GetTrailer().GetDict(kNameEncrypt));
+    const GADict encrypt(document.AddIndirect(GADict()));
+    security->WriteEncryptDictionary(encrypt);
+    document.GetTrailer().Put(kNameEncrypt, encrypt);
+    if (document.GetVersion() < getNeededVersion(*security))
+        document.SetVersion(getNeededVersion(*security));
+}
+
+bool GADocSaveParams::IsIncremental() const
+{
+    return incremental && !removeEncryption && !changesEncryption(*this);
+}
+
+namespace {
+// Writes the file of one save. Both ways return the identities of the objects in it.
+class FileSaver
+{
+public:
+    FileSaver(GADocCore &core, const GADocSaveParams &params, const GPathName &target,
+              const std::optional<GAStandardSecurityHandler> &security)
+        : core_(core), params_(params), target_(target), security_(security ? &*security : nullptr)
+    {
+    }
+
+    GASavedFile Save()
+    {
+        std::optional<GASavedFile> saved = params_.IsIncremental() ? SaveUpdate() : std::nullopt;
+        return saved ? std::move(*saved) : SaveFull();
+    }
+
+private:
+    GASavedFile SaveFull();
+
+    // Gives nothing when the document has no sound file to append to.
+    std::optional<GASavedFile> SaveUpdate();
+    void StateVersionInCatalog() const;
+    bool TargetHolds(const GBytes &file) const;
+
+    GADocCore &core_;
+    const GADocSaveParams &params_;
+    const GPathName &target_;
+    const GAStandardSecurityHandler *security_;
+};
+} // namespace
+
+GASavedFile FileSaver::SaveFull()
+{
+    GFileOutStream out(target_);
+    GALinearizedWriter writer(core_.GetHandle(), params_.mergeDuplicates, security_);
+    if (params_.linearized)
+        writer.WriteLinearized(out);
+    else
+        writer.WriteFull(out);
+    if (params_.sign) {
+        const GASignaturePatch patch = SignFile({}, out.GetWritten(), writer.GetOffset(params_.signature), params_);
+        out.Patch(patch.offset, patch.bytes);
+    }
+    out.Commit();
+    return {writer.Finish(), GFileStamp::Of(target_)};
+}
+
+// An update cannot change the header.
+void FileSaver::StateVersionInCatalog() const
+{
+    const GADoc document = core_.GetHandle();
+    const GNameAtom version(document.GetVersion().ToText());
+    if (document.GetVersion() > ReadHeaderVersion(core_.GetCurrentFile().View()) &&
+        document.GetRoot().Get(kNameVersion) != version)
+        document.GetRoot().Put(kNameVersion, version);
+}
+
+bool FileSaver::TargetHolds(const GBytes &file) const
+{
+    return target_ == core_.path && GFileStamp::Of(target_) == core_.GetCurrentStamp() &&
+           core_.GetCurrentStamp().size == file.Size();
+}
+
+std::optional<GASavedFile> FileSaver::SaveUpdate()
+{
+    if (!core_.HasSoundFile())
+        return std::nullopt;
+    StateVersionInCatalog();
+    GAUpdateWriter writer(core_.GetHandle(), params_.mergeDuplicates, security_);
+    if (!core_.HasSoundFile())
+        return std::nullopt;
+    const GBytes file = core_.GetCurrentFile();
+    std::string update = writer.MakeUpdate();
+    if (params_.sign) {
+        const std::uint64_t offset = core_.GetHeaderOffset() + writer.GetOffset(params_.signature) - file.Size();
+        const GASignaturePatch patch = SignFile(file, GBytes(update), offset, params_);
+        update.replace(patch.offset, patch.bytes.size(), patch.bytes);
+    }
+    if (TargetHolds(file)) {
+        AppendToFile(target_, update);
+    } else {
+        GFileOutStream out(target_);
+        out.Write(file.View());
+        out.Write(update);
+        out.Commit();
+    }
+    return GASavedFile{writer.Finish(), GFileStamp::Of(target_)};
 }
 
 void GADoc::Save(const GADocSaveParams &params)
 {
+    const GProgressStep step(1);
     const GPathName target = params.path.IsEmpty() ? core_->path : params.path;
     target.CheckAbsolute();
-    if (!core_->isModDateSet)
-        SetModDate(GDateTime());
-    renewFileID(*this, target);
-    const auto security = chooseSecurity(*this, core_->savedSecurity, params);
-    try {
-        GFileOutStream out(target);
-        storeSecurity(*this, security);
-        GADocWriter(*this, params.mergeDuplicates, security ? &*security : nullptr).WriteFull(out);
-        out.Commit();
-    } catch (...) {
-        storeSecurity(*this, core_->savedSecurity);
-        throw;
+    if (target.IsFile() && ::access(target.GetNativeString().c_str(), W_OK) != 0)
+        throw GASimpleException(GError::TargetNotWritable);
+    {
+        const GAUndoSuspender suspender(core_->undo);
+        if (!core_->isModDateSet)
+            GetOrCreateInfo().Put(kNameModDate, GAString(GDateTime().ToPDFString()));
+        renewFileID(*this, target);
+        const auto security = chooseSecurity(*this, core_->savedSecurity, params);
+        core_->events.Send(GADocEvent::WillSave, 0);
+        core_->events.Send(GADocEvent::FileWillChange, 0);
+
+        const GAObject encrypt = GetTrailer().Get(kNameEncrypt);
+        const GAVersion version = GetVersion();
+        try {
+            if (params.removeEncryption || changesEncryption(params))
+                storeSecurity(*this, security);
+            core_->SetSavedFile(target, FileSaver(*core_, params, target, security).Save());
+        } catch (...) {
+            if (!GetTrailer().Get(kNameEncrypt).IsSame(encrypt))
+                GetTrailer().Put(kNameEncrypt, encrypt);
+            core_->version = version;
+            throw;
+        }
+        core_->savedSecurity = security;
     }
-    core_->savedSecurity = security;
-    core_->path = target;
     core_->isModDateSet = false;
+    core_->undo.Clear();
+    core_->events.Send(GADocEvent::DidSave, 0);
 }

@@ -99,9 +99,11 @@ void GAStandardSecurityHandler::ReadMethods(const GADict &encrypt)
     const GAObject cipher = standard ? standard->Get(kNameCFM) : GAObject();
     if (cipher == kNameNone)
         throw GAExLowLevel(GError::BadEncryptDictionary);
-    const Method defined = cipher == kNameV2                              ? Method::RC4
-                           : cipher == kNameAESV2 || cipher == kNameAESV3 ? Method::AES
-                                                                          : Method::Unset;
+    Method defined = Method::Unset;
+    if (cipher == kNameV2)
+        defined = Method::RC4;
+    else if (cipher == kNameAESV2 || cipher == kNameAESV3)
+        defined = Method::AES;
     const auto methodFor = [&](GNameAtom key) {
         const GAObject filter = encrypt.Get(key);
         if (filter.IsNull() || filter == kNameIdentity)
@@ -257,6 +259,8 @@ static constexpr int bit(int number) // counted from 1, as the standard does
     return 1 << (number - 1);
 }
 
+// The standard wants bits 7, 8 and 13 to 32 set.
+static constexpr int reservedBits = bit(7) | bit(8) | ~(bit(13) - 1);
 static constexpr int everything = bit(3) | bit(4) | bit(5) | bit(6) | bit(9) | bit(10) | bit(11) | bit(12);
 
 GAStandardSecurityHandler::GAStandardSecurityHandler(std::string userPassword, std::string ownerPassword, std::string documentID,
@@ -281,6 +285,7 @@ void GAStandardSecurityHandler::ChangePasswords(std::optional<std::string> user,
         ownerPassword_.clear();
     if (settings && *settings != GAEncryptionSettings())
         ApplySettings(*settings);
+    permissions_ |= reservedBits;
     ownerEntry_ = ComputeOwnerEntry();
     userEntry_ = ComputeUserEntry(userPassword_);
     fileKey_ = ComputeFileKey(userPassword_);
@@ -329,8 +334,6 @@ void GAStandardSecurityHandler::ApplyPermissions(const GAEncryptionSettings &set
 
 void GAStandardSecurityHandler::WriteEncryptDictionary(GADict encrypt) const
 {
-    if (version_ == 5) // never changed
-        return;
     encrypt.Put(kNameFilter, kNameStandard);
     encrypt.Put(kNameV, version_);
     encrypt.Put(kNameLength, static_cast<int>(keyLength_ * 8));
@@ -344,10 +347,13 @@ void GAStandardSecurityHandler::WriteEncryptDictionary(GADict encrypt) const
         return;
     encrypt.Put(kNameEncryptMetadata, encryptMetadata_);
     const auto nameOf = [](Method method) {
-        return method == Method::Unset ? GAObject() : method == Method::Identity ? kNameIdentity : kNameStdCF;
+        if (method == Method::Unset)
+            return GAObject();
+        return GAObject(method == Method::Identity ? kNameIdentity : kNameStdCF);
     };
     encrypt.Put(kNameStmF, nameOf(streams_));
     encrypt.Put(kNameStrF, nameOf(strings_));
-    const GADict standard{{kNameCFM, streams_ == Method::AES ? kNameAESV2 : kNameV2}};
+    const GADict standard{{kNameCFM, streams_ == Method::AES ? kNameAESV2 : kNameV2},
+                          {kNameLength, static_cast<int>(keyLength_)}};
     encrypt.Put(kNameCF, GADict{{kNameStdCF, standard}});
 }

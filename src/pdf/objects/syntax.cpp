@@ -134,6 +134,11 @@ static void separate(std::string &out)
         out.push_back(' ');
 }
 
+bool IsSignatureValue(const GADict &dict, GNameAtom key)
+{
+    return key == kNameContents && dict.HasKey(kNameByteRange);
+}
+
 void GAFileSyntax::WriteString(const GAObject &string, GAObjectID owner, std::string &out) const
 {
     const auto &node = GANode::Of<GAStringNode>(string);
@@ -141,20 +146,22 @@ void GAFileSyntax::WriteString(const GAObject &string, GAObjectID owner, std::st
         return appendString(out, node.bytes, node.hex);
     std::string encrypted = node.bytes;
     security_->EncryptString(encrypted, owner);
-    appendString(out, encrypted, node.hex);
+    appendString(out, encrypted, true); // unlike escapes, hexadecimal digits take the same room every time
 }
 
 void GAFileSyntax::Write(const GAObject &value, GAObjectID owner, std::string &out) const
 {
     if (GANode::IsReference(value)) {
-        const std::uint32_t number = NumberFor(GANode::IDOf(value));
+        const auto [number, generation] = GetIDInFile(GANode::IDOf(value));
         separate(out);
         if (number == 0) {
             out += "null";
             return;
         }
         appendInteger(out, number);
-        out += " 0 R";
+        out.push_back(' ');
+        appendInteger(out, generation);
+        out += " R";
         return;
     }
     switch (value.GetType()) {
@@ -200,7 +207,7 @@ void GAFileSyntax::WriteEntries(const GADict &dict, std::optional<GNameAtom> exc
             continue;
         out.push_back('/');
         appendName(out, key.GetText());
-        Write(value, owner, out);
+        Write(value, IsSignatureValue(dict, key) ? GAObjectID() : owner, out);
     }
 }
 

@@ -10,6 +10,9 @@ std::string EscapeName(std::string_view name);
 // As page contents want it: "<< /W 10\n>>\n". References are followed; a value inside itself throws WrongObjectType.
 void WriteInline(const GAObject &object, std::string &out);
 
+// True for the Contents of a signature, which is never encrypted.
+bool IsSignatureValue(const GADict &dict, GNameAtom key);
+
 // Objects as files want them: as short as they can be. A token brings its own separator in front where it needs one.
 class GAFileSyntax
 {
@@ -22,8 +25,8 @@ public:
     void WriteStreamDict(const GAStream &stream, std::uint64_t length, GAObjectID owner, std::string &out) const;
 
 protected:
-    // Returns the number under which a reference is written, or 0 to write null.
-    virtual std::uint32_t NumberFor(GAObjectID id) const { return id.number; }
+    // Returns the identity under which a reference is written. Number 0 writes null.
+    virtual GAObjectID GetIDInFile(GAObjectID reference) const { return reference; }
 
     void WriteEntries(const GADict &dict, std::optional<GNameAtom> except, GAObjectID owner, std::string &out) const;
 

@@ -158,6 +158,16 @@ bool GAString::IsHex() const
     return GANode::Of<GAStringNode>(*this).hex;
 }
 
+void GAString::SetHex(bool hex)
+{
+    auto &node = GANode::Of<GAStringNode>(*this);
+    if (std::exchange(node.hex, hex) == hex)
+        return;
+    if (GAUndoList *list = node.NoteChange())
+        list->Add(
+            {[string = *this, hex]() mutable { string.SetHex(!hex); }, [string = *this, hex]() mutable { string.SetHex(hex); }});
+}
+
 // ---- GAArray
 
 static GAArrayNode &arrayOf(const GAObject &array)
@@ -217,28 +227,34 @@ GAString GAArray::GetString(int index) const
 
 void GAArray::Append(GAObject value)
 {
-    GAArrayNode &node = arrayOf(*this);
-    node.elements.push_back(node.Admit(std::move(value)));
+    Insert(GetCount(), std::move(value));
 }
 
 void GAArray::Insert(int index, GAObject value)
 {
     GAArrayNode &node = arrayOf(*this);
-    GAObject stored = node.Admit(std::move(value));
-    if (index > GetCount())
-        node.elements.resize(index);
-    node.elements.insert(node.elements.begin() + std::max(index, 0), std::move(stored));
+    const GAObject stored = node.Admit(std::move(value));
+    index = std::max(index, 0);
+    while (index > GetCount())
+        Append({});
+    node.elements.insert(node.elements.begin() + index, stored);
+    if (GAUndoList *list = node.NoteChange())
+        list->Add({[array = *this, index]() mutable { array.Remove(index); },
+                   [array = *this, index, stored]() mutable { array.Insert(index, stored); }});
 }
 
 void GAArray::Put(int index, GAObject value)
 {
-    GAArrayNode &node = arrayOf(*this);
-    GAObject stored = node.Admit(std::move(value));
+    index = std::max(index, 0);
     if (index >= GetCount())
-        node.elements.resize(index + 1);
-    GAObject &place = node.elements[std::max(index, 0)];
-    node.Leave(place);
-    place = std::move(stored);
+        return Insert(index, std::move(value));
+    GAArrayNode &node = arrayOf(*this);
+    const GAObject stored = node.Admit(std::move(value));
+    const GAObject old = std::exchange(node.elements[index], stored);
+    node.Leave(old);
+    if (GAUndoList *list = node.NoteChange())
+        list->Add({[array = *this, index, old]() mutable { array.Put(index, old); },
+                   [array = *this, index, stored]() mutable { array.Put(index, stored); }});
 }
 
 void GAArray::Remove(int index)
@@ -246,8 +262,12 @@ void GAArray::Remove(int index)
     GAArrayNode &node = arrayOf(*this);
     if (index < 0 || index >= GetCount())
         return;
-    node.Leave(node.elements[index]);
+    const GAObject old = std::move(node.elements[index]);
+    node.Leave(old);
     node.elements.erase(node.elements.begin() + index);
+    if (GAUndoList *list = node.NoteChange())
+        list->Add({[array = *this, index, old]() mutable { array.Insert(index, old); },
+                   [array = *this, index]() mutable { array.Remove(index); }});
 }
 
 bool GAArray::RemoveObject(const GAObject &value)
@@ -264,10 +284,8 @@ bool GAArray::RemoveObject(const GAObject &value)
 
 void GAArray::RemoveAll()
 {
-    GAArrayNode &node = arrayOf(*this);
-    for (const GAObject &element : node.elements)
-        node.Leave(element);
-    node.elements.clear();
+    while (GetCount() > 0)
+        Remove(GetCount() - 1);
 }
 
 static constexpr double unboundedEdge = 1'000'000'000;
@@ -368,26 +386,31 @@ std::optional<std::int64_t> GADict::FindInteger(GNameAtom key) const
 void GADict::Put(GNameAtom key, GAObject value)
 {
     GADictNode &node = dictOf(*this);
-    if (value.IsNull())
-        Remove(key);
+    GADictNode::Entry *entry = node.Find(key);
+    const GAObject old = entry ? entry->value : GAObject();
+    const GAObject stored = node.Admit(std::move(value));
+    if (!stored.IsNull())
+        node.Set(key, stored);
+    else if (entry)
+        node.Erase(entry);
     else
-        node.Set(key, node.Admit(std::move(value)));
+        return;
+    if (GAUndoList *list = node.NoteChange())
+        list->Add({[dict = *this, key, old]() mutable { dict.Put(key, old); },
+                   [dict = *this, key, stored]() mutable { dict.Put(key, stored); }});
 }
 
 bool GADict::Remove(GNameAtom key)
 {
-    GADictNode &node = dictOf(*this);
-    GADictNode::Entry *entry = node.Find(key);
-    if (entry)
-        node.Erase(entry);
-    return entry != nullptr;
+    const bool existed = HasKey(key);
+    Put(key, {});
+    return existed;
 }
 
 void GADict::RemoveAll()
 {
-    GADictNode &node = dictOf(*this);
-    while (!node.entries.empty())
-        node.Erase(&node.entries.back());
+    while (GetCount() > 0)
+        Remove(dictOf(*this).entries.back().key);
 }
 
 bool GADictIterator::NextKey(GNameAtom &key)
@@ -430,9 +453,8 @@ static GBytes encodeAll(GBytes data, std::span<const GAFilter> filters)
 GAStream::GAStream(const GADoc &document, GADict dictionary, GBytes data, std::span<const GAFilter> filters, bool encoded)
     : GAObject(document.AddIndirect(GANode::Handle(new GAStreamNode(std::move(dictionary)))))
 {
-    if (encoded)
-        streamOf(*this).data = std::make_shared<GAStreamData>(std::move(data));
-    else
+    streamOf(*this).data = std::make_shared<GAStreamData>(data);
+    if (!encoded)
         SetData(std::move(data), filters);
 }
 
@@ -462,9 +484,20 @@ std::string GAStream::GetData(std::uint64_t limit) const
     return GetDecodedStream()->ReadAll(limit);
 }
 
+// Data that are null still lie in the file.
+static void replaceData(const GAStream &stream, const std::shared_ptr<GAStreamData> &data)
+{
+    const std::shared_ptr<GAStreamData> old = std::exchange(streamOf(stream).data, data);
+    if (GAUndoList *list = streamOf(stream).NoteChange())
+        list->Add({[stream, old] { replaceData(stream, old); }, [stream, data] { replaceData(stream, data); }});
+}
+
 void GAStream::SetData(GBytes data, std::span<const GAFilter> filters)
 {
-    streamOf(*this).data = std::make_shared<GAStreamData>(encodeAll(std::move(data), filters));
+    replaceData(*this, std::make_shared<GAStreamData>(encodeAll(std::move(data), filters)));
+    if (const GAType place = GetDict().Get(kNameF).GetType(); place == GAType::String || place == GAType::Dict)
+        for (const GNameAtom key : {kNameF, kNameFFilter, kNameFDecodeParms}) // the data no longer lie in another file
+            GetDict().Remove(key);
     WriteFilters(GetDict(), filters);
 }
 

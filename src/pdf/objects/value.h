@@ -35,6 +35,8 @@ struct GAFilter;
 // streams are shared: who changes one changes it for every holder. A value made on its own belongs to no document until
 // it is put into a container of one. A reference inside a container is followed when it is read.
 //
+// Every change to a value of a document goes into its undo list.
+//
 // Values may outlive their document: they keep what they hold, and following a reference then throws NoDocument.
 class GAObject
 {
@@ -123,6 +125,9 @@ public:
     const std::string &GetBytes() const;
     std::string GetText() const;
     bool IsHex() const;
+
+    // Chooses the form in which the string is written.
+    void SetHex(bool hex);
 };
 
 class GAArray : public GAObject

@@ -4,6 +4,7 @@
 #include "pdf/objects/object_stream.h"
 #include "pdf/objects/parser.h"
 
+#include <algorithm>
 #include <set>
 
 std::uint64_t FindHeader(std::string_view file)
@@ -39,6 +40,20 @@ std::uint16_t GAXRef::GetGeneration(std::uint32_t number) const
     return entry ? entry->generation : 0;
 }
 
+// A number of generation 0 was never freed, and the file may hold references to it that must stay null.
+std::vector<GAObjectID> GAXRef::GetFreeIDs() const
+{
+    std::vector<GAObjectID> ids;
+    for (std::size_t page = 0; page < pages_.size(); ++page) {
+        for (std::size_t i = 0; pages_[page] && i < std::tuple_size_v<Page>; ++i) {
+            const GAXRefEntry &entry = (*pages_[page])[i];
+            if (entry.kind == GAXRefEntry::Free && entry.generation > 0 && entry.generation < UINT16_MAX)
+                ids.push_back({static_cast<std::uint32_t>(page * std::tuple_size_v<Page> + i), entry.generation});
+        }
+    }
+    return ids;
+}
+
 void GAXRef::Add(std::uint32_t number, const GAXRefEntry &entry, bool replace)
 {
     if (number == 0 || number > GLimits::Get().objectNumber)
@@ -65,6 +80,7 @@ public:
 private:
     std::uint64_t FindStart() const;
     std::uint64_t ReadSection(std::uint64_t offset); // gives the one before, 0 when it is the first
+    void NoteRevisionEnd();
     void ReadTable(GAParser &parser);
     void ReadTableEntry(GAParser &parser, std::uint32_t number);
     GADict ReadStream(std::uint64_t offset);
@@ -74,6 +90,7 @@ private:
     const GBytes &file_;
     std::string_view text_;
     std::uint64_t end_;
+    std::uint64_t sectionEnd_ = 0;
     GAXRef xref_;
     bool hasTrailer_ = false;
     // A table calls free what only the cross-reference stream beside it knows: its free numbers are entered last.
@@ -90,11 +107,13 @@ GAXRef GAXRef::Read(const GBytes &file, std::uint64_t end)
 GAXRef GAXRefReader::Read()
 {
     std::uint64_t offset = FindStart();
+    xref_.startXRef_ = offset;
     for (int revision = 0; offset != 0; ++revision) {
         if (!seen_.insert(offset).second || revision >= GLimits::Get().revisions)
             throw GASimpleException(GError::XRefNotFound);
         offset = ReadSection(offset);
     }
+    std::ranges::sort(xref_.revisionEnds_);
     return std::move(xref_);
 }
 
@@ -123,21 +142,44 @@ std::uint64_t GAXRefReader::ReadSection(std::uint64_t offset)
 {
     GAParser parser(text_, offset);
     GADict trailer;
-    if (parser.TakeKeyword("xref")) {
+    const bool isTable = parser.TakeKeyword("xref");
+    if (isTable) {
         ReadTable(parser);
         trailer = GADict(parser.ParseObject());
         if (const std::uint64_t hidden = offsetIn(trailer, kNameXRefStm); hidden != 0 && seen_.insert(hidden).second)
             ReadStream(hidden);
+        sectionEnd_ = parser.GetPosition();
     } else {
         trailer = ReadStream(offset);
     }
     for (const auto &[number, entry] : free_)
         xref_.Add(number, entry);
     free_.clear();
-    if (!hasTrailer_)
+    if (!std::exchange(hasTrailer_, true)) {
         xref_.SetTrailer(trailer);
-    hasTrailer_ = true;
-    return offsetIn(trailer, kNamePrev);
+        xref_.hasClassicTable_ = isTable;
+        const auto size = trailer.GetReference(kNameSize) ? std::nullopt : trailer.FindInteger(kNameSize);
+        if (size > 0 && size < GLimits::Get().objectNumber)
+            xref_.size_ = static_cast<std::uint32_t>(*size);
+    }
+    const std::uint64_t previous = offsetIn(trailer, kNamePrev);
+    if (previous < offset) // the first-page section of a linearized file points forward, and ends no revision
+        NoteRevisionEnd();
+    return previous;
+}
+
+void GAXRefReader::NoteRevisionEnd()
+{
+    constexpr std::string_view mark = "%%EOF";
+    constexpr std::size_t searched = 1024;
+    std::uint64_t end = text_.substr(0, sectionEnd_ + searched).find(mark, sectionEnd_);
+    if (end == text_.npos)
+        return;
+    end += mark.size();
+    for (const char lineEnd : {'\r', '\n'})
+        if (text_.substr(end).starts_with(lineEnd))
+            ++end;
+    xref_.revisionEnds_.push_back(end);
 }
 
 void GAXRefReader::ReadTable(GAParser &parser)
@@ -175,6 +217,7 @@ GADict GAXRefReader::ReadStream(std::uint64_t offset)
     const GADict dict(object);
     const std::uint64_t start = parser.GetPosition();
     const std::uint64_t end = GAStreamMeasurer(text_).FindEnd(start, dict.FindInteger(kNameLength));
+    sectionEnd_ = end;
     GSource rows = NewMemoryInStream(file_.Part(start, end - start));
     for (const GAFilter &filter : ReadFilters(dict))
         rows = filter.NewDecodeStream(std::move(rows));

@@ -36,6 +36,19 @@ public:
     // Returns the newest trailer. It belongs to no document yet.
     const GADict &GetTrailer() const { return trailer_; }
 
+    // Returns the first number that the file has never used.
+    std::uint32_t GetSize() const { return std::max(size_, maxNumber_ + 1); }
+
+    // Returns the freed numbers that may be used again, the smallest first, each with the generation that it must take.
+    std::vector<GAObjectID> GetFreeIDs() const;
+
+    // Both describe the newest section.
+    bool HasClassicTable() const { return hasClassicTable_; }
+    std::uint64_t GetStartXRef() const { return startXRef_; }
+
+    // Returns the offset behind the "%%EOF" line of each revision, the oldest first. Read takes one as its end.
+    const std::vector<std::uint64_t> &GetRevisionEnds() const { return revisionEnds_; }
+
     // For those who build one. An entry that is there stays, unless it is to be replaced; numbers beyond the limit are ignored.
     void Add(std::uint32_t number, const GAXRefEntry &entry, bool replace = false);
     void SetTrailer(GADict trailer) { trailer_ = std::move(trailer); }
@@ -47,6 +60,10 @@ private:
     using Page = std::array<GAXRefEntry, 256>;
     std::vector<std::unique_ptr<Page>> pages_;
     std::uint32_t maxNumber_ = 0;
+    std::uint32_t size_ = 0;
+    bool hasClassicTable_ = false;
+    std::uint64_t startXRef_ = 0;
+    std::vector<std::uint64_t> revisionEnds_;
     GADict trailer_;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <filesystem>
 #include <iostream>
 #include <iterator>
 
@@ -39,6 +40,25 @@ static int toNumber(const std::string &text)
 int GProbeArguments::TakeNumber(const char *name)
 {
     return toNumber(Take(name));
+}
+
+double GProbeArguments::TakeReal(const char *name)
+{
+    const std::string &text = Take(name);
+    double number = 0;
+    if (std::from_chars(text.data(), text.data() + text.size(), number).ptr != text.data() + text.size() || text.empty())
+        throw GProbeException("\"" + text + "\" is no number");
+    return number;
+}
+
+GRect GProbeArguments::TakeRect()
+{
+    return {TakeReal("X0"), TakeReal("Y0"), TakeReal("X1"), TakeReal("Y1")};
+}
+
+GPathName GProbeArguments::TakePath(const char *name)
+{
+    return GPathName(std::filesystem::absolute(Take(name)).native());
 }
 
 std::string GProbeArguments::GetValue(const std::string &key, const std::string &standard) const

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "foundation/errors/exception.h"
+#include "foundation/files/path_name.h"
+#include "foundation/geometry/rect.h"
 
 #include <map>
 #include <span>
@@ -19,6 +21,11 @@ public:
     std::string TakeOr(const std::string &standard = {});
     bool IsEmpty() const { return next_ == words_.size(); }
     int TakeNumber(const char *name);
+    double TakeReal(const char *name);
+    GRect TakeRect();
+
+    // Takes a path and makes it absolute.
+    GPathName TakePath(const char *name);
 
     bool Has(const std::string &key) const { return values_.contains(key); }
     std::string GetValue(const std::string &key, const std::string &standard = {}) const;
@@ -49,6 +56,7 @@ struct GProbeCommand
 std::span<const GProbeCommand> GetFoundationCommands();
 std::span<const GProbeCommand> GetObjectCommands();
 std::span<const GProbeCommand> GetPageCommands();
+std::span<const GProbeCommand> GetInteractiveCommands();
 
 // Reads all of standard input.
 std::string ReadInput();

@@ -91,6 +91,18 @@ static const std::map<std::string, std::function<GSource(GSource, const GProbeAr
          }},
         {"DCTEncode", makeWith<GDCTEncode, readJPEG>},
         {"JPXDecode", make<GJPXDecode>},
+        {"JPXEncode",
+         [](GSource s, const GProbeArguments &a) {
+             const GJPXHeader header{a.GetNumber("columns", 0), a.GetNumber("rows", 0), a.GetNumber("colors", 1),
+                                     a.GetNumber("bits", 8)};
+             const GJPXEncodeOptions options{a.GetNumber("percent", 100) / 100.0, !a.Has("percent")};
+             return std::make_unique<GJPXEncode>(std::move(s), header, options);
+         }},
+        {"JBIG2Decode",
+         [](GSource s, const GProbeArguments &a) {
+             const GBytes globals = a.Has("globals") ? GBytes::OfFile(GPathName(a.GetValue("globals"))) : GBytes();
+             return std::make_unique<GJBIG2Decode>(std::move(s), globals);
+         }},
         {"RC4", [](GSource s, const GProbeArguments &a) { return NewRC4Stream(std::move(s), readKey(a)); }},
         {"AES",
          [](GSource s, const GProbeArguments &a) {
@@ -165,7 +177,7 @@ static void runDate(GProbeArguments &)
 
 static void runPrefs(GProbeArguments &arguments)
 {
-    GPrefModule prefs{GPathName(arguments.Take("FILE"))};
+    GPrefModule prefs{arguments.TakePath("FILE")};
     const std::string section = arguments.TakeOr(), key = arguments.TakeOr();
     if (!arguments.IsEmpty()) {
         prefs.SetValue(section, key, arguments.TakeOr());

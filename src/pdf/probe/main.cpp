@@ -4,12 +4,13 @@
 #include "pdf/probe/command.h"
 
 #include <algorithm>
+#include <csignal>
 #include <iostream>
 
 static std::vector<GProbeCommand> getCommands()
 {
     std::vector<GProbeCommand> all;
-    for (const auto family : {GetFoundationCommands(), GetObjectCommands(), GetPageCommands()})
+    for (const auto family : {GetFoundationCommands(), GetObjectCommands(), GetPageCommands(), GetInteractiveCommands()})
         all.insert(all.end(), family.begin(), family.end());
     return all;
 }
@@ -62,6 +63,7 @@ static void run(std::vector<std::string> words)
 
 int main(int argc, char **argv)
 {
+    std::signal(SIGXFSZ, SIG_IGN); // a write beyond the size limit must fail, so that it can be taken back
     try {
         run(std::vector<std::string>(argv + 1, argv + argc));
         return 0;

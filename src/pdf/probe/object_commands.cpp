@@ -11,7 +11,7 @@
 
 static GADoc open(GProbeArguments &arguments, const char *name = "FILE")
 {
-    return GADoc(GPathName(arguments.Take(name)), arguments.GetPassword());
+    return GADoc(arguments.TakePath(name), arguments.GetPassword());
 }
 
 static void print(const GAObject &object)
@@ -69,11 +69,15 @@ static void runStream(GProbeArguments &arguments)
 static void runSave(GProbeArguments &arguments)
 {
     GADoc document = open(arguments, "IN");
-    GADocSaveParams params{.path = GPathName(arguments.Take("OUT"))};
+    GADocSaveParams params{.path = arguments.TakePath("OUT")};
     while (!arguments.IsEmpty()) {
         const std::string &option = arguments.Take("");
         if (option == "merge")
             params.mergeDuplicates = true;
+        else if (option == "incremental")
+            params.incremental = true;
+        else if (option == "linearized")
+            params.linearized = true;
         else if (option == "decrypt")
             params.removeEncryption = true;
         else
@@ -93,21 +97,32 @@ static void runSave(GProbeArguments &arguments)
     document.Save(params);
 }
 
-// "put 12 /Key VALUE" and "remove 12 /Key", line by line. A reference may stand inside a container.
+static void editEntry(const GADoc &document, const std::string &line)
+{
+    GAParser words(line);
+    const bool puts = words.TakeKeyword("put");
+    if (!puts && !words.TakeKeyword("remove"))
+        throw GProbeException("unknown edit: " + line);
+    GADict dict(document.GetObject(static_cast<std::uint32_t>(words.ParseObject().GetInteger())));
+    const GNameAtom key = words.ParseObject().GetName();
+    dict.Put(key, puts ? words.ParseObject() : GAObject());
+}
+
 static void runEdit(GProbeArguments &arguments)
 {
     GADoc document = open(arguments, "IN");
-    const GPathName out(arguments.Take("OUT"));
+    const GPathName out = arguments.TakePath("OUT");
     for (std::string line; std::getline(std::cin, line);) {
-        GAParser words(line);
-        const bool puts = words.TakeKeyword("put");
-        if (!puts && !words.TakeKeyword("remove"))
-            throw GProbeException("neither put nor remove: " + line);
-        GADict dict(document.GetObject(static_cast<std::uint32_t>(words.ParseObject().GetInteger())));
-        const GNameAtom key = words.ParseObject().GetName();
-        dict.Put(key, puts ? words.ParseObject() : GAObject());
+        if (line == "group")
+            document.GetUndoList().BeginGroup();
+        else if (line == "undo")
+            document.GetUndoList().Undo();
+        else if (line == "redo")
+            document.GetUndoList().Redo();
+        else if (!line.empty())
+            editEntry(document, line);
     }
-    document.Save({.path = out});
+    document.Save({.path = out, .incremental = arguments.TakeOr() == "incremental"});
 }
 
 std::span<const GProbeCommand> GetObjectCommands()
@@ -115,9 +130,10 @@ std::span<const GProbeCommand> GetObjectCommands()
     static const GProbeCommand commands[] = {
         {"show", "FILE [trailer|xref|notes|pages|N]", runShow},
         {"stream", "FILE N [raw]", runStream},
-        {"edit", "IN OUT < put N /Key VALUE | remove N /Key", runEdit},
+        {"edit", "IN OUT [incremental] < put N /Key VALUE | remove N /Key | group | undo | redo", runEdit},
         {"save",
-         "IN OUT [merge] [decrypt] [user=...] [owner=...] [algorithm=1|2|3] [printing=N] [changes=N] [copying=N] [metadata=N]",
+         "IN OUT [merge] [incremental] [linearized] [decrypt] [user=...] [owner=...] "
+         "[algorithm=1|2|3] [printing=N] [changes=N] [copying=N] [metadata=N]",
          runSave},
     };
     return commands;

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "foundation/errors/exception.h"
+#include "foundation/streams/stream.h"
+
+#include <openssl/types.h>
+
+// A failure of signing or verifying. Its description ends with OpenSSL's own words in parentheses.
+struct GCryptException : GException
+{
+    explicit GCryptException(GError error);
+};
+
+// The certificate and the private key of a PKCS#12 file, with the certificates of its issuers.
+class GSignerCredentials
+{
+public:
+    // Reads files with old ciphers too. Throws a GCustomException that names the file and OpenSSL's reason.
+    GSignerCredentials(const GPathName &file, const std::string &password);
+
+    // Returns the common name of the certificate's subject, or an empty text.
+    std::string GetCommonName() const;
+
+private:
+    friend class GCMSSigner;
+    std::shared_ptr<EVP_PKEY> key_;
+    std::shared_ptr<X509> certificate_;
+    std::vector<std::shared_ptr<X509>> issuers_;
+};
+
+// Detached CMS signatures over any bytes.
+class GCMSSigner
+{
+public:
+    // Returns the DER of a SignedData message with a SHA-256 digest.
+    static std::string GetSignedData(GInStream &data, const GSignerCredentials &credentials);
+
+    // True when the bytes match the signature under a certificate in the message. Nobody asks whether that certificate can be
+    // trusted. Throws a GCryptException when the message is no detached SignedData.
+    static bool Verify(GInStream &data, std::string_view signedData);
+};

@@ -1,0 +1,94 @@
+#include "pdf/document/document.h"
+#include "pdf_file.h"
+#include "peers.h"
+
+#include <gtest/gtest.h>
+
+class Signature : public testing::Test
+{
+protected:
+    void MakeCredentials(const std::string &key, const std::string &exportOptions = "")
+    {
+        const ShellResult made =
+            runShell("cd" + quoted(folder / ".") + "&& openssl req -x509 -nodes -subj /CN=Signer -keyout key -out cert -newkey " +
+                     key + " && openssl pkcs12 -export -inkey key -in cert -out id.p12 -passout pass:secret " + exportOptions);
+        ASSERT_TRUE(made.succeeded) << made.output;
+    }
+
+    bool Sign(GODocument &document, GADocSaveParams params, const std::string &field = "Approval",
+              const std::string &password = "secret")
+    {
+        params.path = signedFile;
+        document.SetSigningRequest({folder / "id.p12", password, field});
+        return document.Save(params);
+    }
+
+    static GOSignatureState StateOf(const GPathName &file)
+    {
+        GODocument document(file);
+        return Verify(document, document.GetFormManager().FindField("Approval").value());
+    }
+
+    const TemporaryFolder folder;
+    const GPathName plainFile = folder.Write("plain.pdf", makeFile(makePages(2)));
+    const GPathName signedFile = folder / "signed.pdf";
+};
+
+TEST_F(Signature, IsValidForOtherProgramsAndSurvivesAnUpdate)
+{
+    const struct
+    {
+        const char *key;
+        const char *exportOptions;
+        GADocSaveParams params;
+    } cases[] = {
+        {"rsa:2048", "", {}},
+        {"rsa:4096", "-legacy", {.incremental = true}},
+        {"rsa:2048", "", {.linearized = true, .ownerPassword = "owner"}},
+    };
+    for (const auto &[key, exportOptions, params] : cases) {
+        MakeCredentials(key, exportOptions);
+        GODocument document(plainFile);
+        const GOInteractiveFormField field = PrepareSignature(document, "Approval", 1, {10, 10, 90, 40});
+        EXPECT_EQ(Verify(document, field), GOSignatureState::Missing);
+        ASSERT_TRUE(Sign(document, params)) << document.GetSigningError()->what();
+        EXPECT_EQ(Verify(document, field), GOSignatureState::Intact);
+        EXPECT_EQ(StateOf(signedFile), GOSignatureState::Intact);
+        const std::string report = runShell("pdfsig -nocert" + quoted(signedFile)).output;
+        EXPECT_NE(report.find("Signature is Valid"), report.npos) << report;
+        EXPECT_NE(report.find("Total document signed"), report.npos) << report;
+
+        document.SetDocInfo(kNameTitle, "Later");
+        document.Save({.incremental = true});
+        EXPECT_EQ(StateOf(signedFile), GOSignatureState::IntactAndExtended);
+    }
+}
+
+TEST_F(Signature, NoticesEveryChange)
+{
+    MakeCredentials("rsa:2048");
+    GODocument document(plainFile);
+    PrepareSignature(document, "Approval", 0, {});
+    ASSERT_TRUE(Sign(document, {}));
+    const std::string bytes = readAll(signedFile);
+    std::string changed = bytes;
+    changed[bytes.find("% page 2") + 7] = '3';
+    for (const std::string &file : {changed, bytes + "x", bytes + "\n"})
+        EXPECT_EQ(StateOf(folder.Write("changed.pdf", file)), GOSignatureState::Changed);
+}
+
+TEST_F(Signature, AFailureSavesUnsignedAndSaysWhy)
+{
+    MakeCredentials("rsa:2048");
+    GODocument document(plainFile);
+    PrepareSignature(document, "Approval", 0, {});
+    EXPECT_FALSE(Sign(document, {}, "Other"));
+    EXPECT_EQ(document.GetSigningError()->GetDescription(), "could not find signature with name \"Other\"");
+    EXPECT_FALSE(Sign(document, {}, "Approval", "wrong"));
+    EXPECT_TRUE(document.GetSigningError()->GetDescription().starts_with("error while parsing /"));
+    EXPECT_EQ(StateOf(signedFile), GOSignatureState::Missing);
+
+    EXPECT_TRUE(RemoveSignatureField(document, "Approval"));
+    EXPECT_TRUE(document.GetPage(0).GetAnnotations().empty());
+    EXPECT_FALSE(document.GetGADoc().GetRoot().HasKey(kNameAcroForm));
+}
