@@ -1,19 +1,28 @@
 #include "platform/files.h"
 
 #include <QFileInfo>
+#include <QHash>
 
 #include <cerrno>
+#include <condition_variable>
+#include <csignal>
 #include <fcntl.h>
+#include <linux/capability.h>
+#include <linux/magic.h>
+#include <memory>
+#include <mutex>
 #include <stdio.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 namespace platform {
 
 namespace {
 
-// Opened, for a share answers questions about a mere name from memory.
+// The file is opened because a share answers a plain stat from its cache.
 bool holds(const QByteArray &path, const struct stat &item)
 {
     const int file = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
@@ -24,7 +33,17 @@ bool holds(const QByteArray &path, const struct stat &item)
     return isSame;
 }
 
-// Network file systems refuse the flag. There an empty file or folder of our own takes the name first, and is renamed over.
+MoveResult moveResultOf(int error)
+{
+    if (error == EEXIST || error == ENOTEMPTY)
+        return MoveResult::TargetExists;
+    if (error == EXDEV)
+        return MoveResult::OtherFileSystem;
+    return meansNoSpace(error) ? MoveResult::NoSpace : MoveResult::Failed;
+}
+
+// Network file systems refuse RENAME_NOREPLACE. There an empty file or folder of our own takes the name first, and is renamed
+// over.
 MoveResult moveOverPlaceholder(const QByteArray &from, const QByteArray &to)
 {
     struct stat source;
@@ -33,51 +52,142 @@ MoveResult moveOverPlaceholder(const QByteArray &from, const QByteArray &to)
     const bool folder = S_ISDIR(source.st_mode);
     const int taken = folder ? ::mkdir(to, 0777) : ::open(to, O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
     if (taken < 0)
-        return errno == EEXIST ? MoveResult::TargetExists : MoveResult::Failed;
+        return moveResultOf(errno);
     if (!folder)
         ::close(taken);
     // A server that restarts may have moved the item already, and finds it missing when it is asked again.
     if (::rename(from, to) == 0 || (errno == ENOENT && holds(to, source)))
         return MoveResult::Moved;
-    const MoveResult result = errno == EXDEV ? MoveResult::OtherFileSystem : MoveResult::Failed;
-    folder ? ::rmdir(to) : ::unlink(to);
+    const MoveResult result = moveResultOf(errno);
+    if (folder)
+        ::rmdir(to);
+    else
+        ::unlink(to);
     return result;
+}
+
+// These refuse a lease whenever their server has not granted one, whether or not anybody writes.
+bool leasesDependOnServer(int file)
+{
+    struct statfs system;
+    if (::fstatfs(file, &system) != 0)
+        return true;
+    const auto type = quint32(system.f_type);
+    return type == NFS_SUPER_MAGIC || type == CIFS_SUPER_MAGIC || type == SMB2_SUPER_MAGIC;
+}
+
+// The kernel grants a read lease only on a file that nobody has open for writing.
+Writing probeWithLease(int file)
+{
+    // Whoever opens the file while we hold the lease makes the kernel signal us. SIGIO would end the process; SIGURG is ignored.
+    if (::fcntl(file, F_SETSIG, SIGURG) != 0)
+        return Writing::Unknown;
+    if (::fcntl(file, F_SETLEASE, F_RDLCK) == 0) {
+        // Closing would not give it back while a child that is just being started shares the descriptor.
+        ::fcntl(file, F_SETLEASE, F_UNLCK);
+        return Writing::Closed;
+    }
+    if (errno == EAGAIN && !leasesDependOnServer(file))
+        return Writing::Open;
+    return Writing::Unknown;
+}
+
+bool flushFolderNow(const QString &folder)
+{
+    const int file = ::open(QFile::encodeName(folder), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (file < 0)
+        return errno == EACCES; // A drop box may be written but not opened, so there is no way to flush it.
+    const bool isFlushed = flushFile(file);
+    ::close(file);
+    return isFlushed;
+}
+
+// A group commit for one folder. A flush that is under way may have missed the caller's change, so the caller joins the next one.
+class SharedFlush
+{
+public:
+    bool flush(const QString &folder)
+    {
+        std::unique_lock lock(m_mutex);
+        const std::shared_ptr<std::optional<bool>> result = m_nextResult;
+        m_ended.wait(lock, [&] { return result->has_value() || !m_isFlushing; });
+        if (result->has_value())
+            return **result;
+        m_isFlushing = true;
+        m_nextResult = std::make_shared<std::optional<bool>>();
+        lock.unlock();
+        const bool isFlushed = flushFolderNow(folder);
+        lock.lock();
+        *result = isFlushed;
+        m_isFlushing = false;
+        m_ended.notify_all();
+        return isFlushed;
+    }
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_ended;
+    bool m_isFlushing = false;
+    std::shared_ptr<std::optional<bool>> m_nextResult = std::make_shared<std::optional<bool>>();
+};
+
+std::shared_ptr<SharedFlush> sharedFlushOf(const QString &folder)
+{
+    static std::mutex mutex;
+    static auto *const flushes = new QHash<QString, std::weak_ptr<SharedFlush>>;
+    const std::lock_guard lock(mutex);
+    if (auto running = flushes->value(folder).lock())
+        return running;
+    flushes->removeIf([](const auto &entry) { return entry.value().expired(); });
+    const auto flush = std::make_shared<SharedFlush>();
+    flushes->insert(folder, flush);
+    return flush;
 }
 
 } // namespace
 
 MoveResult moveWithoutReplacing(const QString &from, const QString &to)
 {
-    const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
+    const QByteArray source = QFile::encodeName(from);
+    const QByteArray target = QFile::encodeName(to);
     if (::renameat2(AT_FDCWD, source, AT_FDCWD, target, RENAME_NOREPLACE) == 0)
         return MoveResult::Moved;
-    switch (errno) {
-    case EEXIST:
-    case ENOTEMPTY:
-        return MoveResult::TargetExists;
-    case EXDEV:
-        return MoveResult::OtherFileSystem;
-    case EINVAL:
-    case ENOSYS:
+    if (errno == EINVAL || errno == ENOSYS)
         return moveOverPlaceholder(source, target);
-    default:
-        return MoveResult::Failed;
-    }
+    return moveResultOf(errno);
 }
 
-bool isOpenForWriting(const QString &path)
-{
-    return isOpenForWriting(QFile::encodeName(path));
-}
-
-bool isOpenForWriting(const QByteArray &path)
+Writing writingStateOf(const QByteArray &path)
 {
     const int file = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
     if (file < 0)
-        return false;
-    const bool written = ::fcntl(file, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
-    ::close(file); // gives the lease back
-    return written;
+        return errno == ELOOP ? Writing::Closed : Writing::Unknown; // Nobody writes a link.
+    const Writing state = probeWithLease(file);
+    ::close(file);
+    return state;
+}
+
+bool mayAskAboutAllWriters()
+{
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct sets[_LINUX_CAPABILITY_U32S_3] = {};
+    return ::syscall(SYS_capget, &header, sets) == 0 && (sets[CAP_TO_INDEX(CAP_LEASE)].effective & CAP_TO_MASK(CAP_LEASE));
+}
+
+bool flushFolder(const QString &folder)
+{
+    return sharedFlushOf(folder)->flush(folder);
+}
+
+bool flushFile(int file)
+{
+    // These two errors say that the file system has nothing to flush.
+    return ::fsync(file) == 0 || errno == EINVAL || errno == ENOTSUP;
+}
+
+bool meansNoSpace(int error)
+{
+    return error == ENOSPC || error == EDQUOT;
 }
 
 std::optional<quint64> freeDiskSpace(const QString &path)
@@ -89,6 +199,16 @@ std::optional<quint64> freeDiskSpace(const QString &path)
     if (::statvfs(QFile::encodeName(existing), &space) != 0)
         return std::nullopt;
     return quint64(space.f_bavail) * space.f_frsize;
+}
+
+bool isDiskFull(const QString &folder)
+{
+    constexpr quint64 leastUsefulBytes = 1 << 20;
+    struct statvfs space;
+    if (::statvfs(QFile::encodeName(folder), &space) != 0)
+        return false;
+    const bool lacksInodes = space.f_files > 0 && space.f_favail == 0;
+    return lacksInodes || quint64(space.f_bavail) * space.f_frsize < leastUsefulBytes;
 }
 
 } // namespace platform

@@ -6,10 +6,33 @@
 
 namespace platform {
 
-enum class MoveResult { Moved, TargetExists, OtherFileSystem, Failed };
-[[nodiscard]] MoveResult moveWithoutReplacing(const QString &from, const QString &to); // in one step or not at all
-[[nodiscard]] bool isOpenForWriting(const QString &path); // another program writes it; false when the system cannot tell
-[[nodiscard]] bool isOpenForWriting(const QByteArray &path); // the name as it is on disk, in any encoding
-[[nodiscard]] std::optional<quint64> freeDiskSpace(const QString &path); // also of a folder yet to be made
+enum class MoveResult { Moved, TargetExists, OtherFileSystem, NoSpace, Failed };
+
+// Renames a file or folder in one step or not at all, and never over something that has the new name.
+[[nodiscard]] MoveResult moveWithoutReplacing(const QString &from, const QString &to);
+
+enum class Writing { Open, Closed, Unknown };
+
+// Whether some program has the file open for writing. The kernel tells that only of files on a local disk, and only to their
+// owner or to a process with CAP_LEASE. The path is the name as it is on disk, in any encoding.
+[[nodiscard]] Writing writingStateOf(const QByteArray &path);
+
+// True when this process may ask writingStateOf() about the files of all users.
+bool mayAskAboutAllWriters();
+
+// Returns when the names in the folder have reached the disk. Threads that ask for one folder at the same time share one flush.
+[[nodiscard]] bool flushFolder(const QString &folder);
+
+// Returns when the content of the open file has reached the disk. On failure errno says why.
+[[nodiscard]] bool flushFile(int file);
+
+// True for the error numbers that mean a full disk, no free inode or a used-up quota.
+bool meansNoSpace(int error);
+
+// The bytes that an ordinary user may still write there. The folder need not exist yet.
+[[nodiscard]] std::optional<quint64> freeDiskSpace(const QString &path);
+
+// True when the folder's volume has next to no bytes left, or no inode.
+[[nodiscard]] bool isDiskFull(const QString &folder);
 
 } // namespace platform

@@ -6,6 +6,10 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <fcntl.h>
+#include <thread>
+#include <unistd.h>
+
 using namespace platform;
 
 TEST(Files, MovingNeverReplaces)
@@ -26,9 +30,9 @@ TEST(Files, AFileThatIsBeingWrittenShows)
     QTemporaryDir dir;
     QFile file(dir.filePath("growing"));
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    EXPECT_TRUE(isOpenForWriting(file.fileName()));
+    EXPECT_EQ(writingStateOf(file.fileName().toUtf8()), Writing::Open);
     file.close();
-    EXPECT_FALSE(isOpenForWriting(file.fileName()));
+    EXPECT_EQ(writingStateOf(file.fileName().toUtf8()), Writing::Closed);
 }
 
 TEST(Files, FreeSpaceIsKnownForFoldersYetToBeMade)
@@ -37,4 +41,19 @@ TEST(Files, FreeSpaceIsKnownForFoldersYetToBeMade)
     const auto space = freeDiskSpace(dir.filePath("a/b/c"));
     ASSERT_TRUE(space.has_value());
     EXPECT_GT(*space, 0u);
+}
+
+// A writer that comes while the lease is held makes the kernel signal the process that asks.
+TEST(Files, AskingSurvivesAnyNumberOfWriters)
+{
+    QTemporaryDir dir;
+    const QByteArray path = dir.filePath("busy").toUtf8();
+    writeFile(path);
+    std::atomic<int> opens = 0;
+    const std::jthread writer([&](std::stop_token stop) {
+        for (; !stop.stop_requested(); ++opens)
+            ::close(::open(path, O_WRONLY));
+    });
+    for (int asked = 0; asked < 20'000 || opens < 20'000; ++asked)
+        ASSERT_NE(writingStateOf(path), Writing::Unknown);
 }

@@ -10,7 +10,8 @@ namespace ZECore {
 class Lease
 {
 public:
-    Lease() = default; // nothing taken: false
+    // Nothing is taken; it counts as false.
+    Lease() = default;
     explicit Lease(std::function<void()> giveBack);
     Lease(Lease &&) noexcept;
     Lease &operator=(Lease &&) noexcept;

@@ -20,8 +20,13 @@ class Runnable
 public:
     virtual ~Runnable() = default;
     virtual void start() = 0;
-    virtual void stop() = 0;             // only asks: a call may hang in a dead share or in foreign code
-    virtual bool hasStopped() const = 0; // nothing of it runs any more, nothing more comes from it
+
+    // Only asks it to stop: a call may hang in a dead share or in foreign code.
+    virtual void stop() = 0;
+
+    // True when nothing of it runs any more, and nothing more will come from it.
+    virtual bool hasStopped() const = 0;
+
     virtual RunnableType getType() const = 0;
 };
 

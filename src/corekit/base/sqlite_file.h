@@ -18,21 +18,36 @@ namespace ZECore {
 class SqliteFile
 {
 public:
-    enum class Mode { Create, ReadWrite, ReadOnly }; // ReadWrite never makes a missing file
+    // ReadWrite never makes a missing file.
+    enum class Mode { Create, ReadWrite, ReadOnly };
+    using Row = std::function<void(const QVariantList &)>;
+
     SqliteFile() = default;
     ~SqliteFile();
     SqliteFile(const SqliteFile &) = delete;
     SqliteFile &operator=(const SqliteFile &) = delete;
-    [[nodiscard]] bool open(const QString &path, Mode, const char *schema = nullptr); // the schema runs at every opening
+
+    // The schema is run at every opening.
+    [[nodiscard]] bool open(const QString &path, Mode, const char *schema = nullptr);
     void close();
     bool isOpen() const;
-    using Row = std::function<void(const QVariantList &)>;
-    bool exec(const char *sql, const QVariantList &values = {}, const Row & = {}); // values are bound, never pasted
-    bool transaction(const std::function<bool()> &);                               // false or a throw rolls back
-    qint64 lastInsertId() const; // within a transaction, or another thread's insert may answer
+
+    // The values are bound, never pasted into the statement.
+    bool exec(const char *sql, const QVariantList &values = {}, const Row & = {});
+
+    // Rolls back when the function answers false or throws.
+    bool transaction(const std::function<bool()> &);
+
+    // Ask within a transaction, or another thread's insert may answer.
+    qint64 lastInsertId() const;
+
     QString lastError() const;
-    bool isDamaged() const;                    // the last error says that the file is no database, or a broken one
-    static void setAside(const QString &path); // a broken file is kept for whoever wants to look into it, as "<name>.bad"
+
+    // True when the last error says that the file is no database, or a broken one.
+    bool isDamaged() const;
+
+    // Keeps a broken file as "<name>.bad", for whoever wants to look into it.
+    static void setAside(const QString &path);
 
 private:
     bool connect(const QString &path, Mode, const char *schema);
@@ -41,9 +56,12 @@ private:
     void keepStatement(const QByteArray &sql, sqlite3_stmt *);
     bool noteError();
 
-    mutable std::recursive_mutex mutex; // a transaction calls exec
+    // Recursive, because a transaction calls exec().
+    mutable std::recursive_mutex mutex;
     sqlite3 *database = nullptr;
-    QHash<QByteArray, sqlite3_stmt *> statements; // prepared once, used again
+
+    // Prepared once and used again.
+    QHash<QByteArray, sqlite3_stmt *> statements;
     QString error;
     int errorCode = 0;
 };

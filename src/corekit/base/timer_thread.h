@@ -19,13 +19,26 @@ public:
     ~TimerThread();
     TimerThread(const TimerThread &) = delete;
     TimerThread &operator=(const TimerThread &) = delete;
-    void start();           // also re-arms a loop that is still ending
-    void stop();            // asks only; cuts the wait, never a call
-    void stopAndWait();     // from within work it only asks
-    void wake();            // next call now
-    bool isRunning() const; // until the last call has returned
+
+    // Also revives a loop that is still ending.
+    void start();
+
+    // Only asks the loop to end: it cuts a wait short, never a call.
+    void stop();
+
+    // Called from within the work, it only asks.
+    void stopAndWait();
+
+    // Makes the next call come now.
+    void wake();
+
+    // True until the last call has returned.
+    bool isRunning() const;
+
     std::chrono::milliseconds interval() const;
-    void setInterval(std::chrono::milliseconds); // any thread, also from within work; counts for the next wait
+
+    // Counts from the next wait on. Any thread may call it, the work too.
+    void setInterval(std::chrono::milliseconds);
 
 private:
     void loop();
@@ -35,8 +48,12 @@ private:
     std::chrono::milliseconds period;
     const std::function<void(std::stop_token)> work;
     std::stop_source stopSource;
-    bool alive = false; // the loop runs
-    bool due = false;   // the next call comes without a wait
+
+    // True while the loop runs.
+    bool alive = false;
+
+    // True when the next call is to come without a wait.
+    bool due = false;
     std::jthread thread;
 };
 

@@ -51,7 +51,7 @@ static IJT &place(JobStep &step, const QString &path, const QString &folder, con
                   bool isLog, JobStep::Take take)
 {
     if (isLog || step.jobGoesOn())
-        return step.putNewJob(path, folder, name, take, reached);
+        return step.putNewJob(path, folder, name, reached, take);
     const QString present = QFileInfo(path).fileName();
     const bool keepsName = name.isEmpty() || JobName::fileNameWithoutPrefix(name) == JobName::fileNameWithoutPrefix(present);
     if (path == step.ticket().getActiveFileName() && folder == QFileInfo(path).path() && keepsName)

@@ -20,8 +20,7 @@ bool AppleDouble::isDotUnderScore(const QString &fileName)
 
 QString AppleDouble::companionOf(const QString &path)
 {
-    const QFileInfo item(path);
-    return item.path() + QStringLiteral("/._") + item.fileName();
+    return QString(path).insert(path.lastIndexOf(u'/') + 1, u"._");
 }
 
 QString AppleDouble::getDotUnderScore(const QString &path)

@@ -67,7 +67,7 @@ bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
     if (existsItself(to))
         return explain(log, failed, QStringLiteral("'%1': '%2' exists already").arg(from, to));
     TreeCopy copy;
-    if (!copy.copy(from, hidden))
+    if (!copy.copy(QFile::encodeName(from), hidden))
         return explain(log, failed, copy.problem());
     if (hidden == to || platform::moveWithoutReplacing(hidden, to) == platform::MoveResult::Moved)
         return true;
@@ -80,6 +80,10 @@ bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *lo
 {
     if (!copyThenShow(from, to, log))
         return false;
+    if (!platform::flushFolder(QFileInfo(to).path())) {
+        (void)FileHandler::remove(to);
+        return explain(log, QStringLiteral("Failed to move %1"), QStringLiteral("'%1': '%2' can't be written").arg(from, to));
+    }
     const QString leaving = hiddenBeside(from);
     if (platform::moveWithoutReplacing(from, leaving) != platform::MoveResult::Moved) {
         (void)FileHandler::remove(to);
@@ -134,7 +138,7 @@ bool isFile(const fs::directory_entry &entry)
 bool flushFile(const fs::path &path)
 {
     const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    const bool isSafe = file >= 0 && (::fsync(file) == 0 || errno == EINVAL); // EINVAL: this file system has nothing to flush
+    const bool isSafe = file >= 0 && platform::flushFile(file);
     if (file >= 0)
         ::close(file);
     return isSafe;
@@ -211,14 +215,17 @@ bool FileHandler::moveToRecycleBin(const QString &path)
 
 bool FileHandler::flush(const QString &path)
 {
-    if (!QFileInfo(path).isDir())
-        return flushFile(nativePath(path));
+    const QFileInfo item(path);
+    if (item.isSymLink())
+        return true;
     bool isSafe = true;
-    forEachBelow(path, [&](const fs::directory_entry &entry) {
-        isSafe = !isFile(entry) || flushFile(entry.path());
-        return isSafe;
-    });
-    return isSafe;
+    if (item.isDir()) {
+        forEachBelow(path, [&](const fs::directory_entry &entry) {
+            isSafe = !isFile(entry) || flushFile(entry.path());
+            return isSafe;
+        });
+    }
+    return isSafe && flushFile(nativePath(path));
 }
 
 qint64 FileHandler::getByteCount(const QString &path)
@@ -263,18 +270,6 @@ std::optional<QByteArray> FileHandler::readFile(const QString &path)
 {
     QFile file(path);
     return !path.isEmpty() && file.open(QIODevice::ReadOnly) ? std::optional(file.readAll()) : std::nullopt;
-}
-
-bool FileHandler::checkAccess(const QString &path)
-{
-    if (!QFileInfo(path).isDir())
-        return !platform::isOpenForWriting(path);
-    bool isWritten = false;
-    forEachBelow(path, [&](const fs::directory_entry &entry) {
-        isWritten = isFile(entry) && platform::isOpenForWriting(QByteArray::fromStdString(entry.path().string()));
-        return !isWritten;
-    });
-    return !isWritten;
 }
 
 QString FileHandler::createTempFolderForFile(const QString &name, const QString &parent)
@@ -345,19 +340,19 @@ FileAutoCleaner::FileAutoCleaner(const QString &path)
 
 FileAutoCleaner::~FileAutoCleaner()
 {
-    for (const QString &path : std::as_const(paths_))
+    for (const QString &path : std::as_const(m_paths))
         FileHandler::remove(path);
 }
 
 void FileAutoCleaner::add(const QString &path)
 {
     if (!path.isEmpty())
-        paths_ << path;
+        m_paths << path;
 }
 
 void FileAutoCleaner::removeFromList(const QString &path)
 {
-    paths_.removeAll(path);
+    m_paths.removeAll(path);
 }
 
 } // namespace ZECore

@@ -11,49 +11,102 @@
 
 namespace ZECore {
 
-// True = done completely; a failure leaves source and target as they were; links are never followed
+// Unknown: the folder is missing, not mounted or does not answer, so the file may come back with it.
+enum class Presence { There, Gone, Unknown };
+
+// Operations on files and folder trees. One that answers true was done completely; one that fails leaves source and target as
+// they were. Links are never followed. Any thread.
 struct FileHandler
 {
-    static bool rename(const QString &from, const QString &to,
-                       ILogInterface * = nullptr);               // fails when `to` exists; crosses volumes
-    static bool replace(const QString &from, const QString &to); // the same over an existing file
-    static bool copy(const QString &from, const QString &to,
-                     ILogInterface * = nullptr); // file or tree with its times, shown when complete
-    static bool
-    isRemovable(const QString &path);        // a missing or wrong setting must never empty the disk; asked by all that removes
-    static bool remove(const QString &path); // file, or folder with content
-    static bool removeFolder(const QString &path), cleanupFolder(const QString &path); // the second keeps the folder
+    // Moves the item, also to another volume. Fails when `to` exists.
+    static bool rename(const QString &from, const QString &to, ILogInterface * = nullptr);
+
+    // As rename(), but what has the name `to` is replaced.
+    static bool replace(const QString &from, const QString &to);
+
+    // Copies the item with its times. The copy gets its name when it is complete.
+    static bool copy(const QString &from, const QString &to, ILogInterface * = nullptr);
+
+    // False for relative and top-level paths, and those with "." or "..": a missing or wrong setting must never empty the disk.
+    // Everything that removes asks this first.
+    static bool isRemovable(const QString &path);
+
+    // Removes a file, or a folder with its content.
+    static bool remove(const QString &path);
+
+    // As remove(), but refuses what is no folder.
+    static bool removeFolder(const QString &path);
+
+    // Empties the folder and keeps it.
+    static bool cleanupFolder(const QString &path);
+
     static bool moveToRecycleBin(const QString &path);
-    static bool flush(const QString &path);          // file or tree is safely on the disk: what it was made from may go
-    static qint64 getByteCount(const QString &path); // folders summed
+
+    // Returns when the file or tree has reached the disk, so that what it was made from may be removed.
+    static bool flush(const QString &path);
+
+    // The size of a file, or the sum over all files of a folder.
+    static qint64 getByteCount(const QString &path);
+
     static int getFileCount(const QString &path);
-    static QStringList getFileList(const QString &path);             // relative, sorted
-    static std::optional<quint64> getFreeSpace(const QString &path); // none: the question failed, stop nothing
-    static std::optional<QByteArray> readFile(const QString &path);  // also ":/..."
-    static bool checkAccess(const QString &path);                    // false while another program writes it
-    static std::optional<bool> exists(const QString &path);          // none: its share doesn't answer within 10 s
-    static void setPatience(std::chrono::milliseconds); // of this thread instead of the 10 s: a window can't wait that long
-    static bool isReachable(const QString &folder);     // it exists, and answers within 10 s; asked on a thread of its own
-    static bool answers(const QString &folder);         // calls on it return, whether it exists or not; cheap to ask for each job
-    static bool isAway(const QString &path);            // its folder does not exist or answer: nobody knows whether the file does
-    static QString createTempFolderForFile(const QString &name,
-                                           const QString &parent = {}); // new, empty, 0700; empty text = failed
+
+    // The files below the folder, as sorted relative paths.
+    static QStringList getFileList(const QString &path);
+
+    // Empty when the volume can't be asked; that is no reason to stop anything.
+    static std::optional<quint64> getFreeSpace(const QString &path);
+
+    // Reads resources (":/...") too.
+    static std::optional<QByteArray> readFile(const QString &path);
+
+    // Empty when the path's share is not mounted, or does not answer within ten seconds.
+    static std::optional<bool> exists(const QString &path);
+
+    // Replaces those ten seconds for the calling thread: a window can't wait that long.
+    static void setPatience(std::chrono::milliseconds);
+
+    // True when exists() says so.
+    static bool isReachable(const QString &folder);
+
+    // True when calls on the folder return, whether it exists or not. Cheap enough to ask for each job.
+    static bool answers(const QString &folder);
+
+    // True when the path's folder is missing, not mounted or does not answer.
+    static bool isAway(const QString &path);
+
+    // Whether an item of that name is there; a link that leads nowhere is.
+    static Presence presenceOf(const QString &path);
+
+    // Makes a new empty folder that only its owner may enter. The path is empty when that failed.
+    static QString createTempFolderForFile(const QString &name, const QString &parent = {});
+
+    // A path that nothing has yet, in `folder` or else in the temporary folder. Empty when that folder can't be made.
     static QString getTempFilePath(const QString &name, const QString &folder = {});
+
     static void setTempFolder(const QString &);
+
     static QString findFileDepthFirst(const QString &folder, const QString &name);
+
     static QString splitOffSlashesFromPath(const QString &, bool leading = true, bool trailing = true);
-    static QString childPath(const QString &folder, const QString &name); // empty unless `name` is one plain component
-    static QString formatSize(qint64);
+
+    // Empty unless `name` is one plain component.
+    static QString childPath(const QString &folder, const QString &name);
+
+    static QString formatSize(qint64 bytes);
 };
+
+// Removes the files and folders that it holds when it goes out of scope.
 class FileAutoCleaner
-{ // removes what it holds at scope end, on every path
+{
 public:
     explicit FileAutoCleaner(const QString &path = {});
     ~FileAutoCleaner();
-    void add(const QString &path), removeFromList(const QString &path);
+
+    void add(const QString &path);
+    void removeFromList(const QString &path);
 
 private:
-    QStringList paths_;
+    QStringList m_paths;
 };
 
 } // namespace ZECore

@@ -2,20 +2,60 @@
 
 #include "corekit/text/name_text.h"
 
-#include <QFile>
 #include <QFileInfo>
+
+#include <zlib.h>
 
 namespace ZECore {
 
 namespace {
 
 constexpr int prefixLength = 7;
-constexpr int longestName = 255; // bytes
+constexpr int longestNameInBytes = 255;
+constexpr int longestSuffixInLetters = 16;
+
+// How much of the end of a shortened name stays. Page numbers and versions stand there.
+constexpr int keptLetters = 16;
 
 bool isOwnName(QStringView name)
 {
     return name.size() > prefixLength + 2 && name[0] == u'_' && name[prefixLength + 1] == u'_' &&
            JobName::isPrefix(name.mid(1, prefixLength));
+}
+
+// "a" and ".pdf".
+std::pair<QString, QString> splitOffSuffix(const QString &name)
+{
+    const qsizetype dot = name.lastIndexOf(u'.');
+    if (dot <= 0 || name.size() - dot > longestSuffixInLetters)
+        return {name, {}};
+    return {name.left(dot), name.mid(dot)};
+}
+
+QString checksumText(const QByteArray &bytes)
+{
+    const uLong sum = ::crc32(0, reinterpret_cast<const Bytef *>(bytes.constData()), uInt(bytes.size()));
+    return u'~' + QString::number(sum, 16).toUpper().rightJustified(8, u'0');
+}
+
+// The front gives way where both do not fit.
+QString joinWithin(QString front, const QString &end, qsizetype bytes)
+{
+    while (!front.isEmpty() && front.toUtf8().size() + end.toUtf8().size() > bytes)
+        front.chop(front.back().isLowSurrogate() ? 2 : 1);
+    return front + end;
+}
+
+QString shortenInTheMiddle(const QString &name, qsizetype bytes)
+{
+    const QByteArray whole = name.toUtf8();
+    if (whole.size() <= bytes)
+        return name;
+    const auto [base, suffix] = splitOffSuffix(name);
+    qsizetype cut = base.size() - keptLetters;
+    if (base[cut].isLowSurrogate())
+        --cut;
+    return joinWithin(base.left(cut), checksumText(whole) + u'~' + base.mid(cut) + suffix, bytes);
 }
 
 } // namespace
@@ -78,7 +118,25 @@ QString JobName::fixupUnallowedSymbols(const QString &name)
 QString JobName::make(const QString &prefix, const QString &name)
 {
     const QString front = u'_' + prefix + u'_';
-    return front + shortenName(fixupUnallowedSymbols(fileNameWithoutPrefix(name)), longestName - int(front.size()));
+    return front + shortenInTheMiddle(fixupUnallowedSymbols(fileNameWithoutPrefix(name)), longestNameInBytes - front.size());
+}
+
+QString JobName::keepDistinct(const QString &name, const QString &originalName)
+{
+    const auto [base, suffix] = splitOffSuffix(name);
+    const QString originalBase = splitOffSuffix(originalName).first;
+    if (originalName.isEmpty() || base != splitOffSuffix(fixupUnallowedSymbols(originalName)).first)
+        return name; // An element has given the job another name since.
+    const bool onlyAccentsDiffer = fixupUnallowedSymbols(originalName) == originalName.normalized(QString::NormalizationForm_C);
+    if (onlyAccentsDiffer && (originalBase + suffix).toUtf8().size() <= longestNameInBytes)
+        return originalBase + suffix;
+    return withChecksum(name, originalName.toUtf8());
+}
+
+QString JobName::withChecksum(const QString &name, const QByteArray &bytes)
+{
+    const auto [base, suffix] = splitOffSuffix(name);
+    return joinWithin(base, checksumText(bytes) + suffix, longestNameInBytes);
 }
 
 } // namespace ZECore

@@ -10,15 +10,31 @@ namespace ZECore {
 // and U, and a check character, so "_draft_v2.pdf" is no job. Needs no registry: the designer asks for every painted cell.
 struct JobName
 {
-    static QString getPrefix(const QString &fileName); // empty when there is none
+    // Empty when the name has no prefix.
+    static QString getPrefix(const QString &fileName);
+
     static QString fileNameWithoutPrefix(const QString &fileName);
     static QString filePathWithoutPrefix(const QString &path);
-    static QString fixupUnallowedSymbols(const QString &); // the same as sanitizeNameKeepTail
-    static QString make(const QString &prefix,
-                        const QString &name); // drops an old prefix, makes the name legal, at most 255 bytes
+
+    // The same as sanitizeNameKeepTail().
+    static QString fixupUnallowedSymbols(const QString &name);
+
+    // The name of a job file: an old prefix is dropped and the name is made legal. One that gets too long loses its middle, and a
+    // checksum in its place keeps different names apart.
+    static QString make(const QString &prefix, const QString &name);
+
+    // The name under which a job may replace a file, when the server had to change the name that it came with. Jobs that came
+    // with different names get different ones: the first spelling of accents comes back, and other changes add a checksum.
+    static QString keepDistinct(const QString &name, const QString &originalName);
+
+    // "a~3F2A91C0.pdf" for "a.pdf": the name with a checksum of these bytes.
+    static QString withChecksum(const QString &name, const QByteArray &bytes);
 
     static QString prefixFor(quint32 number);
-    static std::optional<quint32> numberOf(QStringView prefix); // none: not a prefix
+
+    // Empty when the text is no prefix.
+    static std::optional<quint32> numberOf(QStringView prefix);
+
     static bool isPrefix(QStringView);
 
 private:

@@ -1,4 +1,8 @@
+// The questions of FileHandler that must return even when a share hangs.
 #include "corekit/files/file_handler.h"
+
+#include "corekit/files/known_mounts.h"
+#include "corekit/files/path_text.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -8,100 +12,89 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <sys/stat.h>
 #include <thread>
 
 namespace ZECore {
 
 namespace {
 
-thread_local std::chrono::milliseconds patience = std::chrono::seconds(10);
+using namespace std::chrono_literals;
 
-struct Question
+thread_local std::chrono::milliseconds patience = 10s;
+
+// Asks shares on threads of their own, and knows which of them hang.
+class ShareProbe
 {
-    std::mutex mutex;
-    std::condition_variable changed;
-    bool isAnswered = false, exists = false;
-};
-
-std::mutex hangingMutex;
-QSet<QString> hangingMounts;
-
-struct Mount
-{
-    QString point = QStringLiteral("/");
-    bool isLocal = false; // on a disk of this machine, where every call returns
-};
-
-// The kernel's list, not older than a second.
-QByteArray mountList()
-{
-    using Clock = std::chrono::steady_clock;
-    thread_local QByteArray list;
-    thread_local Clock::time_point read;
-    if (!list.isEmpty() && Clock::now() - read < std::chrono::seconds(1))
-        return list;
-    QFile file(QStringLiteral("/proc/self/mountinfo"));
-    list = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    read = Clock::now();
-    return list;
-}
-
-// Asks the kernel, not the file system: that may be the one that hangs.
-Mount mountOf(const QString &folder)
-{
-    static const QList<QByteArray> localKinds{"ext2", "ext3",  "ext4",    "xfs",  "btrfs", "f2fs",
-                                              "zfs",  "tmpfs", "overlay", "vfat", "exfat"};
-    Mount mount;
-    const QByteArray list = mountList();
-    if (list.isEmpty())
-        return {folder};
-    for (const QByteArray &line : list.split('\n')) {
-        const QByteArray point = line.split(' ').value(4).replace("\\040", " ").replace("\\134", "\\");
-        const QString place = QFile::decodeName(point);
-        const bool holds = place == u"/" || (folder + u'/').startsWith(place + u'/');
-        if (holds && place.size() >= mount.point.size())
-            mount = {place, localKinds.contains(line.mid(line.indexOf(" - ") + 3).split(' ').first())};
-    }
-    return mount;
-}
-
-// Whether the folder exists; none: nobody answers.
-std::optional<bool> ask(const QString &folder)
-{
-    const auto [mount, isLocal] = mountOf(folder);
-    if (isLocal)
-        return QFileInfo::exists(folder);
+public:
+    // Whether the path exists. Empty when its share does not answer in time, or has not yet answered an earlier question.
+    std::optional<bool> exists(const QString &path, const QString &mountPoint)
     {
-        const std::lock_guard lock(hangingMutex);
-        if (hangingMounts.contains(mount))
+        std::unique_lock lock(m_mutex);
+        if (m_hanging.contains(mountPoint))
             return std::nullopt;
+        const auto answer = std::make_shared<std::optional<bool>>();
+        std::thread([this, answer, path, mountPoint] { askAndTell(path, mountPoint, *answer); }).detach();
+        if (!m_answered.wait_for(lock, patience, [&] { return answer->has_value(); }))
+            m_hanging.insert(mountPoint);
+        return *answer;
     }
-    const auto question = std::make_shared<Question>();
-    std::thread([question, folder, mount = mount] {
-        const bool exists = QFileInfo::exists(folder);
+
+    // An answer counts for a second: a thousand jobs may lie in the folder.
+    bool answers(const QString &folder, const QString &mountPoint)
+    {
         {
-            const std::lock_guard lock(question->mutex);
-            question->exists = exists;
-            question->isAnswered = true;
+            const std::lock_guard lock(m_mutex);
+            m_lastAnswers.removeIf([](const auto &entry) { return Clock::now() - entry.value() >= 1s; });
+            if (m_lastAnswers.contains(folder))
+                return true;
         }
-        question->changed.notify_all();
-        const std::lock_guard lock(hangingMutex);
-        hangingMounts.remove(mount);
-    }).detach();
-    std::unique_lock lock(question->mutex);
-    if (question->changed.wait_for(lock, patience, [&] { return question->isAnswered; }))
-        return question->exists;
-    // The lock is still held: an answer from now on finds the mount in the list, and takes it out.
-    const std::lock_guard hangs(hangingMutex);
-    hangingMounts.insert(mount);
-    return std::nullopt;
+        return exists(folder, mountPoint).has_value();
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    void askAndTell(const QString &path, const QString &mountPoint, std::optional<bool> &answer)
+    {
+        const bool exists = QFileInfo::exists(path);
+        const std::lock_guard lock(m_mutex);
+        answer = exists;
+        m_hanging.remove(mountPoint);
+        m_lastAnswers.insert(path, Clock::now());
+        m_answered.notify_all();
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_answered;
+    QSet<QString> m_hanging;
+    QHash<QString, Clock::time_point> m_lastAnswers;
+};
+
+ShareProbe &shareProbe()
+{
+    // Never destroyed: a thread that hangs in a share may outlive main().
+    static ShareProbe *const probe = new ShareProbe;
+    return *probe;
+}
+
+bool canBeAsked(const QString &folder)
+{
+    return FileHandler::answers(folder) && !KnownMounts::isUnmounted(folder);
 }
 
 } // namespace
 
 std::optional<bool> FileHandler::exists(const QString &path)
 {
-    return path.isEmpty() ? false : ask(path);
+    if (path.isEmpty())
+        return false;
+    if (KnownMounts::isUnmounted(path))
+        return std::nullopt;
+    const platform::Mount mount = KnownMounts::mountOf(path);
+    if (mount.isLocal)
+        return QFileInfo::exists(path);
+    return shareProbe().exists(path, mount.point);
 }
 
 void FileHandler::setPatience(std::chrono::milliseconds time)
@@ -116,28 +109,25 @@ bool FileHandler::isReachable(const QString &folder)
 
 bool FileHandler::answers(const QString &folder)
 {
-    using Clock = std::chrono::steady_clock;
-    static std::mutex mutex;
-    static QHash<QString, Clock::time_point> answered; // not asked again for a second: a thousand jobs may lie in it
-    {
-        const std::lock_guard lock(mutex);
-        const auto last = answered.constFind(folder);
-        if (last != answered.cend() && Clock::now() - *last < std::chrono::seconds(1))
-            return true;
-    }
-    if (!ask(folder))
-        return false;
-    const std::lock_guard lock(mutex);
-    if (answered.size() > 10'000)
-        answered.clear();
-    answered.insert(folder, Clock::now());
-    return true;
+    const platform::Mount mount = KnownMounts::mountOf(folder);
+    return mount.isLocal || shareProbe().answers(folder, mount.point);
 }
 
 bool FileHandler::isAway(const QString &path)
 {
-    const QString folder = QFileInfo(path).path();
-    return !answers(folder) || !QFileInfo::exists(folder);
+    const QString folder = folderOf(path);
+    return !canBeAsked(folder) || !QFileInfo::exists(folder);
+}
+
+Presence FileHandler::presenceOf(const QString &path)
+{
+    if (!canBeAsked(folderOf(path)))
+        return Presence::Unknown;
+    struct stat status;
+    if (::lstat(QFile::encodeName(path), &status) == 0)
+        return Presence::There;
+    // The share may have been unmounted since the first question.
+    return errno == ENOENT && !isAway(path) ? Presence::Gone : Presence::Unknown;
 }
 
 } // namespace ZECore

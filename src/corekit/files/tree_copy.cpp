@@ -1,6 +1,8 @@
 #include "corekit/files/tree_copy.h"
 
 #include "corekit/files/file_handler.h"
+#include "platform/files.h"
+#include "platform/mounts.h"
 
 #include <QDir>
 #include <QFile>
@@ -49,12 +51,12 @@ bool writeAll(int file, const char *data, ssize_t size)
     return true;
 }
 
-// The kernel copies what it can, shares blocks where the file system does; the rest goes through our hands.
+// The kernel copies what it can, and shares blocks where the file system does. The rest is read and written here.
 bool copyContent(int from, int to)
 {
     while (::copy_file_range(from, nullptr, to, nullptr, 1 << 30, 0) > 0) {
     }
-    std::vector<char> piece(1 << 18);
+    thread_local std::vector<char> piece(1 << 18);
     while (true) {
         const ssize_t size = ::read(from, piece.data(), piece.size());
         if (size == 0)
@@ -84,17 +86,19 @@ void copyTimes(int to, const struct stat &status)
 
 } // namespace
 
-bool TreeCopy::copy(const QString &from, const QString &to)
+bool TreeCopy::copy(const QByteArray &from, const QString &to)
 {
-    const QString source = QFileInfo(from).canonicalFilePath(), target = QFileInfo(to).absolutePath();
-    if (!source.isEmpty() && (QFileInfo(target).canonicalFilePath() + u'/').startsWith(source + u'/')) {
-        reason = QStringLiteral("'%1' can't be copied into itself").arg(from);
+    const QFileInfo source(QFile::decodeName(from));
+    if (source.isDir() &&
+        platform::isWithin(QFileInfo(QFileInfo(to).absolutePath()).canonicalFilePath(), source.canonicalFilePath())) {
+        m_problem = QStringLiteral("'%1' can't be copied into itself").arg(source.filePath());
+        m_error = EINVAL;
         return false;
     }
     struct stat existing;
     if (::lstat(QFile::encodeName(to), &existing) == 0)
         return fail(QFile::encodeName(to), EEXIST);
-    if (copyItem(QFile::encodeName(from), QFile::encodeName(to)))
+    if (copyItem(from, QFile::encodeName(to)))
         return true;
     (void)FileHandler::remove(to);
     return false;
@@ -128,7 +132,7 @@ bool TreeCopy::copyFile(const QByteArray &from, const QByteArray &to)
         return fail(to, errno);
     copyAttributes(source, target);
     copyTimes(target, status);
-    return ::fsync(target) == 0 || errno == EINVAL || fail(to, errno); // EINVAL: this file system has nothing to flush
+    return platform::flushFile(target) || fail(to, errno);
 }
 
 bool TreeCopy::copyFolder(const QByteArray &from, const QByteArray &to)
@@ -146,11 +150,12 @@ bool TreeCopy::copyFolder(const QByteArray &from, const QByteArray &to)
     }
     if (errno != 0)
         return fail(from, errno);
-    if (const OpenFile target(to, O_RDONLY | O_DIRECTORY); target >= 0) {
-        copyAttributes(::dirfd(folder.get()), target);
-        copyTimes(target, status);
-    }
-    return true;
+    const OpenFile target(to, O_RDONLY | O_DIRECTORY);
+    if (target < 0)
+        return fail(to, errno);
+    copyAttributes(::dirfd(folder.get()), target);
+    copyTimes(target, status);
+    return platform::flushFile(target) || fail(to, errno);
 }
 
 bool TreeCopy::copyLink(const QByteArray &from, const QByteArray &to)
@@ -164,7 +169,8 @@ bool TreeCopy::copyLink(const QByteArray &from, const QByteArray &to)
 
 bool TreeCopy::fail(const QByteArray &path, int error)
 {
-    reason = QStringLiteral("'%1': %2").arg(QFile::decodeName(path), QString::fromLocal8Bit(std::strerror(error)));
+    m_error = error;
+    m_problem = QStringLiteral("'%1': %2").arg(QFile::decodeName(path), QString::fromLocal8Bit(std::strerror(error)));
     return false;
 }
 

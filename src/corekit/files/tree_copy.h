@@ -10,8 +10,15 @@ namespace ZECore {
 class TreeCopy
 {
 public:
-    [[nodiscard]] bool copy(const QString &from, const QString &to); // `to` must not exist; a failure removes what was made
-    QString problem() const { return reason; }                       // with the name of the file
+    // `from` is the name as it is on disk, and `to` must not exist. A failure removes what was made.
+    [[nodiscard]] bool copy(const QByteArray &from, const QString &to);
+    [[nodiscard]] bool copy(const QString &from, const QString &to) { return copy(from.toUtf8(), to); }
+
+    // Why the copy failed, with the name of the file.
+    QString problem() const { return m_problem; }
+
+    // The same as an error number.
+    int error() const { return m_error; }
 
 private:
     bool copyItem(const QByteArray &from, const QByteArray &to);
@@ -20,7 +27,8 @@ private:
     bool copyLink(const QByteArray &from, const QByteArray &to);
     bool fail(const QByteArray &path, int error);
 
-    QString reason;
+    QString m_problem;
+    int m_error = 0;
 };
 
 } // namespace ZECore

@@ -16,8 +16,7 @@ std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &mod
     if (ijt) {
         about.ticket = ijt->getJobId();
         about.file = QFileInfo(ijt->getActiveFileName()).fileName();
-        if (IJFSubmitInfo submitted; ijt->getSubmitInfo(submitted))
-            about.user = submitted.userName;
+        about.user = ijt->getSubmitInfo().value_or(IJFSubmitInfo()).userName;
         if (flow)
             about.element = flow->getFlowObject(ijt->getActiveAction().getProperty(u"ObjectId"_s)).getName();
     }

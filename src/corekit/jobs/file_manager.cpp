@@ -1,143 +1,34 @@
 #include "corekit/jobs/file_manager.h"
 
-#include "corekit/base/timer_thread.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/known_mounts.h"
+#include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
-#include "corekit/jobs/job_claim.h"
-#include "corekit/jobs/open_step.h"
+#include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 
 namespace ZECore {
 
 namespace {
 
-bool isThere(const QString &path)
+constexpr auto retryUnfinishedEvery = 2s;
+
+void reportUnsavedTicket(const IJT &ticket, const char *method)
 {
-    const QFileInfo info(path);
-    return info.exists() || info.isSymLink();
-}
-
-// Jobs whose folders did not answer when their step was to be completed: tried again every minute.
-class UnfinishedSteps
-{
-public:
-    static UnfinishedSteps &instance()
-    {
-        static UnfinishedSteps *steps = new UnfinishedSteps;
-        return *steps;
-    }
-
-    void add(const QString &jobId)
-    {
-        const std::lock_guard lock(mutex_);
-        jobs_ << jobId;
-        retry_.start();
-    }
-
-private:
-    void tryAgain()
-    {
-        QStringList jobs;
-        {
-            const std::lock_guard lock(mutex_);
-            jobs = std::exchange(jobs_, {});
-        }
-        for (const QString &jobId : std::as_const(jobs))
-            if (!finish(jobId))
-                add(jobId);
-    }
-
-    static bool finish(const QString &jobId)
-    {
-        JobClaim claim = FileManager::instance().claim(jobId);
-        IJT ticket = claim.ticket();
-        if (!claim || ticket.isNull() || ticket.openStep().isEmpty())
-            return bool(claim); // false: somebody works on it just now
-        if (!StepWork::complete(ticket) || !claim.save(ticket))
-            return false;
-        if (ticket.hasLeftFlow() && ticket.openStep().isEmpty())
-            TicketStore::instance().finish(ticket);
-        return true;
-    }
-
-    std::mutex mutex_;
-    QStringList jobs_;
-    TimerThread retry_{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
-};
-
-bool settle(IJT ticket) // false: its step must wait
-{
-    TicketStore &store = TicketStore::instance();
-    const bool wasOpen = !ticket.openStep().isEmpty();
-    if (wasOpen && !StepWork::complete(ticket)) {
-        UnfinishedSteps::instance().add(ticket.getJobId());
-        return false;
-    }
-    if (wasOpen && !store.write(ticket))
-        log_assert(QStringLiteral("Job ticket can't be saved: ") + ticket.getJobId(), "FileManager::open");
-    if (ticket.hasLeftFlow() && ticket.openStep().isEmpty()) {
-        store.finish(ticket);
-    } else if (!ticket.hasLeftFlow() && FileManager::instance().hasVanished(ticket)) {
-        store.remove(ticket.getJobId());
-        JobStep::removeStaged(ticket);
-    }
-    return true;
+    log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), method);
 }
 
 } // namespace
 
-JobClaim::JobClaim() = default;
-JobClaim::JobClaim(std::unique_ptr<Held> held) : held_(std::move(held)) {}
-JobClaim::JobClaim(JobClaim &&) noexcept = default;
-
-JobClaim &JobClaim::operator=(JobClaim &&other) noexcept
-{
-    if (this != &other) {
-        release();
-        held_ = std::move(other.held_);
-    }
-    return *this;
-}
-
-JobClaim::~JobClaim()
-{
-    release();
-}
-
-void JobClaim::release()
-{
-    if (const auto held = std::exchange(held_, nullptr)) {
-        TicketStore::instance().release(held->jobId);
-        FileManager::instance().tellArrivals(held->reached);
-    }
-}
-
-const IJT &JobClaim::ticket() const
-{
-    static const IJT none;
-    return held_ ? held_->ticket : none;
-}
-
-bool JobClaim::save(const IJT &ticket)
-{
-    if (!held_ || ticket.getJobId() != held_->jobId || !TicketStore::instance().write(ticket))
-        return false;
-    held_->ticket = ticket;
-    return true;
-}
-
-bool JobClaim::removeTicket()
-{
-    if (!held_)
-        return false;
-    TicketStore::instance().remove(held_->jobId);
-    held_->ticket = IJT();
-    return true;
-}
+FileManager::FileManager() : m_retry(retryUnfinishedEvery, [this](std::stop_token) { retryUnfinishedSteps(); }) {}
 
 FileManager &FileManager::instance()
 {
@@ -147,49 +38,123 @@ FileManager &FileManager::instance()
 
 void FileManager::finalize()
 {
+    instance().dropUnfinishedSteps();
     TicketStore::instance().close();
+    KnownMounts::open({});
 }
 
 bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, const QString &newRoot)
 {
+    dropUnfinishedSteps();
+    m_openedAt = QDateTime::currentDateTimeUtc();
     TicketStore &store = TicketStore::instance();
     if (!store.open(ticketFolder))
         return false;
-    QList<IJT> tickets = store.read(false);
-    if (!oldRoot.isEmpty() && oldRoot != newRoot) {
-        for (IJT &ticket : tickets) {
-            ticket.updatePath(oldRoot, newRoot);
-            if (!store.write(ticket))
-                return false;
-        }
-        for (IJT ticket : store.read(true)) {
-            ticket.updatePath(oldRoot, newRoot);
-            if (!store.write(ticket))
-                return false;
-            store.finish(ticket);
-        }
+    KnownMounts::open(ticketFolder + "/mounts.list"_L1);
+    store.read(TicketStore::Shelf::OnTheirWay);
+    if (!oldRoot.isEmpty() && oldRoot != newRoot && !moveTickets(oldRoot, newRoot))
+        return false;
+
+    // A job whose file is gone keeps its ticket until the clean-up: an application may have taken it and bring its result.
+    const QList<IJT> tickets = store.all();
+    for (const IJT &ticket : tickets) {
+        if (ticket.openStep().isEmpty())
+            continue;
+        if (JobClaim decider = claim(ticket.getJobId()); decider && !completeStep(decider))
+            postponeStep(std::move(decider), tickets);
     }
-    bool isFinished = true; // first all open steps: a further job's file comes with the step that made it
-    for (const IJT &ticket : std::as_const(tickets))
-        if (!ticket.openStep().isEmpty())
-            isFinished = settle(ticket) && isFinished;
-    for (const IJT &ticket : std::as_const(tickets))
-        if (isFinished && ticket.openStep().isEmpty())
-            settle(ticket);
+    for (const IJT &ticket : tickets) {
+        if (ticket.hasLeftFlow() && ticket.openStep().isEmpty())
+            store.finish(ticket.getJobId());
+    }
+    if (!m_unfinished.empty())
+        m_retry.start();
     return true;
+}
+
+bool FileManager::moveTickets(const QString &oldRoot, const QString &newRoot)
+{
+    TicketStore &store = TicketStore::instance();
+    for (IJT ticket : store.all()) {
+        if (ticket.updatePath(oldRoot, newRoot) && !store.write(ticket, TicketStore::Flush::No))
+            return false;
+    }
+    for (IJT ticket : store.read(TicketStore::Shelf::Finished)) {
+        if (!ticket.updatePath(oldRoot, newRoot))
+            continue;
+        // It lies among the others for a moment, where a start would repeat its step.
+        ticket.setOpenStep({});
+        if (!store.write(ticket, TicketStore::Flush::No))
+            return false;
+        store.finish(ticket.getJobId());
+    }
+    return true;
+}
+
+// False when the step has to wait for a folder.
+bool FileManager::completeStep(JobClaim &decider)
+{
+    IJT ticket = decider.ticket();
+    const auto flush = ticket.openStep().drops.isEmpty() ? TicketStore::Flush::No : TicketStore::Flush::Yes;
+    if (!StepWork::complete(ticket))
+        return false;
+    if (!TicketStore::instance().write(ticket, flush))
+        reportUnsavedTicket(ticket, "FileManager::open");
+    if (ticket.hasLeftFlow() && ticket.openStep().isEmpty())
+        TicketStore::instance().finish(ticket.getJobId());
+    return true;
+}
+
+void FileManager::postponeStep(JobClaim decider, const QList<IJT> &tickets)
+{
+    const IJT ticket = decider.ticket();
+    UnfinishedStep step{std::move(decider)};
+    if (ticket.openStep().puts.size() > 1 || !ticket.openStep().drops.isEmpty() || ticket.needsFlush()) {
+        for (const IJT &further : tickets) {
+            if (further.getMakerId() == ticket.getJobId())
+                step.furtherJobs.push_back(claim(further.getJobId()));
+        }
+        Logging::instance().log({.type = LogType::Warning,
+                                 .text = u"The job waits until folder '%1' can be reached"_s,
+                                 .argument = folderOf(ticket.openStep().puts.first().to),
+                                 .ticket = ticket.getJobId(),
+                                 .flow = ticket.getFlowName()});
+    }
+    const std::lock_guard lock(m_mutex);
+    m_unfinished.push_back(std::move(step));
+}
+
+void FileManager::retryUnfinishedSteps()
+{
+    std::unique_lock lock(m_mutex);
+    std::vector<UnfinishedStep> steps = std::exchange(m_unfinished, {});
+    lock.unlock();
+    std::erase_if(steps, [this](UnfinishedStep &step) { return completeStep(step.decider); });
+    lock.lock();
+    std::ranges::move(steps, std::back_inserter(m_unfinished));
+    if (m_unfinished.empty())
+        m_retry.stop();
+}
+
+void FileManager::dropUnfinishedSteps()
+{
+    m_retry.stopAndWait();
+    std::unique_lock lock(m_mutex);
+    const std::vector<UnfinishedStep> steps = std::exchange(m_unfinished, {});
+    lock.unlock();
 }
 
 std::optional<IJT> FileManager::getFileIJT(const QString &path) const
 {
-    const QString name = QFileInfo(path).fileName();
-    auto ticket = TicketStore::instance().find(getPrefix(name));
+    const std::optional<IJT> ticket = getFileIJTByPrefix(getPrefix(fileNameOf(path)));
     return ticket && ticket->getActiveFileName() == path ? ticket : std::nullopt;
 }
 
 std::optional<IJT> FileManager::getFileIJTByPrefix(const QString &jobId) const
 {
-    return TicketStore::instance().find(jobId);
+    return jobId.isEmpty() ? std::nullopt : TicketStore::instance().find(jobId);
 }
+
 QStringList FileManager::getJobIds(const QString &flowId) const
 {
     return TicketStore::instance().jobIds(flowId);
@@ -198,12 +163,9 @@ QStringList FileManager::getJobIds(const QString &flowId) const
 JobClaim FileManager::claim(const QString &jobId)
 {
     TicketStore &store = TicketStore::instance();
-    if (getPrefix(u'_' + jobId + QStringLiteral("_a")) != jobId || !store.claim(jobId))
+    if (!isPrefix(jobId) || !store.claim(jobId))
         return {};
-    auto held = std::make_unique<JobClaim::Held>();
-    held->jobId = jobId;
-    held->ticket = store.find(jobId).value_or(IJT());
-    return JobClaim(std::move(held));
+    return JobClaim(jobId, store.find(jobId).value_or(IJT()));
 }
 
 bool FileManager::isClaimed(const QString &jobId) const
@@ -213,46 +175,50 @@ bool FileManager::isClaimed(const QString &jobId) const
 
 void FileManager::setArrivalListener(std::function<void(const QString &)> listener)
 {
-    const std::lock_guard lock(mutex_);
-    arrivalListener_ = std::move(listener);
+    const std::lock_guard lock(m_mutex);
+    m_arrivalListener = std::move(listener);
 }
 
 void FileManager::tellArrivals(const QStringList &paths) const
 {
     if (paths.isEmpty())
         return;
-    std::function<void(const QString &)> listener;
-    {
-        const std::lock_guard lock(mutex_);
-        listener = arrivalListener_;
-    }
-    for (const QString &path : paths)
-        if (listener)
-            listener(path);
+    std::unique_lock lock(m_mutex);
+    const auto listener = m_arrivalListener;
+    lock.unlock();
+    if (listener)
+        std::ranges::for_each(paths, listener);
 }
 
 Newcomer FileManager::identify(const QString &path) const
 {
     if (isIgnoredFile(path))
         return Newcomer::Ignore;
-    const QString jobId = getPrefix(QFileInfo(path).fileName());
+    const QString jobId = getPrefix(fileNameOf(path));
     if (jobId.isEmpty())
         return Newcomer::NewJob;
+    const std::optional<IJT> ticket = getFileIJTByPrefix(jobId);
     if (isClaimed(jobId))
         return Newcomer::Busy;
-    const auto ticket = getFileIJTByPrefix(jobId);
     if (!ticket)
-        return isClaimed(jobId) ? Newcomer::Busy : Newcomer::NewJob;
-    if (ticket->getActiveFileName() != path)
-        return isThere(ticket->getActiveFileName()) ? Newcomer::NewJob : Newcomer::KnownJob;
-    const bool decided = ticket->getState() == IJTState::Waiting && !ticket->hasLeftFlow();
+        return Newcomer::NewJob;
+    if (ticket->getActiveFileName() != path) {
+        const bool standsElsewhere = FileHandler::presenceOf(ticket->getActiveFileName()) == Presence::There;
+        return standsElsewhere ? Newcomer::NewJob : Newcomer::KnownJob;
+    }
+    const bool isDecided = ticket->getState() == IJTState::Waiting && !ticket->hasLeftFlow();
     const IFlowManager *flows = IFlowManager::instance();
-    return decided && flows && flows->getFlow(ticket->getFlowId()) ? Newcomer::Ignore : Newcomer::KnownJob;
+    return isDecided && flows && flows->getFlow(ticket->getFlowId()) ? Newcomer::Ignore : Newcomer::KnownJob;
+}
+
+bool FileManager::isIgnoredFile(const QString &path) const
+{
+    return fileNameOf(path).startsWith(u'.') || StepWork::isLeftover(path);
 }
 
 bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
 {
-    if (ticket.isNull() || ticket.hasLeftFlow() || !isThere(ticket.getActiveFileName()))
+    if (ticket.isNull() || ticket.hasLeftFlow() || hasVanished(ticket))
         return false;
     const FlowObject element = flow.getFlowObject(flow.findFolderObjectId(ticket.getActiveFileName()));
     return element.isNull() || !element.isEndFolder();
@@ -260,12 +226,12 @@ bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
 
 bool FileManager::hasVanished(const IJT &ticket) const
 {
-    return !FileHandler::isAway(ticket.getActiveFileName()) && !isThere(ticket.getActiveFileName());
+    return FileHandler::presenceOf(ticket.getActiveFileName()) == Presence::Gone;
 }
 
-bool FileManager::isIgnoredFile(const QString &path) const
+bool FileManager::hasLeftovers(const IJT &ticket) const
 {
-    return QFileInfo(path).fileName().startsWith(u'.') || StepWork::isLeftover(path);
+    return std::ranges::any_of(ticket.openStep().drops, StepWork::isLeftover);
 }
 
 bool FileManager::renameFolder(const QString &from, const QString &to)
@@ -273,12 +239,14 @@ bool FileManager::renameFolder(const QString &from, const QString &to)
     TicketStore &store = TicketStore::instance();
     if (store.isAnyClaimedBelow(from) || !FileHandler::rename(from, to))
         return false;
+    // Problem jobs lie elsewhere, and have their way back in the ticket.
     for (IJT ticket : store.all()) {
-        if (!ticket.getActiveFileName().startsWith(from + u'/'))
+        if (!ticket.updatePath(from, to))
             continue;
-        ticket.updatePath(from, to);
-        if (!store.write(ticket))
-            log_assert(QStringLiteral("Job ticket can't be saved: ") + ticket.getJobId(), "FileManager::renameFolder");
+        const JobClaim job = claim(ticket.getJobId());
+        ticket = job.ticket();
+        if (!job || (ticket.updatePath(from, to) && !store.write(ticket, TicketStore::Flush::No)))
+            reportUnsavedTicket(ticket, "FileManager::renameFolder");
     }
     return true;
 }
@@ -288,10 +256,54 @@ void FileManager::removeForeignFiles(const QString &folder)
     if (!TicketStore::instance().isOpen())
         return;
     for (const QFileInfo &item : QDir(folder).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
-        const QString name = item.fileName();
-        if (getPrefix(AppleDouble::isDotUnderScore(name) ? name.mid(2) : name).isEmpty())
+        const QString name = AppleDouble::isDotUnderScore(item.fileName()) ? item.fileName().mid(2) : item.fileName();
+        if (getPrefix(name).isEmpty() && StepWork::jobOfStaged(name).isEmpty())
             (void)FileHandler::remove(item.absoluteFilePath());
     }
+    settleStagedCopies(folder);
+}
+
+bool FileManager::settleStagedCopies(const QString &folder)
+{
+    bool isSettled = true;
+    for (QDirIterator items(folder, QDir::AllEntries | QDir::Hidden | QDir::System); items.hasNext();) {
+        const QString path = items.next();
+        if (!StepWork::jobOfStaged(fileNameOf(path)).isEmpty())
+            isSettled = settleStagedCopy(path) && isSettled;
+    }
+    return isSettled;
+}
+
+bool FileManager::settleStagedCopy(const QString &path)
+{
+    const JobClaim job = claim(StepWork::jobOfStaged(fileNameOf(path)));
+    if (!job)
+        return false;
+    if (const QString target = targetOfStagedCopy(path, job.ticket()); !target.isEmpty()) {
+        (void)FileHandler::rename(AppleDouble::companionOf(path), AppleDouble::companionOf(target));
+        // Should the name be taken, the job's prefix keeps it apart.
+        return FileHandler::rename(path, target) ||
+               FileHandler::rename(path, folderOf(target) + u'/' + make(job.ticket().getJobId(), fileNameOf(target)));
+    }
+    // A server on another machine may be writing it just now.
+    const QDateTime changed = Extent::of(QFile::encodeName(path)).value_or(Extent()).changedAt();
+    if (changed > m_openedAt && changed.daysTo(QDateTime::currentDateTime()) < 2)
+        return false;
+    StepWork::removeStaged(path);
+    return true;
+}
+
+// Empty unless a step has decided that the copy is to become a job. That it is still there means that its share lost the rename.
+QString FileManager::targetOfStagedCopy(const QString &path, const IJT &ticket) const
+{
+    const bool hasDecidedItself = !ticket.isNull() && ticket.getMakerId().isEmpty();
+    const IJT decider = hasDecidedItself ? ticket : getFileIJTByPrefix(ticket.getMakerId()).value_or(IJT());
+    for (const OpenStep::Put &put : decider.openStep().puts) {
+        if (put.from == path)
+            return put.to;
+    }
+    const bool belongsHere = hasDecidedItself && !ticket.hasLeftFlow() && folderOf(ticket.getActiveFileName()) == folderOf(path);
+    return belongsHere && hasVanished(ticket) ? ticket.getActiveFileName() : QString();
 }
 
 } // namespace ZECore

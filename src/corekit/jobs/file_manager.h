@@ -1,7 +1,9 @@
 #pragma once
 
+#include "corekit/base/timer_thread.h"
 #include "corekit/files/job_name.h"
 #include "corekit/flow/flow.h"
+#include "corekit/jobs/job_claim.h"
 #include "corekit/tickets/ijt.h"
 
 #include <QString>
@@ -11,71 +13,93 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 namespace ZECore {
 
-// The right to change one job; there is one for each job, and asking never waits. Moves, gives itself back; then the
-// folders that the job reached are told.
-class JobClaim
-{
-public:
-    JobClaim(); // refused
-    JobClaim(JobClaim &&) noexcept;
-    JobClaim &operator=(JobClaim &&) noexcept;
-    ~JobClaim();
-    explicit operator bool() const { return held_ != nullptr; }
-    const IJT &ticket() const;            // as it stands; null for a job without ticket
-    [[nodiscard]] bool save(const IJT &); // same job, same file
-    bool removeTicket();                  // the job is gone
-    void release();
-
-private:
-    friend class FileManager;
-    friend class JobStep;
-    struct Held;
-    explicit JobClaim(std::unique_ptr<Held>);
-    std::unique_ptr<Held> held_;
-};
-
+// What a file in a watched folder is. Busy: somebody holds the claim on its job.
 enum class Newcomer { Ignore, Busy, KnownJob, NewJob };
 
 // The registry of jobs: who may change what, and what a file in a watched folder is. Any thread.
 class FileManager : public JobName
 {
 public:
-    static FileManager &instance(); // never dies
-    static void finalize();         // closes it; every later call is harmless and answers empty
+    // Never destroyed.
+    static FileManager &instance();
 
-    // Reads the tickets of all jobs on their way (after a move of the data those of finished ones too, and turns oldRoot into
-    // newRoot), completes open steps. Before the temporary folder is emptied.
+    // Closes the registry; every later call is harmless and answers empty.
+    static void finalize();
+
+    // Reads the tickets of all jobs on their way and completes their open steps; call it before the temporary folder is emptied.
+    // After the data were moved, paths below oldRoot become paths below newRoot in all tickets.
     [[nodiscard]] bool open(const QString &ticketFolder, const QString &oldRoot = {}, const QString &newRoot = {});
-    std::optional<IJT> getFileIJT(const QString &path) const, getFileIJTByPrefix(const QString &jobId) const;
+
+    // The ticket of the job whose file has exactly this path.
+    std::optional<IJT> getFileIJT(const QString &path) const;
+
+    std::optional<IJT> getFileIJTByPrefix(const QString &jobId) const;
+
+    // The jobs on their way in one flow, or in all.
     QStringList getJobIds(const QString &flowId = {}) const;
 
-    JobClaim claim(const QString &jobId); // refuses at once while somebody else works on the job, and what is no prefix
+    // Never waits: it refuses while somebody else works on the job, and when the text is no prefix.
+    JobClaim claim(const QString &jobId);
     bool isClaimed(const QString &jobId) const;
-    void setArrivalListener(
-        std::function<void(const QString &path)>); // WatchFolderManager: called when the claim of a moved job ends
 
-    // What a file in a watched folder is. Ignored: hidden names, "._" companions, leftovers that could not be deleted, and jobs
-    // that wait here with their next step decided by a flow that exists. A second file with the prefix of a job that stands
-    // elsewhere is a new job.
-    Newcomer identify(const QString &path) const;
-    bool fileIsMobile(const IJT &, const Flow &)
-        const; // false in end folders and archives, and once the file is gone: nothing more happens to the job
-    bool hasVanished(const IJT &) const; // its file is gone although the folder is there: somebody has taken it away
-    bool isIgnoredFile(const QString &path) const;
+    // The listener is called for each job that a step has put into a folder, when the claim ends.
+    void setArrivalListener(std::function<void(const QString &path)>);
 
-    bool renameFolder(const QString &from,
-                      const QString &to); // of a stopped flow, with its jobs' tickets; refuses while one of the jobs is claimed
-    void removeForeignFiles(const QString &folder); // all but jobs, also those whose ticket a power cut has spoilt
-
-private:
-    friend class JobClaim;
+    // Tells the listener of a job that has entered the system in a watched folder, so that it need not wait for a scan.
     void tellArrivals(const QStringList &paths) const;
 
-    mutable std::mutex mutex_;
-    std::function<void(const QString &)> arrivalListener_;
+    // Ignored are hidden names, "._" companions, leftovers that could not be deleted, and jobs that wait here with their next
+    // step decided by a flow that exists. A second file with the prefix of a job that stands elsewhere is a new job.
+    Newcomer identify(const QString &path) const;
+
+    bool isIgnoredFile(const QString &path) const;
+
+    // False in end folders and archives, and once the file is gone: nothing more happens to the job.
+    bool fileIsMobile(const IJT &, const Flow &) const;
+
+    // True when the job's file is gone although its folder is there: somebody has taken it away.
+    bool hasVanished(const IJT &) const;
+
+    // True while something that the job's last step was to remove is still there. Without its ticket that would become a new job.
+    bool hasLeftovers(const IJT &) const;
+
+    // Renames a folder of a stopped flow, in the tickets too. Refuses while one of the jobs in it is claimed.
+    bool renameFolder(const QString &from, const QString &to);
+
+    // Removes all but jobs and their staged copies. A job stays even if a power cut has spoilt its ticket.
+    void removeForeignFiles(const QString &folder);
+
+    // Deals with the hidden copies that steps have left in the folder when they were cut short: one that a ticket knows to be
+    // complete gets its name, the others are removed. False when one of them has to be looked at again.
+    bool settleStagedCopies(const QString &folder);
+
+private:
+    // A step that a start could not complete. Its jobs stay claimed, so that no folder takes their sources for newcomers.
+    struct UnfinishedStep
+    {
+        JobClaim decider;
+        std::vector<JobClaim> furtherJobs;
+    };
+
+    FileManager();
+
+    bool moveTickets(const QString &oldRoot, const QString &newRoot);
+    bool completeStep(JobClaim &);
+    void postponeStep(JobClaim decider, const QList<IJT> &tickets);
+    void retryUnfinishedSteps();
+    void dropUnfinishedSteps();
+    bool settleStagedCopy(const QString &path);
+    QString targetOfStagedCopy(const QString &path, const IJT &) const;
+
+    mutable std::mutex m_mutex;
+    std::function<void(const QString &)> m_arrivalListener;
+    std::vector<UnfinishedStep> m_unfinished;
+    QDateTime m_openedAt;
+    TimerThread m_retry;
 };
 
 } // namespace ZECore

@@ -1,9 +1,5 @@
 #include "corekit/jobs/ijt_queue.h"
 
-#include "corekit/files/file_handler.h"
-
-#include <QFileInfo>
-
 #include <tuple>
 
 namespace ZECore {
@@ -12,19 +8,18 @@ namespace {
 
 constexpr auto suspendedFor = std::chrono::minutes(1);
 
-int actionNumber(const IJT &ticket)
-{
-    return ticket.getActiveAction().getProperty(QStringLiteral("Id")).toInt();
-}
+// Whoever holds a job's claim usually ends a run with it, which brings the job forward at once.
+constexpr auto claimRetriedAfter = std::chrono::milliseconds(200);
 
-// What waits was decided when it was added. Somebody may have carried the job further since.
+// What waits in the queue was decided when it was added. Somebody may have carried the job further since.
 bool isStillNext(const IJT &waiting, const IJT &now)
 {
-    if (now.isNull())
-        return true; // it was never on disk
-    const int decided = actionNumber(now), next = actionNumber(waiting);
-    const bool same = next == decided && waiting.getActiveActionType() == now.getActiveActionType();
-    return (same || next == decided + 1) && QFileInfo::exists(waiting.getActiveFileName());
+    const int decided = now.getActiveAction().number();
+    const int next = waiting.getActiveAction().number();
+    if (now.isNull() || next == decided + 1)
+        return true;
+    return next == decided && waiting.getActiveActionType() == now.getActiveActionType() &&
+           waiting.getActiveFileName() == now.getActiveFileName();
 }
 
 } // namespace
@@ -39,62 +34,61 @@ IJTQueue::~IJTQueue() = default;
 
 void IJTQueue::addFlowIJT(const QString &flowId)
 {
-    const std::lock_guard lock(mutex_);
-    flows_.insert(flowId);
+    const std::lock_guard lock(m_mutex);
+    m_flows.insert(flowId);
 }
 
 void IJTQueue::clearFlowIJT(const QString &flowId)
 {
-    const std::lock_guard lock(mutex_);
-    flows_.remove(flowId);
-    for (auto &[type, elements] : elements_) {
+    const std::lock_guard lock(m_mutex);
+    m_flows.remove(flowId);
+    for (auto &[type, elements] : m_elementsByType) {
         std::erase_if(elements, [&](const auto &entry) {
             if (entry.first.first != flowId)
                 return false;
             for (const auto &job : entry.second.jobs)
-                places_.remove(job.first.jobId);
+                m_placeOfJob.remove(job.first.jobId);
             return true;
         });
     }
-    held_.removeIf([&](const auto &entry) { return entry.value().ticket.getFlowId() == flowId; });
+    m_heldJobs.removeIf([&](const auto &entry) { return entry.value().ticket.getFlowId() == flowId; });
 }
 
 void IJTQueue::removeFlowIJT(const QString &flowId)
 {
     clearFlowIJT(flowId);
-    const std::lock_guard lock(mutex_);
-    if (running_.value(flowId) == 0)
-        running_.remove(flowId);
+    const std::lock_guard lock(m_mutex);
+    if (m_runsOfFlow.value(flowId) == 0)
+        m_runsOfFlow.remove(flowId);
 }
 
-bool IJTQueue::enter(const Waiting &waiting, bool passOver)
+IJTQueue::Element *IJTQueue::enter(const Waiting &waiting)
 {
     const IJT &ticket = waiting.ticket;
-    if (!flows_.contains(ticket.getFlowId()))
-        return false;
+    if (!m_flows.contains(ticket.getFlowId()))
+        return nullptr;
     leave(ticket.getJobId());
-    held_.remove(ticket.getJobId());
+    m_heldJobs.remove(ticket.getJobId());
     const QString type = ticket.getActiveActionType();
-    const ElementKey key{ticket.getFlowId(), ticket.getActiveAction().getProperty(QStringLiteral("ObjectId"))};
+    const ElementKey key{ticket.getFlowId(), ticket.getActiveAction().elementId()};
     const Place place{ticket.getPriority(), ticket.getArrivalStamp(), ticket.getJobId()};
-    Element &element = elements_[type][key];
+    Element &element = m_elementsByType[type][key];
     element.jobs.insert_or_assign(place, waiting);
-    element.passedOver = element.passedOver || passOver;
-    places_.insert(place.jobId, {type, key, place});
-    return true;
+    m_placeOfJob.insert(place.jobId, {type, key, place});
+    return &element;
 }
 
 void IJTQueue::leave(const QString &jobId)
 {
-    const auto found = places_.constFind(jobId);
-    if (found == places_.cend())
+    const auto found = m_placeOfJob.constFind(jobId);
+    if (found == m_placeOfJob.cend())
         return;
-    auto &elements = elements_[found->type];
+    auto &elements = m_elementsByType[found->type];
     const auto element = elements.find(found->element);
     element->second.jobs.erase(found->place);
-    if (element->second.jobs.empty() && !element->second.passedOver)
+    if (element->second.jobs.empty() && !element->second.isPassedOver)
         elements.erase(element);
-    places_.erase(found);
+    m_placeOfJob.erase(found);
 }
 
 void IJTQueue::addIJT(const IJT &ticket)
@@ -106,7 +100,7 @@ void IJTQueue::addIJTs(const QList<IJT> &tickets)
 {
     QSet<QString> types;
     {
-        const std::lock_guard lock(mutex_);
+        const std::lock_guard lock(m_mutex);
         for (const IJT &ticket : tickets)
             if (enter({ticket}))
                 types.insert(ticket.getActiveActionType());
@@ -117,95 +111,110 @@ void IJTQueue::addIJTs(const QList<IJT> &tickets)
 
 void IJTQueue::addHeldIJT(const IJT &ticket, bool isProblem)
 {
-    const std::lock_guard lock(mutex_);
-    if (!flows_.contains(ticket.getFlowId()))
+    const std::lock_guard lock(m_mutex);
+    if (!m_flows.contains(ticket.getFlowId()))
         return;
     leave(ticket.getJobId());
-    const QString element = ticket.getActiveAction().getProperty(QStringLiteral("ObjectId"));
-    held_.insert(ticket.getJobId(), {{ticket.getJobId(), element, ticket.getCopiedForConnection(), isProblem}, ticket});
+    const QString element = ticket.getActiveAction().elementId();
+    m_heldJobs.insert(ticket.getJobId(), {{ticket.getJobId(), element, ticket.getCopiedForConnection(), isProblem}, ticket});
+}
+
+void IJTQueue::requeue(const QString &jobId)
+{
+    const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
+    if (!now || now->hasLeftFlow())
+        return;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_placeOfJob.contains(now->getJobId()) || m_heldJobs.contains(now->getJobId()))
+            return;
+    }
+    if (now->getState() != IJTState::Waiting)
+        FileManager::instance().tellArrivals({now->getActiveFileName()});
+    else if (now->isHeld())
+        addHeldIJT(*now);
+    else
+        addIJT(*now);
 }
 
 void IJTQueue::removeHeldIJT(const QString &jobId)
 {
-    const std::lock_guard lock(mutex_);
-    held_.remove(jobId);
+    const std::lock_guard lock(m_mutex);
+    m_heldJobs.remove(jobId);
 }
 
 void IJTQueue::addConcurrentPlugin(const QString &elementType)
 {
-    const std::lock_guard lock(mutex_);
-    concurrentTypes_.insert(elementType);
+    const std::lock_guard lock(m_mutex);
+    m_concurrentTypes.insert(elementType);
 }
 
 std::vector<std::shared_ptr<JobRun>> IJTQueue::getExecutableIJTs(const QStringList &elementTypes, int limit)
 {
     std::vector<std::shared_ptr<JobRun>> runs;
-    for (const Picked &picked : pick(elementTypes, limit)) {
-        if (auto run = makeRun(picked.waiting))
-            runs.push_back(std::move(run));
+    while (runs.empty()) {
+        const std::vector<IJT> picked = pick(elementTypes, size_t(limit));
+        if (picked.empty())
+            break;
+        for (const IJT &ticket : picked) {
+            if (auto run = makeRun(ticket))
+                runs.push_back(std::move(run));
+        }
     }
     return runs;
 }
 
-// The best job of each element in turn; elements of concurrent types take part in further rounds.
-std::vector<IJTQueue::Picked> IJTQueue::pick(const QStringList &elementTypes, int limit)
+// Takes the best job of each element in turn; elements of concurrent types take part in further rounds.
+std::vector<IJT> IJTQueue::pick(const QStringList &elementTypes, size_t limit)
 {
-    const std::lock_guard lock(mutex_);
-    const auto now = std::chrono::steady_clock::now();
-    std::vector<Picked> picked;
-    for (bool found = true, first = true; found && int(picked.size()) < limit; first = false) {
-        found = false;
-        for (const QString &type : elementTypes) {
-            const auto elements = elements_.find(type);
-            if (elements == elements_.end() || !(first || concurrentTypes_.contains(type)))
-                continue;
-            for (auto entry = elements->second.begin(); entry != elements->second.end() && int(picked.size()) < limit;) {
-                auto &[key, element] = *entry++;
-                const auto job = std::find_if(element.jobs.begin(), element.jobs.end(),
-                                              [&](const auto &waiting) { return waiting.second.notBefore <= now; });
-                if (element.passedOver || job == element.jobs.end())
-                    continue;
-                const QString jobId = job->first.jobId;
-                picked.push_back({type, job->second});
-                ++running_[key.first];
-                leave(jobId);
-                found = true;
-            }
+    const std::lock_guard lock(m_mutex);
+    std::vector<IJT> picked;
+    for (QStringList types = elementTypes; !types.isEmpty();) {
+        QStringList nextRound;
+        for (const QString &type : std::as_const(types)) {
+            if (pickOfEachElement(type, limit, picked) && m_concurrentTypes.contains(type))
+                nextRound << type;
         }
+        types = nextRound;
     }
     return picked;
 }
 
-std::shared_ptr<JobRun> IJTQueue::makeRun(const Waiting &waiting)
+bool IJTQueue::pickOfEachElement(const QString &type, size_t limit, std::vector<IJT> &picked)
 {
-    const IJT &wanted = waiting.ticket;
-    const auto giveUp = [&](const std::function<void()> &instead) {
-        const std::lock_guard lock(mutex_);
-        --running_[wanted.getFlowId()];
-        instead();
-        return nullptr;
-    };
+    const auto isDue = [now = Clock::now()](const auto &job) { return job.second.notBefore <= now; };
+    const size_t before = picked.size();
+    auto &elements = m_elementsByType[type];
+    for (auto entry = elements.begin(); entry != elements.end() && picked.size() < limit;) {
+        // leave() may erase the element.
+        const Element &element = entry++->second;
+        const auto job = element.isPassedOver ? element.jobs.end() : std::ranges::find_if(element.jobs, isDue);
+        if (job == element.jobs.end())
+            continue;
+        picked.push_back(job->second.ticket);
+        ++m_runsOfFlow[picked.back().getFlowId()];
+        leave(picked.back().getJobId());
+    }
+    return picked.size() > before;
+}
+
+std::shared_ptr<JobRun> IJTQueue::makeRun(const IJT &wanted)
+{
     JobClaim claim = FileManager::instance().claim(wanted.getJobId());
-    if (!claim) { // whoever works on it wakes us when the claim ends, or the next full look finds it
-        return giveUp([&] {
-            if (!places_.contains(wanted.getJobId()))
-                enter({wanted, std::chrono::steady_clock::now() + std::chrono::milliseconds(200)});
-        });
+    if (!claim) {
+        const std::lock_guard lock(m_mutex);
+        --m_runsOfFlow[wanted.getFlowId()];
+        if (!m_placeOfJob.contains(wanted.getJobId()))
+            enter({wanted, Clock::now() + claimRetriedAfter});
+        return nullptr;
     }
     const IJT now = claim.ticket();
-    // The share may be back in a minute; until then nobody may touch it, least of all the thread that hands out all jobs.
-    if (!now.isNull() && FileHandler::isAway(wanted.getActiveFileName()))
-        return giveUp([&] {
-            if (!places_.contains(wanted.getJobId()))
-                enter({wanted, std::chrono::steady_clock::now() + suspendedFor});
-        });
-    if (!isStillNext(wanted, now)) { // a file that is gone waits no more; should it come back, its folder reports it
-        const bool waits = now.getState() == IJTState::Waiting && !now.isHeld() && !now.hasLeftFlow() &&
-                           !FileHandler::isAway(now.getActiveFileName()) && QFileInfo::exists(now.getActiveFileName());
-        return giveUp([&] {
-            if (waits && !places_.contains(now.getJobId()))
-                enter({now});
-        });
+    if (!isStillNext(wanted, now)) {
+        claim.release();
+        requeue(wanted.getJobId());
+        const std::lock_guard lock(m_mutex);
+        --m_runsOfFlow[wanted.getFlowId()];
+        return nullptr;
     }
     IJT ticket = now.isNull() ? wanted : now;
     ticket.setFlowInfo(wanted.getFlowId(), wanted.getFlowName());
@@ -217,46 +226,54 @@ std::shared_ptr<JobRun> IJTQueue::makeRun(const Waiting &waiting)
 
 void IJTQueue::runEnded(const JobRun::End &end)
 {
-    QString type;
+    QString nextType;
     {
-        const std::lock_guard lock(mutex_);
-        const QString jobId = end.began.getJobId();
-        --running_[end.began.getFlowId()];
-        if (const auto next = places_.constFind(jobId); next != places_.cend()) {
-            type = next->type; // it could not be claimed until now
-            elements_[type][next->element].jobs[next->place].notBefore = {};
+        const std::lock_guard lock(m_mutex);
+        --m_runsOfFlow[end.began.getFlowId()];
+        if (const auto next = m_placeOfJob.constFind(end.began.getJobId()); next != m_placeOfJob.cend()) {
+            // The job's next action was queued during this run, and could not be claimed until now.
+            nextType = next->type;
+            m_elementsByType[nextType][next->element].jobs[next->place].notBefore = {};
         } else if (!end.started) {
-            enter({end.began}, true);
+            if (Element *element = enter({end.began}))
+                element->isPassedOver = true;
         } else if (end.result == JobResult::Suspend) {
-            enter({end.began, std::chrono::steady_clock::now() + suspendedFor});
+            enter({end.began, Clock::now() + suspendedFor});
         }
     }
     if (end.started && end.result == JobResult::Hold)
         addHeldIJT(end.began, end.isProblem);
-    if (!type.isEmpty())
-        wake(type);
+    if (!nextType.isEmpty())
+        wake(nextType);
 }
 
 void IJTQueue::offerAgain(const QStringList &elementTypes)
 {
-    const std::lock_guard lock(mutex_);
-    for (auto &[type, elements] : elements_) {
+    const std::lock_guard lock(m_mutex);
+    for (auto &[type, elements] : m_elementsByType) {
         if (!elementTypes.isEmpty() && !elementTypes.contains(type))
             continue;
         for (auto &entry : elements)
-            entry.second.passedOver = false;
+            entry.second.isPassedOver = false;
         std::erase_if(elements, [](const auto &entry) { return entry.second.jobs.empty(); });
     }
 }
 
 QList<HeldJob> IJTQueue::getHeldIJTs(const QString &flowId) const
 {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard lock(m_mutex);
     QList<HeldJob> jobs;
-    for (const Held &held : held_)
+    for (const Held &held : m_heldJobs)
         if (held.ticket.getFlowId() == flowId)
             jobs << held.job;
     return jobs;
+}
+
+std::optional<HeldJob> IJTQueue::getHeldIJT(const QString &jobId) const
+{
+    const std::lock_guard lock(m_mutex);
+    const auto held = m_heldJobs.constFind(jobId);
+    return held == m_heldJobs.cend() ? std::nullopt : std::optional(held->job);
 }
 
 int IJTQueue::releaseIJTs(const QString &flowId, const std::function<bool(const HeldJob &)> &mayGoOn)
@@ -265,13 +282,13 @@ int IJTQueue::releaseIJTs(const QString &flowId, const std::function<bool(const 
     for (const HeldJob &job : getHeldIJTs(flowId)) {
         if (!mayGoOn(job))
             continue;
-        const std::lock_guard lock(mutex_);
-        const auto held = held_.constFind(job.jobId);
-        if (held == held_.cend())
+        const std::lock_guard lock(m_mutex);
+        const auto held = m_heldJobs.constFind(job.jobId);
+        if (held == m_heldJobs.cend())
             continue;
         released << held->ticket;
         released.last().setHold(false);
-        held_.erase(held);
+        m_heldJobs.erase(held);
     }
     addIJTs(released);
     return int(released.size());
@@ -279,37 +296,37 @@ int IJTQueue::releaseIJTs(const QString &flowId, const std::function<bool(const 
 
 bool IJTQueue::containsActiveIJTs(const QString &flowId) const
 {
-    const std::lock_guard lock(mutex_);
-    return running_.value(flowId) > 0;
+    const std::lock_guard lock(m_mutex);
+    return m_runsOfFlow.value(flowId) > 0;
 }
 
 int IJTQueue::numberActiveIJTs() const
 {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard lock(m_mutex);
     int number = 0;
-    for (const int runs : running_)
+    for (const int runs : m_runsOfFlow)
         number += runs;
     return number;
 }
 
 bool IJTQueue::isEmpty() const
 {
-    const std::lock_guard lock(mutex_);
-    return places_.isEmpty() && std::all_of(running_.begin(), running_.end(), [](int runs) { return runs == 0; });
+    const std::lock_guard lock(m_mutex);
+    return m_placeOfJob.isEmpty() && std::all_of(m_runsOfFlow.begin(), m_runsOfFlow.end(), [](int runs) { return runs == 0; });
 }
 
 void IJTQueue::setWakeUp(std::function<void(const QString &)> wakeUp)
 {
-    const std::lock_guard lock(mutex_);
-    wakeUp_ = std::move(wakeUp);
+    const std::lock_guard lock(m_mutex);
+    m_wakeUp = std::move(wakeUp);
 }
 
 void IJTQueue::wake(const QString &type) const
 {
     std::function<void(const QString &)> wakeUp;
     {
-        const std::lock_guard lock(mutex_);
-        wakeUp = wakeUp_;
+        const std::lock_guard lock(m_mutex);
+        wakeUp = m_wakeUp;
     }
     if (wakeUp)
         wakeUp(type);

@@ -19,94 +19,133 @@ namespace ZECore {
 
 struct HeldJob
 {
-    QString jobId, elementId, connectionId;
+    QString jobId;
+    QString elementId;
+    QString connectionId;
+
+    // True when the job has failed and waits for the retry of its element.
     bool isProblem = false;
 };
 
 // The jobs that wait, by element; the best one first: priority, then arrival. One lock guards the lists; it is never held
-// while an element, a log or a flow is called. What it hands out is claimed: until the run is closed, nobody else runs or
-// changes that job. It outlives its runs.
+// while an element, a log or a flow is called, and no file system is asked. What it hands out is claimed: until the run is
+// closed, nobody else runs or changes that job. It outlives its runs.
 class IJTQueue
 {
 public:
     IJTQueue();
     ~IJTQueue();
 
-    void addFlowIJT(const QString &flowId); // jobs of other flows are not taken: their tickets wait on disk until the flow starts
-    void clearFlowIJT(const QString &flowId); // its waiting and held jobs leave memory, and no more are taken
+    // From now on jobs of this flow are taken. The tickets of other flows wait on disk until their flow starts.
+    void addFlowIJT(const QString &flowId);
+
+    // The flow's waiting and held jobs leave memory, and no more are taken.
+    void clearFlowIJT(const QString &flowId);
+
+    // The same, once the flow has no runs left.
     void removeFlowIJT(const QString &flowId);
 
-    // Of the ticket flow, file and next action are kept; the run reads the rest afresh. A ticket that FileManager does not know
-    // (an item that lies on an FTP server only) is kept whole: its run gets it, with a claim on the new id. A waiting job added
-    // again has its entry replaced.
-    void addIJT(const IJT &), addIJTs(const QList<IJT> &), addHeldIJT(const IJT &, bool isProblem = false);
-    void removeHeldIJT(const QString &jobId); // a script has taken it on
+    // The ticket's flow, file and next action are kept; the run reads the rest afresh. A ticket that FileManager does not know
+    // (an item that still lies on an FTP server) is kept whole. A waiting job that is added again has its entry replaced.
+    void addIJT(const IJT &);
+    void addIJTs(const QList<IJT> &);
+
+    void addHeldIJT(const IJT &, bool isProblem = false);
+
+    // For a job whose entry turned out to be outdated, and may have replaced the right one: it is queued as its ticket says now.
+    void requeue(const QString &jobId);
+
+    // For a held job that a script has taken on.
+    void removeHeldIJT(const QString &jobId);
+
+    // Elements of this type may run several jobs at once.
     void addConcurrentPlugin(const QString &elementType);
 
-    // At most `limit` runs, one per waiting element (for concurrent types more), each already claimed. One dropped before it
-    // started goes back to its place, and its element is passed over until `offerAgain`. A job whose run suspended waits a
-    // minute; others pass it.
+    // At most `limit` runs, one for each waiting element (more for concurrent types); none only when no job can run now. A run
+    // that is dropped before it starts goes back to its place, and its element is passed over until offerAgain(). A job whose run
+    // suspended waits a minute, and others pass it.
     std::vector<std::shared_ptr<JobRun>> getExecutableIJTs(const QStringList &elementTypes, int limit = 50);
-    void offerAgain(const QStringList &elementTypes = {}); // empty: all
+
+    // An empty list means all types.
+    void offerAgain(const QStringList &elementTypes = {});
 
     QList<HeldJob> getHeldIJTs(const QString &flowId) const;
-    int releaseIJTs(const QString &flowId,
-                    const std::function<bool(const HeldJob &)> &); // held jobs that may go on now; how many
-    bool containsActiveIJTs(const QString &flowId) const;          // runs that are not closed
+
+    // Empty when the job is not held.
+    std::optional<HeldJob> getHeldIJT(const QString &jobId) const;
+
+    // Queues the held jobs that may go on now, and tells how many they were.
+    int releaseIJTs(const QString &flowId, const std::function<bool(const HeldJob &)> &mayGoOn);
+
+    // True while the flow has runs that are not closed.
+    bool containsActiveIJTs(const QString &flowId) const;
     int numberActiveIJTs() const;
-    bool isEmpty() const;                                            // nothing waits and nothing runs
-    void setWakeUp(std::function<void(const QString &elementType)>); // called without lock when a type has something to do
+
+    // True when nothing waits and nothing runs. Held jobs don't count.
+    bool isEmpty() const;
+
+    // The function is called, without the lock, when elements of a type have something to do.
+    void setWakeUp(std::function<void(const QString &elementType)>);
 
 private:
+    using Clock = std::chrono::steady_clock;
+
+    // Orders the jobs of one element.
     struct Place
-    { // where a job waits; orders the jobs of one element
-        int priority;
-        quint64 arrival;
-        QString jobId;
+    {
         bool operator<(const Place &) const;
+
+        int priority = 0;
+        quint64 arrival = 0;
+        QString jobId;
     };
+
     struct Waiting
     {
         IJT ticket;
-        std::chrono::steady_clock::time_point notBefore{};
+        Clock::time_point notBefore{};
     };
+
     struct Element
     {
         std::map<Place, Waiting> jobs;
-        bool passedOver = false;
+        bool isPassedOver = false;
     };
-    using ElementKey = std::pair<QString, QString>; // flow, element
+
+    // The ids of flow and element.
+    using ElementKey = std::pair<QString, QString>;
+
     struct WaitingAt
     {
         QString type;
         ElementKey element;
         Place place;
     };
+
     struct Held
     {
         HeldJob job;
         IJT ticket;
     };
-    struct Picked
-    {
-        QString type;
-        Waiting waiting;
-    };
 
-    bool enter(const Waiting &, bool passOver = false); // the lock is held
-    void leave(const QString &jobId);                   // the lock is held
-    std::vector<Picked> pick(const QStringList &elementTypes, int limit);
-    std::shared_ptr<JobRun> makeRun(const Waiting &);
+    // The callers of these three hold the lock. enter() answers null for a job whose flow is not active.
+    Element *enter(const Waiting &);
+    void leave(const QString &jobId);
+    bool pickOfEachElement(const QString &type, size_t limit, std::vector<IJT> &picked);
+
+    std::vector<IJT> pick(const QStringList &elementTypes, size_t limit);
+    std::shared_ptr<JobRun> makeRun(const IJT &wanted);
     void runEnded(const JobRun::End &);
     void wake(const QString &type) const;
 
-    mutable std::mutex mutex_;
-    std::map<QString, std::map<ElementKey, Element>> elements_; // by element type
-    QHash<QString, WaitingAt> places_;                          // by job id
-    QHash<QString, Held> held_;                                 // by job id
-    QSet<QString> flows_, concurrentTypes_;
-    QHash<QString, int> running_; // by flow id
-    std::function<void(const QString &)> wakeUp_;
+    mutable std::mutex m_mutex;
+    std::map<QString, std::map<ElementKey, Element>> m_elementsByType;
+    QHash<QString, WaitingAt> m_placeOfJob;
+    QHash<QString, Held> m_heldJobs;
+    QSet<QString> m_flows;
+    QSet<QString> m_concurrentTypes;
+    QHash<QString, int> m_runsOfFlow;
+    std::function<void(const QString &)> m_wakeUp;
 };
 
 } // namespace ZECore

@@ -1,12 +1,15 @@
 #include "corekit/jobs/job_run.h"
 
-#include "corekit/files/file_handler.h"
 #include "corekit/jobs/step_gate.h"
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono;
 
 namespace ZECore {
 
 JobRun::JobRun(JobClaim claim, const IJT &ticket, Ended ended)
-    : claim_(std::move(claim)), ticket_(ticket), ended_(std::move(ended)), gate_(std::make_shared<StepGate>())
+    : m_claim(std::move(claim)), m_ticket(ticket), m_hasFile(!m_claim.ticket().isNull()), m_ended(std::move(ended)),
+      m_deadline(steady_clock::now() + days(1)), m_gate(std::make_shared<StepGate>())
 {
 }
 
@@ -17,95 +20,101 @@ JobRun::~JobRun()
 
 void JobRun::setTicket(const IJT &ticket)
 {
-    ticket_ = ticket;
+    m_ticket = ticket;
 }
 
-void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, std::chrono::seconds timeOut,
-                     const QString &tempServerFolder)
+void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, seconds timeOut, const QString &tempServerFolder)
 {
-    flow_ = std::move(flow);
-    log_ = std::move(log);
-    deadline_ = std::chrono::steady_clock::now() + timeOut;
-    tempFolder_ = tempServerFolder;
+    m_flow = std::move(flow);
+    m_log = std::move(log);
+    m_deadline = steady_clock::now() + timeOut;
+    m_tempFolder = tempServerFolder;
 }
 
 QString JobRun::jobPath() const
 {
-    return ticket_.getActiveAction().getProperty(QStringLiteral("SourceFileName"));
+    return m_ticket.getActiveAction().getProperty(u"SourceFileName"_s);
 }
-QString JobRun::elementId() const
+
+Presence JobRun::presence() const
 {
-    return ticket_.getActiveAction().getProperty(QStringLiteral("ObjectId"));
+    return m_hasFile ? FileHandler::presenceOf(m_ticket.getActiveFileName()) : Presence::There;
 }
+
 const Flow &JobRun::flow() const
 {
-    return *flow_;
+    return *m_flow;
 }
+
+QString JobRun::elementId() const
+{
+    return m_ticket.getActiveAction().elementId();
+}
+
 FlowObject JobRun::element() const
 {
-    return flow_ ? flow_->getFlowObject(elementId()) : FlowObject();
+    return m_flow ? m_flow->getFlowObject(elementId()) : FlowObject();
 }
+
+FlowObject JobRun::sourceElement() const
+{
+    return m_flow ? m_flow->getFlowObject(m_ticket.getActiveAction().sourceId()) : FlowObject();
+}
+
 ILogInterface &JobRun::log() const
 {
-    return log_ ? *log_ : Logging::instance();
+    return m_log ? *m_log : Logging::instance();
 }
 
 QString JobRun::workFolder() const
 {
-    const std::lock_guard lock(mutex_);
-    if (workFolder_.isEmpty())
-        workFolder_ = FileHandler::createTempFolderForFile(ticket_.getJobId(), tempFolder_);
-    return workFolder_;
+    const std::lock_guard lock(m_mutex);
+    if (m_workFolder.isEmpty())
+        m_workFolder = FileHandler::createTempFolderForFile(m_ticket.getJobId(), m_tempFolder);
+    return m_workFolder;
 }
 
 void JobRun::keep(Lease lease)
 {
-    const std::lock_guard lock(mutex_);
-    leases_.push_back(std::move(lease));
+    const std::lock_guard lock(m_mutex);
+    m_leases.push_back(std::move(lease));
 }
 
 JobStep JobRun::step()
 {
-    return JobStep(claim_, ticket_, gate_);
+    return JobStep(m_claim, m_ticket, m_gate);
 }
 
 void JobRun::abort()
 {
-    stop_.request_stop();
+    m_stop.request_stop();
 }
 
 int JobRun::secondsLeft() const
 {
-    using namespace std::chrono;
-    const auto left = deadline_ - steady_clock::now();
-    return deadline_ == steady_clock::time_point::max() ? 86400
-                                                        : int(std::max<long long>(0, duration_cast<seconds>(left).count()));
+    return int(std::max(0s, duration_cast<seconds>(m_deadline - steady_clock::now())).count());
 }
 
 bool JobRun::isTimeOver() const
 {
-    return std::chrono::steady_clock::now() >= deadline_;
+    return steady_clock::now() >= m_deadline;
 }
 
 bool JobRun::close(JobResult result, const std::function<bool(JobClaim &)> &last)
 {
-    if (!gate_->close())
+    if (!m_gate->close())
         return false;
-    if (last && !last(claim_))
+    if (last && !last(m_claim))
         result = JobResult::Suspend;
-    QString workFolder;
-    std::vector<Lease> leases;
-    {
-        const std::lock_guard lock(mutex_);
-        workFolder = std::exchange(workFolder_, {});
-        leases = std::exchange(leases_, {});
-    }
+    std::unique_lock lock(m_mutex);
+    const QString workFolder = std::exchange(m_workFolder, {});
+    std::vector<Lease> leases = std::exchange(m_leases, {});
+    lock.unlock();
     if (!workFolder.isEmpty())
         (void)FileHandler::remove(workFolder);
-    const IJT now = claim_.ticket();
-    claim_.release();
-    if (ended_)
-        ended_({ticket_, now, result, flow_ != nullptr, isProblem_});
+    m_claim.release();
+    if (m_ended)
+        m_ended({.began = m_ticket, .result = result, .started = m_flow != nullptr, .isProblem = m_isProblem});
     while (!leases.empty())
         leases.pop_back();
     return true;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "corekit/base/lease.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_object.h"
 #include "corekit/jobs/file_manager.h"
@@ -20,58 +21,96 @@
 
 namespace ZECore {
 
+// The run is done; the job is tried again in a minute; it becomes a problem job; it waits until it is released.
 enum class JobResult { Finalize = 0, Suspend = 1, Discard = 2, Hold = 3 };
 
-// One run of one job; shared by its thread and the time check. It holds the job's claim until it is closed; a thread
+// One run of one job, shared by its thread and the check for timeouts. It holds the job's claim until it is closed; a thread
 // that goes on after that can change nothing.
 class JobRun : public std::enable_shared_from_this<JobRun>
 {
 public:
     struct End
     {
-        const IJT &began, &now;
+        // The ticket with which the run began.
+        const IJT &began;
         JobResult result;
-        bool started, isProblem; // a run that was never prepared was dropped before it started
+
+        // False for a run that was dropped before it was prepared.
+        bool started;
+        bool isProblem;
     };
-    using Ended = std::function<void(const End &)>; // called once, when the claim is given back
-    JobRun(JobClaim, const IJT &, Ended);           // made by IJTQueue
+
+    // Called once, when the claim has been given back.
+    using Ended = std::function<void(const End &)>;
+
+    // IJTQueue makes the runs.
+    JobRun(JobClaim, const IJT &, Ended);
     ~JobRun();
 
-    const IJT &ticket() const { return ticket_; } // as it was when the run began
-    void setTicket(const IJT &);                  // dispatcher only, before the run starts; the next step builds on it
-    void prepare(FlowPtr, std::shared_ptr<ILogInterface>, std::chrono::seconds timeOut,
-                 const QString &tempServerFolder); // dispatcher
-    QString jobPath() const, elementId() const;
+    // The ticket as it was when the run began.
+    const IJT &ticket() const { return m_ticket; }
+
+    // These two are for the dispatcher, before the run starts. The next step builds on the ticket.
+    void setTicket(const IJT &);
+    void prepare(FlowPtr, std::shared_ptr<ILogInterface>, std::chrono::seconds timeOut, const QString &tempServerFolder);
+
+    QString jobPath() const;
+
+    // Asks the job's file system, which may take long. A job that still lies on an FTP server counts as there.
+    Presence presence() const;
+
     const Flow &flow() const;
+
+    // The element that works on the job.
+    QString elementId() const;
     FlowObject element() const;
+
+    // The element that the job comes from.
+    FlowObject sourceElement() const;
+
     ILogInterface &log() const;
-    QString workFolder() const;                                     // made when first asked for, gone when the run closes
-    void keep(Lease);                                               // given back when the run closes, last taken first
-    JobStep step();                                                 // cannot commit once the run is closed
-    std::stop_token stopToken() const { return stop_.get_token(); } // every blocking call of an element watches it
+
+    // A temporary folder that is made when first asked for, and removed when the run closes.
+    QString workFolder() const;
+
+    // Keeps the lease until the run closes; the last one taken is given back first.
+    void keep(Lease);
+
+    // The step can't be committed once the run is closed.
+    JobStep step();
+
+    // Every blocking call of an element watches this token.
+    std::stop_token stopToken() const { return m_stop.get_token(); }
     void abort();
-    void setProblemRegistered() { isProblem_ = true; } // a held job then waits for the retry of its element
-    bool isProblemRegistered() const { return isProblem_; }
+
+    // A job that is held after this call waits for the retry of its element.
+    void setProblemRegistered() { m_isProblem = true; }
+    bool isProblemRegistered() const { return m_isProblem; }
+
     int secondsLeft() const;
     bool isTimeOver() const;
-    // The first caller wins; an unclosed run suspends, and so does one whose `last` step could not be done. False also while a
-    // step is being committed: then try again.
+
+    // The first caller wins. A run that is never closed suspends its job, and so does one whose `last` step fails. It also
+    // answers false while a step is being committed; then try again.
     bool close(JobResult, const std::function<bool(JobClaim &)> &last = {});
 
 private:
-    JobClaim claim_;
-    IJT ticket_;
-    Ended ended_;
-    FlowPtr flow_;
-    std::shared_ptr<ILogInterface> log_;
-    std::chrono::steady_clock::time_point deadline_ = std::chrono::steady_clock::time_point::max();
-    QString tempFolder_;
-    std::shared_ptr<StepGate> gate_;
-    std::stop_source stop_;
-    std::atomic<bool> isProblem_{false};
-    mutable std::mutex mutex_; // guards the two below
-    mutable QString workFolder_;
-    std::vector<Lease> leases_;
+    JobClaim m_claim;
+    IJT m_ticket;
+    const bool m_hasFile;
+    Ended m_ended;
+    FlowPtr m_flow;
+    std::shared_ptr<ILogInterface> m_log;
+    std::chrono::steady_clock::time_point m_deadline;
+    QString m_tempFolder;
+    std::shared_ptr<StepGate> m_gate;
+    std::stop_source m_stop;
+    std::atomic<bool> m_isProblem = false;
+
+    // Guards the two members below it.
+    mutable std::mutex m_mutex;
+    mutable QString m_workFolder;
+    std::vector<Lease> m_leases;
 };
 
 } // namespace ZECore

@@ -3,318 +3,450 @@
 #include "corekit/base/lease.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
-#include "corekit/jobs/job_claim.h"
-#include "corekit/jobs/open_step.h"
+#include "corekit/files/known_mounts.h"
+#include "corekit/files/path_text.h"
+#include "corekit/files/tree_copy.h"
 #include "corekit/jobs/step_gate.h"
+#include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
+#include "platform/files.h"
 
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
 
+#include <fcntl.h>
 #include <sys/stat.h>
+
+using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
 namespace {
 
-bool onOneVolume(const QString &path, const QString &folder)
+// A rename works within one of these. Two bind mounts of one disk are two volumes, and so are two subvolumes of one mount.
+struct Volume
 {
-    struct stat one, other;
-    return ::lstat(QFile::encodeName(path), &one) == 0 && ::stat(QFile::encodeName(folder), &other) == 0 &&
-           one.st_dev == other.st_dev;
+    quint64 mount = 0;
+    quint32 major = 0;
+    quint32 minor = 0;
+
+    bool operator==(const Volume &) const = default;
+};
+
+std::optional<Volume> volumeOf(const QByteArray &path, int flags)
+{
+    struct statx status = {};
+    if (::statx(AT_FDCWD, path, flags, STATX_MNT_ID, &status) != 0)
+        return std::nullopt;
+    return Volume{status.stx_mnt_id, status.stx_dev_major, status.stx_dev_minor};
 }
 
-QString stagedPath(const IJT &ticket)
+// Empty when the folder can't be reached.
+std::optional<Volume> volumeOfFolder(const QString &folder)
 {
-    return QFileInfo(ticket.getActiveFileName()).path() + QStringLiteral("/.") + ticket.getJobId() + QStringLiteral(".part");
+    if (folder.isEmpty() || !FileHandler::answers(folder) || KnownMounts::isUnmounted(folder))
+        return std::nullopt;
+    return volumeOf(QFile::encodeName(folder + "/."_L1), 0);
 }
 
-bool isWithin(const QString &path, const QString &fileOrFolder)
+TicketStore::Flush flushIf(bool isWanted)
 {
-    return path == fileOrFolder || path.startsWith(fileOrFolder + u'/');
+    return isWanted ? TicketStore::Flush::Yes : TicketStore::Flush::No;
+}
+
+void reportUnsaved(const IJT &ticket)
+{
+    log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "JobStep::commit");
 }
 
 } // namespace
 
-JobStep::JobStep(JobClaim &claim) : claim_(&claim), base_(claim.ticket()) {}
+JobStep::JobStep(JobClaim &claim) : m_claim(&claim), m_base(claim.ticket()) {}
+
 JobStep::JobStep(JobClaim &claim, const IJT &base, std::shared_ptr<StepGate> gate)
-    : claim_(&claim), gate_(std::move(gate)), base_(base)
+    : m_claim(&claim), m_gate(std::move(gate)), m_base(base)
 {
-}
-JobStep::JobStep(const QString &flowId, const QString &flowName) : flowId_(flowId), flowName_(flowName) {}
-void JobStep::setTicket(const IJT &ticket)
-{
-    base_ = ticket;
 }
 
-JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const QString &folder, const QString &name,
-                                const FlowObject &destination)
+JobStep::JobStep(const QString &flowId, const QString &flowName) : m_flowId(flowId), m_flowName(flowName) {}
+
+void JobStep::setTicket(const IJT &ticket)
 {
-    Item &item = items_.emplace_back();
-    item.kind = kind;
-    item.source = source;
-    if (kind == Item::New) {
-        item.ticket = base_.isNull() ? IJT::createIJT(source, flowId_, flowName_) : base_.createRelated();
-    } else {
-        item.ticket = base_;
-    }
-    item.ticket.setOpenStep({});
-    item.ticket.setLeftFlow(!destination.isNull() && destination.isEndFolder());
-    if (kind == Item::Kept)
-        return item;
-    const QString wanted = JobName::fileNameWithoutPrefix(name.isEmpty() ? QFileInfo(source).fileName() : name);
-    const bool strip = item.ticket.hasLeftFlow() && destination.getFieldAsBool(QStringLiteral("StripUnikName"));
-    if (strip) {
-        item.duplicates = destination.getFieldAsString(QStringLiteral("DuplicateLogic"));
-        if (item.duplicates.isEmpty())
-            item.duplicates = QStringLiteral("Overwrite");
-        if (item.duplicates == u"Keep unique name")
-            item.duplicates += u':' + item.ticket.getJobId();
-    }
-    const QString jobName = strip ? JobName::fixupUnallowedSymbols(wanted) : JobName::make(item.ticket.getJobId(), wanted);
-    item.ticket.setActiveFileName(folder.isEmpty() ? QString() : QDir::cleanPath(folder) + u'/' + jobName);
-    return item;
+    m_base = ticket;
 }
 
 IJT &JobStep::keepJob()
 {
-    return addItem(Item::Kept, {}, {}, {}, {}).ticket;
+    return addItem(Item::Kept, {}, {}, Take::Move).ticket;
 }
 
 IJT &JobStep::putJob(const QString &source, const QString &folder, const QString &name, const FlowObject &destination, Take take)
 {
-    Item &item = addItem(Item::Put, source, folder, name, destination);
-    item.take = take;
+    Item &item = addItem(Item::Put, source, destination, take);
+    nameItem(item, folder, name, destination);
     return item.ticket;
 }
 
-IJT &JobStep::putNewJob(const QString &source, const QString &folder, const QString &name, Take take,
-                        const FlowObject &destination)
+IJT &JobStep::putNewJob(const QString &source, const QString &folder, const QString &name, const FlowObject &destination,
+                        Take take)
 {
-    Item &item = addItem(Item::New, source, folder, name, destination);
-    item.take = take;
+    Item &item = addItem(Item::New, source, destination, take);
+    nameItem(item, folder, name, destination);
     return item.ticket;
+}
+
+IJT &JobStep::putCopyOf(const QByteArray &source, const QString &folder, const QString &name)
+{
+    IJT &ticket = putNewJob(QFile::decodeName(source), folder, name, {}, Take::Copy);
+    m_items.back().sourceOnDisk = source;
+    return ticket;
 }
 
 void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QString &entry, const QDateTime &modified, qint64 size)
 {
-    originals_ << OpenStep::Original{list->getFile(), list->getBackingFolderPath(), entry, modified, size};
-    lists_ << std::move(list);
-}
-
-bool JobStep::refuse(Failure failure)
-{
-    failure_ = failure;
-    return false;
-}
-
-bool JobStep::commit(ILogInterface &log)
-{
-    failure_ = Failure::None;
-    if (gate_ && !gate_->enter())
-        return refuse(Failure::RunClosed);
-    const Lease inside([this] {
-        if (gate_)
-            gate_->leave();
-    });
-    if ((claim_ && !*claim_) || (!claim_ && items_.empty()))
-        return refuse(Failure::Other);
-    OpenStep step;
-    if (stage(step) && decide(step) && carryOut(step, log))
-        return true;
-    takeBack();
-    return false;
-}
-
-// Nothing of the job moves here: copies get hidden names, and tickets of new jobs are written ahead of their files.
-bool JobStep::stage(OpenStep &step)
-{
-    const QString present = claim_ ? claim_->ticket().getActiveFileName() : QString();
-    const auto isAtHome = [&](const Item &item) { return !present.isEmpty() && item.ticket.getActiveFileName() == present; };
-    for (const bool last : {false, true}) { // what takes the job's own place comes last: nothing can fail any more
-        for (Item &item : items_)
-            if (isAtHome(item) == last && !item.staysInPlace() && !stageItem(item, step))
-                return false;
-    }
-    const bool stays = std::any_of(items_.begin(), items_.end(), [](const Item &item) { return item.staysInPlace(); });
-    const bool moves =
-        std::any_of(step.puts.begin(), step.puts.end(), [&](const OpenStep::Put &put) { return put.from == present; });
-    if (!present.isEmpty() && !stays) {
-        if (!moves)
-            step.drops << present;
-        const QString companion = AppleDouble::getDotUnderScore(present);
-        if (!moves && !companion.isEmpty())
-            step.drops << companion;
-    }
-    if (claim_) { // what an earlier step could not remove is still to be removed
-        for (const QString &drop : claim_->ticket().openStep().drops)
-            if (!step.drops.contains(drop) && StepWork::isLeftover(drop))
-                step.drops << drop;
-    }
-    step.drops.removeDuplicates();
-    for (const OpenStep::Put &put : std::as_const(step.puts))
-        step.drops.removeAll(put.to); // a result takes the place of the job, or the job comes back to where it was
-    step.originals = originals_;
-    return true;
-}
-
-bool JobStep::stageItem(Item &item, OpenStep &step)
-{
-    const QString target = item.ticket.getActiveFileName();
-    const QString folder = QFileInfo(target).path();
-    if (target.isEmpty() || FileHandler::isAway(target))
-        return refuse(Failure::FolderUnreachable);
-    if (claim_ && target == claim_->ticket().getActiveFileName())
-        item.duplicates = QStringLiteral("Overwrite");
-    const bool sameVolume = onOneVolume(item.source, folder);
-    const bool isWrittenWithStep = !claim_ && &item == &items_.front() && item.take == Take::Move && sameVolume;
-    if (item.kind == Item::New && (!TicketStore::instance().claim(item.ticket.getJobId()) ||
-                                   (!isWrittenWithStep && !TicketStore::instance().write(item.ticket))))
-        return refuse(Failure::Other);
-    const bool isCopied = item.isStaged = item.take == Take::Copy || !sameVolume;
-    const QString companion = AppleDouble::getDotUnderScore(item.source);
-    const QString from = isCopied ? stagedPath(item.ticket) : item.source;
-    const QString companionFrom = isCopied ? AppleDouble::companionOf(from) : companion;
-    if (isCopied && (!stageCopy(item.source, from) || (!companion.isEmpty() && !stageCopy(companion, companionFrom))))
-        return false;
-    // A result that somebody has just written: the job it was made from goes with this step.
-    const bool isResult =
-        claim_ && item.take == Take::Move && sameVolume && !isWithin(item.source, claim_->ticket().getActiveFileName());
-    if (isResult && !FileHandler::flush(item.source))
-        return refuse(Failure::Other);
-    item.put = step.puts.size();
-    step.puts << OpenStep::Put{from, target, item.duplicates};
-    if (!companion.isEmpty())
-        step.puts << OpenStep::Put{companionFrom, AppleDouble::companionOf(target),
-                                   QString::fromLatin1(item.duplicates.isEmpty() ? "" : "Overwrite")};
-    if (item.take == Take::Move && isCopied)
-        step.drops += companion.isEmpty() ? QStringList{item.source} : QStringList{item.source, companion};
-    return true;
-}
-
-bool JobStep::stageCopy(const QString &source, const QString &staged)
-{
-    (void)FileHandler::remove(staged); // of a step that was killed
-    if (FileHandler::copy(source, staged))
-        return true;
-    const QString folder = QFileInfo(staged).path();
-    const auto space = FileHandler::getFreeSpace(folder);
-    const bool isFull = space && qint64(*space) < FileHandler::getByteCount(source);
-    return refuse(isFull ? Failure::NoSpace : !QFileInfo(folder).isWritable() ? Failure::NoPermission : Failure::Other);
-}
-
-// One ticket carries the step: the job's own, or that of the first file that enters.
-bool JobStep::decide(OpenStep &step)
-{
-    const auto own = std::find_if(items_.begin(), items_.end(), [](const Item &item) { return item.kind != Item::New; });
-    if (own != items_.end()) {
-        decider_ = own->ticket;
-    } else if (claim_) { // the job ends here; its results are jobs of their own
-        decider_ = base_;
-        decider_.setLeftFlow(true);
-    } else {
-        decider_ = items_.front().ticket;
-    }
-    decider_.setOpenStep(step);
-    return TicketStore::instance().write(decider_) || refuse(Failure::NoSpace);
-}
-
-bool JobStep::carryOut(OpenStep &step, ILogInterface &log)
-{
-    const Failure failure = enterOriginals() ? StepWork::rename(step, &log) : Failure::NoSpace;
-    if (failure != Failure::None) {
-        for (qsizetype i = 0; i < originals_.size(); ++i)
-            lists_[i]->removeFile(originals_[i].entry);
-        return refuse(failure);
-    }
-    OpenStep rest;
-    rest.drops = StepWork::remove(step.drops, &log);
-
-    for (Item &item : items_) {
-        if (item.put >= 0)
-            item.ticket.setActiveFileName(step.puts[item.put].to); // a taken name may have become another
-        settle(item, rest);
-    }
-    if (claim_ && decider_.hasLeftFlow() && claim_->ticket().getJobId() == decider_.getJobId()) {
-        decider_.setOpenStep(rest);
-        claim_->held_->ticket = decider_;
-        if (rest.isEmpty())
-            TicketStore::instance().finish(decider_);
-    }
-    return true;
-}
-
-// Before the job appears: an original that is not in its list would become a job again and again.
-bool JobStep::enterOriginals() const
-{
-    for (qsizetype i = 0; i < originals_.size(); ++i)
-        if (!lists_[i]->addFile(originals_[i].entry, originals_[i].modified, originals_[i].size))
-            return false;
-    return true;
-}
-
-void JobStep::settle(Item &item, const OpenStep &rest)
-{
-    TicketStore &store = TicketStore::instance();
-    const bool isDecider = item.ticket.getJobId() == decider_.getJobId();
-    if (isDecider) {
-        const bool renamed = item.ticket.getActiveFileName() != decider_.getActiveFileName();
-        const bool hadDrops = !decider_.openStep().drops.isEmpty(); // a start would remove what has come there since
-        item.ticket.setOpenStep(rest);
-        decider_ = item.ticket;
-        if ((renamed || hadDrops) && !store.write(decider_))
-            log_assert(QStringLiteral("Job ticket can't be saved: ") + decider_.getJobId(), "JobStep::settle");
-    }
-    if (claim_ && item.kind != Item::Kept)
-        claim_->held_->reached << item.ticket.getActiveFileName();
-    if (claim_ && item.kind != Item::New)
-        claim_->held_->ticket = item.ticket;
-    if (item.kind == Item::New) {
-        if (item.ticket.hasLeftFlow() && !(isDecider && !rest.isEmpty()))
-            store.finish(item.ticket);
-        store.release(item.ticket.getJobId());
-    }
-}
-
-// The decision goes first: a start that found it without the copies would take them for delivered, and remove the job.
-void JobStep::takeBack()
-{
-    TicketStore &store = TicketStore::instance();
-    const bool hadTicket = claim_ && !claim_->ticket().isNull();
-    const bool isWithdrawn = decider_.isNull() || !hadTicket || store.write(claim_->ticket());
-    if (!isWithdrawn)
-        log_assert(QStringLiteral("Job ticket can't be saved: ") + claim_->ticket().getJobId(), "JobStep::commit");
-    if (!decider_.isNull() && !hadTicket)
-        store.remove(decider_.getJobId());
-    for (const Item &item : items_) {
-        if (isWithdrawn && item.isStaged)
-            removeStaged(item.ticket);
-        if (isWithdrawn && item.kind == Item::New)
-            store.remove(item.ticket.getJobId());
-        if (item.kind == Item::New)
-            store.release(item.ticket.getJobId());
-    }
+    m_originals << OpenStep::Original{list->getFile(), list->getBackingFolderPath(), entry, modified, size};
+    m_lists << std::move(list);
 }
 
 bool JobStep::jobGoesOn() const
 {
-    return std::any_of(items_.begin(), items_.end(), [](const Item &item) { return item.kind != Item::New; });
-}
-
-void JobStep::removeStaged(const IJT &ticket)
-{
-    const QString staged = stagedPath(ticket);
-    (void)FileHandler::remove(staged);
-    (void)FileHandler::remove(AppleDouble::companionOf(staged));
+    return std::ranges::any_of(m_items, [](const Item &item) { return item.kind != Item::New; });
 }
 
 QList<IJT> JobStep::tickets() const
 {
     QList<IJT> tickets;
-    for (const Item &item : items_)
+    for (const Item &item : m_items)
         tickets << item.ticket;
     return tickets;
+}
+
+JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const FlowObject &destination, Take take)
+{
+    Item &item = m_items.emplace_back(Item{.kind = kind, .ticket = m_base, .source = source, .take = take});
+    item.sourceOnDisk = QFile::encodeName(source);
+    if (kind == Item::New)
+        item.ticket = m_base.isNull() ? IJT::createIJT(source, m_flowId, m_flowName) : m_base.createRelated();
+    item.ticket.setOpenStep({});
+    item.ticket.setLeftFlow(!destination.isNull() && destination.isEndFolder());
+    return item;
+}
+
+void JobStep::nameItem(Item &item, const QString &folder, const QString &name, const FlowObject &destination)
+{
+    const QString wanted = JobName::fileNameWithoutPrefix(name.isEmpty() ? fileNameOf(item.source) : name);
+    QString fileName = JobName::fixupUnallowedSymbols(wanted);
+    if (fileName != wanted)
+        item.ticket.setOriginalName(wanted);
+    if (item.ticket.hasLeftFlow() && destination.getFieldAsBool(u"StripUnikName"_s)) {
+        item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(u"DuplicateLogic"_s), item.ticket.getJobId());
+        if (item.duplicates == StepWork::overwrite)
+            fileName = JobName::keepDistinct(fileName, item.ticket.getOriginalName());
+    } else {
+        fileName = JobName::make(item.ticket.getJobId(), fileName);
+    }
+    item.ticket.setActiveFileName(folder.isEmpty() ? QString() : QDir::cleanPath(folder) + u'/' + fileName);
+}
+
+// Empty for files that enter the system.
+QString JobStep::presentFile() const
+{
+    return m_claim ? m_claim->ticket().getActiveFileName() : QString();
+}
+
+// The item whose ticket carries the decision: the job itself, or the first file that enters. Null for a job that ends here.
+JobStep::Item *JobStep::decidingItem()
+{
+    if (!m_claim)
+        return &m_items.front();
+    const auto own = std::ranges::find_if(m_items, [](const Item &item) { return item.kind != Item::New; });
+    return own == m_items.end() ? nullptr : &*own;
+}
+
+bool JobStep::commit(ILogInterface &log)
+{
+    m_failure = Failure::None;
+    if (m_gate && !m_gate->enter())
+        return refuse(Failure::RunClosed);
+    const Lease insideGate([this] {
+        if (m_gate)
+            m_gate->leave();
+    });
+    if (m_claim ? !*m_claim : m_items.empty())
+        return refuse(Failure::Other);
+    if (stage() && prepareDecision() && decide() && carryOut(log))
+        return true;
+    takeBack();
+    return false;
+}
+
+// Makes the copies and lists what is to be renamed and removed. Nothing of the job moves yet.
+bool JobStep::stage()
+{
+    m_step = {.originals = m_originals};
+    // A result that takes the job's own place is renamed last, because that can't be undone.
+    std::vector<Item *> moving;
+    for (Item &item : m_items) {
+        if (!item.staysInPlace())
+            moving.push_back(&item);
+    }
+    std::ranges::stable_partition(moving, [this](const Item *item) { return item->ticket.getActiveFileName() != presentFile(); });
+    if (!std::ranges::all_of(moving, [this](Item *item) { return stageItem(*item); }))
+        return false;
+    dropWhatIsLeft();
+    return true;
+}
+
+bool JobStep::stageItem(Item &item)
+{
+    const QString target = item.ticket.getActiveFileName();
+    const std::optional<Volume> targetVolume = volumeOfFolder(folderOf(target));
+    if (!targetVolume)
+        return refuse(Failure::FolderUnreachable);
+    if (target == presentFile())
+        item.duplicates = StepWork::overwrite;
+    if (item.kind == Item::New) {
+        item.isClaimed = TicketStore::instance().claim(item.ticket.getJobId());
+        if (!item.isClaimed)
+            return refuse(Failure::Other);
+    }
+    const QString companion = AppleDouble::getDotUnderScore(item.source);
+    if (item.take == Take::Move && volumeOf(item.sourceOnDisk, AT_SYMLINK_NOFOLLOW) == targetVolume)
+        return stageRename(item, companion);
+    return stageCopy(item, companion);
+}
+
+bool JobStep::stageRename(Item &item, const QString &companion)
+{
+    addPut(item, item.source, companion);
+    const bool isTheJob = !presentFile().isEmpty() && platform::isWithin(item.source, presentFile());
+    const bool onlyGetsItsPrefix = !m_claim && folderOf(item.source) == folderOf(item.ticket.getActiveFileName());
+    if (isTheJob || onlyGetsItsPrefix)
+        return true;
+    // Somebody has just written this file, and what it was made from goes with this step or after it.
+    m_bringsNewContent = true;
+    if (FileHandler::flush(item.source))
+        return true;
+    return refuse(platform::meansNoSpace(errno) ? Failure::NoSpace : Failure::Other);
+}
+
+bool JobStep::stageCopy(Item &item, const QString &companion)
+{
+    const QString target = item.ticket.getActiveFileName();
+    const QString staged = StepWork::stagedPath(folderOf(target), item.ticket.getJobId());
+    const QString stagedCompanion = companion.isEmpty() ? QString() : AppleDouble::companionOf(staged);
+    const Extent before = Extent::of(item.sourceOnDisk).value_or(Extent());
+    item.isStaged = true;
+    m_bringsNewContent = true;
+    if (!copyTo(item.sourceOnDisk, staged))
+        return false;
+    if (!companion.isEmpty() && !copyTo(QFile::encodeName(companion), stagedCompanion))
+        return false;
+    // A share that was unmounted after the first look has let the copy land below its mount point.
+    if (KnownMounts::isUnmounted(folderOf(target)))
+        return refuse(Failure::FolderUnreachable);
+    const Extent after = Extent::of(item.sourceOnDisk).value_or(Extent());
+    if (after.hasGrownSince(before) || before.hasGrownSince(after))
+        return refuse(Failure::SourceChanged);
+    addPut(item, staged, stagedCompanion);
+    m_step.copied.insert(item.source, before);
+    if (item.take == Take::Move) {
+        m_step.drops << item.source;
+        if (!companion.isEmpty())
+            m_step.drops << companion;
+    }
+    return true;
+}
+
+bool JobStep::copyTo(const QByteArray &source, const QString &staged)
+{
+    // A step that was killed may have left one.
+    (void)FileHandler::remove(staged);
+    TreeCopy copy;
+    if (copy.copy(source, staged))
+        return true;
+    log_debug("Failed to copy "_L1 + copy.problem(), "JobStep::commit");
+    if (platform::meansNoSpace(copy.error()))
+        return refuse(Failure::NoSpace);
+    if (FileHandler::isAway(staged) || FileHandler::isAway(QFile::decodeName(source)))
+        return refuse(Failure::FolderUnreachable);
+    if (!QFileInfo(folderOf(staged)).isWritable())
+        return refuse(Failure::NoPermission);
+    return refuse(Failure::Other);
+}
+
+void JobStep::addPut(Item &item, const QString &from, const QString &companionFrom)
+{
+    const QString target = item.ticket.getActiveFileName();
+    item.put = m_step.puts.size();
+    m_step.puts << OpenStep::Put{from, target, item.duplicates};
+    if (companionFrom.isEmpty())
+        return;
+    const QString rule = item.duplicates.isEmpty() ? QString() : StepWork::overwrite;
+    m_step.puts << OpenStep::Put{companionFrom, AppleDouble::companionOf(target), rule};
+}
+
+void JobStep::dropWhatIsLeft()
+{
+    QStringList &drops = m_step.drops;
+    const QString present = presentFile();
+    const bool stays = std::ranges::any_of(m_items, &Item::staysInPlace);
+    const bool isRenamed = std::ranges::any_of(m_step.puts, [&](const OpenStep::Put &put) { return put.from == present; });
+    if (!present.isEmpty() && !stays && !isRenamed) {
+        drops.removeIf([&](const QString &drop) { return platform::isWithin(drop, present); });
+        drops << present;
+        if (const QString companion = AppleDouble::getDotUnderScore(present); !companion.isEmpty())
+            drops << companion;
+    }
+    // What an earlier step could not remove is still to be removed.
+    for (const QString &drop : m_claim ? m_claim->ticket().openStep().drops : QStringList()) {
+        if (StepWork::isLeftover(drop))
+            drops << drop;
+    }
+    drops.removeDuplicates();
+    // A result may take the place of the job, and a job may come back to where it was.
+    for (const OpenStep::Put &put : std::as_const(m_step.puts))
+        drops.removeAll(put.to);
+}
+
+bool JobStep::mustFlush() const
+{
+    if (m_bringsNewContent || m_items.size() != 1 || !m_step.drops.isEmpty() || !m_step.originals.isEmpty())
+        return true;
+    const bool becomesProblem = m_items.front().ticket.getState() == IJTState::EndedBadly;
+    return becomesProblem || (m_claim && m_claim->ticket().needsFlush());
+}
+
+// Puts on disk all that the decision counts on: the job's present name, and the tickets of the further jobs.
+bool JobStep::prepareDecision()
+{
+    m_isFlushed = mustFlush();
+    // Otherwise a power cut could bring back the source under an earlier name, which the decision does not remove.
+    const bool changesSource = m_bringsNewContent || m_items.size() != 1;
+    if (changesSource && !presentFile().isEmpty() && !FileHandler::isAway(presentFile()) &&
+        !platform::flushFolder(folderOf(presentFile())))
+        return refuse(Failure::FolderUnreachable);
+    const Item *deciding = decidingItem();
+    const QString deciderId = deciding ? deciding->ticket.getJobId() : m_base.getJobId();
+    for (Item &item : m_items) {
+        const bool isFurtherJob = item.kind == Item::New && &item != deciding;
+        item.ticket.setNeedsFlush(m_isFlushed && item.ticket.getState() != IJTState::New);
+        item.ticket.setMakerId(isFurtherJob ? deciderId : QString());
+        if (isFurtherJob && !TicketStore::instance().create(item.ticket, TicketStore::Flush::Yes))
+            return refuse(Failure::NoSpace);
+    }
+    return true;
+}
+
+bool JobStep::decide()
+{
+    if (const Item *deciding = decidingItem()) {
+        m_decider = deciding->ticket;
+    } else {
+        // The job ends here; its results are jobs of their own.
+        m_decider = m_base;
+        m_decider.setLeftFlow(true);
+    }
+    m_decider.setOpenStep(m_step);
+    TicketStore &store = TicketStore::instance();
+    const bool isWritten = m_claim ? store.write(m_decider, flushIf(m_isFlushed)) : store.create(m_decider, flushIf(m_isFlushed));
+    return isWritten || refuse(Failure::NoSpace);
+}
+
+bool JobStep::carryOut(ILogInterface &log)
+{
+    const auto flush = m_isFlushed ? StepWork::Flush::Targets : StepWork::Flush::Nothing;
+    const Failure failure = enterOriginals() ? StepWork::rename(m_step, flush, log) : Failure::NoSpace;
+    if (failure != Failure::None) {
+        for (qsizetype i = 0; i < m_originals.size(); ++i)
+            m_lists[i]->removeFile(m_originals[i].entry);
+        return refuse(failure);
+    }
+    // A name that was taken has become another one.
+    for (Item &item : m_items) {
+        if (item.put && item.ticket.getActiveFileName() != m_step.puts[*item.put].to)
+            item.ticket.setActiveFileName(m_step.puts[*item.put].to);
+    }
+    close(StepWork::remove(m_step, log));
+    for (const Item &item : m_items)
+        handOver(item);
+    return true;
+}
+
+// This comes before the job appears: an original that is not in its list would become a job again and again.
+bool JobStep::enterOriginals() const
+{
+    for (qsizetype i = 0; i < m_originals.size(); ++i) {
+        if (!m_lists[i]->addFile(m_originals[i].entry, m_originals[i].modified, m_originals[i].size))
+            return false;
+    }
+    return std::ranges::all_of(m_lists, [](const auto &list) { return FileHandler::flush(list->getFile()); });
+}
+
+// Takes the decision out of the ticket; `rest` is what could not be removed.
+void JobStep::close(const OpenStep &rest)
+{
+    Item *deciding = decidingItem();
+    const bool hasOtherName = deciding && deciding->ticket.getActiveFileName() != m_decider.getActiveFileName();
+    if (deciding) {
+        deciding->ticket.setOpenStep(rest);
+        m_decider = deciding->ticket;
+    } else {
+        m_decider.setOpenStep(rest);
+    }
+    // A lone rename may stay in the file, and so may all that a finished job has done: no start repeats either.
+    const bool isFinished = m_decider.hasLeftFlow() && rest.isEmpty();
+    const bool couldBeRepeated = m_isFlushed && !isFinished && !m_step.isEmpty();
+    if ((hasOtherName || couldBeRepeated) && !TicketStore::instance().write(m_decider, flushIf(couldBeRepeated)))
+        reportUnsaved(m_decider);
+    if (isFinished)
+        TicketStore::instance().finish(m_decider.getJobId());
+    if (m_claim)
+        m_claim->m_ticket = m_decider;
+}
+
+void JobStep::handOver(const Item &item)
+{
+    if (m_claim && item.kind != Item::Kept)
+        m_claim->m_reached << item.ticket.getActiveFileName();
+    if (!item.isClaimed)
+        return;
+    if (item.ticket.hasLeftFlow() && item.ticket.getJobId() != m_decider.getJobId())
+        TicketStore::instance().finish(item.ticket.getJobId());
+    TicketStore::instance().release(item.ticket.getJobId());
+}
+
+// The decision is withdrawn first. If that fails, the copies stay, and the next start completes the step.
+void JobStep::takeBack()
+{
+    TicketStore &store = TicketStore::instance();
+    const bool isDecided = !m_decider.isNull();
+    const bool hadTicket = m_claim && !m_claim->ticket().isNull();
+    bool isWithdrawn = true;
+    if (isDecided && hadTicket) {
+        const bool isUnchanged = store.find(m_decider.getJobId()).value_or(IJT()).toXml() == m_claim->ticket().toXml();
+        isWithdrawn = isUnchanged || store.write(m_claim->ticket(), flushIf(m_isFlushed));
+    } else if (isDecided) {
+        store.remove(m_decider.getJobId());
+    }
+    if (!isWithdrawn)
+        reportUnsaved(m_decider);
+    for (Item &item : m_items) {
+        if (isWithdrawn && item.isStaged)
+            StepWork::removeStaged(StepWork::stagedPath(folderOf(item.ticket.getActiveFileName()), item.ticket.getJobId()));
+        if (isWithdrawn && item.isClaimed)
+            store.remove(item.ticket.getJobId());
+        if (std::exchange(item.isClaimed, false))
+            store.release(item.ticket.getJobId());
+    }
+    m_decider = IJT();
+}
+
+bool JobStep::refuse(Failure failure)
+{
+    m_failure = failure;
+    return false;
 }
 
 } // namespace ZECore

@@ -17,65 +17,125 @@ namespace ZECore {
 
 class StepGate;
 
-// All that one step does to files and tickets: stage, decide, carry out. The job's present file stays with keepJob,
-// moves when it is the source of putJob, and is removed otherwise; a "._" companion goes with it. Tickets returned by
-// reference are filled in before commit. The destination element, where given, decides whether the prefix is stripped.
+// All that one step does to files and tickets, done completely or not at all. The job's present file stays with keepJob(), moves
+// when it is the source of putJob(), and is removed otherwise; a "._" companion goes with it. The tickets that are returned by
+// reference are filled in before commit(). One thread.
+//
+// A step stages its copies under hidden names, writes what it is going to do into one ticket (the decision), renames, and removes
+// the sources. After a power cut each volume falls back to a moment of its own, so every one of these phases is flushed to disk
+// before the next begins. Only a step that merely renames a job on one volume needs no flush.
 class JobStep
 {
 public:
     enum class Take { Move, Copy };
-    enum class Failure { None, FolderUnreachable, NoPermission, NoSpace, NameTaken, RunClosed, Other };
 
-    explicit JobStep(JobClaim &);                            // the next step of a job
-    JobStep(const QString &flowId, const QString &flowName); // files that enter the system
-    void setTicket(const IJT &);                             // what the step's tickets are made from; else the job's as it stands
-    IJT &keepJob();                                          // same place, new ticket content
+    // SourceChanged: somebody wrote to the source while it was copied.
+    enum class Failure { None, FolderUnreachable, NoPermission, NoSpace, NameTaken, SourceChanged, RunClosed, Other };
+
+    // The next step of a job.
+    explicit JobStep(JobClaim &);
+
+    // A step for files that enter the system.
+    JobStep(const QString &flowId, const QString &flowName);
+
+    // What the step's tickets are made from. At first it is the job's ticket as it stands.
+    const IJT &ticket() const { return m_base; }
+    void setTicket(const IJT &);
+
+    // The job stays where it is, with new content in its ticket.
+    IJT &keepJob();
+
+    // The job goes on as this file, in that folder. An empty name keeps the source's. The destination element, where it is given,
+    // decides whether the prefix is stripped.
     IJT &putJob(const QString &source, const QString &folder, const QString &name = {}, const FlowObject &destination = {},
-                Take = Take::Move); // the job goes on as this file
-    IJT &putNewJob(const QString &source, const QString &folder, const QString &name, Take = Take::Move,
-                   const FlowObject &destination = {}); // a further job: new prefix, history kept
-    void takeOriginal(std::shared_ptr<LeaveOriginalsList>, const QString &entry, const QDateTime &modified,
-                      qint64 size);             // entered with the step
-    [[nodiscard]] bool commit(ILogInterface &); // false: nothing happened
-    Failure failure() const { return failure_; }
-    QList<IJT> tickets() const;                 // as committed
-    static void removeStaged(const IJT &);      // what was copied beside the job's place under hidden names
-    const IJT &ticket() const { return base_; } // what the step's tickets are made from
-    bool jobGoesOn() const;                     // keepJob or putJob was called
+                Take = Take::Move);
+
+    // The same for a further job, which has a new prefix and keeps the history.
+    IJT &putNewJob(const QString &source, const QString &folder, const QString &name = {}, const FlowObject &destination = {},
+                   Take = Take::Move);
+
+    // A new job that is a copy of an item with this name on disk, which need not be UTF-8.
+    IJT &putCopyOf(const QByteArray &source, const QString &folder, const QString &name);
+
+    // Enters an original in its list together with the step.
+    void takeOriginal(std::shared_ptr<LeaveOriginalsList>, const QString &entry, const QDateTime &modified, qint64 size);
+
+    // True when keepJob() or putJob() was called.
+    bool jobGoesOn() const;
+
+    // False: nothing has happened, and failure() says why.
+    [[nodiscard]] bool commit(ILogInterface &);
+    Failure failure() const { return m_failure; }
+
+    // The tickets as they were committed, in the order in which they were asked for.
+    QList<IJT> tickets() const;
 
 private:
     friend class JobRun;
-    JobStep(JobClaim &, const IJT &base, std::shared_ptr<StepGate>); // looks at the claim only while it commits
+
+    // One job that the step keeps, moves or makes.
     struct Item
     {
-        enum Kind { Kept, Put, New } kind;
-        IJT ticket;
-        QString source, duplicates;
-        Take take = Take::Move;
-        bool isStaged = false; // copied beside its place, under hidden names
-        qsizetype put = -1;    // its entry in the step
+        enum Kind { Kept, Put, New };
+
         bool staysInPlace() const { return kind == Kept || source == ticket.getActiveFileName(); }
+
+        Kind kind = Kept;
+        IJT ticket;
+        QString source;
+        QByteArray sourceOnDisk;
+        QString duplicates;
+        Take take = Take::Move;
+        bool isClaimed = false;
+        bool isStaged = false;
+
+        // The index of its rename in the step.
+        std::optional<qsizetype> put;
     };
-    Item &addItem(Item::Kind, const QString &source, const QString &folder, const QString &name, const FlowObject &destination);
-    bool stage(OpenStep &);
-    bool stageItem(Item &, OpenStep &);
-    bool stageCopy(const QString &source, const QString &staged);
-    bool decide(OpenStep &);
-    bool carryOut(OpenStep &, ILogInterface &);
+
+    // A run's step uses the claim only while it is inside the gate.
+    JobStep(JobClaim &, const IJT &base, std::shared_ptr<StepGate>);
+
+    Item &addItem(Item::Kind, const QString &source, const FlowObject &destination, Take);
+    void nameItem(Item &, const QString &folder, const QString &name, const FlowObject &destination);
+    QString presentFile() const;
+    Item *decidingItem();
+
+    bool stage();
+    bool stageItem(Item &);
+    bool stageRename(Item &, const QString &companion);
+    bool stageCopy(Item &, const QString &companion);
+    bool copyTo(const QByteArray &source, const QString &staged);
+    void addPut(Item &, const QString &from, const QString &companionFrom);
+    void dropWhatIsLeft();
+    bool mustFlush() const;
+    bool prepareDecision();
+    bool decide();
+    bool carryOut(ILogInterface &);
     bool enterOriginals() const;
-    void settle(Item &, const OpenStep &rest);
+    void close(const OpenStep &rest);
+    void handOver(const Item &);
     void takeBack();
     bool refuse(Failure);
 
-    JobClaim *claim_ = nullptr;
-    std::shared_ptr<StepGate> gate_;
-    IJT base_;
-    QString flowId_, flowName_;
-    std::deque<Item> items_; // references to its tickets are out
-    QList<OpenStep::Original> originals_;
-    QList<std::shared_ptr<LeaveOriginalsList>> lists_;
-    IJT decider_; // the ticket that carries the step
-    Failure failure_ = Failure::None;
+    JobClaim *m_claim = nullptr;
+    std::shared_ptr<StepGate> m_gate;
+    IJT m_base;
+    QString m_flowId;
+    QString m_flowName;
+
+    // A deque, because callers hold references to the tickets.
+    std::deque<Item> m_items;
+    QList<OpenStep::Original> m_originals;
+    QList<std::shared_ptr<LeaveOriginalsList>> m_lists;
+
+    OpenStep m_step;
+
+    // The ticket that carries the decision; null until it is being written.
+    IJT m_decider;
+    bool m_bringsNewContent = false;
+    bool m_isFlushed = false;
+    Failure m_failure = Failure::None;
 };
 
 } // namespace ZECore

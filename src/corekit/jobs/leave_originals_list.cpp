@@ -53,25 +53,25 @@ std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::open(const QString &file
 std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::create(const QString &file, const QString &backing)
 {
     auto list = shared(file);
-    const std::lock_guard lock(list->mutex_);
+    const std::lock_guard lock(list->m_mutex);
     if (!QDir().mkpath(QFileInfo(file).path()) || !write(file, backing, {}))
         return nullptr; // what the list knows stays: its folder may be running
-    list->backing_ = backing;
-    list->entries_.clear();
+    list->m_backing = backing;
+    list->m_entries.clear();
     return list;
 }
 
 bool LeaveOriginalsList::read()
 {
-    const std::lock_guard lock(mutex_);
-    QFile file(file_);
+    const std::lock_guard lock(m_mutex);
+    QFile file(m_file);
     if (!file.open(QIODevice::ReadOnly))
         return false;
     const auto head = XmlNode::parse(file.readLine().trimmed());
     if (!head || head->name != u"LeaveOriginalsList")
         return false;
-    backing_ = head->attribute(QStringLiteral("Backing"));
-    entries_.clear();
+    m_backing = head->attribute(QStringLiteral("Backing"));
+    m_entries.clear();
     qsizetype lines = 0;
     bool isWhole = true;
     while (!file.atEnd()) {
@@ -82,13 +82,13 @@ bool LeaveOriginalsList::read()
             continue; // the last line of a killed server, to which the next one would be added
         const QString path = entry->attribute(QStringLiteral("Path"));
         if (entry->name == u"File")
-            entries_.insert(
+            m_entries.insert(
                 path, {entry->attribute(QStringLiteral("FileDate")), entry->attribute(QStringLiteral("FileSize")).toLongLong()});
         else if (entry->name == u"Removed")
-            entries_.remove(path);
+            m_entries.remove(path);
     }
-    if (!isWhole || lines > 2 * entries_.size() + 16)
-        (void)write(file_, backing_, entries_); // the long file says the same
+    if (!isWhole || lines > 2 * m_entries.size() + 16)
+        (void)write(m_file, m_backing, m_entries); // the long file says the same
     return true;
 }
 
@@ -106,7 +106,7 @@ bool LeaveOriginalsList::write(const QString &path, const QString &backing, cons
 // Half a line on a full disk would spoil the next one.
 bool LeaveOriginalsList::append(const QByteArray &line) const
 {
-    QFile file(file_);
+    QFile file(m_file);
     if (!file.open(QIODevice::WriteOnly | QIODevice::Append | QIODevice::Unbuffered))
         return false;
     const qint64 end = file.size();
@@ -118,21 +118,21 @@ bool LeaveOriginalsList::append(const QByteArray &line) const
 
 QString LeaveOriginalsList::getBackingFolderPath() const
 {
-    const std::lock_guard lock(mutex_);
-    return backing_;
+    const std::lock_guard lock(m_mutex);
+    return m_backing;
 }
 
 bool LeaveOriginalsList::hasFile(const QString &entry) const
 {
-    const std::lock_guard lock(mutex_);
-    return entries_.contains(entry);
+    const std::lock_guard lock(m_mutex);
+    return m_entries.contains(entry);
 }
 
 bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modified, qint64 size) const
 {
-    const std::lock_guard lock(mutex_);
-    const auto found = entries_.constFind(entry);
-    if (found == entries_.cend())
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_entries.constFind(entry);
+    if (found == m_entries.cend())
         return false;
     // Of a file that is older than half a year, FTP servers tell the day alone.
     const qsizetype known = modified.time() == QTime(0, 0) ? 10 : -1;
@@ -141,16 +141,16 @@ bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modif
 
 bool LeaveOriginalsList::addFile(const QString &entry, const QDateTime &modified, qint64 size)
 {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard lock(m_mutex);
     const QString date = stampTime(modified);
-    entries_.insert(entry, {date, size});
+    m_entries.insert(entry, {date, size});
     return append(fileLine(entry, date, size));
 }
 
 void LeaveOriginalsList::removeFile(const QString &entry)
 {
-    const std::lock_guard lock(mutex_);
-    if (!entries_.remove(entry))
+    const std::lock_guard lock(m_mutex);
+    if (!m_entries.remove(entry))
         return;
     XmlNode line{QStringLiteral("Removed")};
     (void)append(line.setAttribute(QStringLiteral("Path"), entry).toXml(0).trimmed() + '\n');
@@ -158,17 +158,17 @@ void LeaveOriginalsList::removeFile(const QString &entry)
 
 bool LeaveOriginalsList::clear()
 {
-    const std::lock_guard lock(mutex_);
-    if (!write(file_, backing_, {}))
+    const std::lock_guard lock(m_mutex);
+    if (!write(m_file, m_backing, {}))
         return false;
-    entries_.clear();
+    m_entries.clear();
     return true;
 }
 
 QStringList LeaveOriginalsList::getStoredFilesPath() const
 {
-    const std::lock_guard lock(mutex_);
-    return entries_.keys();
+    const std::lock_guard lock(m_mutex);
+    return m_entries.keys();
 }
 
 } // namespace ZECore

@@ -15,16 +15,27 @@ namespace ZECore {
 class LeaveOriginalsList
 {
 public:
-    static std::shared_ptr<LeaveOriginalsList> open(const QString &file); // null: missing or unreadable
-    static std::shared_ptr<LeaveOriginalsList> create(const QString &file,
-                                                      const QString &backing); // begins anew; null: cannot be written
-    QString getFile() const { return file_; }
-    QString getBackingFolderPath() const; // whose originals these are: with another one the list begins anew
+    // Null when the file is missing or can't be read.
+    static std::shared_ptr<LeaveOriginalsList> open(const QString &file);
+
+    // Begins an empty list. Null when it can't be written.
+    static std::shared_ptr<LeaveOriginalsList> create(const QString &file, const QString &backing);
+
+    QString getFile() const { return m_file; }
+
+    // Says whose originals these are. An element with another backing begins a new list.
+    QString getBackingFolderPath() const;
+
     bool hasFile(const QString &entry) const;
     bool hasChanged(const QString &entry, const QDateTime &modified, qint64 size) const;
-    bool addFile(const QString &entry, const QDateTime &modified, qint64 size); // also updates
+
+    // Updates an entry that is there already.
+    bool addFile(const QString &entry, const QDateTime &modified, qint64 size);
     void removeFile(const QString &entry);
-    [[nodiscard]] bool clear(); // also for the running folder; false: it cannot be written, and stays as it was
+
+    // A running folder sees this too. False: the list can't be written, and stays as it was.
+    [[nodiscard]] bool clear();
+
     QStringList getStoredFilesPath() const;
 
 private:
@@ -33,16 +44,18 @@ private:
         QString date;
         qint64 size = 0;
     };
-    explicit LeaveOriginalsList(const QString &file) : file_(file) {}
+    explicit LeaveOriginalsList(const QString &file) : m_file(file) {}
     static std::shared_ptr<LeaveOriginalsList> shared(const QString &file);
     bool read();
     static bool write(const QString &file, const QString &backing, const QHash<QString, Entry> &);
-    bool append(const QByteArray &line) const; // the lock is held
 
-    const QString file_;
-    mutable std::mutex mutex_;
-    QString backing_;
-    QHash<QString, Entry> entries_;
+    // The caller holds the lock.
+    bool append(const QByteArray &line) const;
+
+    const QString m_file;
+    mutable std::mutex m_mutex;
+    QString m_backing;
+    QHash<QString, Entry> m_entries;
 };
 
 } // namespace ZECore

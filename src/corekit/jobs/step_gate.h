@@ -4,37 +4,32 @@
 
 namespace ZECore {
 
-// Stands between a run's steps and its end: a closed run commits nothing, and a run does not end while it commits.
+// Keeps a run's steps and its end apart: a closed run commits nothing, and a run does not end while it commits. Any thread.
 class StepGate
 {
 public:
-    bool enter()
-    {
-        const std::lock_guard lock(mutex_);
-        if (closed_ || inside_)
-            return false;
-        inside_ = true;
-        return true;
-    }
+    // False when the run is closed, or another step is being committed.
+    bool enter() { return change(State::Open, State::Committing); }
 
-    void leave()
-    {
-        const std::lock_guard lock(mutex_);
-        inside_ = false;
-    }
+    void leave() { change(State::Committing, State::Open); }
 
-    bool close() // false: closed already, or a step is under way
-    {
-        const std::lock_guard lock(mutex_);
-        if (closed_ || inside_)
-            return false;
-        closed_ = true;
-        return true;
-    }
+    // False when the run is closed already, or a step is being committed.
+    bool close() { return change(State::Open, State::Closed); }
 
 private:
-    std::mutex mutex_;
-    bool closed_ = false, inside_ = false;
+    enum class State { Open, Committing, Closed };
+
+    bool change(State from, State to)
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_state != from)
+            return false;
+        m_state = to;
+        return true;
+    }
+
+    std::mutex m_mutex;
+    State m_state = State::Open;
 };
 
 } // namespace ZECore

@@ -1,8 +1,9 @@
 #include "corekit/jobs/ticket_store.h"
 
-#include "corekit/files/file_handler.h"
-#include "corekit/files/job_name.h"
+#include "corekit/files/path_text.h"
 #include "corekit/log/log_message.h"
+#include "platform/files.h"
+#include "platform/mounts.h"
 
 #include <QDir>
 #include <QDirIterator>
@@ -11,37 +12,62 @@
 
 #include <cstdio>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
+
+using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
 namespace {
 
-// Without flushing the disk: a killed process loses nothing that was written, and a job finds its way from its place.
-bool writeContent(int file, const QByteArray &content)
+using Flush = TicketStore::Flush;
+
+// Tickets are spread over subfolders that are named after the end of the prefix, and are made when first needed.
+constexpr int groupNameLength = 2;
+
+bool makeGroupFolderOf(const QString &path)
 {
-    const bool written = file >= 0 && ::write(file, content.constData(), size_t(content.size())) == content.size();
-    return (file < 0 || ::close(file) == 0) && written;
+    return ::mkdir(QFile::encodeName(folderOf(path)), 0777) == 0 || errno == EEXIST;
 }
 
-bool writeNew(const QByteArray &target, const QByteArray &content)
+bool writeTicketFile(const QString &path, const QByteArray &content, Flush flush)
 {
-    const QByteArray fresh = target + ".new";
-    if (writeContent(::open(fresh, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666), content) && ::rename(fresh, target) == 0)
-        return true;
-    ::unlink(fresh);
-    return false;
+    const auto openFile = [&] { return ::open(QFile::encodeName(path), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666); };
+    int file = openFile();
+    if (file < 0 && errno == ENOENT && makeGroupFolderOf(path))
+        file = openFile();
+    if (file < 0)
+        return false;
+    const bool isWritten = ::write(file, content.constData(), size_t(content.size())) == content.size();
+    const bool isSafe = isWritten && (flush == Flush::No || platform::flushFile(file));
+    return ::close(file) == 0 && isSafe;
 }
 
-// The former content stays under the other name, for the next change to write over: making and deleting a file for each one takes
-// longer than all else that happens to a small job. File systems put the content of a file that was cut to nothing on disk before
-// its new name, so a power cut leaves the former ticket or this one.
-bool writeOver(const QByteArray &target, const QByteArray &spare, const QByteArray &content)
+// Writes a spare file and exchanges the two names, so the former ticket becomes the next spare: making and deleting a file for
+// each change takes longer than all else that happens to a small job. File systems put the content of a truncated file on disk
+// before its new name, so even without a flush a power cut leaves the former ticket or this one.
+bool writeOver(const QString &path, const QString &sparePath, const QByteArray &content, Flush flush)
 {
-    const int file = ::open(spare, O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
-    const bool isEmpty = file >= 0 && ::ftruncate(file, 0) == 0;
-    return writeContent(file, content) && isEmpty &&
+    const QByteArray target = QFile::encodeName(path);
+    const QByteArray spare = QFile::encodeName(sparePath);
+    return writeTicketFile(sparePath, content, flush) &&
            (::renameat2(AT_FDCWD, spare, AT_FDCWD, target, RENAME_EXCHANGE) == 0 || ::rename(spare, target) == 0);
+}
+
+std::optional<IJT> readTicketFile(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? IJT::fromXml(file.readAll()) : std::nullopt;
+}
+
+void setAsideTicket(const QString &path)
+{
+    // An empty one was made by a server that ended before it could write; there is nothing in it to keep.
+    if (QFileInfo(path).size() == 0 && QFile::remove(path))
+        return;
+    log_debug("Unreadable job ticket is set aside: "_L1 + path, "TicketStore::read");
+    QFile::rename(path, path + ".bad"_L1);
 }
 
 } // namespace
@@ -54,200 +80,202 @@ TicketStore &TicketStore::instance()
 
 bool TicketStore::open(const QString &folder)
 {
-    const std::lock_guard lock(mutex_);
-    tickets_.clear();
-    jobsOfFlow_.clear();
-    claimed_.clear();
-    spares_.clear();
-    folder_ = QDir::cleanPath(folder);
-    return QDir().mkpath(folder_ + QStringLiteral("/done"));
+    const std::lock_guard lock(m_mutex);
+    m_tickets.clear();
+    m_jobsOfFlow.clear();
+    m_claimed.clear();
+    m_sparesByFolder.clear();
+    m_folder = QDir::cleanPath(folder);
+    return QDir().mkpath(m_folder + "/done"_L1);
 }
 
 void TicketStore::close()
 {
-    const std::lock_guard lock(mutex_);
-    tickets_.clear();
-    jobsOfFlow_.clear();
-    folder_.clear();
+    const std::lock_guard lock(m_mutex);
+    m_tickets.clear();
+    m_jobsOfFlow.clear();
+    m_folder.clear();
 }
 
 bool TicketStore::isOpen() const
 {
-    const std::lock_guard lock(mutex_);
-    return !folder_.isEmpty();
+    const std::lock_guard lock(m_mutex);
+    return !m_folder.isEmpty();
 }
 
-QString TicketStore::file(const QString &jobId, bool finished) const
+QString TicketStore::fileOf(const QString &jobId, Shelf shelf) const
 {
-    return folder_ + QLatin1String(finished ? "/done/" : "/") + jobId.right(2) + u'/' + jobId + QLatin1String(".xml");
+    std::unique_lock lock(m_mutex);
+    const QString folder = m_folder;
+    lock.unlock();
+    if (folder.isEmpty() || jobId.isEmpty())
+        return {};
+    return folder + (shelf == Shelf::Finished ? "/done/"_L1 : "/"_L1) + jobId.right(groupNameLength) + u'/' + jobId + ".xml"_L1;
 }
 
-QList<IJT> TicketStore::read(bool finished)
+QList<IJT> TicketStore::read(Shelf shelf)
 {
     QList<IJT> tickets;
-    const QString root = finished ? folder_ + QStringLiteral("/done") : folder_;
-    const QStringList groups = QDir(root).entryList({QStringLiteral("??")}, QDir::Dirs | QDir::NoDotAndDotDot);
+    const QString root = shelf == Shelf::Finished ? m_folder + "/done"_L1 : m_folder;
+    const QStringList groups = QDir(root).entryList({QString(groupNameLength, u'?')}, QDir::Dirs | QDir::NoDotAndDotDot);
     for (const QString &group : groups) {
-        QDirIterator files(root + u'/' + group, {QStringLiteral("*.xml")}, QDir::Files);
-        while (files.hasNext()) {
+        for (QDirIterator files(root + u'/' + group, QDir::Files); files.hasNext();) {
             const QString path = files.next();
-            QFile file(path);
-            const auto ticket = file.open(QIODevice::ReadOnly) ? IJT::fromXml(file.readAll()) : std::nullopt;
-            if (ticket && ticket->getJobId() == files.fileInfo().completeBaseName()) {
-                tickets << *ticket;
+            if (!path.endsWith(".xml"_L1))
                 continue;
-            }
-            log_debug(QStringLiteral("Unreadable job ticket is set aside: ") + path, "TicketStore::read");
-            QFile::rename(path, path + QStringLiteral(".bad"));
+            const std::optional<IJT> ticket = readTicketFile(path);
+            if (ticket && ticket->getJobId() + ".xml"_L1 == fileNameOf(path))
+                tickets << *ticket;
+            else
+                setAsideTicket(path);
         }
     }
-    if (!finished) {
-        const std::lock_guard lock(mutex_);
-        for (const IJT &ticket : tickets)
-            enter(ticket);
+    if (shelf == Shelf::OnTheirWay) {
+        for (const IJT &ticket : std::as_const(tickets))
+            remember(ticket, {}, Flush::No);
     }
     return tickets;
 }
 
 std::optional<IJT> TicketStore::find(const QString &jobId) const
 {
-    QString path;
     {
-        const std::lock_guard lock(mutex_);
-        if (const auto found = tickets_.constFind(jobId); found != tickets_.cend())
+        const std::lock_guard lock(m_mutex);
+        if (const auto found = m_tickets.constFind(jobId); found != m_tickets.cend())
             return *found;
-        if (folder_.isEmpty() || jobId.isEmpty())
-            return std::nullopt;
-        path = file(jobId, true);
     }
-    QFile finished(path);
-    return finished.open(QIODevice::ReadOnly) ? IJT::fromXml(finished.readAll()) : std::nullopt;
-}
-
-void TicketStore::enter(const IJT &ticket)
-{
-    leave(ticket.getJobId());
-    tickets_.insert(ticket.getJobId(), ticket);
-    jobsOfFlow_[ticket.getFlowId()].insert(ticket.getJobId());
-}
-
-void TicketStore::leave(const QString &jobId)
-{
-    const auto ticket = tickets_.constFind(jobId);
-    if (ticket == tickets_.cend())
-        return;
-    jobsOfFlow_[ticket->getFlowId()].remove(jobId);
-    tickets_.erase(ticket);
+    const QString finished = fileOf(jobId, Shelf::Finished);
+    return finished.isEmpty() ? std::nullopt : readTicketFile(finished);
 }
 
 QStringList TicketStore::jobIds(const QString &flowId) const
 {
-    const std::lock_guard lock(mutex_);
-    return flowId.isEmpty() ? QStringList(tickets_.keys()) : QStringList(jobsOfFlow_.value(flowId).values());
+    const std::lock_guard lock(m_mutex);
+    return flowId.isEmpty() ? m_tickets.keys() : m_jobsOfFlow.value(flowId).values();
 }
 
 QList<IJT> TicketStore::all() const
 {
-    const std::lock_guard lock(mutex_);
-    return tickets_.values();
+    const std::lock_guard lock(m_mutex);
+    return m_tickets.values();
 }
 
-bool TicketStore::write(const IJT &ticket)
+bool TicketStore::create(const IJT &ticket, Flush flush)
 {
-    const QString jobId = ticket.getJobId();
-    QString path, spare, finished;
+    const QString path = fileOf(ticket.getJobId(), Shelf::OnTheirWay);
+    return !path.isEmpty() && writeTicketFile(path, ticket.toXml(), flush) && remember(ticket, path, flush);
+}
+
+bool TicketStore::write(const IJT &ticket, Flush flush)
+{
+    const QString path = fileOf(ticket.getJobId(), Shelf::OnTheirWay);
+    if (path.isEmpty())
+        return false;
+    if (ticket.needsFlush())
+        flush = Flush::Yes;
+    const QString spare = takeSpare(folderOf(path));
+    const bool isWritten = writeOver(path, spare, ticket.toXml(), flush);
+    returnSpare(spare);
+    if (!isWritten)
+        return false;
+    // A finished job may have come back.
+    if (!isOnItsWay(ticket.getJobId()))
+        ::unlink(QFile::encodeName(fileOf(ticket.getJobId(), Shelf::Finished)));
+    return remember(ticket, path, flush);
+}
+
+// The last part of a write: the ticket's content is on disk under this path.
+bool TicketStore::remember(const IJT &ticket, const QString &path, Flush flush)
+{
     {
-        const std::lock_guard lock(mutex_);
-        if (folder_.isEmpty() || jobId.isEmpty())
-            return false;
-        path = file(jobId, false);
-        if (tickets_.contains(jobId))
-            spare = takeSpare(QFileInfo(path).path());
-        else
-            finished = file(jobId, true); // a finished job may have come back
+        const std::lock_guard lock(m_mutex);
+        IJT &known = m_tickets[ticket.getJobId()];
+        if (!known.isNull() && known.getFlowId() != ticket.getFlowId())
+            m_jobsOfFlow[known.getFlowId()].remove(ticket.getJobId());
+        known = ticket;
+        m_jobsOfFlow[ticket.getFlowId()].insert(ticket.getJobId());
     }
-    const QByteArray content = ticket.toXml(), target = QFile::encodeName(path);
-    const bool written = (!spare.isEmpty() && writeOver(target, QFile::encodeName(spare), content)) ||
-                         writeNew(target, content) || (QDir().mkpath(QFileInfo(path).path()) && writeNew(target, content));
-    if (written && !finished.isEmpty())
-        ::unlink(QFile::encodeName(finished));
-    const std::lock_guard lock(mutex_);
-    if (!spare.isEmpty())
-        spares_[QFileInfo(path).path()].free << spare;
-    if (written)
-        enter(ticket);
-    return written;
+    return flush == Flush::No || platform::flushFolder(folderOf(path));
+}
+
+bool TicketStore::isOnItsWay(const QString &jobId) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_tickets.contains(jobId);
+}
+
+void TicketStore::forget(const QString &jobId)
+{
+    const std::lock_guard lock(m_mutex);
+    const auto ticket = m_tickets.constFind(jobId);
+    if (ticket == m_tickets.cend())
+        return;
+    m_jobsOfFlow[ticket->getFlowId()].remove(jobId);
+    m_tickets.erase(ticket);
 }
 
 QString TicketStore::takeSpare(const QString &folder)
 {
-    Spares &spares = spares_[folder];
-    return spares.free.isEmpty() ? folder + u'/' + QString::number(++spares.made) + QLatin1String(".spare")
-                                 : spares.free.takeLast();
+    const std::lock_guard lock(m_mutex);
+    Spares &spares = m_sparesByFolder[folder];
+    if (spares.free.isEmpty())
+        return folder + u'/' + QString::number(++spares.made) + ".spare"_L1;
+    return spares.free.takeLast();
 }
 
-void TicketStore::finish(const IJT &ticket)
+void TicketStore::returnSpare(const QString &path)
 {
-    const QString jobId = ticket.getJobId();
-    QString from, to;
-    {
-        const std::lock_guard lock(mutex_);
-        if (folder_.isEmpty())
-            return;
-        from = file(jobId, false);
-        to = file(jobId, true);
-        leave(jobId);
-    }
-    const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
-    if (::rename(source, target) != 0 && QDir().mkpath(QFileInfo(to).path()))
-        ::rename(source, target); // if that fails too, the next start moves it
+    const QString folder = folderOf(path);
+    const std::lock_guard lock(m_mutex);
+    m_sparesByFolder[folder].free << path;
+}
+
+void TicketStore::finish(const QString &jobId)
+{
+    const QString finished = fileOf(jobId, Shelf::Finished);
+    const QByteArray source = QFile::encodeName(fileOf(jobId, Shelf::OnTheirWay));
+    const QByteArray target = QFile::encodeName(finished);
+    if (finished.isEmpty())
+        return;
+    // If this fails, the next start moves the file.
+    if (::rename(source, target) != 0 && makeGroupFolderOf(finished))
+        ::rename(source, target);
+    forget(jobId);
 }
 
 void TicketStore::remove(const QString &jobId)
 {
-    QString path, finished;
-    {
-        const std::lock_guard lock(mutex_);
-        if (folder_.isEmpty() || jobId.isEmpty())
-            return;
-        path = file(jobId, false);
-        finished = file(jobId, true);
-        leave(jobId);
-    }
-    ::unlink(QFile::encodeName(path));
-    ::unlink(QFile::encodeName(finished));
+    forget(jobId);
+    for (const Shelf shelf : {Shelf::OnTheirWay, Shelf::Finished})
+        ::unlink(QFile::encodeName(fileOf(jobId, shelf)));
 }
 
 bool TicketStore::claim(const QString &jobId)
 {
-    const std::lock_guard lock(mutex_);
-    if (folder_.isEmpty() || claimed_.contains(jobId))
+    const std::lock_guard lock(m_mutex);
+    if (m_folder.isEmpty() || m_claimed.contains(jobId))
         return false;
-    claimed_.insert(jobId);
+    m_claimed.insert(jobId);
     return true;
 }
 
 void TicketStore::release(const QString &jobId)
 {
-    const std::lock_guard lock(mutex_);
-    claimed_.remove(jobId);
+    const std::lock_guard lock(m_mutex);
+    m_claimed.remove(jobId);
 }
 
 bool TicketStore::isClaimed(const QString &jobId) const
 {
-    const std::lock_guard lock(mutex_);
-    return claimed_.contains(jobId);
+    const std::lock_guard lock(m_mutex);
+    return m_claimed.contains(jobId);
 }
 
 bool TicketStore::isAnyClaimedBelow(const QString &folder) const
 {
-    const std::lock_guard lock(mutex_);
-    for (const QString &jobId : claimed_) {
-        const auto ticket = tickets_.constFind(jobId);
-        if (ticket != tickets_.cend() && ticket->getActiveFileName().startsWith(folder + u'/'))
-            return true;
-    }
-    return false;
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::any_of(
+        m_claimed, [&](const QString &jobId) { return platform::isWithin(m_tickets.value(jobId).getActiveFileName(), folder); });
 }
 
 } // namespace ZECore

@@ -11,47 +11,74 @@
 namespace ZECore {
 
 // The tickets: those of jobs on their way in memory and on disk, those of finished jobs only on disk, below "done".
-// Whoever writes a ticket holds the claim on its job; so two writes never meet, and the lock guards memory alone.
+// Whoever writes a ticket holds the claim on its job, so two writes never meet and the lock guards only memory. Any thread.
 class TicketStore
 {
 public:
+    // A ticket that is not flushed survives a killed process, but a power cut may bring back the one before it.
+    enum class Flush { No, Yes };
+
+    enum class Shelf { OnTheirWay, Finished };
+
+    // Never destroyed.
     static TicketStore &instance();
-    bool open(const QString &folder); // forgets what was there; false: no such folder to be had
+
+    // Forgets what was in memory. False when the folder can't be made.
+    bool open(const QString &folder);
     void close();
     bool isOpen() const;
 
-    QList<IJT> read(bool finished); // from disk, into memory unless finished; an unreadable one is set aside as ".bad"
-    std::optional<IJT> find(const QString &jobId) const;
-    QStringList jobIds(const QString &flowId) const;
-    QList<IJT> all() const; // of jobs on their way
+    // Reads the tickets from disk, and keeps those of jobs on their way in memory. An unreadable one is set aside as ".bad".
+    QList<IJT> read(Shelf);
 
-    [[nodiscard]] bool write(const IJT &);
-    void finish(const IJT &); // the job has left its flow
+    std::optional<IJT> find(const QString &jobId) const;
+
+    // Of the jobs on their way in one flow, or in all when the id is empty.
+    QStringList jobIds(const QString &flowId) const;
+
+    // The tickets of all jobs on their way.
+    QList<IJT> all() const;
+
+    // Writes the first ticket of a job whose prefix has just been made.
+    [[nodiscard]] bool create(const IJT &, Flush);
+
+    // Replaces the job's ticket in one step. One that says needsFlush() is always flushed.
+    [[nodiscard]] bool write(const IJT &, Flush);
+
+    // Moves the ticket file of a job that has left its flow to the finished ones.
+    void finish(const QString &jobId);
+
     void remove(const QString &jobId);
 
+    // False while somebody else has claimed the job.
     bool claim(const QString &jobId);
     void release(const QString &jobId);
     bool isClaimed(const QString &jobId) const;
     bool isAnyClaimedBelow(const QString &folder) const;
 
 private:
-    struct Spares // names that nobody is writing to
+    // The spare files of one folder; see writeOver().
+    struct Spares
     {
         int made = 0;
         QStringList free;
     };
 
-    QString file(const QString &jobId, bool finished) const;
-    void enter(const IJT &);                  // the lock is held
-    void leave(const QString &jobId);         // the lock is held
-    QString takeSpare(const QString &folder); // the lock is held
+    // Empty when the store is closed.
+    QString fileOf(const QString &jobId, Shelf) const;
 
-    mutable std::mutex mutex_;
-    QString folder_;
-    QHash<QString, Spares> spares_; // by folder
-    QHash<QString, IJT> tickets_;
-    QHash<QString, QSet<QString>> jobsOfFlow_;
-    QSet<QString> claimed_;
+    bool remember(const IJT &, const QString &path, Flush);
+    bool isOnItsWay(const QString &jobId) const;
+    void forget(const QString &jobId);
+    QString takeSpare(const QString &folder);
+    void returnSpare(const QString &path);
+
+    mutable std::mutex m_mutex;
+    QString m_folder;
+    QHash<QString, Spares> m_sparesByFolder;
+    QHash<QString, IJT> m_tickets;
+    QHash<QString, QSet<QString>> m_jobsOfFlow;
+    QSet<QString> m_claimed;
 };
 
 } // namespace ZECore

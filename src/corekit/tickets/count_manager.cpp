@@ -3,6 +3,7 @@
 #include "corekit/files/job_name.h"
 #include "corekit/log/log_message.h"
 #include "corekit/xml/xml_node.h"
+#include "platform/files.h"
 
 #include <QDir>
 #include <QDirIterator>
@@ -14,8 +15,9 @@ namespace ZECore {
 namespace {
 
 constexpr quint64 block = 1024;
-const QString prefixKey = QStringLiteral("LastFilePrefix"), arrivalKey = QStringLiteral("LastArrivalStamp"),
-              flowKey = QStringLiteral("LastFlowId");
+const QString prefixKey = QStringLiteral("LastFilePrefix");
+const QString arrivalKey = QStringLiteral("LastArrivalStamp");
+const QString flowKey = QStringLiteral("LastFlowId");
 
 // The counters lie beside the tickets; their names tell which prefixes are taken.
 quint64 highestPrefixInUse(const QString &settingsFolder)
@@ -40,50 +42,51 @@ CountManager &CountManager::instance()
 
 void CountManager::finalize()
 {
-    const std::lock_guard lock(instance().mutex_);
-    instance().file_.clear();
+    const std::lock_guard lock(instance().m_mutex);
+    instance().m_file.clear();
 }
 
 bool CountManager::setFileName(const QString &path)
 {
-    const std::lock_guard lock(mutex_);
-    file_ = path;
-    prefix_ = arrival_ = {};
-    flowId_ = 0;
+    const std::lock_guard lock(m_mutex);
+    m_file = path;
+    m_prefix = m_arrival = {};
+    m_flowId = 0;
     QString error;
     const auto counters = XmlNode::load(path, &error);
     if (counters) {
-        prefix_.last = counters->attribute(prefixKey).toULongLong();
-        arrival_.last = counters->attribute(arrivalKey).toULongLong();
-        flowId_ = counters->attribute(flowKey).toULongLong();
+        m_prefix.last = counters->attribute(prefixKey).toULongLong();
+        m_arrival.last = counters->attribute(arrivalKey).toULongLong();
+        m_flowId = counters->attribute(flowKey).toULongLong();
     } else if (!error.isEmpty()) {
         log_debug(QStringLiteral("Unreadable counters are set aside: ") + path, "CountManager::setFileName");
         QFile::remove(path + QStringLiteral(".bad"));
         QFile::rename(path, path + QStringLiteral(".bad"));
     }
     const quint64 highest = highestPrefixInUse(QFileInfo(path).path()); // the file may be missing, or come from a backup
-    prefix_.last = std::max(prefix_.last, highest);
-    arrival_.last = std::max(arrival_.last, highest);
-    prefix_.reserved = prefix_.last;
-    arrival_.reserved = arrival_.last;
+    m_prefix.last = std::max(m_prefix.last, highest);
+    m_arrival.last = std::max(m_arrival.last, highest);
+    m_prefix.reserved = m_prefix.last;
+    m_arrival.reserved = m_arrival.last;
     return QDir().mkpath(QFileInfo(path).path()) && save();
 }
 
 bool CountManager::save() const
 {
     XmlNode counters{QStringLiteral("Counters")};
-    return counters.setAttribute(prefixKey, QString::number(prefix_.reserved))
-        .setAttribute(arrivalKey, QString::number(arrival_.reserved))
-        .setAttribute(flowKey, QString::number(flowId_))
-        .save(file_);
+    return counters.setAttribute(prefixKey, QString::number(m_prefix.reserved))
+               .setAttribute(arrivalKey, QString::number(m_arrival.reserved))
+               .setAttribute(flowKey, QString::number(m_flowId))
+               .save(m_file) &&
+           platform::flushFolder(QFileInfo(m_file).path());
 }
 
 quint64 CountManager::next(Counter &counter)
 {
     if (counter.last >= counter.reserved) {
         counter.reserved = counter.last + block;
-        if (!file_.isEmpty() && !save()) {
-            log_assert(QStringLiteral("Counters can't be saved: ") + file_, "CountManager::next");
+        if (!m_file.isEmpty() && !save()) {
+            log_assert(QStringLiteral("Counters can't be saved: ") + m_file, "CountManager::next");
             counter.reserved = counter.last; // the next one tries again, or a restart would give these numbers twice
         }
     }
@@ -92,25 +95,25 @@ quint64 CountManager::next(Counter &counter)
 
 QString CountManager::getNextPrefix()
 {
-    const std::lock_guard lock(mutex_);
-    return JobName::prefixFor(quint32(next(prefix_)));
+    const std::lock_guard lock(m_mutex);
+    return JobName::prefixFor(quint32(next(m_prefix)));
 }
 
 quint64 CountManager::getNextArrivalStamp()
 {
-    const std::lock_guard lock(mutex_);
-    return next(arrival_);
+    const std::lock_guard lock(m_mutex);
+    return next(m_arrival);
 }
 
 quint64 CountManager::getNextFlowId(const QStringList &inUse)
 {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard lock(m_mutex);
     do {
-        ++flowId_;
-    } while (inUse.contains(QString::number(flowId_)));
-    if (!file_.isEmpty() && !save())
-        log_assert(QStringLiteral("Counters can't be saved: ") + file_, "CountManager::getNextFlowId");
-    return flowId_;
+        ++m_flowId;
+    } while (inUse.contains(QString::number(m_flowId)));
+    if (!m_file.isEmpty() && !save())
+        log_assert(QStringLiteral("Counters can't be saved: ") + m_file, "CountManager::getNextFlowId");
+    return m_flowId;
 }
 
 } // namespace ZECore

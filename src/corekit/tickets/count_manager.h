@@ -12,9 +12,13 @@ namespace ZECore {
 class CountManager
 {
 public:
-    static CountManager &instance(); // never dies
+    // Never destroyed.
+    static CountManager &instance();
     static void finalize();
-    [[nodiscard]] bool setFileName(const QString &path); // false only when the folder cannot be written
+
+    // False only when the folder can't be written.
+    [[nodiscard]] bool setFileName(const QString &path);
+
     quint64 getNextFlowId(const QStringList &inUse);
     quint64 getNextArrivalStamp();
     QString getNextPrefix();
@@ -22,15 +26,19 @@ public:
 private:
     struct Counter
     {
-        quint64 last = 0, reserved = 0;
+        quint64 last = 0;
+        quint64 reserved = 0;
     };
-    quint64 next(Counter &); // the lock is held
+
+    // The callers of these two hold the lock.
+    quint64 next(Counter &);
     bool save() const;
 
-    std::mutex mutex_;
-    QString file_;
-    Counter prefix_, arrival_;
-    quint64 flowId_ = 0;
+    std::mutex m_mutex;
+    QString m_file;
+    Counter m_prefix;
+    Counter m_arrival;
+    quint64 m_flowId = 0;
 };
 
 } // namespace ZECore

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "corekit/log/log_message.h"
+#include "corekit/tickets/open_step.h"
 #include "corekit/values/value_document.h"
 
 #include <QDateTime>
@@ -14,134 +15,232 @@
 
 namespace ZECore {
 
-enum class IJTState {
-    New = 1,
-    Waiting = 2,
-    Processing = 3,
-    EndedBadly = 4
-}; // at an element | on a connection | in a run | problem job
+// A job has just reached an element, waits on a connection, is in a run, or is a problem job. The numbers stand in ticket files.
+enum class IJTState { New = 1, Waiting = 2, Processing = 3, EndedBadly = 4 };
 
 struct IJFSubmitInfo
 {
-    QString jobName, submitTime, submitPoint, userName;
+    QString jobName;
+    QString submitTime;
+    QString submitPoint;
+    QString userName;
 };
 
+// One entry of a job's history.
 struct OccurrenceFullInfo
-{ // a history entry; empty type = none
-    QString type, module, flow, element, elementId, outElement, connectionType, origin, user,
-        time; // Detected, Produced, Moved, Duplicated, Processed, Failed
+{
+    // "Detected", "Produced", "Moved", "Duplicated", "Processed" or "Failed". Empty: this is no entry.
+    QString type;
+    QString module;
+    QString flow;
+    QString element;
+    QString elementId;
+    QString outElement;
+    QString connectionType;
+    QString origin;
+    QString user;
+    QString time;
 };
 
 struct ProblemJobInfo
 {
-    QString message, reason, flowId, elementId, activeActionId, time, jobPath, module;
+    QString message;
+    QString reason;
+    QString flowId;
+    QString elementId;
+    QString activeActionId;
+    QString time;
+
+    // Where the job stood when it failed. A retry sends it back there.
+    QString jobPath;
+    QString module;
     LogMessage logMessage;
 };
 
 struct DatasetEntry
 {
-    QString name, model, file; // the file's name below the datasets folder
+    QString name;
+    QString model;
+
+    // The file's name below the datasets folder.
+    QString file;
 };
 
-// What a step has decided and must still carry out; it travels in the ticket until the next step is decided.
-struct OpenStep
-{
-    struct Put
-    {
-        QString from, to, duplicates; // duplicates: set when the name may be taken, and what happens then
-    };
-    struct Original
-    {
-        QString list, backing, entry;
-        QDateTime modified;
-        qint64 size = 0;
-    };
-    QList<Put> puts;
-    QList<Original> originals;
-    QStringList drops;
-    bool isEmpty() const { return puts.isEmpty() && originals.isEmpty() && drops.isEmpty(); }
-};
-
+// What happens to a job next, as named texts: "Id", "Type", "Sourceobject", "ObjectId", "SourceFileName", "Hold", "Info".
 class IJTAction
-{ // a value: Id, Type, Sourceobject, ObjectId, SourceFileName, Hold, Info ...
+{
 public:
-    bool isNull() const { return properties_.isEmpty(); }
-    QString getProperty(const QString &) const;
-    void setProperty(const QString &, const QString &);
-    const QList<std::pair<QString, QString>> &properties() const { return properties_; }
+    bool isNull() const { return m_properties.isEmpty(); }
+    QString getProperty(const QString &name) const;
+    void setProperty(const QString &name, const QString &value);
+    const QList<std::pair<QString, QString>> &properties() const { return m_properties; }
+
+    // The element that the job comes from.
+    QString sourceId() const;
+
+    // The element that is to work on the job.
+    QString elementId() const;
+
+    // Counts the actions of one job.
+    int number() const;
 
 private:
-    QList<std::pair<QString, QString>> properties_;
+    QList<std::pair<QString, QString>> m_properties;
 };
 
 struct IJTData;
 
-// The ticket: an implicitly shared value, cheap to copy, free of locks. Changing one changes the copy in hand;
-// it counts when a JobClaim saves it or a JobStep commits it.
+// A job's ticket (internal job ticket): an implicitly shared value, cheap to copy, free of locks. Changing one changes only that
+// copy; the change counts when a JobClaim saves it or a JobStep commits it.
 class IJT
 {
 public:
-    IJT(); // null
+    // A null ticket.
+    IJT();
     IJT(const IJT &);
     IJT(IJT &&) noexcept;
     IJT &operator=(const IJT &);
     IJT &operator=(IJT &&) noexcept;
     ~IJT();
 
-    static IJT createEmptyIJT(); // for evaluations without a job
-    static IJT createIJT(const QString &path, const QString &flowId,
-                         const QString &flowName);         // new prefix; on disk only after a step
-    static std::optional<IJT> fromXml(const QByteArray &); // none: not a ticket
+    // For evaluations without a job.
+    static IJT createEmptyIJT();
+
+    // A ticket with a new prefix. It is on disk only after a step.
+    static IJT createIJT(const QString &path, const QString &flowId, const QString &flowName);
+
+    // Empty when the text is no ticket.
+    static std::optional<IJT> fromXml(const QByteArray &);
+
     QByteArray toXml() const;
-    IJT createRelated() const; // a further job of the same family: new prefix, history and data kept
+
+    // A further job of the same family: it has a new prefix, and this job's history and data.
+    IJT createRelated() const;
 
     bool isNull() const;
-    QString getJobId() const, getFamilyID() const; // job id = prefix
+
+    // The job's id is the prefix of its file name.
+    QString getJobId() const;
+    QString getFamilyID() const;
+    void setFamilyID(const QString &id);
+
     IJTState getState() const;
-    void setFamilyID(const QString &), setState(IJTState);
-    QString getFlowId() const, getFlowName() const, getActiveFileName() const, getActiveFileNameTime() const;
+    void setState(IJTState);
+
+    QString getFlowId() const;
+    QString getFlowName() const;
     void setFlowInfo(const QString &id, const QString &name);
-    void setActiveFileName(const QString &path); // by JobStep, where the file goes; notes the time
-    IJTAction getActiveAction() const;           // "ObjectId" is the element, "SourceFileName" the job
+
+    // The path of the job's file, and since when it lies there. JobStep sets it.
+    QString getActiveFileName() const;
+    QString getActiveFileNameTime() const;
+    void setActiveFileName(const QString &path);
+
+    IJTAction getActiveAction() const;
     void setActiveAction(const IJTAction &);
     QString getActiveActionType() const;
+
+    // Replaces the action by the next one, for the job's file as it is named now.
     void setNextAction(const QString &sourceId, const QString &destinationId, const QString &type,
                        const QString &threadPriority = QStringLiteral("Normal"));
-    void setHold(bool);
+
     bool isHeld() const;
-    QString getCopiedForConnection() const, getHiddenMark() const, getLocationPath() const, getOriginalPath() const;
-    void setCopiedForConnection(const QString &), setHiddenMark(const QString &);
-    void setLocationPath(const QString &), setOriginalPath(const QString &); // locations lose "." and ".." components
-    QString getJobState() const, getCheckpointEnterTime() const, getCheckpointLock() const, getCheckTime() const;
+    void setHold(bool isHeld);
+
+    // The connection on which the job waits, or over which it came.
+    QString getCopiedForConnection() const;
+    void setCopiedForConnection(const QString &connectionId);
+
+    // "Yes" hides the job from remote users.
+    QString getHiddenMark() const;
+    void setHiddenMark(const QString &mark);
+
+    // The folders that an archive hierarchy makes for the job. Components "." and ".." are dropped.
+    QString getLocationPath() const;
+    void setLocationPath(const QString &path);
+
+    // Where the job lay below its submit hierarchy.
+    QString getOriginalPath() const;
+    void setOriginalPath(const QString &path);
+
+    // The name that the job came with, if the server had to change it; else empty.
+    QString getOriginalName() const;
+    void setOriginalName(const QString &name);
+
+    QString getJobState() const;
     QDateTime getJobStateTime() const;
-    void setJobState(const QString &), setCheckpointEnterTime(), setCheckpointLock(const QString &),
-        setCheckTime(const QString &), clearCheckTime();
-    std::pair<QString, QString> getTimeStamp() const; // stamp, folder: when the job entered a folder with statistics
+    void setJobState(const QString &state);
+
+    QString getCheckpointEnterTime() const;
+
+    // Sets it to now.
+    void setCheckpointEnterTime();
+
+    QString getCheckpointLock() const;
+    void setCheckpointLock(const QString &lock);
+
+    // When the job entered a folder that keeps statistics, and that folder's name.
+    std::pair<QString, QString> getTimeStamp() const;
+    void setTimeStamp(const QString &stamp, const QString &folder);
+
     int getPriority() const;
+    void setPriority(int priority);
+
+    // Orders jobs of equal priority.
     quint64 getArrivalStamp() const;
-    void setTimeStamp(const QString &stamp, const QString &folder), setPriority(int), setArrivalStamp(quint64);
-    bool getSubmitInfo(IJFSubmitInfo &) const, failedOnce() const; // failed once: a script asked for one retry
-    void setSubmitInfo(const IJFSubmitInfo &), setFailedOnce(bool);
+    void setArrivalStamp(quint64 stamp);
+
+    // Who submitted the job, when and where. Empty when that is not known.
+    std::optional<IJFSubmitInfo> getSubmitInfo() const;
+    void setSubmitInfo(const IJFSubmitInfo &);
+
+    // True when a script has used its one retry at the current element.
+    bool failedOnce() const;
+    void setFailedOnce(bool hasFailed);
+
     QList<EmailInfo> getEmailList() const;
-    void addEmailInfo(const QList<EmailInfo> &), setEmailList(const QList<EmailInfo> &);
+    void addEmailInfo(const QList<EmailInfo> &);
+    void setEmailList(const QList<EmailInfo> &);
+
     QString getPrivateData(const QString &tag) const;
     QStringList getPrivateDataTags() const;
     void setPrivateData(const QString &tag, const QString &value);
+
     QList<DatasetEntry> getDatasets() const;
-    void setDataset(const DatasetEntry &);          // replaces one of the same name
-    void addOccurrence(const OccurrenceFullInfo &); // the newest 200 stay
+
+    // Replaces a dataset of the same name.
+    void setDataset(const DatasetEntry &);
+
+    // The newest 200 entries stay.
+    void addOccurrence(const OccurrenceFullInfo &);
     OccurrenceFullInfo takeLastOccurrence();
     QList<OccurrenceFullInfo> getOccurrences() const;
+
     ProblemJobInfo getProblem() const;
     void setProblem(const ProblemJobInfo &);
-    void updatePath(const QString &from, const QString &to); // all stored paths at or below `from`
-    bool hasLeftFlow() const;                                // in an end folder or archive: only its history counts
-    void setLeftFlow(bool);
+
+    // Changes all stored paths at or below `from`. False when there was none.
+    bool updatePath(const QString &from, const QString &to);
+
+    // True in an end folder or archive: from then on only the job's history counts.
+    bool hasLeftFlow() const;
+    void setLeftFlow(bool hasLeft);
+
+    // True when the job must not be taken for a newcomer in its folder after a power cut: it is one of several copies, or a
+    // result that waits beside its original's place, or a problem job. Its ticket and its next step are therefore flushed to
+    // disk.
+    bool needsFlush() const;
+    void setNeedsFlush(bool isNeeded);
+
+    // The job whose step made this one; empty once this one has made a step of its own.
+    QString getMakerId() const;
+    void setMakerId(const QString &jobId);
+
     const OpenStep &openStep() const;
     void setOpenStep(const OpenStep &);
 
 private:
-    QSharedDataPointer<IJTData> d_;
+    QSharedDataPointer<IJTData> m_data;
 };
 
 } // namespace ZECore

@@ -27,7 +27,6 @@
 #include "server/transfer/ftp_receive.h"
 #include "server/transfer/ftp_send.h"
 #include "server/transfer/mail_send.h"
-#include "server/watch/watch_folder_manager.h"
 
 #include <QCoreApplication>
 #include <QDir>
@@ -403,7 +402,7 @@ void OstrelServer::stopWork()
     maintenance_.stop();
     housekeeping_.stop();
     dispatcher_.stop();
-    WatchFolderManager::finalize();
+    processor_.stopWatching();
     ProblemJobManager::finalize();
     ProblemProcessManager::finalize();
     ProblemTransferManager::finalize();

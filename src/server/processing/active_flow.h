@@ -3,7 +3,7 @@
 #include "corekit/base/lease.h"
 #include "corekit/base/runnable.h"
 #include "corekit/flow/flow.h"
-#include "server/watch/watch_folder.h"
+#include "server/watch/application_folders.h"
 
 #include <QHash>
 #include <QSet>

@@ -1,31 +1,47 @@
 #include "server/processing/dispatcher.h"
 
-#include "corekit/base/time_text.h"
+#include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/problem_managers.h"
+#include "platform/files.h"
 #include "server/settings/ostrel_settings.h"
-
-#include <QFileInfo>
+#include "server/tools/move_failure.h"
+#include "server/tools/next_hop.h"
 
 using namespace ZECore;
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr int mostRuns = 50;
-constexpr auto fullLookEvery = 5s, graceTime = 30s;
+constexpr auto fullLookEvery = 5s;
+constexpr auto graceTime = 30s;
+constexpr auto runsEndWithin = 10s;
+constexpr auto longestRun = 24h;
+
+bool isOwnWork(TaskCategory category)
+{
+    return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
+}
+
+void reportTimeOut(JobRun &run)
+{
+    run.log().log(LogType::Error, u"Configurator was terminated because the operation timed out"_s, LogWeight::Decisive);
+}
 
 } // namespace
 
 Dispatcher::Dispatcher(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &taskSlots, ExecutionGroupCounter &groups,
                        const OstrelSettings &settings)
-    : queue_(queue), tools_(tools), slots_(taskSlots), groups_(groups), settings_(settings)
+    : m_queue(queue), m_tools(tools), m_slots(taskSlots), m_groups(groups), m_settings(settings), m_copyPlaces([this] {
+          offerAgain(m_tools.elementTypes(TaskCategory::Internal) + m_tools.elementTypes(TaskCategory::ShortProcess));
+      })
 {
-    pool_.setMaxThreadCount(mostRuns);
-    pool_.setExpiryTimeout(30'000);
+    m_pool.setMaxThreadCount(mostRuns);
+    m_copyPool.setMaxThreadCount(CopyPlaces::placesOfAllRoutes);
 }
 
 Dispatcher::~Dispatcher()
@@ -35,55 +51,51 @@ Dispatcher::~Dispatcher()
 
 void Dispatcher::start()
 {
-    queue_.setWakeUp([this](const QString &type) { wake({type}); });
-    slots_.setFreed([this](TaskCategory category, bool wasFull) {
-        if (!wasFull)
-            return;
-        const QStringList types = tools_.elementTypes(category);
-        queue_.offerAgain(types);
-        wake(types);
+    m_queue.setWakeUp([this](const QString &type) { wake({type}); });
+    m_slots.setFreed([this](TaskCategory category, bool wasFull) {
+        if (wasFull)
+            offerAgain(m_tools.elementTypes(category));
     });
-    thread_ = std::jthread([this](std::stop_token stop) { work(stop); });
+    m_thread = std::jthread([this](std::stop_token stop) { work(stop); });
 }
 
 void Dispatcher::stop()
 {
-    if (!thread_.joinable())
+    if (!m_thread.joinable())
         return;
-    queue_.setWakeUp({});
-    slots_.setFreed({});
-    thread_.request_stop();
-    changed_.notify_all();
-    thread_.join();
-    pool_.waitForDone(10'000);
+    m_queue.setWakeUp({});
+    m_slots.setFreed({});
+    m_thread.request_stop();
+    m_thread.join();
+    const QDeadlineTimer deadline(runsEndWithin);
+    for (QThreadPool *pool : {&m_pool, &m_copyPool})
+        pool->waitForDone(int(deadline.remainingTime()));
 }
 
 void Dispatcher::wake(const QStringList &elementTypes)
 {
     {
-        const std::lock_guard lock(mutex_);
-        allDue_ = allDue_ || elementTypes.isEmpty();
+        const std::lock_guard lock(m_mutex);
+        m_isAllDue = m_isAllDue || elementTypes.isEmpty();
         for (const QString &type : elementTypes)
-            due_.insert(type);
+            m_dueTypes.insert(type);
     }
-    changed_.notify_one();
+    m_changed.notify_one();
 }
 
 void Dispatcher::work(std::stop_token stop)
 {
     auto fullLook = Clock::now();
     while (!stop.stop_requested()) {
-        QStringList types;
-        {
-            std::unique_lock lock(mutex_);
-            changed_.wait_until(lock, stop, fullLook, [this] { return allDue_ || !due_.isEmpty(); });
-            types = QStringList(due_.begin(), due_.end());
-            due_.clear();
-            if (std::exchange(allDue_, false) || Clock::now() >= fullLook) {
-                types = tools_.elementTypes();
-                queue_.offerAgain();
-                fullLook = Clock::now() + fullLookEvery;
-            }
+        std::unique_lock lock(m_mutex);
+        m_changed.wait_until(lock, stop, fullLook, [this] { return m_isAllDue || !m_dueTypes.isEmpty(); });
+        QStringList types = std::exchange(m_dueTypes, {}).values();
+        const bool looksAtAll = std::exchange(m_isAllDue, false) || Clock::now() >= fullLook;
+        lock.unlock();
+        if (looksAtAll) {
+            types = m_tools.elementTypes();
+            m_queue.offerAgain();
+            fullLook = Clock::now() + fullLookEvery;
         }
         if (!stop.stop_requested())
             dispatch(types);
@@ -93,205 +105,232 @@ void Dispatcher::work(std::stop_token stop)
 // Each kind of work gets as many jobs as it has room for.
 void Dispatcher::dispatch(const QStringList &elementTypes)
 {
-    std::array<QStringList, 4> kinds;
+    std::map<TaskCategory, QStringList> typesByCategory;
     for (const QString &type : elementTypes) {
-        const IDawnlitPlugin *tool = tools_.findTool(type);
-        kinds[size_t(tool ? tool->getTaskCategory() : TaskCategory::Internal)] << type;
+        const IDawnlitPlugin *tool = m_tools.findTool(type);
+        typesByCategory[tool ? tool->getTaskCategory() : TaskCategory::Internal] << type;
     }
-    for (size_t kind = 0; kind < kinds.size(); ++kind)
-        if (!kinds[kind].isEmpty())
-            dispatch(TaskCategory(kind), kinds[kind]);
+    for (const auto &[category, types] : typesByCategory)
+        dispatch(category, types);
 }
 
-// Again and again, until no run comes: the job that just left may have made room for the next.
+// A run that can't begin is dropped and its element passed over, so the next round comes to the elements behind it. A category
+// that keeps finding work gives way to the others after a while.
 void Dispatcher::dispatch(TaskCategory category, const QStringList &elementTypes)
 {
-    while (true) {
-        const int threads = mostRuns - pool_.activeThreadCount();
-        isFull_ = threads <= 0; // the next run that ends wakes us
-        const int free = std::min(threads, slots_.freeSlots(category));
-        if (free <= 0)
+    for (int round = 0; round < mostRuns; ++round) {
+        // Set before the count is read, so that a run that ends in between wakes us.
+        m_isPoolFull = true;
+        const int freeThreads = mostRuns - m_pool.activeThreadCount();
+        m_isPoolFull = freeThreads <= 0;
+        const int free = std::min(freeThreads, m_slots.freeSlots(category));
+        const auto runs = free > 0 ? m_queue.getExecutableIJTs(elementTypes, free) : std::vector<std::shared_ptr<JobRun>>();
+        if (runs.empty())
             return;
-        bool any = false;
-        for (const auto &run : queue_.getExecutableIJTs(elementTypes, free))
-            any = begin(run) || any;
-        if (!any)
-            return;
+        for (const auto &run : runs)
+            begin(run);
     }
+    wake(elementTypes);
 }
 
-bool Dispatcher::begin(const std::shared_ptr<JobRun> &run)
+void Dispatcher::begin(const std::shared_ptr<JobRun> &run)
 {
     const IJT &ticket = run->ticket();
     const FlowPtr flow = IFlowManager::instance()->getFlow(ticket.getFlowId());
-    if (!flow) {
-        log_assert(QStringLiteral("Flow of the job is not known: ") + ticket.getFlowId(), "Dispatcher::begin");
-        return false;
-    }
-    IDawnlitPlugin *tool = tools_.findTool(ticket.getActiveActionType());
-    if (!tool) {
-        refuse(*run, flow, QStringLiteral("Can't find flow element implementation for '%1'"));
-        return true;
-    }
-    if (!takeWhatItNeeds(*run, *tool))
-        return false; // dropped: it goes back to its place
+    if (!flow)
+        return log_assert("Flow of the job is not known: "_L1 + ticket.getFlowId(), "Dispatcher::begin");
+    IDawnlitPlugin *tool = m_tools.findTool(ticket.getActiveActionType());
+    if (!tool)
+        return refuse(*run, flow, u"Can't process job: encountered unknown tool '%1'"_s);
+    const QString copyRoute = isOwnWork(tool->getTaskCategory()) ? CopyPlaces::routeOf(ticket, *flow) : QString();
+    if (!takeWhatItNeeds(*run, *tool, copyRoute))
+        return;
     if (ticket.getActiveActionType() == u"Checkpoint") {
         IJT entering = ticket;
         entering.setCheckpointEnterTime();
         run->setTicket(entering);
     }
     const auto log = LogManager::instance().createLogInterface(tool->getShortName(), &ticket, flow.get());
-    run->prepare(flow, log, timeOutFor(*tool), settings_.values()->temp);
-    enterStatistics(*run);
+    run->prepare(flow, log, timeOutFor(*tool), m_settings.values()->temp);
+    const Active active{run, tool, copyRoute.isEmpty() ? &m_pool : &m_copyPool};
     {
-        const std::lock_guard lock(mutex_);
-        active_.push_back({run, tool, {}});
+        const std::lock_guard lock(m_mutex);
+        m_active.push_back(active);
     }
-    pool_.start([this, run, tool] { runJob(run, *tool); });
-    return true;
+    active.pool->start([this, active] { runJob(active); });
 }
 
-bool Dispatcher::takeWhatItNeeds(JobRun &run, IDawnlitPlugin &tool)
+// The element, its execution group, and a place for its kind of work: all of them or none.
+bool Dispatcher::takeWhatItNeeds(JobRun &run, IDawnlitPlugin &tool, const QString &copyRoute)
 {
-    const QString type = run.ticket().getActiveActionType();
-    Lease plugin = tool.acquirePlugin(run.ticket().getFlowId(), run.elementId(), &run.ticket());
-    Lease group =
-        plugin && tool.getExecutionMode() == ExecutionMode::Serialized ? groups_.acquire(tool.getExecutionGroup()) : Lease([] {});
-    Lease slot = plugin && group ? slots_.acquire(tool.getTaskCategory()) : Lease();
-    if (!slot)
+    Lease element = tool.acquirePlugin(run.ticket().getFlowId(), run.elementId(), &run.ticket());
+    if (!element)
         return false;
-    const bool sharesGroup = tool.getExecutionMode() == ExecutionMode::Serialized && tool.getExecutionGroup() != tool.getName();
-    // Given back last: the element, or others of its group, may have more to do.
-    run.keep(Lease([this, waiting = sharesGroup ? QStringList() : QStringList{type}] {
-        queue_.offerAgain(waiting);
-        wake(waiting);
-    }));
-    run.keep(std::move(plugin));
+    const bool isSerialized = tool.getExecutionMode() == ExecutionMode::Serialized;
+    Lease group = m_groups.acquire(isSerialized ? tool.getExecutionGroup() : QString());
+    if (!group)
+        return false;
+    Lease place = copyRoute.isEmpty() ? m_slots.acquire(tool.getTaskCategory()) : m_copyPlaces.acquire(copyRoute);
+    if (!place)
+        return false;
+
+    // This lease is given back last. Then the element has room again, and so have all others of a shared group.
+    const bool sharesGroup = isSerialized && tool.getExecutionGroup() != tool.getName();
+    const QStringList waitingTypes = sharesGroup ? QStringList() : QStringList{run.ticket().getActiveActionType()};
+    run.keep(Lease([this, waitingTypes] { offerAgain(waitingTypes); }));
+    run.keep(std::move(element));
     run.keep(std::move(group));
-    run.keep(std::move(slot));
+    run.keep(std::move(place));
     return true;
 }
 
+void Dispatcher::offerAgain(const QStringList &elementTypes)
+{
+    m_queue.offerAgain(elementTypes);
+    wake(elementTypes);
+}
+
+// Making a problem job touches files, so it is left to a thread of the pool.
 void Dispatcher::refuse(JobRun &run, FlowPtr flow, const QString &why)
 {
-    const auto log = LogManager::instance().createLogInterface(QStringLiteral("Control"), &run.ticket(), flow.get());
-    run.prepare(flow, log, 1h, settings_.values()->temp);
-    log->log(LogType::Error, why, run.ticket().getActiveActionType(), LogWeight::Decisive);
+    const QString type = run.ticket().getActiveActionType();
+    const auto log = LogManager::instance().createLogInterface(u"Control"_s, &run.ticket(), flow.get());
+    run.prepare(flow, log, longestRun, m_settings.values()->temp);
+    log->log(LogType::Error, why, type, LogWeight::Decisive);
     ProblemJobInfo problem;
-    problem.message = why;
+    problem.message = why.arg(type);
     problem.logMessage = log->lastRecord();
     problem.flowId = flow->getId();
     problem.elementId = run.elementId();
-    problem.module = QStringLiteral("Control");
-    run.close(JobResult::Discard,
-              [&](JobClaim &claim) { return ProblemJobManager::instance().moveProblemFile(claim, problem, *flow, *log); });
+    problem.module = u"Control"_s;
+    m_copyPool.start([run = run.shared_from_this(), problem] {
+        run->close(JobResult::Discard, [&](JobClaim &claim) {
+            return ProblemJobManager::instance().moveProblemFile(claim, problem, run->flow(), run->log());
+        });
+    });
 }
 
 std::chrono::seconds Dispatcher::timeOutFor(const IDawnlitPlugin &tool) const
 {
-    const auto values = settings_.values();
-    switch (tool.getTaskCategory()) {
-    case TaskCategory::FileTransfer:
-        return std::chrono::minutes(values->abortTransfersMinutes);
-    case TaskCategory::ExternalProcess:
-        return std::chrono::minutes(values->abortProcessesMinutes);
-    default:
-        return 24h;
+    std::chrono::minutes limit = 0min;
+    if (tool.getTaskCategory() == TaskCategory::FileTransfer)
+        limit = std::chrono::minutes(m_settings.values()->abortTransfersMinutes);
+    else if (tool.getTaskCategory() == TaskCategory::ExternalProcess)
+        limit = std::chrono::minutes(m_settings.values()->abortProcessesMinutes);
+    return limit > 0min ? limit : longestRun;
+}
+
+void Dispatcher::runJob(const Active &active)
+{
+    JobRun &run = *active.run;
+    if (closeIfFileIsMissing(run))
+        return ended(run);
+    if (run.ticket().getActiveActionType() != u"Arrival")
+        noteStayInFolder(run.ticket());
+    run.log().log(LogType::Started, u"Job was started"_s);
+    const bool isClosed = active.tool->finalizeJobExecution(run, execute(run, *active.tool));
+    ended(run);
+    if (isClosed) {
+        run.log().log(LogType::Finished, u"Job was finished"_s);
+        return;
     }
+    // closeOverdueRuns() gave up on this thread and let the pool start one more. Undo that, now that it has returned.
+    active.pool->reserveThread();
 }
 
-void Dispatcher::enterStatistics(const JobRun &run) const
+// A job whose share is away waits for it. One whose file is gone waits no more; should it come back, its folder reports it.
+bool Dispatcher::closeIfFileIsMissing(JobRun &run)
 {
-    const auto [stamp, folder] = run.ticket().getTimeStamp();
-    if (!stamp.isEmpty() && !folder.isEmpty() && run.ticket().getActiveActionType() != u"Arrival")
-        LogManager::instance().addFolderStatItem(folder, fromStampTime(stamp));
+    const Presence presence = run.presence();
+    if (presence == Presence::There)
+        return false;
+    run.close(presence == Presence::Unknown ? JobResult::Suspend : JobResult::Finalize);
+    if (presence == Presence::Gone && !FileManager::instance().getFileIJT(run.ticket().getActiveFileName()))
+        m_queue.requeue(run.ticket().getJobId());
+    return true;
 }
 
-void Dispatcher::runJob(std::shared_ptr<JobRun> run, IDawnlitPlugin &tool)
+JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
 {
-    const auto log = run->log().shared_from_this();
-    log->log(LogType::Started, QStringLiteral("Job was started"));
     const Lease alert =
-        AlertManager::instance().setLongProcessStart(tool.getShortName(), run->flow().getFlowName(), run->element().getName());
-    JobResult result = tool.executeJob(*run);
-    if (result == JobResult::Suspend && run->isTimeOver()) { // or it would come back for ever
-        log->log(LogType::Error, QStringLiteral("Configurator was terminated because the operation timed out"),
-                 LogWeight::Decisive);
-        result = JobResult::Discard;
+        AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
+    const JobResult result = tool.executeJob(run);
+    // Suspended, it would come back for ever.
+    if (result == JobResult::Suspend && run.isTimeOver()) {
+        reportTimeOut(run);
+        return JobResult::Discard;
     }
-    const bool closed = tool.finalizeJobExecution(*run, result);
-    ended(*run);
-    if (closed)
-        log->log(LogType::Finished, QStringLiteral("Job was finished"));
-    else
-        pool_.reserveThread(); // back after all: its place was given away
+    // Whatever an element says when it can't write its result, that is not the job's fault.
+    if (result == JobResult::Discard && platform::isDiskFull(m_settings.values()->temp) && run.presence() == Presence::There)
+        return holdForLackOfSpace(run);
+    return result;
 }
 
 void Dispatcher::ended(const JobRun &run)
 {
     {
-        const std::lock_guard lock(mutex_);
-        std::erase_if(active_, [&](const Active &active) { return active.run.get() == &run; });
+        const std::lock_guard lock(m_mutex);
+        std::erase_if(m_active, [&](const Active &active) { return active.run.get() == &run; });
     }
-    if (isFull_.exchange(false))
-        wake();
+    if (m_isPoolFull.exchange(false))
+        wake(m_tools.elementTypes());
 }
 
 QList<RunningJob> Dispatcher::runningJobs(const QString &flowId) const
 {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard lock(m_mutex);
     QList<RunningJob> jobs;
-    for (const Active &active : active_) {
-        if (flowId.isEmpty() || active.run->flow().getId() == flowId)
-            jobs << RunningJob{active.run->flow().getId(), active.tool->getShortName(), active.run->element().getName(),
-                               QFileInfo(active.run->jobPath()).fileName()};
+    for (const Active &active : m_active) {
+        const JobRun &run = *active.run;
+        if (flowId.isEmpty() || run.flow().getId() == flowId)
+            jobs << RunningJob{run.flow().getId(), active.tool->getShortName(), run.element().getName(),
+                               fileNameOf(run.jobPath())};
     }
     return jobs;
 }
 
 void Dispatcher::stopTransfers(const QString &flowId)
 {
-    std::vector<std::shared_ptr<JobRun>> transfers;
-    {
-        const std::lock_guard lock(mutex_);
-        for (const Active &active : active_)
-            if (active.run->flow().getId() == flowId && active.tool->getTaskCategory() == TaskCategory::FileTransfer)
-                transfers.push_back(active.run);
+    std::unique_lock lock(m_mutex);
+    const std::vector<Active> runs = m_active;
+    lock.unlock();
+    for (const Active &active : runs) {
+        if (active.run->flow().getId() == flowId && active.tool->getTaskCategory() == TaskCategory::FileTransfer)
+            active.run->abort();
     }
-    for (const auto &run : transfers)
-        run->abort();
 }
 
-// First a request to stop, then time to do so; only then the run is closed over the head of its thread.
 void Dispatcher::closeOverdueRuns()
 {
-    std::vector<Active> late;
+    std::vector<Active> toAbort;
+    std::vector<Active> toClose;
     {
-        const std::lock_guard lock(mutex_);
-        for (Active &active : active_) {
-            if (!active.run->isTimeOver())
-                continue;
-            if (active.abortedAt == Clock::time_point()) {
+        const std::lock_guard lock(m_mutex);
+        for (Active &active : m_active) {
+            if (active.abortedAt && Clock::now() - *active.abortedAt >= graceTime) {
+                toClose.push_back(active);
+            } else if (!active.abortedAt && active.run->isTimeOver()) {
                 active.abortedAt = Clock::now();
-                late.push_back(active);
-            } else if (Clock::now() - active.abortedAt >= graceTime) {
-                late.push_back(active);
+                toAbort.push_back(active);
             }
         }
     }
-    for (const Active &active : late) {
-        if (Clock::now() - active.abortedAt < graceTime) {
-            active.run->abort();
-            active.tool->abortWork(active.run->jobPath());
-            continue;
-        }
-        active.tool->terminatePlugin(*active.run);
-        active.run->log().log(LogType::Error, QStringLiteral("Configurator was terminated because the operation timed out"),
-                              LogWeight::Decisive);
-        if (!active.tool->finalizeJobExecution(*active.run, JobResult::Discard))
-            continue;
-        active.run->log().log(LogType::Finished, QStringLiteral("Job was finished"));
-        ended(*active.run);
-        pool_.releaseThread(); // its thread may never come back; its place goes to another
+    for (const Active &active : toAbort) {
+        active.run->abort();
+        active.tool->abortWork(active.run->jobPath());
     }
+    for (const Active &active : toClose)
+        abandonRun(active);
+}
+
+void Dispatcher::abandonRun(const Active &active)
+{
+    active.tool->terminatePlugin(*active.run);
+    reportTimeOut(*active.run);
+    if (!active.tool->finalizeJobExecution(*active.run, JobResult::Discard))
+        return;
+    active.run->log().log(LogType::Finished, u"Job was finished"_s);
+    ended(*active.run);
+    // Its thread may never return, so the pool may start another.
+    active.pool->releaseThread();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "corekit/jobs/ijt_queue.h"
+#include "server/tools/copy_places.h"
 #include "server/tools/task_slots.h"
 #include "server/tools/tool_registry.h"
 
@@ -21,55 +22,80 @@ class OstrelSettings;
 
 struct RunningJob
 {
-    QString flowId, module, elementName, fileName; // module: short name of the tool
+    QString flowId;
+
+    // The short name of the tool.
+    QString module;
+    QString elementName;
+    QString fileName;
 };
 
-// Takes the jobs that can run now and gives each to a thread. One thread on one condition: element types that have something
-// to do. A busy element costs nothing and holds up no other.
+// Takes the jobs that can run now and gives each to a thread of a pool. Its own thread sleeps until an element type has something
+// to do, and never touches a job's file system, so a busy element or a dead share holds up no other. Any thread.
 class Dispatcher
 {
 public:
     Dispatcher(ZECore::IJTQueue &, const ToolRegistry &, TaskSlots &, ExecutionGroupCounter &, const OstrelSettings &);
     ~Dispatcher();
+
     void start();
-    void stop();                                     // returns when no run is open, but those whose thread no longer answers
-    void wake(const QStringList &elementTypes = {}); // empty: all
+
+    // Returns when no run is open, apart from those whose thread no longer answers.
+    void stop();
+
+    // Makes it look at the jobs of these element types; an empty list means all.
+    void wake(const QStringList &elementTypes = {});
+
+    // Of one flow, or of all.
     QList<RunningJob> runningJobs(const QString &flowId = {}) const;
+
+    // Aborts the flow's uploads and downloads.
     void stopTransfers(const QString &flowId);
+
+    // Asks runs that are over their time limit to stop, and closes those that have not done so after a grace period.
     void closeOverdueRuns();
 
 private:
     using Clock = std::chrono::steady_clock;
+
     struct Active
     {
         std::shared_ptr<ZECore::JobRun> run;
         IDawnlitPlugin *tool = nullptr;
-        Clock::time_point abortedAt{};
+        QThreadPool *pool = nullptr;
+        std::optional<Clock::time_point> abortedAt;
     };
 
     void work(std::stop_token);
     void dispatch(const QStringList &elementTypes);
     void dispatch(ZECore::TaskCategory, const QStringList &elementTypes);
-    bool begin(const std::shared_ptr<ZECore::JobRun> &);
-    bool takeWhatItNeeds(ZECore::JobRun &, IDawnlitPlugin &);
+    void begin(const std::shared_ptr<ZECore::JobRun> &);
+    bool takeWhatItNeeds(ZECore::JobRun &, IDawnlitPlugin &, const QString &copyRoute);
+    void offerAgain(const QStringList &elementTypes);
     void refuse(ZECore::JobRun &, ZECore::FlowPtr, const QString &why);
-    void runJob(std::shared_ptr<ZECore::JobRun>, IDawnlitPlugin &);
-    void enterStatistics(const ZECore::JobRun &) const;
-    void ended(const ZECore::JobRun &);
     std::chrono::seconds timeOutFor(const IDawnlitPlugin &) const;
+    void runJob(const Active &);
+    bool closeIfFileIsMissing(ZECore::JobRun &);
+    ZECore::JobResult execute(ZECore::JobRun &, IDawnlitPlugin &) const;
+    void ended(const ZECore::JobRun &);
+    void abandonRun(const Active &);
 
-    ZECore::IJTQueue &queue_;
-    const ToolRegistry &tools_;
-    TaskSlots &slots_;
-    ExecutionGroupCounter &groups_;
-    const OstrelSettings &settings_;
+    ZECore::IJTQueue &m_queue;
+    const ToolRegistry &m_tools;
+    TaskSlots &m_slots;
+    ExecutionGroupCounter &m_groups;
+    const OstrelSettings &m_settings;
+    CopyPlaces m_copyPlaces;
 
-    mutable std::mutex mutex_;
-    std::condition_variable_any changed_;
-    QSet<QString> due_;
-    bool allDue_ = false;
-    std::atomic<bool> isFull_{false};
-    std::vector<Active> active_;
-    QThreadPool pool_;
-    std::jthread thread_;
+    mutable std::mutex m_mutex;
+    std::condition_variable_any m_changed;
+    QSet<QString> m_dueTypes;
+    bool m_isAllDue = false;
+    std::atomic<bool> m_isPoolFull = false;
+    std::vector<Active> m_active;
+    QThreadPool m_pool;
+
+    // For the runs that have a copy place. They don't count against the limit of the others.
+    QThreadPool m_copyPool;
+    std::jthread m_thread;
 };

@@ -4,10 +4,10 @@
 #include "corekit/log/log_interface.h"
 #include "server/elements/element_timer.h"
 #include "server/elements/flow_element_adaptor.h"
+#include "server/processing/folder_check.h"
 #include "server/processing/intake.h"
 #include "server/tools/next_hop.h"
 #include "server/transfer/mail_receive.h"
-#include "server/watch/watch_folder_manager.h"
 #include "supportkit/element/framework_constants.h"
 
 #include <ranges>
@@ -53,6 +53,7 @@ bool FlowProcessor::process(FlowPtr flow)
     active->taskSlots = &slots_;
     ProblemProcessManager::instance().resetFlow(flow->getId());
     ProblemTransferManager::instance().resetFlow(flow->getId());
+    noteMountsOf(*flow);
     queue_.addFlowIJT(flow->getId());
     for (const FlowObject &bin : flow->getFlowObjects(QStringLiteral("RecycleBin")))
         active->leases.push_back(recycleBins_.open(flow->getId(), bin.getId()));
@@ -68,7 +69,7 @@ bool FlowProcessor::process(FlowPtr flow)
     for (const auto &runnable : active->runnables) {
         if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable)) {
             warnOfRival(*flow, *folder);
-            WatchFolderManager::instance().registerWatchFolder(folder);
+            m_watchFolders.registerWatchFolder(folder);
         }
         runnable->start();
     }
@@ -78,7 +79,7 @@ bool FlowProcessor::process(FlowPtr flow)
 // Two flows that take jobs from one folder share them by chance: most often one is a copy of the other.
 void FlowProcessor::warnOfRival(const Flow &flow, const BasicWatchFolder &folder) const
 {
-    const auto rival = WatchFolderManager::instance().findRival(folder.getFolder());
+    const auto rival = m_watchFolders.findRival(folder.getFolder());
     if (!rival || rival->flowId() == flow.getId() || (rival->leavesOriginals() && folder.leavesOriginals()))
         return;
     const std::lock_guard lock(mutex_);
@@ -143,7 +144,7 @@ bool FlowProcessor::deactivateFlow(const QString &id)
     for (const auto &runnable : active->runnables | std::views::reverse) {
         runnable->stop();
         if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable))
-            WatchFolderManager::instance().uregisterWatchFolder(*folder);
+            m_watchFolders.uregisterWatchFolder(*folder);
     }
     queue_.clearFlowIJT(id);
     return true;
@@ -224,6 +225,11 @@ bool FlowProcessor::checkMailNow(const QString &flowId, const QString &elementId
         return true;
     }
     return false;
+}
+
+void FlowProcessor::stopWatching()
+{
+    m_watchFolders.stop();
 }
 
 void FlowProcessor::endOverdueApplications()

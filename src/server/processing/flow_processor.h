@@ -7,6 +7,7 @@
 #include "server/tools/task_slots.h"
 #include "server/tools/tool_registry.h"
 #include "server/watch/ftp_watch_folder.h"
+#include "server/watch/watch_folder_manager.h"
 
 #include <QString>
 #include <QStringList>
@@ -33,6 +34,9 @@ public:
     std::shared_ptr<ZECore::FtpWatchFolder> getFtpWatchFolder(const QString &flowId, const QString &elementId) const;
     void endOverdueApplications();
 
+    // For the end of the server: no folder is scanned after this.
+    void stopWatching();
+
 private:
     std::vector<std::shared_ptr<ZECore::Runnable>> runnablesOf(const QString &flowId) const;
     void warnOfRival(const ZECore::Flow &, const ZECore::BasicWatchFolder &) const;
@@ -48,4 +52,5 @@ private:
     const std::shared_ptr<ZECore::Observer> folderObserver_, ftpObserver_;
     mutable std::mutex mutex_;
     std::map<QString, std::shared_ptr<ActiveFlow>> active_;
+    ZECore::WatchFolderManager m_watchFolders;
 };

@@ -1,7 +1,9 @@
 #include "server/processing/folder_check.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/flow/flow_manager.h"
+#include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/problems/alert_manager.h"
 
@@ -36,32 +38,57 @@ bool canReachFolders(const Flow &flow)
                        [](const FlowObject &element) { return FileHandler::isReachable(element.getFolderPath()); });
 }
 
+void noteMountsOf(const Flow &flow)
+{
+    for (const FlowObject &element : elementsWithFolder(flow)) {
+        if (FileHandler::isReachable(element.getFolderPath()))
+            KnownMounts::note(element.getFolderPath());
+    }
+}
+
 void FolderCheck::look(const QStringList &flowIds)
 {
-    QList<FlowObject> elements;
-    for (const QString &flowId : flowIds)
-        if (const FlowPtr flow = IFlowManager::instance()->getFlow(flowId))
-            elements += elementsWithFolder(*flow);
-
-    QSet<QString> missing;
-    AlertManager &alerts = AlertManager::instance();
-    for (const FlowObject &element : std::as_const(elements)) {
-        const QString folder = element.getFolderPath();
-        if (FileHandler::isReachable(folder)) {
-            if (!missing_.remove(folder))
-                continue;
-            reportFolder(LogType::Info, "Folder '%1' can be reached again", element);
-            alerts.setServerUp(folder, AlertManager::Folder);
-        } else if (!missing.contains(folder)) {
-            missing.insert(folder);
-            if (!missing_.contains(folder))
-                reportFolder(LogType::Warning,
-                             FileHandler::answers(folder) ? "Folder '%1' does not exist" : "Folder '%1' does not answer",
-                             element);
-            alerts.setServerDown(folder, AlertManager::Folder);
-        }
+    QMap<QString, FlowObject> elementOfFolder;
+    for (const QString &flowId : flowIds) {
+        const FlowPtr flow = IFlowManager::instance()->getFlow(flowId);
+        for (const FlowObject &element : flow ? elementsWithFolder(*flow) : QList<FlowObject>())
+            elementOfFolder.insert(element.getFolderPath(), element);
     }
-    for (const QString &folder : missing_ - missing) // its flow is none of these any more
-        alerts.setServerUp(folder, AlertManager::Folder);
-    missing_ = missing;
+    for (const FlowObject &element : std::as_const(elementOfFolder)) {
+        if (FileHandler::isReachable(element.getFolderPath()))
+            sawReachable(element);
+        else
+            sawMissing(element);
+    }
+    // No alert is due for a folder whose flow has stopped.
+    for (const QString &folder : QSet(m_missing)) {
+        if (!elementOfFolder.contains(folder) && m_missing.remove(folder))
+            AlertManager::instance().setServerUp(folder, AlertManager::Folder);
+    }
+}
+
+void FolderCheck::sawReachable(const FlowObject &element)
+{
+    const QString folder = element.getFolderPath();
+    if (m_missing.remove(folder)) {
+        reportFolder(LogType::Info, "Folder '%1' can be reached again", element);
+        AlertManager::instance().setServerUp(folder, AlertManager::Folder);
+    }
+    KnownMounts::note(folder);
+    if (!m_withoutStagedCopies.contains(folder) && FileManager::instance().settleStagedCopies(folder))
+        m_withoutStagedCopies.insert(folder);
+}
+
+void FolderCheck::sawMissing(const FlowObject &element)
+{
+    const QString folder = element.getFolderPath();
+    m_withoutStagedCopies.remove(folder);
+    AlertManager::instance().setServerDown(folder, AlertManager::Folder);
+    if (m_missing.contains(folder))
+        return;
+    m_missing.insert(folder);
+    // KnownMounts has said more about a share that is not mounted.
+    if (!KnownMounts::isUnmounted(folder))
+        reportFolder(LogType::Warning,
+                     FileHandler::answers(folder) ? "Folder '%1' does not exist" : "Folder '%1' does not answer", element);
 }

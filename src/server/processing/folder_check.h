@@ -6,14 +6,23 @@
 #include <QString>
 #include <QStringList>
 
+// False while one of the flow's folders is missing, not mounted or does not answer.
 bool canReachFolders(const ZECore::Flow &);
 
-// Tells, once each, when a folder of these flows can't be reached and when it is back. Used by one thread.
+// Remembers on which mounts the flow's folders lie, as far as they can be reached.
+void noteMountsOf(const ZECore::Flow &);
+
+// Looks after the folders of flows: it logs once when one can't be reached and once when it is back, and clears away the hidden
+// copies that interrupted steps have left in it. Used by one thread.
 class FolderCheck
 {
 public:
     void look(const QStringList &flowIds);
 
 private:
-    QSet<QString> missing_;
+    void sawReachable(const ZECore::FlowObject &element);
+    void sawMissing(const ZECore::FlowObject &element);
+
+    QSet<QString> m_missing;
+    QSet<QString> m_withoutStagedCopies;
 };

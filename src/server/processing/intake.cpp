@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
+#include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
@@ -9,18 +10,21 @@
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/next_hop.h"
 #include "server/transfer/ftp_download.h"
+#include "server/watch/application_folders.h"
 #include "server/watch/ftp_watch_folder.h"
+#include "server/watch/submit_hierarchy.h"
 
 #include <QFileInfo>
 
 using namespace ZECore;
+using namespace Qt::StringLiterals;
 
 namespace {
 
 OccurrenceFullInfo detected(const Flow &flow, const FlowObject &element)
 {
     OccurrenceFullInfo occurrence;
-    occurrence.type = QStringLiteral("Detected");
+    occurrence.type = u"Detected"_s;
     occurrence.module = Logging::instance().moduleName();
     occurrence.flow = flow.getFlowName();
     occurrence.element = element.getName();
@@ -33,22 +37,46 @@ LogMessage recordFor(LogType type, const char *text, const QString &path, const 
     LogMessage record{type, QLatin1String(text)};
     record.flow = flow.getFlowName();
     record.element = element.getName();
-    record.file = QFileInfo(path).fileName();
-    record.folder = QFileInfo(path).path();
+    record.file = fileNameOf(path);
+    record.folder = folderOf(path);
     return record;
 }
 
 QString nameWithExtension(const QString &path, bool addExtension)
 {
-    const QString name = QFileInfo(path).fileName();
+    const QString name = fileNameOf(path);
     const QString extension =
         addExtension && QFileInfo(path).isFile() ? FileExtensionManager::getExtension(path).toLower() : QString();
     return extension.isEmpty() || u'.' + QFileInfo(name).suffix().toLower() == extension ? name : name + extension;
 }
 
+// The original is measured before it is copied: if it changes in between, it counts as updated and is taken again.
+IJT &putCopyOfOriginal(JobStep &step, const BasicWatchFolder &folder, const FlowObject &element, const QString &path,
+                       const QString &name)
+{
+    const QByteArray original = folder.pathOnDisk(path);
+    const Extent extent = Extent::of(original).value_or(Extent());
+    step.takeOriginal(folder.getLeaveOriginals(), path.mid(folder.getFolder().size() + 1), extent.modifiedAt(), extent.bytes);
+    return step.putCopyOf(original, element.getFieldAsString(u"InjectedPath"_s), name);
+}
+
+// The history is handed down to results and pieces, so this also sees a ring in which the job gets a new prefix on every lap.
+bool repeatsAnEarlierHop(const IJT &ticket)
+{
+    const QList<OccurrenceFullInfo> history = ticket.getOccurrences();
+    const auto isLastHop = [&](const OccurrenceFullInfo &hop) {
+        const OccurrenceFullInfo &last = history.last();
+        return hop.flow == last.flow && hop.elementId == last.elementId && hop.outElement == last.outElement &&
+               hop.type == last.type;
+    };
+    return std::ranges::count_if(history, isLastHop) > 1;
+}
+
 } // namespace
 
-WatchFolderObserver::WatchFolderObserver(IJTQueue &queue, const OstrelSettings &settings) : queue_(queue), settings_(settings) {}
+WatchFolderObserver::WatchFolderObserver(IJTQueue &queue, const OstrelSettings &settings) : m_queue(queue), m_settings(settings)
+{
+}
 
 bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, const QString &path)
 {
@@ -57,7 +85,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(folder.flowId()) : nullptr;
     const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
     if (element.isNull()) {
-        log_assert(QStringLiteral("Invalid pointer to folder object: ") + path, "WatchFolderObserver::update");
+        log_assert(u"Invalid pointer to folder object: "_s + path, "WatchFolderObserver::update");
         return true;
     }
     switch (FileManager::instance().identify(path)) {
@@ -67,85 +95,91 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     case Newcomer::Busy:
         return false;
     case Newcomer::NewJob:
-        return takeNewJob(folder, flow, path);
+        return takeNewJob(folder, *flow, path);
     case Newcomer::KnownJob:
         break;
     }
-    auto ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(QFileInfo(path).fileName()));
+    return takeKnownJob(folder, *flow, path);
+}
+
+bool WatchFolderObserver::waitsForScan(const QString &path) const
+{
+    const std::optional<IJT> ticket = FileManager::instance().getFileIJT(path);
+    return ticket && (ticket->getState() == IJTState::EndedBadly || repeatsAnEarlierHop(*ticket));
+}
+
+// The result of an element waits here when the folder behind its connection could not take it. A job that is queued already only
+// has its entry renewed.
+void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
+{
+    std::optional<IJT> ticket = FileManager::instance().getFileIJT(path);
+    if (!ticket || ticket->getState() != IJTState::Waiting)
+        return;
+    const bool waitsForRetry = m_queue.getHeldIJT(ticket->getJobId()).value_or(HeldJob()).isProblem;
+    if (waitsForRetry)
+        return;
+    renewHold(*ticket, flow);
+    enqueue(m_queue, *ticket);
+}
+
+bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path)
+{
+    std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
     if (!ticket)
         return false;
-    auto *output = dynamic_cast<GAOutputFolder *>(&folder);
-    if (output && ticket->getActiveFileName() != path)
-        return takeOutputOfApplication(*output, *flow, path);
-    if (ticket->getActiveFileName() != path)
-        ticket->setActiveFileName(path); // somebody has moved it by hand
-    arrive(*ticket, *flow, element);
+    if (ticket->getActiveFileName() != path) {
+        if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
+            return takeOutputOfApplication(*output, flow, path);
+        // Somebody has moved it by hand.
+        ticket->setActiveFileName(path);
+    }
+    arrive(*ticket, flow, flow.getFlowObject(folder.flowObjectId()));
     return true;
 }
 
-// The result of an element waits here when the folder behind its connection could not take it. A job that is queued already just
-// has its place there renewed.
-void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
+bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, const Flow &flow, const QString &path)
 {
-    auto ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(QFileInfo(path).fileName()));
-    if (!ticket || ticket->getActiveFileName() != path || ticket->getState() != IJTState::Waiting)
-        return;
-    const QList<HeldJob> held = queue_.getHeldIJTs(flow.getId());
-    const auto isThis = [&](const HeldJob &job) { return job.isProblem && job.jobId == ticket->getJobId(); };
-    if (std::any_of(held.begin(), held.end(), isThis)) // it failed, and waits for its retry
-        return;
-    renewHold(*ticket, flow);
-    enqueue(queue_, *ticket);
-}
-
-bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, FlowPtr flow, const QString &path)
-{
-    const FlowObject element = flow->getFlowObject(folder.flowObjectId());
+    const FlowObject element = flow.getFlowObject(folder.flowObjectId());
     auto *output = dynamic_cast<GAOutputFolder *>(&folder);
-    if (output && !JobName::getPrefix(QFileInfo(path).fileName()).isEmpty())
-        return takeOutputOfApplication(*output, *flow, path);
+    if (output && !JobName::getPrefix(fileNameOf(path)).isEmpty())
+        return takeOutputOfApplication(*output, flow, path);
 
-    const bool leaves = folder.leavesOriginals();
-    const QString target = leaves ? element.getFieldAsString(QStringLiteral("InjectedPath")) : QFileInfo(path).path();
-    const QString name = nameWithExtension(path, settings_.values()->addExtension);
-    JobStep step(flow->getId(), flow->getFlowName());
-    IJT &ticket = step.putNewJob(path, target, name, leaves ? JobStep::Take::Copy : JobStep::Take::Move);
-    ticket.addOccurrence(detected(*flow, element));
+    const QString name = nameWithExtension(path, m_settings.values()->addExtension);
+    JobStep step(flow.getId(), flow.getFlowName());
+    IJT &ticket = folder.leavesOriginals() ? putCopyOfOriginal(step, folder, element, path, name)
+                                           : step.putNewJob(path, folderOf(path), name);
+    ticket.addOccurrence(detected(flow, element));
     if (const auto *hierarchy = dynamic_cast<SubmitHierarchy *>(&folder)) {
         if (hierarchy->attachesHierarchyInfo())
             ticket.setLocationPath(hierarchy->getLocationPath(path));
         ticket.setOriginalPath(hierarchy->getFullItemPath(path));
     }
-    if (leaves) {
-        const QFileInfo original(path);
-        step.takeOriginal(folder.getLeaveOriginals(), path.mid(folder.getFolder().size() + 1), original.lastModified(),
-                          FileHandler::getByteCount(path));
-    }
     if (!step.commit(Logging::instance())) {
-        if (QFileInfo::exists(path) && isToldAnew(path))
-            Logging::instance().log(recordFor(LogType::Error, "Failed to add unique name prefix", path, *flow, element));
-        if (step.failure() == JobStep::Failure::NoSpace && isToldAnew({}))
-            Logging::instance().log(LogType::Error, QStringLiteral("There is not enough free disk space"));
+        const bool isStillWritten = step.failure() == JobStep::Failure::SourceChanged;
+        if (!isStillWritten && Extent::of(folder.pathOnDisk(path)) && mayReportFailure(path))
+            Logging::instance().log(recordFor(LogType::Error, "Failed to add unique name prefix", path, flow, element));
+        if (step.failure() == JobStep::Failure::NoSpace && mayReportFailure({}))
+            Logging::instance().log(LogType::Error, u"There is not enough free disk space"_s);
         return false;
     }
     const IJT job = step.tickets().first();
-    LogMessage record = recordFor(LogType::Info, "Added unique name prefix, new name is '%1'", path, *flow, element);
-    record.argument = QFileInfo(job.getActiveFileName()).fileName();
+    LogMessage record = recordFor(LogType::Info, "Added unique name prefix, new name is '%1'", path, flow, element);
+    record.argument = fileNameOf(job.getActiveFileName());
     record.ticket = job.getJobId();
     Logging::instance().log(record);
-    arrive(job, *flow, element);
+    arrive(job, flow, element);
     return true;
 }
 
 // The folder tries again and again, perhaps all night; one record an hour is enough.
-bool WatchFolderObserver::isToldAnew(const QString &path)
+bool WatchFolderObserver::mayReportFailure(const QString &path)
 {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard lock(m_mutex);
     const auto now = std::chrono::steady_clock::now();
-    refused_.removeIf([&](const auto &entry) { return now - entry.value() > std::chrono::hours(1); });
-    if (refused_.contains(path))
+    m_reportedAt.removeIf([&](const auto &entry) { return now - entry.value() > std::chrono::hours(1); });
+    if (m_reportedAt.contains(path))
         return false;
-    refused_.insert(path, now);
+    m_reportedAt.insert(path, now);
     return true;
 }
 
@@ -153,11 +187,11 @@ bool WatchFolderObserver::isToldAnew(const QString &path)
 bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const Flow &flow, const QString &path)
 {
     const FlowObject element = flow.getFlowObject(folder.flowObjectId());
-    const auto origin = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(QFileInfo(path).fileName()));
+    const auto origin = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
     JobStep step(flow.getId(), flow.getFlowName());
     if (origin)
         step.setTicket(*origin);
-    IJT &ticket = step.putNewJob(path, QFileInfo(path).path(), QFileInfo(path).fileName());
+    IJT &ticket = step.putNewJob(path, folderOf(path), fileNameOf(path));
     ticket.setState(IJTState::New);
     ticket.addOccurrence(detected(flow, element));
     if (!step.commit(Logging::instance()))
@@ -166,7 +200,7 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
     LogMessage record =
         recordFor(LogType::Info, "Added unique name prefix to file in generic application output folder, new name is '%1'", path,
                   flow, element);
-    record.argument = QFileInfo(job.getActiveFileName()).fileName();
+    record.argument = fileNameOf(job.getActiveFileName());
     Logging::instance().log(record);
     folder.notifyInputFolder(path);
     arrive(job, flow, element);
@@ -176,16 +210,16 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
 void WatchFolderObserver::arrive(IJT ticket, const Flow &flow, const FlowObject &element)
 {
     ticket.setFlowInfo(flow.getId(), flow.getFlowName());
-    ticket.setNextAction(element.getId(), element.getId(), QStringLiteral("Arrival"));
+    ticket.setNextAction(element.getId(), element.getId(), u"Arrival"_s);
     if (element.getType() == u"ProblemFilesFolder") {
         IJTAction action = ticket.getActiveAction();
-        action.setProperty(QStringLiteral("Info"), QStringLiteral("ProblemFilesFolder"));
+        action.setProperty(u"Info"_s, u"ProblemFilesFolder"_s);
         ticket.setActiveAction(action);
     }
-    queue_.addIJT(ticket);
+    m_queue.addIJT(ticket);
 }
 
-FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : queue_(queue) {}
+FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : m_queue(queue) {}
 
 bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, const QString &remotePath)
 {
@@ -198,6 +232,6 @@ bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event,
     IJT ticket = IJT::createIJT(remotePath, flow->getId(), flow->getFlowName());
     ticket.setState(IJTState::Waiting);
     ticket.setNextAction(element.getId(), element.getId(), element.getType());
-    queue_.addIJT(ticket);
+    m_queue.addIJT(ticket);
     return true;
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "corekit/jobs/ijt_queue.h"
-#include "server/watch/watch_folder.h"
+#include "server/watch/basic_watch_folder.h"
 
 #include <QHash>
 
@@ -11,24 +11,36 @@
 
 class OstrelSettings;
 
+namespace ZECore {
+class GAOutputFolder;
+}
+
 // Makes jobs of what a folder has found: a new file gets its prefix and its ticket, a known job an "Arrival" at the element.
+// Any thread.
 class WatchFolderObserver : public ZECore::Observer
 {
 public:
     WatchFolderObserver(ZECore::IJTQueue &, const OstrelSettings &);
+
     bool update(ZECore::BasicWatchFolder &, ZECore::FolderEvent, const QString &path) override;
+
+    // True for problem jobs and for jobs that go round in a ring, which would otherwise do so at full speed.
+    bool waitsForScan(const QString &path) const override;
 
 private:
     void sendOn(const QString &path, const ZECore::Flow &);
-    bool takeNewJob(ZECore::BasicWatchFolder &, ZECore::FlowPtr, const QString &path);
+    bool takeKnownJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path);
+    bool takeNewJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path);
     bool takeOutputOfApplication(ZECore::GAOutputFolder &, const ZECore::Flow &, const QString &path);
     void arrive(ZECore::IJT, const ZECore::Flow &, const ZECore::FlowObject &element);
-    bool isToldAnew(const QString &path);
+    bool mayReportFailure(const QString &path);
 
-    ZECore::IJTQueue &queue_;
-    const OstrelSettings &settings_;
-    std::mutex mutex_;
-    QHash<QString, std::chrono::steady_clock::time_point> refused_; // files that could not be taken, and when that was said
+    ZECore::IJTQueue &m_queue;
+    const OstrelSettings &m_settings;
+    std::mutex m_mutex;
+
+    // When it was last logged that a file could not be taken.
+    QHash<QString, std::chrono::steady_clock::time_point> m_reportedAt;
 };
 
 // An item on an FTP server is queued as a ticket that is not on disk yet; its element's tool fetches it.
@@ -36,8 +48,9 @@ class FtpWatchFolderObserver : public ZECore::Observer
 {
 public:
     explicit FtpWatchFolderObserver(ZECore::IJTQueue &);
+
     bool update(ZECore::BasicWatchFolder &, ZECore::FolderEvent, const QString &remotePath) override;
 
 private:
-    ZECore::IJTQueue &queue_;
+    ZECore::IJTQueue &m_queue;
 };

@@ -13,7 +13,8 @@ namespace {
 
 bool isOver(const IJT &ticket)
 {
-    return ticket.hasLeftFlow() || FileManager::instance().hasVanished(ticket);
+    const FileManager &jobs = FileManager::instance();
+    return !jobs.hasLeftovers(ticket) && (ticket.hasLeftFlow() || jobs.hasVanished(ticket));
 }
 
 bool removeTicketOf(const QString &jobId)

@@ -27,10 +27,10 @@ bool JobDBManager::setDatabaseFiles(const QString &settingsFolder)
     }
     m_file.transaction([this] {
         for (const QString &jobId : FileManager::instance().getJobIds()) {
-            IJFSubmitInfo info;
             const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-            if (ticket && ticket->getSubmitInfo(info) && !info.userName.isEmpty())
-                addJob(jobId, info.userName);
+            const auto info = ticket ? ticket->getSubmitInfo() : std::nullopt;
+            if (info && !info->userName.isEmpty())
+                addJob(jobId, info->userName);
         }
         return true;
     });

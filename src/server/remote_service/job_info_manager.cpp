@@ -290,10 +290,10 @@ JobCachedInfo JobInfoManager::Private::describe(const IJT &ijt, const FlowPtr &f
     job.flowName = flow ? flow->getFlowName() : ijt.getFlowName();
     job.state = ijt.getJobState();
     job.inStateSince = ijt.getJobStateTime();
-    if (IJFSubmitInfo submitted; ijt.getSubmitInfo(submitted)) {
-        job.userName = submitted.userName;
-        job.submittedTo = submitted.submitPoint;
-        job.initiated = fromTicketTime(submitted.submitTime);
+    if (const auto submitted = ijt.getSubmitInfo()) {
+        job.userName = submitted->userName;
+        job.submittedTo = submitted->submitPoint;
+        job.initiated = fromTicketTime(submitted->submitTime);
     }
     if (flow && ijt.isHeld()) {
         const FlowObject connection = flow->getFlowObject(ijt.getCopiedForConnection());

@@ -84,10 +84,10 @@ JobInfoRecord getJobInfo(const QString &path, const QList<JobInfoPair> &columns)
         return record;
     record.jobTicketIsValid = true;
     record.waitingSince = ticket->getActiveFileNameTime();
-    if (IJFSubmitInfo submit; ticket->getSubmitInfo(submit)) {
-        record.submitPoint = submit.submitPoint;
-        record.submitted = submit.submitTime;
-        record.userName = submit.userName;
+    if (const auto submit = ticket->getSubmitInfo()) {
+        record.submitPoint = submit->submitPoint;
+        record.submitted = submit->submitTime;
+        record.userName = submit->userName;
     }
     if (record.jobState = ticket->getJobState(); !record.jobState.isEmpty())
         record.enteredState = ticketTime(ticket->getJobStateTime());

@@ -1,21 +1,25 @@
 #include "server/tools/arrival.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/files/path_text.h"
 #include "corekit/log/log_manager.h"
+#include "server/tools/move.h"
 #include "server/tools/move_failure.h"
 #include "server/tools/next_hop.h"
 
 #include <QFileInfo>
 
 using namespace ZECore;
+using namespace Qt::StringLiterals;
 
 namespace {
 
-const QString folderType = QStringLiteral("Folder"), hierarchyType = QStringLiteral("SubmitHierarchy");
+const QString folderType = u"Folder"_s;
+const QString hierarchyType = u"SubmitHierarchy"_s;
 
 void attachJobState(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 {
-    const QString state = folder.getFieldAsString(QStringLiteral("JobState"), &ticket, &log);
+    const QString state = folder.getFieldAsString(u"JobState"_s, &ticket, &log);
     if (state.isEmpty() || state == ticket.getJobState())
         return;
     if (!ticket.getJobState().isEmpty())
@@ -25,26 +29,26 @@ void attachJobState(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 
 void attachLocation(IJT &ticket, const FlowObject &folder)
 {
-    if (!folder.getFieldAsBool(QStringLiteral("AttachHierarchyInfo")))
+    if (!folder.getFieldAsBool(u"AttachHierarchyInfo"_s))
         return;
     const QString name = folder.getName().isEmpty() ? QFileInfo(folder.getFolderPath()).fileName() : folder.getName();
     const QString location = ticket.getLocationPath();
-    const bool atTop = folder.getFieldAsBool(QStringLiteral("IncludeFolderName"));
+    const bool atTop = folder.getFieldAsBool(u"IncludeFolderName"_s);
     ticket.setLocationPath(atTop ? u'/' + name + u'/' + location : location + u'/' + name);
 }
 
 void attachFolderInfo(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 {
     attachJobState(ticket, folder, log);
-    const QString priority = folder.getFieldAsString(QStringLiteral("SetJobPriority"), &ticket, &log);
+    const QString priority = folder.getFieldAsString(u"SetJobPriority"_s, &ticket, &log);
     bool isNumber = false;
     if (const int value = priority.toInt(&isNumber); isNumber)
         ticket.setPriority(value);
-    const bool showsStatistics = folder.getFieldAsBool(QStringLiteral("MiniStat"));
+    const bool showsStatistics = folder.getFieldAsBool(u"MiniStat"_s);
     ticket.setTimeStamp(showsStatistics ? stampTime() : QString(), showsStatistics ? folder.getName() : QString());
     attachLocation(ticket, folder);
-    const QString addresses = folder.getFieldAsString(QStringLiteral("AttachEmailAddresses"), &ticket, &log);
-    const QString bodyText = folder.getFieldAsString(QStringLiteral("AttachEmailBodyText"), &ticket, &log);
+    const QString addresses = folder.getFieldAsString(u"AttachEmailAddresses"_s, &ticket, &log);
+    const QString bodyText = folder.getFieldAsString(u"AttachEmailBodyText"_s, &ticket, &log);
     if (!addresses.isEmpty() || !bodyText.isEmpty())
         ticket.addEmailInfo(FlowObject::createEmailInfoList(addresses, bodyText));
 }
@@ -55,19 +59,20 @@ void attachHierarchyMails(IJT &ticket, const FlowObject &hierarchy, ILogInterfac
     QStringList keys = ticket.getOriginalPath().split(u'/', Qt::SkipEmptyParts);
     if (!keys.isEmpty())
         keys.removeLast();
-    keys.prepend(QStringLiteral("<all>"));
+    keys.prepend(u"<all>"_s);
     for (const QString &key : std::as_const(keys))
         ticket.addEmailInfo(hierarchy.getEmailInfoFromMap(key, &ticket, &log));
 }
 
 bool takesTheRest(const FlowObject &connection)
 {
-    return connection.getFieldAsString(QStringLiteral("IncludeMask")).compare(u"All Other Files", Qt::CaseInsensitive) == 0;
+    return connection.getFieldAsString(u"IncludeMask"_s).compare(u"All Other Files", Qt::CaseInsensitive) == 0;
 }
 
 struct Takers
 {
-    QList<FlowObject> specific, rest;
+    QList<FlowObject> specific;
+    QList<FlowObject> rest;
 };
 
 // Specific connections are asked in reverse order, those for all other files in order.
@@ -75,8 +80,8 @@ Takers connectionsOf(const Flow &flow, const QString &elementId)
 {
     Takers connections;
     for (const FlowObject &connection : flow.getOutgoingConnections(elementId)) {
-        if (flow.getFlowObject(connection.getFieldAsString(QStringLiteral("Destobject"))).isNull())
-            log_assert(QStringLiteral("Invalid pointer to flow object"), "ActionArrival::executeJobImpl");
+        if (flow.getFlowObject(connection.getFieldAsString(u"Destobject"_s)).isNull())
+            log_assert(u"Invalid pointer to flow object"_s, "ActionArrival::executeJobImpl");
         else if (takesTheRest(connection))
             connections.rest.append(connection);
         else
@@ -104,8 +109,8 @@ void noteDuplicate(IJT &copy, const JobRun &run)
     if (element.getType() != folderType && element.getType() != hierarchyType)
         return;
     OccurrenceFullInfo duplicated;
-    duplicated.type = QStringLiteral("Duplicated");
-    duplicated.module = QStringLiteral("Arrival");
+    duplicated.type = u"Duplicated"_s;
+    duplicated.module = u"Arrival"_s;
     duplicated.flow = run.flow().getFlowName();
     duplicated.element = element.getName();
     duplicated.elementId = element.getId();
@@ -114,11 +119,11 @@ void noteDuplicate(IJT &copy, const JobRun &run)
 
 } // namespace
 
-ActionArrival::ActionArrival(IJTQueue &queue) : BuiltInTool("Arrival", "Folder", TaskCategory::ShortProcess), queue_(queue) {}
+ActionArrival::ActionArrival(IJTQueue &queue) : BuiltInTool("Arrival", "Folder", TaskCategory::ShortProcess), m_queue(queue) {}
 
 JobResult ActionArrival::executeJobImpl(JobRun &run)
 {
-    run.log().log(LogType::Progress, QStringLiteral("Job arrived; performing filtering tasks..."));
+    run.log().log(LogType::Progress, u"Job arrived; performing filtering tasks..."_s);
     IJT ticket = run.ticket();
     const FlowObject element = run.element();
     if (element.getType() == folderType)
@@ -128,33 +133,44 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
 
     const QList<FlowObject> takers = takersOf(run, ticket);
     if (takers.isEmpty()) {
-        if (ticket.getActiveAction().getProperty(QStringLiteral("Info")) == u"ProblemFilesFolder")
+        if (ticket.getActiveAction().getProperty(u"Info"_s) == u"ProblemFilesFolder")
             return JobResult::Finalize; // it stays a problem job
-        run.log().log(LogType::Error, QStringLiteral("No outgoing connection accepts this job"), LogWeight::Decisive);
+        run.log().log(LogType::Error, u"No outgoing connection accepts this job"_s, LogWeight::Decisive);
         return JobResult::Discard;
     }
 
+    if (takers.size() == 1) {
+        IJT waiting = ticket;
+        if (ActionMove::moveAtOnce(run, sendOver(waiting, run.flow(), takers.first(), run.jobPath())))
+            return JobResult::Finalize;
+    }
+    return queueForTakers(run, ticket, takers);
+}
+
+// The first connection takes the job itself, each further one a copy.
+JobResult ActionArrival::queueForTakers(JobRun &run, const IJT &ticket, const QList<FlowObject> &takers)
+{
     JobStep step = run.step();
     step.setTicket(ticket);
-    const QFileInfo job(run.jobPath());
+    const QString folder = folderOf(run.jobPath());
     sendOver(step.keepJob(), run.flow(), takers.first(), run.jobPath());
     for (const FlowObject &connection : takers.mid(1)) {
-        IJT &copy = step.putNewJob(run.jobPath(), job.path(), job.fileName(), JobStep::Take::Copy);
+        IJT &copy = step.putNewJob(run.jobPath(), folder, {}, {}, JobStep::Take::Copy);
         noteDuplicate(copy, run);
         sendOver(copy, run.flow(), connection, copy.getActiveFileName());
     }
     if (takers.size() > 1)
-        run.log().log(LogType::Progress, QStringLiteral("Copying job for the connection..."));
+        run.log().log(LogType::Progress, u"Copying job for the connection..."_s);
     if (!step.commit(run.log()))
-        return explainFailedMove(run, step, job.path());
+        return explainFailedMove(run, step, folder);
     for (const IJT &committed : step.tickets()) {
         if (committed.getJobId() != ticket.getJobId()) {
-            LogMessage duplicated{LogType::Info, QStringLiteral("Duplicated job with new unique name prefix, new name is '%4'")};
-            duplicated.file = QFileInfo(committed.getActiveFileName()).fileName();
-            duplicated.folder = job.path();
-            run.log().log(duplicated);
+            run.log().log({.type = LogType::Info,
+                           .text = u"Duplicated job with new unique name prefix, new name is '%4'"_s,
+                           .folder = folder,
+                           .file = fileNameOf(committed.getActiveFileName())});
         }
-        enqueue(queue_, committed);
+        enqueue(m_queue, committed);
     }
     return JobResult::Finalize;
 }

@@ -14,5 +14,7 @@ protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 
 private:
-    ZECore::IJTQueue &queue_;
+    ZECore::JobResult queueForTakers(ZECore::JobRun &, const ZECore::IJT &, const QList<ZECore::FlowObject> &takers);
+
+    ZECore::IJTQueue &m_queue;
 };

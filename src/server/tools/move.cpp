@@ -1,92 +1,124 @@
 #include "server/tools/move.h"
 
+#include "corekit/files/path_text.h"
+#include "corekit/log/log_manager.h"
+#include "server/tools/copy_places.h"
 #include "server/tools/move_failure.h"
+#include "server/tools/next_hop.h"
 
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
 
 using namespace ZECore;
+using namespace Qt::StringLiterals;
 
 namespace {
+
+constexpr const char *moveToolName = "Move";
+constexpr const char *moveToolShortName = "Folder";
 
 // What the connection that the job came over is called in its history.
 QString connectionKind(const FlowObject &connection)
 {
     if (connection.getType() != u"TrafficLight")
         return connection.getType();
-    const QString traffic = connection.getFieldAsString(QStringLiteral("TrafficType"));
+    const QString traffic = connection.getFieldAsString(u"TrafficType"_s);
     if (traffic == u"Data")
-        return QStringLiteral("Traffic-data");
+        return u"Traffic-data"_s;
     if (traffic == u"Log")
-        return QStringLiteral("Traffic-log");
-    return traffic == u"Data with log" ? QStringLiteral("Traffic-datawithlog") : QString();
+        return u"Traffic-log"_s;
+    return traffic == u"Data with log" ? u"Traffic-datawithlog"_s : QString();
 }
 
-// A job that comes from a tool already has an entry for its last step; it only learns where it went.
-void noteMove(IJT &ticket, const JobRun &run, const QString &module)
+// A job that comes from a tool already has an entry for its last step; that entry only learns where the job went.
+void noteMove(IJT &ticket, const Flow &flow, const FlowObject &destination, const QString &module)
 {
-    const FlowObject destination = run.element();
     if (destination.getType() == u"Checkpoint")
         return;
-    const FlowObject source = run.flow().getFlowObject(ticket.getActiveAction().getProperty(QStringLiteral("Sourceobject")));
+    const FlowObject source = flow.getFlowObject(ticket.getActiveAction().sourceId());
     OccurrenceFullInfo moved;
     if (source.getType() != u"Folder" && source.getType() != u"SubmitHierarchy")
         moved = ticket.takeLastOccurrence();
     if (moved.type.isEmpty()) {
-        moved.type = QStringLiteral("Moved");
+        moved.type = u"Moved"_s;
         moved.module = module;
-        moved.flow = run.flow().getFlowName();
+        moved.flow = flow.getFlowName();
         moved.element = source.getName();
         moved.elementId = source.getId();
     }
     moved.outElement = destination.getName();
-    moved.connectionType = connectionKind(run.flow().getFlowObject(ticket.getCopiedForConnection()));
+    moved.connectionType = connectionKind(flow.getFlowObject(ticket.getCopiedForConnection()));
     ticket.addOccurrence(moved);
 }
 
-LogMessage moveRecord(const JobRun &run, const QString &path)
+// The step's ticket says which element the job goes to.
+bool commitMove(JobStep &step, const Flow &flow, const QString &folder, const QString &module, ILogInterface &log)
 {
-    LogMessage record{LogType::Info, QStringLiteral("Moved job to folder '%1'")};
-    const QFileInfo target(path);
-    record.file = target.fileName();
-    record.folder = target.path();
-    record.argument = QFileInfo(target.path()).fileName().isEmpty() ? target.path() : QFileInfo(target.path()).fileName();
-    record.element =
-        run.flow().getFlowObject(run.ticket().getActiveAction().getProperty(QStringLiteral("Sourceobject"))).getName();
-    return record;
+    const FlowObject destination = flow.getFlowObject(step.ticket().getActiveAction().elementId());
+    IJT &ticket = step.putJob(step.ticket().getActiveFileName(), folder, {}, destination);
+    ticket.setState(IJTState::New);
+    noteMove(ticket, flow, destination, module);
+    return step.commit(log);
+}
+
+LogMessage moveRecord(const IJT &moved, const Flow &flow)
+{
+    const QString folder = folderOf(moved.getActiveFileName());
+    return {.type = LogType::Info,
+            .text = u"Moved job to folder '%1'"_s,
+            .argument = folder == u"/" ? folder : fileNameOf(folder),
+            .element = flow.getFlowObject(moved.getActiveAction().sourceId()).getName(),
+            .folder = folder,
+            .file = fileNameOf(moved.getActiveFileName())};
 }
 
 } // namespace
 
-ActionMove::ActionMove() : ActionMove("Move", "Folder") {}
+ActionMove::ActionMove() : ActionMove(moveToolName, moveToolShortName) {}
+
 ActionMove::ActionMove(const char *name, const char *shortName) : BuiltInTool(name, shortName, TaskCategory::Internal) {}
+
+bool ActionMove::moveAtOnce(JobRun &run, const IJT &waiting)
+{
+    const Flow &flow = run.flow();
+    if (waiting.isHeld() || waiting.getActiveActionType() != u"Folder" || !CopyPlaces::routeOf(waiting, flow).isEmpty())
+        return false;
+    const auto log = LogManager::instance().createLogInterface(QLatin1StringView(moveToolShortName), &waiting, &flow);
+    JobStep step = run.step();
+    step.setTicket(waiting);
+    const QString folder = flow.getFlowObject(waiting.getActiveAction().elementId()).getFolderPath();
+    if (!commitMove(step, flow, folder, QLatin1StringView(moveToolName), *log))
+        return false;
+    noteStayInFolder(waiting);
+    log->log(LogType::Started, u"Job was started"_s);
+    log->log(LogType::Progress, u"Moving job..."_s);
+    log->log(moveRecord(step.tickets().first(), flow));
+    log->log(LogType::Finished, u"Job was finished"_s);
+    return true;
+}
 
 JobResult ActionMove::executeJobImpl(JobRun &run)
 {
-    run.log().log(LogType::Progress, QStringLiteral("Moving job..."));
+    run.log().log(LogType::Progress, u"Moving job..."_s);
     LogMessage trouble;
     const QString folder = targetFolder(run, trouble);
     if (folder.isEmpty()) {
         run.log().log(trouble);
-        return holdForRetry(run, QString(trouble.text).replace(QStringLiteral("%1"), trouble.argument));
+        return holdForRetry(run, QString(trouble.text).replace(u"%1"_s, trouble.argument));
     }
     JobStep step = run.step();
-    IJT &ticket = step.putJob(run.jobPath(), folder, {}, run.element());
-    ticket.setState(IJTState::New);
-    noteMove(ticket, run, getName());
-    if (step.commit(run.log())) {
-        run.log().log(moveRecord(run, step.tickets().first().getActiveFileName()));
-        return JobResult::Finalize;
-    }
-    return explainFailedMove(run, step, folder);
+    if (!commitMove(step, run.flow(), folder, getName(), run.log()))
+        return explainFailedMove(run, step, folder);
+    run.log().log(moveRecord(step.tickets().first(), run.flow()));
+    return JobResult::Finalize;
 }
 
 QString ActionMove::targetFolder(const JobRun &run, LogMessage &trouble) const
 {
     const QString folder = run.element().getFolderPath();
     if (folder.isEmpty())
-        trouble = {LogType::Error, QStringLiteral("Failed to move job; can't access target folder")};
+        trouble = {LogType::Error, u"Failed to move job; can't access target folder"_s};
     return folder;
 }
 
@@ -95,13 +127,13 @@ ArchiveHierarchy::ArchiveHierarchy() : ActionMove("ArchiveHierarchy", "Archive h
 QString ArchiveHierarchy::targetFolder(const JobRun &run, LogMessage &trouble) const
 {
     const QString archive = run.element().getFolderPath();
-    if (archive.isEmpty() || !QFileInfo(archive).isDir()) {
-        trouble = {LogType::Error, QStringLiteral("Can not create hierarchy path: path '%1' does not exist"), archive};
+    if (!FileHandler::isReachable(archive)) {
+        trouble = {LogType::Error, u"Can not create hierarchy path: path '%1' does not exist"_s, archive};
         return {};
     }
-    QStringList levels =
-        run.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts); // without "." and "..": the ticket sees to it
-    const int wanted = run.element().getFieldAsInt(QStringLiteral("SubfolderLevels"));
+    // The ticket keeps "." and ".." out of a location.
+    QStringList levels = run.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts);
+    const int wanted = run.element().getFieldAsInt(u"SubfolderLevels"_s);
     if (wanted > 0)
         levels = levels.mid(0, wanted);
     QString folder = archive;
@@ -111,7 +143,7 @@ QString ArchiveHierarchy::targetFolder(const JobRun &run, LogMessage &trouble) c
         if (QFileInfo(folder).isDir())
             continue;
         if (!QDir().mkdir(folder) && !QFileInfo(folder).isDir()) {
-            trouble = {LogType::Error, QStringLiteral("Can not create hierarchy path '%1'"), u'/' + levels.join(u'/')};
+            trouble = {LogType::Error, u"Can not create hierarchy path '%1'"_s, u'/' + levels.join(u'/')};
             return {};
         }
         QFile::setPermissions(folder, permissions);

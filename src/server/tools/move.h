@@ -8,10 +8,16 @@ class ActionMove : public BuiltInTool
 public:
     ActionMove();
 
+    // Does the move that this ticket waits for within the run that has decided it, with the log records of a run of its own.
+    // That saves writing the ticket and a turn through the queue. False when it is more than a rename into a "Folder" element,
+    // or has failed: then nothing has happened.
+    static bool moveAtOnce(ZECore::JobRun &, const ZECore::IJT &waiting);
+
 protected:
     ActionMove(const char *name, const char *shortName);
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
-    // Where the job goes. Empty: it cannot go anywhere now, and `trouble` says why.
+
+    // Where the job goes. Empty: it can't go anywhere now, and `trouble` says why.
     virtual QString targetFolder(const ZECore::JobRun &, ZECore::LogMessage &trouble) const;
 };
 

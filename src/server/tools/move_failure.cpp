@@ -5,6 +5,7 @@
 #include <QFileInfo>
 
 using namespace ZECore;
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -12,11 +13,11 @@ QString reasonFor(JobStep::Failure failure)
 {
     switch (failure) {
     case JobStep::Failure::FolderUnreachable:
-        return QStringLiteral("Failed to move job; can't access target folder");
+        return u"Failed to move job; can't access target folder"_s;
     case JobStep::Failure::NoPermission:
-        return QStringLiteral("Failed to move job; no write permission for target folder");
+        return u"Failed to move job; no write permission for target folder"_s;
     case JobStep::Failure::NoSpace:
-        return QStringLiteral("Failed to move file; insufficient disk space on target volume");
+        return u"Failed to move file; insufficient disk space on target volume"_s;
     default:
         return {};
     }
@@ -29,7 +30,7 @@ JobResult holdForRetry(JobRun &run, const QString &message)
     ProblemProcessInfo problem;
     problem.flowId = run.flow().getId();
     problem.elementId = run.elementId();
-    problem.module = QStringLiteral("Control");
+    problem.module = u"Control"_s;
     problem.jobPath = QFileInfo(run.jobPath()).fileName();
     problem.message = message;
     problem.kind = 0;
@@ -38,13 +39,24 @@ JobResult holdForRetry(JobRun &run, const QString &message)
     return JobResult::Hold;
 }
 
+JobResult holdForLackOfSpace(JobRun &run)
+{
+    const QString reason = u"There is not enough free disk space"_s;
+    run.log().log(LogType::Error, reason, LogWeight::Decisive);
+    return holdForRetry(run, reason);
+}
+
 JobResult explainFailedMove(JobRun &run, const JobStep &step, const QString &folder)
 {
     if (step.failure() == JobStep::Failure::RunClosed)
         return JobResult::Suspend;
+    if (step.failure() == JobStep::Failure::SourceChanged) {
+        run.log().log(LogType::Warning, u"The job was changed while it was being copied; it is tried again in a minute"_s);
+        return JobResult::Suspend;
+    }
     LogMessage record{LogType::Error, step.failure() == JobStep::Failure::NameTaken
-                                          ? QStringLiteral("Failed to move job to folder '%1'; it holds a job of the same name")
-                                          : QStringLiteral("Failed to move job to folder '%1'")};
+                                          ? u"Failed to move job to folder '%1'; it holds a job of the same name"_s
+                                          : u"Failed to move job to folder '%1'"_s};
     record.argument = QFileInfo(folder).fileName().isEmpty() ? folder : QFileInfo(folder).fileName();
     record.folder = folder;
     run.log().log(record, LogWeight::Decisive);

@@ -3,8 +3,11 @@
 #include "corekit/jobs/job_run.h"
 #include "corekit/jobs/job_step.h"
 
-// The job waits where it is until its element is tried again.
+// Registers the element as a problem process; the job waits where it is until the element is tried again.
 ZECore::JobResult holdForRetry(ZECore::JobRun &, const QString &message);
 
-// What becomes of a job whose step into this folder failed: where the reason may pass, it waits.
+// The same for an element that could not write its result because a disk or quota is full.
+ZECore::JobResult holdForLackOfSpace(ZECore::JobRun &);
+
+// Logs why the step into this folder failed and says what becomes of the job. Where the reason may pass, the job waits.
 ZECore::JobResult explainFailedMove(ZECore::JobRun &, const ZECore::JobStep &, const QString &folder);

@@ -1,6 +1,8 @@
 #include "server/tools/next_hop.h"
 
+#include "corekit/base/time_text.h"
 #include "corekit/flow/flow_manager.h"
+#include "corekit/log/log_manager.h"
 
 using namespace ZECore;
 
@@ -25,6 +27,13 @@ void renewHold(IJT &waiting, const Flow &flow)
     const FlowObject connection = flow.getFlowObject(waiting.getCopiedForConnection());
     const FlowObject destination = flow.getFlowObject(waiting.getActiveAction().getProperty(QStringLiteral("ObjectId")));
     waiting.setHold(!connection.acceptFile() || !destination.acceptFile());
+}
+
+void noteStayInFolder(const IJT &leaving)
+{
+    const auto [stamp, folder] = leaving.getTimeStamp();
+    if (!stamp.isEmpty() && !folder.isEmpty())
+        LogManager::instance().addFolderStatItem(folder, fromStampTime(stamp));
 }
 
 void enqueue(IJTQueue &queue, const IJT &committed)

@@ -10,5 +10,8 @@ ZECore::IJT &sendOver(ZECore::IJT &ticket, const ZECore::Flow &, const ZECore::F
 // A hold may have been set or lifted since the step of a waiting job was decided: the flow as it is now counts.
 void renewHold(ZECore::IJT &waiting, const ZECore::Flow &);
 
-// To the queue, or to the held jobs.
+// Enters in the statistics how long a job has lain in the folder that it now leaves, if that folder keeps any.
+void noteStayInFolder(const ZECore::IJT &leaving);
+
+// Hands the job to the queue, or to the held jobs.
 void enqueue(ZECore::IJTQueue &, const ZECore::IJT &committed);

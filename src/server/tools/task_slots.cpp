@@ -4,12 +4,12 @@
 
 using namespace ZECore;
 
-TaskSlots::TaskSlots(const OstrelSettings &settings) : settings_(settings) {}
+TaskSlots::TaskSlots(const OstrelSettings &settings) : m_settings(settings) {}
 
-// Moves never wait for a transformation or a large copy: each kind has places of its own.
+// Each kind of work has slots of its own, so that moves never wait for a transformation. For copies see CopyPlaces.
 int TaskSlots::limit(TaskCategory category) const
 {
-    const auto values = settings_.values();
+    const auto values = m_settings.values();
     switch (category) {
     case TaskCategory::Internal:
         return 3;
@@ -26,10 +26,10 @@ int TaskSlots::limit(TaskCategory category) const
 Lease TaskSlots::acquire(TaskCategory category)
 {
     const int most = limit(category);
-    const std::lock_guard lock(mutex_);
-    if (taken_[size_t(category)] >= most)
+    const std::lock_guard lock(m_mutex);
+    if (m_taken[size_t(category)] >= most)
         return {};
-    ++taken_[size_t(category)];
+    ++m_taken[size_t(category)];
     return Lease([this, category] { release(category); });
 }
 
@@ -39,9 +39,9 @@ void TaskSlots::release(TaskCategory category)
     std::function<void(TaskCategory, bool)> freed;
     bool wasFull;
     {
-        const std::lock_guard lock(mutex_);
-        wasFull = taken_[size_t(category)]-- >= most;
-        freed = freed_;
+        const std::lock_guard lock(m_mutex);
+        wasFull = m_taken[size_t(category)]-- >= most;
+        freed = m_freed;
     }
     if (freed)
         freed(category, wasFull);
@@ -50,26 +50,26 @@ void TaskSlots::release(TaskCategory category)
 int TaskSlots::freeSlots(TaskCategory category) const
 {
     const int most = limit(category);
-    const std::lock_guard lock(mutex_);
-    return std::max(0, most - taken_[size_t(category)]);
+    const std::lock_guard lock(m_mutex);
+    return std::max(0, most - m_taken[size_t(category)]);
 }
 
 void TaskSlots::setFreed(std::function<void(TaskCategory, bool)> freed)
 {
-    const std::lock_guard lock(mutex_);
-    freed_ = std::move(freed);
+    const std::lock_guard lock(m_mutex);
+    m_freed = std::move(freed);
 }
 
 Lease ExecutionGroupCounter::acquire(const QString &group)
 {
     if (group.isEmpty())
         return Lease([] {});
-    const std::lock_guard lock(mutex_);
-    if (taken_.contains(group))
+    const std::lock_guard lock(m_mutex);
+    if (m_taken.contains(group))
         return {};
-    taken_.insert(group);
+    m_taken.insert(group);
     return Lease([this, group] {
-        const std::lock_guard lock(mutex_);
-        taken_.remove(group);
+        const std::lock_guard lock(m_mutex);
+        m_taken.remove(group);
     });
 }

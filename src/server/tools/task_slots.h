@@ -18,18 +18,22 @@ class TaskSlots
 {
 public:
     explicit TaskSlots(const OstrelSettings &);
-    ZECore::Lease acquire(ZECore::TaskCategory); // false: none free
+
+    // The lease is false when no slot is free.
+    ZECore::Lease acquire(ZECore::TaskCategory);
     int freeSlots(ZECore::TaskCategory) const;
-    void setFreed(std::function<void(ZECore::TaskCategory, bool wasFull)>); // after a lease ended
+
+    // The function is called, without the lock, after a lease has ended.
+    void setFreed(std::function<void(ZECore::TaskCategory, bool wasFull)>);
 
 private:
     int limit(ZECore::TaskCategory) const;
     void release(ZECore::TaskCategory);
 
-    const OstrelSettings &settings_;
-    mutable std::mutex mutex_;
-    std::array<int, 4> taken_{};
-    std::function<void(ZECore::TaskCategory, bool)> freed_;
+    const OstrelSettings &m_settings;
+    mutable std::mutex m_mutex;
+    std::array<int, 4> m_taken{};
+    std::function<void(ZECore::TaskCategory, bool)> m_freed;
 };
 
 // Elements of one group never run at the same time. An empty group is always free.
@@ -39,6 +43,6 @@ public:
     ZECore::Lease acquire(const QString &group);
 
 private:
-    std::mutex mutex_;
-    QSet<QString> taken_;
+    std::mutex m_mutex;
+    QSet<QString> m_taken;
 };

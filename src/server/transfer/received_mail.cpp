@@ -3,7 +3,6 @@
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/mail/mail_addresses.h"
-#include "server/watch/watch_folder_manager.h"
 
 #include <QFileInfo>
 
@@ -59,8 +58,8 @@ bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, con
                   .ticket = job.getJobId(),
                   .outfolder = folder,
                   .outfile = name});
+        FileManager::instance().tellArrivals({job.getActiveFileName()});
     }
-    WatchFolderManager::instance().forceQuickUpdate(folder);
     return true;
 }
 

@@ -21,8 +21,8 @@ NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
     const IJT &ticket = run.ticket();
     const QFileInfo job(run.jobPath());
     const QString name = JobName::fileNameWithoutPrefix(job.fileName());
-    IJFSubmitInfo submitted;
-    const bool wasSubmitted = ticket.getSubmitInfo(submitted);
+    const bool wasSubmitted = ticket.getSubmitInfo().has_value();
+    const IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
     return {.kind = sent.kind,
             .fileName = name,
             .baseName = QFileInfo(name).completeBaseName(),

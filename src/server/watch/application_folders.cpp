@@ -1,7 +1,8 @@
+#include "server/watch/application_folders.h"
+
 #include "corekit/files/file_handler.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
-#include "server/watch/watch_folder.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -9,63 +10,66 @@
 namespace ZECore {
 
 GAInputFolder::GAInputFolder(const QString &path, bool cleanUp, int afterOutputs, int orMinutes)
-    : folder_(path), cleanUp_(cleanUp), afterOutputs_(afterOutputs), afterMinutes_(orMinutes),
-      timer_(std::chrono::seconds(30), [this](std::stop_token) { removeOldJobs(); })
+    : m_folder(path), m_cleanUp(cleanUp), m_afterOutputs(afterOutputs), m_afterMinutes(orMinutes),
+      m_timer(std::chrono::seconds(30), [this](std::stop_token) { removeOldJobs(); })
 {
 }
 
 void GAInputFolder::start()
 {
-    if (cleanUp_ && afterMinutes_ > 0)
-        timer_.start();
+    if (m_cleanUp && m_afterMinutes > 0)
+        m_timer.start();
 }
 
 void GAInputFolder::stop()
 {
-    timer_.stop();
+    m_timer.stop();
 }
+
 bool GAInputFolder::hasStopped() const
 {
-    return !timer_.isRunning();
+    return !m_timer.isRunning();
 }
 
 void GAInputFolder::setApplication(const ProcessRef &application, const QDateTime &killTime)
 {
-    const std::lock_guard lock(mutex_);
-    application_ = application;
-    killTime_ = killTime;
+    const std::lock_guard lock(m_mutex);
+    m_application = application;
+    m_killTime = killTime;
 }
 
 void GAInputFolder::killExternalApp()
 {
     ProcessRef application;
     {
-        const std::lock_guard lock(mutex_);
-        if (application_.pid < 0 || QDateTime::currentDateTime() < killTime_)
+        const std::lock_guard lock(m_mutex);
+        if (m_application.pid < 0 || QDateTime::currentDateTime() < m_killTime)
             return;
-        application = std::exchange(application_, {});
+        application = std::exchange(m_application, {});
     }
     SystemProcess::killGroup(application);
 }
 
 void GAInputFolder::notifyOutput(const QString &jobId)
 {
-    if (!cleanUp_ || afterOutputs_ <= 0 || jobId.isEmpty())
+    if (!m_cleanUp || m_afterOutputs <= 0 || jobId.isEmpty())
         return;
     {
-        const std::lock_guard lock(mutex_);
-        if (++outputs_[jobId] < afterOutputs_)
+        const std::lock_guard lock(m_mutex);
+        if (++m_outputsOfJob[jobId] < m_afterOutputs)
             return;
-        outputs_.remove(jobId);
+        m_outputsOfJob.remove(jobId);
     }
-    for (const QString &name : QDir(folder_).entryList({u'_' + jobId + QStringLiteral("_*")}, QDir::AllEntries))
-        removeJob(folder_ + u'/' + name);
+    for (const QString &name : QDir(m_folder).entryList({u'_' + jobId + QStringLiteral("_*")}, QDir::AllEntries))
+        removeJob(m_folder + u'/' + name);
 }
 
 void GAInputFolder::removeOldJobs()
 {
-    const QDateTime oldest = QDateTime::currentDateTime().addSecs(-60 * qint64(afterMinutes_));
-    for (const QFileInfo &item : QDir(folder_).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
+    if (!FileHandler::isReachable(m_folder))
+        return;
+    const QDateTime oldest = QDateTime::currentDateTime().addSecs(-60 * qint64(m_afterMinutes));
+    for (const QFileInfo &item : QDir(m_folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
         const QDateTime arrived = item.metadataChangeTime(); // a move into the folder counts, the age of the file doesn't
         if (arrived < oldest)
             removeJob(item.absoluteFilePath());
@@ -87,14 +91,14 @@ void GAInputFolder::removeJob(const QString &path)
 }
 
 GAOutputFolder::GAOutputFolder(const QString &path, int periodSeconds, std::shared_ptr<GAInputFolder> input)
-    : WatchFolder(path, periodSeconds), input_(std::move(input))
+    : WatchFolder(path, periodSeconds), m_input(std::move(input))
 {
 }
 
 void GAOutputFolder::notifyInputFolder(const QString &oldPath)
 {
-    if (input_)
-        input_->notifyOutput(JobName::getPrefix(QFileInfo(oldPath).fileName()));
+    if (m_input)
+        m_input->notifyOutput(JobName::getPrefix(QFileInfo(oldPath).fileName()));
 }
 
 } // namespace ZECore

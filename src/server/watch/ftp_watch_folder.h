@@ -2,7 +2,7 @@
 
 #include "corekit/base/timer_thread.h"
 #include "corekit/ftp/ftp_manager.h"
-#include "server/watch/watch_folder.h"
+#include "server/watch/basic_watch_folder.h"
 
 #include <QDateTime>
 #include <QHash>

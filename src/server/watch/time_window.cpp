@@ -24,34 +24,34 @@ void TimeWindow::setTimeOfDayWindow(const QString &from, const QString &to)
 {
     const Hours hours{QTime::fromString(from, QStringLiteral("h:m")), QTime::fromString(to, QStringLiteral("h:m"))};
     if (hours.from.isValid() && hours.to.isValid() && hours.from != hours.to)
-        hours_ = hours;
+        m_hours = hours;
 }
 
 void TimeWindow::setDayOfWeekWindow(const QString &from, const QString &to)
 {
     const Weekdays days{weekday(from), weekday(to)};
     if (days.from > 0 && days.to > 0)
-        weekdays_ = days;
+        m_weekdays = days;
 }
 
 void TimeWindow::setDayOfMonthWindow(int day, const QString &relativeTo)
 {
-    monthDay_ = MonthDay{qBound(1, day, 31), relativeTo.startsWith(QStringLiteral("End"))};
+    m_monthDay = MonthDay{qBound(1, day, 31), relativeTo.startsWith(QStringLiteral("End"))};
 }
 
 bool TimeWindow::accordWithTime(const QDateTime &moment) const
 {
     const QDate date = moment.date();
     const QTime time = moment.time();
-    if (hours_ &&
-        !(hours_->from < hours_->to ? hours_->from <= time && time < hours_->to : time >= hours_->from || time < hours_->to))
+    if (m_hours && !(m_hours->from < m_hours->to ? m_hours->from <= time && time < m_hours->to
+                                                 : time >= m_hours->from || time < m_hours->to))
         return false;
-    if (weekdays_ && !isBetween(weekdays_->from, date.dayOfWeek(), weekdays_->to))
+    if (m_weekdays && !isBetween(m_weekdays->from, date.dayOfWeek(), m_weekdays->to))
         return false;
-    if (!monthDay_)
+    if (!m_monthDay)
         return true;
-    const int day = std::min(monthDay_->day, date.daysInMonth());
-    return date.day() == (monthDay_->fromEnd ? date.daysInMonth() + 1 - day : day);
+    const int day = std::min(m_monthDay->day, date.daysInMonth());
+    return date.day() == (m_monthDay->fromEnd ? date.daysInMonth() + 1 - day : day);
 }
 
 } // namespace ZECore

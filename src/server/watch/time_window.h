@@ -12,29 +12,39 @@ namespace ZECore {
 class TimeWindow
 {
 public:
-    void setTimeOfDayWindow(const QString &from, const QString &to); // "08:30"
-    void setDayOfWeekWindow(const QString &from, const QString &to); // "Monday"
-    void setDayOfMonthWindow(int day, const QString &relativeTo);    // "Start of the month", "End of the month"
-    bool isAlwaysOpen() const { return !hours_ && !weekdays_ && !monthDay_; }
+    // Times are written as "08:30".
+    void setTimeOfDayWindow(const QString &from, const QString &to);
+
+    // Days are written as "Monday".
+    void setDayOfWeekWindow(const QString &from, const QString &to);
+
+    // The day counts from the "Start of the month" or the "End of the month".
+    void setDayOfMonthWindow(int day, const QString &relativeTo);
+
+    bool isAlwaysOpen() const { return !m_hours && !m_weekdays && !m_monthDay; }
     bool accordWithTime(const QDateTime &) const;
 
 private:
     struct Hours
     {
-        QTime from, to;
+        QTime from;
+        QTime to;
     };
+
+    // Monday is 1.
     struct Weekdays
     {
-        int from, to; // 1 is Monday
+        int from;
+        int to;
     };
     struct MonthDay
     {
         int day;
         bool fromEnd;
     };
-    std::optional<Hours> hours_;
-    std::optional<Weekdays> weekdays_;
-    std::optional<MonthDay> monthDay_;
+    std::optional<Hours> m_hours;
+    std::optional<Weekdays> m_weekdays;
+    std::optional<MonthDay> m_monthDay;
 };
 
 } // namespace ZECore

@@ -1,11 +1,13 @@
 #include "server/watch/watch_folder.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/known_mounts.h"
+#include "corekit/files/path_text.h"
+#include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
-#include "corekit/log/log_message.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
-#include "server/watch/watch_folder_manager.h"
+#include "server/watch/open_writers.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -13,113 +15,65 @@
 #include <cstdio>
 #include <dirent.h>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/stat.h>
-#include <sys/vfs.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono;
+using platform::Writing;
 
 namespace ZECore {
 
 namespace {
 
-using namespace std::chrono_literals;
+// Some file systems are slow to update a folder's time, so every tenth scan lists the folder in any case.
+constexpr int listAnywayEvery = 10;
 
-constexpr int listAnywayEvery = 10; // some file systems keep lazy times
-constexpr auto longestPause = 32s;  // between two tries with a file that nobody takes
-constexpr auto stampNeedsRest = 2s; // a change within one tick of the clock leaves the time as it is
+// A change within the same tick of the file system's clock leaves a folder's time as it is.
+constexpr auto coarsestClockTick = 2s;
 
-std::atomic<int> restSeconds{5};
+constexpr auto shortestWait = 100ms;
+constexpr auto askWriterAgainAfter = 1s;
+constexpr auto longestRetryPause = 32s;
 
-qint64 nanoseconds(const timespec &time)
+// For another user's file that was there before we could follow who writes it.
+constexpr auto restWhenWriterIsUnknown = 30s;
+
+// So many candidates are worth one more thread.
+constexpr size_t candidatesPerThread = 200;
+constexpr size_t mostIntakeThreads = 4;
+
+qint64 modifiedOf(const struct stat &status)
 {
-    return qint64(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
+    return qint64(status.st_mtim.tv_sec) * 1'000'000'000 + status.st_mtim.tv_nsec;
 }
 
-bool isOnNetwork(const QString &folder)
+bool existsOnDisk(const QByteArray &path)
 {
-    struct statfs system;
-    if (::statfs(QFile::encodeName(folder), &system) != 0)
-        return true;
-    switch (quint32(system.f_type)) {
-    case 0x6969:     // NFS
-    case 0x517B:     // SMB
-    case 0xFE534D42: // SMB2
-    case 0xFF534D42: // CIFS
-    case 0x65735546: // FUSE
-        return true;
-    }
-    return false;
+    struct stat status;
+    return ::lstat(path, &status) == 0;
 }
 
-struct Directory
+// A link counts as what it leads to.
+bool leadsToFolder(const dirent &entry, const QByteArray &path)
 {
-    explicit Directory(const QByteArray &path) : stream(::opendir(path)) {}
-    ~Directory()
-    {
-        if (stream)
-            ::closedir(stream);
-    }
-    DIR *stream;
-};
+    if (entry.d_type != DT_LNK && entry.d_type != DT_UNKNOWN)
+        return entry.d_type == DT_DIR;
+    struct stat target;
+    return ::stat(path, &target) == 0 && S_ISDIR(target.st_mode);
+}
 
 } // namespace
 
-BasicWatchFolder::BasicWatchFolder(const QString &folder) : folder_(folder) {}
-void BasicWatchFolder::addObserver(std::shared_ptr<Observer> observer)
-{
-    observers_.push_back(std::move(observer));
-}
+WatchFolder::WatchFolder(const QString &path, int periodSeconds) : BasicWatchFolder(path), m_period(std::max(1, periodSeconds)) {}
 
-void BasicWatchFolder::setFlowObject(const QString &flowId, const QString &objectId)
+void WatchFolder::attach(std::function<void()> requestScan, std::shared_ptr<OpenWriters> writers)
 {
-    flowId_ = flowId;
-    objectId_ = objectId;
+    m_requestScan = std::move(requestScan);
+    m_writers = std::move(writers);
 }
-
-void BasicWatchFolder::setTimeWindow(const TimeWindow &window)
-{
-    window_ = window;
-}
-
-void BasicWatchFolder::setLeaveOriginals(std::shared_ptr<LeaveOriginalsList> list, bool leave, bool ignoreUpdates)
-{
-    originals_ = std::move(list);
-    leave_ = leave;
-    ignoreUpdates_ = ignoreUpdates;
-}
-
-void BasicWatchFolder::setCheckSizeThenMovePeriod(int seconds)
-{
-    restSeconds = std::max(0, seconds);
-}
-std::chrono::seconds BasicWatchFolder::checkSizeThenMovePeriod()
-{
-    return std::chrono::seconds(restSeconds.load());
-}
-
-void BasicWatchFolder::resume()
-{
-    stopping_ = false;
-}
-void BasicWatchFolder::stop()
-{
-    stopping_ = true;
-}
-bool BasicWatchFolder::hasStopped() const
-{
-    return stopping_ && !isReporting_;
-}
-
-bool BasicWatchFolder::report(FolderEvent event, const QString &path)
-{
-    const std::lock_guard lock(reporting_);
-    isReporting_ = true;
-    bool taken = !stopping_;
-    for (const auto &observer : observers_)
-        taken = taken && observer->update(*this, event, path);
-    isReporting_ = false;
-    return taken;
-}
-
-WatchFolder::WatchFolder(const QString &path, int periodSeconds) : BasicWatchFolder(path), period_(std::max(1, periodSeconds)) {}
 
 void WatchFolder::start()
 {
@@ -129,302 +83,353 @@ void WatchFolder::start()
 
 void WatchFolder::forceUpdate()
 {
-    forced_ = true;
-    WatchFolderManager::instance().forceQuickUpdate(getFolder());
+    m_isForced = true;
+    if (m_requestScan)
+        m_requestScan();
+}
+
+QByteArray WatchFolder::pathOnDisk(const QString &path) const
+{
+    const auto found = m_pathsOnDisk.constFind(path);
+    return found == m_pathsOnDisk.cend() ? QFile::encodeName(path) : *found;
 }
 
 bool WatchFolder::searches(int) const
 {
     return false;
 }
+
 bool WatchFolder::takes(const QString &, bool) const
 {
     return true;
 }
+
 void WatchFolder::sawEmptyFolder(const QString &, int) {}
 
-std::chrono::milliseconds WatchFolder::scan()
+milliseconds WatchFolder::scan()
 {
-    const std::lock_guard lock(scanning_);
+    const std::lock_guard lock(m_mutex);
     if (isStopping())
-        return period_;
-    const bool forced = forced_.exchange(false);
+        return m_period;
+    const bool isForced = m_isForced.exchange(false);
+    if (KnownMounts::isUnmounted(getFolder()))
+        disconnect();
+    if (!m_isConnected && !connect())
+        return m_period;
     if (!isOpenNow())
-        return std::min<std::chrono::milliseconds>(period_, 60s);
-    if (folders_.isEmpty() && !meet())
-        return period_;
-    if (forced || ++scans_ % listAnywayEvery == 0 || !hasRested(folders_)) {
-        QHash<QString, bool> found;
-        Folders folders;
-        listed_ = std::chrono::system_clock::now();
-        list(QFile::encodeName(getFolder()), {}, 1, found, folders);
-        if (folders.isEmpty())
-            return period_; // the folder is gone, or cannot be read now: what we know of it stays
-        folders_ = folders;
-        compare(found);
-    } else if (leavesOriginals() && !ignoresUpdates()) {
-        lookAtOriginals();
+        return std::min<milliseconds>(m_period, 1min);
+    if (isForced || ++m_scans % listAnywayEvery == 0 || !isListingCurrent()) {
+        Listing listing;
+        m_listedAt = system_clock::now();
+        list(QFile::encodeName(getFolder()), {}, 1, listing);
+        if (listing.folderTimes.isEmpty()) {
+            disconnect();
+            return m_period;
+        }
+        adopt(std::move(listing));
     }
-    return settle();
+    if (leavesOriginals())
+        findChangedOriginals();
+    return checkCandidates();
 }
 
-// The first look: the folder may not be there yet, or be on a share that does not answer.
-bool WatchFolder::meet()
+// The folder may not be there yet, or lie on a share that does not answer.
+bool WatchFolder::connect()
 {
-    struct stat info;
-    if (!FileHandler::isReachable(getFolder()) || ::stat(QFile::encodeName(getFolder()), &info) != 0)
+    if (!FileHandler::isReachable(getFolder()))
         return false;
-    device_ = info.st_dev;
-    trustsClock_ = !isOnNetwork(getFolder());
+    KnownMounts::note(getFolder());
+    m_isLocal = KnownMounts::mountOf(getFolder()).isLocal;
+    if (m_writers && m_isLocal)
+        m_followedWriters = m_writers->follow(QFile::encodeName(getFolder()));
+    m_isConnected = true;
     return true;
 }
 
-// True when nothing can have come or gone since the last listing.
-bool WatchFolder::hasRested(const Folders &folders) const
+// When the folder is back, all in it is reported again, so that its jobs go on at once.
+void WatchFolder::disconnect()
 {
-    const qint64 listed = std::chrono::duration_cast<std::chrono::nanoseconds>(listed_.time_since_epoch()).count();
-    for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder) {
-        struct stat now;
-        if (::stat(QFile::encodeName(folder.key()), &now) != 0 || nanoseconds(now.st_mtim) != folder.value() ||
-            folder.value() + std::chrono::nanoseconds(stampNeedsRest).count() > listed)
+    m_isConnected = false;
+    m_followedWriters.release();
+    m_folderTimes.clear();
+    m_settled.clear();
+    m_candidates.clear();
+}
+
+// True when nothing can have come or gone since the last listing.
+bool WatchFolder::isListingCurrent() const
+{
+    const qint64 certainUpTo = nanoseconds((m_listedAt - coarsestClockTick).time_since_epoch()).count();
+    for (const auto &[folder, time] : m_folderTimes.asKeyValueRange()) {
+        struct stat status;
+        if (time > certainUpTo || ::stat(folder, &status) != 0 || modifiedOf(status) != time)
             return false;
     }
-    return !folders.isEmpty();
+    return !m_folderTimes.isEmpty();
 }
 
-void WatchFolder::list(const QByteArray &folder, const QString &relative, int level, QHash<QString, bool> &found,
-                       Folders &folders)
+void WatchFolder::list(const QByteArray &folder, const QString &relative, int level, Listing &listing)
 {
-    struct stat now;
-    const Directory directory(folder);
-    if (!directory.stream || ::fstat(::dirfd(directory.stream), &now) != 0)
+    struct stat status;
+    const std::unique_ptr<DIR, int (*)(DIR *)> entries(::opendir(folder), ::closedir);
+    if (!entries || ::fstat(::dirfd(entries.get()), &status) != 0)
         return;
-    folders.insert(QFile::decodeName(folder), nanoseconds(now.st_mtim));
+    listing.folderTimes.insert(folder, modifiedOf(status));
     bool isEmpty = true;
-    while (const dirent *entry = ::readdir(directory.stream)) {
-        const QByteArray bytes(entry->d_name);
-        if (bytes == "." || bytes == "..")
+    while (const dirent *entry = ::readdir(entries.get())) {
+        QByteArray nameOnDisk(entry->d_name);
+        isEmpty = isEmpty && (nameOnDisk == "." || nameOnDisk == "..");
+        const QString name = nameOnDisk.startsWith('.') ? QString() : readableName(folder, nameOnDisk);
+        if (name.isEmpty())
             continue;
-        isEmpty = false;
-        if (bytes.startsWith('.'))
-            continue;
-        const QString name = nameOf(folder, bytes);
-        const QByteArray path = folder + '/' + QFile::encodeName(name);
-        bool isFolder = entry->d_type == DT_DIR;
-        struct stat target; // a link counts as what it leads to
-        if ((entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) && ::stat(path, &target) == 0)
-            isFolder = S_ISDIR(target.st_mode);
+        const QByteArray path = folder + '/' + nameOnDisk;
         const QString item = relative.isEmpty() ? name : relative + u'/' + name;
-        if (isFolder && searches(level) && entry->d_type != DT_LNK && JobName::getPrefix(name).isEmpty())
-            list(path, item, level + 1, found, folders);
-        else if (takes(item, isFolder))
-            found.insert(item, isFolder);
+        const bool isFolder = leadsToFolder(*entry, path);
+        if (isFolder && searches(level) && entry->d_type != DT_LNK && JobName::getPrefix(name).isEmpty()) {
+            list(path, item, level + 1, listing);
+        } else if (takes(item, isFolder)) {
+            listing.items.insert(item);
+            if (leavesOriginals() && !path.isValidUtf8())
+                listing.pathsOnDisk.insert(pathOf(item), path);
+        }
     }
     if (isEmpty && level > 1)
-        sawEmptyFolder(QFile::decodeName(folder), level - 1);
+        sawEmptyFolder(pathOf(relative), level - 1);
 }
 
-// Names from other systems may not be UTF-8. The item first gets the name that can be read in it.
-QString WatchFolder::nameOf(const QByteArray &folder, const QByteArray &bytes) const
+// A name from another system may not be UTF-8. The item then gets the name that can be read in it, and `name` becomes that; an
+// original keeps its own on disk. Empty when the item can't be renamed.
+QString WatchFolder::readableName(const QByteArray &folder, QByteArray &name)
 {
-    const QString name = QFile::decodeName(bytes);
-    if (QFile::encodeName(name) == bytes)
-        return name;
-    const QString readable = sanitizeNameKeepTail(Helmfern::Encode::decode(bytes));
-    const QByteArray from = folder + '/' + bytes, to = folder + '/' + QFile::encodeName(readable);
-    if (::renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) != 0)
-        log_debug(QStringLiteral("Name is not valid and can't be changed: ") + readable, "WatchFolder::scan");
-    return readable;
-}
-
-void WatchFolder::compare(const QHash<QString, bool> &found)
-{
-    items_ = int(found.size());
-    for (auto name = known_.begin(); name != known_.end();) {
-        if (found.contains(*name)) {
-            ++name;
-            continue;
-        }
-        report(FolderEvent::Gone, getFolder() + u'/' + *name);
-        name = known_.erase(name);
+    if (name.isValidUtf8())
+        return QString::fromUtf8(name);
+    QString readable = sanitizeNameKeepTail(Helmfern::Encode::decode(name));
+    if (existsOnDisk(folder + '/' + readable.toUtf8()))
+        readable = JobName::withChecksum(readable, name);
+    if (leavesOriginals())
+        return readable;
+    const QByteArray from = folder + '/' + name;
+    const QByteArray to = folder + '/' + readable.toUtf8();
+    if (!existsOnDisk(to) && ::rename(from, to) == 0) {
+        name = readable.toUtf8();
+        return readable;
     }
-    settling_.removeIf([&](const auto &item) { return !found.contains(item.key()); });
-    for (auto item = found.cbegin(); item != found.cend(); ++item) {
-        if (!known_.contains(item.key()) && !settling_.contains(item.key()))
-            settling_.insert(item.key(), {Look(), std::chrono::steady_clock::now()});
-    }
-    if (leavesOriginals() && !ignoresUpdates())
-        lookAtOriginals();
+    if (!m_unreadableNames.contains(from))
+        log(LogType::Error, u"The name of '%1' is not valid UTF-8 and can't be changed; it is not processed"_s, readable);
+    m_unreadableNames.insert(from);
+    return {};
 }
 
-// Originals stay under their names; a new content makes them new jobs.
-void WatchFolder::lookAtOriginals()
+void WatchFolder::adopt(Listing listing)
 {
-    const auto list = getLeaveOriginals();
-    for (auto name = known_.begin(); list && name != known_.end();) {
-        const QString path = getFolder() + u'/' + *name;
-        if (!list->hasFile(*name) || list->hasChanged(*name, QFileInfo(path).lastModified(), FileHandler::getByteCount(path))) {
-            settling_.insert(*name, {Look(), std::chrono::steady_clock::now()});
-            name = known_.erase(name);
-        } else {
-            ++name;
-        }
+    m_itemCount = int(listing.items.size());
+    m_folderTimes = std::move(listing.folderTimes);
+    m_pathsOnDisk = std::move(listing.pathsOnDisk);
+    for (const QString &name : m_settled - listing.items) {
+        report(FolderEvent::Gone, pathOf(name));
+        m_settled.remove(name);
+    }
+    m_candidates.removeIf([&](const auto &candidate) { return !listing.items.contains(candidate.key()); });
+    for (const QString &name : std::as_const(listing.items)) {
+        if (!m_settled.contains(name) && !m_candidates.contains(name))
+            addCandidate(name);
     }
 }
 
-WatchFolder::Look WatchFolder::lookAt(const QByteArray &path)
+void WatchFolder::addCandidate(const QString &name)
 {
-    struct stat now;
-    if (::stat(path, &now) != 0)
-        return {};
-    Look look{now.st_size, std::max(nanoseconds(now.st_mtim), nanoseconds(now.st_ctim)), 1};
-    if (!S_ISDIR(now.st_mode))
-        return look;
-    const Directory directory(path);
-    while (const dirent *entry = directory.stream ? ::readdir(directory.stream) : nullptr) {
-        const QByteArray name(entry->d_name);
-        if (name == "." || name == ".." || entry->d_type == DT_LNK)
-            continue;
-        const Look inner = lookAt(path + '/' + name);
-        look.size += inner.size;
-        look.changed = std::max(look.changed, inner.changed);
-        look.entries += inner.entries;
-    }
-    return look;
+    m_settled.remove(name);
+    m_candidates.insert(name, {.name = name});
 }
 
-// Reports what has come to rest: unchanged since an earlier look, or last changed long enough ago by our own clock.
-std::chrono::milliseconds WatchFolder::settle()
+// Originals stay under their names. New content makes them new jobs, and so does clearing their list.
+void WatchFolder::findChangedOriginals()
 {
-    const auto rest = checkSizeThenMovePeriod();
-    std::chrono::milliseconds next = period_;
+    for (const QString &name : QSet(m_settled)) {
+        if (!isKnownOriginal(name) && Extent::of(pathOnDisk(pathOf(name))))
+            addCandidate(name);
+    }
+}
+
+bool WatchFolder::isKnownOriginal(const QString &name) const
+{
     const auto list = leavesOriginals() ? getLeaveOriginals() : nullptr;
-    for (auto item = settling_.begin(); item != settling_.end() && !isStopping();) {
-        const QString name = item.key(), path = getFolder() + u'/' + name;
-        const QByteArray bytes = QFile::encodeName(path);
-        const bool isListed = list && list->hasFile(name);
-        if (isListed &&
-            (ignoresUpdates() || !list->hasChanged(name, QFileInfo(path).lastModified(), FileHandler::getByteCount(path)))) {
-            known_.insert(name);
-            item = settling_.erase(item);
-            continue;
-        }
-        const Look look = lookAt(bytes);
-        const auto now = std::chrono::steady_clock::now();
-        const auto wallClock = std::chrono::system_clock::now().time_since_epoch();
-        if (look != item->look)
-            *item = {look, now};
-        const auto age = std::chrono::duration_cast<std::chrono::nanoseconds>(wallClock).count() - look.changed;
-        const bool oldEnough = trustsClock_ && age >= std::chrono::nanoseconds(rest).count();
-        const bool isJob = FileManager::instance().getFileIJT(path).has_value(); // jobs arrive complete
-        const bool rests = look.size >= 0 && (isJob || oldEnough || now - item->since >= rest);
-        if (rests && now >= item->notBefore && FileHandler::checkAccess(path)) {
-            if (report(isListed ? FolderEvent::Changed : FolderEvent::Found, path)) {
-                item = settling_.erase(item);
-                taken(name);
-                continue;
-            }
-            item->pause = std::clamp<std::chrono::seconds>(2 * item->pause, 1s, longestPause);
-            item->notBefore = now + item->pause;
-        }
-        const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(rest - (now - item->since));
-        next = std::min(next, rests ? std::chrono::milliseconds(1s) : std::max<std::chrono::milliseconds>(left, 100ms));
-        ++item;
-    }
-    return next;
+    if (!list || !list->hasFile(name))
+        return false;
+    const std::optional<Extent> extent = ignoresUpdates() ? std::nullopt : Extent::of(pathOnDisk(pathOf(name)));
+    return !extent || !list->hasChanged(name, extent->modifiedAt(), extent->bytes);
 }
 
-// Jobs and originals stay under their names. Any other file has a new name by now, and the next one under the old is new.
-void WatchFolder::taken(const QString &name)
+// Tells how long it is until one of those that remain may be ready.
+milliseconds WatchFolder::checkCandidates()
 {
-    const QString jobId = JobName::getPrefix(QFileInfo(name).fileName());
-    if (leavesOriginals() || (!jobId.isEmpty() && FileManager::instance().getFileIJTByPrefix(jobId)))
-        known_.insert(name);
+    std::vector<Candidate *> due;
+    for (Candidate &candidate : m_candidates) {
+        if (candidate.nextCheck <= Clock::now())
+            due.push_back(&candidate);
+    }
+    std::ranges::sort(due, {}, &Candidate::name);
+    std::atomic<size_t> next = 0;
+    const auto checkNext = [&] {
+        for (size_t index = next++; index < due.size() && !isStopping(); index = next++)
+            check(*due[index]);
+    };
+    std::vector<std::jthread> helpers;
+    while (helpers.size() + 1 < std::min(mostIntakeThreads, due.size() / candidatesPerThread))
+        helpers.emplace_back(checkNext);
+    checkNext();
+    helpers.clear();
+
+    milliseconds wait = m_period;
+    for (const Candidate &candidate : std::as_const(m_candidates)) {
+        if (candidate.state == Candidate::State::Settled)
+            m_settled.insert(candidate.name);
+        else if (candidate.state == Candidate::State::Waiting)
+            wait = std::min(wait, ceil<milliseconds>(candidate.nextCheck - Clock::now()));
+    }
+    m_candidates.removeIf([](const auto &entry) { return entry.value().state != Candidate::State::Waiting; });
+    return std::max(wait, shortestWait);
+}
+
+// Runs on several threads at once, and changes nothing but the candidate.
+void WatchFolder::check(Candidate &candidate)
+{
+    if (isKnownOriginal(candidate.name)) {
+        candidate.state = Candidate::State::Settled;
+        return;
+    }
+    const QString path = pathOf(candidate.name);
+    // Jobs arrive complete.
+    if (FileManager::instance().getFileIJT(path))
+        return offer(candidate);
+    const std::optional<Extent> extent = Extent::of(pathOnDisk(path));
+    if (!extent)
+        return passOver(candidate);
+    if (*extent != candidate.extent)
+        candidate = {.name = candidate.name, .extent = *extent, .unchangedSince = Clock::now()};
+    if (const Clock::duration wait = timeUntilComplete(candidate); wait > 0s)
+        candidate.nextCheck = Clock::now() + wait;
+    else
+        offer(candidate);
+}
+
+// For an item that can't be measured: it has just left, or it is a link that leads nowhere and may lead somewhere later.
+void WatchFolder::passOver(Candidate &candidate)
+{
+    if (!existsOnDisk(pathOnDisk(pathOf(candidate.name)))) {
+        candidate.state = Candidate::State::Forgotten;
+        return;
+    }
+    if (std::exchange(candidate.retryPause, m_period) == 0s)
+        log(LogType::Warning, u"'%1' is a link that leads nowhere; it is not processed"_s, candidate.name);
+    candidate.nextCheck = Clock::now() + m_period;
+}
+
+// An item has rested when we have seen it unchanged for that long, or when its own time says so on a disk that shares our clock.
+WatchFolder::Clock::duration WatchFolder::restLeft(const Candidate &candidate, seconds rest) const
+{
+    Clock::duration rested = Clock::now() - candidate.unchangedSince;
+    if (m_isLocal)
+        rested =
+            std::max<Clock::duration>(rested, system_clock::now().time_since_epoch() - nanoseconds(candidate.extent.changed));
+    return rest - rested;
+}
+
+WatchFolder::Clock::duration WatchFolder::timeUntilComplete(const Candidate &candidate)
+{
+    if (const Clock::duration left = restLeft(candidate, checkSizeThenMovePeriod()); left > 0s)
+        return left;
+    const Writing state = writingStateOf(pathOnDisk(pathOf(candidate.name)), candidate.extent.isFolder);
+    if (state != Writing::Unknown)
+        return state == Writing::Open ? askWriterAgainAfter : 0s;
+    if (!m_hasToldOfUnknownWriters.exchange(true))
+        log(LogType::Warning,
+            u"Can't always tell whether files in folder '%1' are still open for writing; then only the time for which they have "
+            u"not "
+            "changed counts"_s,
+            getFolder());
+    if (!m_followedWriters)
+        return 0s;
+    return std::min<Clock::duration>(restLeft(candidate, restWhenWriterIsUnknown), askWriterAgainAfter);
+}
+
+// For a folder, one open file outweighs all others, and one unknown file all that are closed.
+Writing WatchFolder::writingStateOf(const QByteArray &path, bool isFolder) const
+{
+    if (!isFolder) {
+        const Writing state = platform::writingStateOf(path);
+        return state == Writing::Unknown && m_followedWriters ? m_writers->stateOf(path) : state;
+    }
+    Writing worst = Writing::Closed;
+    std::error_code error;
+    std::filesystem::recursive_directory_iterator entry(path.toStdString(), error);
+    for (; !error && entry != end(entry) && worst != Writing::Open; entry.increment(error)) {
+        std::error_code unknown;
+        if (entry->is_symlink(unknown) || !entry->is_regular_file(unknown))
+            continue;
+        if (const Writing state = writingStateOf(QByteArray::fromStdString(entry->path()), false); state != Writing::Closed)
+            worst = state;
+    }
+    return worst;
+}
+
+void WatchFolder::offer(Candidate &candidate)
+{
+    const bool isListed = leavesOriginals() && getLeaveOriginals() && getLeaveOriginals()->hasFile(candidate.name);
+    if (report(isListed ? FolderEvent::Changed : FolderEvent::Found, pathOf(candidate.name))) {
+        candidate.state = staysUnderItsName(candidate.name) ? Candidate::State::Settled : Candidate::State::Forgotten;
+        return;
+    }
+    candidate.retryPause = std::clamp<seconds>(2 * candidate.retryPause, 1s, longestRetryPause);
+    candidate.nextCheck = Clock::now() + candidate.retryPause;
+}
+
+// Jobs and originals do. Any other file has a new name once it is taken, and the next one under the old name is a new one.
+bool WatchFolder::staysUnderItsName(const QString &name) const
+{
+    return leavesOriginals() || FileManager::instance().getFileIJT(pathOf(name));
+}
+
+bool WatchFolder::takeArrival(const QString &path)
+{
+    const std::lock_guard lock(m_mutex);
+    const QString name = path.mid(getFolder().size() + 1);
+    if (isStopping() || !wouldList(name))
+        return false;
+    addCandidate(name);
+    if (!isOpenNow() || waitsForScan(path) || !report(FolderEvent::Found, path))
+        return false;
+    m_candidates.remove(name);
+    if (staysUnderItsName(name))
+        m_settled.insert(name);
+    return true;
 }
 
 // Jobs also come to rest in folders below this one that it does not search.
-bool WatchFolder::wouldList(const QString &item) const
+bool WatchFolder::wouldList(const QString &name) const
 {
-    const QStringList parents = item.split(u'/').mid(0, item.count(u'/'));
+    const QStringList parents = name.split(u'/').mid(0, name.count(u'/'));
     for (int level = 1; level <= parents.size(); ++level) {
         const QString &parent = parents[level - 1];
         if (!searches(level) || parent.startsWith(u'.') || !JobName::getPrefix(parent).isEmpty())
             return false;
     }
-    return takes(item, QFileInfo(getFolder() + u'/' + item).isDir());
+    return takes(name, QFileInfo(pathOf(name)).isDir());
 }
 
-bool WatchFolder::takeArrival(const QString &path)
+QString WatchFolder::pathOf(const QString &name) const
 {
-    const std::lock_guard lock(scanning_);
-    const QString name = path.mid(getFolder().size() + 1);
-    if (isStopping() || !isOpenNow() || !wouldList(name))
-        return false;
-    if (!report(FolderEvent::Found, path)) {
-        settling_.insert(name, {Look(), std::chrono::steady_clock::now()});
-        return false;
+    return getFolder() + u'/' + name;
+}
+
+void WatchFolder::log(LogType type, const QString &text, const QString &argument) const
+{
+    LogMessage record{.type = type, .text = text, .argument = argument, .folder = getFolder()};
+    if (const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(flowId()) : nullptr) {
+        record.flow = flow->getFlowName();
+        record.element = flow->getFlowObject(flowObjectId()).getName();
     }
-    settling_.remove(name);
-    taken(name);
-    return true;
-}
-
-SubmitHierarchy::SubmitHierarchy(const QString &path, const FlowObject &element, int levels, int periodSeconds)
-    : WatchFolder(path, periodSeconds), element_(element), levels_(levels)
-{
-}
-
-void SubmitHierarchy::attachHierarchyInfo(bool attach, bool includeName, int levels, bool fromTop)
-{
-    attach_ = attach;
-    includeName_ = includeName;
-    attachedLevels_ = levels;
-    fromTop_ = fromTop;
-}
-
-void SubmitHierarchy::allowCleanUp(bool allow, int startingLevel)
-{
-    cleanUp_ = allow;
-    cleanUpFrom_ = startingLevel;
-}
-
-bool SubmitHierarchy::searches(int level) const
-{
-    return level <= levels_;
-}
-
-bool SubmitHierarchy::takes(const QString &relativePath, bool isFolder) const
-{
-    return element_.isNull() || element_.canTransmitFile(relativePath, isFolder);
-}
-
-// A folder just made is still empty when its files are on their way.
-void SubmitHierarchy::sawEmptyFolder(const QString &path, int level)
-{
-    if (!cleanUp_ || level < cleanUpFrom_)
-        return;
-    if (emptyOnce_.remove(path))
-        ::rmdir(QFile::encodeName(path)); // refuses when something has come
-    else
-        emptyOnce_.insert(path);
-}
-
-QString SubmitHierarchy::getLocationPath(const QString &item) const
-{
-    QStringList folders = getFullItemPath(item).split(u'/', Qt::SkipEmptyParts);
-    if (!folders.isEmpty())
-        folders.removeLast();
-    if (attachedLevels_ >= 0)
-        folders =
-            fromTop_ ? folders.mid(0, attachedLevels_) : folders.mid(std::max<qsizetype>(0, folders.size() - attachedLevels_));
-    if (includeName_ && !element_.isNull())
-        folders.prepend(element_.getName());
-    return u'/' + folders.join(u'/');
-}
-
-QString SubmitHierarchy::getFullItemPath(const QString &item) const
-{
-    return item.mid(getFolder().size());
+    Logging::instance().log(record);
 }
 
 } // namespace ZECore

@@ -1,229 +1,305 @@
 #include "server/watch/watch_folder_manager.h"
 
+#include "corekit/files/known_mounts.h"
+#include "corekit/files/path_text.h"
 #include "corekit/jobs/file_manager.h"
+#include "server/watch/open_writers.h"
 
-#include <QFileInfo>
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <set>
+
+using namespace std::chrono_literals;
 
 namespace ZECore {
 
 namespace {
 
-using namespace std::chrono_literals;
+using ScanClock = std::chrono::steady_clock;
 
-constexpr int workerCount = 8, mostWorkers = 64;
-constexpr auto hangsAfter = 10s, endsWithin = 5s;
+constexpr size_t usualWorkers = 8;
+constexpr size_t mostWorkers = 200;
+constexpr int mostWorkersForOneShare = 4;
 
-// Looks that may wait are taken together: a thousand quiet folders wake the workers once a second, not a hundred times.
-std::chrono::steady_clock::time_point onTheSecond(std::chrono::steady_clock::time_point due)
+// A worker that has been busy for this long no longer counts as one of the usual ones.
+constexpr auto takesLongAfter = 200ms;
+constexpr auto idleWorkerEndsAfter = 1min;
+constexpr auto workersEndWithin = 5s;
+
+// Scans that can wait are taken together: a thousand quiet folders wake the workers once a second, not a hundred times.
+ScanClock::time_point onTheSecond(ScanClock::time_point due)
 {
-    return due - std::chrono::steady_clock::now() > 2s ? std::chrono::ceil<std::chrono::seconds>(due) : due;
+    return due - ScanClock::now() > 2s ? std::chrono::ceil<std::chrono::seconds>(due) : due;
 }
+
+// Empty for a folder on a disk of this machine.
+QString shareOf(const QString &folder)
+{
+    const platform::Mount mount = KnownMounts::mountOf(folder);
+    return mount.isLocal ? QString() : mount.point;
+}
+
+struct WatchedFolder
+{
+    std::shared_ptr<WatchFolder> folder;
+    QString share;
+    QStringList arrivals;
+    ScanClock::time_point nextScan;
+
+    // Its place in the waiting list, and when a worker was last given it.
+    ScanClock::time_point due;
+    ScanClock::time_point began;
+    bool isRegistered = true;
+    bool isWorkedOn = false;
+};
+
+using WatchedPtr = std::shared_ptr<WatchedFolder>;
+
+struct IsDueSooner
+{
+    bool operator()(const WatchedPtr &one, const WatchedPtr &other) const
+    {
+        return std::tie(one->due, one) < std::tie(other->due, other);
+    }
+};
 
 } // namespace
 
-bool WatchFolderManager::Sooner::operator()(const SlotPtr &a, const SlotPtr &b) const
+class WatchFolderManager::Schedule : public std::enable_shared_from_this<Schedule>
 {
-    return std::tie(a->due, a) < std::tie(b->due, b);
-}
-
-WatchFolderManager &WatchFolderManager::instance()
-{
-    static WatchFolderManager *manager = new WatchFolderManager;
-    return *manager;
-}
-
-void WatchFolderManager::finalize()
-{
-    WatchFolderManager &manager = instance();
-    std::unique_lock lock(manager.mutex_);
-    manager.ending_ = true;
-    manager.waiting_.clear();
-    manager.changed_.notify_all();
-    manager.slots_.clear();
-    const bool allReturn = manager.changed_.wait_for(lock, endsWithin, [&] { return manager.working_.empty(); });
-    std::vector<std::thread> workers = std::exchange(manager.workers_, {});
-    lock.unlock();
-    for (std::thread &worker : workers)
-        allReturn ? worker.join() : worker.detach();
-    lock.lock();
-    manager.ending_ = !allReturn; // those left behind end as soon as they return
-}
-
-void WatchFolderManager::registerWatchFolder(std::shared_ptr<BasicWatchFolder> folder)
-{
-    auto slot = std::make_shared<Slot>();
-    slot->folder = folder;
-    slot->local = dynamic_cast<WatchFolder *>(folder.get());
-    FileManager::instance().setArrivalListener([](const QString &path) { instance().jobArrived(path); });
-    const std::lock_guard lock(mutex_);
-    slots_.emplace(folder->getFolder(), slot);
-    if (slot->local) {
-        ensureWorkers();
-        schedule(slot, Clock::now());
+public:
+    void add(std::shared_ptr<WatchFolder> folder)
+    {
+        const auto watched = std::make_shared<WatchedFolder>(WatchedFolder{folder, shareOf(folder->getFolder())});
+        const std::lock_guard lock(m_mutex);
+        m_byPath.emplace(folder->getFolder(), watched);
     }
-}
 
-void WatchFolderManager::uregisterWatchFolder(BasicWatchFolder &folder)
-{
-    const std::lock_guard lock(mutex_);
-    const auto [first, last] = slots_.equal_range(folder.getFolder());
-    for (auto entry = first; entry != last; ++entry) {
-        if (entry->second->folder.get() != &folder)
-            continue;
-        waiting_.erase(entry->second);
-        slots_.erase(entry);
-        return;
-    }
-}
-
-std::shared_ptr<BasicWatchFolder> WatchFolderManager::findRival(const QString &folder) const
-{
-    const std::lock_guard lock(mutex_);
-    for (QString above = folder; above.size() > 1; above = QFileInfo(above).path())
-        if (const auto found = slots_.find(above); found != slots_.end())
-            return found->second->folder;
-    const auto below = slots_.lower_bound(folder + u'/');
-    return below != slots_.end() && below->first.startsWith(folder + u'/') ? below->second->folder : nullptr;
-}
-
-void WatchFolderManager::forceQuickUpdate(const QString &folder)
-{
-    const std::lock_guard lock(mutex_);
-    const auto [first, last] = slots_.equal_range(folder);
-    for (auto entry = first; entry != last; ++entry) {
-        entry->second->again = true;
-        if (entry->second->local && !entry->second->isWorking)
-            schedule(entry->second, Clock::now());
-    }
-}
-
-void WatchFolderManager::jobArrived(const QString &path)
-{
-    const std::lock_guard lock(mutex_);
-    for (QString folder = QFileInfo(path).path(); folder.size() > 1; folder = QFileInfo(folder).path()) {
-        const auto [first, last] = slots_.equal_range(folder);
-        if (first == last)
-            continue;
-        for (auto entry = first; entry != last; ++entry) {
-            if (!entry->second->local)
+    void remove(const WatchFolder &folder)
+    {
+        const std::lock_guard lock(m_mutex);
+        for (auto [entry, last] = m_byPath.equal_range(folder.getFolder()); entry != last; ++entry) {
+            if (entry->second->folder.get() != &folder)
                 continue;
-            entry->second->arrivals << path;
-            if (!entry->second->isWorking)
-                schedule(entry->second, Clock::now());
+            entry->second->isRegistered = false;
+            m_waiting.erase(entry->second);
+            m_byPath.erase(entry);
+            return;
         }
-        return;
     }
-}
 
-// The lock is held by the callers of all that follow.
-void WatchFolderManager::schedule(const SlotPtr &slot, Clock::time_point due)
-{
-    waiting_.erase(slot);
-    slot->due = due;
-    waiting_.insert(slot);
-    if (*waiting_.begin() == slot)
-        changed_.notify_all();
-}
+    std::shared_ptr<WatchFolder> findRival(const QString &folder) const
+    {
+        const std::lock_guard lock(m_mutex);
+        for (QString above = folder; above.size() > 1; above = folderOf(above)) {
+            if (const auto found = m_byPath.find(above); found != m_byPath.end())
+                return found->second->folder;
+        }
+        const auto below = m_byPath.lower_bound(folder + u'/');
+        return below != m_byPath.end() && below->first.startsWith(folder + u'/') ? below->second->folder : nullptr;
+    }
 
-void WatchFolderManager::ensureWorkers()
-{
-    while (int(workers_.size()) < workerCount)
-        workers_.emplace_back([this] { work(); });
-}
+    void scanNow(const QString &folder)
+    {
+        const std::lock_guard lock(m_mutex);
+        for (auto [entry, last] = m_byPath.equal_range(folder); entry != last; ++entry) {
+            entry->second->nextScan = {};
+            enqueue(entry->second);
+        }
+        startWhatIsDue();
+    }
 
-void WatchFolderManager::work()
-{
-    std::unique_lock lock(mutex_);
-    while (const SlotPtr slot = next(lock)) {
-        slot->isWorking = true;
-        slot->began = Clock::now();
-        working_.push_back(slot);
-        const QStringList arrivals = std::exchange(slot->arrivals, {});
-        const bool scans = slot->again || slot->nextScan <= slot->began;
-        slot->again = false;
+    // The nearest watched folder above the job is told.
+    void jobArrived(const QString &path)
+    {
+        const std::lock_guard lock(m_mutex);
+        QString folder = folderOf(path);
+        while (folder.size() > 1 && !m_byPath.contains(folder))
+            folder = folderOf(folder);
+        if (!m_byPath.contains(folder))
+            return;
+        for (auto [entry, last] = m_byPath.equal_range(folder); entry != last; ++entry) {
+            entry->second->arrivals << path;
+            enqueue(entry->second);
+        }
+        startWhatIsDue();
+    }
+
+    // The body of the timer thread.
+    void keepTime()
+    {
+        std::unique_lock lock(m_mutex);
+        while (!m_isStopping) {
+            m_timerWakesAt = ScanClock::now() + 1h;
+            startWhatIsDue();
+            m_timerChanged.wait_until(lock, ScanClock::time_point(m_timerWakesAt));
+        }
+    }
+
+    void stop()
+    {
+        std::unique_lock lock(m_mutex);
+        m_isStopping = true;
+        m_waiting.clear();
+        m_byPath.clear();
+        m_timerChanged.notify_all();
+        m_workCame.notify_all();
+        m_workerEnded.wait_for(lock, workersEndWithin, [this] { return m_workers == 0; });
+    }
+
+private:
+    // The body of a worker.
+    void work()
+    {
+        std::unique_lock lock(m_mutex);
+        while (m_workCame.wait_for(lock, idleWorkerEndsAfter, [this] { return m_isStopping || !m_started.empty(); }) &&
+               !m_isStopping) {
+            const WatchedPtr watched = m_started.front();
+            m_started.pop_front();
+            serve(*watched, lock);
+            watched->isWorkedOn = false;
+            std::erase(m_workedOn, watched);
+            enqueue(watched);
+            resumeShare(watched->share);
+            startWhatIsDue();
+        }
+        --m_workers;
+        m_workerEnded.notify_all();
+    }
+
+    void serve(WatchedFolder &watched, std::unique_lock<std::mutex> &lock)
+    {
+        const QStringList arrivals = std::exchange(watched.arrivals, {});
+        const bool scans = watched.nextScan <= ScanClock::now();
+        if (scans)
+            watched.nextScan = ScanClock::time_point::max();
         lock.unlock();
         for (const QString &path : arrivals)
-            slot->local->takeArrival(path);
-        if (scans)
-            slot->nextScan = Clock::now() + slot->local->scan();
+            watched.folder->takeArrival(path);
+        const auto nextScan = scans ? onTheSecond(ScanClock::now() + watched.folder->scan()) : ScanClock::time_point::max();
         lock.lock();
-        slot->isWorking = false;
-        if (ending_ || !mayWork())
-            changed_.notify_all(); // who waits for all to end, or watched only the time
-        std::erase(working_, slot);
-        const auto [first, last] = slots_.equal_range(slot->folder->getFolder());
-        if (std::any_of(first, last, [&](const auto &entry) { return entry.second == slot; })) {
-            const bool more = slot->again || !slot->arrivals.isEmpty();
-            schedule(slot, more ? Clock::now() : onTheSecond(slot->nextScan));
-        }
-        if (std::exchange(slot->hangs, false))
-            return giveUpPlace();
+        // Somebody may have asked for a scan meanwhile.
+        watched.nextScan = std::min(watched.nextScan, nextScan);
     }
+
+    // The callers of all that follow hold the lock.
+
+    void enqueue(const WatchedPtr &watched)
+    {
+        if (watched->isWorkedOn || !watched->isRegistered || m_isStopping)
+            return;
+        m_waiting.erase(watched);
+        watched->due = watched->arrivals.isEmpty() ? std::max(watched->nextScan, ScanClock::now()) : ScanClock::now();
+        m_waiting.insert(watched);
+    }
+
+    void startWhatIsDue()
+    {
+        while (!m_waiting.empty()) {
+            const WatchedPtr watched = *m_waiting.begin();
+            const auto now = ScanClock::now();
+            if (watched->due > now)
+                return wakeTimerAt(watched->due);
+            const auto isQuick = [&](const WatchedPtr &other) { return now - other->began < takesLongAfter; };
+            if (size_t(std::ranges::count_if(m_workedOn, isQuick)) >= usualWorkers || m_workedOn.size() >= mostWorkers)
+                return wakeTimerAt(now + takesLongAfter);
+            m_waiting.erase(m_waiting.begin());
+            if (hasAllItsWorkers(watched->share))
+                m_waitingForShare[watched->share].insert(watched);
+            else
+                start(watched);
+        }
+    }
+
+    bool hasAllItsWorkers(const QString &share) const
+    {
+        return !share.isEmpty() && std::ranges::count(m_workedOn, share, &WatchedFolder::share) >= mostWorkersForOneShare;
+    }
+
+    void resumeShare(const QString &share)
+    {
+        for (const WatchedPtr &watched : m_waitingForShare.take(share))
+            enqueue(watched);
+    }
+
+    void start(const WatchedPtr &watched)
+    {
+        watched->isWorkedOn = true;
+        watched->began = ScanClock::now();
+        m_workedOn.push_back(watched);
+        m_started.push_back(watched);
+        if (m_workers >= m_workedOn.size())
+            return m_workCame.notify_one();
+        ++m_workers;
+        // It can't be joined: it may hang in a share for good. stop() waits for it instead.
+        std::thread([self = shared_from_this()] { self->work(); }).detach();
+    }
+
+    void wakeTimerAt(ScanClock::time_point moment)
+    {
+        if (moment >= m_timerWakesAt)
+            return;
+        m_timerWakesAt = moment;
+        m_timerChanged.notify_one();
+    }
+
+    mutable std::mutex m_mutex;
+    std::condition_variable m_timerChanged;
+    std::condition_variable m_workCame;
+    std::condition_variable m_workerEnded;
+    std::multimap<QString, WatchedPtr> m_byPath;
+    std::set<WatchedPtr, IsDueSooner> m_waiting;
+    QHash<QString, std::set<WatchedPtr>> m_waitingForShare;
+
+    // All that workers have or are about to get, and those of them that no worker has taken up yet.
+    std::vector<WatchedPtr> m_workedOn;
+    std::deque<WatchedPtr> m_started;
+    size_t m_workers = 0;
+    ScanClock::time_point m_timerWakesAt;
+    bool m_isStopping = false;
+};
+
+WatchFolderManager::WatchFolderManager()
+    : m_schedule(std::make_shared<Schedule>()),
+      m_writers(platform::mayAskAboutAllWriters() ? nullptr : std::make_shared<OpenWriters>()),
+      m_timer([schedule = m_schedule] { schedule->keepTime(); })
+{
+    FileManager::instance().setArrivalListener([schedule = m_schedule](const QString &path) { schedule->jobArrived(path); });
 }
 
-// Another worker has taken the place of this one while it hung.
-void WatchFolderManager::giveUpPlace()
+WatchFolderManager::~WatchFolderManager()
 {
-    --surplus_;
-    const auto self = std::find_if(workers_.begin(), workers_.end(),
-                                   [](const std::thread &worker) { return worker.get_id() == std::this_thread::get_id(); });
-    if (self == workers_.end())
+    stop();
+}
+
+void WatchFolderManager::registerWatchFolder(std::shared_ptr<WatchFolder> folder)
+{
+    const auto requestScan = [schedule = std::weak_ptr(m_schedule), path = folder->getFolder()] {
+        if (const auto alive = schedule.lock())
+            alive->scanNow(path);
+    };
+    folder->attach(requestScan, m_writers);
+    m_schedule->add(std::move(folder));
+}
+
+void WatchFolderManager::uregisterWatchFolder(const WatchFolder &folder)
+{
+    m_schedule->remove(folder);
+}
+
+std::shared_ptr<WatchFolder> WatchFolderManager::findRival(const QString &folder) const
+{
+    return m_schedule->findRival(folder);
+}
+
+void WatchFolderManager::stop()
+{
+    if (!m_timer.joinable())
         return;
-    self->detach();
-    workers_.erase(self);
-}
-
-// The last free worker only watches the time: it alone can replace the others when they all hang.
-bool WatchFolderManager::mayWork() const
-{
-    return working_.size() + 1 < workers_.size();
-}
-
-// One worker watches the time for all; the others sleep until there is work for them.
-WatchFolderManager::SlotPtr WatchFolderManager::next(std::unique_lock<std::mutex> &lock)
-{
-    while (!ending_) {
-        if (mayWork() && !waiting_.empty() && (*waiting_.begin())->due <= Clock::now()) {
-            const SlotPtr slot = *waiting_.begin();
-            waiting_.erase(waiting_.begin());
-            changed_.notify_one();
-            const bool shareHangs = std::any_of(working_.begin(), working_.end(), [&](const SlotPtr &other) {
-                return other->hangs && other->local->device() == slot->local->device() && other->local->isOnShare();
-            });
-            if (!shareHangs)
-                return slot;
-            schedule(slot, Clock::now() + hangsAfter);
-            continue;
-        }
-        if (hasTimekeeper_) {
-            changed_.wait(lock);
-            continue;
-        }
-        hasTimekeeper_ = true;
-        const auto check = replaceHangingWorkers();
-        const auto due = !mayWork() || waiting_.empty() ? Clock::time_point::max() : (*waiting_.begin())->due;
-        const auto until = std::min(check, due);
-        until == Clock::time_point::max() ? changed_.wait(lock) : void(changed_.wait_until(lock, until));
-        hasTimekeeper_ = false;
-    }
-    return nullptr;
-}
-
-WatchFolderManager::Clock::time_point WatchFolderManager::replaceHangingWorkers()
-{
-    auto next = Clock::time_point::max();
-    for (const SlotPtr &slot : working_) {
-        if (slot->hangs)
-            continue;
-        if (Clock::now() - slot->began >= hangsAfter && int(workers_.size()) < mostWorkers) {
-            slot->hangs = true;
-            ++surplus_;
-            workers_.emplace_back([this] { work(); });
-        } else {
-            next = std::min(next, slot->began + hangsAfter);
-        }
-    }
-    return next;
+    FileManager::instance().setArrivalListener({});
+    m_schedule->stop();
+    m_timer.join();
 }
 
 } // namespace ZECore

@@ -2,64 +2,38 @@
 
 #include "server/watch/watch_folder.h"
 
-#include <QHash>
 #include <QString>
 
-#include <condition_variable>
 #include <memory>
-#include <mutex>
-#include <set>
 #include <thread>
-#include <vector>
 
 namespace ZECore {
 
-// Who scans when: a handful of workers share all folders of all flows. A worker that hangs in a dead share is replaced,
-// and the rest of that share waits until it returns.
+// Decides which folder is scanned when, and hands jobs that a step has moved to the folders that they have reached. A pool of
+// workers serves all folders of all flows. A share gets only a few of them, and one that takes long does not count against the
+// pool's size, so a share that hangs holds up no other folder. Any thread.
 class WatchFolderManager
 {
 public:
-    static WatchFolderManager &instance(); // never dies
-    static void finalize();                // ends the workers; every later call is harmless
+    WatchFolderManager();
+    ~WatchFolderManager();
 
-    void registerWatchFolder(std::shared_ptr<BasicWatchFolder>), uregisterWatchFolder(BasicWatchFolder &);
-    std::shared_ptr<BasicWatchFolder> findRival(const QString &folder) const; // watches it too, or one above or below
-    void forceQuickUpdate(const QString &folder);
-    void jobArrived(const QString &path); // a finished step calls it: no scan needed
+    void registerWatchFolder(std::shared_ptr<WatchFolder>);
+    void uregisterWatchFolder(const WatchFolder &);
+
+    // A registered folder with this path, or with one above or below it.
+    std::shared_ptr<WatchFolder> findRival(const QString &folder) const;
+
+    // Nothing is scanned after this. It waits a few seconds for the workers; one that hangs in a share is left behind.
+    void stop();
 
 private:
-    using Clock = std::chrono::steady_clock;
-    struct Slot
-    {
-        std::shared_ptr<BasicWatchFolder> folder;
-        WatchFolder *local = nullptr; // null: it looks after itself
-        Clock::time_point due, nextScan, began;
-        bool isWorking = false, hangs = false, again = false;
-        QStringList arrivals;
-    };
-    using SlotPtr = std::shared_ptr<Slot>;
-    struct Sooner
-    {
-        bool operator()(const SlotPtr &a, const SlotPtr &b) const;
-    };
+    // Shared with the workers, which may outlive the manager.
+    class Schedule;
 
-    WatchFolderManager() = default;
-    void work();
-    SlotPtr next(std::unique_lock<std::mutex> &); // null: this worker is to end
-    Clock::time_point replaceHangingWorkers();
-    void schedule(const SlotPtr &, Clock::time_point);
-    void ensureWorkers();
-    void giveUpPlace();
-    bool mayWork() const;
-
-    mutable std::mutex mutex_;
-    std::condition_variable changed_;
-    std::multimap<QString, SlotPtr> slots_; // by folder
-    std::set<SlotPtr, Sooner> waiting_;
-    std::vector<SlotPtr> working_; // also those whose flow has stopped since
-    std::vector<std::thread> workers_;
-    bool hasTimekeeper_ = false, ending_ = false;
-    int surplus_ = 0; // workers that end as soon as they return
+    const std::shared_ptr<Schedule> m_schedule;
+    const std::shared_ptr<OpenWriters> m_writers;
+    std::jthread m_timer;
 };
 
 } // namespace ZECore

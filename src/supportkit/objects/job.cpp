@@ -114,8 +114,7 @@ QString JobBasic::getJobState() const
 
 QString JobBasic::getUserName() const
 {
-    ZECore::IJFSubmitInfo info;
-    return m_ticket->getSubmitInfo(info) ? info.userName : QString();
+    return m_ticket->getSubmitInfo().value_or(ZECore::IJFSubmitInfo()).userName;
 }
 
 QString JobBasic::getPrivateData(const QString &tag) const

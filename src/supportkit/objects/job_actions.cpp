@@ -209,8 +209,7 @@ void Job::setJobState(const QString &state)
 
 void Job::setUserName(const QString &name)
 {
-    ZECore::IJFSubmitInfo info;
-    ticket()->getSubmitInfo(info);
+    ZECore::IJFSubmitInfo info = ticket()->getSubmitInfo().value_or(ZECore::IJFSubmitInfo());
     info.userName = name;
     ticket()->setSubmitInfo(info);
 }

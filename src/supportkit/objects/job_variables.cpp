@@ -35,9 +35,7 @@ struct Question
 
 ZECore::IJFSubmitInfo submitInfo(const Question &question)
 {
-    ZECore::IJFSubmitInfo info;
-    question.ticket().getSubmitInfo(info);
-    return info;
+    return question.ticket().getSubmitInfo().value_or(ZECore::IJFSubmitInfo());
 }
 
 // What metadata holds as text becomes what the variable promises; what can't be read is not there.

@@ -147,9 +147,7 @@ TEST(FileHandler, FilesWithNamesOfAnyEncodingCount)
     QFile file;
     ASSERT_TRUE(
         file.open(::fopen(QFile::encodeName(dir.filePath("caf")) + "\xE9", "w"), QIODevice::WriteOnly, QFile::AutoCloseHandle));
-    EXPECT_FALSE(FileHandler::checkAccess(dir.path())) << "somebody writes it";
     file.close();
-    EXPECT_TRUE(FileHandler::checkAccess(dir.path()));
     EXPECT_EQ(FileHandler::getFileCount(dir.path()), 1);
     EXPECT_TRUE(FileHandler::cleanupFolder(dir.path()));
     EXPECT_EQ(FileHandler::getFileCount(dir.path()), 0);

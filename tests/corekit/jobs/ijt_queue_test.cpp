@@ -132,7 +132,7 @@ TEST_F(IJTQueues, ARunWhoseLastStepFailsIsTriedAgain)
     EXPECT_FALSE(queue_.isEmpty());
 }
 
-TEST_F(IJTQueues, AJobWaitsForItsFolderButNotForItsFile)
+TEST_F(IJTQueues, ARunTellsAFolderThatIsAwayFromAFileThatIsGone)
 {
     ASSERT_TRUE(QDir().mkpath(root_.filePath("in")));
     IJT away = makeJob("1"), gone = makeJob("2");
@@ -140,14 +140,10 @@ TEST_F(IJTQueues, AJobWaitsForItsFolderButNotForItsFile)
     ASSERT_TRUE(QFile::rename(away.getActiveFileName(), place));
     away.setActiveFileName(place);
     ASSERT_TRUE(QDir().rename(root_.filePath("in"), root_.filePath("elsewhere")));
-    queue_.addIJT(away);
-    EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty());
-    EXPECT_FALSE(queue_.isEmpty());
-    queue_.clearFlowIJT("1");
-    queue_.addFlowIJT("1");
-
     ASSERT_TRUE(QFile::remove(gone.getActiveFileName()));
-    queue_.addIJT(gone);
-    EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty());
-    EXPECT_TRUE(queue_.isEmpty());
+    queue_.addIJTs({away, gone});
+    const auto runs = queue_.getExecutableIJTs({arrival});
+    ASSERT_EQ(runs.size(), 2u);
+    EXPECT_EQ(runs[0]->presence(), Presence::Unknown);
+    EXPECT_EQ(runs[1]->presence(), Presence::Gone);
 }

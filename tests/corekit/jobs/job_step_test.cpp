@@ -1,6 +1,8 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/tickets/count_manager.h"
+#include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -86,8 +88,8 @@ TEST_F(JobSteps, AStepThatFailsChangesNothing)
         JobClaim claim = FileManager::instance().claim(job.getJobId());
         JobStep step(claim);
         step.keepJob().setPrivateData("half", "done");
-        step.putNewJob(job.getActiveFileName(), path("in"), "copy.pdf", JobStep::Take::Copy);
-        step.putNewJob(job.getActiveFileName(), missing, "copy.pdf", JobStep::Take::Copy);
+        step.putNewJob(job.getActiveFileName(), path("in"), "copy.pdf", {}, JobStep::Take::Copy);
+        step.putNewJob(job.getActiveFileName(), missing, "copy.pdf", {}, JobStep::Take::Copy);
         EXPECT_FALSE(step.commit(Logging::instance()));
         EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
     }
@@ -136,11 +138,11 @@ TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
         EXPECT_EQ(read(to), "a");
         EXPECT_EQ(read(copyTo), "b");
         EXPECT_TRUE(list("in").isEmpty());
-        EXPECT_EQ(FileManager::instance().getJobIds().size(), 2);
         for (const QString &file : list("out"))
             QFile::remove(path("out/" + file));
         restart();
-        EXPECT_TRUE(FileManager::instance().getJobIds().isEmpty()) << "jobs whose files are gone are forgotten";
+        for (const QString &jobId : {job.getJobId(), copy.getJobId()})
+            EXPECT_TRUE(FileManager::instance().claim(jobId).ticket().getJobId() == jobId) << "an application may bring it back";
     }
 }
 
@@ -163,10 +165,60 @@ TEST_F(JobSteps, AJobIsNotRemovedBeforeItsCopyCanBeSeen)
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     restart();
     EXPECT_EQ(read(from), "a");
+    EXPECT_EQ(FileManager::instance().identify(from), Newcomer::Busy);
     ASSERT_TRUE(QDir().rename(path("away"), path("out")));
-    restart();
+    EXPECT_TRUE(waitFor([&] { return list("in").isEmpty(); }));
     EXPECT_EQ(read(to), "a");
-    EXPECT_TRUE(list("in").isEmpty());
+}
+
+TEST_F(JobSteps, ASourceStaysUnlessItsWholeCopyIsSeen)
+{
+    for (const bool hasGrown : {false, true}) {
+        SCOPED_TRACE(hasGrown ? "the source has grown since it was copied" : "the copy is under neither name");
+        const IJT job = enter("in/a.pdf", "half");
+        const QString from = job.getActiveFileName();
+        const QString staged = path("out/." + job.getJobId() + ".part");
+        IJT decided = job;
+        decided.setActiveFileName(path("out/" + QFileInfo(from).fileName()));
+        decided.setOpenStep({.puts = {{staged, decided.getActiveFileName(), {}}},
+                             .drops = {from},
+                             .copied = {{from, *Extent::of(from.toUtf8())}}});
+        ASSERT_TRUE(FileManager::instance().claim(job.getJobId()).save(decided));
+        if (hasGrown) {
+            writeFile(staged, "half");
+            writeFile(from, "half and the rest");
+        }
+        restart();
+        EXPECT_TRUE(QFile::exists(from));
+        EXPECT_EQ(FileManager::instance().identify(from), hasGrown ? Newcomer::NewJob : Newcomer::KnownJob);
+    }
+}
+
+TEST_F(JobSteps, AHiddenCopyIsCompletedIfItsTicketKnowsItAndRemovedOtherwise)
+{
+    const IJT lostRename = enter("in/a.pdf", "whole");
+    const IJT cutShort = enter("in/b.pdf", "whole");
+    ASSERT_TRUE(QFile::rename(lostRename.getActiveFileName(), path("in/." + lostRename.getJobId() + ".part")));
+    write("in/." + cutShort.getJobId() + ".part", "wh");
+    write("in/." + JobName::prefixFor(999) + ".part", "wh");
+    restart();
+    EXPECT_TRUE(waitFor([&] { return FileManager::instance().settleStagedCopies(path("in")); }));
+    EXPECT_EQ(list("in").size(), 2);
+    EXPECT_EQ(read(lostRename.getActiveFileName()), "whole");
+    EXPECT_EQ(read(cutShort.getActiveFileName()), "whole");
+}
+
+TEST_F(JobSteps, AProblemJobsWayBackFollowsARenamedFolder)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep step(claim);
+    step.putJob(job.getActiveFileName(), path("out")).setProblem({.message = "Broken", .jobPath = job.getActiveFileName()});
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    claim.release();
+    ASSERT_TRUE(FileManager::instance().renameFolder(path("in"), path("renamed")));
+    restart();
+    EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getProblem().jobPath.startsWith(path("renamed/")));
 }
 
 // A result that cannot have its name after a kill may lie in the temporary folder, which is emptied next.
@@ -206,6 +258,7 @@ TEST_F(JobSteps, AnOriginalThatWasAwayWhenItsResultWentOnIsNoNewJob)
     claim.release();
     ASSERT_TRUE(QDir().rename(path("away"), path("in")));
     EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::Ignore);
+    EXPECT_TRUE(FileManager::instance().hasLeftovers(*FileManager::instance().getFileIJTByPrefix(job.getJobId())));
     restart();
     EXPECT_TRUE(list("in").isEmpty());
     EXPECT_EQ(list("out").size(), 1);
@@ -238,7 +291,7 @@ TEST_F(JobSteps, ACopyTakesItsCompanionAlong)
     JobClaim claim = FileManager::instance().claim(job.getJobId());
     JobStep step(claim);
     step.keepJob();
-    const QString copy = step.putNewJob(job.getActiveFileName(), path("out"), {}, JobStep::Take::Copy).getActiveFileName();
+    const QString copy = step.putNewJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy).getActiveFileName();
     ASSERT_TRUE(step.commit(Logging::instance()));
     EXPECT_EQ(list("in").size(), 2);
     EXPECT_EQ(list("out").size(), 2);
@@ -270,7 +323,7 @@ TEST_F(JobSteps, ATicketWithoutDecisionLeavesTheJobWhereItStood)
     ASSERT_TRUE(claim.save(ahead));
     claim.release();
     restart();
-    EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{job.getJobId()});
+    EXPECT_TRUE(list("out").isEmpty());
     EXPECT_EQ(read(job.getActiveFileName()), "a");
 }
 
@@ -296,7 +349,7 @@ TEST_F(JobSteps, AnOriginalEntersOnlyWithItsEntryInTheList)
 
     write("a.pdf", "a");
     JobStep step("1", "Jobs");
-    step.putNewJob(path("a.pdf"), path("in"), {}, JobStep::Take::Copy);
+    step.putNewJob(path("a.pdf"), path("in"), {}, {}, JobStep::Take::Copy);
     step.takeOriginal(list, "a.pdf", QDateTime::currentDateTime(), 1);
     EXPECT_FALSE(step.commit(Logging::instance()));
     EXPECT_TRUE(list->getStoredFilesPath() == QStringList{"known.pdf"} && this->list("in").isEmpty());

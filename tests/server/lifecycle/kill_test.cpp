@@ -1,5 +1,7 @@
 #include "server/support/flow_maker.h"
+#include "server/support/numbered_jobs.h"
 #include "server/support/server_process.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -12,42 +14,20 @@
 namespace {
 
 // More of it: NEVARO_KILL_FILES=1000 NEVARO_KILLS=50 server_tests --gtest_filter=KilledServer.*
-int wanted(const char *variable, int usual)
-{
-    const int value = qEnvironmentVariableIntValue(variable);
-    return value > 0 ? value : usual;
-}
-
-QByteArray contentOf(int number)
-{
-    return QByteArray::number(number) + QByteArray(number * 37 % 5000, 'x');
-}
-
-QStringList filesIn(const QString &folder)
-{
-    return QDir(folder).entryList(QDir::Files | QDir::Hidden);
-}
-
 class KilledServer : public testing::Test
 {
 protected:
     KilledServer() : maker_("1", "Killed") {}
     QString folder(const char *name) const { return server_.root() + '/' + QLatin1String(name); }
 
-    void drop(const QString &name, int number)
-    {
-        QDir().mkpath(QFileInfo(folder("in/") + name).path());
-        QFile file(folder("in/") + name);
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(contentOf(number));
-    }
+    void drop(const QString &name, int number) { writeFile(folder("in/") + name, contentOfJob(number)); }
 
     // Kills it again and again at any moment, then lets it finish.
     void killOften(int files, const QList<QString> &ends)
     {
         ASSERT_TRUE(maker_.save(server_.dataFolder("flows")));
         server_.reactivate("1");
-        for (int kills = wanted("NEVARO_KILLS", 8); kills > 0; --kills) {
+        for (int kills = numberFromEnvironment("NEVARO_KILLS", 8); kills > 0; --kills) {
             ASSERT_TRUE(server_.start());
             QThread::msleep(QRandomGenerator::global()->bounded(100, 1500));
             ASSERT_TRUE(server_.isRunning()) << "it ended by itself";
@@ -63,19 +43,6 @@ protected:
         EXPECT_TRUE(server_.stop());
     }
 
-    static void expectEachOnce(const QString &folder, int files)
-    {
-        QMap<QByteArray, int> found;
-        for (const QString &name : filesIn(folder)) {
-            QFile file(folder + '/' + name);
-            ASSERT_TRUE(file.open(QIODevice::ReadOnly));
-            ++found[file.readAll()];
-        }
-        for (int i = 0; i < files; ++i)
-            EXPECT_EQ(found.take(contentOf(i)), 1) << "job " << i << " in " << qPrintable(folder);
-        EXPECT_TRUE(found.isEmpty());
-    }
-
     ServerProcess server_;
     FlowMaker maker_;
 };
@@ -84,7 +51,7 @@ protected:
 
 TEST_F(KilledServer, LosesAndDoublesNoJobOnItsWayThroughFolders)
 {
-    const int files = wanted("NEVARO_KILL_FILES", 150);
+    const int files = numberFromEnvironment("NEVARO_KILL_FILES", 150);
     const auto middle = maker_.folder("Middle", folder("middle"));
     maker_.connect(maker_.folder("In", folder("in")), middle);
     maker_.connect(middle, maker_.folder("Out", folder("out")));
@@ -92,8 +59,8 @@ TEST_F(KilledServer, LosesAndDoublesNoJobOnItsWayThroughFolders)
     for (int i = 0; i < files; ++i)
         drop(QStringLiteral("job %1.txt").arg(i), i);
     killOften(files, {folder("out"), folder("copies")});
-    expectEachOnce(folder("out"), files);
-    expectEachOnce(folder("copies"), files);
+    expectEachJobOnce(folder("out"), files);
+    expectEachJobOnce(folder("copies"), files);
     EXPECT_EQ(filesIn(folder("in")).join(' ').toStdString(), "");
     EXPECT_EQ(filesIn(folder("middle")).join(' ').toStdString(), "");
 }
@@ -101,7 +68,7 @@ TEST_F(KilledServer, LosesAndDoublesNoJobOnItsWayThroughFolders)
 // Folders of three files are packed, unpacked and taken apart.
 TEST_F(KilledServer, LosesAndDoublesNoFileOnItsWayThroughTools)
 {
-    const int files = wanted("NEVARO_KILL_FILES", 150) / 3 * 3;
+    const int files = numberFromEnvironment("NEVARO_KILL_FILES", 150) / 3 * 3;
     const auto pack = maker_.element("Compress", "Pack"), unpack = maker_.element("Uncompress", "Unpack");
     const auto packed = maker_.folder("Packed", folder("packed")), unpacked = maker_.folder("Unpacked", folder("unpacked"));
     auto takeApart = maker_.element("JobDismantler", "Take apart");
@@ -116,6 +83,6 @@ TEST_F(KilledServer, LosesAndDoublesNoFileOnItsWayThroughTools)
     for (int i = 0; i < files; ++i)
         drop(QStringLiteral("job %1/page %2.txt").arg(i / 3).arg(i), i);
     killOften(files, {folder("out")});
-    expectEachOnce(folder("out"), files);
+    expectEachJobOnce(folder("out"), files);
     EXPECT_TRUE(QDir(folder("in")).isEmpty());
 }

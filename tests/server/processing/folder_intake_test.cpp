@@ -7,10 +7,12 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QDirIterator>
 #include <QElapsedTimer>
 #include <QFile>
 #include <QThread>
 
+#include <fstream>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -152,4 +154,77 @@ TEST_F(FolderIntake, AHeldConnectionKeepsJobsInFrontOfIt)
     ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
     ASSERT_TRUE(server_.start());
     EXPECT_TRUE(waitFor([&] { return arrived().size() == 1; }));
+}
+
+TEST_F(FolderIntake, AnotherUsersFileIsNotTakenWhileItIsOpen)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "Only root can give a file to another user.";
+    server_.withholdLeaseCapability();
+    FlowMaker maker("1", "Foreign");
+    start(maker, maker.folder("In", in()));
+    const auto isTakenAfterIt = [&](const QString &name) {
+        writeFile(in() + '/' + name);
+        return waitFor([&] { return arrived().contains(name); });
+    };
+    ASSERT_TRUE(isTakenAfterIt("first.txt"));
+
+    constexpr uid_t nobody = 65534;
+    QFile foreign(in() + "/foreign.txt");
+    ASSERT_TRUE(foreign.open(QIODevice::WriteOnly | QIODevice::Unbuffered));
+    ASSERT_EQ(::fchown(foreign.handle(), nobody, nobody), 0);
+    foreign.write("begin ");
+    ASSERT_TRUE(isTakenAfterIt("second.txt") && isTakenAfterIt("third.txt"));
+    EXPECT_TRUE(QFile::exists(foreign.fileName()));
+    foreign.write("end");
+    foreign.close();
+    EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/foreign.txt") == "begin end"; }, std::chrono::seconds(25)));
+}
+
+TEST_F(FolderIntake, NamesThatTheServerHasToChangeStayDifferent)
+{
+    const QByteArray longName(245, 'n');
+    const QByteArrayList names{longName + "_p001.pdf", longName + "_p002.pdf", "x:y.pdf", "x?y.pdf", "x_y.pdf",
+                               "\xC3\xA9.pdf",         "e\xCC\x81.pdf",        "\xE9.pdf"};
+    FlowMaker maker("1", "Names");
+    const FlowObject first = maker.folder("In", in());
+    for (const QByteArray &name : names)
+        std::ofstream((in().toUtf8() + '/' + name).constData()) << name.constData();
+    ASSERT_TRUE(QFile::link("nowhere", in() + "/link.pdf"));
+    start(maker, first);
+    EXPECT_TRUE(waitFor([&] { return arrived().size() == names.size() && server_.logHolds("is a link that leads nowhere"); }))
+        << arrived().join('\n');
+}
+
+TEST_F(FolderIntake, AnOriginalKeepsANameThatIsNotUtf8)
+{
+    FlowMaker maker("1", "Originals");
+    const FlowObject first = maker.folder("In", in());
+    setFields(first, {{"LeaveOriginals", "Yes"},
+                      {"InjectedPath", server_.dataFolder("backing/Originals/copies")},
+                      {"LeaveOriginalsListPathExported", server_.dataFolder("backing/Originals") + "/leaveOriginalsList.xml"}});
+    const QByteArray original = in().toUtf8() + "/Brosch\xFCre.pdf";
+    std::ofstream(original.constData()) << "pages";
+    start(maker, first);
+    EXPECT_TRUE(waitFor([&] { return arrived().size() == 1; }));
+    EXPECT_EQ(::access(original, F_OK), 0);
+}
+
+TEST_F(FolderIntake, AJobInARingWaitsForTheScan)
+{
+    FlowMaker maker("1", "Ring");
+    const FlowObject first = maker.folder("In", in());
+    const FlowObject second = maker.folder("Back", out());
+    maker.connect(first, second);
+    maker.connect(second, first);
+    ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
+    server_.reactivate("1");
+    writeFile(in() + "/a.pdf");
+    ASSERT_TRUE(server_.start());
+    const auto hops = [&] {
+        QDirIterator tickets(server_.dataFolder("tickets"), {"*.xml"}, QDir::Files, QDirIterator::Subdirectories);
+        return tickets.hasNext() ? contentOf(tickets.next()).count("<Occurrence ") : 0;
+    };
+    ASSERT_TRUE(waitFor([&] { return hops() >= 3; }));
+    EXPECT_FALSE(waitFor([&] { return hops() > 20; }, std::chrono::seconds(2)));
 }

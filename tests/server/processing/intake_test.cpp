@@ -6,6 +6,7 @@
 #include "server/flows/flow_registry.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/support/flow_maker.h"
+#include "server/watch/watch_folder.h"
 
 #include <gtest/gtest.h>
 

@@ -8,6 +8,8 @@
 #include <QTcpServer>
 #include <QTcpSocket>
 
+#include <linux/capability.h>
+#include <sys/prctl.h>
 #include <unistd.h>
 
 namespace {
@@ -63,6 +65,11 @@ void ServerProcess::reactivate(const QString &flowIds)
 {
     QSettings user(root() + "/config/Corvane/Nevaro Server.conf", QSettings::IniFormat);
     user.setValue("FlowsToReactivate", flowIds);
+}
+
+void ServerProcess::withholdLeaseCapability()
+{
+    process_.setChildProcessModifier([] { ::prctl(PR_CAPBSET_DROP, CAP_LEASE); });
 }
 
 bool ServerProcess::start()

@@ -15,6 +15,10 @@ public:
     QString root() const { return root_.path(); }
     QString dataFolder(const QString &name) const; // "flows", "tickets" ...
     void reactivate(const QString &flowIds);       // these flows run after the next start
+
+    // The server then knows no more about other users' files than an ordinary user would, even when root starts it.
+    void withholdLeaseCapability();
+
     bool start();
     void kill(); // as a power cut would
     void askToStop() { process_.terminate(); }

@@ -1,5 +1,5 @@
 #include "corekit/files/job_name.h"
-#include "server/watch/watch_folder.h"
+#include "server/watch/submit_hierarchy.h"
 #include "server/watch/watch_folder_manager.h"
 #include "support/wait.h"
 
@@ -99,6 +99,7 @@ TEST_F(WatchFolders, LeaveJobsInFoldersBelowAlone)
 TEST_F(WatchFolders, GoOnWhileAllFoldersOfAShareHang)
 {
     std::atomic<bool> answers = false;
+    WatchFolderManager manager;
     std::vector<std::shared_ptr<WatchFolder>> folders;
     for (int number = 0; number < 12; ++number) {
         const QString path = root_.filePath("share" + QString::number(number));
@@ -107,17 +108,17 @@ TEST_F(WatchFolders, GoOnWhileAllFoldersOfAShareHang)
         folders.push_back(std::make_shared<HangingFolder>(path, answers));
     }
     for (const auto &folder : folders) {
-        WatchFolderManager::instance().registerWatchFolder(folder);
+        manager.registerWatchFolder(folder);
         folder->start();
     }
     ASSERT_TRUE(QDir().mkpath(root_.filePath("here")));
     const auto here = std::make_shared<WatchFolder>(root_.filePath("here"), 1);
     here->addObserver(taker_);
-    WatchFolderManager::instance().registerWatchFolder(here);
+    manager.registerWatchFolder(here);
     here->start();
     drop("here/a.pdf");
     EXPECT_TRUE(waitFor([&] { return taker_->taken == 1; }, std::chrono::seconds(40)));
     answers = true;
     answers.notify_all();
-    WatchFolderManager::finalize();
+    manager.stop();
 }

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QByteArray>
+#include <QDateTime>
+
+#include <optional>
+
+namespace ZECore {
+
+// The size and age of a file, or of a folder with all that is in it: enough to tell that somebody has written to it.
+// Times are nanoseconds since 1970.
+struct Extent
+{
+    // Measures the item with this name on disk. A link counts as what it leads to; links inside a folder are not followed.
+    // Empty when there is no such item.
+    static std::optional<Extent> of(const QByteArray &path);
+
+    // True when something was added or written since the earlier measurement. Removing a part of it does not count.
+    bool hasGrownSince(const Extent &earlier) const;
+
+    QDateTime modifiedAt() const { return QDateTime::fromMSecsSinceEpoch(modified / 1'000'000); }
+    QDateTime changedAt() const { return QDateTime::fromMSecsSinceEpoch(changed / 1'000'000); }
+
+    bool operator==(const Extent &) const = default;
+
+    // The sum over all files.
+    qint64 bytes = 0;
+
+    // Files, folders and links, the item itself included.
+    qint64 entries = 0;
+
+    // When the content of any file was last written.
+    qint64 written = 0;
+
+    // When anything in it was last written, renamed or given other rights.
+    qint64 changed = 0;
+
+    // The modification time of the item itself.
+    qint64 modified = 0;
+
+    bool isFolder = false;
+};
+
+} // namespace ZECore

@@ -1,0 +1,203 @@
+#include "corekit/files/known_mounts.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
+#include "corekit/log/log_interface.h"
+#include "corekit/xml/xml_node.h"
+#include "platform/files.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QSet>
+
+#include <cstdio>
+#include <mutex>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+namespace {
+
+constexpr auto notAShare = "Not a share"_L1;
+
+struct KnownMount
+{
+    // The mount point itself, or a folder that leads onto the mount through a link.
+    QString folder;
+    QString point;
+
+    bool isLink() const { return folder != point; }
+    bool operator==(const KnownMount &) const = default;
+};
+
+class KnownMountList
+{
+public:
+    void open(const QString &file)
+    {
+        const std::optional<XmlNode> list = XmlNode::load(file);
+        const std::lock_guard lock(m_mutex);
+        m_file = file;
+        m_mounts.clear();
+        m_reported.clear();
+        for (const XmlNode &entry : list.value_or(XmlNode()).children)
+            m_mounts << KnownMount{entry.attribute(u"Folder"_s), entry.attribute(u"Point"_s)};
+    }
+
+    QString file() const
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_file;
+    }
+
+    QList<KnownMount> holding(const QString &folder) const
+    {
+        const std::lock_guard lock(m_mutex);
+        QList<KnownMount> found;
+        for (const KnownMount &mount : m_mounts) {
+            if (platform::isWithin(folder, mount.folder))
+                found << mount;
+        }
+        return found;
+    }
+
+    bool add(const KnownMount &mount)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_reported.remove(mount.point);
+        if (m_mounts.contains(mount))
+            return true;
+        m_mounts.removeIf([&](const KnownMount &old) { return old.folder == mount.folder; });
+        m_mounts << mount;
+        return save();
+    }
+
+    bool remove(const KnownMount &mount)
+    {
+        const std::lock_guard lock(m_mutex);
+        return !m_mounts.removeOne(mount) || save();
+    }
+
+    // True once for each time that the mount goes missing.
+    bool takeReport(const QString &point)
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_reported.contains(point))
+            return false;
+        m_reported.insert(point);
+        return true;
+    }
+
+private:
+    bool save() const
+    {
+        XmlNode list{u"Mounts"_s};
+        for (const KnownMount &mount : m_mounts)
+            list.add(u"Mount"_s).setAttribute(u"Folder"_s, mount.folder).setAttribute(u"Point"_s, mount.point);
+        return list.save(m_file) && platform::flushFolder(folderOf(m_file));
+    }
+
+    mutable std::mutex m_mutex;
+    QString m_file;
+    QList<KnownMount> m_mounts;
+    QSet<QString> m_reported;
+};
+
+KnownMountList &knownMountList()
+{
+    // Never destroyed: a thread that hangs in a share may outlive main().
+    static KnownMountList *const list = new KnownMountList;
+    return *list;
+}
+
+void reportUnsavedMounts()
+{
+    Logging::instance().log(LogType::Error, u"Failed save file: %1"_s, knownMountList().file());
+}
+
+// Looks for the operator's marker in the folder and in those above it up to the mount point, and removes it.
+bool takeMarker(const QString &folder, const KnownMount &mount)
+{
+    for (QString place = folder; platform::isWithin(place, mount.folder); place = folderOf(place)) {
+        const QString marker = place + u'/' + notAShare;
+        if (QFileInfo::exists(marker)) {
+            std::remove(QFile::encodeName(marker));
+            return true;
+        }
+    }
+    return false;
+}
+
+bool linkLeadsElsewhere(const KnownMount &mount)
+{
+    const QString target = mount.isLink() ? QFileInfo(mount.folder).canonicalFilePath() : QString();
+    return !target.isEmpty() && !platform::isWithin(target, mount.point);
+}
+
+bool isMissingFor(const QString &folder, const KnownMount &mount)
+{
+    if (platform::isMountPoint(mount.point))
+        return false;
+    // An automounter mounts a share when it is first touched.
+    if (!FileHandler::answers(folder))
+        return true;
+    if (platform::isMountPoint(mount.point))
+        return false;
+    if (!takeMarker(folder, mount) && !linkLeadsElsewhere(mount))
+        return true;
+    if (!knownMountList().remove(mount))
+        reportUnsavedMounts();
+    Logging::instance().log(LogType::Info, u"Folder '%1' no longer counts as a share"_s, mount.folder);
+    return false;
+}
+
+} // namespace
+
+void KnownMounts::open(const QString &file)
+{
+    knownMountList().open(file);
+}
+
+void KnownMounts::note(const QString &folder)
+{
+    const QString file = knownMountList().file();
+    const QString target = QFileInfo(folder).canonicalFilePath();
+    if (file.isEmpty() || target.isEmpty())
+        return;
+    // The server does not run without the mount that holds its own data, nor without those above it.
+    const QString point = platform::mountOf(target).point;
+    if (platform::isWithin(QFileInfo(folderOf(file)).canonicalFilePath(), point))
+        return;
+    if (!knownMountList().add({platform::isWithin(folder, point) ? point : folder, point}))
+        reportUnsavedMounts();
+}
+
+bool KnownMounts::isUnmounted(const QString &folder)
+{
+    for (const KnownMount &mount : knownMountList().holding(folder)) {
+        if (!isMissingFor(folder, mount))
+            continue;
+        if (knownMountList().takeReport(mount.point)) {
+            Logging::instance().log({.type = LogType::Warning,
+                                     .text =
+                                         u"The share at '%1' is not mounted; its jobs wait until it is back. If its folders now "
+                                         "lie on this machine for good, create a folder named 'Not a share' in one of them"_s,
+                                     .argument = mount.point,
+                                     .folder = folder});
+        }
+        return true;
+    }
+    return false;
+}
+
+platform::Mount KnownMounts::mountOf(const QString &folder)
+{
+    for (const KnownMount &mount : knownMountList().holding(folder)) {
+        if (mount.isLink())
+            return platform::mountOf(mount.point);
+    }
+    return platform::mountOf(folder);
+}
+
+} // namespace ZECore

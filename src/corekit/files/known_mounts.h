@@ -1,0 +1,29 @@
+#pragma once
+
+#include "platform/mounts.h"
+
+#include <QString>
+
+namespace ZECore {
+
+// Remembers, across restarts, which folders lie on a mount of their own. The mount point of a share that is not mounted looks
+// like an empty folder: jobs in it seem to be gone, and what is written there is hidden once the share is back.
+//
+// An operator who has moved a folder off its share for good makes a folder named "Not a share" in it, as the log tells him.
+// Any thread. Until open() is called nothing is remembered.
+struct KnownMounts
+{
+    // Reads the list from this file and keeps it there. An empty path forgets everything.
+    static void open(const QString &file);
+
+    // Notes the mount on which the folder lies now. It resolves links, so the folder must be known to answer.
+    static void note(const QString &folder);
+
+    // True when the folder was on a mount that is not there now. The first such answer for a mount is logged.
+    static bool isUnmounted(const QString &folder);
+
+    // As platform::mountOf(), but it also knows the noted folders that are reached through a link.
+    static platform::Mount mountOf(const QString &folder);
+};
+
+} // namespace ZECore

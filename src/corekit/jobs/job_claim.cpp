@@ -1,0 +1,57 @@
+#include "corekit/jobs/job_claim.h"
+
+#include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/ticket_store.h"
+
+namespace ZECore {
+
+JobClaim::JobClaim(const QString &jobId, const IJT &ticket) : m_jobId(jobId), m_ticket(ticket) {}
+
+JobClaim::JobClaim(JobClaim &&other) noexcept
+{
+    *this = std::move(other);
+}
+
+JobClaim &JobClaim::operator=(JobClaim &&other) noexcept
+{
+    if (this != &other) {
+        release();
+        std::swap(m_jobId, other.m_jobId);
+        std::swap(m_ticket, other.m_ticket);
+        std::swap(m_reached, other.m_reached);
+    }
+    return *this;
+}
+
+JobClaim::~JobClaim()
+{
+    release();
+}
+
+bool JobClaim::save(const IJT &ticket)
+{
+    if (!*this || ticket.getJobId() != m_jobId || !TicketStore::instance().write(ticket, TicketStore::Flush::Yes))
+        return false;
+    m_ticket = ticket;
+    return true;
+}
+
+bool JobClaim::removeTicket()
+{
+    if (!*this)
+        return false;
+    TicketStore::instance().remove(m_jobId);
+    m_ticket = IJT();
+    return true;
+}
+
+void JobClaim::release()
+{
+    if (!*this)
+        return;
+    m_ticket = IJT();
+    TicketStore::instance().release(std::exchange(m_jobId, {}));
+    FileManager::instance().tellArrivals(std::exchange(m_reached, {}));
+}
+
+} // namespace ZECore

@@ -1,0 +1,394 @@
+#include "corekit/jobs/step_work.h"
+
+#include "corekit/base/time_text.h"
+#include "corekit/base/timer_thread.h"
+#include "corekit/files/archive.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
+#include "corekit/files/path_text.h"
+#include "corekit/log/log_interface.h"
+#include "platform/files.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QSet>
+
+#include <mutex>
+
+using namespace Qt::StringLiterals;
+using platform::MoveResult;
+
+namespace ZECore {
+
+namespace {
+
+constexpr auto addVersionRule = "Add version number"_L1;
+constexpr auto failRule = "Fail"_L1;
+constexpr auto keepPrefixLogic = "Keep unique name"_L1;
+constexpr auto stagedSuffix = ".part"_L1;
+constexpr int highestVersion = 100'000;
+
+bool isCompanionPut(const OpenStep::Put &put)
+{
+    return AppleDouble::isDotUnderScore(fileNameOf(put.to));
+}
+
+// Removing
+
+// A temporary file is gone with its folder. A job's folder may come back, and the job with it.
+Presence presenceOfDrop(const QString &path)
+{
+    const Presence presence = FileHandler::presenceOf(path);
+    const bool isJob = !JobName::getPrefix(fileNameOf(path)).isEmpty();
+    if (presence == Presence::Unknown && !isJob && FileHandler::exists(folderOf(path)) == false)
+        return Presence::Gone;
+    return presence;
+}
+
+// False when it has to be tried again. A source that has grown since it was copied stays, and its folder takes it as a new job.
+bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogInterface &log)
+{
+    const Presence presence = presenceOfDrop(path);
+    if (presence == Presence::Unknown)
+        return false;
+    if (presence == Presence::There && copied && Extent::of(QFile::encodeName(path)).value_or(Extent()).hasGrownSince(*copied)) {
+        log.log(LogType::Warning, u"'%1' was changed after it had been copied; it stays and is processed again"_s, path);
+        return true;
+    }
+    if (presence == Presence::There && !FileHandler::remove(path))
+        return false;
+    // A job that a power cut brings back would be processed twice; other files would only lie about.
+    return JobName::getPrefix(fileNameOf(path)).isEmpty() || platform::flushFolder(folderOf(path));
+}
+
+// Files that should be gone but could not be removed.
+class Leftovers
+{
+public:
+    void add(const QString &path, const std::optional<Extent> &copied)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_copiedByPath.insert(path, copied);
+        m_retry.start();
+    }
+
+    void forget(const QString &path)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_copiedByPath.remove(path);
+    }
+
+    bool contains(const QString &path)
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_copiedByPath.contains(path);
+    }
+
+private:
+    void tryAgain()
+    {
+        std::unique_lock lock(m_mutex);
+        const auto leftovers = m_copiedByPath;
+        lock.unlock();
+        for (const auto &[path, copied] : leftovers.asKeyValueRange()) {
+            if (contains(path) && removeDrop(path, copied, Logging::instance()))
+                forget(path);
+        }
+        lock.lock();
+        if (m_copiedByPath.isEmpty())
+            m_retry.stop();
+    }
+
+    std::mutex m_mutex;
+    QHash<QString, std::optional<Extent>> m_copiedByPath;
+    TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
+};
+
+Leftovers &leftovers()
+{
+    // Never destroyed: its thread may hang in a share when main() ends.
+    static Leftovers *const list = new Leftovers;
+    return *list;
+}
+
+// Renaming
+
+// "a2.pdf", "a3.pdf" and so on for "a.pdf".
+QString versionedPath(const QString &path, int version)
+{
+    const qsizetype dot = path.lastIndexOf(u'.');
+    const bool hasSuffix = dot > path.lastIndexOf(u'/') + 1 && dot + 1 < path.size();
+    return QString(path).insert(hasSuffix ? dot : path.size(), QString::number(version));
+}
+
+MoveResult renameToNextVersion(OpenStep::Put &put)
+{
+    MoveResult result = MoveResult::TargetExists;
+    for (int version = 2; version < highestVersion && result == MoveResult::TargetExists; ++version) {
+        const QString versioned = versionedPath(put.to, version);
+        result = platform::moveWithoutReplacing(put.from, versioned);
+        if (result == MoveResult::Moved)
+            put.to = versioned;
+    }
+    return result;
+}
+
+MoveResult renameOver(const OpenStep::Put &put, ILogInterface &log)
+{
+    if (!FileHandler::replace(put.from, put.to))
+        return MoveResult::Failed;
+    const bool replacesItself = !JobName::getPrefix(fileNameOf(put.to)).isEmpty();
+    if (!replacesItself && !isCompanionPut(put))
+        log.log(LogType::Warning, u"Replaced a job of the same name in folder '%1'"_s, fileNameOf(folderOf(put.to)));
+    return MoveResult::Moved;
+}
+
+// The rename itself finds out whether a name is taken, so two jobs never meet under one.
+MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
+{
+    const MoveResult result = platform::moveWithoutReplacing(put.from, put.to);
+    if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
+        return result;
+    if (put.duplicates == addVersionRule)
+        return renameToNextVersion(put);
+    if (!put.duplicates.startsWith(keepPrefixLogic))
+        return renameOver(put, log);
+    put.to = folderOf(put.to) + u'/' + JobName::make(put.duplicates.section(u':', 1), fileNameOf(put.to));
+    return platform::moveWithoutReplacing(put.from, put.to);
+}
+
+// The next entry, if it is this one's companion, follows it to the name that it got.
+MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
+{
+    OpenStep::Put &put = step.puts[entry];
+    // A job may come back to where it was.
+    leftovers().forget(put.to);
+    MoveResult result = renameByRule(put, log);
+    // Some shares join several volumes and don't show it.
+    if (result == MoveResult::OtherFileSystem && FileHandler::rename(put.from, put.to, &log))
+        result = MoveResult::Moved;
+    if (entry + 1 < step.puts.size() && isCompanionPut(step.puts[entry + 1]))
+        step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
+    return result;
+}
+
+JobStep::Failure failureOf(MoveResult result, const OpenStep::Put &put)
+{
+    if (result == MoveResult::NoSpace)
+        return JobStep::Failure::NoSpace;
+    if (result == MoveResult::TargetExists)
+        return JobStep::Failure::NameTaken;
+    if (FileHandler::isAway(put.to))
+        return JobStep::Failure::FolderUnreachable;
+    if (!QFileInfo(folderOf(put.to)).isWritable())
+        return JobStep::Failure::NoPermission;
+    return JobStep::Failure::Other;
+}
+
+void undoRenames(const OpenStep &step, qsizetype count)
+{
+    for (qsizetype done = count - 1; done >= 0; --done)
+        (void)FileHandler::rename(step.puts[done].to, step.puts[done].from);
+}
+
+bool flushTargets(const OpenStep &step)
+{
+    QSet<QString> folders;
+    for (const OpenStep::Put &put : step.puts)
+        folders << folderOf(put.to);
+    return std::ranges::all_of(folders, platform::flushFolder);
+}
+
+// Completing a step at a start
+
+enum class PutState {
+    WasDone,
+    DoneNow,
+    Refused,
+
+    // Its volume can't be reached.
+    Unknown,
+
+    // The file is under neither name: it was taken away after the rename, or it was lost.
+    Unseen
+};
+
+// On a share an empty file or folder of ours takes the name before the rename. True when there was one.
+bool removePlaceholder(const QString &path)
+{
+    const QFileInfo target(path);
+    if (target.isSymLink())
+        return false;
+    if (target.isDir())
+        return QDir().rmdir(path);
+    return target.isFile() && target.size() == 0 && QFile::remove(path);
+}
+
+PutState resumePut(OpenStep &step, qsizetype entry)
+{
+    const OpenStep::Put &put = step.puts[entry];
+    const Presence source = FileHandler::presenceOf(put.from);
+    const Presence target = FileHandler::presenceOf(put.to);
+    // Both names lie on one volume. Where only one of them is unknown, its folder has been removed.
+    if (source == Presence::Unknown && target == Presence::Unknown)
+        return PutState::Unknown;
+    if (source != Presence::There)
+        return target == Presence::There ? PutState::WasDone : PutState::Unseen;
+    // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now.
+    if (target == Presence::There && !removePlaceholder(put.to) && put.duplicates.isEmpty())
+        return PutState::WasDone;
+    return renameEntry(step, entry, Logging::instance()) == MoveResult::Moved ? PutState::DoneNow : PutState::Refused;
+}
+
+// Where the job stood before the step. The rename's source may be a result in the temporary folder, which is emptied next.
+QString whereItStood(const IJT &ticket, const OpenStep::Put &put)
+{
+    for (const QString &path : ticket.openStep().drops) {
+        if (JobName::getPrefix(fileNameOf(path)) == ticket.getJobId() && FileHandler::presenceOf(path) != Presence::Gone)
+            return path;
+    }
+    return put.from;
+}
+
+// At a start there is no earlier ticket to go back to, so the job becomes a problem job.
+void makeProblemJob(IJT &ticket, const OpenStep::Put &put)
+{
+    ProblemJobInfo problem;
+    problem.logMessage = {.type = LogType::Error,
+                          .text = u"Failed to move job to folder '%1'"_s,
+                          .argument = folderOf(put.to),
+                          .ticket = ticket.getJobId(),
+                          .flow = ticket.getFlowName()};
+    problem.message = problem.logMessage.text.arg(problem.logMessage.argument);
+    problem.flowId = ticket.getFlowId();
+    problem.elementId = ticket.getActiveAction().elementId();
+    problem.jobPath = whereItStood(ticket, put);
+    problem.time = ticketTime();
+    Logging::instance().log(problem.logMessage);
+    ticket.setProblem(problem);
+    ticket.setActiveFileName(problem.jobPath);
+    ticket.setState(IJTState::EndedBadly);
+    ticket.setLeftFlow(false);
+}
+
+// All renames are tried even when one has to wait, because a result in the temporary folder does not outlive this start.
+QList<PutState> resumePuts(OpenStep &step)
+{
+    QList<PutState> states;
+    for (qsizetype i = 0; i < step.puts.size(); ++i) {
+        const bool staysWithItsFile = i > 0 && isCompanionPut(step.puts[i]) && states.last() == PutState::Refused;
+        states << (staysWithItsFile ? PutState::Refused : resumePut(step, i));
+    }
+    return states;
+}
+
+void reenterOriginals(const OpenStep &step)
+{
+    for (const OpenStep::Original &original : step.originals) {
+        auto list = LeaveOriginalsList::open(original.list);
+        if (!list || list->getBackingFolderPath() != original.backing)
+            list = LeaveOriginalsList::create(original.list, original.backing);
+        if (!list || !list->addFile(original.entry, original.modified, original.size) || !FileHandler::flush(original.list))
+            log_assert("Original is not entered in its list: "_L1 + original.entry, "StepWork::complete");
+    }
+}
+
+} // namespace
+
+QString StepWork::duplicateRule(const QString &logic, const QString &jobId)
+{
+    if (logic == keepPrefixLogic)
+        return logic + u':' + jobId;
+    return logic == addVersionRule || logic == failRule ? logic : overwrite;
+}
+
+QString StepWork::stagedPath(const QString &folder, const QString &jobId)
+{
+    return folder + "/."_L1 + jobId + stagedSuffix;
+}
+
+QString StepWork::jobOfStaged(const QString &fileName)
+{
+    const QString jobId = fileName.mid(1, fileName.size() - 1 - stagedSuffix.size());
+    return fileName.startsWith(u'.') && fileName.endsWith(stagedSuffix) && JobName::isPrefix(jobId) ? jobId : QString();
+}
+
+void StepWork::removeStaged(const QString &path)
+{
+    if (!FileHandler::answers(folderOf(path)))
+        return;
+    (void)FileHandler::remove(AppleDouble::companionOf(path));
+    (void)FileHandler::remove(path);
+}
+
+JobStep::Failure StepWork::rename(OpenStep &step, Flush flush, ILogInterface &log)
+{
+    for (qsizetype i = 0; i < step.puts.size(); ++i) {
+        const MoveResult result = renameEntry(step, i, log);
+        if (result == MoveResult::Moved || isCompanionPut(step.puts[i]))
+            continue;
+        undoRenames(step, i);
+        return failureOf(result, step.puts[i]);
+    }
+    if (flush == Flush::Nothing || flushTargets(step))
+        return JobStep::Failure::None;
+    undoRenames(step, step.puts.size());
+    return JobStep::Failure::FolderUnreachable;
+}
+
+OpenStep StepWork::remove(const OpenStep &step, ILogInterface &log)
+{
+    OpenStep rest;
+    for (const QString &path : step.drops) {
+        const std::optional<Extent> copied = step.copied.contains(path) ? std::optional(step.copied[path]) : std::nullopt;
+        if (removeDrop(path, copied, log))
+            continue;
+        rest.drops << path;
+        if (copied)
+            rest.copied.insert(path, *copied);
+        leftovers().add(path, copied);
+        log.log(LogType::Warning, u"Failed to remove file '%1'"_s, path);
+    }
+    return rest;
+}
+
+bool StepWork::isLeftover(const QString &path)
+{
+    return leftovers().contains(path);
+}
+
+bool StepWork::complete(IJT &ticket)
+{
+    const QList<OpenStep::Put> decided = ticket.openStep().puts;
+    OpenStep step = ticket.openStep();
+    const QList<PutState> states = resumePuts(step);
+    if (states.contains(PutState::Unknown))
+        return false;
+    const bool hasSources =
+        std::ranges::any_of(step.drops, [](const QString &drop) { return presenceOfDrop(drop) != Presence::Gone; });
+
+    // No source is removed unless all that was made from it has been seen.
+    bool keepsSources = false;
+    for (qsizetype i = 0; i < states.size(); ++i) {
+        const bool hasFailed = states[i] == PutState::Refused || (states[i] == PutState::Unseen && hasSources);
+        const bool isTheJob = decided[i].to == ticket.getActiveFileName();
+        keepsSources = keepsSources || (hasFailed && !isCompanionPut(decided[i]));
+        if (isTheJob && hasFailed)
+            makeProblemJob(ticket, decided[i]);
+        else if (isTheJob && step.puts[i].to != decided[i].to)
+            ticket.setActiveFileName(step.puts[i].to);
+    }
+    if (keepsSources) {
+        ticket.setOpenStep({});
+        return true;
+    }
+    // A killed server may have renamed without flushing.
+    if ((hasSources || states.contains(PutState::DoneNow)) && !flushTargets(step))
+        return false;
+    reenterOriginals(step);
+    ticket.setOpenStep(remove(step, Logging::instance()));
+    return true;
+}
+
+} // namespace ZECore

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "corekit/jobs/job_step.h"
+#include "corekit/tickets/ijt.h"
+
+namespace ZECore {
+
+// Carries out what a step has decided: for JobStep at once, and at a start for a server that ended in the middle of it.
+struct StepWork
+{
+    enum class Flush { Nothing, Targets };
+
+    // The rule for a taken name under which a rename replaces what is there.
+    static constexpr QLatin1StringView overwrite{"Overwrite"};
+
+    // What OpenStep::Put::duplicates holds for a destination's "DuplicateLogic".
+    static QString duplicateRule(const QString &logic, const QString &jobId);
+
+    // The hidden name under which a job is copied into a folder.
+    static QString stagedPath(const QString &folder, const QString &jobId);
+
+    // The job that a file of such a name belongs to; empty for other names.
+    static QString jobOfStaged(const QString &fileName);
+
+    // Removes a staged copy and its companion.
+    static void removeStaged(const QString &path);
+
+    // Does the renames in order; when one fails, those before it are undone. Where a name was taken and another was chosen, the
+    // entry's `to` holds the new one afterwards.
+    static JobStep::Failure rename(OpenStep &, Flush, ILogInterface &);
+
+    // Removes the drops and flushes their folders. It returns those that are left; they are logged, passed over by their folders,
+    // and tried again every minute.
+    static OpenStep remove(const OpenStep &, ILogInterface &);
+
+    static bool isLeftover(const QString &path);
+
+    // Completes the step of a ticket that was found at a start, and takes it out of the ticket. Repeating it is safe. False: a
+    // folder can't be reached, so the step stays open and nothing was removed.
+    static bool complete(IJT &);
+};
+
+} // namespace ZECore

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "corekit/files/extent.h"
+
+#include <QDateTime>
+#include <QHash>
+#include <QList>
+#include <QString>
+#include <QStringList>
+
+namespace ZECore {
+
+// What a step has decided to do to files. It is written into a ticket before any of it is done, so that a start can complete it.
+struct OpenStep
+{
+    // A rename.
+    struct Put
+    {
+        QString from;
+        QString to;
+
+        // The destination's "DuplicateLogic" where the name has no prefix and may be taken; else empty.
+        QString duplicates;
+    };
+
+    // An entry for a LeaveOriginalsList.
+    struct Original
+    {
+        QString list;
+        QString backing;
+        QString entry;
+        QDateTime modified;
+        qint64 size = 0;
+    };
+
+    bool isEmpty() const { return puts.isEmpty() && originals.isEmpty() && drops.isEmpty(); }
+
+    QList<Put> puts;
+    QList<Original> originals;
+
+    // What is removed once the renames are safe.
+    QStringList drops;
+
+    // How the drops that were copied looked then. One that has grown since is not removed.
+    QHash<QString, Extent> copied;
+};
+
+} // namespace ZECore

@@ -1,0 +1,102 @@
+#include "platform/mounts.h"
+
+#include <QFile>
+#include <QList>
+
+#include <algorithm>
+#include <fcntl.h>
+#include <mutex>
+#include <poll.h>
+#include <unistd.h>
+
+using namespace Qt::StringLiterals;
+
+namespace platform {
+
+namespace {
+
+constexpr int mountPointField = 4;
+
+// The kernel writes blanks, line breaks and backslashes as three octal digits behind a backslash.
+QString unescapedMountPoint(QByteArray field)
+{
+    return QFile::decodeName(field.replace("\\040", " ").replace("\\011", "\t").replace("\\012", "\n").replace("\\134", "\\"));
+}
+
+Mount parseMountLine(const QByteArray &line)
+{
+    static const QList<QByteArray> localTypes{"ext2",  "ext3",    "ext4", "xfs",   "btrfs", "f2fs",   "zfs",
+                                              "tmpfs", "overlay", "vfat", "exfat", "ntfs3", "hfsplus"};
+    const QByteArray separator = " - ";
+    const QByteArray type = line.mid(line.indexOf(separator) + separator.size()).split(' ').first();
+    return {unescapedMountPoint(line.split(' ').value(mountPointField)), localTypes.contains(type)};
+}
+
+// Read again whenever the kernel signals a change, so an answer is never older than the question.
+class MountTable
+{
+public:
+    QList<Mount> mounts()
+    {
+        const std::lock_guard lock(m_mutex);
+        pollfd change{m_file, POLLPRI, 0};
+        if (::poll(&change, 1, 0) != 0 || m_mounts.isEmpty())
+            read();
+        return m_mounts;
+    }
+
+private:
+    void read()
+    {
+        QByteArray text;
+        char piece[16384];
+        ::lseek(m_file, 0, SEEK_SET);
+        for (ssize_t size = 0; (size = ::read(m_file, piece, sizeof piece)) > 0;)
+            text.append(piece, size);
+        m_mounts.clear();
+        for (const QByteArray &line : text.split('\n')) {
+            if (!line.isEmpty())
+                m_mounts << parseMountLine(line);
+        }
+    }
+
+    std::mutex m_mutex;
+    const int m_file = ::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC);
+    QList<Mount> m_mounts;
+};
+
+QList<Mount> currentMounts()
+{
+    // Never destroyed: a thread that hangs in a share may outlive main().
+    static MountTable *const table = new MountTable;
+    return table->mounts();
+}
+
+} // namespace
+
+Mount mountOf(const QString &path)
+{
+    // In a chroot the table may lack the root. Of two mounts on one point, the later one hides the earlier.
+    Mount innermost{u"/"_s, true};
+    const QList<Mount> mounts = currentMounts();
+    for (const Mount &mount : mounts) {
+        if (mount.point.size() >= innermost.point.size() && isWithin(path, mount.point))
+            innermost = mount;
+    }
+    return innermost;
+}
+
+bool isMountPoint(const QString &path)
+{
+    const QList<Mount> mounts = currentMounts();
+    return std::ranges::any_of(mounts, [&](const Mount &mount) { return mount.point == path; });
+}
+
+bool isWithin(const QString &path, const QString &folder)
+{
+    if (!path.startsWith(folder))
+        return false;
+    return path.size() == folder.size() || folder.endsWith(u'/') || path[folder.size()] == u'/';
+}
+
+} // namespace platform

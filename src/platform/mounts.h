@@ -1,0 +1,25 @@
+// The kernel's table of mounts. No file system is asked, so nothing here waits for a share that hangs. Any thread.
+#pragma once
+
+#include <QString>
+
+namespace platform {
+
+struct Mount
+{
+    QString point;
+
+    // True for a disk of this machine, where every call returns and time stamps follow our clock.
+    bool isLocal = false;
+};
+
+// The mount that holds the absolute path, going by its text: links are not followed.
+Mount mountOf(const QString &path);
+
+// True while something is mounted exactly there.
+bool isMountPoint(const QString &path);
+
+// True when the path is the folder itself or lies below it.
+bool isWithin(const QString &path, const QString &folder);
+
+} // namespace platform

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "corekit/base/timer_thread.h"
+#include "platform/process.h"
+#include "server/watch/watch_folder.h"
+
+#include <QDateTime>
+
+namespace ZECore {
+
+// The folder from which a generic application reads. A job in it is removed when the application has written enough results for
+// it, or after some time. Any thread.
+class GAInputFolder : public Runnable
+{
+public:
+    GAInputFolder(const QString &path, bool cleanUp, int afterOutputs, int orMinutes);
+
+    void start() override;
+    void stop() override;
+    bool hasStopped() const override;
+    RunnableType getType() const override { return RunnableType::ApplicationInput; }
+
+    void setApplication(const ProcessRef &, const QDateTime &killTime);
+
+    // Does nothing before the kill time.
+    void killExternalApp();
+
+    // The application has written one more result for this job.
+    void notifyOutput(const QString &jobId);
+
+private:
+    void removeOldJobs();
+    void removeJob(const QString &path);
+
+    const QString m_folder;
+    const bool m_cleanUp;
+    const int m_afterOutputs;
+    const int m_afterMinutes;
+    std::mutex m_mutex;
+    ProcessRef m_application;
+    QDateTime m_killTime;
+    QHash<QString, int> m_outputsOfJob;
+    TimerThread m_timer;
+};
+
+// A folder into which a generic application writes, under names that keep the job's prefix.
+class GAOutputFolder : public WatchFolder
+{
+public:
+    GAOutputFolder(const QString &path, int periodSeconds, std::shared_ptr<GAInputFolder>);
+
+    void notifyInputFolder(const QString &oldPath);
+
+private:
+    const std::shared_ptr<GAInputFolder> m_input;
+};
+
+} // namespace ZECore

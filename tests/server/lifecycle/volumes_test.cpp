@@ -1,0 +1,222 @@
+// What a print shop does to a server: power cuts, shares that come late or hang, full disks. These tests mount file systems in a
+// mount namespace of their own, so they need root. To run them longer:
+//   NEVARO_CUTS=20 NEVARO_KILLS=25 NEVARO_ROUND_FILES=300 server_tests --gtest_filter=Volumes.*
+#include "server/support/flow_maker.h"
+#include "server/support/numbered_jobs.h"
+#include "server/support/scratch_volume.h"
+#include "server/support/server_process.h"
+#include "support/files.h"
+#include "support/wait.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QDirIterator>
+#include <QRandomGenerator>
+
+#include <sys/mount.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+int randomBelow(int limit)
+{
+    return QRandomGenerator::global()->bounded(limit);
+}
+
+int visibleFilesIn(const QString &folder)
+{
+    return int(QDir(folder).entryList(QDir::Files, QDir::Unsorted).size());
+}
+
+bool holdsNoFile(const QString &folder)
+{
+    return !QDirIterator(folder, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories).hasNext();
+}
+
+class Volumes : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        if (!enterMountNamespace())
+            GTEST_SKIP() << "This user may not mount file systems.";
+    }
+
+    QString path(const char *name) const { return m_server.root() + '/' + QLatin1StringView(name); }
+
+    void activate(const FlowMaker &maker, const QString &flowIds = "1")
+    {
+        ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+        m_server.reactivate(flowIds);
+    }
+
+    // Returns in the middle of the work on this round's jobs, at any moment of a step.
+    void waitForSomeMore(const QString &end, int dropped)
+    {
+        const int before = visibleFilesIn(end);
+        const int wanted = before + randomBelow((dropped - before) / 2 + 1);
+        ASSERT_TRUE(waitFor([&] { return visibleFilesIn(end) >= std::min(wanted + 1, dropped); }));
+    }
+
+    void expectAllArrive(int jobs, const QStringList &ends, const QStringList &ways)
+    {
+        const auto isFull = [&](const QString &end) { return filesIn(end).size() == jobs && visibleFilesIn(end) == jobs; };
+        EXPECT_TRUE(waitFor([&] { return std::ranges::all_of(ends, isFull) && std::ranges::all_of(ways, holdsNoFile); }, 120s));
+        EXPECT_TRUE(m_server.stop());
+        for (const QString &end : ends)
+            expectEachJobOnce(end, jobs);
+        for (const QString &way : ways)
+            EXPECT_EQ(filesIn(way), QStringList()) << way;
+    }
+
+    const int m_filesOfRound = numberFromEnvironment("NEVARO_ROUND_FILES", 60);
+    ServerProcess m_server;
+    FlowMaker m_maker{"1", "Shop"};
+};
+
+} // namespace
+
+TEST_F(Volumes, APowerCutLosesAndDoublesNoJob)
+{
+    ASSERT_TRUE(QDir().rename(path("machine"), path("installed")));
+    ScratchVolume disks[] = {ScratchVolume::disk(path("machine")), ScratchVolume::disk(path("a")),
+                             ScratchVolume::disk(path("b"))};
+    if (!std::ranges::all_of(disks, &ScratchVolume::mount))
+        GTEST_SKIP() << "This machine has no loop devices.";
+    ASSERT_EQ(QProcess::execute("cp", {"-a", path("installed/."), path("machine")}), 0);
+
+    // One branch stays on its volume; the other leaves it, comes back, and ends on the volume of the tickets.
+    const auto branch = m_maker.folder("Branch", path("a/branch"));
+    const auto near = m_maker.folder("Near", path("a/near"));
+    const auto away = m_maker.folder("Away", path("b/away"));
+    const auto back = m_maker.folder("Back", path("a/back"));
+    m_maker.connect(m_maker.folder("In", path("a/in")), branch);
+    m_maker.connect(branch, near);
+    m_maker.connect(near, m_maker.folder("Copies", path("a/copies")));
+    m_maker.connect(branch, away);
+    m_maker.connect(away, back);
+    m_maker.connect(back, m_maker.folder("Out", path("machine/out")));
+    activate(m_maker);
+    std::ranges::for_each(disks, &ScratchVolume::flush);
+
+    int jobs = 0;
+    for (int cuts = numberFromEnvironment("NEVARO_CUTS", 4); cuts > 0; --cuts) {
+        dropJobs(path("a/in"), jobs, jobs + m_filesOfRound);
+        jobs += m_filesOfRound;
+        disks[1].flush();
+        ASSERT_TRUE(m_server.start());
+        waitForSomeMore(path(cuts % 2 ? "a/copies" : "machine/out"), jobs);
+        m_server.kill();
+        // One volume happens to have written all, the others only what they were told to.
+        disks[randomBelow(3)].flush();
+        std::ranges::for_each(disks, &ScratchVolume::cutPower);
+        std::ranges::for_each(disks, &ScratchVolume::unmount);
+        ASSERT_TRUE(std::ranges::all_of(disks, &ScratchVolume::mount));
+    }
+    ASSERT_TRUE(m_server.start());
+    expectAllArrive(jobs, {path("a/copies"), path("machine/out")},
+                    {path("a/in"), path("a/branch"), path("a/near"), path("b/away"), path("a/back")});
+}
+
+TEST_F(Volumes, AShareThatComesAfterTheServerIsNoEmptyFolder)
+{
+    ScratchVolume shares[] = {ScratchVolume::share(path("in")), ScratchVolume::share(path("out"))};
+    ASSERT_TRUE(std::ranges::all_of(shares, &ScratchVolume::mount));
+    const auto in = m_maker.folder("In", path("in"));
+    m_maker.connect(in, m_maker.folder("Out", path("out")));
+    m_maker.connect(in, m_maker.folder("Copies", path("copies")));
+    activate(m_maker);
+
+    int jobs = 0;
+    for (int kills = numberFromEnvironment("NEVARO_KILLS", 4); kills > 0; --kills) {
+        dropJobs(path("in"), jobs, jobs + m_filesOfRound);
+        jobs += m_filesOfRound;
+        ASSERT_TRUE(m_server.start());
+        waitForSomeMore(path("out"), jobs);
+        m_server.kill();
+        ScratchVolume &late = shares[kills % 2];
+        late.unmount();
+        ASSERT_TRUE(m_server.start());
+        ASSERT_TRUE(waitFor([&] { return m_server.answers(); }));
+        EXPECT_FALSE(waitFor([&] { return !holdsNoFile(late.path()); }, 500ms)) << "written below " << late.path();
+        ASSERT_TRUE(late.mount());
+        if (kills > 1)
+            m_server.kill();
+    }
+    expectAllArrive(jobs, {path("out"), path("copies")}, {path("in")});
+}
+
+TEST_F(Volumes, JobsWaitForAShareThatGoesUntilTheOperatorSaysThatItIsNoneAnyMore)
+{
+    ScratchVolume share = ScratchVolume::share(path("out"));
+    ASSERT_TRUE(share.mount());
+    m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("out")));
+    activate(m_maker);
+    dropJobs(path("in"), 0, 1);
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 1 && holdsNoFile(path("in")); }));
+
+    share.unmount();
+    dropJobs(path("in"), 0, 3);
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("create a folder named 'Not a share'"); }));
+    EXPECT_TRUE(m_server.stop());
+    EXPECT_TRUE(holdsNoFile(path("out")));
+
+    ASSERT_TRUE(QDir().mkdir(path("out/Not a share")));
+    ASSERT_TRUE(m_server.start());
+    expectAllArrive(3, {path("out")}, {path("in")});
+    EXPECT_FALSE(QFile::exists(path("out/Not a share")));
+}
+
+TEST_F(Volumes, AShareThatHangsHoldsUpNoOtherFlow)
+{
+    m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("share")));
+    activate(m_maker);
+    FlowMaker local("2", "Local");
+    local.connect(local.folder("In", path("local in")), local.folder("Out", path("local out")));
+    activate(local, "1;2");
+    dropJobs(path("in"), 0, 1);
+    dropJobs(path("local in"), 0, 1);
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([&] { return visibleFilesIn(path("share")) == 1 && visibleFilesIn(path("local out")) == 1; }));
+
+    // A FUSE mount that nobody serves: every call on it waits until the device is closed.
+    QFile fuse("/dev/fuse");
+    if (!fuse.open(QIODevice::ReadWrite))
+        GTEST_SKIP() << "This machine has no FUSE.";
+    const QByteArray options = "rootmode=40000,user_id=0,group_id=0,fd=" + QByteArray::number(fuse.handle());
+    ASSERT_EQ(::mount("share", QFile::encodeName(path("share")), "fuse", 0, options), 0);
+    dropJobs(path("in"), 1, 40);
+    EXPECT_TRUE(waitFor([&] { return QDir(path("in")).entryList({"job*"}).isEmpty(); }));
+
+    // The jobs for the share give up after ten seconds; this one must not wait for that.
+    dropJobs(path("local in"), 1, 2);
+    EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("local out")) == 2; }, 7s));
+    fuse.close();
+    ::umount2(QFile::encodeName(path("share")), MNT_DETACH);
+}
+
+TEST_F(Volumes, AFullDiskMakesNoProblemJobs)
+{
+    ScratchVolume target = ScratchVolume::memory(path("out"), "nr_inodes=1");
+    ScratchVolume temporary = ScratchVolume::memory(m_server.dataFolder("temp"), "size=4k");
+    ASSERT_TRUE(target.mount() && temporary.mount());
+    const auto compress = m_maker.element("Compress", "Pack");
+    m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("out")));
+    m_maker.connect(m_maker.folder("To pack", path("to pack")), compress);
+    m_maker.connect(compress, m_maker.folder("Packed", path("packed")), "Move");
+    activate(m_maker);
+    QByteArray noise(100'000, 0);
+    std::ranges::generate(noise, [] { return char(randomBelow(256)); });
+    writeFile(path("in/a.pdf"));
+    writeFile(path("to pack/b.pdf"), noise);
+
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(
+        waitFor([&] { return m_server.logHolds("Failed to move job to folder") && m_server.logHolds("not enough free disk"); }));
+    EXPECT_TRUE(m_server.stop());
+    EXPECT_EQ(filesIn(path("in")).size(), 1);
+    EXPECT_EQ(filesIn(path("to pack")).size(), 1);
+}

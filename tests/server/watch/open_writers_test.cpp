@@ -1,0 +1,34 @@
+#include "server/watch/open_writers.h"
+
+#include "support/files.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+
+using namespace ZECore;
+using platform::Writing;
+
+TEST(OpenWriters, FollowsAFileFromItsFirstByteToItsClose)
+{
+    const QTemporaryDir root;
+    OpenWriters writers;
+    const auto stateOf = [&](const char *name) { return writers.stateOf(root.filePath(name).toUtf8()); };
+    writeFile(root.filePath("older.pdf"));
+    const Lease following = writers.follow(root.path().toUtf8());
+    EXPECT_EQ(stateOf("older.pdf"), Writing::Unknown);
+
+    ASSERT_TRUE(QDir(root.path()).mkdir("job"));
+    EXPECT_EQ(stateOf("job/none.pdf"), Writing::Closed);
+    QFile file(root.filePath("job/a.tmp"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly | QIODevice::Unbuffered));
+    EXPECT_EQ(stateOf("job/a.tmp"), Writing::Open);
+    file.write("half");
+    EXPECT_EQ(contentOf(file.fileName()), "half");
+    EXPECT_EQ(stateOf("job/a.tmp"), Writing::Open) << "a reader has come and gone";
+    ASSERT_TRUE(QDir(root.path()).rename("job/a.tmp", "job/a.pdf") && QDir(root.path()).rename("job", "order"));
+    EXPECT_EQ(stateOf("order/a.pdf"), Writing::Open) << "file and folder have new names";
+    file.close();
+    EXPECT_EQ(stateOf("order/a.pdf"), Writing::Closed);
+}
