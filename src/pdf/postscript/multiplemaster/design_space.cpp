@@ -1,0 +1,123 @@
+#include "pdf/postscript/multiplemaster/design_space.h"
+
+#include "pdf/postscript/charstrings/charstring.h"
+#include "pdf/postscript/multiplemaster/value_text.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace Facet {
+
+static std::string findConversionProgram(const Type1Font &font, std::string_view key)
+{
+    const int number = ReadInteger(font.dicts.privateDict.Get(key)).value_or(-1);
+    return number >= 0 && number < std::ssize(font.subrs) ? font.subrs[number].value_or("") : "";
+}
+
+std::optional<FacetMMSpace> FacetMMSpace::Of(const Type1Font &font)
+{
+    using Texts = std::vector<std::string_view>;
+    const Definitions &info = font.dicts.fontInfo;
+    FacetMMSpace space;
+    space.masters_ = ReadNumberLists(info.Get("BlendDesignPositions")).value_or(space.masters_);
+    for (const std::string_view map : ReadElements(info.Get("BlendDesignMap")).value_or(Texts()))
+        space.axes_.push_back(ReadNumberLists(map).value_or(AxisMap()));
+    for (const std::string_view type : ReadElements(info.Get("BlendAxisTypes")).value_or(Texts()))
+        space.axisTypes_.emplace_back(type.substr(type.starts_with('/') ? 1 : 0));
+    if (space.axisTypes_.size() != space.axes_.size())
+        space.axisTypes_.clear();
+    space.normalizeProgram_ = findConversionProgram(font, "NDV");
+    space.convertProgram_ = findConversionProgram(font, "CDV");
+    space.defaultDesign_ = ReadNumbers(font.dicts.font.Get("DesignVector")).value_or(space.defaultDesign_);
+    space.defaultWeights_ = ReadNumbers(font.dicts.font.Get("WeightVector")).value_or(space.defaultWeights_);
+    if (!space.IsConsistent())
+        return {};
+    return space;
+}
+
+bool FacetMMSpace::IsConsistent() const
+{
+    static constexpr std::size_t kMostMasters = 16;
+    static constexpr std::size_t kMostAxes = 4;
+    const auto allHave = [](const std::vector<std::vector<double>> &lists, std::size_t size) {
+        return !lists.empty() &&
+               std::ranges::all_of(lists, [size](const std::vector<double> &list) { return list.size() == size; });
+    };
+    return masters_.size() <= kMostMasters && !axes_.empty() && axes_.size() <= kMostAxes && allHave(masters_, axes_.size()) &&
+           std::ranges::all_of(axes_, [&](const AxisMap &map) { return allHave(map, 2); }) &&
+           (defaultDesign_.empty() || defaultDesign_.size() == axes_.size()) &&
+           (defaultWeights_.empty() || defaultWeights_.size() == masters_.size());
+}
+
+std::optional<std::vector<double>> FacetMMSpace::GetDesignVector(const std::map<std::string, int> &request) const
+{
+    static constexpr std::string_view kRequestable[] = {"Weight", "Width", "OpticalSize", "Style"};
+    std::vector<double> design;
+    for (std::size_t axis = 0; axis < axes_.size(); ++axis) {
+        const std::string type = axisTypes_.empty() ? "" : axisTypes_[axis];
+        if (request.contains(type) && std::ranges::count(kRequestable, type) > 0)
+            design.push_back(std::min(std::max<double>(request.at(type), axes_[axis].front()[0]), axes_[axis].back()[0]));
+        else if (!defaultDesign_.empty())
+            design.push_back(defaultDesign_[axis]);
+        else
+            return {};
+    }
+    return design;
+}
+
+static double normalizeCoordinate(const std::vector<std::vector<double>> &map, double coordinate)
+{
+    if (coordinate < map.front()[0])
+        return map.front()[1];
+    for (std::size_t index = 1; index < map.size(); ++index) {
+        const std::vector<double> &low = map[index - 1];
+        const std::vector<double> &high = map[index];
+        if (coordinate >= low[0] && coordinate < high[0])
+            return std::lerp(low[1], high[1], (coordinate - low[0]) / (high[0] - low[0]));
+    }
+    return map.back()[1];
+}
+
+// A master that is not at a corner of the space has no weight without a conversion program.
+static double cornerWeight(std::span<const double> master, std::span<const double> normalized)
+{
+    double weight = 1;
+    for (std::size_t axis = 0; axis < master.size(); ++axis) {
+        if (master[axis] != 0 && master[axis] != 1)
+            return NAN;
+        weight *= master[axis] == 1 ? normalized[axis] : 1 - normalized[axis];
+    }
+    return weight;
+}
+
+// What stays unknown is NaN.
+std::vector<double> FacetMMSpace::ComputeWeights(const std::vector<double> &design) const
+{
+    CharstringBudget budget;
+    CharstringRegistry registry;
+    const std::span<double> normalized = registry.GetItem(CharstringRegistry::kNormalizedDesign).first(axes_.size());
+    const std::span<double> weights = registry.GetItem(CharstringRegistry::kWeights).first(masters_.size());
+    std::ranges::copy(design, registry.GetItem(CharstringRegistry::kUserDesign).begin());
+
+    for (std::size_t axis = 0; axis < axes_.size(); ++axis)
+        normalized[axis] = normalizeProgram_.empty() ? normalizeCoordinate(axes_[axis], design[axis]) : NAN;
+    EvaluateCharstring(normalizeProgram_, 1, registry, budget);
+    for (std::size_t master = 0; master < masters_.size(); ++master)
+        weights[master] = convertProgram_.empty() ? cornerWeight(masters_[master], normalized) : 1;
+    EvaluateCharstring(convertProgram_, 1, registry, budget);
+    return {weights.begin(), weights.end()};
+}
+
+std::optional<std::vector<double>> FacetMMSpace::GetWeights(const std::vector<double> &design) const
+{
+    static constexpr double kTolerance = 0.0001;
+    const std::vector<double> weights =
+        design == defaultDesign_ && !defaultWeights_.empty() ? defaultWeights_ : ComputeWeights(design);
+    const double sum = std::accumulate(weights.begin(), weights.end(), 0.0);
+    if (sum >= 1 - kTolerance && sum <= 1 + kTolerance)
+        return weights;
+    return {};
+}
+
+} // namespace Facet
