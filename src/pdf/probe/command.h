@@ -53,6 +53,7 @@ struct GProbeCommand
 };
 
 // One list a family. Results go to standard output.
+std::span<const GProbeCommand> GetFontCommands();
 std::span<const GProbeCommand> GetFoundationCommands();
 std::span<const GProbeCommand> GetObjectCommands();
 std::span<const GProbeCommand> GetPageCommands();

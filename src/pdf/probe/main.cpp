@@ -10,7 +10,8 @@
 static std::vector<GProbeCommand> getCommands()
 {
     std::vector<GProbeCommand> all;
-    for (const auto family : {GetFoundationCommands(), GetObjectCommands(), GetPageCommands(), GetInteractiveCommands()})
+    for (const auto family :
+         {GetFoundationCommands(), GetObjectCommands(), GetPageCommands(), GetInteractiveCommands(), GetFontCommands()})
         all.insert(all.end(), family.begin(), family.end());
     return all;
 }
@@ -31,6 +32,10 @@ static void setLimit(const std::string &setting)
         limits.filters = static_cast<int>(value);
     else if (name == "revisions")
         limits.revisions = static_cast<int>(value);
+    else if (name == "scriptSteps")
+        limits.scriptSteps = value;
+    else if (name == "scriptMemory")
+        limits.scriptMemory = value;
     else
         throw GProbeException("unknown limit \"" + name + "\"");
     GLimits::Set(limits);
