@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <vector>
 
 // A folder of its own for one test.
 class TemporaryFolder

@@ -1,0 +1,144 @@
+#include "foundation/errors/limits.h"
+#include "pdf/postscript/charstrings/cff.h"
+#include "pdf/postscript/charstrings/hinting.h"
+#include "pdf/postscript/type1/type1_font.h"
+#include "postscript/font_checks.h"
+#include "postscript/sample_fonts.h"
+
+static const std::string kFlex =
+    "1 callsubr 50 0 rmoveto 2 callsubr -30 0 rmoveto 2 callsubr 10 -3 rmoveto 2 callsubr 20 0 rmoveto 2 callsubr "
+    "20 0 rmoveto 2 callsubr 10 3 rmoveto 2 callsubr 20 0 rmoveto 2 callsubr 50 100 0 0 callsubr ";
+
+// Returns the outline, or the failure.
+static std::string draw(const std::string &text, const Type1FontReferenceData &font, const GMatrix *matrix = nullptr)
+{
+    std::string result;
+    const std::string failure = failureOf([&] {
+        const GFOutline outline = matrix ? GetHintedOutline(assemble(text), font, *matrix) : GetOutline(assemble(text), font);
+        result = std::to_string(static_cast<int>(outline.width)) + ": " + describe(outline.path);
+    });
+    return result + failure;
+}
+
+TEST(Charstrings, Type1IsDrawnOrRefusedWithItsCode)
+{
+    SampleType1 sample = plainSample();
+    sample.subrs.push_back("8 callsubr return");
+    sample.glyphs["C"] = "0 0 hsbw 0 0 0 67 67 seac";
+    const GFType1Font font(sample.Write());
+    const std::pair<std::string, std::string> cases[] = {
+        {"20 600 hsbw 30 100 10 65 194 seac", "600: M 20 0 L 120 0 L 120 700 Z M 120 730 L 160 790 L 180 790 Z"},
+        {"0 100 hsbw 0 hmoveto " + kFlex + "9 vlineto endchar", "100: M 0 0 C 20 0 30 -3 50 -3 C 70 -3 80 0 100 0 L 100 9 Z"},
+        {"1 2 70 0 sbw 1 2 2 12 callothersubr 0 13 callothersubr 3 4 callsubr 98304 65536 div hlineto", "70: M 1 2 L 2.5 2 Z"},
+        {"1 rlineto", "1300001: Corrupt font: Type 1 charstring stack underflow (Corrupt font: Type 1 charstring stack "
+                      "underflow. Operator:  rlineto)"},
+        {"1 2 3 4 5 6 hvcurveto", "1300002"},
+        {"99 callsubr", "1300019"},
+        {"8 callsubr", "1300020"},
+        {"0 0 0 67 67 seac", "1300020"},
+        {"0 0 0 65 90 seac", "1300020"},
+        {"return", "1300020"},
+        {"1 32 put", "1300020"},
+        {"#f7", "1300020"},
+        {"1 1 blend", "1300004"},
+        {"pop", "1300003: Corrupt font: PostScript error (%% [ Error: invalidfont; POP in type1font not supported ] %%)"},
+        {"1 1 14 callothersubr",
+         "1300003: Corrupt font: PostScript error (%% [ Error: invalidfont; CALLOTHERSUBR not supported ] %%)"},
+    };
+    for (const auto &[text, expected] : cases)
+        EXPECT_EQ(draw(text, font).substr(0, expected.size()), expected) << text;
+}
+
+TEST(Charstrings, Type2IsDrawnOrRefusedWithItsCode)
+{
+    const std::string widths = assemble("300 #14 500 #15");
+    const GFType1CompactFont font(
+        GBytes(writeCompactFont({"endchar", "5 hlineto endchar", "7 vlineto endchar"}, {"3 hlineto return"}, {}, widths)));
+    const std::pair<std::string, std::string> cases[] = {
+        {"endchar", "300: "},
+        {"10 1 2 hstem 3 4 hintmask #0e #ff #00 #01 #80 #00 hmoveto -107 callgsubr endchar", "510: M 1.5 0 L 4.5 0 Z"},
+        {"9 1 2 hstem 10 20 32 33 endchar", "509: M 0 0 L 5 0 Z M 10 20 L 10 27 Z"},
+        {"1 2 3 4 5 6 7 hflex 1 2 3 4 5 6 7 8 9 hflex1",
+         "300: M 0 0 C 1 0 3 3 7 3 C 12 3 18 0 25 0 C 26 2 29 6 34 6 C 40 6 47 14 56 0 Z"},
+        {"1 2 3 4 5 6 7 8 9 10 11 flex1", "300: M 0 0 C 1 2 4 6 9 12 C 16 20 25 30 0 41 Z"},
+        {"1 2 3 3 1 roll hlineto", "300: M 0 0 L 3 0 L 3 1 L 5 1 Z"},
+        {"9 sqrt 4 put 4 get dup mul 1 0 div 1 2 3 4 ifelse 2 index -2 abs neg sub exch drop hlineto",
+         "300: M 0 0 L 9 0 L 20 0 Z"},
+        {"-108 callsubr",
+         "1300022: Corrupt font: CFF font unknown sub-routine (Corrupt font: CFF font unknown local subroutine: -1)"},
+        {"0 0 32 256 endchar", "1300027"},
+        {"999 dup mul dup mul dup mul dup mul", "1300028"},
+        {"1 dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup "
+         "dup dup "
+         "dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup dup 1",
+         "1300000"},
+    };
+    for (const auto &[text, expected] : cases)
+        EXPECT_EQ(draw(text, font.GetReferenceData(0)).substr(0, expected.size()), expected) << text;
+}
+
+TEST(Charstrings, SubroutinesThatMultiplyEndAtTheLimit)
+{
+    SampleType1 sample;
+    for (int number = 5; number < 14; ++number) {
+        sample.subrs.emplace_back();
+        for (int call = 0; call < 20; ++call)
+            sample.subrs.back() += std::to_string(number < 13 ? number + 1 : 3) + " callsubr ";
+    }
+    const GFType1Font font(sample.Write());
+    const GLimits original = GLimits::Get();
+    GLimits::Set({.scriptSteps = 100'000});
+    EXPECT_NE(draw("5 callsubr", font).find("timeout"), std::string::npos);
+    GLimits::Set(original);
+}
+
+TEST(Charstrings, HintingPutsStemsAndHeightsOnPixels)
+{
+    SampleType1 sample;
+    sample.privateEntries = "/StdVW [100] def";
+    const GFType1Font font(sample.Write());
+    const std::string frame =
+        "0 1000 hsbw -5 80 hstem 625 80 hstem 130 90 vstem 730 110 vstem 130 -5 rmoveto 90 hlineto 80 vlineto "
+        "510 550 rlineto 110 hlineto 80 vlineto endchar";
+    const std::string three =
+        "0 1000 hsbw 100 100 440 100 780 100 vstem3 100 hmoveto 100 hlineto 240 hlineto 100 hlineto 240 hlineto endchar";
+    const std::tuple<std::string, GMatrix, std::string> cases[] = {
+        // The overshoots are suppressed, and both vertical stems snap to the standard width.
+        {frame, {0.02, 0, 0, 0.02, 0, 0}, "20: M 2 0 L 4 0 L 4 2 L 15 12 L 17 12 L 17 14 Z"},
+        {frame, {0, 0.02, -0.02, 0, 0, 0}, "20: M 0 2 L 0 4 L -2 4 L -12 15 L -12 17 L -14 17 Z"},
+        {frame, {0.02, 0, 0.004, 0.02, 0, 0}, "20: M 2 0 L 4 0 L 4.42857 2 L 17.57143 12 L 19.57143 12 L 20 14 Z"},
+        {frame, {1, 1, -1, 1, 0, 0}, "1414: M 135 125 L 225 215"},
+        {three, {0.011, 0, 0, 0.011, 0, 0}, "11: M 1 0 L 2 0 L 5 0 L 6 0 L 9 0 Z"},
+        {"0 100 hsbw 0 hmoveto " + kFlex + "endchar", {0.1, 0, 0, 0.1, 0, 0}, "10: M 0 0 L 10 0 Z"},
+        {"0 100 hsbw 0 hmoveto " + kFlex + "endchar", {0.2, 0, 0, 0.2, 0, 0}, "20: M 0 0 C 4 0 6 -1 10 -1 C 14 -1 16 0 20 0 Z"},
+    };
+    for (const auto &[text, matrix, expected] : cases)
+        EXPECT_EQ(draw(text, font, &matrix).substr(0, expected.size()), expected) << text;
+}
+
+TEST(CompactFont, DictsAreReadWithRealsAndPrograms)
+{
+    const std::string entries = assemble("#1e #e2 #a2 #5f #0c #02 #1e #1c #3f #0c #03 #1f 6 7 mul endchar #0d");
+    const CFFDict top = GFType1CompactFont(GBytes(writeCompactFont({"endchar"}, {}, entries))).GetTopDict();
+    EXPECT_EQ(top.Get(CFFKey::ItalicAngle, 0), -2.25);
+    EXPECT_EQ(top.Get(CFFKey::UnderlinePosition, 0), 0.001);
+    EXPECT_EQ(top.Get(CFFKey::UniqueID, 0), 42);
+}
+
+TEST(CompactFont, DamagedDataAreRefused)
+{
+    const std::string whole = writeCompactFont({"endchar", "1 hlineto endchar"});
+    const std::pair<std::string, std::string> cases[] = {
+        {"", "1300005"},
+        {whole.substr(0, 12), "1300005"},
+        {whole.substr(0, whole.size() - 1), "1300005"},
+        {writeCompactFont({"endchar"}, {}, assemble("#1c #7f #ff #0f")), "1300005"},
+        {writeCompactFont({"endchar"}, {}, std::string(49, '\x8b')), "1300009"},
+        {writeCompactFont({"endchar"}, {}, assemble("0 0 0 0 #0c #07")), "1300010"},
+        {writeCompactFont({"endchar"}, {}, assemble("#1f 0 callsubr")), "1300013"},
+        {writeCompactFont({"endchar"}, {}, {}, assemble("1 2 3 #06")), "1300021"},
+    };
+    for (const auto &[data, code] : cases)
+        EXPECT_EQ(failureOf([&data = data] { GFType1CompactFont{GBytes(data)}; }).substr(0, code.size()), code);
+    EXPECT_EQ(failureOf([&] { GFType1CompactFont(GBytes(whole), "Bar"); }).substr(0, 7), "1300057");
+}
