@@ -179,7 +179,7 @@ TEST(PSInterpreter, ReportsAnErrorWithoutHandlerAndEndsTheJob)
         {"save save exch restore restore", "invalidrestore; OffendingCommand: restore"},
         {"<< /MaxOpStack 20 >> setuserparams {1} loop", "stackoverflow; OffendingCommand: @loop"},
         {"<< /MaxDictStack 9 >> setuserparams {1 dict begin} loop", "dictstackoverflow; OffendingCommand: begin"},
-        {"<< /MaxExecStack 50 >> setuserparams /a {a 1} def a", "execstackoverflow; OffendingCommand: @loop"},
+        {"<< /MaxExecStack 50 >> setuserparams /a {a 1} def a", "execstackoverflow; OffendingCommand: a"},
         {"1 setobjectformat /a 1 array def a 0 a put a 0 printobject", "limitcheck; OffendingCommand: printobject"},
         {"/f { {f} /ASCIIHexDecode filter read } def f", "limitcheck; OffendingCommand: read"},
         {"/f {f read} /ASCIIHexDecode filter def f read", "ioerror; OffendingCommand: read"},

@@ -102,17 +102,18 @@ void PSMachine::Step()
 void PSMachine::ExecuteNow(PSObject object)
 {
     current_ = object;
+    if (object.executable && object.Is(PSType::Name)) {
+        const PSObject *value = Lookup(object);
+        Require(value, PSError::Undefined);
+        object = *value;
+    }
     if (!object.executable)
         return Push(object);
     switch (object.type) {
     case PSType::Name:
-        if (const PSObject *value = Lookup(object)) {
-            if (!value->executable)
-                return Push(*value);
-            return Execute(*value);
-        }
-        Raise(PSError::Undefined);
+        return Execute(object);
     case PSType::Operator:
+        current_ = object;
         if (object.definition->run)
             return object.definition->run(*this);
         if (const PSFakeOperator *fake = PSFakeOperator::Of(object))
