@@ -1,5 +1,6 @@
 #include "platform/paths.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -113,6 +114,12 @@ QString temporaryFolder()
 {
     const QString root = rootFolder("tmp");
     return root.isEmpty() ? QDir::tempPath() : existing(root);
+}
+
+std::string installationUrlPath()
+{
+    const QString folder = QFileInfo(specialFolderPath(SpecialFolder::MachineData)).canonicalFilePath();
+    return installationUrlPrefix + QCryptographicHash::hash(folder.toUtf8(), QCryptographicHash::Sha1).toHex().toStdString();
 }
 
 bool makeClosedFolder(const QString &path)

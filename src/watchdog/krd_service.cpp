@@ -1,3 +1,4 @@
+#include "platform/paths.h"
 #include "services/krdH.h"
 #include "watchdog/dump.h"
 #include "watchdog/watchdog.h"
@@ -6,9 +7,20 @@
 
 namespace {
 
+constexpr int httpForbidden = 403;
+
+// Our programs name their installation in the URL, because two installations may be set to the same port. Other tools name none.
+bool isForAnotherInstallation(const soap *context)
+{
+    const std::string_view path = context->path;
+    return path.starts_with(platform::installationUrlPrefix) && path != platform::installationUrlPath();
+}
+
 template<typename Action>
 int ask(soap *context, const QString &request, Action action)
 {
+    if (isForAnotherInstallation(context))
+        return httpForbidden;
     KRDDump::write("KRDSoap::WatchdogService::" + request);
     auto *watchdog = static_cast<Watchdog *>(context->user);
     QMetaObject::invokeMethod(
@@ -34,9 +46,9 @@ int KRD__TerminateWatchedProcesses(soap *context, KRDNoReturnValue &)
     return ask(context, "TerminateWatchedProcesses", [](Watchdog &watchdog) { watchdog.terminateWatchedProcesses(); });
 }
 
-int KRD__Ping(soap *, KRDNoReturnValue &)
+int KRD__Ping(soap *context, KRDNoReturnValue &)
 {
-    return SOAP_OK;
+    return isForAnotherInstallation(context) ? httpForbidden : SOAP_OK;
 }
 
 int KRD__ResetRestartCounts(soap *context, KRDNoReturnValue &)
@@ -51,7 +63,8 @@ int KRD__Quit(soap *context, KRDNoReturnValue &)
 
 int KRD__StopMonitoringProcess(soap *context, std::string inProcessName, std::string inInstanceID, KRDNoReturnValue &)
 {
-    const QString name = textOf(inProcessName), instance = textOf(inInstanceID);
+    const QString name = textOf(inProcessName);
+    const QString instance = textOf(inInstanceID);
     return ask(context, QString("StopMonitoringProcess( %1, %2)").arg(name, instance),
                [=](Watchdog &watchdog) { watchdog.stopMonitoringProcess(name, instance); });
 }

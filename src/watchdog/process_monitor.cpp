@@ -7,8 +7,12 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto firstInterval = 1s;   // between pings until one is answered: a hang counts only from then on
-constexpr auto longestSilence = 60s; // of a program that closes its databases, when it was asked to leave
+// The time between pings until one is answered; a hang counts only from then on.
+constexpr auto firstInterval = 1s;
+constexpr auto patienceForQuit = 10s;
+// A program that is closing its databases may not answer for this long.
+constexpr auto longestSilence = 60s;
+constexpr auto patienceForJobs = 5min;
 
 } // namespace
 
@@ -29,13 +33,17 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::pass(Moment now, const 
         auto &[number, program] = *it;
         forgetOldRestarts(program, now);
         const bool alive = isAlive(number);
-        if (program.wasAlive && !alive && !m_quitting)
+        const bool wasAskedToQuit = program.state == State::Asked || program.state == State::Leaving;
+        if (program.wasAlive && !alive && !m_quitting && !wasAskedToQuit)
             orders.push_back({number, Action::ReportRestart});
         program.wasAlive = alive;
         const std::optional<Action> order = alive ? whenAlive(program, now) : whenDead(program, now);
         if (order)
             orders.push_back({number, *order});
-        it = order == Action::Forget ? m_programs.erase(it) : std::next(it);
+        if (order == Action::Forget || order == Action::LeaveRunning)
+            it = m_programs.erase(it);
+        else
+            ++it;
     }
     return orders;
 }
@@ -44,6 +52,15 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenAlive(Program &p
 {
     if (program.terminated)
         return Action::Kill;
+    if (program.state != State::Up && !program.askedSince)
+        program.askedSince = now;
+    if (program.state == State::Asked && now - *program.askedSince >= patienceForQuit) {
+        program.state = State::Leaving;
+        program.silentSince = now;
+        return Action::Signal;
+    }
+    if (m_quitting && program.askedSince && now - *program.askedSince >= patienceForJobs)
+        return Action::LeaveRunning;
     if (program.call != Call::None)
         return std::nullopt;
     if (program.state == State::Asked) {
@@ -52,7 +69,7 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenAlive(Program &p
     }
     if (!program.lastPing)
         program.lastPing = now;
-    const auto interval = program.hasSpoken ? m_rules.pingInterval : std::min(m_rules.pingInterval, firstInterval);
+    const auto interval = program.isResponsive ? m_rules.pingInterval : std::min(m_rules.pingInterval, firstInterval);
     if (interval <= 0s || now - *program.lastPing < interval)
         return std::nullopt;
     program.lastPing = now;
@@ -72,8 +89,9 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenDead(Program &pr
     if (++program.starts == 2)
         program.firstRestart = now;
     program.state = State::Up;
-    program.hasSpoken = false;
+    program.isResponsive = false;
     program.silentSince.reset();
+    program.askedSince.reset();
     program.lastPing = now;
     return Action::Start;
 }
@@ -86,7 +104,7 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::answered(int number, bo
     Program &program = found->second;
     const Call call = std::exchange(program.call, Call::None);
     if (ok) {
-        program.hasSpoken = true;
+        program.isResponsive = true;
         program.silentSince.reset();
         if (call == Call::Quit)
             program.state = State::Leaving;
@@ -94,9 +112,11 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::answered(int number, bo
     }
     if (!program.silentSince)
         program.silentSince = now;
-    const bool patient = program.state == State::Asked || program.state == State::Leaving;
-    const bool hangs = program.hasSpoken && (!patient || now - *program.silentSince >= longestSilence);
-    return hangs ? std::vector<Order>{{number, Action::EndHung}} : std::vector<Order>{};
+    const bool hangsAtWork = program.state == State::Up && program.isResponsive;
+    const bool hangsWhileLeaving = program.state == State::Leaving && now - *program.silentSince >= longestSilence;
+    if (hangsAtWork || hangsWhileLeaving)
+        return {{number, Action::EndHung}};
+    return {};
 }
 
 void KRDProcessMonitor::quit()

@@ -9,16 +9,18 @@
 // Decides what happens to the watched programs, and does nothing itself: no clock, no process, no socket. One thread.
 //
 // clang-format off
-// | state           | found dead | found alive                        | its call was answered | its call failed                                       |
-// |-----------------|------------|------------------------------------|-----------------------|-------------------------------------------------------|
-// | Down            | start → Up |                                    |                       |                                                       |
-// | Up              | start      | Ping, once the interval has passed | it has spoken         | end it if it has spoken                               |
-// | Asked (to leave)| start      | Quit, again and again              | → Leaving             | end it if it has spoken and been silent for a minute  |
-// | Leaving         | start      | Ping, once the interval has passed |                       | end it when silent for a minute                       |
+// | state     | found dead | found alive                        | its call was answered | its call failed                        |
+// |-----------|------------|------------------------------------|-----------------------|----------------------------------------|
+// | Down      | start → Up |                                    |                       |                                        |
+// | Up        | start      | Ping, once the interval has passed | it is responsive      | kill it if it was responsive           |
+// | Asked     | start      | Quit, repeatedly; after 10 s send  | → Leaving             |                                        |
+// | (to quit) |            | the signal → Leaving               |                       |                                        |
+// | Leaving   | start      | Ping, once the interval has passed |                       | kill it after a minute without answers |
 // clang-format on
 //
-// A program "has spoken" when it answered a call since its start. One that never did may still be starting, or another program
-// has its port while it works: it is never ended. So the first pings follow each other closely.
+// A program is responsive when it has answered a call since its start. One that never did may still be starting, or another
+// program has its port, so it is not killed while it is Up. The first pings follow each other closely.
+// A quitting watchdog waits five minutes for a program that answers but does not end, then leaves it to finish alone.
 // A program is started `restarts` times more than once; then it stays Down until `period` has passed since the first restart.
 class KRDProcessMonitor
 {
@@ -38,6 +40,12 @@ public:
         Start,
         Ping,
         Quit,
+
+        // Quit could not be delivered, so the program is told by a signal.
+        Signal,
+
+        // Like Forget, but the program is still running.
+        LeaveRunning,
 
         // The program has stopped answering.
         EndHung,
@@ -93,11 +101,12 @@ private:
         bool watched = true;
         bool terminated = false;
         bool wasAlive = false;
-        bool hasSpoken = false;
+        bool isResponsive = false;
         int starts = 0;
         std::optional<Moment> firstRestart;
         std::optional<Moment> lastPing;
         std::optional<Moment> silentSince;
+        std::optional<Moment> askedSince;
     };
 
     void askToLeave(Program &program) const;

@@ -1,5 +1,7 @@
 #include "watchdog/program_call.h"
 
+#include "env/env_manager.h"
+#include "platform/single_instance.h"
 #include "services/krpH.h"
 #include "services/namespaces.h"
 #include "services/soap_context.h"
@@ -20,13 +22,22 @@ bool call(Operation operation, const char *description, std::uint16_t port, std:
     int result = 0;
     if (operation(context.get(), address.c_str(), nullptr, result) == SOAP_OK)
         return true;
-    soap_set_fault(context.get()); // the words for a failed connection
+    // A failed connection has no fault text until this is called.
+    soap_set_fault(context.get());
     const char *const *const fault = soap_faultstring(context.get());
     KRDDump::write(QString("Failed \" %1 \":%2").arg(description, fault && *fault ? *fault : ""));
     return false;
 }
 
 } // namespace
+
+// The server holds this lock beside its settings.
+ProcessRef runningServer()
+{
+    using ZECore::EnvManager;
+    const QString folder = platform::specialFolderPath(platform::SpecialFolder::MachineData) + '/' + EnvManager::storageCompany();
+    return platform::SingleInstance::owner(EnvManager::getServiceName(), folder);
+}
 
 bool ping(std::uint16_t port, std::chrono::seconds timeout)
 {

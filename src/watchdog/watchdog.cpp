@@ -2,7 +2,8 @@
 
 #include "env/env_manager.h"
 #include "platform/local_peer.h"
-#include "platform/single_instance.h"
+#include "platform/local_ports.h"
+#include "platform/paths.h"
 #include "services/krdH.h"
 #include "services/namespaces.h"
 #include "watchdog/dump.h"
@@ -10,11 +11,26 @@
 
 #include <QFileInfo>
 
+#include <csignal>
+
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 using ZECore::EnvManager;
 using Action = KRDProcessMonitor::Action;
 
 namespace {
+
+// The codes of the events' texts in the message table.
+enum WatchdogEvent {
+    Restarted = 40950000,
+    CommunicationError = 40950001,
+    StartFailed = 40950004,
+    PriorityRefused = 40950005,
+    ProgramMissing = 40950006,
+    CrashedTooOften = 40950008,
+    ForcedToQuit = 40950009,
+    ForcedQuitFailed = 40950010
+};
 
 KRDProcessMonitor::Moment now()
 {
@@ -26,19 +42,13 @@ QString ourName()
     return EnvManager::displayCompany() + ' ' + EnvManager::displayName();
 }
 
-// Whoever started it: the server keeps this lock beside its settings, and a second one would end at once.
-ProcessRef runningServer()
-{
-    const QString folder = platform::specialFolderPath(platform::SpecialFolder::MachineData) + '/' + EnvManager::storageCompany();
-    return platform::SingleInstance::owner(EnvManager::getServiceName(), folder);
-}
-
 } // namespace
 
 Watchdog::Watchdog(KRDPreferences &preferences) : m_preferences(preferences), m_rules(preferences.rules()), m_monitor(m_rules)
 {
     for (const KRDWatchedProcess &program : m_preferences.getWatchedProcesses()) {
-        ProcessRef process = m_preferences.getProcess(program.key); // perhaps so new that it has no lock yet
+        // A server that has only just been started does not hold its lock yet.
+        ProcessRef process = m_preferences.getProcess(program.key);
         if (!SystemProcess::isAlive(process) || SystemProcess::programPath(process) != program.path)
             process = runningServer();
         const int number = m_monitor.add(program.watched, process.pid > 0);
@@ -91,7 +101,7 @@ void Watchdog::followPort()
         KRDDump::write(QString("The watchdog is running on 127.0.0.1:%1").arg(port));
     } else if (port != m_refusedPort) {
         m_refusedPort = port;
-        LogEvent(40950001, {});
+        LogEvent(CommunicationError, {});
     }
 }
 
@@ -117,6 +127,13 @@ void Watchdog::carryOut(const std::vector<KRDProcessMonitor::Order> &orders)
         case Action::Quit:
             callProgram(number, what == Action::Quit);
             break;
+        case Action::Signal:
+            signalProgram(watched);
+            break;
+        case Action::LeaveRunning:
+            LogText(u"%1 is still finishing its jobs. The watchdog ends without waiting for it."_s.arg(watched.program.name));
+            m_programs.erase(number);
+            break;
         case Action::EndHung:
             endHungProgram(watched);
             break;
@@ -127,11 +144,11 @@ void Watchdog::carryOut(const std::vector<KRDProcessMonitor::Order> &orders)
             forget(number);
             break;
         case Action::ReportRestart:
-            LogEvent(40950000, {ourName(), watched.program.name});
+            LogEvent(Restarted, {ourName(), watched.program.name});
             break;
         case Action::GiveUp:
             m_preferences.setProcess(watched.program.key, {});
-            LogEvent(40950008,
+            LogEvent(CrashedTooOften,
                      {watched.program.name, QString::number(m_rules.restarts + 1), QString::number(m_rules.period.count())});
             break;
         }
@@ -146,7 +163,7 @@ void Watchdog::startProgram(int number)
     watched.process = runningServer();
     if (watched.process.pid < 0 && !QFileInfo(program.path).isFile()) {
         if (!program.optional)
-            LogEvent(40950006, {ourName(), program.path});
+            LogEvent(ProgramMissing, {ourName(), program.path});
         m_monitor.stopMonitoringProcess(number);
         return forget(number);
     }
@@ -161,12 +178,12 @@ ProcessRef Watchdog::launch(const KRDWatchedProcess &program) const
     const auto process = SystemProcess::startDetached(program.path, program.arguments);
     if (!process) {
         KRDDump::write(QString("KRDWatchedProcess: Failed to start %1(  ).").arg(program.name));
-        LogEvent(40950004, {ourName(), program.path, program.arguments.join(' ')});
+        LogEvent(StartFailed, {ourName(), program.path, program.arguments.join(' ')});
         return {};
     }
     if (program.priority != 0 && !SystemProcess::setPriority(*process, program.priority)) {
         KRDDump::write(QString("KRDWatchedProcess: Failed to set priority for %1(  ).").arg(program.name));
-        LogEvent(40950005, {ourName(), program.path});
+        LogEvent(PriorityRefused, {ourName(), program.path});
     }
     return *process;
 }
@@ -175,14 +192,18 @@ void Watchdog::callProgram(int number, bool quit)
 {
     const Watched &watched = m_programs.at(number);
     const ProcessRef process = watched.process;
-    const quint16 port = watched.port ? watched.port : KRDPreferences::getServerPort();
+    const bool hasAnswered = watched.port != 0;
+    const quint16 port = hasAnswered ? watched.port : KRDPreferences::getServerPort();
     KRDDump::write(QString("Creating proxy for %1() on 127.0.0.1:%2").arg(watched.program.key).arg(port), 6);
-    m_calls.start([this, number, process, port, quit, timeout = m_preferences.soapTimeout()] {
-        const bool ok = quit ? askToQuit(port, timeout) : ping(port, timeout);
+    m_calls.start([this, number, process, port, hasAnswered, quit, timeout = m_preferences.soapTimeout()] {
+        // The server of another installation may hold the port, and must not get our Quit.
+        const bool isForeign = !hasAnswered && platform::portHolder(port, process) == platform::PortHolder::AnotherProcess;
+        const auto call = quit ? askToQuit : ping;
+        const bool ok = !isForeign && call(port, timeout);
         QMetaObject::invokeMethod(this, [=, this] {
             const auto found = m_programs.find(number);
             if (found == m_programs.end() || found->second.process != process)
-                return; // it answers for a process that has gone
+                return;
             if (ok)
                 found->second.port = port;
             carryOut(m_monitor.answered(number, ok, now()));
@@ -190,10 +211,20 @@ void Watchdog::callProgram(int number, bool quit)
     });
 }
 
+// The server shuts down in order on SIGTERM, as it does on Quit.
+void Watchdog::signalProgram(const Watched &watched) const
+{
+    if (SystemProcess::isAlive(watched.process) && ::kill(pid_t(watched.process.pid), SIGTERM) == 0)
+        LogText(
+            u"The watchdog has sent SIGTERM to the process %1 (ID \"%2\") because the request to quit could not be delivered."_s
+                .arg(watched.program.name)
+                .arg(watched.process.pid));
+}
+
 void Watchdog::endHungProgram(const Watched &watched) const
 {
     const bool killed = SystemProcess::kill(watched.process);
-    LogEvent(killed ? 40950009 : 40950010, {watched.program.name, QString::number(watched.process.pid)});
+    LogEvent(killed ? ForcedToQuit : ForcedQuitFailed, {watched.program.name, QString::number(watched.process.pid)});
 }
 
 void Watchdog::terminate(const Watched &watched) const

@@ -46,6 +46,7 @@ private:
     void startProgram(int number);
     ProcessRef launch(const KRDWatchedProcess &program) const;
     void callProgram(int number, bool quit);
+    void signalProgram(const Watched &watched) const;
     void endHungProgram(const Watched &watched) const;
     void terminate(const Watched &watched) const;
     void forget(int number);

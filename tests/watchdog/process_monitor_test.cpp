@@ -23,6 +23,7 @@ struct Night
     double livesFor = 1e9;   // then it crashes
     bool watched = true, running = false;
     int restarts = 10;
+    bool answersWhileClosing = false;
 };
 
 // A program and a clock that are nothing but numbers.
@@ -94,7 +95,7 @@ private:
 
     void call(bool quit)
     {
-        const bool listens = m_now - m_startedAt >= m_night.listensAfter && m_leavesAt > 1e8;
+        const bool listens = m_now - m_startedAt >= m_night.listensAfter && (m_leavesAt > 1e8 || m_night.answersWhileClosing);
         if (m_hangs) {
             m_callFailsAt = m_now + 30;
             return;
@@ -124,6 +125,14 @@ private:
             case Action::Kill:
                 note("kill");
                 m_alive = false;
+                break;
+            case Action::Signal:
+                note("signal");
+                if (!m_hangs)
+                    m_leavesAt = m_now + m_night.closesFor;
+                break;
+            case Action::LeaveRunning:
+                note("leave running");
                 break;
             case Action::GiveUp:
                 note("give up");
@@ -161,19 +170,30 @@ TEST(KRDProcessMonitor, BringsTheServerThroughTheNight)
         {"hang: two pings, one lost", {{40, Event::Hang}}, 200, "0 start, 91 end hung, 91 report, 91 start, "},
         {"hangs soon after its start", {{3, Event::Hang}}, 100, "0 start, 61 end hung, 61 report, 61 start, "},
         {"hangs before it ever listened", {{0.5, Event::Hang}}, 900, "0 start, "},
-        {"late listener, asked to leave at once", {{1, Event::Quit}}, 200, "0 start, 20 quits, 21 forget, finished", 20},
+        {"late listener, asked to leave at once", {{1, Event::Quit}}, 200, "0 start, 8 quits, 9 forget, finished", 8},
+        {"never gets its port", {{50, Event::Quit}}, 200, "0 start, 60 signal, 61 forget, finished", 1e9},
+        {"hangs before it listened, and is asked to leave",
+         {{0.5, Event::Hang}, {50, Event::Quit}},
+         200,
+         "0 start, 60 signal, 121 end hung, 121 forget, finished"},
+        {.name = "a job that never ends",
+         .events = {{50, Event::Quit}},
+         .until = 900,
+         .log = "0 start, 50 quits, 350 leave running, finished",
+         .closesFor = 1e5,
+         .answersWhileClosing = true},
         {"slow shutdown is not a hang", {{50, Event::Quit}}, 200, "0 start, 50 quits, 95 forget, finished", 1, 45},
         {"shutdown that never ends", {{50, Event::Quit}}, 300, "0 start, 50 quits, 121 end hung, 121.5 forget, finished", 1, 1e5},
         {"restart asked for, twice",
          {{50, Event::RestartAll}, {51, Event::RestartAll}},
          100,
-         "0 start, 50 quits, 55 report, 55 start, ",
+         "0 start, 50 quits, 55 start, ",
          1,
          5},
         {"hang while asked to leave",
          {{40, Event::Hang}, {41, Event::RestartAll}},
          300,
-         "0 start, 131 end hung, 131 report, 131 start, "},
+         "0 start, 51 signal, 131 end hung, 131 start, "},
         {"crash loop, then the period is over",
          {},
          620,

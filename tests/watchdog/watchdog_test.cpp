@@ -3,17 +3,16 @@
 #include "services/krdH.h"
 #include "services/namespaces.h"
 #include "services/soap_context.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QElapsedTimer>
 #include <QFile>
 #include <QFileInfo>
 #include <QTcpServer>
 #include <QTemporaryDir>
-#include <QThread>
 
 #include <csignal>
 
@@ -33,6 +32,7 @@ protected:
         QTcpServer one, another; // two free ports
         ASSERT_TRUE(one.listen(QHostAddress::LocalHost) && another.listen(QHostAddress::LocalHost));
         m_port = one.serverPort();
+        m_serverPort = another.serverPort();
         write("config/Corvane/Nevaro Designer.conf",
               QString("[InternalCommunication]\nPortForListeningByWatchdog=%1\nPortForWatchdogServer=%2\n")
                   .arg(m_port)
@@ -51,19 +51,8 @@ protected:
             SystemProcess::kill(server);
     }
 
-    void write(const QString &name, const QByteArray &content)
-    {
-        QDir().mkpath(QFileInfo(m_root.filePath(name)).path());
-        QFile file(m_root.filePath(name));
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(content);
-    }
-
-    QByteArray read(const QString &name) const
-    {
-        QFile file(m_root.filePath(name));
-        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    }
+    void write(const QString &name, const QByteArray &content) { writeFile(m_root.filePath(name), content); }
+    QByteArray read(const QString &name) const { return contentOf(m_root.filePath(name)); }
 
     void start()
     {
@@ -71,10 +60,12 @@ protected:
         ASSERT_TRUE(m_watchdog.waitForStarted());
     }
 
-    int exitCodeOf(const QStringList &arguments) const
+    int exitCodeOf(const QStringList &arguments, const QString &installation = ".") const
     {
+        QProcessEnvironment environment = m_watchdog.processEnvironment();
+        environment.insert("NEVARO_ROOT", m_root.filePath(installation));
         QProcess program;
-        program.setProcessEnvironment(m_watchdog.processEnvironment());
+        program.setProcessEnvironment(environment);
         program.start(m_watchdog.program(), arguments);
         return program.waitForFinished() ? program.exitCode() : -1;
     }
@@ -101,6 +92,7 @@ protected:
     QTemporaryDir m_root;
     QProcess m_watchdog;
     int m_port = 0;
+    quint16 m_serverPort = 0;
 };
 
 TEST_F(WatchdogTest, BringsBackAServerThatDiedOrHangs)
@@ -110,8 +102,8 @@ TEST_F(WatchdogTest, BringsBackAServerThatDiedOrHangs)
     SystemProcess::kill(first);
     EXPECT_TRUE(waitFor([&] { return starts() == 2; }));
     const ProcessRef second = server(2);
-    EXPECT_TRUE(waitFor([&] { return read("pings").contains(QByteArray::number(second.pid)); }));
-    QThread::msleep(100); // the answer is on its way
+    // The second ping is sent only after the answer to the first has arrived.
+    EXPECT_TRUE(waitFor([&] { return read("pings").count(QByteArray::number(second.pid)) > 1; }));
     ::kill(pid_t(second.pid), SIGSTOP);
     EXPECT_TRUE(waitFor([&] { return starts() == 3; }));
     EXPECT_FALSE(SystemProcess::isAlive(second));
@@ -169,6 +161,34 @@ TEST_F(WatchdogTest, RestartsAndQuitsWhenTheDesignerAsks)
     EXPECT_EQ(exitCodeOf({"quit"}), 1);
     EXPECT_FALSE(SystemProcess::isAlive(second));
     EXPECT_EQ(starts(), 2);
+    EXPECT_FALSE(log().contains("unexpected problem")) << log().constData();
+}
+
+TEST_F(WatchdogTest, IgnoresAnotherInstallationWithTheSamePorts)
+{
+    start();
+    const ProcessRef running = server(1);
+    const QString ports = "config/Corvane/Nevaro Designer.conf";
+    write("other/" + ports, read(ports));
+    EXPECT_EQ(exitCodeOf({"quit"}, "other"), 1);
+    EXPECT_EQ(exitCodeOf({"uninstall"}, "other"), 1);
+    EXPECT_EQ(exitCodeOf({"status"}, "other"), 1);
+    EXPECT_TRUE(SystemProcess::isAlive(running));
+    EXPECT_EQ(exitCodeOf({"quit"}), 0);
+}
+
+TEST_F(WatchdogTest, EndsAServerWhosePortIsTakenAndSparesThePortsHolder)
+{
+    QTcpServer stranger;
+    ASSERT_TRUE(stranger.listen(QHostAddress::LocalHost, m_serverPort));
+    start();
+    const ProcessRef running = server(1);
+    EXPECT_EQ(exitCodeOf({"status"}), 1);
+    EXPECT_EQ(exitCodeOf({"quit"}), 0);
+    EXPECT_TRUE(m_watchdog.waitForFinished(60000));
+    EXPECT_FALSE(SystemProcess::isAlive(running));
+    EXPECT_TRUE(log().contains("has sent SIGTERM")) << log().constData();
+    EXPECT_FALSE(stranger.waitForNewConnection());
 }
 
 TEST_F(WatchdogTest, EndsOnASignalWhenTheServerHasLeft)

@@ -1,6 +1,7 @@
 #include "designer/connection/watchdog_connection.h"
 
 #include "env/env_manager.h"
+#include "platform/paths.h"
 #include "platform/process.h"
 #include "services/krdH.h"
 #include "services/namespaces.h"
@@ -17,7 +18,8 @@ QFuture<bool> ask(SoapCaller &caller, Operation operation, Texts... texts)
 {
     return caller.call<bool>(Patience::Poll, [=](soap *context, const char *address) -> std::optional<bool> {
         int nothing = 0;
-        return operation(context, address, nullptr, texts..., nothing) == SOAP_OK;
+        const std::string ownWatchdog = address + platform::installationUrlPath();
+        return operation(context, ownWatchdog.c_str(), nullptr, texts..., nothing) == SOAP_OK;
     });
 }
 

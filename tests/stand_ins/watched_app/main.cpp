@@ -60,5 +60,7 @@ int main(int argc, char **argv)
                            .port = EnvManager::port(ZECore::XMLValues::UP_IC_WATCHDOGSERVERPORT),
                            .namespaces = krp::namespaces,
                            .serve = krp::soap_serve});
-    return listener.start() ? application.exec() : 1;
+    // The real server also runs on when its port is taken.
+    listener.start();
+    return application.exec();
 }
