@@ -40,7 +40,8 @@ std::unique_ptr<ScriptEngine> loadedEngine(const ScriptCodeAndLangStruct &code, 
 {
     auto engine = ScriptEngine::create(code.isJavaScript ? ScriptLanguage::JavaScript : ScriptLanguage::VBScript, environment);
     reportErrorsTo(*environment, *engine, code.isJavaScript);
-    engine->setVariable(FrameworkConstants::PERSISTENT, persistentValue);
+    // The variable starts as an empty text in JavaScript, and as Empty in VBScript.
+    engine->setVariable(FrameworkConstants::PERSISTENT, code.isJavaScript ? QVariant(u""_s) : persistentValue);
     return engine->load(code.text, environment->call().elementName) ? std::move(engine) : nullptr;
 }
 
@@ -63,10 +64,9 @@ QVariant BaseEntriesManager::callEntryPoint(const ScriptCodeAndLangStruct &code,
 {
     const auto &environment = first.environment();
     environment->log().log(LogType::Progress, u"Executing %1 entry point"_s, QString(function));
-    const QVariant persistentValue = state ? state->persistentValue : QVariant(QString());
     std::unique_ptr<ScriptEngine> engine = state ? std::move(state->engine) : nullptr;
     if (!engine)
-        engine = loadedEngine(code, persistentValue, environment);
+        engine = loadedEngine(code, state ? state->persistentValue : QVariant(), environment);
     if (!engine)
         return {};
     engine->setEnvironment(environment);

@@ -26,7 +26,7 @@ struct ScriptPersistentState
     // The JavaScript engine with all of the script's variables. VBScript keeps only the persistent value.
     std::unique_ptr<ScriptEngine> engine;
 
-    QVariant persistentValue = QString();
+    QVariant persistentValue;
 };
 
 // Calls the functions of element scripts, and keeps what they share: timers, temporary folders, global data. One per process;

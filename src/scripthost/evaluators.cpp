@@ -8,9 +8,6 @@
 #include "supportkit/objects/job_variables.h"
 #include "supportkit/objects/tidewell.h"
 
-#include <QRegularExpression>
-#include <QThreadStorage>
-
 using namespace Qt::StringLiterals;
 using ZECore::Condition;
 using ZECore::Flow;
@@ -91,33 +88,6 @@ bool meets(const Subject &subject, const ZECore::ConditionTerm &term, const QStr
     return answer.value_or(false);
 }
 
-// Making an engine takes longer than all else that happens to a small job, so each thread keeps one for expressions that can
-// only compute. Any other gets its own: no job sees what another has left.
-bool leavesNothingBehind(const QString &expression)
-{
-    static const QRegularExpression changes(QStringLiteral(
-        R"([^=!<>]=[^=>]|<<=|>>=|\+\+|--|\\|\b(var|let|const|for|function|class|delete|import|eval|this|globalThis|)"
-        R"(Object|Reflect|Function|RegExp|constructor|prototype|__proto__)\b)"));
-    return !expression.contains(changes);
-}
-
-QString evaluateFor(Subject &subject, ScriptEngine &engine, const QString &expression, const QString &property)
-{
-    engine.onError = [&subject](const ScriptError &error) {
-        subject.log().log(LogType::Warning, u"Error while evaluating script expression: %1"_s, error.message);
-    };
-    if (subject.root)
-        engine.setObject(u"s"_s, *subject.root);
-    else
-        engine.setVariable(u"s"_s, {});
-    engine.setObject(u"job"_s, *subject.job);
-    const QString value = engine.evaluate(expression, property).toString();
-    if (subject.environment->isAborting())
-        subject.log().log(LogType::Warning, u"Error while evaluating script expression: %1"_s, u"It takes too long"_s);
-    engine.onError = {};
-    return value;
-}
-
 } // namespace
 
 // Variables
@@ -194,28 +164,21 @@ ScriptExpressionEvaluator::~ScriptExpressionEvaluator()
 QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Flow *flow, const QString &elementId,
                                              const IJT *job, const QString &property, ILogInterface *log)
 {
-    static QThreadStorage<std::unique_ptr<ScriptEngine>> engines;
-    auto &kept = engines.localData();
-    std::weak_ptr<BaseFrameworkEnvironment> call;
-    QString value;
-    {
-        auto timeout = std::make_shared<TimeoutController>();
-        timeout->initTimeOut(secondsForExpression);
-        Subject subject(flow, elementId, job, log, m_preferences(), m_applicationDataRoot, std::move(timeout));
-        call = subject.environment;
-        const bool isClean = leavesNothingBehind(expression);
-        std::unique_ptr<ScriptEngine> engine = isClean ? std::exchange(kept, nullptr) : nullptr;
-        if (engine)
-            engine->setEnvironment(subject.environment);
-        else
-            engine = ScriptEngine::create(ScriptLanguage::JavaScript, subject.environment);
-        value = evaluateFor(subject, *engine, expression, property);
-        if (isClean && !subject.environment->isAborting()) {
-            engine->setEnvironment(std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{}));
-            kept = std::move(engine);
-        }
-    }
-    if (!call.expired())
-        kept.reset(); // objects of the expression live in it, and they must not outlive the call
+    auto timeout = std::make_shared<TimeoutController>();
+    timeout->initTimeOut(secondsForExpression);
+    Subject subject(flow, elementId, job, log, m_preferences(), m_applicationDataRoot, std::move(timeout));
+    const auto warn = [&subject](const QString &reason) {
+        subject.log().log(LogType::Warning, u"Error while evaluating script expression: %1"_s, reason);
+    };
+
+    // Each evaluation has an engine of its own, so that no job sees what the expression of another has left behind.
+    const auto engine = ScriptEngine::create(ScriptLanguage::JavaScript, subject.environment);
+    engine->onError = [&warn](const ScriptError &error) { warn(error.message); };
+    if (subject.root)
+        engine->setObject(u"s"_s, *subject.root);
+    engine->setObject(u"job"_s, *subject.job);
+    const QString value = engine->evaluate(expression, property).toString();
+    if (subject.environment->isAborting())
+        warn(u"It takes too long"_s);
     return value;
 }

@@ -122,15 +122,14 @@ TEST_F(Evaluators, ExpressionsFindNothingOfOthers)
         return expressions.evaluate(expression, flow.get(), scriptId, of, "Name", &Logging::instance()).toString();
     };
     const IJT other = enter("Other.txt", "1");
-    const QString look = "job.getName() + typeof found + ' b '.trim() + Math.max(1, 2)";
+    const QString look = "job.getName() + typeof found + ' b '.trim() + Math.max(1, 2) + (Math[0] || '')";
     for (const char *traces :
          {"new File(job.getPath())", "found = 1", "var found = 1", "String.prototype.trim = () => 'x'", "Math['max'] = () => 'x'",
-          "[found, Math.max] = [1, 2]", "found \u003d 1", "throw new Error('x')"}) {
+          "[found, Math.max] = [1, 2]", "found \u003d 1", "throw new Error('x')", "[].push.call(Math, job.getName())"}) {
         evaluate(traces, &job);
         EXPECT_EQ(evaluate(look, &other), "Other.txtundefinedb2") << traces;
         EXPECT_EQ(evaluate(look, &job), "Day.One.txtundefinedb2") << traces;
     }
-    std::thread([&] { EXPECT_EQ(evaluate(look, &job), "Day.One.txtundefinedb2"); }).join(); // what a thread keeps ends with it
 }
 
 // Whoever adds a variable to the catalogue gives it a value here.

@@ -69,6 +69,15 @@ TEST_F(Stopping, EndlessRecursionEndsTheScriptOnly)
     EXPECT_TRUE(log->lastRecord().argument.startsWith("28,")) << log->lastRecord().argument.toStdString();
 }
 
+TEST_F(Stopping, DeeplyNestedValuesFailTheirJobOnly)
+{
+    const QString nest = "let o = {}, a = []; for (let i = 0; i < 100000; ++i) { o = {o}; a = [a]; }";
+    for (const char *use : {"return o", "s.log(1, '%1', a)", "new Process('true', a)", "JSON.stringify(o)"}) {
+        run(javaScript(nest + "job.sendToSingle(job.getPath());" + use), enter("a.txt", "A"));
+        EXPECT_EQ(result, JobResult::Discard) << use;
+    }
+}
+
 TEST_F(Stopping, APersistentScriptGoesOnAfterAnAbort)
 {
     const ScriptCodeAndLangStruct code{

@@ -1,6 +1,8 @@
 #include "supportkit/base/framework_object.h"
 
+#include "supportkit/base/javascript_value.h"
 #include "supportkit/environment/framework_environment.h"
+#include "supportkit/environment/running_script.h"
 
 #include <QJSValue>
 
@@ -27,7 +29,12 @@ void FrameworkObject::logVariant(int type, const QString &text, const QVariant &
 
 QVariant plainVariant(const QVariant &value)
 {
-    return value.metaType() == QMetaType::fromType<QJSValue>() ? value.value<QJSValue>().toVariant() : value;
+    if (value.metaType() != QMetaType::fromType<QJSValue>())
+        return value;
+    const std::optional<QVariant> converted = variantFromJavaScript(value.value<QJSValue>());
+    if (RunningScript *script = RunningScript::current(); script && !converted)
+        script->throwError(valueTooComplex);
+    return converted.value_or(QVariant());
 }
 
 QStringList textList(const QVariant &value)
@@ -44,7 +51,9 @@ QStringList textList(const QVariant &value)
 ZECore::LogMessage scriptMessage(int type, const QString &text, const QVariant &arguments)
 {
     ZECore::LogMessage message;
-    message.type = type >= -1 && type <= 3 && type != 0 ? ZECore::LogType(type) : ZECore::LogType::Info;
+    using ZECore::LogType;
+    const bool isKnown = type == int(LogType::Debug) || type == int(LogType::Warning) || type == int(LogType::Error);
+    message.type = isKnown ? LogType(type) : LogType::Info;
     message.text = text;
     const QVariant plain = plainVariant(arguments);
     if (plain.typeId() == QMetaType::QVariantList || plain.typeId() == QMetaType::QStringList) {

@@ -1,13 +1,15 @@
 #include "supportkit/engine/javascript_engine.h"
 
 #include "supportkit/base/framework_object.h"
+#include "supportkit/base/javascript_value.h"
 #include "supportkit/engine/class_table.h"
 #include "supportkit/engine/script_run.h"
 #include "supportkit/environment/framework_environment.h"
 
 #include <QCoreApplication>
-#include <QJSValueIterator>
 #include <QRegularExpression>
+
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -39,6 +41,9 @@ const QString callerText = QStringLiteral(R"((function (f, list) {
     try { return { value: f.apply(null, list) }; } catch (thrown) { return { thrown: thrown }; }
 }))");
 
+// Appended to every script. What a script declares with let or const is visible only from inside its own text.
+const QString lookUpText = u"\n;(function () { return eval(arguments[0]); })"_s;
+
 // Objects that no value refers to any more wait for an event loop, which threads of jobs do not have.
 void deleteReleasedObjects()
 {
@@ -58,7 +63,7 @@ public:
     {
         QVariantList values;
         for (quint32 i = 0; i < arguments.property(QStringLiteral("length")).toUInt(); ++i)
-            values.append(arguments.property(i).toVariant());
+            values.append(plainVariant(QVariant::fromValue(arguments.property(i))));
         return m_engine.createObject(name, values);
     }
 
@@ -78,6 +83,7 @@ JavaScriptEngine::JavaScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> env
 JavaScriptEngine::~JavaScriptEngine()
 {
     m_caller = {};
+    m_lookUp = {};
     deleteReleasedObjects();
 }
 
@@ -138,17 +144,21 @@ QJSValue JavaScriptEngine::evaluateReporting(const QString &text, const QString 
 bool JavaScriptEngine::load(const QString &script, const QString &name)
 {
     m_scriptName = name;
+    m_scriptText = script;
     bool succeeded = false;
-    evaluateReporting(script, name, succeeded);
+    m_lookUp = evaluateReporting(script + lookUpText, name, succeeded);
     return succeeded;
 }
 
 QVariant JavaScriptEngine::evaluate(const QString &expression, const QString &name)
 {
     bool succeeded = false;
-    const QVariant value = evaluateReporting(expression, name, succeeded).toVariant();
-    deleteReleasedObjects();
-    return succeeded ? value : QVariant();
+    const QJSValue result = evaluateReporting(expression, name, succeeded);
+    if (!succeeded)
+        return {};
+    // Converting the result may call getters of the script.
+    const Run run(*this, m_environment);
+    return variantReporting(result);
 }
 
 QVariant JavaScriptEngine::call(const QString &name, const QVariantList &arguments)
@@ -172,7 +182,7 @@ QVariant JavaScriptEngine::call(const QString &name, const QVariantList &argumen
         if (result.hasProperty(QStringLiteral("thrown")) || result.isError())
             reportThrown(result.isError() ? result : result.property(QStringLiteral("thrown")), m_scriptName);
         else
-            value = result.property(QStringLiteral("value")).toVariant();
+            value = variantReporting(result.property(QStringLiteral("value")));
     }
     deleteReleasedObjects();
     return value;
@@ -181,13 +191,26 @@ QVariant JavaScriptEngine::call(const QString &name, const QVariantList &argumen
 // Packages are accepted whatever the letter case of their functions.
 QJSValue JavaScriptEngine::find(const QString &function) const
 {
-    const QJSValue exact = m_engine.evaluate(QStringLiteral("typeof %1 === 'function' ? %1 : undefined").arg(function));
-    if (exact.isCallable())
+    if (const QJSValue exact = lookUp(function); exact.isCallable())
         return exact;
-    for (QJSValueIterator entry(m_engine.globalObject()); entry.next();)
-        if (entry.name().compare(function, Qt::CaseInsensitive) == 0)
-            return entry.value();
+    for (const QRegularExpressionMatch &spelling :
+         QRegularExpression(function, QRegularExpression::CaseInsensitiveOption).globalMatch(m_scriptText))
+        if (const QJSValue value = lookUp(spelling.captured()); value.isCallable())
+            return value;
     return {};
+}
+
+QJSValue JavaScriptEngine::lookUp(const QString &name) const
+{
+    return m_lookUp.call({u"typeof %1 === 'undefined' ? undefined : %1"_s.arg(name)});
+}
+
+QVariant JavaScriptEngine::variantReporting(const QJSValue &value) const
+{
+    const std::optional<QVariant> converted = variantFromJavaScript(value);
+    if (!converted)
+        report({valueTooComplex, m_scriptName});
+    return converted.value_or(QVariant());
 }
 
 void JavaScriptEngine::interrupt()
@@ -206,14 +229,19 @@ void JavaScriptEngine::reportThrown(const QJSValue &thrown, const QString &scrip
         return;
     static const QRegularExpression address(QStringLiteral("\\(0x[0-9a-f]+(, \"[^\"]*\")?\\)")); // of one of our objects
     const QJSValue place = thrown.property(QStringLiteral("lineNumber"));
-    report({thrown.toString().remove(address), script, place.isNumber() ? place.toInt() : line});
+    if (place.isNumber())
+        line = place.toInt();
+    // A script that breaks off fails in the line that was appended to it.
+    if (!m_scriptText.isEmpty())
+        line = qMin(line, int(m_scriptText.count(u'\n')) + 1);
+    report({thrown.toString().remove(address), script, line});
 }
 
 // Variables
 
 QVariant JavaScriptEngine::variable(const QString &name) const
 {
-    return m_engine.evaluate(QStringLiteral("typeof %1 === 'undefined' ? undefined : %1").arg(name)).toVariant();
+    return variantReporting(lookUp(name));
 }
 
 void JavaScriptEngine::setVariable(const QString &name, const QVariant &value)

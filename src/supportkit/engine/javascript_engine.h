@@ -30,6 +30,8 @@ private:
     FrameworkObject *createObject(const QString &name, const QVariantList &arguments);
     void addClasses();
     QJSValue find(const QString &function) const;
+    QJSValue lookUp(const QString &name) const;
+    QVariant variantReporting(const QJSValue &value) const;
     QJSValue evaluateReporting(const QString &text, const QString &name, bool &succeeded);
     void reportThrown(const QJSValue &thrown, const QString &script, int line = 0) const;
 
@@ -41,5 +43,10 @@ private:
     mutable QJSEngine m_engine;
 
     QJSValue m_caller;
+
+    // Evaluates a text in the scope of the loaded script.
+    QJSValue m_lookUp;
+
     QString m_scriptName;
+    QString m_scriptText;
 };
