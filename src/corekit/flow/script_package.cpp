@@ -113,8 +113,14 @@ bool ScriptPackageManager::create(const QString &path, const QString &declaratio
 ScriptPackageDeclaration ScriptPackageDeclaration::fromXml(const QString &text)
 {
     ScriptPackageDeclaration result;
-    if (std::optional<XmlNode> declaration = XmlNode::parse(text.toUtf8()); declaration && declaration->name == "Object"_L1)
+    QString syntaxError;
+    std::optional<XmlNode> declaration = XmlNode::parse(text.toUtf8(), &syntaxError);
+    if (declaration && declaration->name == "Object"_L1)
         result.declaration = std::move(*declaration);
+    if (!declaration)
+        result.error = "declaration.xml: "_L1 + syntaxError;
+    else if (result.getFormalName().trimmed().isEmpty())
+        result.error = u"declaration.xml: Object/ElementFields/Name is missing or empty"_s;
     return result;
 }
 
@@ -122,6 +128,8 @@ ScriptPackageDeclaration ScriptPackageDeclaration::fromPackage(const QString &pa
 {
     const std::optional<QByteArray> text = readEntry(path, "declaration.xml");
     ScriptPackageDeclaration result = text ? fromXml(QString::fromUtf8(*text)) : ScriptPackageDeclaration();
+    if (!text)
+        result.error = u"declaration.xml is missing"_s;
     for (const ScriptLanguage &language : scriptLanguages) {
         if (readEntry(path, language.fileName))
             result.languages |= language.mark;
@@ -228,7 +236,8 @@ static QString codeOnly(const QString &script, bool isJavaScript)
 QStringList ScriptPackageDeclaration::getFunctionsList() const
 {
     static const QRegularExpression javaScript(
-        uR"(\bfunction\s+([\w$]+)\s*\(|(?:^|[;\n}])\s*(?:var\s+|let\s+|const\s+)?([\w$]+)\s*=\s*(?:function\b|\([^()]*\)\s*=>))"_s);
+        uR"(\bfunction\s+([\w$]+)\s*\(|(?:^|[;\n}])\s*(?:var\s+|let\s+|const\s+)?([\w$]+)\s*=\s*(?:function\b|)"
+        uR"((?:\([^()]*\)|[\w$]+)\s*=>))"_s);
     static const QRegularExpression basic(uR"((?:^|\n|:)\s*(?:(?:public|private)\s+(?:default\s+)?)?(?:sub|function)\s+(\w+))"_s,
                                           QRegularExpression::CaseInsensitiveOption);
     const bool isJavaScript = languages & 1;

@@ -35,11 +35,15 @@ public:
     QStringList getFunctionsList() const; // the functions that the script text defines
     void rename(const QString &prefix);   // in front of formal and full name
 
+    // What is wrong with the declaration, with its line where that is known; empty when it is sound.
+    QString getError() const { return error; }
+
 private:
     const XmlNode *field(const QString &) const;
 
     XmlNode declaration;
     QString script;
+    QString error;
     int languages = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "server/elements/element_thread.h"
 
 #include "scripthost/base_entries_manager.h"
+#include "server/elements/script_crash_record.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/environment.h"
 
@@ -22,24 +23,31 @@ struct ElementThread::Shared
     struct Task
     {
         std::function<void()> work;
-        bool isStarted = false, isDone = false;
-        std::exception_ptr thrown; // for whoever asked
+        bool isStarted = false;
+        bool isDone = false;
+        // Rethrown in the thread that waits for the task.
+        std::exception_ptr thrown;
     };
 
     std::mutex mutex;
     std::condition_variable_any changed;
     std::deque<std::shared_ptr<Task>> tasks;
-    bool isStarted = false, isEnding = false, hasEnded = false;
+    bool isStarted = false;
+    bool isEnding = false;
+    bool hasEnded = false;
 
-    // Only its thread uses these
+    // Only the element's thread uses the following members.
     const std::shared_ptr<FlowElementInterface> element;
-    bool isInitialized = false, needsCleanUp = false;
+    bool isInitialized = false;
+    bool needsCleanUp = false;
 
     explicit Shared(std::shared_ptr<FlowElementInterface> element) : element(std::move(element)) {}
 
     void run()
     {
-        ScriptPersistentState state; // what a script keeps ends in the thread that made it
+        ScriptCrashRecord::prepareThread();
+        // What a script keeps must be destroyed in the thread that made it.
+        ScriptPersistentState state;
         stateOfThisThread = &state;
         std::unique_lock lock(mutex);
         while (true) {
@@ -100,7 +108,10 @@ ElementThread::~ElementThread()
         m_shared->changed.notify_all();
         hasEnded = m_shared->changed.wait_for(lock, patienceAtTheEnd, [this] { return m_shared->hasEnded; });
     }
-    hasEnded ? m_thread.join() : m_thread.detach();
+    if (hasEnded)
+        m_thread.join();
+    else
+        m_thread.detach();
 }
 
 void ElementThread::start()

@@ -11,12 +11,13 @@ using namespace ZECore;
 
 namespace {
 
-constexpr auto firstInterval = std::chrono::seconds(300), whileHeld = std::chrono::seconds(10);
+constexpr auto firstInterval = std::chrono::seconds(300);
+constexpr auto whileHeld = std::chrono::seconds(10);
 constexpr auto askAgainAfter = std::chrono::milliseconds(500);
 
-// Asks until the answer is a lease; false when a stop came first.
+// Retries until it gets the lease. The lease is empty when a stop was requested first.
 template<class Acquire>
-Lease waitFor(std::stop_token stop, Acquire acquire)
+Lease waitForLease(std::stop_token stop, Acquire acquire)
 {
     std::mutex mutex;
     std::condition_variable_any neverNotified;
@@ -56,10 +57,12 @@ void FETimer::fire(std::stop_token stop)
     const FlowPtr flow = IFlowManager::instance()->getFlow(m_flowId);
     if (!flow || isHeld(flow->getFlowObject(m_elementId)))
         return;
-    const Lease element = waitFor(stop, [this] { return m_adaptor.acquirePlugin(m_flowId, m_elementId, nullptr); });
+    const Lease element = waitForLease(stop, [this] { return m_adaptor.acquirePlugin(m_flowId, m_elementId, nullptr); });
     const bool takesGroup = m_adaptor.getExecutionMode() == ExecutionMode::Serialized;
     const Lease group =
-        takesGroup ? waitFor(stop, [this] { return m_groups.acquire(m_adaptor.getExecutionGroup()); }) : Lease([] {});
-    if (element && group && !stop.stop_requested())
-        m_adaptor.runTimerFired(flow, m_elementId, stop);
+        takesGroup ? waitForLease(stop, [this] { return m_groups.acquire(m_adaptor.getExecutionGroup()); }) : Lease([] {});
+    if (!element || !group || stop.stop_requested())
+        return;
+    if (!m_adaptor.runTimerFired(flow, m_elementId))
+        m_timer.stop();
 }

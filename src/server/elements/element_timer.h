@@ -13,7 +13,7 @@ class ExecutionGroupCounter;
 class FlowElementAdaptor;
 
 // Calls the timerFired of one element of an active flow: at once, then every 300 s until the script chooses otherwise. Its runs
-// and the element's jobs wait for each other. When the flow stops, a script that still runs is stopped as well.
+// and the element's jobs wait for each other. When the flow stops, a tick in progress runs to its end.
 class FETimer : public ZECore::Runnable
 {
 public:

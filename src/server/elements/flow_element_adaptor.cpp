@@ -4,6 +4,7 @@
 #include "corekit/log/log_manager.h"
 #include "scripthost/base_entries_manager.h"
 #include "server/elements/dynamic_properties.h"
+#include "server/elements/scripted_flow_element.h"
 #include "server/settings/ostrel_settings.h"
 #include "supportkit/element/framework_constants.h"
 #include "supportkit/objects/connection.h"
@@ -18,15 +19,24 @@ constexpr int secondsForQuestions = 60;
 
 ExecutionMode modeOf(const QString &text)
 {
-    return text == u"Concurrent"   ? ExecutionMode::Concurrent
-           : text == u"Persistent" ? ExecutionMode::Persistent
-                                   : ExecutionMode::Serialized;
+    if (text == u"Concurrent")
+        return ExecutionMode::Concurrent;
+    if (text == u"Persistent")
+        return ExecutionMode::Persistent;
+    return ExecutionMode::Serialized;
 }
 
 FlowObject elementOf(const QString &flowId, const QString &elementId)
 {
     const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(flowId) : nullptr;
     return flow ? flow->getFlowObject(elementId) : FlowObject();
+}
+
+void reportAbortedTick(const BaseFrameworkEnvironment &tick, const QString &name)
+{
+    if (tick.call().timeout->isTimeOver())
+        tick.log().log(LogType::Debug, "timerFired thread for %1 is about to be terminated because of timeout", name);
+    tick.log().log(LogType::Error, "timerFired thread for %1 has been terminated", name);
 }
 
 } // namespace
@@ -70,30 +80,50 @@ FlowElementAdaptor::~FlowElementAdaptor() = default;
 
 // Who may use the element
 
+void FlowElementAdaptor::Use::begin(bool isJob)
+{
+    if (isJob)
+        ++jobs;
+    else
+        byTimer = true;
+}
+
+void FlowElementAdaptor::Use::end(bool isJob)
+{
+    if (isJob)
+        --jobs;
+    else
+        byTimer = false;
+}
+
 Lease FlowElementAdaptor::acquirePlugin()
 {
     if (m_mode == ExecutionMode::Concurrent)
         return Lease([] {});
-    return m_calls > 0 ? Lease() : IDawnlitPlugin::acquirePlugin(); // a call that was given up still runs: jobs wait
+    // A call that the dispatcher has given up on may still be running.
+    if (m_calls > 0)
+        return {};
+    return IDawnlitPlugin::acquirePlugin();
 }
 
 Lease FlowElementAdaptor::acquirePlugin(const QString &flowId, const QString &elementId, const IJT *ticket)
 {
     const std::pair key(flowId, elementId);
+    const bool isJob = ticket != nullptr;
     {
         const std::lock_guard lock(m_mutex);
         Use &use = m_uses[key];
         if (!mayUse(use, flowId, elementId, ticket))
             return {};
-        ticket ? void(++use.jobs) : void(use.byTimer = true);
+        use.begin(isJob);
     }
     auto plugin = std::make_shared<Lease>(acquirePlugin());
     if (!*plugin) {
         const std::lock_guard lock(m_mutex);
-        ticket ? void(--m_uses[key].jobs) : void(m_uses[key].byTimer = false);
+        m_uses[key].end(isJob);
         return {};
     }
-    return Lease([this, key, plugin, isJob = ticket != nullptr] {
+    return Lease([this, key, plugin, isJob] {
         endUse(key, isJob);
         plugin->release();
     });
@@ -119,7 +149,7 @@ void FlowElementAdaptor::endUse(const std::pair<QString, QString> &key, bool isJ
     const int idle = isJob ? elementOf(key.first, key.second).getFieldAsInt("IdleAfterJob") : 0;
     const std::lock_guard lock(m_mutex);
     Use &use = m_uses[key];
-    isJob ? void(--use.jobs) : void(use.byTimer = false);
+    use.end(isJob);
     if (idle > 0)
         use.idleUntil = QDateTime::currentDateTime().addSecs(idle);
 }
@@ -152,7 +182,10 @@ ElementThread::Result FlowElementAdaptor::process(const Call &call, const std::f
 
 void FlowElementAdaptor::ask(const Call &call, const std::function<void()> &question)
 {
-    isPersistent() ? void(m_thread->ask(call, question)) : question();
+    if (isPersistent())
+        m_thread->ask(call, question);
+    else
+        question();
 }
 
 JobResult FlowElementAdaptor::runJob(JobRun &run)
@@ -161,9 +194,18 @@ JobResult FlowElementAdaptor::runJob(JobRun &run)
         run.log().log(LogType::Error, "Flow object is invalid", LogWeight::Decisive);
         return JobResult::Discard;
     }
+    const QString jobId = run.ticket().getJobId();
+    ScriptCrashRecord &crashes = ScriptEntriesManager::crashRecord();
+    if (crashes.takeVerdict(jobId)) {
+        run.log().log(LogType::Error, "The server ended unexpectedly each time this job was in the script of element '%1'",
+                      run.element().getName(), LogWeight::Decisive);
+        return JobResult::Discard;
+    }
     const Call call = newCall(FrameworkRunMode::Processing, run.log().shared_from_this(), run.shared_from_this());
-    const Running running(*this, run.ticket().getJobId(), call);
-    JobResult result = JobResult::Suspend; // stopped while another job kept the element's thread
+    const Running running(*this, jobId, call);
+    const ScriptCrashRecord::Call recorded(crashes, jobId, call->stopToken());
+    // This result stands when the run is aborted while it waits for the element's thread.
+    JobResult result = JobResult::Suspend;
     const auto done = process(call, [&] {
         const auto ticket = std::make_shared<IJT>(run.ticket());
         Tidewell s(run.flow().shared_from_this(), run.elementId(), call, ticket);
@@ -178,13 +220,21 @@ JobResult FlowElementAdaptor::runJob(JobRun &run)
     return JobResult::Discard;
 }
 
-void FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, std::stop_token stop)
+bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId)
 {
     const auto log = LogManager::instance().createLogInterface(
         getShortName(), flow->getFlowName(), flow->getFlowObject(elementId).getName(), flow->getId(), elementId);
+    const QString key = "timer-" + flow->getId() + '-' + elementId;
+    ScriptCrashRecord &crashes = ScriptEntriesManager::crashRecord();
+    if (crashes.takeVerdict(key)) {
+        log->log(LogType::Error,
+                 "The server ended unexpectedly each time timerFired of %1 ran; the timer rests until the flow is started again",
+                 getFullName());
+        return false;
+    }
     const Call call = newCall(FrameworkRunMode::Processing, log);
-    const std::stop_callback flowStops(stop, [&call] { call->setAborting(); });
-    const Running running(*this, "timer-" + flow->getId() + '-' + elementId, call);
+    const Running running(*this, key, call);
+    const ScriptCrashRecord::Call recorded(crashes, key, call->stopToken());
     const auto done = process(call, [&] {
         Tidewell s(flow, elementId, call, nullptr);
         log->log(LogType::Started, "Started timerFired entry point");
@@ -192,8 +242,11 @@ void FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, s
         BaseEntriesManager::instance()->finishEntryPoint(*call);
         log->log(LogType::Finished, "Finished timerFired entry point");
     });
-    if (done == ElementThread::Result::NotInitialized)
+    if (call->isAborting())
+        reportAbortedTick(*call, getFullName());
+    else if (done == ElementThread::Result::NotInitialized)
         log->log(LogType::Error, "Can't initialize processing");
+    return true;
 }
 
 bool FlowElementAdaptor::abortWork(const QString &jobPath)

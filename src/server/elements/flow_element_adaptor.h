@@ -26,15 +26,15 @@ public:
     ~FlowElementAdaptor() override;
 
     FlowElementInterface &element() const { return *m_element; }
-    void setResourceFolder(const QString &folder)
 
     // Names the folder of the library or package. Call it before the first use.
-    {
-        m_resourceFolder = folder;
-    }
+    void setResourceFolder(const QString &folder) { m_resourceFolder = folder; }
 
     ZECore::JobResult runJob(ZECore::JobRun &run);
-    void runTimerFired(ZECore::FlowPtr flow, const QString &elementId, std::stop_token stop);
+
+    // Runs one tick to its end; only its time-out interrupts it, because it may hold files that exist nowhere else. Returns false
+    // without running it when earlier ticks have kept crashing the server.
+    bool runTimerFired(ZECore::FlowPtr flow, const QString &elementId);
 
     // Starts the search for the element's application in the background; called at start-up.
     void findApplicationPath();
@@ -79,6 +79,9 @@ private:
         int jobs = 0;
         bool byTimer = false;
         QDateTime idleUntil;
+
+        void begin(bool isJob);
+        void end(bool isJob);
     };
     class Running;
 

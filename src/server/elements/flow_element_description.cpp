@@ -13,8 +13,16 @@ using namespace ZECore;
 
 namespace {
 
-const QString externalResource = "/:External resource:/", pathNotFound = "/:PathNotFound:/";
+const QString externalResource = "/:External resource:/";
+const QString pathNotFound = "/:PathNotFound:/";
 constexpr int secondsForSearch = 60;
+
+PluginInfo::State stateOfPath(const QString &path)
+{
+    if (path.isEmpty())
+        return PluginInfo::State::Absent;
+    return path == externalResource ? PluginInfo::State::ExtResource : PluginInfo::State::Present;
+}
 
 bool isReady(PluginInfo::State state)
 {
@@ -122,9 +130,7 @@ QString FlowElementAdaptor::search(FrameworkRunMode mode, std::stop_token stop)
     });
     if (stop.stop_requested())
         return {}; // asked again at the next start
-    const auto state = path.isEmpty()             ? PluginInfo::State::Absent
-                       : path == externalResource ? PluginInfo::State::ExtResource
-                                                  : PluginInfo::State::Present;
+    const PluginInfo::State state = stateOfPath(path);
     PluginInfo::setApplicationPath(getName(), path, state);
     applicationFound = isReady(state);
     return path;

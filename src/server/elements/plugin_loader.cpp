@@ -28,13 +28,16 @@ void report(LogType type, const QString &text, const QString &argument, const QS
     Logging::instance().log(message);
 }
 
-bool isLeftOut(const IDawnlitPlugin &tool)
+bool isLeftOut(const IDawnlitPlugin &tool, const char *method)
 {
     const EnvManager *environment = EnvManager::instance();
-    return environment && environment->isLabeledToSkip(tool.getShortName());
+    const bool isSkipped = environment && environment->isLabeledToSkip(tool.getShortName());
+    if (isSkipped)
+        log_debug("Skipping plug-in according to customization: " + tool.getShortName(), method);
+    return isSkipped;
 }
 
-// Gives newcomers their names: ours keep them, third-party ones make way.
+// Registers plug-ins under their names. Third-party packages come last, so that they are the ones renamed in a clash.
 class Registration
 {
 public:
@@ -50,18 +53,22 @@ public:
 
     void addPackages(const QDir &folder)
     {
+        if (!folder.exists())
+            return report(LogType::Warning, "Scripted plugins folder '%2' does not exist", {}, folder.absolutePath());
         for (const QFileInfo &subfolder : folder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
             for (const QFileInfo &file : QDir(subfolder.filePath()).entryInfoList({"*.sscript"}, QDir::Files, QDir::Name))
                 addPackage(file);
     }
 
-    void addThirdParty() // last, in the order of their paths
+    void addThirdParty()
     {
         for (const auto &[path, adaptor] : m_thirdParty)
-            add(adaptor, QFileInfo(path).path());
+            add(adaptor, QFileInfo(path).path(), Origin::Package);
     }
 
 private:
+    enum class Origin { Library, Package };
+
     void addLibrary(const QFileInfo &file)
     {
         QPluginLoader loader(file.filePath());
@@ -72,8 +79,8 @@ private:
         const ToolRegistry::ToolPtr tool = toolOf(*root, file.path());
         if (!tool)
             return report(LogType::Warning, "Plugin '%1' can't be loaded: invalid library", file.fileName(), file.path());
-        if (!isLeftOut(*tool))
-            add(tool, file.path());
+        if (!isLeftOut(*tool, "PluginLoader::loadPlugins"))
+            add(tool, file.path(), Origin::Library);
     }
 
     ToolRegistry::ToolPtr toolOf(QObject &root, const QString &folder) const
@@ -96,37 +103,37 @@ private:
 
     void addPackage(const QFileInfo &file)
     {
-        static const QHash<PackageError, QString> reasons{
-            {PackageError::AppleScript, "AppleScript is not supported"},
-            {PackageError::Unreadable, "plugin can't be opened"},
-            {PackageError::NoEntryPoint, "neither jobArrived nor timerFired entrypoint can be found"}};
-        PackageError error = PackageError::None;
+        QString error;
         const auto element = createScriptedFlowElement(file.absoluteFilePath(), error);
         if (!element) {
             const QString name = ScriptPackageDeclaration::fromPackage(file.absoluteFilePath()).getFullName();
-            return report(LogType::Error, "Scripted plugin '%1' can't be loaded: " + reasons.value(error),
+            return report(LogType::Error, "Scripted plugin '%1' can't be loaded: " + error,
                           name.isEmpty() ? file.fileName() : name, file.path());
         }
         const auto adaptor = std::make_shared<FlowElementAdaptor>(element, m_settings);
         adaptor->setResourceFolder(file.absolutePath());
-        if (isLeftOut(*adaptor))
+        if (isLeftOut(*adaptor, "PluginLoader::loadScriptedPlugins"))
             return;
         if (adaptor->isThirdParty)
             m_thirdParty.emplace(file.absoluteFilePath(), adaptor);
         else
-            add(adaptor, file.path());
+            add(adaptor, file.path(), Origin::Package);
     }
 
     bool isTaken(const QString &name) const { return m_registry.findTool(name) != nullptr; }
 
-    void add(const ToolRegistry::ToolPtr &tool, const QString &folder)
+    void add(const ToolRegistry::ToolPtr &tool, const QString &folder, Origin origin)
     {
         const QString name = tool->getName();
         const IDawnlitPlugin *const present = m_registry.findTool(name);
-        const bool isMisplaced = !present && tool->isThirdParty && tool->getElementsPaneSection(true) != u"Custom";
+        // Some built-in elements, such as Mail receive, have a definition but no tool.
+        const bool isBuiltInType = !present && origin == Origin::Package && m_registry.isKnownElementType(name);
+        const bool mustMakeWay = isBuiltInType || (present && !present->isThirdParty);
+        const bool isMisplaced =
+            !present && !mustMakeWay && tool->isThirdParty && tool->getElementsPaneSection(true) != u"Custom";
         if (isMisplaced)
             report(LogType::Warning, "3rd party plugin '%1' should be loaded into 'Custom' section", name, folder);
-        if (isMisplaced || (present && !present->isThirdParty)) {
+        if (isMisplaced || mustMakeWay) {
             tool->rename("_");
             report(LogType::Warning,
                    isMisplaced ? "3rd party plugin will be renamed to '%1'"
@@ -170,15 +177,20 @@ void reportPlugins(const ToolRegistry &registry)
 bool PluginLoader::load(ToolRegistry &registry, const OstrelSettings &settings)
 {
     Registration registration(registry, settings);
-    const QDir program(QCoreApplication::applicationDirPath()), data(settings.values()->root);
+    const QDir program(QCoreApplication::applicationDirPath());
+    const QDir data(settings.values()->root);
     const bool hasPlugins = program.exists("plugins");
     if (hasPlugins)
         registration.addLibraries(program.filePath("plugins"));
     else
         report(LogType::Warning, "Plugins folder '%2' does not exist", {}, program.filePath("plugins"));
-    for (const QDir &parent : {program, data})
-        for (const char *folder : {"scripted-plugins", "third-party-plugins"})
-            registration.addPackages(parent.filePath(folder));
+    const QStringList packageFolders{"scripted-plugins", "third-party-plugins"};
+    for (const QString &folder : packageFolders)
+        registration.addPackages(program.filePath(folder));
+    for (const QString &folder : packageFolders) {
+        data.mkpath(folder);
+        registration.addPackages(data.filePath(folder));
+    }
     registration.addThirdParty();
     reportPlugins(registry);
     return hasPlugins;

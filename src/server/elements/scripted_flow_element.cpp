@@ -11,13 +11,20 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 // What the server has for scripts
 
 ScriptEntriesManager::ScriptEntriesManager(const OstrelSettings &settings, IJTQueue &queue)
-    : BaseEntriesManager(settings.values()->temp, settings.values()->settings), m_settings(settings), m_queue(queue)
+    : BaseEntriesManager(settings.values()->temp, settings.values()->settings), m_settings(settings), m_queue(queue),
+      m_crashRecord(settings.values()->root + "/running scripts")
 {
+}
+
+ScriptCrashRecord &ScriptEntriesManager::crashRecord()
+{
+    return static_cast<ScriptEntriesManager *>(instance())->m_crashRecord;
 }
 
 // Jobs that the user holds back, and problems that are tried again at intervals, are not for scripts.
@@ -37,7 +44,8 @@ std::vector<JobClaim> ScriptEntriesManager::takeHeldJobs(const QString &flowId, 
 QString ScriptEntriesManager::getWaitingFolder(const Flow &flow)
 {
     const QString folder = flow.getFlowBaseFolder(m_settings.values()->backing) + "/internal/new jobs";
-    (void)QDir().mkpath(folder); // a step into a folder that is missing fails, and says so
+    // When the folder cannot be made, the step into it fails and reports that.
+    (void)QDir().mkpath(folder);
     return folder;
 }
 
@@ -140,23 +148,32 @@ public:
     using ScriptedFlowElement::ScriptedFlowElement;
 };
 
+// Empty when the package can be used.
+QString faultOf(const ScriptPackageDeclaration &declaration)
+{
+    constexpr int supportedLanguages = int(::ScriptLanguage::JavaScript) | int(::ScriptLanguage::VBScript);
+    if (declaration.getScriptLanguages() == 0)
+        return u"plugin can't be opened"_s;
+    if ((declaration.getScriptLanguages() & supportedLanguages) == 0)
+        return u"AppleScript is not supported"_s;
+    if (!declaration.getError().isEmpty())
+        return declaration.getError();
+    const QStringList functions = declaration.getFunctionsList();
+    if (!functions.contains(FrameworkConstants::JOBARRIVED, Qt::CaseInsensitive) &&
+        !functions.contains(FrameworkConstants::TIMERFIRED, Qt::CaseInsensitive))
+        return u"neither jobArrived nor timerFired entrypoint can be found"_s;
+    return {};
+}
+
 } // namespace
 
-std::shared_ptr<FlowElementInterface> createScriptedFlowElement(const QString &package, PackageError &error)
+std::shared_ptr<FlowElementInterface> createScriptedFlowElement(const QString &package, QString &error)
 {
     const ScriptPackageDeclaration declaration = ScriptPackageDeclaration::fromPackage(package);
-    const int languages = declaration.getScriptLanguages();
-    const QStringList functions = declaration.getFunctionsList();
-    if ((languages & 3) == 0)
-        error = languages == 0 ? PackageError::Unreadable : PackageError::AppleScript;
-    else if (!functions.contains(FrameworkConstants::JOBARRIVED, Qt::CaseInsensitive) &&
-             !functions.contains(FrameworkConstants::TIMERFIRED, Qt::CaseInsensitive))
-        error = PackageError::NoEntryPoint;
-    else
-        error = PackageError::None;
-    if (error != PackageError::None)
+    error = faultOf(declaration);
+    if (!error.isEmpty())
         return nullptr;
-    if (declaration.getExecutionMode() == QLatin1StringView("Persistent"))
+    if (declaration.getExecutionMode() == "Persistent"_L1)
         return std::make_shared<PersistentScriptedFlowElement>(package);
     return std::make_shared<ScriptedFlowElement>(package);
 }

@@ -2,6 +2,7 @@
 
 #include "corekit/flow/script_package.h"
 #include "scripthost/base_entries_manager.h"
+#include "server/elements/script_crash_record.h"
 #include "supportkit/element/flow_element_interface.h"
 
 #include <memory>
@@ -23,12 +24,15 @@ public:
     void jobWaits(const ZECore::IJT &ticket) override;
     void heldJobMovedOn(const QString &jobId) override;
 
+    // The crash record of the server's manager, which must exist.
+    static ScriptCrashRecord &crashRecord();
+
 private:
     const OstrelSettings &m_settings;
     ZECore::IJTQueue &m_queue;
+    ScriptCrashRecord m_crashRecord;
 };
 
-enum class PackageError { None, AppleScript, Unreadable, NoEntryPoint };
-
-// Null: see the error. A package that asks for persistent execution gives a FlowElementPersistent.
-std::shared_ptr<FlowElementInterface> createScriptedFlowElement(const QString &package, PackageError &error);
+// Returns null, and the reason in `error`, for a package that cannot be used. A package that asks for persistent execution gives
+// a FlowElementPersistent.
+std::shared_ptr<FlowElementInterface> createScriptedFlowElement(const QString &package, QString &error);

@@ -211,7 +211,6 @@ bool OstrelServer::addTools()
     tools_.addBuiltIn(QStringLiteral("Folder"), move);
     tools_.addBuiltIn(QStringLiteral("Checkpoint"), move);
     tools_.addBuiltIn(QStringLiteral("ArchiveHierarchy"), std::make_shared<ArchiveHierarchy>());
-    const bool hasPlugins = PluginLoader::load(tools_, settings_);
     tools_.addBuiltIn(QStringLiteral("RecycleBin"), std::make_shared<ActionRecycle>(recycleBins_));
     const auto findFtpFolder = [this](const QString &flowId, const QString &elementId) {
         return processor_.getFtpWatchFolder(flowId, elementId);
@@ -224,6 +223,8 @@ bool OstrelServer::addTools()
           ToolRegistry::ToolPtr(std::make_shared<MailSend>(settings_)),
           ToolRegistry::ToolPtr(std::make_shared<FTPReceive>(settings_, findFtpFolder))})
         tools_.addBuiltIn(tool->getName(), tool);
+    // Plug-ins come after all built-in tools, so that a clash of names is noticed.
+    const bool hasPlugins = PluginLoader::load(tools_, settings_);
     for (const QString &type : tools_.elementTypes())
         if (tools_.findTool(type)->getExecutionMode() == ExecutionMode::Concurrent)
             queue_.addConcurrentPlugin(type);

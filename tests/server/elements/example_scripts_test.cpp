@@ -3,6 +3,7 @@
 
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -19,19 +20,6 @@ namespace {
 class ExampleScripts : public testing::Test
 {
 protected:
-    static QByteArray read(const QString &path)
-    {
-        QFile file(path);
-        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    }
-
-    static void write(const QString &path, const QByteArray &content)
-    {
-        QFile file(path);
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(content);
-    }
-
     // Packs the files of an element, and makes its type known to the flow maker.
     void install(const QString &name, const QString &declaration, const QString &script, bool isJavaScript)
     {
@@ -43,7 +31,33 @@ protected:
     void installExample(const QString &name, const QString &script)
     {
         const QString folder = QString(EXAMPLE_SCRIPTS) + '/' + name + '/';
-        install(name, read(folder + "declaration.xml"), read(folder + script), script.endsWith("js"));
+        install(name, contentOf(folder + "declaration.xml"), contentOf(folder + script), script.endsWith("js"));
+    }
+
+    // Installs a JavaScript element, and starts a flow from "in" through it to "out".
+    void startScript(const QString &script)
+    {
+        install("Own",
+                "<Object><ElementFields><Name>Own</Name><ExecutionMode>Concurrent</ExecutionMode></ElementFields></Object>",
+                "const root = '" + server.root() + "/';" + script, true);
+        FlowMaker maker("1", "Own");
+        auto element = maker.element("Own", "Script");
+        element.createField("OutgoingConnections").setProperty("Editor", "hide");
+        maker.connect(maker.folder("In", folder("in")), element);
+        maker.connect(element, maker.folder("Out", folder("out")), "Move");
+        start(maker);
+    }
+
+    // Does the watchdog's part until the condition holds, and returns the number of restarts.
+    int restartsUntil(const std::function<bool()> &condition)
+    {
+        int restarts = 0;
+        EXPECT_TRUE(waitFor([&] {
+            if (!server.isRunning() && server.start())
+                ++restarts;
+            return condition();
+        }));
+        return restarts;
     }
 
     void start(const FlowMaker &maker)
@@ -59,7 +73,7 @@ protected:
         return QDir(folder(name)).entryList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot);
     }
 
-    ServerProcess server;
+    ServerProcess server{ServerProcess::Pace::Quick, {{"Processing/ConcurrentExternalProcesses", "4"}}};
 };
 
 } // namespace
@@ -73,9 +87,9 @@ TEST_F(ExampleScripts, SortByAValue)
     maker.connect(sorter, maker.folder("ad", folder("ad")), "Move");
     maker.connect(sorter, maker.folder("flyer", folder("flyer")), "Move");
     start(maker);
-    write(folder("in/a.xml"), "<job kind='flyer'/>");
-    write(folder("in/b.xml"), "<job kind='ad'/>");
-    write(folder("in/c.xml"), "<job kind='poster'/>");
+    writeFile(folder("in/a.xml"), "<job kind='flyer'/>");
+    writeFile(folder("in/b.xml"), "<job kind='ad'/>");
+    writeFile(folder("in/c.xml"), "<job kind='poster'/>");
     EXPECT_TRUE(waitFor([&] { return entries("ad").size() == 1 && entries("flyer").size() == 1 && entries("in").isEmpty(); }));
     EXPECT_TRUE(entries("ad").value(0).endsWith("_b.xml"));
     EXPECT_EQ(QDir(server.dataFolder("ProblemFiles/Sorting")).entryList(QDir::Files).size(), 1);
@@ -89,11 +103,11 @@ TEST_F(ExampleScripts, CallAProgram)
     maker.connect(maker.folder("In", folder("in")), preview);
     maker.connect(preview, maker.folder("Out", folder("out")), "Move");
     start(maker);
-    write(folder("in/a.pdf"),
-          "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]>>endobj\n"
-          "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]>>endobj\ntrailer<</Root 1 0 R>>\n%%EOF\n");
+    writeFile(folder("in/a.pdf"),
+              "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]>>endobj\n"
+              "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]>>endobj\ntrailer<</Root 1 0 R>>\n%%EOF\n");
     EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }));
-    EXPECT_TRUE(read(folder("out/" + entries("out").value(0))).startsWith("\x89PNG"));
+    EXPECT_TRUE(contentOf(folder("out/" + entries("out").value(0))).startsWith("\x89PNG"));
 }
 
 TEST_F(ExampleScripts, CollectJobs)
@@ -106,8 +120,8 @@ TEST_F(ExampleScripts, CollectJobs)
     maker.connect(maker.folder("In", folder("in")), collector);
     maker.connect(collector, maker.folder("Out", folder("out")), "Move");
     start(maker);
-    write(folder("in/a.txt"), "A");
-    write(folder("in/b.txt"), "B");
+    writeFile(folder("in/a.txt"), "A");
+    writeFile(folder("in/b.txt"), "B");
     int files = 0;
     EXPECT_TRUE(waitFor(
         [&] {
@@ -137,7 +151,7 @@ TEST_F(ExampleScripts, CountOnceHoweverOftenTheServerIsKilled)
     maker.connect(maker.folder("In", folder("in")), script);
     maker.connect(script, maker.folder("Out", folder("out")), "Move");
     for (int i = 0; i < files; ++i)
-        write(folder("in/job %1.txt").arg(i), "text");
+        writeFile(folder("in/job %1.txt").arg(i), "text");
     start(maker);
     for (int i = 0; i < kills; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(300 + 250 * i));
@@ -152,4 +166,55 @@ TEST_F(ExampleScripts, CountOnceHoweverOftenTheServerIsKilled)
     EXPECT_EQ(names.size(), 2 * files);
     EXPECT_EQ(names.removeDuplicates(), 0);
     EXPECT_TRUE(entries("in").isEmpty());
+}
+
+TEST_F(ExampleScripts, AJobThatCrashesTheServerBecomesAProblemAndSparesItsNeighbour)
+{
+    writeFile(folder("in/bad.txt"));
+    writeFile(folder("in/good.txt"));
+    startScript(R"(function jobArrived(s, job) {
+        if (job.getName() == 'bad.txt') {
+            while (!File.exists(root + 'neighbour runs')) s.sleep(0.01);
+            Process.execute('sh', '-c', 'kill -SEGV $PPID');
+            s.sleep(60);
+        } else if (!File.exists(root + 'neighbour runs')) {
+            File.write(root + 'neighbour runs', '');
+            s.sleep(60);
+        }
+        s.sleep(0.5);
+        job.sendToSingle(job.getPath());
+    })");
+    const QDir problems(server.dataFolder("ProblemFiles/Own"));
+    EXPECT_EQ(restartsUntil([&] { return entries("out").size() == 1 && problems.entryList({"*bad.txt"}).size() == 1; }), 2);
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("each time this job was in the script"); }));
+}
+
+TEST_F(ExampleScripts, ATimerThatCrashesTheServerRests)
+{
+    startScript("function timerFired(s) { Process.execute('sh', '-c', 'kill -SEGV $PPID'); s.sleep(60); }");
+    EXPECT_EQ(restartsUntil([&] { return server.logHolds("the timer rests"); }), 2);
+}
+
+TEST_F(ExampleScripts, StoppingDeliversWhatATickHasFetched)
+{
+    writeFile(folder("outside.txt"));
+    startScript(R"(function timerFired(s) {
+        const job = s.createNewJob(), path = job.createPathWithName('fetched.txt');
+        File.move(root + 'outside.txt', path);
+        while (!s.isDeactivating()) s.sleep(0.01);
+        s.sleep(0.3);
+        job.sendToSingle(path);
+    })");
+    ASSERT_TRUE(waitFor([&] { return !QFile::exists(folder("outside.txt")); }));
+    EXPECT_TRUE(server.stop());
+    EXPECT_EQ(entries("out").size(), 1);
+}
+
+TEST_F(ExampleScripts, APackageMakesWayForABuiltInTool)
+{
+    ASSERT_TRUE(ScriptPackageManager::create(server.dataFolder("scripted-plugins/own") + "/own.sscript",
+                                             "<Object><ElementFields><Name>Compress</Name></ElementFields></Object>",
+                                             "function jobArrived() {}", true, {}));
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("_Compress"); }));
 }

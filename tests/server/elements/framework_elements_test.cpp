@@ -40,7 +40,7 @@ protected:
     {
         const QString package = parts.settings.values()->temp + "/test.sscript";
         EXPECT_TRUE(ScriptPackageManager::create(package, declaration("Script", more), script, true, {}));
-        PackageError error = PackageError::None;
+        QString error;
         return createScriptedFlowElement(package, error);
     }
 
@@ -106,18 +106,22 @@ TEST_F(FrameworkElements, AnElementRestsAfterAJobWhenItIsTold)
     EXPECT_TRUE(adaptor.acquirePlugin("1", "another", &ticket));
 }
 
-TEST_F(FrameworkElements, TimersFireAtOnceAndEndWithTheirFlow)
+TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
 {
     const QString element = addFlow();
     FlowElementAdaptor adaptor(scripted("function timerFired(s) { const before = s.getTimerInterval(); s.setTimerInterval(7);"
-                                        "s.setGlobalData('timer', 'fired', before); for (;;); }"),
+                                        "s.setGlobalData('timer', 'fired', before);"
+                                        "while (!s.getGlobalData('timer', 'stopped')) s.sleep(0.01);"
+                                        "s.setGlobalData('timer', 'finished', 'yes'); }"),
                                parts.settings);
     ExecutionGroupCounter groups;
     FETimer timer("1", element, adaptor, groups);
     timer.start();
     EXPECT_TRUE(waitFor([&] { return scripts.getUserGlobalData().value("timer", "fired") == "300"; }));
     timer.stop();
-    EXPECT_TRUE(waitFor([&] { return timer.hasStopped(); }, 2s));
+    ASSERT_TRUE(scripts.getUserGlobalData().setValue("timer", "stopped", "yes"));
+    EXPECT_TRUE(waitFor([&] { return timer.hasStopped(); }));
+    EXPECT_EQ(scripts.getUserGlobalData().value("timer", "finished"), "yes");
     EXPECT_EQ(scripts.getTimerInterval("1", element), 7);
     EXPECT_TRUE(adaptor.acquirePlugin("1", element, nullptr));
 }
@@ -132,8 +136,8 @@ TEST_F(FrameworkElements, PersistentOnesLiveOnOneThread)
                  "<ExecutionMode>Persistent</ExecutionMode>"),
         parts.settings);
     const FlowPtr flow = parts.flows.getFlow("1");
-    std::thread([&] { adaptor.runTimerFired(flow, element, {}); }).join();
-    adaptor.runTimerFired(flow, element, {});
+    std::thread([&] { adaptor.runTimerFired(flow, element); }).join();
+    adaptor.runTimerFired(flow, element);
     EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls").toStdString(), "begin fired fired");
     adaptor.finalize();
     EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls").toStdString(), "begin fired fired end");
@@ -157,6 +161,29 @@ TEST_F(FrameworkElements, AnswerTheDesigner)
     const QString xml = adaptor.getUIXml();
     for (const char *part : {"Name=\"Script\"", "<Description>Does it</Description>", "<PluginSettable>/bin/sh</PluginSettable>"})
         EXPECT_TRUE(xml.contains(part)) << xml.toStdString();
+}
+
+TEST_F(FrameworkElements, AFaultyDeclarationIsNamedWithItsLine)
+{
+    const QString package = parts.settings.values()->temp + "/test.sscript";
+    for (const auto &[text, reason] : std::initializer_list<std::pair<QString, QString>>{
+             {declaration("Script", "\n\n<Tooltip>a & b</Tooltip>"), "line 3"}, {declaration(""), "Name is missing"}}) {
+        ASSERT_TRUE(ScriptPackageManager::create(package, text, "function jobArrived(s, job) {}", true, {}));
+        QString error;
+        EXPECT_FALSE(createScriptedFlowElement(package, error));
+        EXPECT_TRUE(error.startsWith("declaration.xml") && error.contains(reason, Qt::CaseInsensitive)) << error;
+    }
+}
+
+TEST_F(FrameworkElements, EntryPointsMayBeArrowFunctionsInAnyLetterCase)
+{
+    const QString element = addFlow();
+    for (const QString start : {"const timerFired = (s) =>", "let TimerFired = s =>", "function TIMERFIRED(s)"}) {
+        FlowElementAdaptor adaptor(scripted(start + " { s.setGlobalData('timer', 'form', '" + start + "'); } // end"),
+                                   parts.settings);
+        adaptor.runTimerFired(parts.flows.getFlow("1"), element);
+        EXPECT_EQ(scripts.getUserGlobalData().value("timer", "form"), start);
+    }
 }
 
 // Ours keep their names, those of others make way.
