@@ -14,16 +14,15 @@ using ZECore::LogType;
 
 namespace {
 
-constexpr int syntaxErrorCode = 1002;
-
 ZECore::LogMessage messageFor(const ScriptError &error, bool isJavaScript)
 {
     if (isJavaScript)
-        return scriptMessage(3, u"Error in line %12 of script %13: %11"_s,
+        return scriptMessage(int(LogType::Error), u"Error in line %12 of script %13: %11"_s,
                              QStringList{error.message, QString::number(error.line), error.script});
-    if (error.code == syntaxErrorCode)
-        return scriptMessage(3, u"Error while checking VBScript syntax: %1"_s, error.message);
-    return scriptMessage(3, u"Error executing script: code <%11>, description <%12>, source position <%13>, source text <%14>"_s,
+    if (error.isSyntaxError)
+        return scriptMessage(int(LogType::Error), u"Error while checking VBScript syntax: %1"_s, error.message);
+    return scriptMessage(int(LogType::Error),
+                         u"Error executing script: code <%11>, description <%12>, source position <%13>, source text <%14>"_s,
                          QStringList{QString::number(error.code), error.message, QString::number(error.line), error.sourceText});
 }
 
@@ -72,9 +71,12 @@ QVariant BaseEntriesManager::callEntryPoint(const ScriptCodeAndLangStruct &code,
     engine->setEnvironment(environment);
     reportErrorsTo(*environment, *engine, code.isJavaScript);
     const QVariant result = engine->call(function, arguments);
-    if (state && code.isJavaScript)
+    if (state && code.isJavaScript) {
         state->engine = std::move(engine);
-    else if (state)
+        return result;
+    }
+    engine->finish();
+    if (state)
         state->persistentValue = engine->variable(FrameworkConstants::PERSISTENT);
     return result;
 }

@@ -1,102 +1,169 @@
 #include "vbscript/builtins.h"
 
+#include <QLocale>
+
+#include <list>
+
+using namespace Qt::StringLiterals;
+
 namespace vbs {
 
 namespace {
 
-// "Scripting.Dictionary". Keys keep the order in which they came; the number 1 and the text "1" are two of them.
-class Dictionary : public platform::Dispatch
+// "Scripting.Dictionary". Keys keep the order in which they came; the number 1 and the text "1" are different keys.
+class Dictionary : public Object
 {
 public:
-    QVariant invoke(const QString &member, Access access, const QVariantList &arguments) override;
+    ~Dictionary() override { removeAll(); }
+
+    QString typeName() const override { return u"Dictionary"_s; }
+    Value use(const QString &member, Use how, const Cells &arguments) override;
+    std::vector<Value> items() const override { return column(&Entry::key); }
 
 private:
-    QString identity(const QVariant &key) const;
-    qsizetype position(const QVariant &key) const;
-    void add(const QVariant &key, const QVariant &item);
-    void remove(qsizetype position);
+    struct Entry
+    {
+        Value key;
+        Value item;
+    };
+    using Position = std::list<Entry>::iterator;
 
-    QVariantList m_keys, m_items;
-    QHash<QString, qsizetype> m_positions;
-    bool m_ignoresCase = false;
+    Value useItemOfKey(Use how, const Cells &arguments);
+    Value useCompareMode(Use how, const Cells &arguments);
+    Value callMethod(const QString &name, const Cells &arguments);
+    void changeKey(const Value &key, const Value &newKey);
+    Position add(const Value &key, const Value &item);
+    Position take(const Value &key);
+    void removeAll();
+    std::vector<Value> column(Value Entry::*part) const;
+    QString identity(const Value &key) const;
+
+    std::list<Entry> m_entries;
+    QHash<QString, Position> m_positions;
+    qint32 m_compareMode = 0;
 };
 
-QVariant Dictionary::invoke(const QString &member, Access access, const QVariantList &arguments)
+Value Dictionary::use(const QString &member, Use how, const Cells &arguments)
 {
-    const QString name = member.toLower();
-    if (name == "count" || name == "length")
-        return m_keys.size();
-    if (name == "keys")
-        return m_keys;
-    if (name == "items")
-        return m_items;
-    if (name == "removeall") {
-        m_keys.clear();
-        m_items.clear();
-        m_positions.clear();
-        return {};
-    }
-    if (name == "comparemode") {
-        if (access == Set)
-            m_ignoresCase = arguments.last().toInt() == 1;
-        return int(m_ignoresCase);
-    }
-    if (arguments.size() != 1 + (access == Set || name == "add"))
-        fail(450);
-    const QVariant &key = arguments.first();
-    if (name == "at") // for loops
-        return m_keys.value(key.toInt());
-    const qsizetype place = position(key);
-    if (name == "exists")
-        return place >= 0;
-    if (name == "add") {
-        if (place >= 0)
-            fail(457);
-        add(key, arguments[1]);
-        return {};
-    }
-    if (name == "remove") {
-        if (place < 0)
-            fail(32811);
-        remove(place);
-        return {};
-    }
-    if (!name.isEmpty() && name != "item")
-        fail(438);
-    if (place < 0)
-        add(key, {}); // also when it is only read
-    QVariant &item = m_items[place < 0 ? m_items.size() - 1 : place];
-    if (access == Set)
-        item = arguments[1];
-    return item;
+    if (member.isEmpty() || member == u"item"_s)
+        return useItemOfKey(how, arguments);
+    if (member == u"comparemode"_s)
+        return useCompareMode(how, arguments);
+    if (how == Use::Get)
+        return callMethod(member, arguments);
+    if (member != u"key"_s)
+        fail(Error::NoSuchMember, member);
+    requireArguments(arguments, 2);
+    changeKey(*arguments[0], *arguments[1]);
+    return {};
 }
 
-QString Dictionary::identity(const QVariant &key) const
+// A missing key is added even when its item is only read.
+Value Dictionary::useItemOfKey(Use how, const Cells &arguments)
 {
-    const Value value = fromVariant(key);
-    const QString text = toText(value);
-    return (value.is<QString>() ? 't' : 'n') + (m_ignoresCase ? text.toLower() : text);
+    requireArguments(arguments, how == Use::Get ? 1 : 2);
+    const auto found = m_positions.constFind(identity(*arguments[0]));
+    const Position entry = found != m_positions.constEnd() ? *found : add(*arguments[0], {});
+    if (how != Use::Get)
+        entry->item = storable(*arguments[1]);
+    // The caller gets a copy of an array, so that "d(key)(0) = 1" leaves the dictionary as it is.
+    return storable(entry->item);
 }
 
-qsizetype Dictionary::position(const QVariant &key) const
+Value Dictionary::useCompareMode(Use how, const Cells &arguments)
 {
-    return m_positions.value(identity(key), -1);
+    if (how != Use::Get) {
+        const qint32 mode = toInteger(*arguments.back());
+        if (mode < 0 || (mode != m_compareMode && !m_entries.empty()))
+            fail(Error::InvalidArgument);
+        m_compareMode = mode;
+    }
+    return numberAs(Type::Long, m_compareMode);
 }
 
-void Dictionary::add(const QVariant &key, const QVariant &item)
+Value Dictionary::callMethod(const QString &name, const Cells &arguments)
 {
-    m_positions.insert(identity(key), m_keys.size());
-    m_keys.append(key);
-    m_items.append(item);
+    static const QHash<QString, size_t> argumentCounts{{u"count"_s, 0},  {u"keys"_s, 0},   {u"items"_s, 0}, {u"removeall"_s, 0},
+                                                       {u"exists"_s, 1}, {u"remove"_s, 1}, {u"add"_s, 2}};
+    if (!argumentCounts.contains(name))
+        fail(Error::NoSuchMember, name);
+    requireArguments(arguments, argumentCounts.value(name));
+    if (name == u"count"_s)
+        return numberAs(Type::Long, double(m_entries.size()));
+    if (name == u"keys"_s)
+        return ArrayData::fromValues(column(&Entry::key));
+    if (name == u"items"_s)
+        return ArrayData::fromValues(column(&Entry::item));
+    if (name == u"exists"_s)
+        return m_positions.contains(identity(*arguments[0]));
+    if (name == u"add"_s)
+        add(*arguments[0], *arguments[1]);
+    else if (name == u"remove"_s)
+        m_entries.erase(take(*arguments[0]));
+    else
+        removeAll();
+    return {};
 }
 
-void Dictionary::remove(qsizetype position)
+void Dictionary::changeKey(const Value &key, const Value &newKey)
 {
-    m_positions.remove(identity(m_keys[position]));
-    m_keys.removeAt(position);
-    m_items.removeAt(position);
-    for (qsizetype &other : m_positions)
-        other -= other > position;
+    const QString newIdentity = identity(newKey);
+    if (newIdentity != identity(key) && m_positions.contains(newIdentity))
+        fail(Error::DuplicateKey);
+    const Position entry = take(key);
+    entry->key = newKey;
+    m_positions.insert(newIdentity, entry);
+}
+
+Dictionary::Position Dictionary::add(const Value &key, const Value &item)
+{
+    const QString name = identity(key);
+    if (m_positions.contains(name))
+        fail(Error::DuplicateKey);
+    return *m_positions.insert(name, m_entries.insert(m_entries.end(), {key, storable(item)}));
+}
+
+// Takes the key out of the index; its entry stays in the list.
+Dictionary::Position Dictionary::take(const Value &key)
+{
+    const QString name = identity(key);
+    if (!m_positions.contains(name))
+        fail(Error::ElementNotFound);
+    return m_positions.take(name);
+}
+
+void Dictionary::removeAll()
+{
+    std::vector<Value> values;
+    for (Entry &entry : m_entries) {
+        values.push_back(std::move(entry.key));
+        values.push_back(std::move(entry.item));
+    }
+    m_entries.clear();
+    m_positions.clear();
+    dispose(std::move(values));
+}
+
+std::vector<Value> Dictionary::column(Value Entry::*part) const
+{
+    std::vector<Value> values;
+    for (const Entry &entry : m_entries)
+        values.push_back(storable(entry.*part));
+    return values;
+}
+
+// A text that is equal for equal keys. Its first letter tells the kind of key.
+QString Dictionary::identity(const Value &key) const
+{
+    if (key.is<Array>())
+        fail(Error::InvalidArgument);
+    if (key.isObject())
+        return 'o' + QString::number(quintptr(key.as<platform::DispatchPtr>().get()));
+    if (key.is<Null>())
+        return u"null"_s;
+    if (key.is<QString>() || key.is<Empty>())
+        return 't' + (m_compareMode == 0 ? toText(key) : toText(key).toCaseFolded());
+    return '#' + QString::number(toNumber(key), 'g', QLocale::FloatingPointShortest);
 }
 
 } // namespace

@@ -1,34 +1,52 @@
 #include "vbscript/error_object.h"
 
+using namespace Qt::StringLiterals;
+
 namespace vbs {
 
-QVariant ErrorObject::invoke(const QString &member, Access access, const QVariantList &arguments)
+Value ErrorObject::use(const QString &member, Use how, const Cells &arguments)
 {
-    const QString name = member.toLower();
-    const bool isSet = access == Set && !arguments.isEmpty();
-    if (name.isEmpty() || name == "number")
-        return isSet ? m_failure.code = arguments.last().toInt() : m_failure.code;
-    if (name == "description")
-        return isSet ? m_failure.description = arguments.last().toString() : m_failure.description;
-    if (name == "source")
-        return isSet ? m_failure.source = arguments.last().toString() : m_failure.source;
-    if (name == "raise")
+    static const QHash<QString, int Failure::*> numbers{
+        {u""_s, &Failure::code}, {u"number"_s, &Failure::code}, {u"helpcontext"_s, &Failure::helpContext}};
+    static const QHash<QString, QString Failure::*> texts{
+        {u"description"_s, &Failure::description}, {u"source"_s, &Failure::source}, {u"helpfile"_s, &Failure::helpFile}};
+    if (const auto number = numbers.value(member)) {
+        if (how != Use::Get)
+            m_failure.*number = toInteger(*arguments.back());
+        return numberAs(Type::Long, m_failure.*number);
+    }
+    if (const auto text = texts.value(member)) {
+        if (how != Use::Get)
+            m_failure.*text = toText(*arguments.back());
+        return m_failure.*text;
+    }
+    if (member == u"raise"_s)
         raise(arguments);
-    if (name != "clear")
-        fail(438);
+    if (member != u"clear"_s)
+        fail(Error::NoSuchMember, member);
     clear();
     return {};
 }
 
-void ErrorObject::raise(const QVariantList &arguments) // number, source, description
+// What is left out comes from the last error, unless that was cleared: "Err.Raise Err.Number" passes an error on.
+void ErrorObject::raise(const Cells &arguments) const
 {
-    if (arguments.isEmpty())
-        fail(450);
-    Failure failure = failureOf(arguments[0].toInt());
-    if (arguments.size() > 1)
-        failure.source = arguments[1].toString();
-    if (arguments.size() > 2)
-        failure.description = arguments[2].toString();
+    enum Argument { Number, Source, Description, HelpFile, HelpContext, Count };
+    if (arguments.empty() || arguments.size() > Count)
+        fail(Error::WrongArgumentCount);
+    const int code = toInteger(*arguments[Number]);
+    if (code == 0)
+        fail(Error::InvalidArgument);
+    const auto textOf = [&](size_t argument, const QString &earlier, const QString &standard) {
+        if (argument < arguments.size() && arguments[argument]->subtype != Subtype::Omitted)
+            return toText(*arguments[argument]);
+        return earlier.isEmpty() ? standard : earlier;
+    };
+    Failure failure = failureOf(code);
+    failure.source = textOf(Source, m_failure.source, failure.source);
+    failure.description = textOf(Description, m_failure.description, failure.description);
+    failure.helpFile = textOf(HelpFile, m_failure.helpFile, {});
+    failure.helpContext = arguments.size() > HelpContext ? toInteger(*arguments[HelpContext]) : m_failure.helpContext;
     throw failure;
 }
 

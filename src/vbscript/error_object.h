@@ -1,21 +1,23 @@
 #pragma once
 
-#include "vbscript/value.h"
+#include "vbscript/object.h"
 
 namespace vbs {
 
 // The object Err: the last error that "On Error Resume Next" passed over.
-class ErrorObject : public platform::Dispatch
+class ErrorObject : public Object
 {
 public:
     void set(const Failure &failure) { m_failure = failure; }
     void clear() { m_failure = {}; }
-    QVariant invoke(const QString &member, Access access, const QVariantList &arguments) override;
+
+    QString typeName() const override { return QStringLiteral("Object"); }
+    Value use(const QString &member, Use how, const Cells &arguments) override;
 
 private:
-    [[noreturn]] static void raise(const QVariantList &arguments);
+    [[noreturn]] void raise(const Cells &arguments) const;
 
-    Failure m_failure{};
+    Failure m_failure;
 };
 
 } // namespace vbs

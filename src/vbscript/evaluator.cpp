@@ -2,17 +2,22 @@
 
 #include "vbscript/builtins.h"
 #include "vbscript/error_object.h"
+#include "vbscript/instance.h"
+
+#include <QScopedValueRollback>
 
 #include <pthread.h>
+
+using namespace Qt::StringLiterals;
 
 namespace vbs {
 
 namespace {
 
 constexpr int maxCalls = 500;
-constexpr size_t stackReserve = 256 * 1024; // for what is called outside the interpreter
 
-quintptr lowestStackAddress()
+// The last quarter of the thread's stack is left for the parser and the host.
+quintptr lowestAllowedStackAddress()
 {
     pthread_attr_t attributes;
     void *lowest = nullptr;
@@ -21,7 +26,13 @@ quintptr lowestStackAddress()
         pthread_attr_getstack(&attributes, &lowest, &size);
         pthread_attr_destroy(&attributes);
     }
-    return quintptr(lowest);
+    return quintptr(lowest) + size / 4;
+}
+
+const Variable *variableIn(const Variables &variables, const QString &name)
+{
+    const auto found = variables.constFind(name);
+    return found == variables.constEnd() ? nullptr : &*found;
 }
 
 } // namespace
@@ -29,56 +40,92 @@ quintptr lowestStackAddress()
 class Evaluator::EnteredFrame
 {
 public:
-    EnteredFrame(Evaluator &evaluator, Frame &frame) : m_evaluator(evaluator), m_outer(evaluator.m_frame)
+    EnteredFrame(Evaluator &evaluator, Frame &frame)
+        : m_frame(evaluator.m_frame, &frame), m_depth(evaluator.m_depth, evaluator.m_depth + 1)
     {
-        if (++evaluator.m_depth > maxCalls) {
-            --evaluator.m_depth;
-            fail(28);
-        }
-        evaluator.m_frame = &frame;
+        if (evaluator.m_depth > maxCalls)
+            fail(Error::OutOfStack);
+        evaluator.requireStack();
     }
-    ~EnteredFrame()
-    {
-        m_evaluator.m_frame = m_outer;
-        --m_evaluator.m_depth;
-    }
-    Q_DISABLE_COPY(EnteredFrame)
 
 private:
-    Evaluator &m_evaluator;
-    Frame *const m_outer;
+    const QScopedValueRollback<Frame *> m_frame;
+    const QScopedValueRollback<int> m_depth;
 };
 
-Evaluator::Evaluator(const Script &script)
-    : m_script(script), m_stackLimit(lowestStackAddress() + stackReserve), m_error(std::make_shared<ErrorObject>())
+Evaluator::Evaluator()
+    : m_instances(std::make_shared<Instances>(m_self)), m_stackLimit(lowestAllowedStackAddress()),
+      m_error(std::make_shared<ErrorObject>())
 {
     m_createObject = [this](const QString &name, const QVariantList &) {
         return platform::createObject(name, m_stop.get_token());
     };
-    for (auto constant = constants().begin(); constant != constants().end(); ++constant)
-        declareConstant(constant.key(), constant.value());
-    declareConstant("err", platform::DispatchPtr(m_error));
+    declareConstant(u"err"_s, platform::DispatchPtr(m_error));
+}
+
+Evaluator::~Evaluator()
+{
+    m_instances->abandonAll();
+}
+
+Evaluator &runningEvaluator(const std::weak_ptr<Evaluator> &evaluator)
+{
+    if (evaluator.expired())
+        throw Failure{int(Error::ObjectNotSet), u"The object belongs to a call that has ended"_s};
+    return *evaluator.lock();
 }
 
 // Running
 
-Value Evaluator::call(const Procedure &procedure, const std::vector<Cell> &arguments)
+void Evaluator::execute(const Script &script, Scope scope)
+{
+    m_procedures.insert(script.procedures);
+    m_classes.insert(script.classes);
+    Frame &frame = scope == Scope::Global ? m_globals : *m_frame;
+    const EnteredFrame entered(*this, frame);
+    const QScopedValueRollback isExplicit(frame.isExplicit, script.main.isExplicit);
+    const QScopedValueRollback resumes(frame.resumesAfterErrors, false);
+    declare(script.main);
+    run(script.main.body);
+}
+
+Value Evaluator::evaluate(const Expression &expression)
+{
+    checkStop();
+    const EnteredFrame entered(*this, *m_frame);
+    return expression.evaluate(*this);
+}
+
+Value Evaluator::call(const Procedure &procedure, const Cells &arguments, std::shared_ptr<Instance> me)
 {
     if (arguments.size() != procedure.parameters.size())
-        fail(450);
-    Frame frame;
+        fail(Error::WrongArgumentCount, procedure.name);
+    Value result = runProcedure(procedure, arguments, std::move(me));
+    m_instances->terminateReleased();
+    return result;
+}
+
+Value Evaluator::runProcedure(const Procedure &procedure, const Cells &arguments, std::shared_ptr<Instance> me)
+{
+    Frame frame{.me = std::move(me), .isExplicit = procedure.isExplicit};
     const auto result = std::make_shared<Value>();
-    if (procedure.isFunction)
-        frame.variables.insert(procedure.name, {result});
-    for (const QString &name : procedure.declared)
-        frame.variables.insert(name, {std::make_shared<Value>()});
+    if (procedure.hasResult)
+        frame.variables.insert(procedure.name, {result, Variable::Kind::Result});
     for (size_t i = 0; i < arguments.size(); ++i) {
         const auto &[name, byValue] = procedure.parameters[i];
-        frame.variables.insert(name, {byValue ? std::make_shared<Value>(storable(*arguments[i])) : arguments[i]});
+        frame.variables.insert(name, {byValue ? temporary(*arguments[i]) : arguments[i]});
     }
     const EnteredFrame entered(*this, frame);
+    declare(procedure);
     run(procedure.body);
     return std::move(*result);
+}
+
+void Evaluator::declare(const Procedure &procedure)
+{
+    for (const QString &name : procedure.declared)
+        declareVariable(name);
+    run(procedure.prologue);
 }
 
 Flow Evaluator::run(const Block &block)
@@ -94,14 +141,23 @@ Flow Evaluator::step(const Statement &statement)
 {
     checkStop();
     try {
-        return statement.execute(*this);
+        const Flow flow = statement.execute(*this);
+        m_instances->terminateReleased();
+        return flow;
     } catch (Failure &failure) {
-        if (failure.line == 0)
-            std::tie(failure.line, failure.column) = std::tie(statement.line, statement.column);
+        if (failure.line == 0) {
+            failure.line = statement.line;
+            failure.column = statement.column;
+        }
         if (!passOver(failure))
             throw;
         return Flow::Next;
     }
+}
+
+void Evaluator::finish()
+{
+    m_instances->terminateAll();
 }
 
 void Evaluator::checkStop() const
@@ -113,104 +169,50 @@ void Evaluator::checkStop() const
 void Evaluator::requireStack() const
 {
     if (quintptr(__builtin_frame_address(0)) < m_stackLimit)
-        fail(28);
+        fail(Error::OutOfStack);
 }
 
 // Names
 
-const Evaluator::Variable *Evaluator::find(const QString &name) const
+const Variable *Evaluator::findVariable(const QString &name) const
 {
-    for (const Frame *frame : {static_cast<const Frame *>(m_frame), &m_globals})
-        if (const auto found = frame->variables.constFind(name); found != frame->variables.constEnd())
-            return &*found;
-    return nullptr;
-}
-
-Cell Evaluator::findVariable(const QString &name) const
-{
-    const Variable *variable = find(name);
-    if (!variable)
-        return {};
-    return variable->isConstant ? std::make_shared<Value>(*variable->cell) : variable->cell;
+    if (const Variable *local = variableIn(m_frame->variables, name))
+        return local;
+    if (const Variable *field = me() ? variableIn(me()->fields(), name) : nullptr)
+        return field;
+    if (instanceWithMember(name))
+        return nullptr;
+    return variableIn(m_globals.variables, name);
 }
 
 Cell Evaluator::variableForWriting(const QString &name)
 {
-    if (const Variable *variable = find(name)) {
-        if (variable->isConstant)
-            fail(501, QString("Illegal assignment: '%1'").arg(name));
+    const Variable *const variable = findVariable(name);
+    if (variable && variable->kind != Variable::Kind::Constant)
         return variable->cell;
-    }
-    if (m_script.procedures.contains(name))
-        fail(501, QString("Illegal assignment: '%1'").arg(name));
-    if (m_script.isExplicit)
-        fail(500, QString("Variable is undefined: '%1'").arg(name));
+    if (variable || m_procedures.contains(name) || findConstant(name))
+        fail(Error::IllegalAssignment, name);
+    if (m_frame->isExplicit)
+        fail(Error::UndefinedVariable, name);
     return m_frame->variables.insert(name, {std::make_shared<Value>()})->cell;
+}
+
+// A global that the host has set before keeps its value.
+void Evaluator::declareVariable(const QString &name)
+{
+    const Variable *const present = variableIn(m_frame->variables, name);
+    if (!present || present->kind == Variable::Kind::Constant)
+        m_frame->variables.insert(name, {std::make_shared<Value>()});
 }
 
 void Evaluator::declareConstant(const QString &name, const Value &value)
 {
-    m_frame->variables.insert(name, {std::make_shared<Value>(value), true});
+    m_frame->variables.insert(name, {temporary(value), Variable::Kind::Constant});
 }
 
 void Evaluator::setGlobal(const QString &name, const Value &value)
 {
     m_globals.variables.insert(name, {std::make_shared<Value>(value)});
-}
-
-void Evaluator::declareGlobals() // a value that the host has set before stays
-{
-    for (const QString &name : m_script.main.declared)
-        if (const Variable *variable = find(name); !variable || variable->isConstant)
-            setGlobal(name, Empty{});
-}
-
-// Arguments
-
-std::vector<Cell> Evaluator::cells(const Arguments &arguments)
-{
-    std::vector<Cell> cells;
-    for (const ExpressionPtr &argument : arguments) {
-        const Cell place = argument->place(*this);
-        cells.push_back(place ? place : std::make_shared<Value>(storable(argument->evaluate(*this))));
-    }
-    return cells;
-}
-
-std::vector<Value> Evaluator::values(const Arguments &arguments)
-{
-    std::vector<Value> values;
-    for (const ExpressionPtr &argument : arguments)
-        values.push_back(argument->evaluate(*this));
-    return values;
-}
-
-std::vector<int> Evaluator::indexes(const Arguments &arguments)
-{
-    std::vector<int> indexes;
-    for (const ExpressionPtr &argument : arguments)
-        indexes.push_back(toInteger(argument->evaluate(*this)));
-    return indexes;
-}
-
-QVariantList Evaluator::variants(const Arguments &arguments)
-{
-    QVariantList variants;
-    for (const ExpressionPtr &argument : arguments)
-        variants.append(toVariant(argument->evaluate(*this)));
-    return variants;
-}
-
-Value Evaluator::item(const Value &container, const Arguments &arguments)
-{
-    if (container.is<platform::DispatchPtr>())
-        return invoke(container.as<platform::DispatchPtr>(), {}, platform::Dispatch::Call, variants(arguments));
-    if (!container.is<Array>())
-        fail(13);
-    if (arguments.empty()) // "f list()" hands over the whole list
-        return container;
-    const Array array = container.as<Array>();
-    return array->items[array->position(indexes(arguments))];
 }
 
 // Errors
@@ -242,15 +244,34 @@ void Evaluator::resumeAfterErrors(bool resume)
 
 // Objects
 
+Instance *Evaluator::instanceWithMember(const QString &name) const
+{
+    return me() && me()->hasMember(name) ? me().get() : nullptr;
+}
+
+Value Evaluator::newObject(const QString &className)
+{
+    if (const ClassPtr definition = m_classes.value(className)) {
+        Frame fields;
+        {
+            const EnteredFrame entered(*this, fields);
+            declare(definition->fields);
+        }
+        return m_instances->create(definition, std::move(fields.variables));
+    }
+    const platform::DispatchPtr object = className == u"regexp"_s ? makeRegularExpression() : createObject(className, {});
+    if (!object)
+        fail(Error::UndefinedClass, className);
+    return object;
+}
+
 platform::DispatchPtr Evaluator::createObject(const QString &name, const QVariantList &arguments)
 {
     try {
-        if (const platform::DispatchPtr object = m_createObject(name, arguments))
-            return object;
+        return m_createObject(name, arguments);
     } catch (const platform::AutomationError &error) {
         throw Failure{error.code, error.description, error.source};
     }
-    fail(429, QString("Can't create object: '%1'").arg(name));
 }
 
 } // namespace vbs

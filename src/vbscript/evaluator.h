@@ -10,80 +10,129 @@
 namespace vbs {
 
 class ErrorObject;
+class Instance;
+class Instances;
+
+// Thrown when the script has to stop. No statement catches it.
 struct Interrupted
 {
-}; // thrown when the script has to stop; no statement catches it
+};
 
-// The state of one running script, and what its tree asks for while it is walked.
+struct Variable
+{
+    // The Result is the variable that has the name of the running function.
+    enum class Kind { Plain, Constant, Result };
+
+    Cell cell;
+    Kind kind = Kind::Plain;
+};
+using Variables = QHash<QString, Variable>;
+
+// The state of one running script, and what its tree asks for while it is walked. Errors are thrown as Failure.
 class Evaluator
 {
 public:
-    explicit Evaluator(const Script &script);
+    enum class Scope { Local, Global };
 
-    // Running
-    Value call(const Procedure &procedure, const std::vector<Cell> &arguments);
+    Evaluator();
+    ~Evaluator();
+    Q_DISABLE_COPY(Evaluator)
+
+    // Defines the script's procedures and classes, and runs its top-level statements in that scope.
+    void execute(const Script &script, Scope scope);
+
+    // Evaluates an expression that was parsed at run time.
+    Value evaluate(const Expression &expression);
+
+    Value call(const Procedure &procedure, const Cells &arguments, std::shared_ptr<Instance> me = {});
     Flow run(const Block &block);
-    void checkStop() const;
-    void requestStop() { m_stop.request_stop(); }
-    const Script &script() const { return m_script; }
 
-    // Names
-    Cell findVariable(const QString &name) const; // null when there is none; a copy for a constant
-    Cell variableForWriting(const QString &name); // made when missing; errors 500 and 501
+    // Terminates the objects of the script's classes that are still alive.
+    void finish();
+
+    void checkStop() const;
+
+    // The only function that other threads may call.
+    void requestStop() { m_stop.request_stop(); }
+
+    // Looks in the running procedure, its object and the script. The result is valid until the next variable is made.
+    const Variable *findVariable(const QString &name) const;
+
+    // Makes a missing variable, unless Option Explicit forbids that. Fails for constants and procedures.
+    Cell variableForWriting(const QString &name);
+
+    // Makes a variable in the running procedure, unless it has one of this name.
+    void declareVariable(const QString &name);
+
     void declareConstant(const QString &name, const Value &value);
     void setGlobal(const QString &name, const Value &value);
-    void declareGlobals();
-    void setClass(const QString &name, platform::DispatchPtr functions) { m_classes.insert(name, std::move(functions)); }
-    platform::DispatchPtr findClass(const QString &name) const { return m_classes.value(name); }
-    std::shared_ptr<const Procedure> findProcedure(const QString &name) const { return m_script.procedures.value(name); }
+    ProcedurePtr findProcedure(const QString &name) const { return m_procedures.value(name); }
 
-    // Arguments, for what they are given to
-    std::vector<Cell> cells(const Arguments &arguments); // a variable or an element itself, else a temporary cell
-    std::vector<Value> values(const Arguments &arguments);
-    std::vector<int> indexes(const Arguments &arguments);
-    QVariantList variants(const Arguments &arguments);
-    Value item(const Value &container, const Arguments &arguments); // of an array, or of an object's default member
+    // A host class is an object with the static functions of one of the host's classes.
+    void setHostClass(const QString &name, platform::DispatchPtr functions) { m_hostClasses.insert(name, std::move(functions)); }
+    platform::DispatchPtr findHostClass(const QString &name) const { return m_hostClasses.value(name); }
 
-    // Errors
-    bool condition(const Expression &expression); // true also when it fails and errors are passed over
+    // The truth of a condition. It also counts as true when it fails while errors are passed over.
+    bool condition(const Expression &expression);
+
     void resumeAfterErrors(bool resume);
 
-    // Objects
-    platform::DispatchPtr currentObject() const { return m_frame->with; }
-    void setCurrentObject(platform::DispatchPtr object) { m_frame->with = std::move(object); }
+    // The object whose method is running; null outside of classes.
+    const std::shared_ptr<Instance> &me() const { return m_frame->me; }
+
+    // The same, but only when its class has a method or property of this name.
+    Instance *instanceWithMember(const QString &name) const;
+
+    // The object of the innermost With statement; Empty outside of one.
+    Value &withObject() { return m_frame->with; }
+
+    Value newObject(const QString &className);
+
+    // An object of the host or of an outside application; null when there is no such class.
     platform::DispatchPtr createObject(const QString &name, const QVariantList &arguments);
+
     void setObjectFactory(Interpreter::ObjectFactory factory) { m_createObject = std::move(factory); }
 
-    QRandomGenerator random{1}; // the same numbers each time, until Randomize
+    // For objects that may outlive the script: the pointer expires with the evaluator.
+    std::weak_ptr<Evaluator> weakPointer() const { return m_self; }
+
+    // The state of Rnd. It gives the same numbers in every run, until Randomize is called.
+    QRandomGenerator random{1};
+    float lastRandom = 0;
 
 private:
-    struct Variable
-    {
-        Cell cell;
-        bool isConstant = false;
-    };
+    // One running procedure, or the top-level statements.
     struct Frame
-    { // one running procedure, or the top-level statements
-        QHash<QString, Variable> variables;
-        platform::DispatchPtr with;
+    {
+        Variables variables;
+        std::shared_ptr<Instance> me;
+        Value with;
+        bool isExplicit = false;
         bool resumesAfterErrors = false;
     };
     class EnteredFrame;
 
+    Value runProcedure(const Procedure &procedure, const Cells &arguments, std::shared_ptr<Instance> me);
+    void declare(const Procedure &procedure);
     Flow step(const Statement &statement);
     void requireStack() const;
     bool passOver(const Failure &failure);
-    const Variable *find(const QString &name) const;
 
-    const Script &m_script;
+    const std::shared_ptr<Evaluator> m_self{this, [](Evaluator *) {}};
+    const std::shared_ptr<Instances> m_instances;
+    QHash<QString, ProcedurePtr> m_procedures;
+    QHash<QString, ClassPtr> m_classes;
+    QHash<QString, platform::DispatchPtr> m_hostClasses;
     Frame m_globals;
-    QHash<QString, platform::DispatchPtr> m_classes;
     Frame *m_frame = &m_globals;
     int m_depth = 0;
-    quintptr m_stackLimit;
-    std::shared_ptr<ErrorObject> m_error;
+    const quintptr m_stackLimit;
+    const std::shared_ptr<ErrorObject> m_error;
     Interpreter::ObjectFactory m_createObject;
     std::stop_source m_stop;
 };
+
+// Locks the pointer, or fails because the script that made an object has ended.
+Evaluator &runningEvaluator(const std::weak_ptr<Evaluator> &evaluator);
 
 } // namespace vbs

@@ -6,8 +6,6 @@ namespace vbs {
 
 namespace {
 
-constexpr int interruptedCode = 18;
-
 // Runs `action`; what ends it early becomes a Problem.
 template<class Action>
 bool attempt(const Script &script, Problem &problem, Action action)
@@ -18,9 +16,9 @@ bool attempt(const Script &script, Problem &problem, Action action)
     } catch (const Failure &failure) {
         problem = {failure.code, failure.description, script.lines.value(failure.line - 1), failure.line, failure.column};
     } catch (const Interrupted &) {
-        problem = {interruptedCode, "Script was interrupted"};
+        problem = {int(Error::Interrupted), errorText(int(Error::Interrupted))};
     } catch (const std::bad_alloc &) {
-        problem = {7, "Out of memory"};
+        problem = {int(Error::OutOfMemory), errorText(int(Error::OutOfMemory))};
     }
     return false;
 }
@@ -28,7 +26,7 @@ bool attempt(const Script &script, Problem &problem, Action action)
 } // namespace
 
 Interpreter::Interpreter(std::shared_ptr<const Program> program)
-    : m_program(std::move(program)), m_evaluator(std::make_unique<Evaluator>(*m_program->m_script))
+    : m_program(std::move(program)), m_evaluator(std::make_unique<Evaluator>())
 {
 }
 
@@ -41,13 +39,15 @@ void Interpreter::setGlobal(const QString &name, const QVariant &value)
 
 void Interpreter::setClass(const QString &name, platform::DispatchPtr functions)
 {
-    m_evaluator->setClass(name.toLower(), std::move(functions));
+    m_evaluator->setHostClass(name.toLower(), std::move(functions));
 }
 
 QVariant Interpreter::global(const QString &name) const
 {
-    const Cell variable = m_evaluator->findVariable(name.toLower());
-    return variable ? toVariant(*variable) : QVariant();
+    const Variable *variable = m_evaluator->findVariable(name.toLower());
+    if (!variable)
+        return {};
+    return variable->cell->is<Array>() ? QVariant::fromValue(KeptValue{*variable->cell}) : toVariant(*variable->cell);
 }
 
 void Interpreter::setObjectFactory(ObjectFactory createObject)
@@ -57,10 +57,8 @@ void Interpreter::setObjectFactory(ObjectFactory createObject)
 
 bool Interpreter::run()
 {
-    return attempt(*m_program->m_script, m_problem, [this] {
-        m_evaluator->declareGlobals();
-        m_evaluator->run(m_program->m_script->main.body);
-    });
+    return attempt(*m_program->m_script, m_problem,
+                   [this] { m_evaluator->execute(*m_program->m_script, Evaluator::Scope::Global); });
 }
 
 std::optional<QVariant> Interpreter::call(const QString &procedure, const QVariantList &arguments)
@@ -69,13 +67,18 @@ std::optional<QVariant> Interpreter::call(const QString &procedure, const QVaria
     attempt(*m_program->m_script, m_problem, [&] {
         const auto found = m_evaluator->findProcedure(procedure.toLower());
         if (!found)
-            fail(13, QString("Type mismatch: '%1'").arg(procedure));
+            fail(Error::TypeMismatch, procedure);
         std::vector<Cell> cells;
         for (const QVariant &argument : arguments)
             cells.push_back(std::make_shared<Value>(fromVariant(argument)));
         result = toVariant(m_evaluator->call(*found, cells));
     });
     return result;
+}
+
+bool Interpreter::finish()
+{
+    return attempt(*m_program->m_script, m_problem, [this] { m_evaluator->finish(); });
 }
 
 const Problem &Interpreter::problem() const

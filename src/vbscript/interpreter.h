@@ -9,8 +9,8 @@ namespace vbs {
 
 class Evaluator;
 
-// One running script; lives and dies in one thread, interrupt() apart. Objects are reached by the names of their members;
-// the member without a name is an object's default one: what `object(1)` and `object & "text"` mean.
+// One running script. It lives and dies in one thread; only interrupt() may be called from another. Objects travel as
+// platform::DispatchPtr. The member without a name is an object's default one: what `object(1)` and `object & "text"` mean.
 class Interpreter
 {
 public:
@@ -20,15 +20,30 @@ public:
     ~Interpreter();
     Q_DISABLE_COPY(Interpreter)
 
-    void setGlobal(const QString &name, const QVariant &value);          // objects as DispatchPtr
-    void setClass(const QString &name, platform::DispatchPtr functions); // no variable of the script hides it
-    QVariant global(const QString &name) const;
-    void setObjectFactory(ObjectFactory createObject); // for CreateObject; without one platform::createObject
+    void setGlobal(const QString &name, const QVariant &value);
 
-    [[nodiscard]] bool run(); // the top-level statements
+    // The value of a global variable. An array comes back in a form that only setGlobal understands, so that it keeps its shape.
+    QVariant global(const QString &name) const;
+
+    // Names an object with static functions. No variable of the script hides it.
+    void setClass(const QString &name, platform::DispatchPtr functions);
+
+    // Replaces platform::createObject as the source of what CreateObject returns.
+    void setObjectFactory(ObjectFactory createObject);
+
+    // Runs the top-level statements.
+    [[nodiscard]] bool run();
+
     std::optional<QVariant> call(const QString &procedure, const QVariantList &arguments);
-    const Problem &problem() const; // why run or call failed
-    void interrupt();               // any thread; no script can catch it
+
+    // Runs Class_Terminate for the objects that are still alive. Call it last.
+    [[nodiscard]] bool finish();
+
+    // The reason why run, call or finish has failed.
+    const Problem &problem() const;
+
+    // Ends the running script. No script can catch that.
+    void interrupt();
 
 private:
     const std::shared_ptr<const Program> m_program;

@@ -2,17 +2,20 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 namespace vbs {
 
 namespace {
 
-const QRegularExpression decimalForm(R"(\d*\.?\d*([eE][+-]?\d+)?)");
-const QRegularExpression bitsForm(R"(&([hH][0-9a-fA-F]+|[oO][0-7]+)\b&?)"); // "&house" joins a variable
+const QRegularExpression decimalForm(uR"(\d*\.?\d*([eE][+-]?\d+)?)"_s);
+// The word boundary lets "&house" join a variable.
+const QRegularExpression bitsForm(uR"((&(?:[hH][0-9a-fA-F]+|[oO][0-7]+))\b(&?))"_s);
 
 class Lexer
 {
 public:
-    explicit Lexer(const QString &text) : m_lines(QString(text).replace("\r\n", "\n").replace('\r', '\n').split('\n')) {}
+    explicit Lexer(const QStringList &lines) : m_lines(lines) {}
 
     std::vector<Token> read()
     {
@@ -42,20 +45,23 @@ private:
         }
     }
 
-    bool readToken() // false: a comment takes the rest of the line
+    // Returns false when a comment takes the rest of the line.
+    bool readToken()
     {
         const QChar sign = m_line[m_position];
         if (sign == '_' && m_line.mid(m_position + 1).trimmed().isEmpty())
             m_continued = true;
         else if (sign.isLetter() || sign == '_')
             return readName();
+        else if (sign == '[')
+            readBracketedName();
         else if (sign == '"')
             readText();
         else if (sign == '#')
             readDateLiteral();
         else if (sign.isDigit() || (sign == '.' && at(m_position + 1).isDigit()))
-            readNumberLiteral(decimalForm);
-        else if (sign != '&' || !readNumberLiteral(bitsForm))
+            readDecimalLiteral();
+        else if (sign != '&' || !readBitsLiteral())
             readSymbol();
         return true;
     }
@@ -64,12 +70,22 @@ private:
     {
         while (at(m_position).isLetterOrNumber() || at(m_position) == '_')
             ++m_position;
-        const QString name = m_line.mid(m_start, m_position - m_start).toLower();
-        const bool startsStatement = m_tokens.empty() || m_tokens.back().kind == Token::LineEnd || m_tokens.back().text == ":";
-        if (name == "rem" && startsStatement)
+        const QString name = m_line.mid(m_start, m_position - m_start);
+        const bool isMember = !m_tokens.empty() && m_tokens.back().text == u"."_s;
+        if (name.toLower() == u"rem"_s && !isMember)
             return false;
-        add(Token::Name, name);
+        add(Token::Name, name.toLower(), name);
         return true;
+    }
+
+    void readBracketedName()
+    {
+        const qsizetype end = m_line.indexOf(']', m_start);
+        if (end < 0)
+            reject(Error::ExpectedSquareBracket);
+        const QString name = m_line.mid(m_start + 1, end - m_start - 1);
+        m_position = end + 1;
+        add(Token::BracketedName, name.toLower(), name);
     }
 
     void readText()
@@ -77,7 +93,7 @@ private:
         QString text;
         for (++m_position; at(m_position) != '"' || at(m_position + 1) == '"'; ++m_position) {
             if (m_position >= m_line.size())
-                throw syntaxProblem(m_lines, int(m_lineIndex) + 1, int(m_start) + 1, "Unterminated string constant");
+                reject(Error::UnterminatedString);
             text += m_line[m_position];
             if (m_line[m_position] == '"')
                 ++m_position;
@@ -91,38 +107,55 @@ private:
         const qsizetype end = m_line.indexOf('#', m_start + 1);
         const auto date = end < 0 ? std::nullopt : readDate(m_line.mid(m_start + 1, end - m_start - 1));
         if (!date)
-            throw syntaxProblem(m_lines, int(m_lineIndex) + 1, int(m_start) + 1);
+            reject(Error::Syntax);
         m_position = end + 1;
         add(Token::Literal, {}, *date);
     }
 
-    bool readNumberLiteral(const QRegularExpression &form)
+    void readDecimalLiteral()
     {
-        const auto match =
-            form.match(m_line, m_start, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
+        const QString digits = take(decimalForm).captured();
+        const auto number = readNumber(digits);
+        if (!number)
+            reject(Error::InvalidNumber);
+        const bool isWhole = std::ranges::all_of(digits, [](QChar digit) { return digit.isDigit(); });
+        add(Token::Literal, {}, numberAtLeast(isWhole ? Type::Integer : Type::Double, *number));
+    }
+
+    // Up to 16 bits make an Integer, so &hFFFF is -1, unless a final "&" asks for a Long.
+    bool readBitsLiteral()
+    {
+        const QRegularExpressionMatch match = take(bitsForm);
         if (!match.hasMatch())
             return false;
-        m_position = match.capturedEnd();
-        QString digits = match.captured();
-        if (digits.size() > 1 && digits.endsWith('&'))
-            digits.chop(1);
-        const auto number = readNumber(digits);
-        if (!number || at(m_position).isLetterOrNumber())
-            throw syntaxProblem(m_lines, int(m_lineIndex) + 1, int(m_start) + 1);
-        add(Token::Literal, {}, digits.contains('.') ? Value(*number) : wholeOr(*number));
+        const auto bits = readNumber(match.captured(1));
+        if (!bits)
+            reject(Error::InvalidNumber);
+        const bool isInteger = *bits >= 0 && *bits <= 0xFFFF && match.captured(2).isEmpty();
+        add(Token::Literal, {}, isInteger ? Value(qint32(qint16(qint32(*bits)))) : numberAs(Type::Long, *bits));
         return true;
     }
 
     void readSymbol()
     {
-        static const QStringList pairs{"<>", "<=", ">="};
+        static const QStringList pairs{u"<>"_s, u"><"_s, u"<="_s, u"=<"_s, u">="_s, u"=>"_s};
         const QString pair = m_line.mid(m_position, 2);
         const QString symbol = pairs.contains(pair) ? pair : pair.left(1);
-        if (symbol.size() == 1 && !QString("=<>+-*/\\^&(),.:").contains(symbol))
-            throw syntaxProblem(m_lines, int(m_lineIndex) + 1, int(m_start) + 1, "Invalid character");
+        if (symbol.size() == 1 && !u"=<>+-*/\\^&(),.:"_s.contains(symbol))
+            reject(Error::InvalidCharacter);
         m_position += symbol.size();
         add(Token::Symbol, symbol);
     }
+
+    QRegularExpressionMatch take(const QRegularExpression &form)
+    {
+        const auto match =
+            form.match(m_line, m_start, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
+        m_position += match.capturedLength();
+        return match;
+    }
+
+    [[noreturn]] void reject(Error error) const { throw syntaxProblem(m_lines, int(m_lineIndex) + 1, int(m_start) + 1, error); }
 
     QChar at(qsizetype position) const { return position < m_line.size() ? m_line[position] : QChar(); }
 
@@ -136,20 +169,22 @@ private:
     const QStringList m_lines;
     std::vector<Token> m_tokens;
     QString m_line;
-    qsizetype m_lineIndex = 0, m_position = 0, m_start = 0;
+    qsizetype m_lineIndex = 0;
+    qsizetype m_position = 0;
+    qsizetype m_start = 0;
     bool m_continued = false;
 };
 
 } // namespace
 
-std::vector<Token> readTokens(const QString &text)
+std::vector<Token> readTokens(const QStringList &lines)
 {
-    return Lexer(text).read();
+    return Lexer(lines).read();
 }
 
-Problem syntaxProblem(const QStringList &lines, int line, int column, const QString &description)
+Problem syntaxProblem(const QStringList &lines, int line, int column, Error error)
 {
-    return {1002, description, lines.value(line - 1), line, column};
+    return {int(error), errorText(int(error)), lines.value(line - 1), line, column};
 }
 
 } // namespace vbs

@@ -2,12 +2,14 @@
 
 #include "vbscript/parser.h"
 
+using namespace Qt::StringLiterals;
+
 namespace vbs {
 
 QString Problem::text() const
 {
-    return QString("Error on line %1 column %2, Line: %3, Description: %4")
-        .arg(QString::number(line), QString::number(column), lineText.trimmed(), description);
+    return u"Error on line %1 column %2, Line: %3, Description: %4"_s.arg(QString::number(line), QString::number(column),
+                                                                          lineText.trimmed(), description);
 }
 
 Program::Program(std::unique_ptr<const Script> script) : m_script(std::move(script)) {}
@@ -17,11 +19,9 @@ Program::~Program() = default;
 std::shared_ptr<const Program> Program::parse(const QString &text, Problem &problem)
 {
     try {
-        return std::shared_ptr<const Program>(new Program(parseScript(text)));
+        return std::shared_ptr<const Program>(new Program(parseScript(text, Origin::File)));
     } catch (const Problem &found) {
         problem = found;
-    } catch (const Failure &failure) { // of a number that no variable could hold
-        problem = {failure.code, failure.description};
     }
     return nullptr;
 }

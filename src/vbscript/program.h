@@ -8,19 +8,27 @@ namespace vbs {
 
 struct Script;
 
+// A syntax error or a run-time error.
 struct Problem
-{                 // a syntax or run-time error
-    int code = 0; // the language's own numbers
-    QString description, lineText;
-    int line = 0, column = 0; // from 1
-    QString text() const;     // "Error on line 3 column 7, Line: x = = 1, Description: Syntax error"
+{
+    // The language's number for the error.
+    int code = 0;
+    QString description;
+    QString lineText;
+    // Lines and columns count from 1.
+    int line = 0;
+    int column = 0;
+
+    // For example "Error on line 3 column 7, Line: x = = 1, Description: Syntax error".
+    QString text() const;
 };
 
-class Program // a parsed script: immutable, shared by any number of threads
+// A parsed script. It never changes, so any number of threads may share it.
+class Program
 {
 public:
-    [[nodiscard]] static std::shared_ptr<const Program> parse(const QString &text,
-                                                              Problem &problem); // null: see problem; runs nothing
+    // Runs nothing. Returns null, and the first error in `problem`, for a text that is no valid script.
+    [[nodiscard]] static std::shared_ptr<const Program> parse(const QString &text, Problem &problem);
     ~Program();
 
 private:

@@ -2,127 +2,215 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 namespace vbs {
 
 namespace {
 
-using platform::Dispatch;
 using platform::DispatchPtr;
 
-class FoundList : public Dispatch // of matches, or of what the brackets of one have caught
+// The matches of a search, or the groups of one match.
+class FoundList : public Object
 {
 public:
-    explicit FoundList(QVariantList items) : m_items(std::move(items)) {}
+    FoundList(QString typeName, std::vector<Value> items) : m_typeName(std::move(typeName)), m_items(std::move(items)) {}
 
-    QVariant invoke(const QString &member, Access, const QVariantList &arguments) override
+    QString typeName() const override { return m_typeName; }
+    std::vector<Value> items() const override { return m_items; }
+
+    Value use(const QString &member, Use how, const Cells &arguments) override
     {
-        const QString name = member.toLower();
-        if (name == "count" || name == "length")
-            return m_items.size();
-        if (!name.isEmpty() && name != "item" && name != "at")
-            fail(438);
-        const int index = arguments.size() == 1 ? arguments.first().toInt() : -1;
-        if (index < 0 || index >= m_items.size())
-            fail(5);
-        return m_items[index];
+        if (member == u"count"_s && how == Use::Get)
+            return numberAs(Type::Long, double(m_items.size()));
+        if ((!member.isEmpty() && member != u"item"_s) || how != Use::Get)
+            fail(Error::NoSuchMember, member);
+        requireArguments(arguments, 1);
+        const int index = toInteger(*arguments[0]);
+        if (index < 0 || size_t(index) >= m_items.size())
+            fail(Error::InvalidArgument);
+        return m_items[size_t(index)];
     }
 
 private:
-    const QVariantList m_items;
+    const QString m_typeName;
+    const std::vector<Value> m_items;
 };
 
-class FoundText : public Dispatch
+class FoundText : public Object
 {
 public:
     explicit FoundText(QRegularExpressionMatch match) : m_match(std::move(match)) {}
 
-    QVariant invoke(const QString &member, Access access, const QVariantList &arguments) override
+    QString typeName() const override { return u"IMatch2"_s; }
+
+    Value use(const QString &member, Use how, const Cells &arguments) override
     {
-        const QString name = member.toLower();
-        if (name.isEmpty() || name == "value")
+        if (how != Use::Get)
+            fail(Error::NoSuchMember, member);
+        if (member.isEmpty() || member == u"value"_s)
             return m_match.captured();
-        if (name == "firstindex")
-            return m_match.capturedStart();
-        if (name == "length")
-            return m_match.capturedLength();
-        if (name != "submatches")
-            fail(438);
-        QVariantList texts;
+        if (member == u"firstindex"_s)
+            return numberAs(Type::Long, double(m_match.capturedStart()));
+        if (member == u"length"_s)
+            return numberAs(Type::Long, double(m_match.capturedLength()));
+        if (member != u"submatches"_s)
+            fail(Error::NoSuchMember, member);
+        std::vector<Value> groups;
         for (int i = 1; i <= m_match.regularExpression().captureCount(); ++i)
-            texts.append(m_match.captured(i));
-        const auto list = std::make_shared<FoundList>(texts);
-        return arguments.isEmpty() ? QVariant::fromValue(DispatchPtr(list)) : list->invoke({}, access, arguments);
+            groups.push_back(m_match.hasCaptured(i) ? Value(m_match.captured(i)) : Value());
+        const DispatchPtr list = std::make_shared<FoundList>(u"ISubMatches"_s, std::move(groups));
+        return arguments.empty() ? Value(list) : useItem(list, how, arguments);
     }
 
 private:
     const QRegularExpressionMatch m_match;
 };
 
-// "VBScript.RegExp", which scripts also write as "New RegExp".
-class RegularExpression : public Dispatch
+// Qt's dialect writes \u20AC as \x{20AC}, and its "$" also matches in front of a final line break.
+QString translatedPattern(const QString &pattern, bool isMultiline)
 {
-public:
-    QVariant invoke(const QString &member, Access access, const QVariantList &arguments) override;
-
-private:
-    QList<QRegularExpressionMatch> matches(const QString &text, bool all) const;
-    QString replaced(const QString &text, const QString &by) const;
-
-    QHash<QString, QVariant> m_properties{{"pattern", ""}, {"ignorecase", false}, {"global", false}, {"multiline", false}};
-};
-
-QVariant RegularExpression::invoke(const QString &member, Access access, const QVariantList &arguments)
-{
-    const QString name = member.toLower();
-    if (m_properties.contains(name)) {
-        if (access == Set)
-            m_properties[name] = arguments.last();
-        return m_properties[name];
+    static const QRegularExpression pieces(uR"(\\u([0-9a-fA-F]{4})|\\.|.)"_s, QRegularExpression::DotMatchesEverythingOption);
+    QString result = u"(*ANYCRLF)"_s;
+    bool isInSet = false;
+    for (const QRegularExpressionMatch &match : pieces.globalMatch(pattern)) {
+        const QString piece = match.captured();
+        if (piece == u"["_s || piece == u"]"_s)
+            isInSet = piece == u"["_s;
+        if (match.hasCaptured(1))
+            result += u"\\x{%1}"_s.arg(match.captured(1));
+        else if (piece == u"$"_s && !isInSet && !isMultiline)
+            result += u"\\z"_s;
+        else
+            result += piece;
     }
-    if (name != "test" && name != "execute" && name != "replace")
-        fail(438);
-    if (arguments.size() != (name == "replace" ? 2 : 1))
-        fail(450);
-    const QString text = toText(fromVariant(arguments.first()));
-    if (name == "test")
-        return !matches(text, false).isEmpty();
-    if (name == "replace")
-        return replaced(text, toText(fromVariant(arguments[1])));
-    QVariantList found;
-    for (const QRegularExpressionMatch &match : matches(text, m_properties["global"].toBool()))
-        found.append(QVariant::fromValue(DispatchPtr(std::make_shared<FoundText>(match))));
-    return QVariant::fromValue(DispatchPtr(std::make_shared<FoundList>(found)));
+    return result;
 }
 
-QList<QRegularExpressionMatch> RegularExpression::matches(const QString &text, bool all) const
+[[noreturn]] void failForPattern(const QRegularExpression &form)
 {
-    QRegularExpression::PatternOptions options;
-    options.setFlag(QRegularExpression::CaseInsensitiveOption, m_properties["ignorecase"].toBool());
-    options.setFlag(QRegularExpression::MultilineOption, m_properties["multiline"].toBool());
-    const QRegularExpression form(m_properties["pattern"].toString(), options);
-    if (!form.isValid())
-        fail(5017, "Syntax error in regular expression: " + form.errorString());
+    static const std::pair<QString, Error> reasons[] = {{u"quantifier"_s, Error::PatternQuantifier},
+                                                        {u"terminating ]"_s, Error::PatternSquareBracket},
+                                                        {u"missing closing parenthesis"_s, Error::PatternBracket},
+                                                        {u"range out of order"_s, Error::PatternRange}};
+    for (const auto &[words, error] : reasons)
+        if (form.errorString().contains(words))
+            fail(error);
+    fail(Error::PatternSyntax, form.errorString());
+}
+
+struct Substitution
+{
+    QString text;
+    // The number of characters that it stands for in the replacement.
+    qsizetype length = 2;
+};
+
+// What the "$…" at the start of `mark` stands for. One that means nothing stays as it is.
+Substitution substitutionFor(QStringView mark, const QRegularExpressionMatch &match, const QString &subject)
+{
+    const QChar sign = mark.size() > 1 ? mark[1] : QChar();
+    if (sign == '$')
+        return {u"$"_s};
+    if (sign == '&')
+        return {match.captured()};
+    if (sign == '`')
+        return {subject.left(match.capturedStart())};
+    if (sign == '\'')
+        return {subject.mid(match.capturedEnd())};
+    for (const qsizetype digits : {2, 1}) {
+        const bool isNumber = sign.isDigit() && mark.size() > digits && mark[digits].isDigit();
+        const int group = isNumber ? mark.mid(1, digits).toInt() : 0;
+        if (group >= 1 && group <= match.regularExpression().captureCount())
+            return {match.captured(group), digits + 1};
+    }
+    return {u"$"_s, 1};
+}
+
+// "VBScript.RegExp", which scripts also make with "New RegExp".
+class RegularExpression : public Object
+{
+public:
+    QString typeName() const override { return u"IRegExp2"_s; }
+    Value use(const QString &member, Use how, const Cells &arguments) override;
+
+private:
+    const QRegularExpression &compiled();
+    QList<QRegularExpressionMatch> matches(const QString &text);
+    QString replaced(const QString &text, const QString &replacement);
+
+    QString m_pattern;
+    bool m_ignoresCase = false;
+    bool m_isGlobal = false;
+    bool m_isMultiline = false;
+    std::optional<QRegularExpression> m_compiled;
+};
+
+Value RegularExpression::use(const QString &member, Use how, const Cells &arguments)
+{
+    static const QHash<QString, bool RegularExpression::*> flags{{u"ignorecase"_s, &RegularExpression::m_ignoresCase},
+                                                                 {u"global"_s, &RegularExpression::m_isGlobal},
+                                                                 {u"multiline"_s, &RegularExpression::m_isMultiline}};
+    if (how != Use::Get)
+        m_compiled.reset();
+    if (const auto flag = flags.value(member)) {
+        if (how != Use::Get)
+            this->*flag = toBool(*arguments.back());
+        return this->*flag;
+    }
+    if (member == u"pattern"_s) {
+        if (how != Use::Get)
+            m_pattern = toText(*arguments.back());
+        return m_pattern;
+    }
+    if (member != u"test"_s && member != u"execute"_s && member != u"replace"_s)
+        fail(Error::NoSuchMember, member);
+    requireArguments(arguments, member == u"replace"_s ? 2 : 1);
+    const QString text = toText(*arguments[0]);
+    if (member == u"test"_s)
+        return compiled().match(text).hasMatch();
+    if (member == u"replace"_s)
+        return replaced(text, toText(*arguments[1]));
+    std::vector<Value> found;
+    for (const QRegularExpressionMatch &match : matches(text))
+        found.push_back(DispatchPtr(std::make_shared<FoundText>(match)));
+    return DispatchPtr(std::make_shared<FoundList>(u"IMatchCollection2"_s, std::move(found)));
+}
+
+const QRegularExpression &RegularExpression::compiled()
+{
+    if (!m_compiled) {
+        QRegularExpression::PatternOptions options;
+        options.setFlag(QRegularExpression::CaseInsensitiveOption, m_ignoresCase);
+        options.setFlag(QRegularExpression::MultilineOption, m_isMultiline);
+        m_compiled.emplace(translatedPattern(m_pattern, m_isMultiline), options);
+    }
+    if (!m_compiled->isValid())
+        failForPattern(*m_compiled);
+    return *m_compiled;
+}
+
+QList<QRegularExpressionMatch> RegularExpression::matches(const QString &text)
+{
     QList<QRegularExpressionMatch> found;
-    for (auto next = form.globalMatch(text); next.hasNext() && (all || found.isEmpty());)
+    for (auto next = compiled().globalMatch(text); next.hasNext() && (m_isGlobal || found.isEmpty());)
         found.append(next.next());
     return found;
 }
 
-QString RegularExpression::replaced(const QString &text, const QString &by) const // $1 is what the first bracket has caught
+QString RegularExpression::replaced(const QString &text, const QString &replacement)
 {
     QString result;
     qsizetype done = 0;
-    for (const QRegularExpressionMatch &match : matches(text, m_properties["global"].toBool())) {
+    for (const QRegularExpressionMatch &match : matches(text)) {
         result += text.mid(done, match.capturedStart() - done);
-        for (qsizetype i = 0; i < by.size(); ++i) {
-            const QChar mark = by[i] == '$' && i + 1 < by.size() ? by[i + 1] : QChar();
-            if (mark.isDigit() || mark == '&')
-                result += match.captured(mark == '&' ? 0 : mark.digitValue());
-            else
-                result += by[i];
-            i += mark.isDigit() || mark == '&' || mark == '$';
+        for (qsizetype i = 0; i < replacement.size();) {
+            const QStringView rest = QStringView(replacement).mid(i);
+            const Substitution piece = rest.front() == '$' ? substitutionFor(rest, match, text) : Substitution{rest.front(), 1};
+            result += piece.text;
+            requireTextLength(result.size());
+            i += piece.length;
         }
-        requireTextLength(result.size());
         done = match.capturedEnd();
     }
     return result + text.mid(done);

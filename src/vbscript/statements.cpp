@@ -2,20 +2,56 @@
 
 #include "vbscript/evaluator.h"
 
-#include <QScopeGuard>
+#include <QScopedValueRollback>
 
 #include <limits>
+
+using namespace Qt::StringLiterals;
 
 namespace vbs {
 
 Flow Assignment::execute(Evaluator &evaluator) const
 {
     Value result = value->evaluate(evaluator);
-    if (!isSet)
-        result = plainValue(result);
-    else if (!result.is<platform::DispatchPtr>())
-        fail(424);
-    target->assign(evaluator, {}, std::move(result));
+    if (how == Use::Let)
+        result = plainValue(std::move(result));
+    else if (!result.isObject())
+        fail(Error::ObjectRequired);
+    target->assign(evaluator, {}, how, std::move(result));
+    return Flow::Next;
+}
+
+static bool isPlainText(const Value &value)
+{
+    return value.is<QString>() && value.subtype == Subtype::Plain;
+}
+
+// The operands may have changed the variable since `head` was read from it; then the text cannot be extended in place.
+static bool appendInPlace(const Variable *variable, Value &head, const QString &tail)
+{
+    if (!variable || variable->kind == Variable::Kind::Constant || !isPlainText(*variable->cell))
+        return false;
+    QString &text = std::get<QString>(*variable->cell);
+    if (!text.isSharedWith(head.as<QString>()))
+        return false;
+    requireTextLength(qint64(text.size()) + tail.size());
+    head = {};
+    text += tail;
+    return true;
+}
+
+Flow AppendStatement::execute(Evaluator &evaluator) const
+{
+    Value head = value->first->evaluate(evaluator);
+    const Operator sign = value->rest.front().first;
+    Value tail = value->rest.front().second->evaluate(evaluator);
+    for (size_t i = 1; i < value->rest.size(); ++i)
+        tail = operate(Operator::Join, tail, value->rest[i].second->evaluate(evaluator));
+    if (sign == Operator::Join && (tail.is<qint32>() || tail.is<double>()))
+        tail = toText(tail);
+    if (!isPlainText(head) || !isPlainText(tail) ||
+        !appendInPlace(evaluator.findVariable(target->name), head, tail.as<QString>()))
+        target->assign(evaluator, {}, Use::Let, operate(sign, head, tail));
     return Flow::Next;
 }
 
@@ -38,15 +74,23 @@ Flow ConstStatement::execute(Evaluator &evaluator) const
 
 Flow ArrayStatement::execute(Evaluator &evaluator) const
 {
-    std::vector<int> sizes = evaluator.indexes(bounds);
-    for (int &size : sizes)
-        size = size == std::numeric_limits<int>::max() ? -1 : size + 1;
+    std::vector<int> sizes;
+    for (const ExpressionPtr &bound : bounds)
+        sizes.push_back(qMin(toInteger(bound->evaluate(evaluator)), std::numeric_limits<int>::max() - 1) + 1);
+    if (!evaluator.findVariable(name))
+        evaluator.declareVariable(name);
     const Cell variable = evaluator.variableForWriting(name);
-    if (!preserve || !variable->is<Array>() || variable->as<Array>()->sizes.empty()) {
-        *variable = ArrayData::make(std::move(sizes));
+    const ArrayData *const old = variable->is<Array>() ? variable->as<Array>().get() : nullptr;
+    if (old && old->isFixed && kind != Kind::Fixed)
+        fail(Error::FixedArray);
+    if (kind != Kind::Preserving || !old || old->sizes.empty() || sizes.empty()) {
+        const Array array = ArrayData::make(std::move(sizes));
+        array->isFixed = kind == Kind::Fixed;
+        *variable = array;
         return Flow::Next;
     }
-    if (variable->as<Array>().use_count() > 1) // a loop may still walk it
+    // A loop may still be walking the array, or a parameter may refer to one of its elements.
+    if (variable->as<Array>().use_count() > 1)
         *variable = storable(*variable);
     variable->as<Array>()->resize(std::move(sizes));
     return Flow::Next;
@@ -54,10 +98,13 @@ Flow ArrayStatement::execute(Evaluator &evaluator) const
 
 Flow EraseStatement::execute(Evaluator &evaluator) const
 {
-    const Cell variable = array->place(evaluator);
-    if (!variable || !variable->is<Array>())
-        fail(13);
-    *variable = ArrayData::make({});
+    const Cell variable = array->reference(evaluator);
+    if (!variable->is<Array>())
+        fail(Error::TypeMismatch);
+    if (variable->as<Array>()->isFixed)
+        std::ranges::fill(variable->as<Array>()->items, Value());
+    else
+        *variable = ArrayData::make({});
     return Flow::Next;
 }
 
@@ -85,7 +132,7 @@ Flow SelectStatement::execute(Evaluator &evaluator) const
 
 // Loops
 
-// Runs the body once. Empty: the loop goes on; otherwise what the loop itself ends with.
+// Runs the body once. Returns how execution goes on after the loop, or nothing when the loop itself goes on.
 static std::optional<Flow> turn(Evaluator &evaluator, const Block &body, Flow exit)
 {
     evaluator.checkStop();
@@ -98,36 +145,53 @@ static std::optional<Flow> turn(Evaluator &evaluator, const Block &body, Flow ex
 Flow ForStatement::execute(Evaluator &evaluator) const
 {
     const Cell counter = evaluator.variableForWriting(variable);
-    const double first = toNumber(from->evaluate(evaluator)), last = toNumber(to->evaluate(evaluator));
-    const double width = toNumber(step->evaluate(evaluator));
-    *counter = wholeOr(first);
-    while (width >= 0 ? toNumber(*counter) <= last : toNumber(*counter) >= last) {
+    const auto numberOf = [&evaluator](const ExpressionPtr &expression) {
+        const Value value = plainValue(expression->evaluate(evaluator));
+        return value.is<Date>() ? value : numberAs(arithmeticType(value), toNumber(value));
+    };
+    const Value first = numberOf(from);
+    const double last = toNumber(numberOf(to));
+    const Value width = numberOf(step);
+    const double direction = toNumber(width) >= 0 ? 1 : -1;
+    for (*counter = first; (last - toNumber(*counter)) * direction >= 0; *counter = operate(Operator::Plus, *counter, width))
         if (const auto end = turn(evaluator, body, Flow::ExitFor))
             return *end;
-        *counter = wholeOr(toNumber(*counter) + width);
-    }
     return Flow::Next;
 }
 
-// What For Each walks: the elements of an array as they are when their turn comes, or an object with `length` and `at`.
+namespace {
+
+// What For Each walks: the elements of an array as they are when their turn comes, the items of one of the language's
+// collections, or an object of the host that has `length` and `at`.
 class Sequence
 {
 public:
     explicit Sequence(Value list) : m_list(std::move(list))
     {
-        if (!m_list.is<Array>() && !m_list.is<platform::DispatchPtr>())
-            fail(13);
+        if (m_list.is<Array>())
+            return;
+        if (!m_list.isObject() || !m_list.as<platform::DispatchPtr>())
+            fail(Error::NotACollection);
+        if (const auto *own = dynamic_cast<const Object *>(m_list.as<platform::DispatchPtr>().get()))
+            m_list = ArrayData::fromValues(own->items());
     }
-    int length() const { return m_list.is<Array>() ? int(m_list.as<Array>()->items.size()) : toInteger(ask("length", {})); }
-    Value at(int index) const { return m_list.is<Array>() ? m_list.as<Array>()->items[size_t(index)] : ask("at", {index}); }
+
+    int length() const { return m_list.is<Array>() ? int(m_list.as<Array>()->items.size()) : toInteger(ask(u"length"_s, {})); }
+    Value at(int index) const
+    {
+        return m_list.is<Array>() ? m_list.as<Array>()->items[size_t(index)] : ask(u"at"_s, {temporary(index)});
+    }
 
 private:
-    Value ask(const QString &member, const QVariantList &arguments) const
+    Value ask(const QString &member, const Cells &arguments) const
     {
-        return invoke(m_list.as<platform::DispatchPtr>(), member, platform::Dispatch::Call, arguments);
+        return useMember(m_list.as<platform::DispatchPtr>(), member, Use::Get, arguments);
     }
-    const Value m_list;
+
+    Value m_list;
 };
+
+} // namespace
 
 Flow ForEachStatement::execute(Evaluator &evaluator) const
 {
@@ -138,6 +202,7 @@ Flow ForEachStatement::execute(Evaluator &evaluator) const
         if (const auto end = turn(evaluator, body, Flow::ExitFor))
             return *end;
     }
+    *current = {};
     return Flow::Next;
 }
 
@@ -152,7 +217,7 @@ bool LoopStatement::Condition::endsLoop(Evaluator &evaluator) const
 Flow LoopStatement::execute(Evaluator &evaluator) const
 {
     while (!before.endsLoop(evaluator)) {
-        if (const auto end = turn(evaluator, body, Flow::ExitDo))
+        if (const auto end = turn(evaluator, body, exit))
             return *end;
         if (after.endsLoop(evaluator))
             break;
@@ -166,10 +231,8 @@ Flow WithStatement::execute(Evaluator &evaluator) const
 {
     const Value value = object->evaluate(evaluator);
     if (!value.is<platform::DispatchPtr>())
-        fail(424);
-    const platform::DispatchPtr outer = evaluator.currentObject();
-    const auto restore = qScopeGuard([&] { evaluator.setCurrentObject(outer); });
-    evaluator.setCurrentObject(value.as<platform::DispatchPtr>());
+        fail(Error::ObjectRequired);
+    const QScopedValueRollback withObject(evaluator.withObject(), value);
     return evaluator.run(body);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vbscript/syntax.h"
+#include "vbscript/expressions.h"
 
 namespace vbs {
 
@@ -9,7 +9,15 @@ struct Assignment : Statement
     Flow execute(Evaluator &evaluator) const override;
     CalleePtr target;
     ExpressionPtr value;
-    bool isSet = false;
+    Use how = Use::Let;
+};
+
+// "s = s & a & b", or "s = s + a". A text is extended where it lies instead of being copied.
+struct AppendStatement : Statement
+{
+    Flow execute(Evaluator &evaluator) const override;
+    std::unique_ptr<const Name> target;
+    std::unique_ptr<const Operations> value;
 };
 
 struct CallStatement : Statement
@@ -17,7 +25,8 @@ struct CallStatement : Statement
     Flow execute(Evaluator &evaluator) const override;
     CalleePtr callee;
     Arguments arguments;
-    bool isComplete = false; // the callee brings its arguments in brackets
+    // True when the callee already has its arguments, in brackets.
+    bool isComplete = false;
 };
 
 struct ConstStatement : Statement
@@ -27,12 +36,16 @@ struct ConstStatement : Statement
     ExpressionPtr value;
 };
 
+// ReDim, and Dim with brackets.
 struct ArrayStatement : Statement
-{ // ReDim, and Dim with a size
+{
+    enum class Kind { Fixed, Dynamic, Preserving };
+
     Flow execute(Evaluator &evaluator) const override;
     QString name;
-    Arguments bounds; // the highest index of each dimension
-    bool preserve = false;
+    // The highest index of each dimension.
+    Arguments bounds;
+    Kind kind = Kind::Dynamic;
 };
 
 struct EraseStatement : Statement
@@ -43,24 +56,26 @@ struct EraseStatement : Statement
 
 struct IfStatement : Statement
 {
-    Flow execute(Evaluator &evaluator) const override;
     struct Branch
     {
         ExpressionPtr condition;
         Block body;
     };
+
+    Flow execute(Evaluator &evaluator) const override;
     std::vector<Branch> branches;
     Block otherwise;
 };
 
 struct SelectStatement : Statement
 {
-    Flow execute(Evaluator &evaluator) const override;
     struct Case
     {
         Arguments values;
         Block body;
     };
+
+    Flow execute(Evaluator &evaluator) const override;
     ExpressionPtr value;
     std::vector<Case> cases;
     Block otherwise;
@@ -70,7 +85,9 @@ struct ForStatement : Statement
 {
     Flow execute(Evaluator &evaluator) const override;
     QString variable;
-    ExpressionPtr from, to, step;
+    ExpressionPtr from;
+    ExpressionPtr to;
+    ExpressionPtr step;
     Block body;
 };
 
@@ -82,17 +99,24 @@ struct ForEachStatement : Statement
     Block body;
 };
 
+// Do … Loop and While … Wend.
 struct LoopStatement : Statement
-{ // Do … Loop and While … Wend
-    Flow execute(Evaluator &evaluator) const override;
+{
     struct Condition
     {
-        ExpressionPtr value; // null: none at this end of the loop
-        bool until = false;
         bool endsLoop(Evaluator &evaluator) const;
+
+        // Null when this end of the loop has no condition.
+        ExpressionPtr value;
+        bool until = false;
     };
-    Condition before, after;
+
+    Flow execute(Evaluator &evaluator) const override;
+    Condition before;
+    Condition after;
     Block body;
+    // While … Wend has no Exit of its own, and passes an Exit Do on to the loop around it.
+    Flow exit = Flow::ExitDo;
 };
 
 struct WithStatement : Statement

@@ -1,8 +1,8 @@
 #include "vbscript/builtins.h"
 
-#include <QLocale>
-
 #include <algorithm>
+
+using namespace Qt::StringLiterals;
 
 namespace vbs {
 
@@ -10,45 +10,41 @@ namespace {
 
 Qt::CaseSensitivity caseRule(const BuiltinCall &call, size_t argument)
 {
-    return call.integer(argument) == 1 ? Qt::CaseInsensitive : Qt::CaseSensitive;
+    return call.integerIn(argument, 0, 1) == 1 ? Qt::CaseInsensitive : Qt::CaseSensitive;
 }
 
 int lengthArgument(const BuiltinCall &call, size_t argument)
 {
-    const int length = call.integer(argument);
-    if (length < 0)
-        fail(5);
-    return length;
+    return call.integerIn(argument, 0, INT_MAX);
 }
 
 int startArgument(const BuiltinCall &call, size_t argument)
 {
-    const int start = call.integer(argument, 1);
-    if (start < 1)
-        fail(5);
-    return start;
+    return call.integerIn(argument, 1, INT_MAX, 1);
+}
+
+// Returns -1 for no limit.
+int countArgument(const BuiltinCall &call, size_t argument)
+{
+    return call.integerIn(argument, -1, INT_MAX, -1);
+}
+
+Value asLong(qsizetype number)
+{
+    return numberAs(Type::Long, double(number));
+}
+
+// Each character is changed by itself, so the text keeps its length.
+Value inLetterCase(QString text, QChar (*change)(QChar))
+{
+    std::ranges::transform(text, text.begin(), change);
+    return text;
 }
 
 QString repeated(int count, QChar sign)
 {
     requireTextLength(count);
     return QString(count, sign);
-}
-
-Value characterCode(const BuiltinCall &call)
-{
-    const QString text = call.text(0);
-    if (text.isEmpty())
-        fail(5);
-    return qint32(text[0].unicode());
-}
-
-Value characterOfCode(const BuiltinCall &call)
-{
-    const int code = call.integer(0);
-    if (code < -32768 || code > 65535)
-        fail(5);
-    return QString(QChar(char16_t(code)));
 }
 
 Value filterTexts(const BuiltinCall &call)
@@ -62,33 +58,43 @@ Value filterTexts(const BuiltinCall &call)
     return ArrayData::fromValues(std::move(kept));
 }
 
-Value formatNumber(const BuiltinCall &call)
+// The arguments are [start,] text, wanted[, compare].
+Value findText(const BuiltinCall &call)
 {
-    QLocale locale = QLocale::c();
-    const bool grouped = !call.has(4) || call.integer(4) != 0;
-    locale.setNumberOptions(grouped ? QLocale::DefaultNumberOptions : QLocale::OmitGroupSeparator);
-    return locale.toString(call.number(0), 'f', qBound(0, call.integer(1, 2), 15));
+    const bool hasStart = call.arguments.size() > 2;
+    const size_t first = hasStart ? 1 : 0;
+    const int start = hasStart ? startArgument(call, 0) : 1;
+    if (call.arguments[first].is<Null>() || call.arguments[first + 1].is<Null>())
+        return Null{};
+    const QString text = call.text(first);
+    if (start > text.size())
+        return asLong(0);
+    return asLong(text.indexOf(call.text(first + 1), start - 1, caseRule(call, first + 2)) + 1);
 }
 
-Value findText(const BuiltinCall &call) // [start,] text, wanted[, compare]
+// The arguments are text, wanted[, start[, compare]].
+Value findLastText(const BuiltinCall &call)
 {
-    const size_t first = call.arguments.size() > 2 ? 1 : 0;
-    const int start = first ? startArgument(call, 0) : 1;
-    const QString text = call.text(first), wanted = call.text(first + 1);
-    return qint32(start > text.size() ? 0 : text.indexOf(wanted, start - 1, caseRule(call, first + 2)) + 1);
-}
-
-Value findLastText(const BuiltinCall &call) // text, wanted[, start[, compare]]
-{
-    const QString text = call.text(0), wanted = call.text(1);
-    const int end = call.integer(2, -1);
-    const QString searched = end < 0 ? text : text.left(end);
-    return qint32(searched.isEmpty() ? 0 : searched.lastIndexOf(wanted, -1, caseRule(call, 3)) + 1);
+    const int start = call.integerIn(2, -1, INT_MAX, -1);
+    if (start == 0)
+        fail(Error::InvalidArgument);
+    if (call.arguments[0].is<Null>() || call.arguments[1].is<Null>())
+        return Null{};
+    const QString text = call.text(0);
+    const QString wanted = call.text(1);
+    const qsizetype end = start < 0 ? text.size() : start;
+    if (end > text.size())
+        return asLong(0);
+    if (wanted.isEmpty())
+        return asLong(end);
+    return asLong(text.left(end).lastIndexOf(wanted, caseRule(call, 3)) + 1);
 }
 
 Value joinTexts(const BuiltinCall &call)
 {
-    const QString separator = call.text(1, " ");
+    if (call.array(0).sizes.size() > 1)
+        fail(Error::TypeMismatch);
+    const QString separator = call.text(1, u" "_s);
     QStringList texts;
     qint64 length = 0;
     for (const Value &item : call.array(0).items) {
@@ -105,10 +111,13 @@ Value middle(const BuiltinCall &call)
     return call.text(0).mid(start - 1, call.has(2) ? lengthArgument(call, 2) : -1);
 }
 
-Value replaceText(const BuiltinCall &call) // text, wanted, new[, start[, count[, compare]]]
+// The arguments are text, wanted, new[, start[, count[, compare]]].
+Value replaceText(const BuiltinCall &call)
 {
-    const QString text = call.text(0).mid(startArgument(call, 3) - 1), wanted = call.text(1), by = call.text(2);
-    const int most = call.integer(4, -1);
+    const QString text = call.text(0).mid(startArgument(call, 3) - 1);
+    const QString wanted = call.text(1);
+    const QString by = call.text(2);
+    const int most = countArgument(call, 4);
     if (wanted.isEmpty())
         return text;
     QString result;
@@ -124,10 +133,12 @@ Value replaceText(const BuiltinCall &call) // text, wanted, new[, start[, count[
     return result + text.mid(done);
 }
 
-Value splitText(const BuiltinCall &call) // text[, separator[, count[, compare]]]
+// The arguments are text[, separator[, count[, compare]]].
+Value splitText(const BuiltinCall &call)
 {
-    const QString text = call.text(0), separator = call.text(1, " ");
-    const int most = call.integer(2, -1);
+    const QString text = call.text(0);
+    const QString separator = call.text(1, u" "_s);
+    const int most = countArgument(call, 2);
     std::vector<Value> parts;
     qsizetype done = 0;
     while (!separator.isEmpty() && (most < 0 || int(parts.size()) < most - 1)) {
@@ -142,18 +153,20 @@ Value splitText(const BuiltinCall &call) // text[, separator[, count[, compare]]
     return ArrayData::fromValues(std::move(parts));
 }
 
-Value stringOf(const BuiltinCall &call) // count, a character or its code
+// The arguments are a count, and a character or its code.
+Value stringOf(const BuiltinCall &call)
 {
     const Value &sign = call.arguments[1];
-    const QString text = sign.is<QString>() ? sign.as<QString>() : QString(QChar(char16_t(toInteger(sign))));
+    const QString text = sign.is<QString>() ? sign.as<QString>() : QString(QChar(quint8(toInteger(sign))));
     if (text.isEmpty())
-        fail(5);
+        fail(Error::InvalidArgument);
     return repeated(lengthArgument(call, 0), text[0]);
 }
 
 QString trimmedSpaces(const QString &text, bool left, bool right)
 {
-    qsizetype first = 0, end = text.size();
+    qsizetype first = 0;
+    qsizetype end = text.size();
     while (left && first < end && text[first] == ' ')
         ++first;
     while (right && end > first && text[end - 1] == ' ')
@@ -180,30 +193,29 @@ const BuiltinTable &textFunctions()
 {
     using Call = const BuiltinCall &;
     static const BuiltinTable table{
-        {"asc", {1, 1, characterCode}},
-        {"ascw", {1, 1, characterCode}},
-        {"chr", {1, 1, characterOfCode}},
-        {"chrw", {1, 1, characterOfCode}},
-        {"filter", {2, 4, filterTexts}},
-        {"formatnumber", {1, 5, formatNumber}},
-        {"instr", {2, 4, findText}},
-        {"instrrev", {2, 4, findLastText}},
-        {"join", {1, 2, joinTexts}},
-        {"lcase", {1, 1, [](Call call) { return Value(call.text(0).toLower()); }}},
-        {"left", {2, 2, [](Call call) { return Value(call.text(0).left(lengthArgument(call, 1))); }}},
-        {"len", {1, 1, [](Call call) { return Value(qint32(call.text(0).size())); }}},
-        {"ltrim", {1, 1, [](Call call) { return Value(trimmedSpaces(call.text(0), true, false)); }}},
-        {"mid", {2, 3, middle}},
-        {"replace", {3, 6, replaceText}},
-        {"right", {2, 2, [](Call call) { return Value(call.text(0).right(lengthArgument(call, 1))); }}},
-        {"rtrim", {1, 1, [](Call call) { return Value(trimmedSpaces(call.text(0), false, true)); }}},
-        {"space", {1, 1, [](Call call) { return Value(repeated(lengthArgument(call, 0), ' ')); }}},
-        {"split", {1, 4, splitText}},
-        {"strcomp", {2, 3, compareTexts}},
-        {"string", {2, 2, stringOf}},
-        {"strreverse", {1, 1, reversed}},
-        {"trim", {1, 1, [](Call call) { return Value(trimmedSpaces(call.text(0), true, true)); }}},
-        {"ucase", {1, 1, [](Call call) { return Value(call.text(0).toUpper()); }}},
+        {u"filter"_s, {2, 4, filterTexts}},
+        {u"instr"_s, {2, 4, findText}},
+        {u"instrrev"_s, {2, 4, findLastText}},
+        {u"join"_s, {1, 2, joinTexts}},
+        {u"lcase"_s,
+         {1, 1, [](Call call) { return inLetterCase(call.text(0), [](QChar sign) { return sign.toLower(); }); },
+          Builtin::PassesFirst}},
+        {u"left"_s, {2, 2, [](Call call) { return Value(call.text(0).left(lengthArgument(call, 1))); }, Builtin::PassesFirst}},
+        {u"len"_s, {1, 1, [](Call call) { return asLong(call.text(0).size()); }, Builtin::PassesFirst}},
+        {u"ltrim"_s, {1, 1, [](Call call) { return Value(trimmedSpaces(call.text(0), true, false)); }, Builtin::PassesFirst}},
+        {u"mid"_s, {2, 3, middle, Builtin::PassesFirst}},
+        {u"replace"_s, {3, 6, replaceText}},
+        {u"right"_s, {2, 2, [](Call call) { return Value(call.text(0).right(lengthArgument(call, 1))); }, Builtin::PassesFirst}},
+        {u"rtrim"_s, {1, 1, [](Call call) { return Value(trimmedSpaces(call.text(0), false, true)); }, Builtin::PassesFirst}},
+        {u"space"_s, {1, 1, [](Call call) { return Value(repeated(lengthArgument(call, 0), ' ')); }}},
+        {u"split"_s, {1, 4, splitText}},
+        {u"strcomp"_s, {2, 3, compareTexts, Builtin::PassesAny}},
+        {u"string"_s, {2, 2, stringOf, Builtin::PassesAny}},
+        {u"strreverse"_s, {1, 1, reversed}},
+        {u"trim"_s, {1, 1, [](Call call) { return Value(trimmedSpaces(call.text(0), true, true)); }, Builtin::PassesFirst}},
+        {u"ucase"_s,
+         {1, 1, [](Call call) { return inLetterCase(call.text(0), [](QChar sign) { return sign.toUpper(); }); },
+          Builtin::PassesFirst}},
     };
     return table;
 }

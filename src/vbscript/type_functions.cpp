@@ -1,44 +1,47 @@
+// Functions that convert values, tell their types, and measure arrays.
 #include "vbscript/builtins.h"
 
-#include "vbscript/evaluator.h"
+using namespace Qt::StringLiterals;
 
 namespace vbs {
 
 namespace {
 
-struct TypeOf
+Value nameOfType(const BuiltinCall &call)
 {
-    QString name;
-    qint32 number;
-};
-
-TypeOf typeOf(const Value &value)
-{
-    if (value.is<Empty>())
-        return {"Empty", 0};
-    if (value.is<Null>())
-        return {"Null", 1};
-    if (value.is<bool>())
-        return {"Boolean", 11};
-    if (value.is<qint32>())
-        return qAbs(qint64(value.as<qint32>())) < 32768 ? TypeOf{"Integer", 2} : TypeOf{"Long", 3};
-    if (value.is<double>())
-        return {"Double", 5};
-    if (value.is<Date>())
-        return {"Date", 7};
-    if (value.is<QString>())
-        return {"String", 8};
-    if (value.is<Array>())
-        return {"Variant()", 8192 + 12};
-    return {value.as<platform::DispatchPtr>() ? "Object" : "Nothing", 9};
+    static const QHash<Type, QString> names{
+        {Type::Empty, u"Empty"_s},    {Type::Null, u"Null"_s},     {Type::Integer, u"Integer"_s},   {Type::Long, u"Long"_s},
+        {Type::Single, u"Single"_s},  {Type::Double, u"Double"_s}, {Type::Currency, u"Currency"_s}, {Type::Date, u"Date"_s},
+        {Type::String, u"String"_s},  {Type::Object, u"Object"_s}, {Type::Boolean, u"Boolean"_s},   {Type::Byte, u"Byte"_s},
+        {Type::Array, u"Variant()"_s}};
+    const Value &value = call.arguments[0];
+    if (value.isObject()) {
+        const platform::DispatchPtr &object = value.as<platform::DispatchPtr>();
+        if (!object)
+            return u"Nothing"_s;
+        if (const auto *own = dynamic_cast<const Object *>(object.get()))
+            return own->typeName();
+    }
+    return names.value(typeOf(value));
 }
 
-Value toByte(const BuiltinCall &call)
+template<Type type>
+Value convertNumber(const BuiltinCall &call)
 {
-    const qint32 number = call.integer(0);
-    if (number < 0 || number > 255)
-        fail(6);
-    return number;
+    return numberAs(type, call.number(0));
+}
+
+// True has all its bits set.
+Value convertToByte(const BuiltinCall &call)
+{
+    const Value value = plainValue(call.arguments[0]);
+    return numberAs(Type::Byte, value.is<bool>() ? quint8(toInteger(value)) : toNumber(value));
+}
+
+template<class Kind>
+Value isOfKind(const BuiltinCall &call)
+{
+    return call.arguments[0].is<Kind>();
 }
 
 Value isNumeric(const BuiltinCall &call)
@@ -54,26 +57,28 @@ Value isDate(const BuiltinCall &call)
     return value.is<Date>() || (value.is<QString>() && readDate(value.as<QString>()));
 }
 
-Value highestIndex(const BuiltinCall &call)
+Value makeArray(const BuiltinCall &call)
+{
+    std::vector<Value> items;
+    for (const Value &item : call.arguments)
+        items.push_back(storable(item));
+    return ArrayData::fromValues(std::move(items));
+}
+
+int sizeOfDimension(const BuiltinCall &call)
 {
     const std::vector<int> &sizes = call.array(0).sizes;
     const int dimension = call.integer(1, 1);
     if (dimension < 1 || dimension > int(sizes.size()))
-        fail(9);
-    return sizes[size_t(dimension) - 1] - 1;
+        fail(Error::SubscriptOutOfRange);
+    return sizes[size_t(dimension) - 1];
 }
 
-Value createObjectByName(const BuiltinCall &call)
+// Always 0, but only for a dimension that exists.
+Value lowestIndex(const BuiltinCall &call)
 {
-    static const QHash<QString, platform::DispatchPtr (*)()> ownObjects{{"scripting.dictionary", makeDictionary},
-                                                                        {"vbscript.regexp", makeRegularExpression},
-                                                                        {"regexp", makeRegularExpression}}; // "New RegExp"
-    if (const auto make = ownObjects.value(call.text(0).toLower()))
-        return make();
-    QVariantList arguments;
-    for (size_t i = 1; i < call.arguments.size(); ++i)
-        arguments.append(toVariant(call.arguments[i]));
-    return call.evaluator.createObject(call.text(0), arguments);
+    sizeOfDimension(call);
+    return numberAs(Type::Long, 0);
 }
 
 } // namespace
@@ -81,35 +86,27 @@ Value createObjectByName(const BuiltinCall &call)
 const BuiltinTable &typeFunctions()
 {
     using Call = const BuiltinCall &;
-    constexpr size_t any = 1000;
     static const BuiltinTable table{
-        {"array",
-         {0, any,
-          [](Call call) {
-              std::vector<Value> items;
-              for (const Value &item : call.arguments)
-                  items.push_back(storable(item));
-              return Value(ArrayData::fromValues(std::move(items)));
-          }}},
-        {"cbool", {1, 1, [](Call call) { return Value(toBool(call.arguments[0])); }}},
-        {"cbyte", {1, 1, toByte}},
-        {"cdate", {1, 1, [](Call call) { return Value(toDate(call.arguments[0])); }}},
-        {"cdbl", {1, 1, [](Call call) { return Value(call.number(0)); }}},
-        {"cint", {1, 1, [](Call call) { return Value(call.integer(0)); }}},
-        {"clng", {1, 1, [](Call call) { return Value(call.integer(0)); }}},
-        {"csng", {1, 1, [](Call call) { return Value(double(float(call.number(0)))); }}},
-        {"cstr", {1, 1, [](Call call) { return Value(call.text(0)); }}},
-        {"createobject", {1, any, createObjectByName}},
-        {"isarray", {1, 1, [](Call call) { return Value(call.arguments[0].is<Array>()); }}},
-        {"isdate", {1, 1, isDate}},
-        {"isempty", {1, 1, [](Call call) { return Value(call.arguments[0].is<Empty>()); }}},
-        {"isnull", {1, 1, [](Call call) { return Value(call.arguments[0].is<Null>()); }}},
-        {"isnumeric", {1, 1, isNumeric}},
-        {"isobject", {1, 1, [](Call call) { return Value(call.arguments[0].is<platform::DispatchPtr>()); }}},
-        {"lbound", {1, 2, [](Call call) { return highestIndex(call), Value(0); }}},
-        {"typename", {1, 1, [](Call call) { return Value(typeOf(call.arguments[0]).name); }}},
-        {"ubound", {1, 2, highestIndex}},
-        {"vartype", {1, 1, [](Call call) { return Value(typeOf(call.arguments[0]).number); }}},
+        {u"array"_s, {0, SIZE_MAX, makeArray}},
+        {u"cbool"_s, {1, 1, [](Call call) { return Value(toBool(call.arguments[0])); }}},
+        {u"cbyte"_s, {1, 1, convertToByte}},
+        {u"ccur"_s, {1, 1, convertNumber<Type::Currency>}},
+        {u"cdate"_s, {1, 1, [](Call call) { return Value(toDate(call.arguments[0])); }}},
+        {u"cdbl"_s, {1, 1, convertNumber<Type::Double>}},
+        {u"cint"_s, {1, 1, convertNumber<Type::Integer>}},
+        {u"clng"_s, {1, 1, convertNumber<Type::Long>}},
+        {u"csng"_s, {1, 1, convertNumber<Type::Single>}},
+        {u"cstr"_s, {1, 1, [](Call call) { return Value(call.text(0)); }}},
+        {u"isarray"_s, {1, 1, isOfKind<Array>}},
+        {u"isdate"_s, {1, 1, isDate}},
+        {u"isempty"_s, {1, 1, isOfKind<Empty>}},
+        {u"isnull"_s, {1, 1, isOfKind<Null>}},
+        {u"isnumeric"_s, {1, 1, isNumeric}},
+        {u"isobject"_s, {1, 1, isOfKind<platform::DispatchPtr>}},
+        {u"lbound"_s, {1, 2, lowestIndex}},
+        {u"typename"_s, {1, 1, nameOfType}},
+        {u"ubound"_s, {1, 2, [](Call call) { return numberAs(Type::Long, sizeOfDimension(call) - 1); }}},
+        {u"vartype"_s, {1, 1, [](Call call) { return Value(qint32(typeOf(call.arguments[0]))); }}},
     };
     return table;
 }

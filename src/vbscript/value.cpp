@@ -1,203 +1,201 @@
 #include "vbscript/value.h"
 
+#include "vbscript/object.h"
+
 #include <QLocale>
-#include <QMap>
 #include <QRegularExpression>
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
 
+using namespace Qt::StringLiterals;
+
 namespace vbs {
 
 namespace {
 
-constexpr qint64 maxTextLength = 128 * 1024 * 1024; // characters of two bytes
-constexpr qint64 maxItems = 16 * 1024 * 1024;
-constexpr int maxNestedArrays = 100;
+constexpr qint64 maxTextLength = 128 * 1024 * 1024;
+constexpr int maxListNesting = 200;
+constexpr double largestCurrency = 922337203685477.5807;
+constexpr double currencyUnits = 10000;
 constexpr double secondsOfDay = 86400;
 const QDate dayZero{1899, 12, 30};
-
-const QMap<int, QString> &errorTexts()
-{
-    static const QMap<int, QString> texts{
-        {5, "Invalid procedure call or argument"},
-        {6, "Overflow"},
-        {7, "Out of memory"},
-        {9, "Subscript out of range"},
-        {11, "Division by zero"},
-        {13, "Type mismatch"},
-        {28, "Out of stack space"},
-        {91, "Object variable not set"},
-        {92, "For loop not initialized"},
-        {94, "Invalid use of Null"},
-        {424, "Object required"},
-        {429, "Can't create object"},
-        {438, "Object doesn't support this property or method"},
-        {450, "Wrong number of arguments or invalid property assignment"},
-        {457, "This key is already associated with an element of this collection"},
-        {500, "Variable is undefined"},
-        {501, "Illegal assignment"},
-        {1002, "Syntax error"},
-        {32811, "Element not found"},
-    };
-    return texts;
-}
 
 template<class... Cases>
 struct Match : Cases...
 {
     using Cases::operator()...;
 };
-
 template<class... Cases>
 Match(Cases...) -> Match<Cases...>;
 
-QString numberText(double number)
+QString numberText(double number, Subtype subtype)
 {
-    return QString::number(number, 'g', 15).toUpper();
+    static const QRegularExpression trailingZeros(u"\\.?0*$"_s);
+    if (subtype == Subtype::Currency)
+        return QString::number(number, 'f', 4).remove(trailingZeros);
+    return QString::number(number, 'g', subtype == Subtype::Single ? 7 : 15).toUpper();
 }
 
-QString dateText(Date date) // a day without a time, and a time without a day, show only what they have
+// A day without a time, and a time without a day, show only what they have.
+QString dateText(Date date)
 {
     const QDateTime time = toDateTime(date);
     if (time.date() == dayZero)
-        return time.toString("hh:mm:ss");
-    return time.toString(time.time() == QTime(0, 0) ? "yyyy-MM-dd" : "yyyy-MM-dd hh:mm:ss");
+        return time.toString(u"hh:mm:ss"_s);
+    return time.toString(time.time() == QTime(0, 0) ? u"yyyy-MM-dd"_s : u"yyyy-MM-dd hh:mm:ss"_s);
 }
 
 double numberFromText(const QString &text)
 {
     if (const auto number = readNumber(text))
         return *number;
-    if (text.compare("true", Qt::CaseInsensitive) == 0)
+    if (text.compare(u"true"_s, Qt::CaseInsensitive) == 0)
         return -1;
-    if (text.compare("false", Qt::CaseInsensitive) == 0)
+    if (text.compare(u"false"_s, Qt::CaseInsensitive) == 0)
         return 0;
-    fail(13);
+    fail(Error::TypeMismatch);
 }
 
-Array deepCopy(const ArrayData &array, int depth)
+template<class Whole>
+bool fitsInto(double number)
 {
-    if (depth > maxNestedArrays)
-        fail(7);
-    auto copy = std::make_shared<ArrayData>(array);
-    for (Value &item : copy->items)
-        if (item.is<Array>())
-            item = deepCopy(*item.as<Array>(), depth + 1);
-    return copy;
+    return number >= std::numeric_limits<Whole>::min() && number <= std::numeric_limits<Whole>::max();
 }
 
-// One list a dimension, as a script of another language would write it.
-QVariantList toList(const ArrayData &array, size_t dimension, size_t &next)
+template<class Whole>
+qint32 roundedTo(double number)
 {
+    number = std::nearbyint(number);
+    if (!fitsInto<Whole>(number))
+        fail(Error::Overflow);
+    return qint32(number);
+}
+
+double limitedTo(double largest, double number)
+{
+    if (!(std::abs(number) <= largest))
+        fail(Error::Overflow);
+    // Adding 0 turns a negative zero into a plain one.
+    return number + 0.0;
+}
+
+QVariant toVariantAtDepth(const Value &value, int depth);
+
+// The elements whose first indexes are given, as one list for each further dimension.
+QVariantList toList(const ArrayData &array, std::vector<int> indexes, int depth)
+{
+    if (depth > maxListNesting)
+        fail(Error::OutOfMemory);
+    const size_t dimension = indexes.size();
+    const int size = array.sizes.empty() ? 0 : array.sizes[dimension];
     QVariantList list;
-    const int size = dimension < array.sizes.size() ? array.sizes[dimension] : 0;
-    for (int i = 0; i < size; ++i) {
-        if (dimension + 1 < array.sizes.size())
-            list.append(QVariant(toList(array, dimension + 1, next)));
+    for (indexes.push_back(0); indexes.back() < size; ++indexes.back()) {
+        if (indexes.size() < array.sizes.size())
+            list.append(QVariant(toList(array, indexes, depth + 1)));
         else
-            list.append(toVariant(array.items[next++]));
+            list.append(toVariantAtDepth(array.items[array.position(indexes)], depth + 1));
     }
     return list;
 }
 
+// The host would write a whole Double such as 1000000 with an exponent, and a Single with too many digits.
+QVariant numberVariant(double number, Subtype subtype)
+{
+    if (fitsInto<qint32>(number) && number == std::trunc(number))
+        return qint32(number);
+    return subtype == Subtype::Single ? numberText(number, subtype).toDouble() : number;
+}
+
+QVariant toVariantAtDepth(const Value &value, int depth)
+{
+    return std::visit(Match{
+                          [](Empty) { return QVariant(); },
+                          [](Null) { return QVariant::fromValue(nullptr); },
+                          [](bool flag) { return QVariant(flag); },
+                          [](qint32 number) { return QVariant(number); },
+                          [&value](double number) { return numberVariant(number, value.subtype); },
+                          [](Date date) {
+                              const QDateTime time = toDateTime(date);
+                              return QVariant(QDateTime(time.date(), time.time()));
+                          },
+                          [](const QString &text) { return QVariant(text); },
+                          [depth](const Array &array) { return QVariant(toList(*array, {}, depth)); },
+                          [](const platform::DispatchPtr &object) { return QVariant::fromValue(object); },
+                      },
+                      value);
+}
+
 } // namespace
-
-Failure failureOf(int code)
-{
-    return {code, errorTexts().value(code, "Unknown runtime error"), "VBScript runtime error"};
-}
-
-void fail(int code)
-{
-    throw failureOf(code);
-}
-
-void fail(int code, const QString &description)
-{
-    throw Failure{code, description, "VBScript runtime error"};
-}
 
 void requireTextLength(qint64 characters)
 {
     if (characters > maxTextLength)
-        fail(7);
+        fail(Error::OutOfMemory);
 }
 
-static size_t itemCount(const std::vector<int> &sizes)
+Type typeOf(const Value &value)
 {
-    qint64 count = sizes.empty() ? 0 : 1;
-    for (const int size : sizes) {
-        if (size < 0)
-            fail(9);
-        count *= size;
-        if (count > maxItems)
-            fail(7);
+    switch (value.subtype) {
+    case Subtype::Byte:
+        return Type::Byte;
+    case Subtype::Long:
+        return Type::Long;
+    case Subtype::Single:
+        return Type::Single;
+    case Subtype::Currency:
+        return Type::Currency;
+    default:
+        break;
     }
-    return size_t(count);
+    // The types stand in the order of the alternatives of Value.
+    static constexpr Type types[] = {Type::Empty, Type::Null,   Type::Boolean, Type::Integer, Type::Double,
+                                     Type::Date,  Type::String, Type::Array,   Type::Object};
+    const Type type = types[value.index()];
+    return type == Type::Integer && !fitsInto<qint16>(value.as<qint32>()) ? Type::Long : type;
 }
 
-Array ArrayData::make(std::vector<int> sizes)
+Value numberAs(Type type, double number)
 {
-    auto array = std::make_shared<ArrayData>();
-    array->items.resize(itemCount(sizes));
-    array->sizes = std::move(sizes);
-    return array;
-}
-
-Array ArrayData::fromValues(std::vector<Value> values)
-{
-    auto array = std::make_shared<ArrayData>();
-    array->sizes = {int(values.size())};
-    array->items = std::move(values);
-    return array;
-}
-
-void ArrayData::resize(std::vector<int> newSizes)
-{
-    if (newSizes.size() != sizes.size())
-        fail(9);
-    if (sizes.size() == 1) { // lists grow by one again and again
-        items.resize(itemCount(newSizes));
-        sizes = std::move(newSizes);
-        return;
+    switch (type) {
+    case Type::Byte:
+        return {roundedTo<quint8>(number), Subtype::Byte};
+    case Type::Integer:
+        return roundedTo<qint16>(number);
+    case Type::Long:
+        return {roundedTo<qint32>(number), Subtype::Long};
+    case Type::Single:
+        return {double(float(limitedTo(std::numeric_limits<float>::max(), number))), Subtype::Single};
+    case Type::Currency:
+        return {limitedTo(largestCurrency, std::nearbyint(number * currencyUnits) / currencyUnits), Subtype::Currency};
+    default:
+        return limitedTo(std::numeric_limits<double>::max(), number);
     }
-    const Array resized = make(std::move(newSizes));
-    std::vector<int> indexes(sizes.size(), 0);
-    for (Value &item : items) {
-        if (std::equal(indexes.begin(), indexes.end(), resized->sizes.begin(), std::less<int>()))
-            resized->items[resized->position(indexes)] = std::move(item);
-        for (size_t i = indexes.size(); i-- > 0 && ++indexes[i] == sizes[i];)
-            indexes[i] = 0;
-    }
-    std::swap(*this, *resized);
 }
 
-size_t ArrayData::position(const std::vector<int> &indexes) const
+Value numberAtLeast(Type type, double number)
 {
-    if (indexes.size() != sizes.size() || sizes.empty())
-        fail(9);
-    size_t position = 0;
-    for (size_t i = 0; i < sizes.size(); ++i) {
-        if (indexes[i] < 0 || indexes[i] >= sizes[i])
-            fail(9);
-        position = position * size_t(sizes[i]) + size_t(indexes[i]);
-    }
-    return position;
+    if (type == Type::Byte && !fitsInto<quint8>(number))
+        type = Type::Integer;
+    if (type == Type::Integer && !fitsInto<qint16>(number))
+        type = Type::Long;
+    if (type == Type::Long && !fitsInto<qint32>(number))
+        type = Type::Double;
+    return numberAs(type, number);
 }
 
 QString toText(const Value &value)
 {
     return std::visit(Match{
                           [](Empty) { return QString(); },
-                          [](Null) -> QString { fail(94); },
-                          [](bool flag) { return QString(flag ? "True" : "False"); },
+                          [](Null) -> QString { fail(Error::InvalidUseOfNull); },
+                          [](bool flag) { return flag ? u"True"_s : u"False"_s; },
                           [](qint32 number) { return QString::number(number); },
-                          [](double number) { return numberText(number); },
+                          [&value](double number) { return numberText(number, value.subtype); },
                           [](Date date) { return dateText(date); },
-                          [](const QString &text) { return text; },
-                          [](const Array &) -> QString { fail(13); },
+                          [&value](const QString &text) { return value.subtype == Subtype::OddBytes ? text.chopped(1) : text; },
+                          [](const Array &) -> QString { fail(Error::TypeMismatch); },
                           [&value](const platform::DispatchPtr &) { return toText(plainValue(value)); },
                       },
                       value);
@@ -207,13 +205,13 @@ double toNumber(const Value &value)
 {
     return std::visit(Match{
                           [](Empty) { return 0.0; },
-                          [](Null) -> double { fail(94); },
+                          [](Null) -> double { fail(Error::InvalidUseOfNull); },
                           [](bool flag) { return flag ? -1.0 : 0.0; },
                           [](qint32 number) { return double(number); },
                           [](double number) { return number; },
                           [](Date date) { return date.day; },
                           [](const QString &text) { return numberFromText(text); },
-                          [](const Array &) -> double { fail(13); },
+                          [](const Array &) -> double { fail(Error::TypeMismatch); },
                           [&value](const platform::DispatchPtr &) { return toNumber(plainValue(value)); },
                       },
                       value);
@@ -221,10 +219,7 @@ double toNumber(const Value &value)
 
 qint32 toInteger(const Value &value)
 {
-    const double number = std::nearbyint(toNumber(value));
-    if (!(number >= std::numeric_limits<qint32>::min() && number <= std::numeric_limits<qint32>::max()))
-        fail(6);
-    return qint32(number);
+    return value.is<qint32>() ? value.as<qint32>() : roundedTo<qint32>(toNumber(value));
 }
 
 bool toBool(const Value &value)
@@ -234,23 +229,45 @@ bool toBool(const Value &value)
 
 Date toDate(const Value &value)
 {
+    constexpr double dayBeforeYear100 = -657435;
+    constexpr double dayAfterYear9999 = 2958466;
+    if (value.isObject())
+        return toDate(plainValue(value));
     if (value.is<QString>()) {
         if (const auto date = readDate(value.as<QString>()))
             return *date;
     }
     const double day = toNumber(value);
-    if (!(day > -657435 && day < 2958466)) // the years 100 to 9999
-        fail(value.is<QString>() ? 13 : 6);
+    if (!(day > dayBeforeYear100 && day < dayAfterYear9999))
+        fail(value.is<QString>() ? Error::TypeMismatch : Error::Overflow);
     return Date{day};
+}
+
+QByteArray toBytes(const Value &value)
+{
+    const QString text = value.is<QString>() ? value.as<QString>() : toText(value);
+    const qsizetype size = 2 * text.size() - (value.subtype == Subtype::OddBytes ? 1 : 0);
+    return QByteArray(reinterpret_cast<const char *>(text.constData()), size);
+}
+
+Value fromBytes(QByteArray bytes)
+{
+    requireTextLength(bytes.size() / 2);
+    const bool isOdd = bytes.size() % 2 != 0;
+    if (isOdd)
+        bytes.append('\0');
+    const QString text(reinterpret_cast<const QChar *>(bytes.constData()), bytes.size() / 2);
+    return {text, isOdd ? Subtype::OddBytes : Subtype::Plain};
 }
 
 std::optional<double> readNumber(const QString &text)
 {
     const QString trimmed = text.trimmed();
     bool valid = false;
-    if (trimmed.startsWith("&h", Qt::CaseInsensitive) || trimmed.startsWith("&o", Qt::CaseInsensitive)) {
+    if (trimmed.startsWith(u"&h"_s, Qt::CaseInsensitive) || trimmed.startsWith(u"&o"_s, Qt::CaseInsensitive)) {
         const int base = trimmed[1].toLower() == 'h' ? 16 : 8;
-        const uint bits = trimmed.mid(2).toUInt(&valid, base); // &HFFFFFFFF is -1
+        // The highest bit is the sign: &HFFFFFFFF is -1.
+        const uint bits = trimmed.mid(2).toUInt(&valid, base);
         return valid ? std::optional<double>(qint32(bits)) : std::nullopt;
     }
     const double number = trimmed.toDouble(&valid);
@@ -259,14 +276,17 @@ std::optional<double> readNumber(const QString &text)
 
 std::optional<Date> readDate(const QString &text)
 {
-    static const QStringList days{"yyyy-M-d", "yyyy/M/d", "M/d/yyyy", "d.M.yyyy", "d MMMM yyyy", "d MMM yyyy", "MMMM d, yyyy"};
-    static const QStringList times{"h:m", "h:m:s", "h:m:s.z", "h:m AP", "h:m:s AP"};
-    static const QRegularExpression shortYear(R"(^(\d{1,2}([./])\d{1,2}\2)(\d\d)(?!\d))"); // "29.2.24"
+    static const QStringList days{u"yyyy-M-d"_s,    u"yyyy/M/d"_s,   u"M/d/yyyy"_s,     u"d.M.yyyy"_s,
+                                  u"d MMMM yyyy"_s, u"d MMM yyyy"_s, u"MMMM d, yyyy"_s, u"MMM d, yyyy"_s,
+                                  u"MMMM d yyyy"_s, u"MMM d yyyy"_s, u"d-MMM-yyyy"_s,   u"M-d-yyyy"_s};
+    static const QStringList times{u"h:m"_s,      u"h:m:s"_s, u"h:m:s.z"_s, u"h:m AP"_s,
+                                   u"h:m:s AP"_s, u"h:mAP"_s, u"h:m:sAP"_s, u"h AP"_s};
+    static const QRegularExpression shortYear(uR"(^(\d{1,2}([./])\d{1,2}\2|\d{1,2}-[A-Za-z]{3}-)(\d\d)(?!\d))"_s);
     const QLocale locale = QLocale::c();
     QString plain = text.trimmed();
     if (const auto match = shortYear.match(plain); match.hasMatch())
         plain.insert(match.capturedStart(3), QString::number(fullYear(match.captured(3).toInt()) / 100));
-    if (plain.size() > 10 && plain[10].toUpper() == 'T')
+    if (plain.size() > 10 && plain[10].toUpper() == 'T' && plain[9].isDigit())
         plain[10] = ' ';
     for (const QString &time : times)
         if (const QTime read = locale.toTime(plain, time); read.isValid())
@@ -283,44 +303,10 @@ std::optional<Date> readDate(const QString &text)
 
 int fullYear(int year)
 {
-    return year < 0 || year > 99 ? year : year + (year < 30 ? 2000 : 1900);
-}
-
-Value wholeOr(double number)
-{
-    if (!std::isfinite(number))
-        fail(6);
-    const bool whole = std::abs(number) <= std::numeric_limits<qint32>::max() && number == std::trunc(number);
-    return whole ? Value(qint32(number)) : Value(number);
-}
-
-Value invoke(const platform::DispatchPtr &object, const QString &member, platform::Dispatch::Access access,
-             const QVariantList &arguments)
-{
-    if (!object)
-        fail(91);
-    try {
-        return fromVariant(object->invoke(member, access, arguments));
-    } catch (const platform::AutomationError &error) {
-        throw Failure{error.code, error.description, error.source};
-    }
-}
-
-Value plainValue(const Value &value)
-{
-    if (!value.is<platform::DispatchPtr>())
-        return value;
-    const Value plain = invoke(value.as<platform::DispatchPtr>(), {}, platform::Dispatch::Call);
-    if (plain.is<platform::DispatchPtr>())
-        fail(438);
-    return plain;
-}
-
-Value storable(Value value)
-{
-    if (value.is<Array>() && value.as<Array>().use_count() > 1)
-        return deepCopy(*value.as<Array>(), 0);
-    return value;
+    constexpr int firstYearOfLastCentury = 30;
+    if (year < 0 || year > 99)
+        return year;
+    return year + (year < firstYearOfLastCentury ? 2000 : 1900);
 }
 
 QDateTime toDateTime(Date date)
@@ -341,6 +327,8 @@ Value fromVariant(const QVariant &variant)
 {
     if (variant.metaType() == QMetaType::fromType<platform::DispatchPtr>())
         return variant.value<platform::DispatchPtr>();
+    if (variant.metaType() == QMetaType::fromType<KeptValue>())
+        return variant.value<KeptValue>().value;
     switch (variant.typeId()) {
     case QMetaType::UnknownType:
         return Empty{};
@@ -367,30 +355,15 @@ Value fromVariant(const QVariant &variant)
     default:
         bool number = false;
         const double value = variant.toDouble(&number);
-        return number ? wholeOr(value) : Value(variant.toString());
+        if (!number)
+            return variant.toString();
+        return numberAtLeast(value == std::trunc(value) ? Type::Integer : Type::Double, value);
     }
 }
 
 QVariant toVariant(const Value &value)
 {
-    return std::visit(Match{
-                          [](Empty) { return QVariant(); },
-                          [](Null) { return QVariant::fromValue(nullptr); },
-                          [](bool flag) { return QVariant(flag); },
-                          [](qint32 number) { return QVariant(number); },
-                          [](double number) { return QVariant(number); },
-                          [](Date date) {
-                              const QDateTime time = toDateTime(date);
-                              return QVariant(QDateTime(time.date(), time.time()));
-                          },
-                          [](const QString &text) { return QVariant(text); },
-                          [](const Array &array) {
-                              size_t next = 0;
-                              return QVariant(toList(*array, 0, next));
-                          },
-                          [](const platform::DispatchPtr &object) { return QVariant::fromValue(object); },
-                      },
-                      value);
+    return toVariantAtDepth(value, 0);
 }
 
 } // namespace vbs

@@ -1,7 +1,9 @@
 // What a variable of a script can hold, and how one kind becomes another. All of it stays in the thread of its interpreter.
+// A conversion that is not possible throws a Failure.
 #pragma once
 
 #include "platform/automation.h"
+#include "vbscript/errors.h"
 
 #include <QDateTime>
 #include <QString>
@@ -21,15 +23,34 @@ struct Null
 };
 struct Date
 {
+    // Days since 30 December 1899; the fraction is the time of day.
     double day = 0;
-}; // days since 30 December 1899; the fraction is the time of day
+};
 struct ArrayData;
-using Array = std::shared_ptr<ArrayData>; // copied when it is stored, see storable()
+
+// Each variable has an array of its own; see storable().
+using Array = std::shared_ptr<ArrayData>;
+
+// Tells apart the types of the language that share one representation here.
+enum class Subtype : quint8 {
+    // A qint32 is then an Integer when it fits 16 bits and a Long otherwise.
+    Plain,
+    Byte,
+    Long,
+    Single,
+    Currency,
+    // An Empty that stands for an argument which was left out.
+    Omitted,
+    // A text made by ChrB or its kin, whose last character holds only one byte.
+    OddBytes
+};
 
 class Value : public std::variant<Empty, Null, bool, qint32, double, Date, QString, Array, platform::DispatchPtr>
 {
 public:
     using variant::variant;
+    Value(variant content, Subtype subtype) : variant(std::move(content)), subtype(subtype) {}
+
     template<class Kind>
     bool is() const
     {
@@ -40,51 +61,101 @@ public:
     {
         return std::get<Kind>(*this);
     }
+    bool isObject() const { return is<platform::DispatchPtr>(); }
+
+    Subtype subtype = Subtype::Plain;
 };
 
 // A place that holds a value: a variable, an element of an array (which keeps its array alive), or a temporary one.
 using Cell = std::shared_ptr<Value>;
+using Cells = std::vector<Cell>;
 
 struct ArrayData
 {
-    std::vector<int> sizes; // of each dimension; none for a dynamic array that has no elements yet
-    std::vector<Value> items;
-
+    ~ArrayData();
     static Array make(std::vector<int> sizes);
     static Array fromValues(std::vector<Value> values);
-    void resize(std::vector<int> newSizes);                 // what exists in both sizes stays where it is
-    size_t position(const std::vector<int> &indexes) const; // error 9 outside the bounds
+
+    // Keeps the elements. Only the last dimension may change.
+    void resize(std::vector<int> newSizes);
+
+    // Where the element lies in `items`; fails outside the bounds.
+    size_t position(const std::vector<int> &indexes) const;
+
+    // The number of elements in each dimension. A dynamic array has no dimensions before its first ReDim.
+    std::vector<int> sizes;
+    // The first index runs fastest.
+    std::vector<Value> items;
+    // True for an array that Dim has given its size.
+    bool isFixed = false;
 };
 
-// An error of the running script: what "On Error Resume Next" passes over and the Err object shows.
-struct Failure
-{
-    int code = 0;
-    QString description, source;
-    int line = 0, column = 0; // of the innermost statement that it ended
+// The numbers are those of VarType.
+enum class Type {
+    Empty = 0,
+    Null = 1,
+    Integer = 2,
+    Long = 3,
+    Single = 4,
+    Double = 5,
+    Currency = 6,
+    Date = 7,
+    String = 8,
+    Object = 9,
+    Boolean = 11,
+    Byte = 17,
+    Array = 8204
 };
-Failure failureOf(int code); // with the language's own text
-[[noreturn]] void fail(int code);
-[[noreturn]] void fail(int code, const QString &description);
-void requireTextLength(qint64 characters); // error 7 for texts that would take the memory of the others
+Type typeOf(const Value &value);
+
+// The number as a value of a numeric type, rounded to it. Fails when it is out of the type's range.
+Value numberAs(Type type, double number);
+
+// The same, but a whole number that is too large for its type grows to Long and then to Double.
+Value numberAtLeast(Type type, double number);
 
 QString toText(const Value &value);
 double toNumber(const Value &value);
-qint32 toInteger(const Value &value); // rounded to the even neighbour
+
+// Halves are rounded to the even neighbour.
+qint32 toInteger(const Value &value);
+
 bool toBool(const Value &value);
 Date toDate(const Value &value);
-std::optional<double> readNumber(const QString &text); // "1.5", "&HFF"
-std::optional<Date> readDate(const QString &text);
-int fullYear(int year); // 24 is 2024, 99 is 1999
 
-Value wholeOr(double number); // as an integer when it is one
-Value invoke(const platform::DispatchPtr &object, const QString &member, platform::Dispatch::Access access,
-             const QVariantList &arguments = {}); // what the object throws becomes a Failure
-Value plainValue(const Value &value);             // an object gives its default member, the one without a name
-Value storable(Value value);                      // arrays have one owner: a shared one is copied
-QDateTime toDateTime(Date date);                  // in UTC, so that every day has 24 hours
+// The bytes of a text in UTF-16, low byte first, and the way back.
+QByteArray toBytes(const Value &value);
+Value fromBytes(QByteArray bytes);
+
+// Reads forms such as "1.5" and "&HFF".
+std::optional<double> readNumber(const QString &text);
+
+std::optional<Date> readDate(const QString &text);
+
+// Completes a year of two digits: 24 is 2024, and 99 is 1999.
+int fullYear(int year);
+
+// The result is in UTC, so that every day has 24 hours.
+QDateTime toDateTime(Date date);
+
 Date fromDateTime(const QDateTime &time);
 
+// Fails for a text that would take the memory of the rest of the server.
+void requireTextLength(qint64 characters);
+
+// The value ready to be put into a variable: an array that has another owner is copied.
+Value storable(Value value);
+
+// Destroys the content of a container without recursion, however deeply further containers are nested in it.
+void dispose(std::vector<Value> values);
+
+// A value that the host only keeps for a later script; fromVariant unpacks it.
+struct KeptValue
+{
+    Value value;
+};
+
+// Values on their way from and to the host. An array becomes one list for each dimension.
 Value fromVariant(const QVariant &variant);
 QVariant toVariant(const Value &value);
 

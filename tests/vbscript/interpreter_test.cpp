@@ -3,8 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <QElapsedTimer>
-
 #include <thread>
 
 using namespace vbs;
@@ -122,6 +120,7 @@ TEST(Interpreter, RunawayScriptsEnd)
                                                         {"x = \"0123456789\": Do: x = x & x: Loop", 7},
                                                         {"x = String(2000000000, \"a\")", 7},
                                                         {"ReDim a(2000000000)", 7},
+                                                        {"s = \"Eval(s)\": x = Eval(s)", 28},
                                                         {"a = 1: Do: a = Array(a): Loop", 7}}) {
         Interpreter interpreter(parsed(script));
         EXPECT_FALSE(interpreter.run()) << script.toStdString();
@@ -129,17 +128,39 @@ TEST(Interpreter, RunawayScriptsEnd)
     }
 }
 
+TEST(Interpreter, LongChainsOfObjectsAreFreedWithoutRecursion)
+{
+    for (const QString link :
+         {"Set b = CreateObject(\"Scripting.Dictionary\"): b.Add 1, Array(a)", "Set b = New Link: Set b.To1 = a"}) {
+        Interpreter interpreter(parsed("Class Link: Public To1: End Class: Set a = Nothing\nFor i = 1 To 50000\n" + link +
+                                       "\nSet a = b\nNext: a = 0: b = 0"));
+        EXPECT_TRUE(interpreter.run()) << interpreter.problem().text();
+    }
+}
+
+TEST(Interpreter, AKeptValueServesTheNextScript)
+{
+    QVariant kept;
+    {
+        Interpreter first(parsed("Class C: Public x: End Class: Dim p(1, 1): p(1, 0) = 7: Set p(0, 0) = New C"));
+        ASSERT_TRUE(first.run());
+        kept = first.global("p");
+    }
+    Interpreter second(parsed("On Error Resume Next: r = p(0, 0).x: r = p(1, 0) & \" \" & Err.Number"));
+    second.setGlobal("p", kept);
+    ASSERT_TRUE(second.run());
+    EXPECT_EQ(second.global("r"), "7 91");
+}
+
 TEST(Interpreter, StopsWhenInterrupted)
 {
     for (const char *script : {"Do: Loop", "On Error Resume Next\nDo\n x = 1 / 0\nLoop", "For i = 1 To 2 Step 0: Next"}) {
         Interpreter interpreter(parsed(script));
-        QElapsedTimer clock;
         std::jthread stopper([&interpreter] {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
             interpreter.interrupt();
         });
-        clock.start();
         EXPECT_FALSE(interpreter.run());
-        EXPECT_LT(clock.elapsed(), 2000) << script;
+        EXPECT_EQ(interpreter.problem().code, 18) << script;
     }
 }

@@ -14,7 +14,7 @@ QString resultOf(const QString &script)
     if (!program)
         return problem.text();
     Interpreter interpreter(program);
-    if (!interpreter.run())
+    if (!interpreter.run() || !interpreter.finish())
         return QString("error %1 in line %2").arg(interpreter.problem().code).arg(interpreter.problem().line);
     return interpreter.global("result").toString();
 }
@@ -27,7 +27,7 @@ struct Case
 void expectResults(std::initializer_list<Case> cases)
 {
     for (const Case &entry : cases)
-        EXPECT_EQ(resultOf(entry.script).toStdString(), entry.result) << entry.script;
+        EXPECT_EQ(resultOf(entry.script), entry.result) << entry.script;
 }
 
 } // namespace
@@ -66,9 +66,9 @@ TEST(Language, StatementsRunAsWritten)
         {"Do Until n = 4: n = n + 1: Loop: While n < 9: n = n + 2: Wend: result = n", "10"},
         {"Const limit = 3, name _\n = \"n\"\nresult = name & limit", "n3"},
         {"Const limit = 3\nlimit = 4", "error 501 in line 2"},
-        {"Dim a(2)\na(2) = 5\nb = a\nb(2) = 6\nReDim Preserve a(3)\nresult = a(2) & b(2) & UBound(a)", "563"},
+        {"ReDim a(2)\na(2) = 5\nb = a\nb(2) = 6\nReDim Preserve a(3)\nresult = a(2) & b(2) & UBound(a)", "563"},
         {"ReDim a(1, 2)\na(1, 2) = 7\nReDim Preserve a(1, 4)\nresult = a(1, 2) & UBound(a, 2)", "74"},
-        {"Dim a(1)\na(1) = 5\nFor Each x In a\n ReDim Preserve a(UBound(a) + 1)\n result = result & x\nNext\n"
+        {"ReDim a(1)\na(1) = 5\nFor Each x In a\n ReDim Preserve a(UBound(a) + 1)\n result = result & x\nNext\n"
          "result = result & UBound(a) & a(1)",
          "535"},
         {"Dim a(2)\nresult = a(3)", "error 9 in line 2"},
@@ -90,7 +90,7 @@ TEST(Language, CallsTakeTheirArgumentsWithAndWithoutBrackets)
                                                                       {"note (\"a\"), (\"b\")", "a-b "},
                                                                       {"one 1, 2", "error 450 in line 7"},
                                                                       {"oen 1", "error 13 in line 7"}})
-        EXPECT_EQ(resultOf(procedures + call).toStdString(), expected) << call;
+        EXPECT_EQ(resultOf(procedures + call), expected) << call;
 }
 
 TEST(Language, ProceduresChangeWhatTheyGetUnlessItIsAValue)
@@ -124,9 +124,9 @@ TEST(Language, SyntaxErrorsNameTheirPlaceAndRunNothing)
 {
     expectResults({
         {"result = 1\n\n  x = = 1", "Error on line 3 column 7, Line: x = = 1, Description: Syntax error"},
-        {"If x Then\n", "Error on line 2 column 1, Line: , Description: Expected 'end'"},
+        {"If x Then\n", "Error on line 2 column 1, Line: , Description: Expected 'End'"},
         {"x = \"abc", "Error on line 1 column 5, Line: x = \"abc, Description: Unterminated string constant"},
-        {"Next", "Error on line 1 column 1, Line: Next, Description: Syntax error"},
+        {"Next", "Error on line 1 column 1, Line: Next, Description: Unexpected 'Next'"},
     });
 }
 
@@ -139,11 +139,11 @@ TEST(Language, BuiltInFunctions)
          "3650"},
         {"result = Replace(\"aXbxc\", \"x\", \"-\", 1, -1, 1) & Join(Split(\"a;b;;c\", \";\"), \"|\")", "a-b-ca|b||c"},
         {"result = String(3, \"ab\") & Space(1) & StrReverse(\"abc\") & Trim(\"  a b \") & UCase(\"ß\") & Chr(65) & Asc(\"a\")",
-         "aaa cbaa bSSA97"},
+         "aaa cbaa bßA97"},
         {"result = Join(Filter(Array(\"ab\", \"cd\", \"bc\"), \"b\", False))", "cd"},
         {"result = FormatNumber(1234567.891, 1) & \" \" & Round(2.5) & Round(-1.25, 1) & CInt(\"3.5\") & Int(-1.5) & Fix(-1.5)",
          "1,234,567.9 2-1.24-2-1"},
-        {"result = Hex(-1) & Oct(8) & Sgn(-3) & Abs(-2) & Sqr(16)", "FFFFFFFF10-124"},
+        {"result = Hex(-1) & Oct(8) & Sgn(-3) & Abs(-2) & Sqr(16)", "FFFF10-124"},
         {"result = DateAdd(\"m\", 1, \"2024-01-31\") & DateDiff(\"d\", \"2024-01-31\", #3/1/2024#)", "2024-02-2930"},
         {"result = Weekday(\"2024-05-05\") & WeekdayName(1, True) & MonthName(5) & DatePart(\"ww\", \"2024-01-07\")", "1SunMay2"},
         {"result = DateDiff(\"ww\", \"2024-05-04\", \"2024-05-05\") & Year(DateSerial(2024, 13, 1)) & Minute(\"10:42\")",
@@ -170,8 +170,9 @@ TEST(Language, DictionariesKeepTheirOrder)
               "For Each key In d: result = result & key & d(key): Next\nresult = result & d.Count & d.Keys()(1) & d.Items()(0)",
               "b513215"},
              {"d.CompareMode = vbTextCompare\nd(\"A\") = 1\nresult = d.Exists(\"a\") & d.Exists(\"b\")", "TrueFalse"},
+             {R"(d(d) = 1: d("a") = 2: d.Key("a") = "b": d.Remove d: result = TypeName(d) & d("b") & d.Count)", "Dictionary21"},
              {"d.Add 1, 1\nd.Add 1, 2", "error 457 in line 3"}})
-        EXPECT_EQ(resultOf(start + script).toStdString(), expected) << script;
+        EXPECT_EQ(resultOf(start + script), expected) << script;
 }
 
 TEST(Language, RegularExpressionsFindAndReplace)
@@ -182,6 +183,104 @@ TEST(Language, RegularExpressionsFindAndReplace)
              {"r.Global = True\nFor Each m In r.Execute(\"a_1 b_22\")\n result = result & m & m.FirstIndex & "
               "m.SubMatches(1)\nNext",
               "a_101b_22422"},
-             {"r.Pattern = \"(\"\nr.Test \"\"", "error 5017 in line 5"}})
-        EXPECT_EQ(resultOf(start + script).toStdString(), expected) << script;
+             {R"(result = r.Replace("<a_1>", "$`$'$3$$$&"))", "<<>$3$a_1>"},
+             {"r.Pattern = \"(\"\nr.Test \"\"", "error 5020 in line 5"}})
+        EXPECT_EQ(resultOf(start + script), expected) << script;
+}
+
+TEST(Language, NumbersKeepTheirTypes)
+{
+    expectResults({
+        {R"(result = TypeName(CLng(1)) & TypeName(4 / 2) & TypeName(CByte(1) + CByte(1)) & TypeName(200 * 200))",
+         "LongDoubleByteLong"},
+        {R"(result = TypeName(CCur(1) * 0.5) & CCur(1.23456) & " " & CSng(0.1) & " " & CByte(True))", "Currency1.2346 0.1 255"},
+        {R"(result = &hFFFF & " " & &hFFFF& & " " & Hex(CLng(-1)) & " " & RGB(1, 2, 300))", "-1 65535 FFFFFFFF 16712193"},
+        {R"(result = Empty + "a" & (1 => 1) & (1 =< 0) & (1 >< 2))", "aTrueFalseTrue"},
+        {R"(result = FormatCurrency(-1234.5) & FormatPercent(0.125, 0) & FormatNumber(-0.5, , False))", "($1,234.50)13%-.50"},
+        {R"(result = Rnd(-1) = Rnd(-1) And Rnd(0) = Rnd(0) And Rnd <> Rnd)", "true"},
+        {R"(result = CInt(40000))", "error 6 in line 1"},
+    });
+}
+
+TEST(Language, TextsAndNull)
+{
+    expectResults({
+        {R"(For Each f In Array(Len(Null), Trim(Null), Left(Null, 1), UCase(Null), InStr(Null, "a"), Abs(Null), Hex(Null), Year(Null))
+result = result & VarType(f)
+Next)",
+         "11111111"},
+        {R"(result = InStrRev("abcd", "bc", 5) & InStrRev("abcd", "bc", 3) & InStrRev("abcd", "bc", 2))", "020"},
+        {R"(result = LenB("ab") & AscB(MidB("ab", 3, 1)) & InStrB("ab", "b") & LenB(ChrB(1)) & (ChrB(65) & ChrB(0)))", "49831A"},
+        {R"(result = Escape("a ü€") & Unescape("%41%u20AC%") & Chr(128) & Asc("€"))", "a%20%FC%u20ACA€%€128"},
+        {R"(s = "a": t = s: s = s & 1 & Null & s: s = s + "b": result = s & t)", "a1aba"},
+        {R"(Function f: s = "x": f = "b": End Function: s = "a": s = s & f: result = s)", "ab"},
+        {R"(result = CStr(Null))", "error 94 in line 1"},
+    });
+}
+
+TEST(Language, DeclarationsAndArrays)
+{
+    expectResults({
+        {R"(Dim a(1, 1): a(0, 0) = 1: a(1, 0) = 2: a(0, 1) = 3: For Each x In a: result = result & x: Next)", "123"},
+        {R"(a(1) = limit: Erase a: result = UBound(a) & IsEmpty(a(1)) & limit: Dim a(1): Const limit = -3)", "1True-3"},
+        {R"(Function count(a()): count = UBound(a): End Function: [my end] = count(Array(1, 2)): step = 2: Stop
+result = [My End] & step)",
+         "12"},
+        {R"(Function f(n): f = Array(n): If n Then f = f(n - 1): End If
+End Function: result = f(2)(0))",
+         "0"},
+        {R"(Do: While True: Exit Do: Wend: result = "inner": Loop: result = result & "out")", "out"},
+        {R"(Option Explicit: Dim result: ReDim a(1): result = UBound(a))", "1"},
+        {R"(Dim a(1): ReDim a(2))", "error 10 in line 1"},
+        {R"(ReDim a(1, 1): ReDim Preserve a(2, 1))", "error 9 in line 1"},
+        {R"(For Each x In 5: Next)", "error 451 in line 1"},
+    });
+}
+
+TEST(Language, CodeCanBeMadeAtRunTime)
+{
+    expectResults({
+        {R"(x = 2: result = Eval("x = 2") & Eval("x * 3"))", "True6"},
+        {R"(Sub s: Dim x: Execute "x = 1": ExecuteGlobal "Dim x: x = 2: Function g: g = x: End Function": result = x & g: End Sub
+Dim result: s)",
+         "12"},
+        {R"(Sub grow(x): x = x + 1: End Sub: Set f = GetRef("Grow"): result = 1: f result)", "2"},
+        {R"(On Error Resume Next
+For Each code In Array("If x", "Dim a, a", "Exit For", "x = (1", "Set x = New Nobody", "Property Get p")
+Execute code: result = result & Err.Number & " "
+Next)",
+         "1017 1041 1039 1006 506 1048 "},
+        {R"(x = 1
+Execute vbLf & vbLf & "x = 1 / 0")",
+         "error 11 in line 2"},
+    });
+}
+
+TEST(Language, Classes)
+{
+    const QString classes = R"(Dim result
+Class Order
+    Private m_name, m_next
+    Public Sizes(1), Partner
+    Private Sub Class_Initialize: m_name = "new": End Sub
+    Private Sub Class_Terminate: result = result & "~" & Name: End Sub
+    Public Default Property Get Name: Name = m_name: End Property
+    Property Let Name(value): m_name = Shouted(value): End Property
+    Property Set Following(value): Set m_next = value: End Property
+    Property Get Following: Set Following = m_next: End Property
+    Function Named(value): Name = value: Set Named = Me: End Function
+    Private Function Shouted(text): Shouted = UCase(text): End Function
+End Class
+Set o = New Order
+)";
+    for (const auto &[script, expected] : std::initializer_list<Case>{
+             {R"(result = TypeName(o) & o: o.Name = "a": o.Sizes(1) = 4: result = result & o.Sizes(1))", "Ordernew4~A"},
+             {R"(Set o.Following = (New Order).Named("b"): result = o.Following.Name: Set o = Nothing: result = result & ".")",
+              "B~new~B."},
+             {R"(With New Order: .Name = "w": End With: result = result & ".")", "~W.~new"},
+             {R"(Set o.Partner = o: Set o = Nothing: result = "cycle")", "cycle~new"},
+             {R"(o.Shouted "a")", "error 438 in line 15"},
+             {"result = o.m_name", "error 438 in line 15"},
+             {"Set o = Nothing: result = o.Name", "error 424 in line 15"}})
+        EXPECT_EQ(resultOf(classes + script), expected) << script;
 }

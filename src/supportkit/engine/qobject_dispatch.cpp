@@ -2,6 +2,7 @@
 
 #include "supportkit/base/framework_object.h"
 #include "supportkit/engine/vbscript_engine.h"
+#include "vbscript/errors.h"
 
 #include <QMetaMethod>
 #include <QPointer>
@@ -11,14 +12,21 @@
 using platform::AutomationError;
 using platform::Dispatch;
 using platform::DispatchPtr;
+using vbs::Error;
 
 namespace {
 
-constexpr int maxArguments = 10; // as many as Qt calls
+// Qt passes at most this many arguments to a method.
+constexpr int maxArguments = 10;
 
 [[noreturn]] void fail(int code, const QString &description)
 {
     throw AutomationError{code, QStringLiteral("Nevaro"), description};
+}
+
+[[noreturn]] void fail(Error error, const QString &description)
+{
+    fail(int(error), description);
 }
 
 class ObjectDispatch : public Dispatch
@@ -35,7 +43,8 @@ private:
     QMetaMethod findMethod(const QString &name, qsizetype arguments) const;
     QVariant call(const QMetaMethod &method, const QVariantList &arguments);
 
-    const QPointer<FrameworkObject> m_object; // a persistent script may keep what its caller has ended
+    // A persistent script may keep an object that its caller has destroyed.
+    const QPointer<FrameworkObject> m_object;
     const std::unique_ptr<FrameworkObject> m_owned;
 };
 
@@ -48,13 +57,13 @@ QVariant converted(const QVariant &argument, QMetaType type)
     if (type.flags() & QMetaType::PointerToQObject) {
         QObject *object = dispatch ? type.metaObject()->cast(dispatch->object()) : nullptr;
         if (dispatch && !object)
-            fail(13, QStringLiteral("Type mismatch"));
+            fail(Error::TypeMismatch, QStringLiteral("Type mismatch"));
         return QVariant(type, &object);
     }
     QVariant value = argument;
     const bool isMissing = !argument.isValid() || argument.isNull();
     if (!value.convert(type) && !isMissing)
-        fail(13, QStringLiteral("Type mismatch"));
+        fail(Error::TypeMismatch, QStringLiteral("Type mismatch"));
     return value;
 }
 
@@ -73,7 +82,7 @@ QVariant resultForScript(const QVariant &result)
 QVariant ObjectDispatch::invoke(const QString &member, Access access, const QVariantList &arguments)
 {
     if (!m_object)
-        fail(91, QStringLiteral("The object belongs to a call that has ended"));
+        fail(Error::ObjectNotSet, QStringLiteral("The object belongs to a call that has ended"));
     const QString name = member.isEmpty() ? QStringLiteral("at") : member;
     QMetaProperty property;
     if (findProperty(name, property)) {
@@ -83,7 +92,7 @@ QVariant ObjectDispatch::invoke(const QString &member, Access access, const QVar
             return {};
     }
     if (access == Set)
-        fail(438, QStringLiteral("Object doesn't support this property or method: '%1'").arg(member));
+        fail(Error::NoSuchMember, QStringLiteral("Object doesn't support this property or method: '%1'").arg(member));
     return call(findMethod(name, arguments.size()), arguments);
 }
 
@@ -111,8 +120,8 @@ QMetaMethod ObjectDispatch::findMethod(const QString &name, qsizetype arguments)
         isKnown = true;
     }
     if (isKnown)
-        fail(450, QStringLiteral("Wrong number of arguments: '%1'").arg(name));
-    fail(438, QStringLiteral("Object doesn't support this property or method: '%1'").arg(name));
+        fail(Error::WrongArgumentCount, QStringLiteral("Wrong number of arguments: '%1'").arg(name));
+    fail(Error::NoSuchMember, QStringLiteral("Object doesn't support this property or method: '%1'").arg(name));
 }
 
 QVariant ObjectDispatch::call(const QMetaMethod &method, const QVariantList &arguments)

@@ -24,6 +24,9 @@ struct ScriptError
     int code = 0;
 
     QString sourceText;
+
+    // True when a VBScript text could not be parsed; nothing of it has run then.
+    bool isSyntaxError = false;
 };
 
 // One script in one language, with all classes that scripts know. Used and destroyed in the thread that made it. When its
@@ -50,6 +53,9 @@ public:
     // Script objects among the arguments travel as QObject pointers; their object names name them in the whole script.
     // The result is invalid after an error.
     virtual QVariant call(const QString &function, const QVariantList &arguments) = 0;
+
+    // Lets the script clean up after its last call.
+    virtual void finish() {}
 
     virtual QVariant variable(const QString &name) const = 0;
     virtual void setVariable(const QString &name, const QVariant &value) = 0;

@@ -28,7 +28,7 @@ bool VBScriptEngine::load(const QString &script, const QString &name)
     vbs::Problem problem;
     const auto program = vbs::Program::parse(script, problem);
     if (!program) {
-        report({problem.text(), m_scriptName, problem.line, problem.code, problem.lineText});
+        report({problem.text(), m_scriptName, problem.line, problem.code, problem.lineText, true});
         return false;
     }
     m_interpreter = std::make_unique<vbs::Interpreter>(program);
@@ -68,6 +68,13 @@ QVariant VBScriptEngine::call(const QString &function, const QVariantList &argum
     if (!result)
         reportProblem(m_interpreter->problem());
     return result.value_or(QVariant());
+}
+
+void VBScriptEngine::finish()
+{
+    const Run run(*this, m_environment);
+    if (!m_interpreter->finish())
+        reportProblem(m_interpreter->problem());
 }
 
 QVariant VBScriptEngine::variable(const QString &name) const

@@ -19,6 +19,7 @@ public:
     bool load(const QString &script, const QString &name) override;
     QVariant evaluate(const QString &expression, const QString &name) override;
     QVariant call(const QString &function, const QVariantList &arguments) override;
+    void finish() override;
     QVariant variable(const QString &name) const override;
     void setVariable(const QString &name, const QVariant &value) override;
     void throwError(const QString &text) override { m_thrown = text; }

@@ -1,0 +1,226 @@
+// The declarations of a script: variables, constants, procedures and classes.
+#include "vbscript/script_parser.h"
+
+#include <QScopedValueRollback>
+
+#include <algorithm>
+
+using namespace Qt::StringLiterals;
+
+namespace vbs {
+
+namespace {
+
+bool isLiteral(const ExpressionPtr &expression)
+{
+    if (const auto *unary = dynamic_cast<const Unary *>(expression.get()))
+        return isLiteral(unary->operand);
+    return dynamic_cast<const Literal *>(expression.get()) != nullptr;
+}
+
+} // namespace
+
+// Property and Default are no reserved words, so they count as keywords only in front of another word.
+bool ScriptParser::atDeclaration() const
+{
+    static const QSet<QString> keywords{u"dim"_s, u"const"_s, u"public"_s, u"private"_s, u"sub"_s, u"function"_s};
+    static const QSet<QString> accessors{u"get"_s, u"let"_s, u"set"_s};
+    return keywords.contains(word()) || (word() == u"property"_s && accessors.contains(word(1)));
+}
+
+void ScriptParser::readDeclaration(Block &block)
+{
+    const Modifiers modifiers = readModifiers();
+    const bool isProperty = word() == u"property"_s && !word(1).isEmpty() && word(1).front().isLetter();
+    if (word() == u"sub"_s || word() == u"function"_s || isProperty)
+        return readProcedure(modifiers);
+    if (accept(u"const"_s))
+        return readConst(block);
+    accept(u"dim"_s);
+    const qsizetype before = m_scope.procedure->declared.size();
+    readDim(block);
+    if (m_class && m_scope.procedure == &m_class->fields && modifiers.isPublic)
+        m_class->publicFields += m_class->fields.declared.mid(before);
+}
+
+ScriptParser::Modifiers ScriptParser::readModifiers()
+{
+    static const QSet<QString> procedureWords{u"sub"_s, u"function"_s, u"property"_s};
+    Modifiers modifiers;
+    modifiers.isPublic = !accept(u"private"_s);
+    accept(u"public"_s);
+    modifiers.isDefault = procedureWords.contains(word(1)) && accept(u"default"_s);
+    if (modifiers.isDefault && !modifiers.isPublic)
+        reject(Error::DefaultNotPublic);
+    return modifiers;
+}
+
+QString ScriptParser::readNewName()
+{
+    if (m_scope.names.contains(token().text))
+        reject(Error::NameRedefined);
+    const QString name = readName();
+    m_scope.names.insert(name);
+    return name;
+}
+
+void ScriptParser::readOption(Block &)
+{
+    expect(u"explicit"_s);
+    m_script->main.isExplicit = true;
+}
+
+// Variables and constants
+
+// An array whose bounds are computed is made when its statement runs.
+void ScriptParser::readDim(Block &block)
+{
+    do {
+        const QString name = readNewName();
+        m_scope.procedure->declared.append(name);
+        if (word() != u"("_s)
+            continue;
+        auto array = readArray(name, word(1) == u")"_s ? ArrayStatement::Kind::Dynamic : ArrayStatement::Kind::Fixed);
+        if (std::ranges::all_of(array->bounds, isLiteral)) {
+            m_scope.procedure->prologue.push_back(std::move(array));
+        } else {
+            array->kind = ArrayStatement::Kind::Dynamic;
+            block.push_back(std::move(array));
+        }
+    } while (accept(u","_s));
+}
+
+void ScriptParser::readReDim(Block &block)
+{
+    const auto kind = accept(u"preserve"_s) ? ArrayStatement::Kind::Preserving : ArrayStatement::Kind::Dynamic;
+    do {
+        block.push_back(readArray(readName(), kind));
+    } while (accept(u","_s));
+}
+
+std::unique_ptr<ArrayStatement> ScriptParser::readArray(const QString &name, ArrayStatement::Kind kind)
+{
+    constexpr size_t maxDimensions = 60;
+    auto array = std::make_unique<ArrayStatement>();
+    setPlace(*array, token());
+    array->name = name;
+    array->kind = kind;
+    expect(u"("_s);
+    array->bounds = readArgumentsInBrackets();
+    if (array->bounds.size() > maxDimensions)
+        reject(Error::SubscriptOutOfRange);
+    return array;
+}
+
+void ScriptParser::readConst(Block &block)
+{
+    do {
+        auto constant = std::make_unique<ConstStatement>();
+        setPlace(*constant, token());
+        constant->name = readNewName();
+        expect(u"="_s);
+        constant->value = readExpression();
+        Block &place = isLiteral(constant->value) ? m_scope.procedure->prologue : block;
+        place.push_back(std::move(constant));
+    } while (accept(u","_s));
+}
+
+// Classes and procedures
+
+void ScriptParser::readClass(Block &)
+{
+    if (m_scope.procedure != &m_script->main)
+        reject(Error::Syntax);
+    const auto definition = std::make_shared<ClassDefinition>();
+    const Value spelling = token().value;
+    const QString name = readNewName();
+    definition->name = toText(spelling);
+    const QScopedValueRollback currentClass(m_class, definition.get());
+    const QScopedValueRollback allowsMe(m_allowsMe, true);
+    const QScopedValueRollback scope(m_scope, Scope{&definition->fields});
+    for (skipSeparators(); atDeclaration(); skipSeparators())
+        readDeclaration(definition->fields.prologue);
+    expect(u"end"_s);
+    expect(u"class"_s);
+    m_script->classes.insert(name, definition);
+}
+
+void ScriptParser::readProcedure(Modifiers modifiers)
+{
+    const QString keyword = word();
+    if (m_scope.procedure != (m_class ? &m_class->fields : &m_script->main))
+        reject(Error::Syntax);
+    if (!m_class && (keyword == u"property"_s || modifiers.isDefault))
+        reject(Error::OutsideOfClass);
+    ++m_position;
+    const Use use = keyword == u"property"_s ? readAccessor() : Use::Get;
+    const auto procedure = std::make_shared<Procedure>();
+    procedure->name = readName();
+    procedure->hasResult = keyword != u"sub"_s && use == Use::Get;
+    procedure->isPublic = modifiers.isPublic;
+    procedure->isExplicit = m_script->main.isExplicit;
+
+    const QScopedValueRollback scope(m_scope, Scope{procedure.get(), {keyword}});
+    readParameters(*procedure);
+    if (m_class)
+        addMember(procedure, use, modifiers);
+    else
+        m_script->procedures.insert(procedure->name, procedure);
+    procedure->body = readBlock();
+    expect(u"end"_s);
+    expect(keyword);
+}
+
+Use ScriptParser::readAccessor()
+{
+    if (accept(u"let"_s))
+        return Use::Let;
+    if (accept(u"set"_s))
+        return Use::Set;
+    if (!accept(u"get"_s))
+        reject(Error::ExpectedAccessor);
+    return Use::Get;
+}
+
+void ScriptParser::readParameters(Procedure &procedure)
+{
+    if (!accept(u"("_s) || accept(u")"_s))
+        return;
+    do {
+        const bool byValue = accept(u"byval"_s);
+        if (!byValue)
+            accept(u"byref"_s);
+        procedure.parameters.push_back({readNewName(), byValue});
+        if (accept(u"("_s))
+            expect(u")"_s);
+    } while (accept(u","_s));
+    expect(u")"_s);
+}
+
+void ScriptParser::addMember(const ProcedurePtr &procedure, Use use, Modifiers modifiers)
+{
+    ProcedurePtr &accessor = m_class->members[procedure->name][size_t(use)];
+    if (accessor || m_class->fields.declared.contains(procedure->name))
+        reject(Error::NameRedefined);
+    if (use != Use::Get && procedure->parameters.empty())
+        reject(Error::SetterWithoutArgument);
+    accessor = procedure;
+
+    if (modifiers.isDefault) {
+        if (use != Use::Get)
+            reject(Error::DefaultOnSetter);
+        if (!m_class->defaultMember.isEmpty())
+            reject(Error::SecondDefaultMember);
+        m_class->defaultMember = procedure->name;
+    }
+    if (procedure->name == u"class_initialize"_s)
+        m_class->initialize = procedure;
+    else if (procedure->name == u"class_terminate"_s)
+        m_class->terminate = procedure;
+    else
+        return;
+    if (!procedure->parameters.empty())
+        reject(Error::EventWithArguments);
+}
+
+} // namespace vbs
