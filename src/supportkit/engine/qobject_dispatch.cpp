@@ -19,14 +19,14 @@ namespace {
 // Qt passes at most this many arguments to a method.
 constexpr int maxArguments = 10;
 
-[[noreturn]] void fail(int code, const QString &description)
+[[noreturn]] void raiseInScript(int code, const QString &description)
 {
     throw AutomationError{code, QStringLiteral("Nevaro"), description};
 }
 
-[[noreturn]] void fail(Error error, const QString &description)
+[[noreturn]] void raiseInScript(Error error, const QString &description)
 {
-    fail(int(error), description);
+    raiseInScript(int(error), description);
 }
 
 class ObjectDispatch : public Dispatch
@@ -57,13 +57,13 @@ QVariant converted(const QVariant &argument, QMetaType type)
     if (type.flags() & QMetaType::PointerToQObject) {
         QObject *object = dispatch ? type.metaObject()->cast(dispatch->object()) : nullptr;
         if (dispatch && !object)
-            fail(Error::TypeMismatch, QStringLiteral("Type mismatch"));
+            raiseInScript(Error::TypeMismatch, QStringLiteral("Type mismatch"));
         return QVariant(type, &object);
     }
     QVariant value = argument;
     const bool isMissing = !argument.isValid() || argument.isNull();
     if (!value.convert(type) && !isMissing)
-        fail(Error::TypeMismatch, QStringLiteral("Type mismatch"));
+        raiseInScript(Error::TypeMismatch, QStringLiteral("Type mismatch"));
     return value;
 }
 
@@ -82,7 +82,7 @@ QVariant resultForScript(const QVariant &result)
 QVariant ObjectDispatch::invoke(const QString &member, Access access, const QVariantList &arguments)
 {
     if (!m_object)
-        fail(Error::ObjectNotSet, QStringLiteral("The object belongs to a call that has ended"));
+        raiseInScript(Error::ObjectNotSet, QStringLiteral("The object belongs to a call that has ended"));
     const QString name = member.isEmpty() ? QStringLiteral("at") : member;
     QMetaProperty property;
     if (findProperty(name, property)) {
@@ -92,7 +92,7 @@ QVariant ObjectDispatch::invoke(const QString &member, Access access, const QVar
             return {};
     }
     if (access == Set)
-        fail(Error::NoSuchMember, QStringLiteral("Object doesn't support this property or method: '%1'").arg(member));
+        raiseInScript(Error::NoSuchMember, QStringLiteral("Object doesn't support this property or method: '%1'").arg(member));
     return call(findMethod(name, arguments.size()), arguments);
 }
 
@@ -120,8 +120,8 @@ QMetaMethod ObjectDispatch::findMethod(const QString &name, qsizetype arguments)
         isKnown = true;
     }
     if (isKnown)
-        fail(Error::WrongArgumentCount, QStringLiteral("Wrong number of arguments: '%1'").arg(name));
-    fail(Error::NoSuchMember, QStringLiteral("Object doesn't support this property or method: '%1'").arg(name));
+        raiseInScript(Error::WrongArgumentCount, QStringLiteral("Wrong number of arguments: '%1'").arg(name));
+    raiseInScript(Error::NoSuchMember, QStringLiteral("Object doesn't support this property or method: '%1'").arg(name));
 }
 
 QVariant ObjectDispatch::call(const QMetaMethod &method, const QVariantList &arguments)
@@ -142,7 +142,7 @@ QVariant ObjectDispatch::call(const QMetaMethod &method, const QVariantList &arg
 
     const QVariant returned = resultForScript(result);
     if (const QString error = VBScriptEngine::takeThrownError(); !error.isEmpty())
-        fail(vbUserError, error);
+        raiseInScript(vbUserError, error);
     return returned;
 }
 
