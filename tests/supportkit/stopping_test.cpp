@@ -60,7 +60,8 @@ TEST_F(Stopping, EndsWhateverTheScriptWaitsFor)
 TEST_F(Stopping, EndlessRecursionEndsTheScriptOnly)
 {
     for (const char *script : {"const f = x => f(x + 1) + 1; f(0)", "const a = [1]; a.push(a); s.log(1, 'x' + a)",
-                               "const a = [1]; a.push(a); a.flat(Infinity)", "const a = [1]; a.push(a); a.toLocaleString()"}) {
+                               "const a = [1]; a.push(a); a.flat(Infinity)", "const a = [1]; a.push(a); a.toLocaleString()",
+                               "function* g() { yield* g(); } [...g()]"}) {
         run(javaScript(script), enter("a.txt", "A"));
         EXPECT_EQ(result, JobResult::Discard);
         EXPECT_TRUE(log->lastRecord().argument.contains("call stack")) << script;
@@ -72,7 +73,8 @@ TEST_F(Stopping, EndlessRecursionEndsTheScriptOnly)
 TEST_F(Stopping, DeeplyNestedValuesFailTheirJobOnly)
 {
     const QString nest = "let o = {}, a = []; for (let i = 0; i < 100000; ++i) { o = {o}; a = [a]; }";
-    for (const char *use : {"return o", "s.log(1, '%1', a)", "new Process('true', a)", "JSON.stringify(o)"}) {
+    for (const char *use :
+         {"return o", "s.log(1, '%1', a)", "new Process('true', a)", "Process.execute('true', a, [])", "JSON.stringify(o)"}) {
         run(javaScript(nest + "job.sendToSingle(job.getPath());" + use), enter("a.txt", "A"));
         EXPECT_EQ(result, JobResult::Discard) << use;
     }

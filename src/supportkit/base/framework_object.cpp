@@ -31,8 +31,12 @@ QVariant plainVariant(const QVariant &value)
 {
     if (value.metaType() != QMetaType::fromType<QJSValue>())
         return value;
+    // Reading a JavaScript value would drop an exception that the script has not seen yet.
+    RunningScript *const script = RunningScript::current();
+    if (script && script->hasPendingError())
+        return {};
     const std::optional<QVariant> converted = variantFromJavaScript(value.value<QJSValue>());
-    if (RunningScript *script = RunningScript::current(); script && !converted)
+    if (script && !converted)
         script->throwError(valueTooComplex);
     return converted.value_or(QVariant());
 }

@@ -20,21 +20,33 @@ const QString classMaker = QStringLiteral(R"((function (factory, name, statics, 
     return make;
 }))");
 
-// Qt counts calls against endless recursion only where a function of a script takes part. Without these, an array that holds
-// itself ends the process as soon as it is written as text.
-const QString countedArrayFunctions = QStringLiteral(R"((function () {
-    const own = Array.prototype;
-    const join = own.join, toLocaleString = own.toLocaleString;
-    const counted = {
-        join: function (separator) { return join.call(this, separator); },
-        toLocaleString: function () { return toLocaleString.call(this); },
-        flat: function (depth = 1) {
-            return this.reduce((all, item) => all.concat(Array.isArray(item) && depth >= 1 ? item.flat(depth - 1) : [item]), []);
-        }
+// Qt counts calls against endless recursion only where a function of a script takes part. Without these wrappers an array that
+// holds itself ends the process when it is written as text, and so does a generator that delegates to itself.
+const QString countedFunctions = QStringLiteral(R"((function () {
+    const define = (owner, name, value) => Object.defineProperty(owner, name, { value, writable: true, configurable: true });
+    const count = (owner, name) => {
+        const own = owner[name];
+        define(owner, name, function (argument) { return own.call(this, argument); });
     };
-    for (const name in counted)
-        Object.defineProperty(own, name, { value: counted[name], writable: true, configurable: true });
+    count(Array.prototype, "join");
+    count(Array.prototype, "toLocaleString");
+    count(Error.prototype, "toString");
+    count(RegExp.prototype, "toString");
+    count(Object.getPrototypeOf(function* () {}).prototype, "next");
+    define(Array.prototype, "flat", function (depth = 1) {
+        return this.reduce((all, item) => all.concat(Array.isArray(item) && depth >= 1 ? item.flat(depth - 1) : [item]), []);
+    });
 })())");
+
+// Qt ends the process when the garbage collector follows a long chain of objects, or a large array is spread into arguments,
+// and one of these stacks runs over. They only reserve addresses until they are used.
+void enlargeEngineStacks()
+{
+    const QByteArray size = QByteArray::number(128 * 1024 * 1024);
+    qputenv("QV4_GC_MAX_STACK_SIZE", size);
+    qputenv("QV4_JS_MAX_STACK_SIZE", size);
+}
+Q_CONSTRUCTOR_FUNCTION(enlargeEngineStacks)
 
 // What a function throws may be anything, so its result and what it threw come back apart.
 const QString callerText = QStringLiteral(R"((function (f, list) {
@@ -61,9 +73,9 @@ public:
 
     Q_INVOKABLE QObject *create(const QString &name, const QJSValue &arguments)
     {
-        QVariantList values;
-        for (quint32 i = 0; i < arguments.property(QStringLiteral("length")).toUInt(); ++i)
-            values.append(plainVariant(QVariant::fromValue(arguments.property(i))));
+        const QVariantList values = plainVariant(QVariant::fromValue(arguments)).toList();
+        if (m_engine.hasPendingError())
+            return nullptr;
         return m_engine.createObject(name, values);
     }
 
@@ -76,7 +88,7 @@ JavaScriptEngine::JavaScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> env
       m_caller(m_engine.evaluate(callerText))
 {
     QJSEngine::setObjectOwnership(m_factory.get(), QJSEngine::CppOwnership);
-    m_engine.evaluate(countedArrayFunctions);
+    m_engine.evaluate(countedFunctions);
     addClasses();
 }
 

@@ -22,6 +22,7 @@ public:
     QVariant variable(const QString &name) const override;
     void setVariable(const QString &name, const QVariant &value) override;
     void throwError(const QString &text) override;
+    bool hasPendingError() const override { return m_engine.hasError(); }
 
 private:
     friend class ScriptObjectFactory;

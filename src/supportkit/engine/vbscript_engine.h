@@ -23,6 +23,7 @@ public:
     QVariant variable(const QString &name) const override;
     void setVariable(const QString &name, const QVariant &value) override;
     void throwError(const QString &text) override { m_thrown = text; }
+    bool hasPendingError() const override { return !m_thrown.isEmpty(); }
 
     // Returns and clears the error that the last function called by this thread's script has raised.
     static QString takeThrownError();

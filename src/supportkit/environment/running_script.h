@@ -16,4 +16,7 @@ public:
 
     // The script sees an exception with this text when the function that it has called returns.
     virtual void throwError(const QString &text) = 0;
+
+    // True from throwError until the script has seen the exception.
+    virtual bool hasPendingError() const = 0;
 };

@@ -73,7 +73,8 @@ protected:
         return QDir(folder(name)).entryList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot);
     }
 
-    ServerProcess server{ServerProcess::Pace::Quick, {{"Processing/ConcurrentExternalProcesses", "4"}}};
+    ServerProcess server{ServerProcess::Pace::Quick,
+                         {{"Processing/ConcurrentExternalProcesses", "2"}, {"Processing/ConcurrentSlotsAvailable", "2"}}};
 };
 
 } // namespace
