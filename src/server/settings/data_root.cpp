@@ -29,7 +29,7 @@ const std::pair<QString, QString SettingsValues::*> dataFolders[] = {
 
 QStringList foldersWithData(const QDir &root)
 {
-    QStringList names{exported};
+    QStringList names{exported, "scripted-plugins", "third-party-plugins"};
     for (const auto &[name, member] : dataFolders)
         names.append(name);
     names.removeIf([&](const QString &name) { return name == "temp" || !root.exists(name); });
