@@ -13,7 +13,7 @@ namespace platform {
 
 namespace {
 
-const QString packageMachineFolder = "/var/lib/nevaro"; // made by the package for the group "nevaro"
+const QString packageMachineFolder = QLatin1StringView(serviceMachineFolder);
 
 QString rootFolder(const char *name)
 {

@@ -6,6 +6,9 @@
 // (machine/ config/ data/ run/ tmp/): a test or a second installation needs nothing else.
 namespace platform {
 
+// Installing the service makes this folder for the group "nevaro". It is the machine folder of all who may write to it.
+inline constexpr char serviceMachineFolder[] = "/var/lib/nevaro";
+
 enum class SpecialFolder { Documents = 5, UserData = 26, MachineData = 35, Programs = 38 };
 
 // An absolute path of a folder that exists; empty when the folder cannot be made.

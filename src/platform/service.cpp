@@ -3,10 +3,13 @@
 #include "platform/paths.h"
 #include "platform/process.h"
 
+#include <QDir>
 #include <QFile>
 #include <QSaveFile>
 
+#include <grp.h>
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace platform {
@@ -37,11 +40,25 @@ QString quoted(QString text)
     return '"' + text.replace('\\', "\\\\").replace('"', "\\\"") + '"';
 }
 
-// The watchdog's end must leave the server alive, so that the next one takes it over: hence KillMode.
+// CAP_LEASE lets the server see whether another user's program is still writing a file.
+QString machineSettings()
+{
+    return QString("User=%1\nAmbientCapabilities=CAP_LEASE\n").arg(user);
+}
+
+QString sessionSettings()
+{
+    const QString root = qEnvironmentVariable("NEVARO_ROOT");
+    return root.isEmpty() ? QString()
+                          : "Environment=" + quoted("NEVARO_ROOT=" + QDir(root).absolutePath().replace('%', "%%")) + '\n';
+}
+
+// KillMode leaves the server alive when the watchdog ends, so that the next watchdog takes it over.
 QString unitText(const ServiceDescription &service)
 {
-    QString text = R"([Unit]
+    const QString text = R"([Unit]
 Description=%1
+After=network-online.target remote-fs.target
 StartLimitIntervalSec=86400
 StartLimitBurst=3
 
@@ -53,14 +70,14 @@ Restart=on-failure
 RestartSec=0
 KillMode=process
 TimeoutStopSec=5min
+%4
+[Install]
+WantedBy=%5
 )";
     const QString program = quoted(QString(service.program).replace('%', "%%").replace('$', "$$"));
-    text.replace("%1", service.name).replace("%2", unitName(service.name)).replace("%3", program);
     if (forTheMachine())
-        text += QString("User=%1\n").arg(user);
-    if (const QString root = qEnvironmentVariable("NEVARO_ROOT"); !root.isEmpty())
-        text += "Environment=" + quoted("NEVARO_ROOT=" + QString(root).replace('%', "%%")) + '\n';
-    return text;
+        return text.arg(service.name, unitName(service.name), program, machineSettings(), "multi-user.target");
+    return text.arg(service.name, unitName(service.name), program, sessionSettings(), "default.target");
 }
 
 QString environmentFolder()
@@ -80,15 +97,44 @@ bool writeText(const QString &path, const QString &text, QString &error)
     return false;
 }
 
+bool runTool(const QString &program, const QStringList &arguments, QString &error)
+{
+    const RunResult result = runProgram(program, arguments, {.attempts = 1});
+    if (result.end == RunResult::Finished && result.exitCode == 0)
+        return true;
+    if (result.end == RunResult::NotStarted)
+        error = QString("The program %1 is needed, but cannot be started").arg(program);
+    else
+        error = QString::fromUtf8(result.errors).trimmed();
+    return false;
+}
+
 bool callServiceManager(QStringList arguments, QString &error)
 {
     if (!forTheMachine())
         arguments.prepend("--user");
-    const RunResult result = runProgram("systemctl", arguments, {.attempts = 1});
-    if (result.end == RunResult::Finished && result.exitCode == 0)
+    return runTool("systemctl", arguments, error);
+}
+
+bool makeAccount(QString &error)
+{
+    if (!::getgrnam(user) && !runTool("/usr/sbin/groupadd", {"--system", user}, error))
+        return false;
+    return ::getpwnam(user) || runTool("/usr/sbin/useradd",
+                                       {"--system", "--gid", user, "--home-dir", serviceMachineFolder, "--no-create-home",
+                                        "--shell", "/usr/sbin/nologin", user},
+                                       error);
+}
+
+bool makeMachineFolder(QString &error)
+{
+    constexpr mode_t sharedWithGroup = 02770;
+    const passwd *const account = ::getpwnam(user);
+    const group *const team = ::getgrnam(user);
+    if (account && team && QDir().mkpath(serviceMachineFolder) &&
+        ::chown(serviceMachineFolder, account->pw_uid, team->gr_gid) == 0 && ::chmod(serviceMachineFolder, sharedWithGroup) == 0)
         return true;
-    error = result.end == RunResult::NotStarted ? "There is no service manager (systemctl)"
-                                                : QString::fromUtf8(result.errors).trimmed();
+    error = QString("%1 cannot be made: %2").arg(serviceMachineFolder, qt_error_string());
     return false;
 }
 
@@ -96,14 +142,22 @@ bool callServiceManager(QStringList arguments, QString &error)
 
 bool installService(const ServiceDescription &service, QString &error)
 {
-    if (forTheMachine() && !::getpwnam(user)) {
-        error = QString("The service needs a user \"%1\" that does not exist").arg(user);
+    const QString path = unitPath(service.name);
+    if (QFile::exists(path)) {
+        error = QString("The service \"%1\" is installed already").arg(service.name);
         return false;
     }
-    const QString path = unitPath(service.name);
     if (!forTheMachine())
         makeClosedFolder(QFileInfo(path).path());
-    return writeText(path, unitText(service), error) && callServiceManager({"daemon-reload"}, error);
+    else if (!makeAccount(error) || !makeMachineFolder(error))
+        return false;
+    if (!writeText(path, unitText(service), error))
+        return false;
+    QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther);
+    if (callServiceManager({"daemon-reload"}, error))
+        return true;
+    QFile::remove(path);
+    return false;
 }
 
 bool removeService(const QString &name, QString &error)
@@ -113,7 +167,7 @@ bool removeService(const QString &name, QString &error)
         error = QString("There is no service \"%1\"").arg(name);
         return false;
     }
-    if (!callServiceManager({"stop", unitName(name)}, error))
+    if (!callServiceManager({"disable", "--now", unitName(name)}, error))
         return false;
     if (!unit.remove()) {
         error = QString("%1 cannot be removed: %2").arg(unit.fileName(), unit.errorString());
@@ -129,8 +183,12 @@ bool startService(const QString &name, const QStringList &arguments, QString &er
     for (const QString &argument : arguments)
         words.append(argument.contains(' ') ? '\'' + argument + '\'' : argument);
     const QString options = "OPTIONS=" + quoted(words.join(' ')) + '\n';
-    return writeText(environmentFolder() + '/' + unitName(name) + ".env", options, error) &&
-           callServiceManager({"reset-failed", unitName(name)}, error) && callServiceManager({"start", unitName(name)}, error);
+    if (!writeText(environmentFolder() + '/' + unitName(name) + ".env", options, error))
+        return false;
+    // This fails for a unit that has not run since it was loaded, which needs no reset.
+    QString notLoaded;
+    callServiceManager({"reset-failed", unitName(name)}, notLoaded);
+    return callServiceManager({"start", unitName(name)}, error);
 }
 
 } // namespace platform

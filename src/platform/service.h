@@ -4,7 +4,7 @@
 #include <QStringList>
 
 // Programs that the system's service manager (systemd) runs: as root for the machine, under the user "nevaro"; otherwise for
-// the session of whoever calls. They start on demand, not with the machine.
+// the session of whoever calls. They start on demand, until an operator enables them.
 namespace platform {
 
 struct ServiceDescription
@@ -14,6 +14,7 @@ struct ServiceDescription
     QString program;
 };
 
+// For the machine this also makes the user, its group and the machine folder. Fails when the service exists already.
 [[nodiscard]] bool installService(const ServiceDescription &service, QString &error);
 [[nodiscard]] bool removeService(const QString &name, QString &error);
 [[nodiscard]] bool startService(const QString &name, const QStringList &arguments, QString &error);

@@ -44,7 +44,7 @@ TEST(Service, IsInstalledStartedAndRemoved)
     EXPECT_FALSE(QFile::exists(unit));
     ASSERT_TRUE(calls.open(QIODevice::ReadOnly));
     EXPECT_EQ(calls.readAll(), "--user daemon-reload\n--user reset-failed corvane-nevaro-watchdog\n"
-                               "--user start corvane-nevaro-watchdog\n--user stop corvane-nevaro-watchdog\n"
+                               "--user start corvane-nevaro-watchdog\n--user disable --now corvane-nevaro-watchdog\n"
                                "--user daemon-reload\n");
     qputenv("PATH", path);
 }

@@ -1,0 +1,34 @@
+# `cmake --install` copies the build's folder bin as it is to <prefix>/lib/nevaro, apart from what only tests need. So whatever a
+# target puts there is installed without a rule of its own, and the programs find each other as they do in the build.
+set(NEVARO_PROGRAM_FOLDER lib/nevaro)
+
+# The targets of this folder and all below it.
+function(nevaro_targets_below folder result)
+    get_directory_property(targets DIRECTORY ${folder} BUILDSYSTEM_TARGETS)
+    get_directory_property(folders DIRECTORY ${folder} SUBDIRECTORIES)
+    foreach(inner ${folders})
+        nevaro_targets_below(${inner} inner_targets)
+        list(APPEND targets ${inner_targets})
+    endforeach()
+    set(${result} ${targets} PARENT_SCOPE)
+endfunction()
+
+set(test_targets stand_ins)
+if(NEVARO_TESTS)
+    nevaro_targets_below(${CMAKE_SOURCE_DIR}/tests targets)
+    list(APPEND test_targets ${targets})
+endif()
+list(JOIN test_targets "|" test_names)
+install(DIRECTORY ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/ DESTINATION ${NEVARO_PROGRAM_FOLDER} USE_SOURCE_PERMISSIONS
+    REGEX "/bin/(lib)?(${test_names})(\\.so)?$" EXCLUDE)
+install(DIRECTORY ${CMAKE_SOURCE_DIR}/examples DESTINATION share/doc/nevaro)
+install(FILES ${CMAKE_SOURCE_DIR}/resources/desktop/nevaro.desktop DESTINATION share/applications)
+install(FILES ${CMAKE_SOURCE_DIR}/resources/icons/application.svg DESTINATION share/icons/hicolor/scalable/apps RENAME nevaro.svg)
+
+# The service runs as another user than the one who built, whatever the umask was.
+install(CODE "set(programs \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${NEVARO_PROGRAM_FOLDER}\")
+    execute_process(COMMAND chmod -R a+rX,go-w \"\${programs}\" COMMAND_ERROR_IS_FATAL ANY)
+    file(MAKE_DIRECTORY \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin\")
+    foreach(program Nevaro NevaroWatchdog pdfsplitmerge)
+        file(CREATE_LINK ../${NEVARO_PROGRAM_FOLDER}/\${program} \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin/\${program}\" SYMBOLIC)
+    endforeach()")
