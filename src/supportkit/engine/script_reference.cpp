@@ -1,5 +1,6 @@
 #include "supportkit/engine/class_table.h"
 
+#include "corekit/xml/xml_node.h"
 #include "supportkit/base/lists.h"
 
 #include <QIODevice>
@@ -13,7 +14,8 @@ namespace {
 const QString introduction = uR"(# Script reference
 
 What scripts of elements can use, the same in JavaScript and VBScript. A "?" marks an argument that may be left out. Lists count
-from 0. This page is made from the program itself; [examples/scripts](../examples/scripts/README.md) shows whole elements.
+from 0. This page is made from the program itself. [Writing scripts](writing-scripts.md) explains packages, properties, variables
+and the two languages.
 
 ```js
 function jobArrived(s, job) {
@@ -49,11 +51,33 @@ What a script asks for happens when its function has returned, all of it or noth
 the problem jobs, unless `job.setAutoComplete(false)` lets it wait; an element without `jobArrived` lets all its jobs wait. In a
 persistent element the variable `persistent` keeps its value from one call to the next.
 
-VBScript knows `CreateObject("Scripting.Dictionary")` and `New RegExp` besides. It has no classes of its own.
+## Variables
 
+Properties that take variables, conditions, and `job.getVariableAsString` know these. All of them also take the
+[arguments that shape a text](writing-scripts.md#variables).
+
+| variable | type | own arguments | value |
+|---|---|---|---|
 )"_s;
 
-QString typeName(QMetaType type) // as a script's author knows it; empty for anything or nothing
+void writeVariables(QIODevice &markdown)
+{
+    const auto catalogue = ZECore::XmlNode::load(u":/corekit/variables.xml"_s).value();
+    for (const ZECore::XmlNode &section : catalogue.children.front().children) {
+        for (const ZECore::XmlNode &entry : section.children) {
+            const QString name = section.attribute(u"Name"_s) + u'.' + entry.attribute(u"Name"_s);
+            const QString type = entry.attribute(u"Type"_s) + (entry.attribute(u"Indexed"_s).isEmpty() ? u""_s : u" list"_s);
+            QString arguments = entry.attribute(u"Arguments"_s, entry.attribute(u"RequiredArguments"_s));
+            arguments.replace(u';', u", "_s);
+            markdown.write(
+                u"| `[%1]` | %2 | %3 | %4 |\n"_s.arg(name, type, arguments, entry.attribute(u"Description"_s)).toUtf8());
+        }
+    }
+    markdown.write("\n");
+}
+
+// The type as a script's author knows it; empty for a function that returns anything or nothing.
+QString typeName(QMetaType type)
 {
     if (type.metaObject() == &ObjectList::staticMetaObject)
         return u"list"_s;
@@ -154,6 +178,7 @@ void writeClass(QIODevice &markdown, const ScriptClass &entry)
 void writeScriptReference(QIODevice &markdown)
 {
     markdown.write(introduction.toUtf8());
+    writeVariables(markdown);
     for (const ScriptClass &entry : scriptClasses())
         writeClass(markdown, entry);
 }
