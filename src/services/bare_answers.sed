@@ -3,15 +3,16 @@
 s/@name@__(@records@)\b/\1/g
 s/([^=]"|element=")@name@:(@records@)"/\1\2"/g
 
-# The WSDL declares them in a schema of their own.
+# The WSDL declares them in a schema of their own. It has no default namespace, which zeep would give to their names.
 s/<part (.*"(@records@)")/<WSDL:part xmlns="" \1/
 /<element name="(@records@)" type=/{
-    s| type=(.*)/>|><complexType><complexContent><extension base=\1/></complexContent></complexType></element>|
+    s|<element (.*) type=(.*)/>|<xsd:element \1><xsd:complexType><xsd:complexContent><xsd:extension base=\2/>|
+    s|$|</xsd:complexContent></xsd:complexType></xsd:element>|
     H
     d
 }
 /^<\/types>/{
     x
-    s|.*|<schema xmlns="http://www.w3.org/2001/XMLSchema"><import namespace="http://tempuri.org/@name@.xsd"/>&\n</schema>\n|
+    s|.*|<xsd:schema xmlns=""><xsd:import namespace="http://tempuri.org/@name@.xsd"/>&\n</xsd:schema>\n|
     G
 }
