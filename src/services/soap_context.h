@@ -3,6 +3,7 @@
 #include <stdsoap2.h>
 
 #include <memory>
+#include <string>
 
 struct FreeSoap
 {
@@ -15,6 +16,13 @@ struct FreeSoap
 };
 // A gSOAP context with all that a call has put into it. One thread at a time.
 using SoapContext = std::unique_ptr<soap, FreeSoap>;
+
+// The text of the context's last fault.
+inline std::string faultOf(soap *context)
+{
+    const char *text = soap_fault_string(context);
+    return text ? text : "unknown fault";
+}
 
 // For calls of a generated client; texts are UTF-8. The peer may be silent for so many seconds.
 inline SoapContext newSoapClient(const Namespace *namespaces, int seconds = 60)

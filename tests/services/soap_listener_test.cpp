@@ -9,6 +9,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -148,6 +149,55 @@ TEST(SoapListener, SilentConnectionsDelayNeitherCallsNorTheEnd)
     EXPECT_LT(std::chrono::steady_clock::now() - start, 500ms);
     for (const int client : silent)
         close(client);
+}
+
+TEST(SoapListener, CallersWhoSendOneByteLockNobodyOut)
+{
+    Service service;
+    ASSERT_TRUE(service.listener.start());
+    std::vector<int> slow;
+    for (int i = 0; i < 60; ++i) {
+        slow.push_back(connectSilently(service.listener.port()));
+        send(slow.back(), "P", 1, MSG_NOSIGNAL);
+    }
+    EXPECT_EQ(ping(service), 0);
+    for (const int client : slow)
+        close(client);
+}
+
+TEST(SoapListener, AHeadThatIsNotCompleteInTimeIsClosed)
+{
+    SoapListener listener({.address = "127.0.0.1",
+                           .namespaces = krp::namespaces,
+                           .serve = krp::soap_serve,
+                           .seconds = 600,
+                           .loginDeadline = 100ms});
+    ASSERT_TRUE(listener.start());
+    const int client = connectSilently(listener.port());
+    send(client, "P", 1, MSG_NOSIGNAL);
+    pollfd closed{client, POLLIN, 0};
+    EXPECT_EQ(poll(&closed, 1, 60'000), 1);
+    close(client);
+}
+
+TEST(SoapListener, OneAddressGetsOnlyItsShareOfThePlaces)
+{
+    SoapListener listener(
+        {.address = "127.0.0.1", .namespaces = krp::namespaces, .serve = krp::soap_serve, .connectionsPerAddress = 1});
+    ASSERT_TRUE(listener.start());
+    const std::string url = "http://127.0.0.1:" + std::to_string(listener.port());
+    const std::string head = "POST / HTTP/1.1\r\nContent-Type: text/xml\r\nContent-Length: 100\r\n\r\n";
+    std::string status;
+    for (int attempt = 0; attempt < 100 && status != "503"; ++attempt) { // on a busy machine the first may be evicted unread
+        const int first = connectSilently(listener.port());
+        send(first, head.data(), head.size(), MSG_NOSIGNAL);
+        status = curl(url, envelope("<k:Ping/>")).substr(0, 3);
+        if (status == "503") {
+            EXPECT_EQ(curl(url, envelope("<k:Ping/>"), "-H 'Content-Type: text/xml' --interface 127.0.0.2").substr(0, 3), "200");
+        }
+        close(first);
+    }
+    EXPECT_EQ(status, "503");
 }
 
 TEST(SoapListener, ReportsATakenPort)

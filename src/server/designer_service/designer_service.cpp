@@ -13,23 +13,19 @@ DesignerService::DesignerService(ServerParts &server) : server_(server), request
 // Logins and flows with their passwords travel in the clear, so they never leave this machine.
 bool DesignerService::start(int port)
 {
-    listener_ = std::make_unique<SoapListener>(
-        SoapService{.address = "127.0.0.1",
-                    .port = port,
-                    .namespaces = ostrelservice::namespaces,
-                    .serve = ostrelservice::soap_serve,
-                    .prepare =
-                        [this](soap *context) {
-                            context->user = this;
-                            context->recv_maxlength = 256 << 20;
-                            return true;
-                        },
-                    .greet =
-                        [this](soap *context) {
-                            if (!isLoggedIn(context, *server_.settings.values()))
-                                context->recv_maxlength = 64 << 10; // enough to be refused
-                        },
-                    .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "DesignerService"); }});
+    listener_ = std::make_unique<SoapListener>(SoapService{
+        .address = "127.0.0.1",
+        .port = port,
+        .namespaces = ostrelservice::namespaces,
+        .serve = ostrelservice::soap_serve,
+        .prepare =
+            [this](soap *context) {
+                context->user = this;
+                context->recv_maxlength = 256 << 20;
+                return true;
+            },
+        .checkLogin = [this](soap *context, std::stop_token) { return isLoggedIn(context, *server_.settings.values()); },
+        .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "DesignerService"); }});
     return listener_->start();
 }
 

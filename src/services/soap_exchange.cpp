@@ -1,0 +1,203 @@
+#include "services/soap_exchange.h"
+
+#include "services/soap_context.h"
+
+#include <algorithm>
+#include <limits>
+#include <optional>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include <poll.h>
+#include <sys/socket.h>
+
+namespace {
+
+enum HttpStatus { Forbidden = 403, PayloadTooLarge = 413, UnsupportedMediaType = 415, ServiceUnavailable = 503 };
+
+constexpr size_t bytesWithoutLogin = 64 << 10;
+
+// The chunk headers of HTTP and DIME may add this fraction to an attachment.
+constexpr size_t attachmentBytesPerFramingByte = 32;
+
+// The state of the request that this thread serves. gSOAP's hooks get only the context, whose user pointer is the service's.
+struct Exchange
+{
+    const SoapService &service;
+    const std::stop_token stop;
+    const std::function<bool()> &admit;
+    size_t limitAfterLogin = 0;
+    decltype(soap::fdimewrite) writeAttachment = nullptr;
+    size_t limit = bytesWithoutLogin;
+    size_t received = 0;
+    bool beginsWithMethod = false;
+    bool isLoggedIn = false;
+    bool isOverLimit = false;
+
+    // gSOAP reads on until the XML is complete. If a body breaks off, the client would wait for our answer while we wait for
+    // the rest, so reading ends where the body does.
+    std::optional<size_t> bodyLeft = {};
+};
+thread_local Exchange *currentExchange = nullptr;
+
+// A context with gSOAP's own hooks, which ours call.
+const soap &defaultHooks()
+{
+    static const soap *const context = soap_new();
+    return *context;
+}
+
+// A browser names the page's origin, or sends a foreign host name or a simple content type. None of our callers does.
+int refuseBrowsers(soap *context, const char *key, const char *value)
+{
+    const std::string_view text = value;
+    const std::string_view host = text.substr(0, text.find(':'));
+    if (!soap_tag_cmp(key, "Origin") || (!soap_tag_cmp(key, "Host") && host != "127.0.0.1" && host != "localhost") ||
+        (!soap_tag_cmp(key, "Content-Type") && !text.starts_with("text/xml")))
+        return Forbidden;
+    return defaultHooks().fparsehdr(context, key, value);
+}
+
+// gSOAP would keep MIME parts and inflated bodies in memory, and DIME attachments too unless the service has hooks for them.
+int checkBody(soap *context, const Exchange &exchange)
+{
+    const int mode = context->mode | context->imode;
+    const bool hasAttachments = mode & SOAP_ENC_DIME;
+    const bool isUnsupported = (mode & SOAP_ENC_MIME) || context->zlib_in != SOAP_ZLIB_NONE;
+    const bool isTooLarge = !hasAttachments && context->length > exchange.limit;
+    if (!exchange.isLoggedIn && (hasAttachments || isUnsupported || isTooLarge))
+        return SOAP_PROHIBITED;
+    if (isUnsupported || (hasAttachments && !context->fdimewriteopen))
+        return UnsupportedMediaType;
+    return isTooLarge ? int(PayloadTooLarge) : SOAP_OK;
+}
+
+int parseHead(soap *context)
+{
+    Exchange &exchange = *currentExchange;
+    if (const int error = defaultHooks().fparse(context))
+        return error;
+    const size_t buffered = context->buflen - context->bufidx;
+    if ((context->imode & SOAP_IO) != SOAP_IO_CHUNK && context->length >= buffered)
+        exchange.bodyLeft = context->length - buffered;
+    const bool asksForPage = context->status == SOAP_GET;
+    context->status = 0; // else gSOAP closes the connection without an answer when the body is no SOAP
+    if (asksForPage)
+        return SOAP_GET_METHOD;
+
+    exchange.isLoggedIn = !exchange.service.checkLogin || exchange.service.checkLogin(context, exchange.stop);
+    if (exchange.isLoggedIn && !exchange.admit())
+        return ServiceUnavailable;
+    exchange.received = buffered;
+    if (exchange.isLoggedIn)
+        exchange.limit = exchange.limitAfterLogin;
+    const int refusal = checkBody(context, exchange);
+    if (refusal == SOAP_PROHIBITED)
+        soap_set_version(context, 1); // the fault needs an envelope, and none has been read
+    return refusal;
+}
+
+size_t endOfInput(soap *context)
+{
+    context->recv_timeout = 0; // gSOAP answers after an end of input only when no timeout is set
+    context->send_timeout = 0;
+    return 0;
+}
+
+size_t receive(soap *context, char *buffer, size_t size)
+{
+    Exchange &exchange = *currentExchange;
+    if (exchange.bodyLeft == 0u)
+        return endOfInput(context);
+    exchange.isOverLimit = exchange.received >= exchange.limit;
+    if (exchange.isOverLimit)
+        return endOfInput(context);
+    const size_t wanted = std::min({size, exchange.limit - exchange.received, exchange.bodyLeft.value_or(size)});
+    const size_t received = defaultHooks().frecv(context, buffer, wanted);
+
+    // Without an HTTP method in front, gSOAP would take the stream for a bare message, and none of the checks above would run.
+    if (!exchange.beginsWithMethod && (received == 0 || buffer[0] < 'A' || buffer[0] > 'Z'))
+        return 0;
+    exchange.beginsWithMethod = true;
+    exchange.received += received;
+    if (exchange.bodyLeft)
+        *exchange.bodyLeft -= received;
+    return received;
+}
+
+// The content of an attachment goes to disk, so it does not count against the limit.
+int writeAttachment(soap *context, void *handle, const char *data, size_t size)
+{
+    currentExchange->limit += size + size / attachmentBytesPerFramingByte;
+    return currentExchange->writeAttachment(context, handle, data, size);
+}
+
+void prepareFault(soap *context, const char **, const char **)
+{
+    context->mode &= ~(SOAP_ENC_DIME | SOAP_ENC_MIME); // else the fault would be framed like the request
+    if (currentExchange->isOverLimit)
+        context->error = currentExchange->isLoggedIn ? SOAP_LENGTH : SOAP_PROHIBITED;
+}
+
+// The other direction stays open: a caller who is still sending would otherwise lose our answer.
+int endAnswer(soap *, SOAP_SOCKET socket, int)
+{
+    return ::shutdown(socket, SHUT_WR);
+}
+
+// Reads and discards what a refused caller goes on sending, for a while.
+void discardRest(int socket, const std::stop_token &stop)
+{
+    constexpr int silenceMilliseconds = 2000;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    std::vector<char> discarded(SOAP_BUFLEN);
+    pollfd more{socket, POLLIN, 0};
+    while (std::chrono::steady_clock::now() < end && !stop.stop_requested() && ::poll(&more, 1, silenceMilliseconds) > 0 &&
+           ::recv(socket, discarded.data(), discarded.size(), 0) > 0) {
+    }
+}
+
+void installHooks(soap *context, Exchange &exchange)
+{
+    exchange.limitAfterLogin = context->recv_maxlength ? context->recv_maxlength : std::numeric_limits<int>::max();
+    context->recv_maxlength = 0;
+    context->fparse = parseHead;
+    context->frecv = receive;
+    context->fseterror = prepareFault;
+    context->fshutdownsocket = endAnswer;
+    if (exchange.service.address == "127.0.0.1")
+        context->fparsehdr = refuseBrowsers;
+    if (context->fdimewrite)
+        exchange.writeAttachment = std::exchange(context->fdimewrite, writeAttachment);
+}
+
+} // namespace
+
+void serveSoapExchange(soap *context, int socket, const SoapService &service, std::stop_token stop,
+                       const std::function<bool()> &admit)
+{
+    Exchange exchange{.service = service, .stop = stop, .admit = admit};
+    currentExchange = &exchange;
+    if (!service.prepare || service.prepare(context)) {
+        installHooks(context, exchange);
+        if (service.serve(context) && context->error != SOAP_EOF && service.report)
+            service.report(faultOf(context));
+        soap_closesock(context);
+        if (exchange.bodyLeft != 0u)
+            discardRest(socket, stop);
+    }
+    soap_closesock(context);
+    currentExchange = nullptr;
+}
+
+// The generated dispatchers call this instead of soap_end_recv, which copies a value to every element that refers to it with
+// href="#id". A small request that refers to one value again and again would fill the memory.
+extern "C" int soap_end_checked_recv(soap *context)
+{
+    for (const soap_ilist *bucket : context->iht)
+        for (const soap_ilist *value = bucket; value; value = value->next)
+            if (value->flist && value->flist->next)
+                return context->error = SOAP_HREF;
+    return soap_end_recv(context);
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "services/soap_listener.h"
+
+#include <functional>
+#include <stop_token>
+
+// Serves the one request of an accepted connection on the calling thread, and keeps what gSOAP reads within the service's
+// limits. `socket` is a second handle of the connection. `admit` is called when the caller has logged in; if it returns false,
+// the answer is status 503.
+void serveSoapExchange(soap *context, int socket, const SoapService &service, std::stop_token stop,
+                       const std::function<bool()> &admit);
