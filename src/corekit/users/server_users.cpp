@@ -5,12 +5,14 @@
 
 #include <QMessageAuthenticationCode>
 #include <QRandomGenerator>
-#include <QScopeGuard>
 #include <QVariant>
 
 namespace ZECore {
 
 namespace {
+
+// Checking a password takes a processor for a while, and strangers can ask for it.
+constexpr int hashesAtATime = 2;
 
 namespace Column {
 enum { GroupId, FullName, Address, Password, Role, AllGroups, AllSubmitPoints, AllCheckpoints };
@@ -67,29 +69,28 @@ QVariantList UserDBManager::record(const QString &user) const
     return found;
 }
 
-bool UserDBManager::checkUserPassword(const QString &user, const QString &password)
+bool UserDBManager::checkUserPassword(const QString &user, const QString &password, std::stop_token stop)
 {
     if (user.isEmpty() || password.isEmpty())
         return false;
     const QString hash = record(user).value(Column::Password).toString();
     const QByteArray given = fingerprint(hash, password);
-    if (isRemembered(user, given))
-        return true;
-    m_hashing.acquire();
-    const auto release = qScopeGuard([this] { m_hashing.release(); });
-    if (isRemembered(user, given)) // another call of the same client was ahead in the queue
-        return true;
-    if (!PasswordHash::matches(hash, password))
+    const auto isRemembered = [&] { return m_goodLogins.value(user) == given; };
+    std::unique_lock lock(m_mutex);
+    if (!m_hashEnded.wait(lock, stop, [&] { return isRemembered() || m_runningHashes < hashesAtATime; }))
         return false;
-    const std::lock_guard lock(m_mutex);
-    m_goodLogins.insert(user, given);
-    return true;
-}
+    if (isRemembered())
+        return true;
 
-bool UserDBManager::isRemembered(const QString &user, const QByteArray &fingerprint) const
-{
-    const std::lock_guard lock(m_mutex);
-    return m_goodLogins.value(user) == fingerprint;
+    ++m_runningHashes;
+    lock.unlock();
+    const bool isRight = PasswordHash::matches(hash, password);
+    lock.lock();
+    --m_runningHashes;
+    if (isRight)
+        m_goodLogins.insert(user, given);
+    m_hashEnded.notify_all();
+    return isRight;
 }
 
 UserRole UserDBManager::getUserRole(const QString &user) const

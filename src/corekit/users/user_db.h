@@ -6,10 +6,11 @@
 #include <QString>
 #include <QStringList>
 
+#include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <semaphore>
+#include <stop_token>
 
 namespace ZECore {
 
@@ -169,8 +170,9 @@ public:
     void closeDatabase();
 
     // An empty name or password never logs in. A wrong password takes as long as an unknown name, and only a few are checked at
-    // a time, so the call may wait. A good login is remembered until the user's password changes.
-    bool checkUserPassword(const QString &user, const QString &password);
+    // a time, so the call may wait; when `stop` ends the wait, the answer is false. A good login is remembered until the user's
+    // password changes.
+    bool checkUserPassword(const QString &user, const QString &password, std::stop_token stop = {});
 
     UserRole getUserRole(const QString &user) const;
     QString getUserFullName(const QString &user) const;
@@ -184,11 +186,8 @@ public:
     Permission selectUserJobUsers(const QString &user) const;
 
 private:
-    static constexpr int hashesAtATime = 2;
-
     UserDBManager();
     QVariantList record(const QString &user) const;
-    bool isRemembered(const QString &user, const QByteArray &fingerprint) const;
     Permission selectPoints(const QString &user, const QString &flowId, QuillonPoint::PointType type) const;
 
     mutable std::mutex m_mutex;
@@ -197,7 +196,8 @@ private:
 
     // Clients log in with every call. This holds a keyed hash of each user's last good login.
     QHash<QString, QByteArray> m_goodLogins;
-    std::counting_semaphore<hashesAtATime> m_hashing{hashesAtATime};
+    int m_runningHashes = 0;
+    std::condition_variable_any m_hashEnded;
 };
 
 } // namespace ZECore
