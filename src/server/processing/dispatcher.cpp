@@ -148,6 +148,7 @@ void Dispatcher::begin(const std::shared_ptr<JobRun> &run)
     if (ticket.getActiveActionType() == u"Checkpoint") {
         IJT entering = ticket;
         entering.setCheckpointEnterTime();
+        entering.setCheckpointLock({});
         run->setTicket(entering);
     }
     const auto log = LogManager::instance().createLogInterface(tool->getShortName(), &ticket, flow.get());

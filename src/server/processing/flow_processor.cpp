@@ -4,6 +4,7 @@
 #include "corekit/log/log_interface.h"
 #include "server/elements/element_timer.h"
 #include "server/elements/flow_element_adaptor.h"
+#include "server/points/checkpoint.h"
 #include "server/processing/folder_check.h"
 #include "server/processing/intake.h"
 #include "server/tools/next_hop.h"
@@ -65,6 +66,9 @@ bool FlowProcessor::process(FlowPtr flow)
         const std::lock_guard lock(mutex_);
         active_.emplace(flow->getId(), active);
     }
+    for (const FlowObject &element : flow->getFlowObjects(QStringLiteral("Checkpoint")))
+        if (const std::optional<Checkpoint> checkpoint = Checkpoint::of(element))
+            checkpoint->processCopiedJobs();
     takeUpWaitingJobs(*flow);
     for (const auto &runnable : active->runnables) {
         if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable)) {

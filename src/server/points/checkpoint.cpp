@@ -1,0 +1,309 @@
+#include "server/points/checkpoint.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/jobs/job_step.h"
+#include "corekit/metadata/metadata_manager.h"
+#include "corekit/problems/problem_managers.h"
+#include "corekit/tickets/count_manager.h"
+#include "corekit/users/user_db.h"
+#include "server/tools/next_hop.h"
+
+#include <QDir>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+QString argumentPair(const QString &first, const QString &second)
+{
+    return conv(first) + u',' + conv(second);
+}
+
+// The job keeps its base name. A file brings its own suffix, and a folder has none.
+QString nameOfReplacement(const QFileInfo &job, const QFileInfo &replacement)
+{
+    if (replacement.isFile() && replacement.suffix() == job.suffix())
+        return job.fileName();
+    if (replacement.isFile() && !replacement.suffix().isEmpty())
+        return job.completeBaseName() + u'.' + replacement.suffix();
+    return job.completeBaseName();
+}
+
+} // namespace
+
+CheckpointConnection CheckpointConnection::of(const FlowObject &connection)
+{
+    if (!connection.getName().isEmpty() || !connection.getFlow())
+        return {connection.getId(), connection.getName()};
+    return {connection.getId(), connection.getFlow()->getFlowObject(connection.getFieldAsString(u"Destobject"_s)).getName()};
+}
+
+QList<FlowObject> Checkpoint::allowedTo(const QString &user, const Flow &flow)
+{
+    const Permission permission = UserDBManager::instance().selectUserCheckpoints(user, flow.getId());
+    QList<FlowObject> points = flow.getFlowObjects(u"Checkpoint"_s);
+    points.removeIf([&](const FlowObject &point) { return !permission.allows(point.getId()); });
+    return points;
+}
+
+std::optional<Checkpoint> Checkpoint::find(const Flow &flow, const QString &elementId, const QString &user)
+{
+    const FlowObject element = withId(allowedTo(user, flow), elementId);
+    return element.isNull() ? std::nullopt : open(element, user);
+}
+
+std::optional<Checkpoint> Checkpoint::of(const FlowObject &element)
+{
+    return open(element, {});
+}
+
+std::optional<Checkpoint> Checkpoint::open(const FlowObject &element, const QString &user)
+{
+    const Checkpoint checkpoint(element, user);
+    if (!checkpoint.hasBackingFolder(u"Checkpoint backing folder path is empty; reactivate the flow"_s,
+                                     u"Checkpoint backing folder '%1' does not exist; reactivate the flow"_s))
+        return std::nullopt;
+    return checkpoint;
+}
+
+bool Checkpoint::requiresMetadata() const
+{
+    return m_element.getFieldAsBool(u"Metadata"_s);
+}
+
+bool Checkpoint::allowsMultipleOutputs() const
+{
+    return m_element.getFieldAsBool(u"MultipleOutputs"_s);
+}
+
+bool Checkpoint::allowsReplacing() const
+{
+    return m_element.getFieldAsBool(u"AllowReplacingJob"_s);
+}
+
+bool Checkpoint::showsReports() const
+{
+    return m_element.getFieldAsBool(u"EnableReportViewing"_s);
+}
+
+// Prefixes count up, so the order of the names is the order in which the jobs entered the system.
+QStringList Checkpoint::entries() const
+{
+    QStringList names = QDir(m_folder).entryList(QDir::Files | QDir::AllDirs | QDir::System | QDir::NoDotAndDotDot, QDir::NoSort);
+    names.removeIf([this](const QString &name) { return FileManager::instance().isIgnoredFile(m_folder + u'/' + name); });
+    names.sort();
+    return names;
+}
+
+QList<IJT> Checkpoint::getJobs() const
+{
+    const FileManager &files = FileManager::instance();
+    QList<IJT> tickets;
+    for (const QString &name : entries()) {
+        const QString jobId = JobName::getPrefix(name);
+        if (jobId.isEmpty()) {
+            report(LogType::Warning, u"Checkpoint contains job '%1' without unique name prefix"_s, name);
+            continue;
+        }
+        if (files.isClaimed(jobId))
+            continue;
+        const std::optional<IJT> ticket = files.getFileIJTByPrefix(jobId);
+        if (!ticket)
+            report(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, jobId);
+        else if (isWaiting(*ticket) && ticket->getActiveFileName() == m_folder + u'/' + name)
+            tickets << *ticket;
+    }
+    return tickets;
+}
+
+bool Checkpoint::isWaiting(const IJT &ticket) const
+{
+    return !ticket.isNull() && ticket.getState() == IJTState::New && QFileInfo(ticket.getActiveFileName()).path() == m_folder;
+}
+
+std::optional<IJT> Checkpoint::waitingJob(const QString &jobId, const QString &displayName) const
+{
+    const FileManager &files = FileManager::instance();
+    if (!JobName::isPrefix(jobId) || files.isClaimed(jobId))
+        return std::nullopt;
+    const std::optional<IJT> ticket = files.getFileIJTByPrefix(jobId);
+    if (!ticket || !isWaiting(*ticket)) {
+        report(LogType::Warning, u"Job '%1' is missing; it has been removed or processed"_s,
+               displayName.isEmpty() ? jobId : displayName);
+        return std::nullopt;
+    }
+    if (!QFileInfo::exists(ticket->getActiveFileName())) {
+        report(LogType::Warning, u"Failed to find file '%11' for job '%12'"_s, argumentPair(ticket->getActiveFileName(), jobId));
+        return std::nullopt;
+    }
+    return ticket;
+}
+
+// The first look keeps a caller from holding up, even for a moment, a job that is somewhere else.
+JobClaim Checkpoint::claimJob(const QString &jobId, const QString &displayName) const
+{
+    if (!waitingJob(jobId, displayName))
+        return {};
+    JobClaim claim = FileManager::instance().claim(jobId);
+    return isWaiting(claim.ticket()) ? std::move(claim) : JobClaim();
+}
+
+CheckpointJobInfo Checkpoint::getJobInfo(const IJT &ticket) const
+{
+    const IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
+    const QString fullName = UserDBManager::instance().getUserFullName(submitted.userName);
+    return {.jobName = JobName::fileNameWithoutPrefix(QFileInfo(ticket.getActiveFileName()).fileName()),
+            .userFullName = fullName.isEmpty() ? submitted.userName : fullName,
+            .size = FileHandler::getByteCount(ticket.getActiveFileName()),
+            .submitTime = submitted.submitTime,
+            .enterTime = ticket.getCheckpointEnterTime(),
+            .metadataToDisplay = MetadataManager::getMetadataToDisplay(m_element, ticket),
+            .requiresMetadata = requiresMetadata(),
+            .metadataToFill = MetadataManager::getMetadataToFill(m_element, ticket, &Logging::instance()),
+            .multipleOutputs = allowsMultipleOutputs(),
+            .connections = getConnections(),
+            .enableReportViewing = showsReports(),
+            .allowReplacingJob = allowsReplacing(),
+            .reportFileName = QFileInfo(getReportPath(ticket)).fileName()};
+}
+
+QList<CheckpointConnection> Checkpoint::getConnections() const
+{
+    QList<CheckpointConnection> connections;
+    for (const FlowObject &connection : m_flow->getOutgoingConnections(getId()))
+        connections << CheckpointConnection::of(connection);
+    return connections;
+}
+
+QString Checkpoint::getReportPath(const IJT &ticket) const
+{
+    if (!showsReports())
+        return {};
+    const QString path = MetadataManager::instance().getDatasetPath(ticket, m_element.getFieldAsString(u"ReportDatasetName"_s));
+    return QFileInfo::exists(path) ? path : QString();
+}
+
+bool Checkpoint::fireJob(JobClaim claim, const CheckpointDecision &decision, IJTQueue &queue) const
+{
+    const QString path = claim.ticket().getActiveFileName();
+    return claim && send(claim, path, QFileInfo(path).fileName(), decision, queue);
+}
+
+bool Checkpoint::replaceJob(JobClaim claim, const QString &newPath, const CheckpointDecision &decision, IJTQueue &queue) const
+{
+    if (!claim || !allowsReplacing())
+        return false;
+    const QString name = nameOfReplacement(QFileInfo(claim.ticket().getActiveFileName()), QFileInfo(newPath));
+    if (send(claim, newPath, name, decision, queue))
+        return true;
+    IJT unlocked = claim.ticket();
+    unlocked.setCheckpointLock({});
+    if (!claim.save(unlocked))
+        log_assert(u"Job ticket can't be saved: "_s + unlocked.getJobId(), "Checkpoint::replaceJob");
+    return false;
+}
+
+// One step gives the job its content from `source`, makes its copies and decides where each goes next.
+bool Checkpoint::send(JobClaim &claim, const QString &source, const QString &name, const CheckpointDecision &decision,
+                      IJTQueue &queue) const
+{
+    QList<FlowObject> chosen = m_flow->getOutgoingConnections(getId());
+    chosen.removeIf([&](const FlowObject &connection) { return !decision.connectionIds.contains(connection.getId()); });
+    if (chosen.size() > 1 && !m_user.isEmpty() && !allowsMultipleOutputs())
+        return false;
+
+    const bool isReplaced = source != claim.ticket().getActiveFileName();
+    IJT ticket = decided(claim.ticket(), decision);
+    const QString dataset = attachFields(ticket, decision.metadata, "Checkpoint::fireJob");
+    if (!chosen.isEmpty())
+        ticket.addOccurrence(occurrence(u"Processed"_s));
+    JobStep step(claim);
+    step.setTicket(ticket);
+    IJT &job = isReplaced ? step.putJob(source, m_folder, name) : step.keepJob();
+    for (const FlowObject &connection : std::as_const(chosen)) {
+        IJT &sent = connection == chosen.first() ? job : step.putNewJob(source, m_folder, name, {}, JobStep::Take::Copy);
+        sendOver(sent, *m_flow, connection, sent.getActiveFileName());
+    }
+    if (!step.commit(Logging::instance())) {
+        reportFailedStep(source, job.getActiveFileName(), isReplaced);
+        if (!dataset.isEmpty())
+            QFile::remove(dataset);
+        return false;
+    }
+    if (chosen.isEmpty())
+        return makeProblemJob(claim);
+    claim.release();
+    for (const IJT &committed : step.tickets())
+        enqueue(queue, committed);
+    return true;
+}
+
+IJT Checkpoint::decided(IJT ticket, const CheckpointDecision &decision) const
+{
+    ticket.setFlowInfo(m_flow->getId(), m_flow->getFlowName());
+    ticket.setCheckpointLock({});
+    ticket.setArrivalStamp(CountManager::instance().getNextArrivalStamp());
+    if (m_user.isEmpty())
+        return ticket;
+    attachUserAddress(ticket);
+    IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
+    if (submitted.userName.isEmpty() || m_element.getFieldAsBool(u"UserEmailInfo"_s)) {
+        submitted.userName = m_user;
+        submitted.jobName = decision.jobName;
+        ticket.setSubmitInfo(submitted);
+    }
+    return ticket;
+}
+
+void Checkpoint::reportFailedStep(const QString &source, const QString &target, bool wasReplacement) const
+{
+    if (wasReplacement)
+        report(LogType::Error, u"Failed to rename file '%11' to '%12'"_s, argumentPair(source, target));
+    else
+        log_assert(u"File can't be copied: "_s + source, "Checkpoint::fireJob");
+}
+
+bool Checkpoint::makeProblemJob(JobClaim &claim) const
+{
+    ProblemJobInfo problem;
+    problem.message = u"No outgoing connection accepts this job"_s;
+    problem.reason = problem.message;
+    problem.module = u"Control"_s;
+    problem.flowId = m_flow->getId();
+    problem.elementId = getId();
+    problem.activeActionId = claim.ticket().getActiveAction().getProperty(u"Id"_s);
+    problem.jobPath = claim.ticket().getActiveFileName();
+    problem.logMessage = record(LogType::Error, problem.message);
+    problem.logMessage.module = problem.module;
+    problem.logMessage.ticket = claim.ticket().getJobId();
+    problem.logMessage.file = QFileInfo(problem.jobPath).fileName();
+    Logging::instance().log(problem.logMessage);
+    return ProblemJobManager::instance().moveProblemFile(claim, problem, *m_flow, Logging::instance());
+}
+
+// The jobs whose way still exists go back to the queue with all other jobs of the flow.
+void Checkpoint::processCopiedJobs() const
+{
+    for (const QString &name : entries()) {
+        std::optional<IJT> ticket = FileManager::instance().getFileIJT(m_folder + u'/' + name);
+        if (!ticket)
+            report(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, name);
+        if (!ticket || ticket->getState() != IJTState::Waiting)
+            continue;
+        const QString connectionId = ticket->getCopiedForConnection();
+        const QString destinationId = ticket->getActiveAction().elementId();
+        if (m_flow->getFlowObject(connectionId).isNull())
+            log_debug(u"Connection has been removed: "_s + connectionId, "Checkpoint::processCopiedJobs");
+        else if (m_flow->getFlowObject(destinationId).isNull())
+            log_debug(u"Object has been removed: "_s + destinationId, "Checkpoint::processCopiedJobs");
+        else
+            continue;
+        ticket->setState(IJTState::New);
+        ticket->setCopiedForConnection({});
+        ticket->setNextAction(getId(), getId(), m_element.getType());
+        ticket->setCheckpointEnterTime();
+        if (!FileManager::instance().claim(ticket->getJobId()).save(*ticket))
+            log_assert(u"Job ticket can't be saved: "_s + ticket->getJobId(), "Checkpoint::processCopiedJobs");
+    }
+}

@@ -1,0 +1,72 @@
+#include "server/points/checkpoint_timeouts.h"
+
+#include "corekit/base/time_text.h"
+#include "corekit/metadata/metadata_manager.h"
+#include "server/points/checkpoint.h"
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+bool hasTimedOut(const FlowObject &element, const QDateTime &entered, const QDateTime &now)
+{
+    const qint64 delay = element.getFieldAsInt(u"TimeoutDelay"_s);
+    const QString unit = element.getFieldAsString(u"Unit"_s);
+    if (unit == u"Minutes")
+        return now >= entered.addDuration(std::chrono::minutes(delay));
+    if (unit == u"Hours")
+        return now >= entered.addDuration(std::chrono::hours(delay));
+    return unit == u"Days" && now >= entered.addDays(delay);
+}
+
+void restartWaitingTime(const Checkpoint &checkpoint, const QString &jobId)
+{
+    JobClaim claim = checkpoint.claimJob(jobId);
+    if (!claim)
+        return;
+    IJT ticket = claim.ticket();
+    ticket.setCheckpointEnterTime();
+    if (!claim.save(ticket))
+        log_assert(u"Job ticket can't be saved: "_s + jobId, "sendOverdueJobs");
+}
+
+CheckpointDecision timeOutDecision(const Checkpoint &checkpoint, const FlowObject &element, const IJT &ticket)
+{
+    CheckpointDecision decision;
+    const QString failConnection = element.getFieldAsString(u"FailConnection"_s);
+    for (const CheckpointConnection &connection : checkpoint.getConnections())
+        if (!failConnection.isEmpty() && connection.name == failConnection)
+            decision.connectionIds << connection.id;
+    if (checkpoint.requiresMetadata())
+        decision.metadata = MetadataManager::getMetadataToFill(element, ticket, &Logging::instance());
+    return decision;
+}
+
+// A job that can't be sent has been logged, and is tried again in the next pass.
+void sendOverdueJobsOf(const FlowObject &element, IJTQueue &queue, const std::stop_token &stop, const QDateTime &now)
+{
+    const std::optional<Checkpoint> checkpoint = Checkpoint::of(element);
+    if (!checkpoint)
+        return;
+    for (const IJT &ticket : checkpoint->getJobs()) {
+        if (stop.stop_requested())
+            return;
+        const QDateTime entered = fromTicketTime(ticket.getCheckpointEnterTime());
+        if (!entered.isValid()) {
+            restartWaitingTime(*checkpoint, ticket.getJobId());
+        } else if (hasTimedOut(element, entered, now)) {
+            const CheckpointDecision decision = timeOutDecision(*checkpoint, element, ticket);
+            (void)checkpoint->fireJob(checkpoint->claimJob(ticket.getJobId()), decision, queue);
+        }
+    }
+}
+
+} // namespace
+
+void sendOverdueJobs(const Flow &flow, IJTQueue &queue, std::stop_token stop, const QDateTime &now)
+{
+    for (const FlowObject &element : flow.getFlowObjects(u"Checkpoint"_s))
+        if (element.getFieldAsBool(u"FailJobsAfterTimeout"_s) && element.getFieldAsInt(u"TimeoutDelay"_s) != 0)
+            sendOverdueJobsOf(element, queue, stop, now);
+}

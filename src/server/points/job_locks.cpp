@@ -1,0 +1,34 @@
+#include "server/points/job_locks.h"
+
+using namespace ZECore;
+
+bool JobLocks::setLock(const Checkpoint &checkpoint, const QString &jobId, const QString &lockText)
+{
+    const std::lock_guard lock(m_mutex);
+    JobClaim claim = checkpoint.claimJob(jobId);
+    if (!claim)
+        return false;
+    IJT ticket = claim.ticket();
+    if (ticket.getCheckpointLock().isEmpty())
+        m_reserved.remove(jobId); // the reservation was made at an earlier checkpoint, which the job left without a replacement
+    if (m_reserved.contains(jobId))
+        return false;
+    ticket.setCheckpointLock(lockText);
+    return claim.save(ticket);
+}
+
+bool JobLocks::reserve(const Checkpoint &checkpoint, const QString &jobId, const QString &lockText)
+{
+    const std::lock_guard lock(m_mutex);
+    const std::optional<IJT> ticket = checkpoint.waitingJob(jobId);
+    if (!ticket || ticket->getCheckpointLock() != lockText || m_reserved.contains(jobId))
+        return false;
+    m_reserved.insert(jobId);
+    return true;
+}
+
+bool JobLocks::endReservation(const QString &jobId)
+{
+    const std::lock_guard lock(m_mutex);
+    return m_reserved.remove(jobId);
+}

@@ -1,0 +1,80 @@
+#include "server/points/remote_point.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/metadata/metadata_manager.h"
+#include "corekit/users/user_db.h"
+
+#include <QDir>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+RemotePoint::RemotePoint(const FlowObject &element, const QString &user)
+    : m_element(element), m_flow(element.getFlow()), m_folder(QDir::cleanPath(element.getFolderPath())), m_user(user)
+{
+}
+
+FlowObject RemotePoint::withId(const QList<FlowObject> &elements, const QString &id)
+{
+    const auto found = std::ranges::find(elements, id, &FlowObject::getId);
+    return found == elements.end() ? FlowObject() : *found;
+}
+
+bool RemotePoint::hasBackingFolder(const QString &emptyPathText, const QString &missingFolderText) const
+{
+    if (m_folder.isEmpty()) {
+        report(LogType::Error, emptyPathText);
+        return false;
+    }
+    if (QFileInfo(m_folder).isDir())
+        return true;
+    LogMessage missing = record(LogType::Error, missingFolderText, m_folder);
+    missing.folder = m_folder;
+    Logging::instance().log(missing);
+    return false;
+}
+
+LogMessage RemotePoint::record(LogType type, const QString &text, const QString &argument) const
+{
+    LogMessage message{type, text, argument};
+    message.flow = m_flow->getFlowName();
+    message.element = getName();
+    return message;
+}
+
+void RemotePoint::report(LogType type, const QString &text, const QString &argument) const
+{
+    Logging::instance().log(record(type, text, argument));
+}
+
+OccurrenceFullInfo RemotePoint::occurrence(const QString &type) const
+{
+    OccurrenceFullInfo entry;
+    entry.type = type;
+    entry.module = Logging::instance().moduleName();
+    entry.flow = m_flow->getFlowName();
+    entry.element = getName();
+    entry.elementId = getId();
+    return entry;
+}
+
+void RemotePoint::attachUserAddress(IJT &ticket) const
+{
+    if (!m_element.getFieldAsBool(u"UserEmailInfo"_s))
+        return;
+    const QStringList addresses = UserDBManager::instance().getUserEmail(m_user);
+    if (!addresses.isEmpty())
+        ticket.addEmailInfo({EmailInfo{.addresses = {addresses.first()}}});
+}
+
+QString RemotePoint::attachFields(IJT &ticket, const QList<MetadataToFill> &fields, const char *place) const
+{
+    if (fields.isEmpty())
+        return {};
+    MetadataManager &datasets = MetadataManager::instance();
+    const QString name = m_element.getFieldAsString(u"DatasetName"_s);
+    if (datasets.createDataset(ticket, name, u"XML"_s, MetadataManager::createQuillonMetadata(fields).toXml(1, true)))
+        return datasets.getDatasetPath(ticket, name);
+    log_assert(u"Failed to attach dataset"_s, place);
+    return {};
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "corekit/flow/flow.h"
+#include "corekit/log/log_message.h"
+#include "corekit/tickets/ijt.h"
+
+#include <QList>
+#include <QString>
+
+// What submit points and checkpoints share: an element with a backing folder, which remote users may be allowed to use. An
+// object is made for one request from a snapshot of the flow, and keeps no state. Any thread may use one.
+class RemotePoint
+{
+public:
+    QString getId() const { return m_element.getId(); }
+    QString getName() const { return m_element.getName(); }
+
+protected:
+    RemotePoint(const ZECore::FlowObject &element, const QString &user);
+
+    // The element of this id among `elements`, or a null object.
+    static ZECore::FlowObject withId(const QList<ZECore::FlowObject> &elements, const QString &id);
+
+    // True when the backing folder exists. Otherwise one of the two texts is logged as an error.
+    bool hasBackingFolder(const QString &emptyPathText, const QString &missingFolderText) const;
+
+    // A log record that names the flow and the element.
+    ZECore::LogMessage record(ZECore::LogType type, const QString &text, const QString &argument = {}) const;
+    void report(ZECore::LogType type, const QString &text, const QString &argument = {}) const;
+
+    // A history entry of this type at the element.
+    ZECore::OccurrenceFullInfo occurrence(const QString &type) const;
+
+    // Adds the user's first e-mail address to the ticket, if the element asks for it.
+    void attachUserAddress(ZECore::IJT &ticket) const;
+
+    // Stores the filled-in fields as the element's dataset and returns the path of its file, which the caller removes if the
+    // ticket is not saved. Empty when there are no fields, or when the file can't be written: the job then goes on without.
+    QString attachFields(ZECore::IJT &ticket, const QList<ZECore::MetadataToFill> &fields, const char *place) const;
+
+    ZECore::FlowObject m_element;
+    ZECore::FlowPtr m_flow;
+    QString m_folder;
+
+    // Empty when the server acts by itself.
+    QString m_user;
+};

@@ -1,0 +1,156 @@
+#include "server/points/checkpoint.h"
+
+#include "corekit/base/time_text.h"
+#include "corekit/jobs/job_step.h"
+#include "corekit/metadata/metadata_manager.h"
+#include "corekit/problems/problem_managers.h"
+#include "corekit/users/user_db.h"
+#include "server/points/checkpoint_timeouts.h"
+#include "server/points/submit_point.h"
+#include "server/support/flow_maker.h"
+#include "server/support/submission_parts.h"
+#include "support/files.h"
+
+#include <gtest/gtest.h>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+// A checkpoint with the ways out "Yes" and "No", in a flow that does not run: what is sent on stays in its folder.
+class Points : public testing::Test
+{
+protected:
+    Points()
+    {
+        IFlowManager::setInstance(&parts.flows);
+        MetadataManager::instance().setDatasetsFolder(parts.settings.values()->datasets);
+        ProblemJobManager::instance().setProblemFilesFolder(parts.settings.values()->problemFiles);
+        setFields(element, {{"MultipleOutputs", "Yes"}, {"AllowReplacingJob", "Yes"}});
+    }
+
+    ~Points() override
+    {
+        IFlowManager::setInstance(nullptr);
+        UserDBManager::instance().closeDatabase();
+    }
+
+    QString addJob(const QString &name, bool hasEnterTime = true)
+    {
+        writeFile(root + u"/new"_s, "old");
+        JobStep step(u"1"_s, u"Jobs"_s);
+        IJT &ticket = step.putNewJob(root + u"/new"_s, element.getFolderPath(), name);
+        if (hasEnterTime)
+            ticket.setCheckpointEnterTime();
+        EXPECT_TRUE(step.commit(Logging::instance()));
+        return ticket.getJobId();
+    }
+
+    // "waits", "problem", or the name of the folder that the job has been sent to.
+    QString fateOf(const QString &jobId)
+    {
+        const IJT ticket = FileManager::instance().getFileIJTByPrefix(jobId).value();
+        if (ticket.getState() == IJTState::Waiting)
+            return CheckpointConnection::of(maker.flow().getFlowObject(ticket.getCopiedForConnection())).name;
+        return ticket.getState() == IJTState::New ? u"waits"_s : u"problem"_s;
+    }
+
+    Checkpoint checkpoint() const { return Checkpoint::of(element).value(); }
+
+    SubmissionParts parts;
+    const QString root = parts.settings.values()->root;
+    FlowMaker maker{u"1"_s, u"Jobs"_s};
+    FlowObject element = maker.element(u"Checkpoint"_s, u"Proof"_s, root + u"/proof"_s);
+    FlowObject yes = maker.connect(element, maker.folder(u"Yes"_s, root + u"/yes"_s), u"Move"_s);
+    FlowObject no = maker.connect(element, maker.folder(u"No"_s, root + u"/no"_s), u"Move"_s);
+};
+
+} // namespace
+
+TEST_F(Points, OverdueJobsLeaveAlongTheFailConnection)
+{
+    const struct
+    {
+        const char *delay;
+        const char *unit;
+        const char *connection;
+        int minutesLater;
+        const char *fate;
+    } cases[] = {
+        {"10", "Minutes", "No", 9, "waits"},    {"10", "Minutes", "No", 11, "No"},      {"2", "Hours", "No", 119, "waits"},
+        {"2", "Hours", "Yes", 121, "Yes"},      {"2", "Days", "No", 46 * 60, "waits"},  {"2", "Days", "No", 50 * 60, "No"},
+        {"0", "Minutes", "No", 9999, "waits"},  {"1", "Weeks", "No", 999'999, "waits"}, {"1", "Minutes", "", 2, "problem"},
+        {"1", "Minutes", "Gone", 2, "problem"},
+    };
+    for (const auto &[delay, unit, connection, minutesLater, fate] : cases) {
+        setFields(element,
+                  {{"FailJobsAfterTimeout", "Yes"}, {"TimeoutDelay", delay}, {"Unit", unit}, {"FailConnection", connection}});
+        const QString jobId = addJob(u"a.pdf"_s);
+        sendOverdueJobs(maker.flow(), parts.queue, {}, QDateTime::currentDateTime().addSecs(60 * minutesLater));
+        EXPECT_EQ(fateOf(jobId), fate) << delay << ' ' << unit << " after " << minutesLater;
+    }
+}
+
+TEST_F(Points, AJobWithoutEntryTimeWaitsFromNow)
+{
+    setFields(element, {{"FailJobsAfterTimeout", "Yes"}, {"TimeoutDelay", "1"}, {"Unit", "Hours"}, {"FailConnection", "No"}});
+    const QString jobId = addJob(u"a.pdf"_s, false);
+    sendOverdueJobs(maker.flow(), parts.queue);
+    EXPECT_EQ(fateOf(jobId), "waits");
+    sendOverdueJobs(maker.flow(), parts.queue, {}, QDateTime::currentDateTime().addDays(1));
+    EXPECT_EQ(fateOf(jobId), "No");
+}
+
+TEST_F(Points, JobsWhoseConnectionWasRemovedWaitAgain)
+{
+    const QString first = addJob(u"a.pdf"_s);
+    const QString second = addJob(u"b.pdf"_s);
+    const QString third = addJob(u"c.pdf"_s);
+    for (const auto &[jobId, way] : {std::pair(first, no), std::pair(second, yes), std::pair(third, no)})
+        ASSERT_TRUE(checkpoint().fireJob(checkpoint().claimJob(jobId), {.connectionIds = {way.getId()}}, parts.queue));
+    EXPECT_TRUE(checkpoint().getJobs().isEmpty());
+
+    maker.flow().removeFlowObject(no.getId());
+    checkpoint().processCopiedJobs();
+    EXPECT_EQ(QStringList({fateOf(first), fateOf(second), fateOf(third)}).join(u' '), "waits Yes waits");
+    EXPECT_EQ(checkpoint().getJobs().size(), 2);
+}
+
+TEST_F(Points, AFailedStepLeavesTheJobWaitingAsItWas)
+{
+    const QString jobId = addJob(u"a.pdf"_s);
+    const CheckpointDecision decision{.metadata = {{.label = u"Note"_s}}, .connectionIds = {yes.getId(), no.getId()}};
+    EXPECT_FALSE(checkpoint().replaceJob(checkpoint().claimJob(jobId), root + u"/missing.pdf"_s, decision, parts.queue));
+
+    const QList<IJT> jobs = checkpoint().getJobs();
+    ASSERT_EQ(jobs.size(), 1);
+    EXPECT_EQ(contentOf(jobs.first().getActiveFileName()), "old");
+    EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{jobId});
+    EXPECT_TRUE(QDir(parts.settings.values()->datasets).isEmpty());
+}
+
+TEST_F(Points, ASubmittedJobKnowsItsUserOrLeavesNothing)
+{
+    ClientUserDBManager users;
+    ASSERT_TRUE(UserDBManager::instance().setDatabaseFiles(root) && users.openDatabase(root + u"/users.db"_s));
+    QuillonGroup group = users.createGroup(u"All"_s).value();
+    QuillonUser user = users.createUser(u"../anna"_s, group).value();
+    user.email = u"anna@example.org|second@example.org"_s;
+    ASSERT_TRUE(user.submit() && group.setAllSubmitPoints(true));
+    const FlowObject entrance = maker.element(u"SubmitPoint"_s, u"Ads/Print"_s, root + u"/ads"_s);
+    setFields(
+        entrance,
+        {{"AttachHierarchyInfo", "Yes"}, {"IncludeSubmitName", "Yes"}, {"IncludeUserName", "Yes"}, {"UserEmailInfo", "Yes"}});
+    const SubmitPoint point = SubmitPoint::find(maker.flow(), entrance.getId(), user.userName).value();
+    const Submission submission{root + u"/upload"_s, u"a.pdf"_s, u"desk"_s, {{.label = u"Copies"_s}}};
+
+    EXPECT_EQ(point.fireJob(submission, parts.queue), "");
+    EXPECT_TRUE(FileManager::instance().getJobIds().isEmpty() && QDir(parts.settings.values()->datasets).isEmpty());
+
+    writeFile(submission.path);
+    const IJT ticket = FileManager::instance().getFileIJTByPrefix(point.fireJob(submission, parts.queue)).value();
+    EXPECT_EQ(ticket.getLocationPath().split(u'/', Qt::SkipEmptyParts).join(u' '), "Ads_Print .._anna");
+    EXPECT_EQ(ticket.getEmailList().value(0).addresses.join(u' '), "anna@example.org");
+    EXPECT_EQ(ticket.getOccurrences().value(0).origin, "desk");
+}
