@@ -15,7 +15,9 @@
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
 #include "server/flows/leftovers.h"
+#include "server/points/checkpoint_timeouts.h"
 #include "server/processing/job_clean_up.h"
+#include "server/remote_service/job_detail_requests.h"
 #include "server/settings/settings_in_force.h"
 #include "server/tools/arrival.h"
 #include "server/tools/compress.h"
@@ -80,8 +82,6 @@ OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
                                                         .importer = importer_,
                                                         .schedule = schedule_,
                                                         .processor = processor_,
-                                                        .jobDb = jobDb_,
-                                                        .jobInfo = jobInfo_,
                                                         .getServerStatus = [this] { return getServerStatus(); },
                                                         .isNoActivity = [this] { return isNoActivity(); },
                                                         .requestCleanUp = [this] { housekeeping_.wake("clean-up"); },
@@ -91,10 +91,8 @@ OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
     IFlowManager::setInstance(&flows_);
     ProblemProcessManager::instance().setQueue(&queue_);
     ProblemTransferManager::instance().setFtpMailManager(&processor_);
-    schedule_.setFlowStarts([this](const QString &flowId) {
-        progress_.invalidateItemsForFlow(flowId);
-        jobInfo_.invalidateCachedInfoForFlow(flowId);
-    });
+    schedule_.setFlowStarts([this](const QString &flowId) { remote_.invalidateFlow(flowId); });
+    parts_.answerJobDetails = [this](ServerRequest &request) { return answerJobDetailRequest(request, remote_); };
 }
 
 OstrelServer::~OstrelServer()
@@ -161,6 +159,8 @@ void OstrelServer::startServices()
     if (!designerService_.start(values->designerPort))
         report(LogType::Error, QStringLiteral("Port %1 for the designer is not to be had"),
                QString::number(values->designerPort));
+    if (remoteService_.start(values->clientPort, values->secureCommunication))
+        responder_.start();
 }
 
 bool OstrelServer::openData()
@@ -182,7 +182,7 @@ bool OstrelServer::openData()
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))
         return fail("Server can't start because user database can't be initialized");
     report(LogType::Info, QStringLiteral("Opened user database in folder '%1'"), values->settings);
-    if (!jobDb_.setDatabaseFiles(values->settings))
+    if (!remote_.jobDb.setDatabaseFiles(values->settings))
         return fail("Server can't start because job database can't be initialized");
     report(LogType::Info, QStringLiteral("Opened job database in folder '%1'"), values->settings);
     return true;
@@ -289,6 +289,10 @@ void OstrelServer::addHousekeeping()
     housekeeping_.add("log", 1min, [this](std::stop_token) {
         LogManager::instance().deleteLogItems(3600ll * settings_.values()->keepLogHours);
     });
+    housekeeping_.add("checkpoints", 30s, [this](std::stop_token stop) {
+        sendOverdueCheckpointJobs(stop);
+        remote_.requests.dropIdle();
+    });
     housekeeping_.add("clean-up", onlyWhenAsked, [this](std::stop_token stop) { cleanUp(stop); });
 }
 
@@ -308,13 +312,17 @@ void OstrelServer::cleanUp(std::stop_token stop)
 {
     const auto values = settings_.values();
     report(LogType::Info, QStringLiteral("Started cleaning up internal job tickets and logs"));
-    const QStringList removed = cleanUpJobs(*values, stop);
-    jobDb_.removeJobs(removed);
-    progress_.removeItems(removed);
-    jobInfo_.invalidateCachedInfo(removed);
+    remote_.forgetJobs(cleanUpJobs(*values, stop));
     LogManager::instance().deleteLogItems(3600ll * values->keepLogHours);
     report(LogType::Info, QStringLiteral("Finished cleaning up internal job tickets and logs"));
     housekeeping_.setNext("clean-up", nextCleanUp(*values));
+}
+
+void OstrelServer::sendOverdueCheckpointJobs(std::stop_token stop)
+{
+    for (const QString &flowId : flows_.getFlowIdList())
+        if (const FlowPtr flow = flows_.getFlow(flowId); flow && flows_.isFlowRunning(flowId))
+            sendOverdueJobs(*flow, queue_, stop);
 }
 
 void OstrelServer::checkDiskSpace()
@@ -397,7 +405,10 @@ void OstrelServer::stopFlows()
 
 void OstrelServer::stopWork()
 {
+    std::jthread remoteStop([this] { remoteService_.stop(); }); // beside the flows, since an upload may take a while
     stopFlows();
+    remoteStop.join();
+    remote_.requests.clear();
     for (const auto &[name, tool] : tools_.plugins())
         tool->finalize();
     maintenance_.stop();
@@ -408,9 +419,9 @@ void OstrelServer::stopWork()
     ProblemProcessManager::finalize();
     ProblemTransferManager::finalize();
     AlertManager::finalize();
-    jobInfo_.stop();
+    remote_.jobInfo.stop();
     FileManager::finalize();
-    jobDb_.closeDatabase();
+    remote_.jobDb.closeDatabase();
     UserDBManager::instance().closeDatabase();
     LogManager::instance().closeDatabase();
     LogManager::instance().stopServerLog();

@@ -14,9 +14,9 @@
 #include "server/processing/flow_processor.h"
 #include "server/processing/flow_schedule.h"
 #include "server/processing/folder_check.h"
-#include "server/remote_service/job_db_manager.h"
-#include "server/remote_service/job_info_manager.h"
-#include "server/remote_service/progress_info_manager.h"
+#include "server/remote_service/client_responder.h"
+#include "server/remote_service/remote_parts.h"
+#include "server/remote_service/remote_service.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/recycle_bin.h"
 #include "server/tools/task_slots.h"
@@ -67,6 +67,7 @@ private:
     void addHousekeeping();
     FlowSchedule::Readiness readinessOf(const ZECore::Flow &flow) const;
     void cleanUp(std::stop_token stop);
+    void sendOverdueCheckpointJobs(std::stop_token stop);
     void stopFlows();
     void startServices();
     void applySettings(const SettingsValues &values);
@@ -100,12 +101,12 @@ private:
     ElementQuestions questions_;
     FlowSubmission submission_;
     FlowImport importer_;
-    JobDBManager jobDb_;
-    JobInfoManager jobInfo_{jobDb_};
-    ProgressInfoManager progress_;
     ServerParts parts_;
     DesignerService designerService_;
     WatchedAppService watchedAppService_;
+    RemoteParts remote_{parts_, queue_};
+    RemoteService remoteService_{remote_};
+    ClientServerLib09::ClientResponder responder_{settings_};
 
     const bool csvLog_;
     const bool verboseLog_;

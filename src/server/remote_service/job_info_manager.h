@@ -1,31 +1,18 @@
 #pragma once
 
-#include "corekit/values/value_document.h"
+#include "server/points/checkpoint.h"
+#include "server/remote_service/background_answers.h"
 
 #include <QByteArray>
 #include <QDateTime>
-#include <QList>
-#include <QString>
-#include <QStringList>
-
-#include <memory>
+#include <QThreadPool>
 
 class JobDBManager;
 
-// Clients know these numbers.
+// Clients know the numbers of these three.
 enum class InfoStatus { Ready = 0, NotAvailable = 1, Pending = 2, UnknownJob = 3 };
-
-// What a client wants to know about the pages of a job.
-struct HeavyInfoConfig
-{
-    QDateTime stamp;
-    QString jobId;
-    bool thumbnail = false;
-    int thumbnailSize = 128;
-    bool pages = false;
-    bool horizontal = false;
-    bool vertical = false;
-};
+enum class UserJobType { Submitted = 0, AwaitsDecision = 1 };
+enum class JobSelection { All = 0, Submitted = 1, AtCheckpoints = 2 };
 
 // The pages of a job. A number that is not known is -1.
 struct HeavyInfoData
@@ -34,7 +21,6 @@ struct HeavyInfoData
 
     // When the job's file was last changed.
     QDateTime stamp;
-    QString jobId;
 
     // A PNG picture in Base64.
     QByteArray thumbnail;
@@ -49,7 +35,6 @@ struct HeavyInfoData
 struct AdditionalInfoData
 {
     InfoStatus status = InfoStatus::NotAvailable;
-    QString jobId;
     QString fileType;
     qint64 size = 0;
     int files = 0;
@@ -60,7 +45,6 @@ struct AdditionalInfoData
 struct MetadataInfoData
 {
     InfoStatus status = InfoStatus::NotAvailable;
-    QString jobId;
     QList<ZECore::MetadataToDisplay> display;
     QList<ZECore::MetadataToFill> fill;
 };
@@ -68,48 +52,41 @@ struct MetadataInfoData
 // One row of a user's job list.
 struct JobCachedInfo
 {
-    int jobType = 0;
-    QString pointId;
-    QString pointName;
-    QString flowId;
-    bool requiresMetadata = false;
-    bool multipleOutputs = false;
-    QList<std::pair<QString, QString>> pushConnections;
-    bool reportViewing = false;
-    QString reportFileName;
-    bool replacingAllowed = false;
+    UserJobType jobType = UserJobType::Submitted;
     QString prefix;
     QString name;
-    QString fileType;
-    qint64 size = 0;
-    int files = 0;
-    qint64 pages = -1;
-    qint64 horizontal = -1;
-    qint64 vertical = -1;
-    QDateTime modified;
+    QString flowId;
     QString flowName;
-    std::pair<QString, QString> holdConnection;
-    QDateTime onHoldSince;
     QString userName;
     QString submittedTo;
     QDateTime initiated;
-    QString checkpointName;
-
-    // When the job came to the checkpoint.
-    QDateTime onAlertSince;
     QString state;
     QDateTime inStateSince;
-    QList<ZECore::MetadataToDisplay> display;
-    QList<ZECore::MetadataToFill> fill;
+    AdditionalInfoData file;
+    HeavyInfoData pages;
 
-    // False tells the client to ask again.
-    bool additionalDataComplete = false;
-    bool metadataComplete = false;
-    int internalError = 0;
+    // These two are set for a job that is on hold.
+    CheckpointConnection holdConnection;
+    QDateTime onHoldSince;
+
+    // The checkpoint where the job waits, and since when.
+    QString checkpointName;
+    QDateTime onAlertSince;
+
+    // The rest is set only when the user may decide about the job.
+    QString pointId;
+    QString pointName;
+    bool requiresMetadata = false;
+    bool multipleOutputs = false;
+    QList<CheckpointConnection> pushConnections;
+    bool reportViewing = false;
+    QString reportFileName;
+    bool replacingAllowed = false;
+    MetadataInfoData fields;
 };
 
 // What remote clients see of jobs. Every call answers at once: two worker threads find out what takes time, and until they
-// have, its status is Pending. Any thread may call it.
+// have, its status is Pending. The caller checks who may see a job. Any thread may call it.
 class JobInfoManager
 {
 public:
@@ -119,18 +96,26 @@ public:
     // Waits for the workers. Afterwards every job is unknown.
     void stop();
 
-    // These three give one answer for each entry, in the same order.
-    QList<HeavyInfoData> getJobsHeavyInfo(const QList<HeavyInfoConfig> &configs);
-    QList<AdditionalInfoData> getJobsAdditionalInfo(const QStringList &jobIds);
-    QList<MetadataInfoData> getJobsMetadataInfo(const QStringList &jobIds);
+    // `thumbnailSize` is the longer edge in pixels. Without it no thumbnail is made.
+    HeavyInfoData getHeavyInfo(const QString &jobId, std::optional<int> thumbnailSize = {});
+    AdditionalInfoData getAdditionalInfo(const QString &jobId);
+    MetadataInfoData getMetadataInfo(const QString &jobId);
 
-    // Finished jobs stay listed for so many `hours`. `flags` is 1 for submitted jobs, 2 for checkpoint jobs and 0 for both.
-    QList<JobCachedInfo> getUserJobs(const QString &user, int hours, int flags, const QStringList &checkpointJobs);
+    // The jobs that wait for the user's decision, which are `checkpointJobs`, and the submitted jobs that he may see. Finished
+    // ones stay listed for so many `hours`.
+    QList<JobCachedInfo> getUserJobs(const QString &user, int hours, JobSelection selection, const QStringList &checkpointJobs);
 
     void invalidateCachedInfo(const QStringList &jobIds);
     void invalidateCachedInfoForFlow(const QString &flowId);
 
 private:
-    struct Private;
-    const std::unique_ptr<Private> d;
+    std::optional<ZECore::IJT> ticketOf(const QString &jobId) const;
+    JobCachedInfo describe(const ZECore::IJT &ticket, bool awaitsUser);
+
+    const JobDBManager &m_submittedJobs;
+    QThreadPool m_workers;
+    BackgroundAnswers<HeavyInfoData> m_heavy{m_workers};
+    BackgroundAnswers<AdditionalInfoData> m_additional{m_workers};
+    BackgroundAnswers<MetadataInfoData> m_metadata{m_workers};
+    std::atomic<bool> m_isStopped = false;
 };

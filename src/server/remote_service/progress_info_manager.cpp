@@ -1,39 +1,131 @@
 #include "server/remote_service/progress_info_manager.h"
 
-std::optional<ProgressCacheItem> ProgressInfoManager::getItem(const QString &jobId) const
+#include "corekit/base/time_text.h"
+#include "corekit/flow/flow_manager.h"
+#include "corekit/jobs/file_manager.h"
+#include "corekit/users/user_db.h"
+#include "server/remote_service/job_access.h"
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+FlowPtr loadedFlow(const QString &flowId)
 {
-    const std::lock_guard lock(m_mutex);
-    const auto item = m_items.constFind(jobId);
-    return item == m_items.cend() ? std::nullopt : std::optional(*item);
+    const IFlowManager *flows = IFlowManager::instance();
+    return flows ? flows->getFlow(flowId) : nullptr;
 }
 
-void ProgressInfoManager::insertItem(const QString &jobId, const ProgressCacheItem &item)
+QString nameOrYes(const FlowPtr &flow, const QString &objectId)
+{
+    const QString name = flow ? flow->getFlowObject(objectId).getName() : QString();
+    return name.isEmpty() ? u"Yes"_s : name;
+}
+
+bool wasSubmittedWithin(int hours, const QString &submitTime, const QDateTime &now)
+{
+    const QDateTime submitted = fromTicketTime(submitTime);
+    return (submitted.isValid() ? submitted : now.addSecs(-1)).addDuration(std::chrono::hours(hours)) >= now;
+}
+
+} // namespace
+
+ProgressInfoManager::ProgressInfoManager(JobDBManager &submittedJobs) : m_submittedJobs(submittedJobs) {}
+
+QList<ClientProgressEntry> ProgressInfoManager::getProgress(const QString &user, int hours)
+{
+    const QDateTime now = QDateTime::currentDateTime();
+    QList<ClientProgressEntry> entries;
+    QStringList gone;
+    QHash<QString, QString> fullNames;
+    for (const JobDBInfo &job : getSubmittedJobs(m_submittedJobs, user)) {
+        std::optional<Item> item = getItem(job.jobId);
+        if (!item)
+            gone << job.jobId;
+        if (!item || item->hidden || (!item->mobile && !wasSubmittedWithin(hours, item->entry.submitted, now)))
+            continue;
+        if (!fullNames.contains(job.userName))
+            fullNames[job.userName] = UserDBManager::instance().getUserFullName(job.userName);
+        item->entry.fullUserName = fullNames[job.userName].isEmpty() ? job.userName : fullNames[job.userName];
+        if (const FlowPtr flow = loadedFlow(item->flowId))
+            item->entry.flowName = flow->getFlowName();
+        entries << item->entry;
+    }
+    removeItems(gone);
+    m_submittedJobs.removeJobs(gone);
+    return entries;
+}
+
+// A finished job is looked up again when its file has come or gone: somebody may have put it back into a flow.
+std::optional<ProgressInfoManager::Item> ProgressInfoManager::getItem(const QString &jobId)
+{
+    if (const std::optional<Item> cached = cachedItem(jobId);
+        cached && cached->fileExisted == QFileInfo::exists(cached->filePath))
+        return cached;
+
+    // While a ticket moves to the finished ones it is in neither place for a moment, but its job is claimed.
+    const bool wasClaimed = FileManager::instance().isClaimed(jobId);
+    const std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(jobId);
+    if (!ticket && (wasClaimed || FileManager::instance().isClaimed(jobId)))
+        return Item{.hidden = true};
+    if (!ticket) {
+        log_debug(u"Failed to find job ticket for the job: "_s + jobId, "ProgressInfoManager::getItem");
+        return std::nullopt;
+    }
+    const Item item = itemOf(*ticket);
+    const std::lock_guard lock(m_mutex);
+    if (ticket->hasLeftFlow())
+        m_finishedJobs.insert(jobId, item);
+    else
+        m_finishedJobs.remove(jobId);
+    return item;
+}
+
+std::optional<ProgressInfoManager::Item> ProgressInfoManager::cachedItem(const QString &jobId) const
 {
     const std::lock_guard lock(m_mutex);
-    m_items.insert(jobId, item);
+    const auto item = m_finishedJobs.constFind(jobId);
+    return item == m_finishedJobs.cend() ? std::nullopt : std::optional(*item);
+}
+
+ProgressInfoManager::Item ProgressInfoManager::itemOf(const IJT &ticket)
+{
+    const FlowPtr flow = loadedFlow(ticket.getFlowId());
+    const QFileInfo file(ticket.getActiveFileName());
+    const IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
+    ClientProgressEntry entry{.jobName = JobName::fileNameWithoutPrefix(file.fileName()),
+                              .flowName = ticket.getFlowName(),
+                              .submitPoint = submitted.submitPoint,
+                              .submitted = submitted.submitTime,
+                              .state = ticket.getJobState()};
+    if (!entry.state.isEmpty())
+        entry.enteredState = ticketTime(ticket.getJobStateTime());
+    if (ticket.isHeld())
+        entry.onHold = nameOrYes(flow, ticket.getCopiedForConnection());
+    if (ticket.getActiveActionType() == u"Checkpoint" && ticket.getState() == IJTState::New)
+        entry.checkpoint = nameOrYes(flow, ticket.getActiveAction().elementId());
+
+    // The file of a claimed job may be between two folders just now.
+    const FileManager &files = FileManager::instance();
+    const bool isMoving = !ticket.hasLeftFlow() && files.isClaimed(ticket.getJobId());
+    return {.entry = entry,
+            .hidden = ticket.getHiddenMark() == u"Yes",
+            .mobile = flow && (isMoving || files.fileIsMobile(ticket, *flow)),
+            .flowId = ticket.getFlowId(),
+            .filePath = ticket.getActiveFileName(),
+            .fileExisted = file.exists()};
 }
 
 void ProgressInfoManager::removeItems(const QStringList &jobIds)
 {
     const std::lock_guard lock(m_mutex);
     for (const QString &jobId : jobIds)
-        m_items.remove(jobId);
-}
-
-void ProgressInfoManager::invalidateItems(const QStringList &jobIds)
-{
-    const std::lock_guard lock(m_mutex);
-    for (const QString &jobId : jobIds) {
-        if (const auto item = m_items.find(jobId); item != m_items.end())
-            item->valid = false;
-    }
+        m_finishedJobs.remove(jobId);
 }
 
 void ProgressInfoManager::invalidateItemsForFlow(const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
-    for (ProgressCacheItem &item : m_items) {
-        if (item.flowId == flowId)
-            item.valid = false;
-    }
+    m_finishedJobs.removeIf([&](const auto &entry) { return entry.value().flowId == flowId; });
 }

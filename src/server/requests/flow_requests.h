@@ -4,11 +4,17 @@ struct ServerParts;
 class ServerRequest;
 enum class Outcome;
 
-// Requests that change flows or the log.
+// The requests of the designer that change flows or the log.
 namespace flowRequests {
-Outcome validate(ServerRequest &, ServerParts &); // only says that the submit request around it validates
-Outcome submit(ServerRequest &, ServerParts &);
-Outcome start(ServerRequest &, ServerParts &);
-Outcome import(ServerRequest &, ServerParts &);
-Outcome saveMessage(ServerRequest &, ServerParts &);
+
+// Does nothing itself: its presence makes the submit request around it validate the flow.
+Outcome validate(ServerRequest &request, ServerParts &server);
+
+Outcome submit(ServerRequest &request, ServerParts &server);
+Outcome start(ServerRequest &request, ServerParts &server);
+Outcome import(ServerRequest &request, ServerParts &server);
+
+// Writes the designer's message to the log as a warning.
+Outcome saveMessage(ServerRequest &request, ServerParts &server);
+
 } // namespace flowRequests

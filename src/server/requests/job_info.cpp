@@ -3,13 +3,8 @@
 #include "corekit/base/time_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
-#include "corekit/log/localize_manager.h"
-#include "corekit/log/log_fields.h"
 #include "corekit/log/log_interface.h"
-#include "corekit/log/log_manager.h"
-#include "corekit/users/user_db.h"
 #include "corekit/variables/evaluators.h"
-#include "server/remote_service/job_db_manager.h"
 #include "server/settings/settings_values.h"
 
 using namespace ZECore;
@@ -35,32 +30,6 @@ QString evaluate(const JobInfoPair &column, const Flow *flow, const QString &ele
     if (variables && editor == "conditionwithvar")
         return variables->evaluateCondition(expression, {}, flow, elementId, &ticket, log);
     return {};
-}
-
-ClientLogEntry clientEntry(const LogRecord &record, bool asXml, const QString &serverName)
-{
-    const LocalizeManager &texts = LocalizeManager::instance();
-    ClientLogEntry entry{.id = record.id,
-                         .time = record.itemtime,
-                         .module = asXml ? record.module : texts.getModuleText(record.module),
-                         .serverName = serverName,
-                         .flow = record.flow,
-                         .file = record.file,
-                         .type = record.type};
-    XmlNode node{.name = "Record"};
-    writeAttributes(record, node);
-    entry.message = asXml ? QString::fromUtf8(node.toXml()) : texts.getMessage(record);
-    return entry;
-}
-
-bool standsAtCheckpointOf(const IJT &ticket, const QString &user)
-{
-    const FlowPtr flow = findFlow(ticket.getFlowId());
-    const FlowObject element = flow ? flow->getFlowObject(flow->findFolderObjectId(ticket.getActiveFileName())) : FlowObject();
-    if (element.getType() != "Checkpoint")
-        return false;
-    const Permission checkpoints = UserDBManager::instance().selectUserCheckpoints(user, flow->getId());
-    return checkpoints.all || checkpoints.ids.contains(element.getId());
 }
 
 } // namespace
@@ -116,30 +85,4 @@ QStringList getVariableValue(const QStringList &texts, const QString &flowId, co
                                : variables->evaluateText(texts[i], property, flow.get(), elementId, &*ticket, log));
     }
     return values;
-}
-
-QList<ClientLogEntry> getClientLog(const QDateTime &since, bool asXml, const QString &serverName)
-{
-    QList<ClientLogEntry> entries;
-    for (const LogRecord &record : LogManager::instance().getLogRecords(since, RecInfo | RecWarning | RecError, 10'000))
-        entries.append(clientEntry(record, asXml, serverName));
-    return entries;
-}
-
-QList<ClientLogEntry> getClientJobLog(const QString &jobId, const QString &serverName)
-{
-    QList<ClientLogEntry> entries;
-    for (const LogRecord &record : LogManager::instance().getLogRecords(jobId))
-        entries.append(clientEntry(record, true, serverName));
-    return entries;
-}
-
-bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId)
-{
-    const QString owner = submittedJobs.getJobUser(jobId);
-    const Permission users = UserDBManager::instance().selectUserJobUsers(user);
-    if (!owner.isEmpty() && (owner == user || users.all || users.ids.contains(owner)))
-        return true;
-    const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-    return ticket && standsAtCheckpointOf(*ticket, user);
 }

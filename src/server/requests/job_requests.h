@@ -4,11 +4,13 @@ struct ServerParts;
 class ServerRequest;
 enum class Outcome;
 
-// Requests for information about jobs.
+// The requests for information about jobs.
 namespace jobRequests {
-Outcome jobsInfo(ServerRequest &, ServerParts &);
-// What takes time to find out; these answer NotYet until it is there.
-Outcome additionalData(ServerRequest &, ServerParts &);
-Outcome metadata(ServerRequest &, ServerParts &);
-Outcome heavyInfo(ServerRequest &, ServerParts &);
+
+// The rows of the designer's files pane.
+Outcome jobsInfo(ServerRequest &request, ServerParts &server);
+
+// The file, the fields or the pages of one job, by the type of the request.
+Outcome details(ServerRequest &request, ServerParts &server);
+
 } // namespace jobRequests

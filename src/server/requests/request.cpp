@@ -6,6 +6,8 @@
 
 using namespace ZECore;
 
+constexpr int longestJobId = 64;
+
 static bool isClientRequest(RequestType type)
 {
     return type == RequestType::Group || type == RequestType::AdditionalData || type == RequestType::Metadata ||
@@ -19,11 +21,13 @@ struct ServerRequest::Kind
     const char *running;
     Outcome (*work)(ServerRequest &, ServerParts &);
     const char *aborted = nullptr;
-    const char *failed = nullptr; // its first member goes first, and this is said when that fails
+
+    // With this text the first member is carried out first, and the text is the status when that fails.
+    const char *failed = nullptr;
     const char *done = nullptr;
 };
 
-const ServerRequest::Kind &ServerRequest::kindOf(int type)
+const ServerRequest::Kind &ServerRequest::kindOf(RequestType type, bool isRemote)
 {
     static const Kind kinds[] = {
         {.type = RequestType::Group,
@@ -38,59 +42,72 @@ const ServerRequest::Kind &ServerRequest::kindOf(int type)
         {RequestType::ImportFlow, "importing flow", flowRequests::import, "importing flow was aborted"},
         {RequestType::JobsInfo, "getting jobs info", jobRequests::jobsInfo, "getting jobs info was aborted"},
         {RequestType::SaveMessage, "add message", flowRequests::saveMessage, "adding message was aborted"},
-        {RequestType::AdditionalData, "get additional data ", jobRequests::additionalData, "get additional data was aborted"},
-        {RequestType::Metadata, "get metadata ", jobRequests::metadata, "get metadata was aborted"},
-        {RequestType::HeavyInfo, "get heavyinfo ", jobRequests::heavyInfo, "get heavyinfo was aborted"},
+        {RequestType::AdditionalData, "get additional data ", jobRequests::details, "get additional data was aborted"},
+        {RequestType::Metadata, "get metadata ", jobRequests::details, "get metadata was aborted"},
+        {RequestType::HeavyInfo, "get heavyinfo ", jobRequests::details, "get heavyinfo was aborted"},
     };
     static const Kind unknown{.type = {}, .running = "unknown task detected", .work = nullptr};
-    const auto found = std::find_if(std::begin(kinds), std::end(kinds), [&](const Kind &kind) { return int(kind.type) == type; });
-    return found == std::end(kinds) ? unknown : *found;
+    const auto found = std::find_if(std::begin(kinds), std::end(kinds), [&](const Kind &kind) { return kind.type == type; });
+    if (found == std::end(kinds) || (isRemote && !isClientRequest(type)))
+        return unknown;
+    return *found;
 }
 
 ServerRequest::ServerRequest(const XmlNode &request, const QString &remoteUser)
-    : type_(request.attribute("Type").toInt()), id_(request.attribute("Id").toInt()),
-      kind_(kindOf(remoteUser.isEmpty() || isClientRequest(RequestType(type_)) ? type_ : 0)), remoteUser_(remoteUser)
+    : m_type(RequestType(request.attribute("Type").toInt())), m_id(request.attribute("Id").toInt()),
+      m_kind(kindOf(m_type, !remoteUser.isEmpty())), m_remoteUser(remoteUser)
 {
-    if (const XmlNode *data = request.child("Data"))
-        data_ = *data;
+    const XmlNode *data = request.child("Data");
+    if (data && remoteUser.isEmpty())
+        m_data = *data;
+    else if (const XmlNode *jobId = data ? data->child("JobPrefix") : nullptr) // nothing else of a client's data is kept
+        m_data.add(jobId->name, jobId->text.left(longestJobId));
     for (const XmlNode &member : request.children)
         if (member.name == "Request")
-            members_.push_back(std::make_unique<ServerRequest>(member, remoteUser));
+            m_members.push_back(std::make_unique<ServerRequest>(member, remoteUser));
+}
+
+size_t ServerRequest::size() const
+{
+    size_t count = 1;
+    for (const auto &member : m_members)
+        count += member->size();
+    return count;
 }
 
 QString ServerRequest::data(const QString &name) const
 {
-    const XmlNode *element = data_.child(name);
+    const XmlNode *element = m_data.child(name);
     return element ? element->text : QString();
 }
 
 void ServerRequest::setStatus(const QString &text)
 {
-    std::lock_guard lock(mutex_);
-    text_ = text;
+    std::lock_guard lock(m_mutex);
+    m_text = text;
 }
 
 bool ServerRequest::end(State state, const char *text)
 {
     if (text)
         setStatus(text);
-    state_ = state;
+    m_state = state;
     return state == State::Finished || state == State::Unsupported;
 }
 
 bool ServerRequest::execute(ServerParts &server)
 {
-    if (state_ == State::Aborted)
+    if (m_state == State::Aborted)
         return false;
-    if (kind_.failed && hasMembers() && !members_.front()->execute(server))
-        return end(State::Failed, kind_.failed);
-    if (isAborted_)
-        return end(State::Aborted, kind_.aborted);
-    setStatus(kind_.running);
-    if (!kind_.work)
+    if (m_kind.failed && hasMembers() && !m_members.front()->execute(server))
+        return end(State::Failed, m_kind.failed);
+    if (m_isAborted)
+        return end(State::Aborted, m_kind.aborted);
+    setStatus(m_kind.running);
+    if (!m_kind.work)
         return end(State::Unsupported, nullptr);
-    server_ = &server;
-    state_ = State::Running;
+    m_server = &server;
+    m_state = State::Running;
     return work(server);
 }
 
@@ -98,20 +115,20 @@ bool ServerRequest::work(ServerParts &server)
 {
     const Outcome outcome = carryOut(server);
     if (outcome == Outcome::NotYet)
-        isWaiting_ = true;
+        m_isWaiting = true;
     else if (outcome == Outcome::Failed)
-        return end(State::Failed, kind_.failed);
-    else if (outcome == Outcome::Refused && kind_.type == RequestType::Group)
-        end(State::Aborted, kind_.aborted);
+        return end(State::Failed, m_kind.failed);
+    else if (outcome == Outcome::Refused && m_kind.type == RequestType::Group)
+        end(State::Aborted, m_kind.aborted);
     else
-        end(State::Finished, kind_.done);
+        end(State::Finished, m_kind.done);
     return outcome != Outcome::Refused;
 }
 
 Outcome ServerRequest::carryOut(ServerParts &server)
 {
     try {
-        return kind_.work(*this, server);
+        return m_kind.work(*this, server);
     } catch (const std::exception &error) { // out of memory for example: this request fails, the server goes on
         log_assert(QString::fromLocal8Bit(error.what()), "ServerRequest::carryOut");
         return Outcome::Failed;
@@ -120,8 +137,8 @@ Outcome ServerRequest::carryOut(ServerParts &server)
 
 Outcome ServerRequest::executeMembers(ServerParts &server)
 {
-    for (const auto &member : members_) {
-        if (isAborted_)
+    for (const auto &member : m_members) {
+        if (m_isAborted)
             return Outcome::Refused;
         member->execute(server);
     }
@@ -130,38 +147,43 @@ Outcome ServerRequest::executeMembers(ServerParts &server)
 
 void ServerRequest::abort()
 {
-    isAborted_ = true;
+    m_isAborted = true;
     State accepted = State::Accepted;
-    state_.compare_exchange_strong(accepted, State::Aborted);
-    for (const auto &member : members_)
+    m_state.compare_exchange_strong(accepted, State::Aborted);
+    for (const auto &member : m_members)
         member->abort();
 }
 
 bool ServerRequest::hasEnded() const
 {
-    return state_ >= State::Finished && !isAtWork();
+    return m_state >= State::Finished && !isAtWork();
 }
 
 bool ServerRequest::isAtWork() const
 {
-    return state_ == State::Running ||
-           std::any_of(members_.begin(), members_.end(), [](const auto &member) { return member->isAtWork(); });
+    return m_state == State::Running ||
+           std::any_of(m_members.begin(), m_members.end(), [](const auto &member) { return member->isAtWork(); });
 }
 
 XmlNode ServerRequest::status()
 {
-    if (isWaiting_.exchange(false)) // so that none holds a thread until its answer is there
-        isAborted_ ? end(State::Aborted, kind_.aborted) : work(*server_);
-    XmlNode node{.name = "Request"};
-    node.setAttribute("Type", QString::number(type_)).setAttribute("Id", QString::number(id_));
-    const State state = state_;
-    {
-        std::lock_guard lock(mutex_);
-        node.add("Status", text_).setAttribute("State", QString::number(int(state)));
+    // A request that waits for its answer holds no thread: each look at it asks again.
+    if (m_isWaiting.exchange(false)) {
+        if (m_isAborted)
+            end(State::Aborted, m_kind.aborted);
+        else
+            work(*m_server);
     }
-    if (state >= State::Finished && !result_.children.empty())
-        node.children.push_back(result_);
-    for (const auto &member : members_)
+    XmlNode node{.name = "Request"};
+    node.setAttribute("Type", QString::number(int(m_type))).setAttribute("Id", QString::number(m_id));
+    const State state = m_state;
+    {
+        std::lock_guard lock(m_mutex);
+        node.add("Status", m_text).setAttribute("State", QString::number(int(state)));
+    }
+    if (state >= State::Finished && !m_result.children.empty())
+        node.children.push_back(m_result);
+    for (const auto &member : m_members)
         node.children.push_back(member->status());
     return node;
 }

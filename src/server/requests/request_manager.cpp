@@ -1,6 +1,7 @@
 #include "server/requests/request_manager.h"
 
 #include "server/requests/request.h"
+#include "server/requests/server_parts.h"
 
 #include <QThreadPool>
 
@@ -16,15 +17,23 @@ namespace {
 
 constexpr auto listedAfterEnd = 10s;
 
-// Shared by the designer and all remote clients.
-QThreadPool &requestThreads()
+// The limits for one remote user at one address. Each listed request may hold a thumbnail.
+constexpr size_t mostRemoteRequests = 1000;
+constexpr qsizetype longestRemoteList = 256 << 10;
+
+// The pools are never destroyed: at the end of the program a request may still hang in foreign code.
+QThreadPool *newRequestPool(int threads)
 {
-    static QThreadPool *const pool = [] { // never dies: at the end of the program a request may still hang in foreign code
-        auto *threads = new QThreadPool;
-        threads->setMaxThreadCount(8);
-        return threads;
-    }();
-    return *pool;
+    auto *pool = new QThreadPool;
+    pool->setMaxThreadCount(threads);
+    return pool;
+}
+
+QThreadPool &requestThreads(bool isRemote)
+{
+    static QThreadPool *const forDesigners = newRequestPool(8);
+    static QThreadPool *const forClients = newRequestPool(4);
+    return isRemote ? *forClients : *forDesigners;
 }
 
 QString versionedList(std::vector<XmlNode> requests)
@@ -32,9 +41,9 @@ QString versionedList(std::vector<XmlNode> requests)
     XmlNode list{.name = "StatusList"};
     list.add("Header")
         .add("TidewellVersion")
-        .setAttribute("Version", "9")
-        .setAttribute("ReleaseTypeNum", "1")
-        .setAttribute("UpdateNum", "0")
+        .setAttribute("Version", QString::number(WireVersion::release))
+        .setAttribute("ReleaseTypeNum", QString::number(WireVersion::releaseType))
+        .setAttribute("UpdateNum", QString::number(WireVersion::update))
         .setAttribute("ReleaseType", {});
     std::move(requests.begin(), requests.end(), std::back_inserter(list.children));
     return list.toXml();
@@ -52,12 +61,15 @@ struct RequestManager::Queue
     };
 
     explicit Queue(ServerParts &server) : server(server) {}
-    void add(const Request &);
+    void add(const Request &request);
+    size_t size() const;
     void run();
     void forgetOldOnes();
 
     ServerParts &server;
-    std::mutex mutex; // for all below; never held while a request is asked or carried out
+
+    // Guards all below. It is never held while a request is carried out.
+    std::mutex mutex;
     std::map<int, Listed> listed;
     std::deque<Request> waiting;
     bool isRunning = false;
@@ -69,6 +81,15 @@ void RequestManager::Queue::add(const Request &request)
 {
     listed[request->id()] = {request}; // an older request with this id ends unseen
     waiting.push_back(request);
+}
+
+// A waiting request whose id a newer one has taken is no longer listed, but still takes memory.
+size_t RequestManager::Queue::size() const
+{
+    size_t count = 0;
+    for (const auto &[id, entry] : listed)
+        count += entry.request->size();
+    return std::max(count, waiting.size());
 }
 
 void RequestManager::Queue::run()
@@ -95,19 +116,22 @@ void RequestManager::Queue::forgetOldOnes()
 }
 
 RequestManager::RequestManager(ServerParts &server, const QString &remoteUser)
-    : queue_(std::make_shared<Queue>(server)), remoteUser_(remoteUser)
+    : m_queue(std::make_shared<Queue>(server)), m_remoteUser(remoteUser)
 {
 }
 
 RequestManager::~RequestManager()
 {
     abortRequests({});
-    std::unique_lock lock(queue_->mutex);
-    queue_->stopped.wait_for(lock, 10s, [this] { return !queue_->isRunning; });
+    std::unique_lock lock(m_queue->mutex);
+    m_queue->stopped.wait_for(lock, 10s, [this] { return !m_queue->isRunning; });
 }
 
 QString RequestManager::parseRequestList(const QString &xml)
 {
+    const bool isRemote = !m_remoteUser.isEmpty();
+    if (isRemote && xml.size() > longestRemoteList)
+        return formatSendResult(SendResult::Error, "The request list is too long");
     QString error;
     const auto list = XmlNode::parse(xml.toUtf8(), &error);
     if (!list)
@@ -117,14 +141,22 @@ QString RequestManager::parseRequestList(const QString &xml)
     if (list->children.empty())
         return formatSendResult(SendResult::Error, "The XML string does not contain requests");
 
-    std::lock_guard lock(queue_->mutex);
-    queue_->forgetOldOnes();
+    std::vector<Queue::Request> requests;
+    size_t count = 0;
     for (const XmlNode &request : list->children)
         if (request.name == "Request" && !request.attribute("Type").isEmpty())
-            queue_->add(std::make_shared<ServerRequest>(request, remoteUser_));
-    if (!queue_->isRunning && !queue_->waiting.empty()) {
-        queue_->isRunning = true;
-        requestThreads().start([queue = queue_] { queue->run(); });
+            count += requests.emplace_back(std::make_shared<ServerRequest>(request, m_remoteUser))->size();
+
+    std::lock_guard lock(m_queue->mutex);
+    m_queue->forgetOldOnes();
+    m_queue->lastAnswer = Clock::now();
+    if (isRemote && m_queue->size() + count > mostRemoteRequests)
+        return formatSendResult(SendResult::Error, "There are too many requests; wait for the earlier ones");
+    for (const Queue::Request &request : requests)
+        m_queue->add(request);
+    if (!m_queue->isRunning && !m_queue->waiting.empty()) {
+        m_queue->isRunning = true;
+        requestThreads(isRemote).start([queue = m_queue] { queue->run(); });
     }
     return formatSendResult(SendResult::Success);
 }
@@ -133,10 +165,10 @@ QString RequestManager::getStatusList(const QList<int> &ids) const
 {
     std::vector<Queue::Request> asked;
     {
-        std::lock_guard lock(queue_->mutex);
-        queue_->forgetOldOnes();
-        queue_->lastAnswer = Clock::now();
-        for (const auto &[id, entry] : queue_->listed)
+        std::lock_guard lock(m_queue->mutex);
+        m_queue->forgetOldOnes();
+        m_queue->lastAnswer = Clock::now();
+        for (const auto &[id, entry] : m_queue->listed)
             if (ids.contains(id))
                 asked.push_back(entry.request);
     }
@@ -148,14 +180,14 @@ QString RequestManager::getStatusList(const QList<int> &ids) const
 
 void RequestManager::abortRequests(const QList<int> &ids)
 {
-    std::lock_guard lock(queue_->mutex);
-    for (const auto &[id, entry] : queue_->listed)
+    std::lock_guard lock(m_queue->mutex);
+    for (const auto &[id, entry] : m_queue->listed)
         if (ids.isEmpty() || ids.contains(id))
             entry.request->abort();
 }
 
 bool RequestManager::isIdle() const
 {
-    std::lock_guard lock(queue_->mutex);
-    return !queue_->isRunning && Clock::now() - queue_->lastAnswer > listedAfterEnd;
+    std::lock_guard lock(m_queue->mutex);
+    return !m_queue->isRunning && Clock::now() - m_queue->lastAnswer > listedAfterEnd;
 }

@@ -7,22 +7,33 @@
 
 struct ServerParts;
 
-// Long work, sent as a list of requests and polled. Requests run one after the other, on a thread from a shared small pool; one
-// that has ended stays listed for ten seconds. Any thread.
+// Long work, sent as a list of requests and polled. Requests run one after the other, on a thread from a small pool. One that has
+// ended stays listed for ten seconds. Any thread may call it.
 class RequestManager
 {
 public:
-    // Of a remote user only what isClientRequest allows is carried out, nested too, and only for jobs that he may see.
-    explicit RequestManager(ServerParts &, const QString &remoteUser = {});
-    ~RequestManager(); // waits for the running request, at most ten seconds
+    // `remoteUser` is empty for the designer. Remote users share a pool of their own, and each may have only so many requests.
+    explicit RequestManager(ServerParts &server, const QString &remoteUser = {});
 
-    QString parseRequestList(const QString &xml);       // a send result
-    QString getStatusList(const QList<int> &ids) const; // empty when none is known
-    void abortRequests(const QList<int> &ids);          // empty: all; what runs, finishes
-    bool isIdle() const;                                // nothing runs and the last answer is 10 s old: a client's manager may go
+    // Aborts all requests and waits for the running one, at most ten seconds.
+    ~RequestManager();
+
+    // Queues the requests of the list and returns the send result.
+    QString parseRequestList(const QString &xml);
+
+    // Empty when none of the ids is known.
+    QString getStatusList(const QList<int> &ids) const;
+
+    // An empty list stands for all. What runs is finished.
+    void abortRequests(const QList<int> &ids);
+
+    // True when nothing runs and the last call is ten seconds old.
+    bool isIdle() const;
 
 private:
-    struct Queue; // a request that does not end keeps it alive
-    const std::shared_ptr<Queue> queue_;
-    const QString remoteUser_;
+    struct Queue;
+
+    // Shared with the thread that works on it, which may outlive this object.
+    const std::shared_ptr<Queue> m_queue;
+    const QString m_remoteUser;
 };

@@ -11,10 +11,18 @@ class FlowProcessor;
 class FlowRegistry;
 class FlowSchedule;
 class FlowSubmission;
-class JobDBManager;
-class JobInfoManager;
 class OstrelSettings;
+class ServerRequest;
 class ToolRegistry;
+enum class Outcome;
+
+// The version that the server tells its callers.
+struct WireVersion
+{
+    static constexpr int release = 9;
+    static constexpr int releaseType = 1;
+    static constexpr int update = 0;
+};
 
 // What those who answer calls may use. A handler finds it in soap->user, so there is no global server.
 struct ServerParts
@@ -27,12 +35,13 @@ struct ServerParts
     FlowImport &importer;
     FlowSchedule &schedule;
     FlowProcessor &processor;
-    JobDBManager &jobDb;
-    JobInfoManager &jobInfo;
     std::function<QString()> getServerStatus;
     std::function<bool()> isNoActivity;
     std::function<void()> requestCleanUp;
     std::function<void()> shutdownServer;
+
+    // Carries out a request for the file, the fields or the pages of a job.
+    std::function<Outcome(ServerRequest &)> answerJobDetails = {};
 };
 
 // The text in UTF-8, without the characters that XML cannot hold.

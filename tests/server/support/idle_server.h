@@ -2,8 +2,6 @@
 
 #include "server/exchange/flow_import.h"
 #include "server/processing/flow_schedule.h"
-#include "server/remote_service/job_db_manager.h"
-#include "server/remote_service/job_info_manager.h"
 #include "server/requests/server_parts.h"
 #include "server/support/submission_parts.h"
 
@@ -17,8 +15,6 @@ struct IdleServer : SubmissionParts
     Dispatcher dispatcher{queue, tools, taskSlots, groups, settings};
     FlowSchedule schedule{flows, processor, queue, dispatcher, settings};
     FlowImport importer{submission, tools, settings};
-    JobDBManager jobDb;
-    JobInfoManager jobInfo{jobDb};
     ServerParts parts{settings,
                       tools,
                       questions,
@@ -27,8 +23,6 @@ struct IdleServer : SubmissionParts
                       importer,
                       schedule,
                       processor,
-                      jobDb,
-                      jobInfo,
                       [] { return "Server is Running"; },
                       [] { return true; },
                       [] {},

@@ -39,7 +39,7 @@ ServerProcess::ServerProcess(Pace pace, const QMap<QString, QString> &preference
         write("Processing/ScanInputFolderEverySeconds", 1);
     }
     write("InternalCommunication/PortForListeningToPictora", designerPort_ = freePort());
-    write("InternalCommunication/PortForListeningToQuillon", freePort());
+    write("InternalCommunication/PortForListeningToQuillon", clientPort_ = freePort());
     write("InternalCommunication/PortForWatchdogServer", freePort());
     file.write("</Group></UserPreferences>");
     file.close();

@@ -24,6 +24,8 @@ public:
     void askToStop() { process_.terminate(); }
     bool stop(); // as a person would; false: it took more than ten seconds
     int designerPort() const { return designerPort_; }
+    int clientPort() const { return clientPort_; }
+    qint64 processId() const { return process_.processId(); }
     bool answers() const; // the designer's port is open
     bool logHolds(const QByteArray &text) const;
     double processorSeconds() const;
@@ -33,4 +35,5 @@ private:
     QTemporaryDir root_;
     QProcess process_;
     int designerPort_ = 0;
+    int clientPort_ = 0;
 };

@@ -1,0 +1,64 @@
+#include "server/remote_service/attachments.h"
+
+#include "corekit/files/file_handler.h"
+#include "server/settings/settings_values.h"
+
+#include <QDir>
+
+#include <filesystem>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr qint64 bytesPerMegabyte = 1 << 20;
+
+// Tickets and logs are written while an upload fills the disk.
+constexpr qint64 megabytesAboveStopLimit = 64;
+
+} // namespace
+
+const char *dimeType(AttachmentKind kind)
+{
+    return kind == AttachmentKind::File ? "data/bin" : "streamer";
+}
+
+std::optional<AttachmentKind> attachmentKind(const char *type)
+{
+    for (const AttachmentKind kind : {AttachmentKind::File, AttachmentKind::Stream})
+        if (qstrcmp(type, dimeType(kind)) == 0)
+            return kind;
+    return std::nullopt;
+}
+
+TransferFolder::TransferFolder(const SettingsValues &settings)
+    : m_parent(settings.temp), m_reservedBytes((settings.stopBelowMB + megabytesAboveStopLimit) * bytesPerMegabyte)
+{
+}
+
+TransferFolder::~TransferFolder()
+{
+    if (!m_path.isEmpty() && !FileHandler::remove(m_path))
+        log_debug(u"Can't remove temporary folder: "_s + m_path, "TransferFolder::~TransferFolder");
+}
+
+QString TransferFolder::filePath(const QString &name)
+{
+    if (m_path.isEmpty())
+        m_path = FileHandler::createTempFolderForFile(u"downl"_s, m_parent);
+    return m_path.isEmpty() ? QString() : m_path + u'/' + name;
+}
+
+QString TransferFolder::makeFolder(const QString &name)
+{
+    const QString path = filePath(name);
+    return !path.isEmpty() && QDir().mkdir(path) ? path : QString();
+}
+
+qint64 TransferFolder::room() const
+{
+    std::error_code error;
+    const std::filesystem::space_info space = std::filesystem::space(QFile::encodeName(m_parent).constData(), error);
+    return error ? 0 : std::max<qint64>(qint64(space.available) - m_reservedBytes, 0);
+}

@@ -1,0 +1,41 @@
+// What uploads and downloads share.
+#pragma once
+
+#include <QString>
+
+#include <optional>
+
+struct SettingsValues;
+
+// One file as it is, or a file or folder in the form of FilesStreamer.
+enum class AttachmentKind { File, Stream };
+
+// The DIME type of the kind: "data/bin" or "streamer".
+const char *dimeType(AttachmentKind kind);
+
+// Empty for any other type, and for null.
+std::optional<AttachmentKind> attachmentKind(const char *type);
+
+// A folder of one call in the server's temporary folder. It is made at first use and removed with this object.
+class TransferFolder
+{
+public:
+    explicit TransferFolder(const SettingsValues &settings);
+    ~TransferFolder();
+    TransferFolder(const TransferFolder &) = delete;
+    TransferFolder &operator=(const TransferFolder &) = delete;
+
+    // The path for a new file in the folder. Empty when the folder can't be made.
+    QString filePath(const QString &name);
+
+    // Makes a subfolder and returns its path, which is empty after a failure.
+    QString makeFolder(const QString &name);
+
+    // How many bytes may still be written. It keeps clear of the limit below which the server stops all flows.
+    qint64 room() const;
+
+private:
+    const QString m_parent;
+    const qint64 m_reservedBytes;
+    QString m_path;
+};

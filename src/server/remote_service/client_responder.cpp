@@ -1,0 +1,87 @@
+#include "server/remote_service/client_responder.h"
+
+#include "corekit/log/log_interface.h"
+#include "corekit/xml/xml_node.h"
+#include "server/settings/ostrel_settings.h"
+
+#include <QNetworkDatagram>
+#include <QSet>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace ClientServerLib09 {
+
+// The sender of a datagram can be forged, so without a limit we could be made to flood somebody else.
+constexpr size_t answersPerSecond = 20;
+
+// A longer datagram is cut off, and so is not well-formed.
+constexpr qint64 longestRequest = 4096;
+
+// Under a flood the event loop must still get to the signal that ends the server.
+constexpr int datagramsPerTurn = 100;
+
+ClientResponder::ClientResponder(const OstrelSettings &settings) : m_settings(settings)
+{
+    QObject::connect(&m_socket, &QUdpSocket::readyRead, [this] { processPendingDatagrams(); });
+}
+
+void ClientResponder::start(quint16 port)
+{
+    if (!m_socket.bind(QHostAddress::AnyIPv4, port, QUdpSocket::ShareAddress | QUdpSocket::ReuseAddressHint))
+        Logging::instance().log(LogType::Warning, u"UDP port %1 can't be opened, so clients can't discover this server"_s,
+                                QString::number(port));
+}
+
+void ClientResponder::processPendingDatagrams()
+{
+    for (int i = 0; i < datagramsPerTurn && m_socket.hasPendingDatagrams(); ++i) {
+        const QNetworkDatagram datagram = m_socket.receiveDatagram(longestRequest);
+        answerRequests(datagram.data(), datagram.senderAddress());
+    }
+}
+
+void ClientResponder::answerRequests(const QByteArray &datagram, const QHostAddress &sender)
+{
+    const std::optional<XmlNode> list = XmlNode::parse(datagram);
+    if (!list || list->name != u"ClientRequestList" || sender.isNull())
+        return;
+    QSet<quint16> answered;
+    for (const XmlNode &request : list->children) {
+        const quint16 port = request.attribute(u"PortNumber"_s).toUShort();
+        if (request.name != u"DiscoverRequest" || port == 0 || answered.contains(port) || !mayAnswerNow())
+            continue;
+        answered.insert(port);
+        sendReply(sender, port);
+    }
+}
+
+bool ClientResponder::mayAnswerNow()
+{
+    const auto now = std::chrono::steady_clock::now();
+    while (!m_recentAnswers.empty() && now - m_recentAnswers.front() >= std::chrono::seconds(1))
+        m_recentAnswers.pop_front();
+    if (m_recentAnswers.size() >= answersPerSecond)
+        return false;
+    m_recentAnswers.push_back(now);
+    return true;
+}
+
+// Connecting a UDP socket sends nothing and returns at once. It makes the system choose our address that faces the client.
+void ClientResponder::sendReply(const QHostAddress &address, quint16 port) const
+{
+    QUdpSocket socket;
+    socket.connectToHost(address, port);
+    if (socket.state() != QAbstractSocket::ConnectedState)
+        return;
+    const auto settings = m_settings.values();
+    XmlNode list{.name = u"ServerReplyList"_s};
+    list.add(u"ServerReply"_s)
+        .setAttribute(u"ServerAddress"_s, socket.localAddress().toString())
+        .setAttribute(u"PortNumber"_s, QString::number(settings->clientPort))
+        .setAttribute(u"ServerName"_s, settings->serverName)
+        .setAttribute(u"isUseSSL"_s, settings->secureCommunication ? u"true"_s : u"false"_s);
+    socket.write(list.toXml());
+}
+
+} // namespace ClientServerLib09

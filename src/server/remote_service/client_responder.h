@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QUdpSocket>
+
+#include <chrono>
+#include <deque>
+
+class OstrelSettings;
+
+namespace ClientServerLib09 {
+
+// Tells clients who ask by UDP where the service for remote clients listens. It works in the event loop of the thread that
+// created it. Several servers on one machine share the port, and each gets every broadcast.
+class ClientResponder
+{
+public:
+    static constexpr quint16 discoveryPort = 50380;
+
+    explicit ClientResponder(const OstrelSettings &settings);
+
+    // A port that can't be opened is a warning in the log.
+    void start(quint16 port = discoveryPort);
+
+private:
+    void processPendingDatagrams();
+    void answerRequests(const QByteArray &datagram, const QHostAddress &sender);
+    bool mayAnswerNow();
+    void sendReply(const QHostAddress &address, quint16 port) const;
+
+    const OstrelSettings &m_settings;
+    QUdpSocket m_socket;
+
+    // When the answers of the last second were sent.
+    std::deque<std::chrono::steady_clock::time_point> m_recentAnswers;
+};
+
+} // namespace ClientServerLib09

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "server/remote_service/attachments.h"
+#include "server/remote_service/files_streamer.h"
+
+#include <QFile>
+
+#include <optional>
+
+// The attachment of an answer, read from disk while it is sent. Archives and copies that were made for it are removed with this
+// object. Exactly one of the set functions is called. Each fails when the attachment would have 2 GiB or more.
+class Download
+{
+public:
+    explicit Download(const SettingsValues &settings);
+
+    // The file as it is.
+    [[nodiscard]] bool setFile(const QString &path);
+
+    // A ZIP archive of what the folder holds.
+    [[nodiscard]] bool setArchiveOfContents(const QString &folder);
+
+    // A ZIP archive of the file or folder. Its "._" companion goes into "__MACOSX".
+    [[nodiscard]] bool setArchive(const QString &path);
+
+    // A stream of the file or folder.
+    [[nodiscard]] bool setStream(const QString &path);
+
+    // A stream of a copy with this name, for a job that may move on while it is sent.
+    [[nodiscard]] bool setStreamOfCopy(const QString &path, const QString &name);
+
+    AttachmentKind kind() const { return m_stream ? AttachmentKind::Stream : AttachmentKind::File; }
+    int size() const { return int(m_size); }
+
+    // Returns the number of bytes read, which is 0 after an error.
+    qint64 read(char *buffer, qint64 size);
+
+private:
+    bool hasRoomFor(const QString &path) const;
+
+    TransferFolder m_folder;
+    QFile m_file;
+    std::optional<FilesStreamer> m_stream;
+    qint64 m_size = 0;
+};

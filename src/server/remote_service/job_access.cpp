@@ -1,0 +1,63 @@
+#include "server/remote_service/job_access.h"
+
+#include "corekit/base/time_text.h"
+#include "corekit/users/user_db.h"
+#include "server/flows/flow_registry.h"
+#include "server/points/checkpoint.h"
+
+using namespace ZECore;
+
+namespace {
+
+// The ticket notes the time just before the file is renamed into its folder.
+constexpr auto timeToArrive = std::chrono::seconds(2);
+
+bool standsAtCheckpointOf(const IJT &ticket, const QString &user)
+{
+    const IFlowManager *flows = IFlowManager::instance();
+    const FlowPtr flow = flows ? flows->getFlow(ticket.getFlowId()) : nullptr;
+    return flow &&
+           Checkpoint::allowedTo(user, *flow).contains(flow->getFlowObject(flow->findFolderObjectId(ticket.getActiveFileName())));
+}
+
+} // namespace
+
+bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId)
+{
+    if (!JobName::isPrefix(jobId))
+        return false;
+    const QString owner = submittedJobs.getJobUser(jobId);
+    if (!owner.isEmpty() && UserDBManager::instance().selectUserJobUsers(user).allows(owner))
+        return true;
+    const std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(jobId);
+    return ticket && standsAtCheckpointOf(*ticket, user);
+}
+
+QList<JobDBInfo> getSubmittedJobs(const JobDBManager &submittedJobs, const QString &user)
+{
+    const Permission users = UserDBManager::instance().selectUserJobUsers(user);
+    return users.all ? submittedJobs.getJobs() : submittedJobs.getUserJobs(users.ids);
+}
+
+QStringList getUserCheckpointJobs(const FlowRegistry &flows, const QString &user)
+{
+    QStringList jobIds;
+    for (const QString &flowId : flows.getFlowIdList()) {
+        const FlowPtr flow = flows.getFlow(flowId);
+        if (!flow)
+            continue;
+        for (const FlowObject &element : Checkpoint::allowedTo(user, *flow))
+            if (const std::optional<Checkpoint> checkpoint = Checkpoint::of(element))
+                for (const IJT &ticket : checkpoint->getJobs())
+                    jobIds << ticket.getJobId();
+    }
+    return jobIds;
+}
+
+QString ownFileOf(const IJT &ticket)
+{
+    const QFileInfo file(ticket.getActiveFileName());
+    const bool isOwn = JobName::getPrefix(file.fileName()) == ticket.getJobId() ||
+                       file.metadataChangeTime() <= fromTicketTime(ticket.getActiveFileNameTime()).addDuration(timeToArrive);
+    return isOwn ? ticket.getActiveFileName() : QString();
+}

@@ -1,0 +1,87 @@
+#include "server/remote_service/job_detail_requests.h"
+
+#include "corekit/base/time_text.h"
+#include "server/remote_service/job_access.h"
+#include "server/remote_service/remote_parts.h"
+#include "server/requests/request.h"
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr int requestedThumbnailSize = 128;
+
+// Begins the result, for example <AdditionalDataList><AdditionalData><Status>0</Status><JobPrefix>...</JobPrefix>.
+XmlNode &beginAnswer(ServerRequest &request, const QString &name, InfoStatus status)
+{
+    XmlNode &answer = request.result().add(name + u"List"_s).add(name);
+    answer.add(u"Status"_s, QString::number(int(status)));
+    answer.add(u"JobPrefix"_s, request.data(u"JobPrefix"_s));
+    return answer;
+}
+
+Outcome answerWith(ServerRequest &request, const AdditionalInfoData &info)
+{
+    if (info.status == InfoStatus::Pending)
+        return Outcome::NotYet;
+    XmlNode &answer = beginAnswer(request, u"AdditionalData"_s, info.status);
+    answer.add(u"AddDataFileType"_s, info.fileType);
+    answer.add(u"AddDataSize"_s, QString::number(info.size));
+    answer.add(u"AddDataFiles"_s, QString::number(info.files));
+    answer.add(u"AddDataModified"_s, stampTime(info.modified));
+    return Outcome::Done;
+}
+
+Outcome answerWith(ServerRequest &request, const MetadataInfoData &info)
+{
+    if (info.status == InfoStatus::Pending)
+        return Outcome::NotYet;
+    const auto flag = [](bool value) { return value ? u"true"_s : u"false"_s; };
+    const auto addField = [](XmlNode &list, const auto &field) -> XmlNode & {
+        return list.add(u"MetadataField"_s, field.value)
+            .setAttribute(u"Label"_s, field.label)
+            .setAttribute(u"Description"_s, field.description)
+            .setAttribute(u"DataType"_s, field.dataType);
+    };
+    XmlNode &answer = beginAnswer(request, u"MetadataInfo"_s, info.status);
+    XmlNode &display = answer.add(u"DisplayMetadataFields"_s);
+    for (const MetadataToDisplay &field : info.display)
+        addField(display, field);
+    XmlNode &fill = answer.add(u"MetadataFields"_s);
+    for (const MetadataToFill &field : info.fill)
+        addField(fill, field)
+            .setAttribute(u"DataFormat"_s, field.dataFormat)
+            .setAttribute(u"ValueIsRequired"_s, flag(field.valueIsRequired))
+            .setAttribute(u"RememberLastValue"_s, flag(field.rememberLastValue));
+    return Outcome::Done;
+}
+
+Outcome answerWith(ServerRequest &request, const HeavyInfoData &info)
+{
+    if (info.status == InfoStatus::Pending)
+        return Outcome::NotYet;
+    const auto number = [](qint64 value) { return QString::number(std::max<qint64>(value, 0)); };
+    XmlNode &answer = beginAnswer(request, u"HeavyInfo"_s, info.status);
+    answer.add(u"HeavyInfoStamp"_s, stampTime(info.stamp));
+    if (!info.thumbnail.isEmpty())
+        answer.add(u"HeavyInfoThumbnail"_s, QString::fromLatin1(info.thumbnail));
+    answer.add(u"HeavyInfoPages"_s, number(info.pages));
+    answer.add(u"HeavyInfoDimensionHor"_s, number(info.horizontal));
+    answer.add(u"HeavyInfoDimensionVer"_s, number(info.vertical));
+    return Outcome::Done;
+}
+
+} // namespace
+
+Outcome answerJobDetailRequest(ServerRequest &request, RemoteParts &parts)
+{
+    QString jobId = request.data(u"JobPrefix"_s);
+    if (!request.remoteUser().isEmpty() && !maySeeJob(parts.jobDb, request.remoteUser(), jobId))
+        jobId.clear();
+    if (request.type() == RequestType::AdditionalData)
+        return answerWith(request, parts.jobInfo.getAdditionalInfo(jobId));
+    if (request.type() == RequestType::Metadata)
+        return answerWith(request, parts.jobInfo.getMetadataInfo(jobId));
+    return answerWith(request, parts.jobInfo.getHeavyInfo(jobId, requestedThumbnailSize));
+}

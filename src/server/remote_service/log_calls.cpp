@@ -1,0 +1,110 @@
+// The operations that read the server's log.
+#include "corekit/base/time_text.h"
+#include "corekit/log/localize_manager.h"
+#include "corekit/log/log_fields.h"
+#include "corekit/log/log_manager.h"
+#include "corekit/xml/xml_node.h"
+#include "server/remote_service/remote_call.h"
+#include "server/settings/settings_values.h"
+#include "services/quillonH.h"
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace quillon {
+
+namespace {
+
+constexpr int logRecordsPerAnswer = 10'000;
+
+// Translated texts with ticket times, or each record as XML with stamp times.
+enum class LogForm { Text, Xml };
+
+// Clients know these numbers.
+enum LogQuery { JobRecords = 0, JobRecordsAlias = 1, CountOfRecords = 2, RecordExists = 3, LowestId = 4, HighestId = 5 };
+
+void appendRecords(std::vector<LoggedRecord> &list, const QList<LogRecord> &records, LogForm form, const QString &serverName)
+{
+    const LocalizeManager &texts = LocalizeManager::instance();
+    for (const LogRecord &record : records) {
+        LoggedRecord &entry = list.emplace_back();
+        entry.recId = record.id;
+        entry.timeStamp = toWire(record.itemtime);
+        entry.serverName = toWire(serverName);
+        entry.flowName = toWire(record.flow);
+        entry.jobName = toWire(record.file);
+        entry.type = toWire(record.type);
+        if (form == LogForm::Text) {
+            entry.module = toWire(texts.getModuleText(record.module));
+            entry.message = toWire(texts.getMessage(record));
+        } else {
+            XmlNode node{.name = u"Record"_s};
+            writeAttributes(record, node);
+            entry.module = toWire(record.module);
+            entry.message = node.toXml().toStdString();
+        }
+    }
+}
+
+// The first record only tells from when to ask next. After a full answer that is the time of its last record in both forms, or
+// the client would never get the rest.
+int readLogSince(const RemoteCall &call, const std::string &lastTime, LogForm form, std::vector<LoggedRecord> &list)
+{
+    const QDateTime since = form == LogForm::Xml ? fromStampTime(fromWire(lastTime)) : fromTicketTime(fromWire(lastTime));
+    QDateTime next = QDateTime::currentDateTime();
+    const QList<LogRecord> records =
+        LogManager::instance().getLogRecords(since, RecInfo | RecWarning | RecError, logRecordsPerAnswer);
+    if (!records.isEmpty() && (form == LogForm::Xml || records.size() >= logRecordsPerAnswer))
+        next = fromStampTime(records.last().itemtime);
+    list.emplace_back().timeStamp = toWire(form == LogForm::Xml ? stampTime(next) : ticketTime(next));
+    appendRecords(list, records, form, call.settings()->serverName);
+    return SOAP_OK;
+}
+
+int answerLogQuery(const RemoteCall &call, LogQuery query, const QString &jobId, LogInfo &info)
+{
+    const LogManager &log = LogManager::instance();
+    switch (query) {
+    case JobRecords:
+    case JobRecordsAlias:
+        if (JobName::isPrefix(jobId))
+            appendRecords(info.recList, log.getLogRecords(jobId), LogForm::Xml, call.settings()->serverName);
+        break;
+    case CountOfRecords:
+        info.totalNum = log.getLogInfo(LogManager::Info::Count, jobId);
+        break;
+    case RecordExists:
+        info.isExistRec = log.getLogInfo(LogManager::Info::Exists, jobId) != 0;
+        break;
+    case LowestId:
+        info.minRecId = log.getLogInfo(LogManager::Info::LowestId, jobId);
+        break;
+    case HighestId:
+        info.maxRecId = log.getLogInfo(LogManager::Info::HighestId, jobId);
+        break;
+    }
+    return SOAP_OK;
+}
+
+} // namespace
+
+int quillon__GetLogData(soap *context, std::string lastTime, quillon__GetLogDataResponse &response)
+{
+    return authenticated(context, [&](RemoteCall &call) { return readLogSince(call, lastTime, LogForm::Text, response.logs); });
+}
+
+int quillon__GetLogData07(soap *context, std::string lastTime, quillon__GetLogData07Response &response)
+{
+    return authenticated(context, [&](RemoteCall &call) { return readLogSince(call, lastTime, LogForm::Xml, response.logs); });
+}
+
+int quillon__GetLogData09(soap *context, LogInfoID query, LogInfo &info)
+{
+    if (query.requestType < JobRecords || query.requestType > HighestId)
+        return Refused;
+    return authenticated(context, [&](RemoteCall &call) {
+        return answerLogQuery(call, LogQuery(query.requestType), fromWire(query.queryStr), info);
+    });
+}
+
+} // namespace quillon

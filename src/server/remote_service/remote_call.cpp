@@ -1,0 +1,108 @@
+#include "server/remote_service/remote_call.h"
+
+#include "corekit/users/user_db.h"
+#include "server/flows/flow_registry.h"
+#include "server/remote_service/remote_service.h"
+#include "server/settings/ostrel_settings.h"
+#include "services/quillonH.h"
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+RemoteCall::RemoteCall(RemoteService &service) : m_service(service) {}
+
+void RemoteCall::installAttachmentHooks(soap *context)
+{
+    context->fdimewriteopen = openUpload;
+    context->fdimewrite = [](soap *, void *upload, const char *data, size_t size) {
+        return static_cast<Upload *>(upload)->write(data, qint64(size)) ? SOAP_OK : SOAP_DIME_ERROR;
+    };
+    context->fdimewriteclose = [](soap *, void *upload) { static_cast<Upload *>(upload)->finish(); };
+
+    // gSOAP takes the end of an empty stream for an error. Without a handle it sends the zero bytes from memory.
+    context->fdimereadopen = [](soap *, void *download, const char *, const char *, const char *) {
+        return static_cast<Download *>(download)->size() > 0 ? download : nullptr;
+    };
+    context->fdimeread = [](soap *, void *download, char *buffer, size_t size) {
+        return size_t(static_cast<Download *>(download)->read(buffer, qint64(size)));
+    };
+}
+
+// Whatever is not streamed would be kept in memory, so a second attachment and other types end the call.
+void *RemoteCall::openUpload(soap *context, const char *, const char *type, const char *)
+{
+    RemoteCall &call = of(context);
+    const std::optional<AttachmentKind> kind = attachmentKind(type);
+    if (kind && call.isLoggedIn() && !call.m_upload) {
+        call.m_upload = std::make_unique<Upload>(*kind, *call.settings());
+        if (call.m_upload->begin(qint64(context->dime.size)))
+            return call.m_upload.get();
+    }
+    context->error = SOAP_DIME_ERROR;
+    return nullptr;
+}
+
+bool RemoteCall::logIn(const soap *context, std::stop_token stop)
+{
+    const QString userId = QString::fromUtf8(context->userid);
+    const QString name = userId.count(u';') == 1 ? userId.section(u';', 0, 0) : userId;
+    m_address = QString::fromLatin1(context->host).remove(u"::ffff:"_s);
+    if (UserDBManager::instance().checkUserPassword(name, QString::fromUtf8(context->passwd), stop))
+        m_user = name;
+    return isLoggedIn();
+}
+
+RemoteParts &RemoteCall::parts() const
+{
+    return m_service.parts();
+}
+
+std::shared_ptr<const SettingsValues> RemoteCall::settings() const
+{
+    return parts().server.settings.values();
+}
+
+FlowPtr RemoteCall::flow(const std::string &flowId) const
+{
+    const FlowPtr found = parts().server.flows.getFlow(fromWire(flowId));
+    if (!found)
+        log_debug(u"Invalid flow pointer: "_s + fromWire(flowId), "RemoteCall::flow");
+    return found;
+}
+
+std::optional<Checkpoint> RemoteCall::checkpoint(const std::string &flowId, const std::string &checkpointId) const
+{
+    const FlowPtr found = flow(flowId);
+    return found ? Checkpoint::find(*found, fromWire(checkpointId), m_user) : std::nullopt;
+}
+
+Upload *RemoteCall::upload(const quillon::xsd__base64Binary &member, AttachmentKind kind) const
+{
+    const bool refersToIt = m_upload && static_cast<void *>(member.__ptr) == m_upload.get();
+    return refersToIt && m_upload->kind() == kind ? m_upload.get() : nullptr;
+}
+
+Download &RemoteCall::download()
+{
+    if (!m_download)
+        m_download = std::make_unique<Download>(*settings());
+    return *m_download;
+}
+
+int authenticated(soap *context, const std::function<int(RemoteCall &)> &handler)
+{
+    RemoteCall &call = RemoteCall::of(context);
+    if (!call.isLoggedIn())
+        return NotLoggedIn;
+    try {
+        const int result = handler(call);
+        if (result == UploadIncomplete) { // gSOAP sends this fault only when no timeout is set
+            context->recv_timeout = 0;
+            context->send_timeout = 0;
+        }
+        return result;
+    } catch (const std::exception &error) { // out of memory for example: this call fails, the server goes on
+        log_assert(QString::fromLocal8Bit(error.what()), "authenticated");
+        return soap_receiver_fault(context, "Internal server error", nullptr);
+    }
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "server/remote_service/download.h"
+#include "server/remote_service/remote_parts.h"
+#include "server/remote_service/upload.h"
+
+#include <stdsoap2.h>
+
+#include <functional>
+#include <memory>
+#include <stop_token>
+
+class RemoteService;
+struct SettingsValues;
+
+namespace quillon {
+class xsd__base64Binary;
+}
+
+// The faults that clients know by their numbers.
+enum RemoteFault { NotLoggedIn = SOAP_PROHIBITED, Refused = SOAP_NULL, UploadIncomplete = SOAP_EOF };
+static_assert(NotLoggedIn == 43 && Refused == 23 && UploadIncomplete == -1);
+
+// One call of a remote client: who calls, and the files that travel with it. It lives on the thread of its connection, and its
+// temporary files go with it.
+class RemoteCall
+{
+public:
+    explicit RemoteCall(RemoteService &service);
+
+    // The call that this context serves.
+    static RemoteCall &of(soap *context) { return *static_cast<RemoteCall *>(context->user); }
+
+    // Makes gSOAP stream the attachments of the context from and to the call's files.
+    static void installAttachmentHooks(soap *context);
+
+    // Checks the login of the HTTP head against the user database. The HTTP user may be "name;client program".
+    bool logIn(const soap *context, std::stop_token stop);
+
+    bool isLoggedIn() const { return !m_user.isEmpty(); }
+    const QString &user() const { return m_user; }
+    const QString &address() const { return m_address; }
+
+    RemoteService &service() const { return m_service; }
+    RemoteParts &parts() const;
+    std::shared_ptr<const SettingsValues> settings() const;
+
+    // Null when there is no such flow.
+    ZECore::FlowPtr flow(const std::string &flowId) const;
+
+    // Empty unless the caller may use the checkpoint.
+    std::optional<Checkpoint> checkpoint(const std::string &flowId, const std::string &checkpointId) const;
+
+    // The upload that the member of the request refers to. Null when it refers to none, or to one of another kind.
+    Upload *upload(const quillon::xsd__base64Binary &member, AttachmentKind kind) const;
+
+    // What the answer will carry. The handler fills it.
+    Download &download();
+
+private:
+    static void *openUpload(soap *context, const char *id, const char *type, const char *options);
+
+    RemoteService &m_service;
+    QString m_user;
+    QString m_address;
+    std::unique_ptr<Upload> m_upload;
+    std::unique_ptr<Download> m_download;
+};
+
+// Runs the handler for a caller who has logged in, and returns its result: SOAP_OK or a fault. Others get NotLoggedIn.
+int authenticated(soap *context, const std::function<int(RemoteCall &)> &handler);

@@ -1,0 +1,129 @@
+#include "server/remote_service/remote_service.h"
+
+#include "corekit/log/log_interface.h"
+#include "server/remote_service/remote_call.h"
+#include "server/remote_service/tls_keys.h"
+#include "server/settings/ostrel_settings.h"
+#include "services/namespaces.h"
+#include "services/quillonH.h"
+
+#include <QCoreApplication>
+#include <QFileInfo>
+
+#include <poll.h>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr int remoteConnections = 200;
+constexpr int remoteConnectionsPerAddress = 64;
+constexpr size_t remoteXmlBytes = 2 << 20;
+constexpr auto remoteStopGrace = std::chrono::seconds(5);
+
+// Keys that the operator has put beside the program come first. Otherwise the server makes its own at first use.
+std::unique_ptr<TlsContext> setUpTls(const SettingsValues &settings, QString &error)
+{
+    QString folder = QCoreApplication::applicationDirPath() + u"/ssl_server"_s;
+    if (!QFileInfo::exists(folder))
+        folder = settings.settings + u"/ssl_server"_s;
+    if (!QFileInfo::exists(folder)) {
+        if (!makeTlsKeys(folder, settings.sslKeyPassword)) {
+            error = u"the keys in '%1' can't be created"_s.arg(folder);
+            return nullptr;
+        }
+        Logging::instance().log(LogType::Info, u"Created the keys for secure communication in folder '%1'"_s, folder);
+    }
+    return TlsContext::load(folder, settings.sslKeyPassword, error);
+}
+
+// Waits for the caller's first byte and leaves it in the socket. The listener ends the wait when the caller stays silent.
+bool beginsTlsHandshake(int socket)
+{
+    constexpr unsigned char tlsHandshakeRecord = 0x16;
+    pollfd readable{socket, POLLIN, 0};
+    unsigned char first = 0;
+    while (::poll(&readable, 1, -1) < 0 && errno == EINTR) {
+    }
+    return ::recv(socket, &first, 1, MSG_PEEK | MSG_DONTWAIT) == 1 && first == tlsHandshakeRecord;
+}
+
+// The call, and with it every temporary file that it made, lives until the answer has been sent.
+int serveRemoteCall(soap *context)
+{
+    RemoteCall call(*static_cast<RemoteService *>(context->user));
+    context->user = &call;
+    return quillon::soap_serve(context);
+}
+
+} // namespace
+
+RemoteService::RemoteService(RemoteParts &parts) : m_parts(parts) {}
+
+bool RemoteService::start(int port, bool secure)
+{
+    if (secure) {
+        QString error;
+        m_tls = setUpTls(*m_parts.server.settings.values(), error);
+        if (!m_tls) {
+            Logging::instance().log(LogType::Error, u"Failed to initialize SSL, so no client is served: %1"_s, error);
+            return false;
+        }
+        log_debug(u"SSL was initialized"_s, "RemoteService::start");
+    }
+    m_listener = std::make_unique<SoapListener>(SoapService{
+        .port = port,
+        .namespaces = quillon::namespaces,
+        .serve = serveRemoteCall,
+        .connections = remoteConnections,
+        .connectionsPerAddress = remoteConnectionsPerAddress,
+        .stopGrace = remoteStopGrace,
+        .prepare = [this](soap *context) { return prepare(context); },
+        .checkLogin = [](soap *context, std::stop_token stop) { return RemoteCall::of(context).logIn(context, stop); },
+        .finishWork = [this] { waitForUploads(); }});
+    if (!m_listener->start()) {
+        Logging::instance().log(LogType::Error, u"Port %1 for clients can't be opened"_s, QString::number(port));
+        return false;
+    }
+    log_debug(u"Started listening port %1 for a client requests"_s.arg(port), "RemoteService::start");
+    if (!secure)
+        Logging::instance().log(LogType::Warning,
+                                u"Secure communication is off: the passwords and jobs of clients travel unencrypted on port %1"_s,
+                                QString::number(port));
+    return true;
+}
+
+bool RemoteService::prepare(soap *context)
+{
+    if (beginsTlsHandshake(context->socket) != bool(m_tls))
+        return false;
+    context->user = this;
+    context->recv_maxlength = remoteXmlBytes;
+    RemoteCall::installAttachmentHooks(context);
+    return !m_tls || m_tls->accept(context);
+}
+
+int RemoteService::port() const
+{
+    return m_listener ? m_listener->port() : 0;
+}
+
+void RemoteService::stop()
+{
+    m_listener.reset();
+}
+
+std::shared_lock<std::shared_mutex> RemoteService::beginPlacing()
+{
+    std::shared_lock lock(m_placing);
+    if (m_isStopping)
+        lock.unlock();
+    return lock;
+}
+
+void RemoteService::waitForUploads()
+{
+    m_isStopping = true;
+    const std::unique_lock lock(m_placing);
+}

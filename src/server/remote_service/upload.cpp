@@ -1,0 +1,97 @@
+#include "server/remote_service/upload.h"
+
+#include "corekit/files/archive.h"
+#include "corekit/files/file_handler.h"
+
+#include <QFileInfo>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+const QString noRoomText = u"There is not enough free disk space"_s;
+
+// A stream may bring any number of names that had to be changed.
+constexpr qsizetype warningsLoggedPerUpload = 20;
+
+} // namespace
+
+Upload::Upload(AttachmentKind kind, const SettingsValues &settings) : m_kind(kind), m_folder(settings) {}
+
+bool Upload::begin(qint64 announcedBytes)
+{
+    if (announcedBytes > m_folder.room())
+        return fail(noRoomText);
+    m_content = m_folder.makeFolder(u"content"_s);
+    if (m_content.isEmpty())
+        return fail(u"Can't create a temporary folder"_s);
+    if (m_kind == AttachmentKind::Stream) {
+        m_stream.emplace(m_content);
+        return true;
+    }
+    m_archive.setFileName(m_folder.filePath(u"DownloadingFile.dwl.tmp"_s));
+    return m_archive.open(QIODevice::WriteOnly | QIODevice::Unbuffered) ||
+           fail(u"Can't open %1 file for write"_s.arg(m_archive.fileName()));
+}
+
+bool Upload::write(const char *data, qint64 size)
+{
+    if (m_hasFailed)
+        return false;
+    if (size > m_folder.room())
+        return fail(noRoomText);
+    if (!m_stream)
+        return m_archive.write(data, size) == size || fail(u"Can't write to file %1"_s.arg(m_archive.fileName()));
+    m_stream->addData(data, size);
+    return m_stream->isOk() || fail(m_stream->getError());
+}
+
+void Upload::finish()
+{
+    m_archive.close();
+    if (!m_stream)
+        return;
+    m_stream->endWork();
+    for (const QString &warning : m_stream->getWarnings().mid(0, warningsLoggedPerUpload))
+        Logging::instance().log(LogType::Warning, u"Upload of a client: %1"_s, warning);
+    if (!m_stream->isOk())
+        fail(m_stream->getError());
+}
+
+bool Upload::isComplete(qint64 fullSize) const
+{
+    return !m_hasFailed && !mainFile().isEmpty() && m_stream->getReceived() == fullSize;
+}
+
+QString Upload::mainFile() const
+{
+    return m_stream ? m_stream->getMainFile() : QString();
+}
+
+QString Upload::unpacked(const QString &name)
+{
+    if (m_hasFailed || (!m_stream && !extractArchive()))
+        return {};
+    const QString path = FileHandler::childPath(m_content, name);
+    if (path.isEmpty() || !QFileInfo::exists(path))
+        fail(u"It holds no file or folder named '%1'"_s.arg(name));
+    else if (!FileHandler::flush(path)) // the client may delete its copy as soon as it has our answer
+        fail(u"Can't write to file %1"_s.arg(path));
+    return m_hasFailed ? QString() : path;
+}
+
+bool Upload::extractArchive()
+{
+    if (!ZipHelper::extractFiles(m_archive.fileName(), m_content, {}, {.bytes = m_folder.room()}))
+        return fail(u"The archive is damaged, too large for the disk, or holds links or names that lead out of it"_s);
+    m_archive.remove();
+    return AppleDouble::dismantle__MACOSXFolder(m_content) || fail(u"The folder '__MACOSX' of the archive can't be read"_s);
+}
+
+bool Upload::fail(const QString &reason)
+{
+    if (!std::exchange(m_hasFailed, true))
+        Logging::instance().log(LogType::Error, u"Upload of a client was refused: %1"_s, reason);
+    return false;
+}

@@ -1,0 +1,109 @@
+// The operations that submit and replace jobs. Success is answered only when the job is in its place.
+#include "corekit/text/name_text.h"
+#include "server/points/submit_point.h"
+#include "server/remote_service/remote_call.h"
+#include "server/remote_service/remote_service.h"
+#include "server/remote_service/wire_records.h"
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace quillon {
+
+namespace {
+
+// The member of a request that refers to its attachment. Only a stream comes with its length.
+struct SentData
+{
+    const xsd__base64Binary &member;
+    std::optional<qint64> streamSize = {};
+
+    // Null when the attachment is missing, of the other kind, or incomplete.
+    Upload *uploadOf(const RemoteCall &call) const
+    {
+        Upload *upload = call.upload(member, streamSize ? AttachmentKind::Stream : AttachmentKind::File);
+        return upload && (!streamSize || upload->isComplete(*streamSize)) ? upload : nullptr;
+    }
+};
+
+bool namesNoFile(const QString &name)
+{
+    return name.isEmpty() || name == u"." || name == u"..";
+}
+
+int submitJob(RemoteCall &call, const SubmitEntry &entry, const SentData &data, const std::vector<MetadataToFillClass> &metadata)
+{
+    const FlowPtr flow = call.flow(entry.flowId);
+    const std::optional<SubmitPoint> point =
+        flow ? SubmitPoint::find(*flow, fromWire(entry.submitPointId), call.user()) : std::nullopt;
+    if (!point || namesNoFile(fromWire(entry.jobName)))
+        return Refused;
+    Upload *upload = data.uploadOf(call);
+    if (!upload)
+        return UploadIncomplete;
+    const auto placing = call.service().beginPlacing();
+    if (!placing)
+        return Refused;
+    const QString jobName = sanitizeNameKeepTail(fromWire(entry.jobName));
+    const QString path = upload->unpacked(data.streamSize ? upload->mainFile() : jobName);
+    if (path.isEmpty())
+        return Refused;
+    const QString jobId = point->fireJob({path, jobName, fromWire(entry.jobOrigin), fromWire(metadata)}, call.parts().queue);
+    if (jobId.isEmpty())
+        return Refused;
+    call.parts().jobDb.addJob(jobId, call.user());
+    return SOAP_OK;
+}
+
+int replaceJob(RemoteCall &call, const ReplaceEntry &entry, const SentData &data, const PushJobStatus &sent, int &isReplaced)
+{
+    const QString jobId = fromWire(entry.jobId);
+    const CheckpointDecision decision = fromWire(sent);
+    const std::optional<Checkpoint> checkpoint = call.checkpoint(entry.flowId, entry.checkPointId);
+    JobClaim claim = checkpoint ? checkpoint->claimJob(jobId, decision.jobName) : JobClaim();
+    if (!claim)
+        return Refused;
+    call.parts().locks.endReservation(jobId);
+    Upload *upload = data.uploadOf(call);
+    if (!upload)
+        return UploadIncomplete;
+    const QString name = fromWire(entry.fileName);
+    const auto placing = call.service().beginPlacing();
+    if (!placing || namesNoFile(name) || name.contains(u'/') || name.contains(u'\\') || name.contains(u':'))
+        return Refused;
+    const QString path = upload->unpacked(sanitizeNameKeepTail(name));
+    if (path.isEmpty() || !checkpoint->replaceJob(std::move(claim), path, decision, call.parts().queue))
+        return Refused;
+    call.parts().jobInfo.invalidateCachedInfo({jobId});
+    isReplaced = 1;
+    return SOAP_OK;
+}
+
+} // namespace
+
+int quillon__SubmitFile(soap *context, SubmitEntry entry, xsd__base64Binary data, std::vector<MetadataToFillClass> metadata,
+                        std::string &)
+{
+    return authenticated(context, [&](RemoteCall &call) { return submitJob(call, entry, {data}, metadata); });
+}
+
+int quillon__SubmitFile08(soap *context, SubmitEntry entry, xsd__base64Binary data, std::vector<MetadataToFillClass> metadata,
+                          LONG64 fullSubmitSize, std::string &)
+{
+    return authenticated(context, [&](RemoteCall &call) { return submitJob(call, entry, {data, fullSubmitSize}, metadata); });
+}
+
+int quillon__ReplaceFile(soap *context, ReplaceEntry entry, xsd__base64Binary data, PushJobStatus decision, int &isReplaced)
+{
+    return authenticated(context, [&](RemoteCall &call) { return replaceJob(call, entry, {data}, decision, isReplaced); });
+}
+
+int quillon__ReplaceFile08(soap *context, ReplaceEntry entry, xsd__base64Binary data, PushJobStatus decision,
+                           LONG64 fullSubmitSize, int &isReplaced)
+{
+    return authenticated(context, [&](RemoteCall &call) {
+        return replaceJob(call, entry, {data, fullSubmitSize}, decision, isReplaced);
+    });
+}
+
+} // namespace quillon

@@ -1,0 +1,403 @@
+"""What remote users do, and what strangers try. remote_service_test.cpp starts a server for each scenario and runs it."""
+import gzip
+import os
+import random
+import socket
+import time
+import unittest
+from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
+
+from remote_client import *
+
+PORT = int(os.environ["CLIENT_PORT"])
+ROOT = Path(os.environ["TEST_ROOT"])
+DATA = Path(os.environ["SERVER_DATA"])
+FLOW = "7"
+MEGABYTE = 1 << 20
+anna, ben, carl = (Client(PORT, name, name + "'s sécret") for name in ("anna", "ben", "carl"))
+stranger = Client(PORT, "anna", "wrong")
+
+
+def wait_for(condition):
+    deadline = time.monotonic() + 60
+    while not (result := condition()):
+        assert time.monotonic() < deadline, "waited in vain"
+        time.sleep(0.02)
+    return result
+
+
+def jobs_in(folder):
+    """The jobs by their names without prefix: the content of a file, or the files of a folder."""
+    def content(path):
+        return path.read_bytes() if path.is_file() else {item.name: content(item) for item in path.iterdir()}
+    return {path.name.split("_", 2)[2]: content(path) for path in (ROOT / folder).glob("_*")}
+
+
+def peak_memory():
+    status = Path(f"/proc/{os.environ['SERVER_PID']}/status").read_text()
+    return int(status.split("VmHWM:")[1].split()[0]) * 1024
+
+
+class Scenario(unittest.TestCase):
+    def setUp(self):
+        points = anna.call("GetSubmitPoints07", flowIds=FLOW)[0].findall("submitPoints")
+        self.points = {point.findtext("spData/name"): point.findtext("spId") for point in points}
+        checkpoints = anna.call("GetCheckPoints07", flowIds=FLOW, withJobs=0)[0].findall("checkPoints")
+        self.points.update({point.findtext("cpName"): point.findtext("cpId") for point in checkpoints})
+
+    def at(self, checkpoint="Proof", **more):
+        return {"flowId": FLOW, "checkPointId": self.points[checkpoint], **more}
+
+    def entry(self, name, point="Ads"):
+        return {"flowId": FLOW, "submitPointId": self.points[point], "jobName": name, "jobOrigin": "desk"}
+
+    def submit(self, name, files, client=anna, point="Ads", **more):
+        data = stream(files)
+        return client.upload("SubmitFile08", "streamer", data, inEntry=self.entry(name, point), fullSubmitSize=len(data), **more)
+
+    def waiting(self, checkpoint="Proof"):
+        jobs = anna.call("GetCheckpointJobsInfo", **self.at(checkpoint))
+        return {job.findtext("jobInfo/jobName"): job.findtext("jobId") for job in jobs}
+
+    def job(self, name, content=b"first", point="Ads", checkpoint="Proof", **more):
+        """Submits a file and returns the members that name it at its checkpoint."""
+        self.submit(name, {name: content}, point=point, **more)
+        return self.arrived(name, checkpoint)
+
+    def arrived(self, name, checkpoint="Proof"):
+        return self.at(checkpoint, jobId=wait_for(lambda: self.waiting(checkpoint).get(name)))
+
+    def decision(self, job, *ways):
+        connections = anna.call("GetCheckpointJobInfo", **job).iter("connections")
+        return {"connectionIds": [way.findtext("connectionId") for way in connections if way.findtext("connectionName") in ways]}
+
+    def push(self, job, decision, client=anna):
+        return int(client.text("PushCheckpointJob", **job, jobInfo=decision))
+
+    def replace(self, job, name, files, decision, client=anna):
+        data = stream(files)
+        return client.upload("ReplaceFile08", "streamer", data, inEntry={**job, "fileName": name}, jobInfo=decision,
+                             fullSubmitSize=len(data))
+
+    def assertFault(self, code, function, *arguments, **named):
+        with self.assertRaises(Fault) as caught:
+            function(*arguments, **named)
+        self.assertEqual(caught.exception.code, code)
+
+    def assertNothingTemporary(self):
+        wait_for(lambda: not list((DATA / "temp").iterdir()))
+
+
+class TheWholeWay(Scenario):
+    def runTest(self):
+        with socket.socket(type=socket.SOCK_DGRAM) as udp:
+            udp.setsockopt(socket.SOL_SOCKET, socket.SO_BROADCAST, 1)
+            udp.settimeout(30)
+            udp.bind(("127.0.0.1", 0))
+            request = f'<ClientRequestList><DiscoverRequest PortNumber="{udp.getsockname()[1]}"/></ClientRequestList>'
+            udp.sendto(request.encode(), ("127.255.255.255", 50380))
+            while (reply := ET.fromstring(udp.recv(4096))[0].attrib)["PortNumber"] != str(PORT):
+                pass  # the server of another test
+        self.assertEqual((reply["ServerAddress"], reply["isUseSSL"]), ("127.0.0.1", "false"))
+        self.assertEqual(anna.call("GetStatus").findtext("res/mStatus"), "Connected")
+        self.assertEqual(anna.call("GetFlowList07").findtext("flowList/flowName"), "Prepress")
+        point = anna.call("GetSubmitPointName", flowId=FLOW, submitPointId=self.points["Ads"])[0]
+        self.assertEqual(point.findtext("displayName"), f"Ads ({reply['ServerName']}), Prepress")
+        self.assertEqual([point.findtext("metadata/" + name) for name in ("mtfLabel", "mtfValue")], ["Copies", "100"])
+
+        job = self.job("Köln 😀.pdf", metadata={"mtfLabel": "Copies", "mtfValue": "250 <&>"})
+        info = ben.call("GetCheckpointJobInfo", **job)[0]
+        self.assertEqual([info.findtext(name) for name in ("fullUserName", "jobSize", "jobMetadata/mtdValue")],
+                         ["Full anna", "5", "Köln 😀.pdf"])
+        report = unstream(ben.download("DownloadFile08", **job, downloadType=1)[1])[info.findtext("jobReportName")]
+        self.assertEqual(ET.fromstring(report).findtext("Field"), "250 <&>")
+        self.assertEqual(anna.call("GetProgressData", lastHours=0).findtext("logs/checkpoint"), "Proof")
+        self.assertEqual(ben.download("DownloadFile", **job), ("data/bin", b"first"))
+
+        ben.call("SetJobLockStatus", **job, lockStatus=1)
+        self.assertEqual(anna.text("GetJobLockStatus", **job), "ben (127.0.0.1)")
+        self.assertFault(23, anna.call, "SetJobLockStatus", **job, lockStatus=3)
+        ben.call("SetJobLockStatus", **job, lockStatus=3)
+        self.assertFault(23, anna.call, "SetJobLockStatus", **job, lockStatus=1)
+        decision = self.decision(job, "Approved", "Rejected")
+        self.assertEqual(self.replace(job, "new.tif", {"new.tif": b"second"}, decision, ben).findtext("isReplaced"), "1")
+        self.assertFault(23, self.replace, job, "new.tif", {"new.tif": b"third"}, decision, ben)
+        wait_for(lambda: jobs_in("Approved") == jobs_in("Rejected") == {"Köln 😀.tif": b"second"})
+
+        self.assertEqual(anna.call("GetProgressData", lastHours=1).findtext("logs/jobName"), "Köln 😀.tif")
+        wait_for(lambda: not len(anna.call("GetProgressData", lastHours=0)))
+        self.assertEqual(list(unstream(anna.download("DownloadFile09", jobId=job["jobId"])[1]).values()), [b"second"])
+        self.assertEqual(os.listdir(ROOT / "Proof"), [])
+        self.assertNothingTemporary()
+
+
+class FoldersAndArchives(Scenario):
+    def runTest(self):
+        self.submit("a/b:c", {"x": None, "x/in": None, "x/in/page": b"1", "x/empty": b""})
+        job = self.arrived("a_b_c")
+        top = f"_{job['jobId']}_a_b_c"
+        self.assertEqual(unzipped(anna.download("DownloadFile", **job)[1]), {"in/page": b"1", "empty": b""})
+        self.assertEqual(unzipped(anna.download("DownloadFile07", **job, downloadType=0)[1])[top + "/in/page"], b"1")
+        self.assertEqual(unstream(anna.download("DownloadFile08", **job, downloadType=0)[1]),
+                         {top: None, top + "/in": None, top + "/in/page": b"1", top + "/empty": b""})
+        anna.upload("ReplaceFile", "data/bin", zipped({"y/other": b"2"}), inEntry={**job, "fileName": "y"},
+                    jobInfo=self.decision(job, "Approved"))
+        wait_for(lambda: jobs_in("Approved") == {"a_b_c": {"other": b"2"}})
+
+        anna.upload("SubmitFile", "data/bin", zipped({"mac": b"", "__MACOSX/._mac": b"fork"}), inEntry=self.entry("mac"))
+        job = self.arrived("mac")
+        name = f"_{job['jobId']}_mac"
+        self.assertEqual(anna.download("DownloadFile", **job), ("data/bin", b""))
+        self.assertEqual(unzipped(anna.download("DownloadFile07", **job, downloadType=0)[1]),
+                         {name: b"", "__MACOSX/._" + name: b"fork"})
+        self.assertEqual(self.push(job, {"connectionIds": "none of them"}), 0)
+        self.assertEqual(len(list(DATA.glob("ProblemFiles/*/" + name))), 1)
+        self.assertNothingTemporary()
+
+
+class DetailsOfJobs(Scenario):
+    def runTest(self):
+        job_id = self.job("a.pdf", (ROOT / "sample.pdf").read_bytes())["jobId"]
+        row = wait_for(lambda: ben.call("GetUserJobs", hours=0, flags=0).findall(
+            "userJobs[additionalDataComplete='true'][metadataComplete='true']"))[0]
+        self.assertEqual([row.findtext(name) for name in ("prefix", "jobType", "pages", "userName", "dispMetadata/mtdValue")],
+                         [job_id, "1", "2", "anna", "a.pdf"])
+        question = {"jobId": job_id, "retrieveThumbnail": "true", "thumbnailSize": 32}
+        self.assertTrue(wait_for(lambda: anna.call("GetJobsHeavyInfo", jobsId=question).findtext("jobsInfo/thumbnailBase64")))
+        for operation in ("GetJobsHeavyInfo", "GetJobsAdditionalInfo", "GetJobsMetadataInfo"):
+            self.assertEqual(carl.call(operation, jobsId={"jobId": job_id}).findtext("jobsInfo/status"), "3")
+            self.assertEqual(anna.call(operation, jobsId={"jobId": "../" + job_id}).findtext("jobsInfo/status"), "3")
+
+        requests = (f'<RequestList><Request Type="102" Id="1"><Data><JobPrefix>{job_id}</JobPrefix></Data></Request>'
+                    f'<Request Type="30" Id="2"><Request Type="52" Id="3"><Data><FlowId>{FLOW}</FlowId></Data></Request></Request>'
+                    "</RequestList>")
+        ids = [{"requestId": 1}, {"requestId": 2}]
+        for client, pages in ((anna, "2"), (carl, "0")):
+            self.assertEqual(client.text("CheckClientRequestStatus", inRequestInfoList=ids), "")
+            self.assertIn("Success", client.text("SendClientRequest", requestStr=requests))
+
+            def finished():
+                status = ET.fromstring(client.text("CheckClientRequestStatus", inRequestInfoList=ids))
+                return [state.get("State") for state in status.iter("Status") if state.get("State")] == ["4", "4", "7"] and [status]
+            self.assertEqual(wait_for(finished)[0].findtext(".//HeavyInfoPages"), pages)
+        flood = "<RequestList>" + "".join(f'<Request Type="100" Id="{i}"/>' for i in range(2000)) + "</RequestList>"
+        self.assertIn("Error", anna.text("SendClientRequest", requestStr=flood))
+
+        log = anna.call("GetLogData07", lastTime="")
+        self.assertEqual(log[0].findtext("timeStamp"), log[-1].findtext("timeStamp"))
+        self.assertIn("travel unencrypted", "".join(anna.call("GetLogData", lastTime="").itertext()))
+        self.assertIn(job_id, anna.call("GetLogData09", inLogId={"requestType": 0, "queryStr": job_id}).findtext("recList/message"))
+        self.assertEqual(anna.call("GetLogData09", inLogId={"requestType": 2, "queryStr": "' OR 1 --"}).findtext("totalNum"), "0")
+
+
+class RightsAreChecked(Scenario):
+    def runTest(self):
+        job = self.job("a.txt")
+        decision = self.decision(job, "Approved")
+        wsdl = ET.parse(os.environ["QUILLON_WSDL"])
+        operations = {item.get("name") for item in wsdl.iter("{http://schemas.xmlsoap.org/wsdl/}operation")}
+        for operation in operations - {"CheckConnect", "GetStatus"}:
+            with self.subTest(operation):
+                self.assertFault(43, Client(PORT, "", "").call, operation)
+        self.assertEqual(stranger.text("CheckConnect"), "1")
+        self.assertEqual(stranger.call("GetStatus").findtext("res/mStatus"), "Wrong user or password")
+
+        for client, code in ((stranger, 43), (carl, 23)):
+            self.assertFault(code, self.submit, "b.txt", {"b.txt": b""}, client)
+            self.assertFault(code, self.replace, job, "b.txt", {"b.txt": b""}, decision, client)
+            self.assertFault(code, client.call, "SetJobLockStatus", **job, lockStatus=1)
+            for operation in ("GetJobLockStatus", "DownloadFile", "DownloadFile07", "DownloadFile08", "DownloadFile09"):
+                self.assertFault(code, client.call, operation, **job)
+        self.assertEqual(self.push(job, decision, carl), 1)
+        for operation in ("GetSubmitPoints", "GetCheckPoints", "GetCheckpointJobs", "GetUserJobs", "GetProgressData"):
+            self.assertEqual(len(carl.call(operation, **job)), 0, operation)
+
+        strict = self.job("c.txt", point="Plain", checkpoint="Strict", metadata={"mtfLabel": "a"})
+        self.assertFault(23, self.replace, strict, "c.txt", {"c.txt": b""}, self.decision(strict, "Approved"))
+        self.assertFault(23, anna.call, "DownloadFile08", **strict, downloadType=1)
+        self.assertEqual(self.push(strict, self.decision(strict, "Approved", "Rejected")), 2)
+        self.assertEqual(self.push({**job, "jobId": strict["jobId"]}, decision), 2)
+        self.assertEqual((jobs_in("Proof"), jobs_in("Strict")), ({"a.txt": b"first"}, {"c.txt": b"first"}))
+        self.assertNothingTemporary()
+
+
+class BadUploadsLeaveNothing(Scenario):
+    def runTest(self):
+        job = self.job("a.txt")
+        good = stream({"x": b"content"})
+        link = zipfile.ZipInfo("x")
+        link.external_attr = 0o120777 << 16
+        cases = {
+            "stream leads out": (32, "streamer", stream({"x": None, "x/../../out": b""}), 0),
+            "absolute name": (32, "streamer", stream({str(ROOT / "out"): b""}), 0),
+            "stream cut off": (-1, "streamer", good[:-3], 0),
+            "size differs": (-1, "streamer", good, 1),
+            "unknown type": (32, "Streamer", good, 0),
+            "other kind": (-1, "data/bin", good, 0),
+            "archive leads out": (23, "data/bin", zipped({"x": b"", "../../out": b""}), None),
+            "archive with link": (23, "data/bin", zipped({link: "/etc/passwd"}), None),
+            "job not in archive": (23, "data/bin", zipped({"y": b""}), None),
+            "no archive": (23, "data/bin", b"text", None),
+        }
+        for name, (code, dime_type, data, size_error) in cases.items():
+            with self.subTest(name):
+                form, size = ("", {}) if size_error is None else ("08", {"fullSubmitSize": len(data) + size_error})
+                self.assertFault(code, anna.upload, "SubmitFile" + form, dime_type, data, inEntry=self.entry("x"), **size)
+                self.assertFault(code, anna.upload, "ReplaceFile" + form, dime_type, data, inEntry={**job, "fileName": "x"}, **size)
+        self.assertFault(23, self.submit, "..", {"x": b""})
+        self.assertFault(23, self.replace, job, "../x", {"x": b""}, {})
+        self.assertFault(-1, anna.call, "SubmitFile", inEntry=self.entry("x"), inSubmitData="QUJD")
+        start = envelope_record("SubmitFile", {"inEntry": self.entry("x")})
+        two = record(0, MEDIA_TYPE, b"job", b"data/bin", zipped({"x": b""})) + record(LAST, MEDIA_TYPE, b"2", b"data/bin", b"2")
+        self.assertFault(32, anna.post, start + two, "application/dime")
+
+        self.assertEqual(list(self.waiting()), ["a.txt"])
+        self.assertEqual((jobs_in("Proof"), jobs_in("Ads"), list(ROOT.rglob("out"))), ({"a.txt": b"first"}, {}, []))
+        self.assertEqual(len(anna.call("GetProgressData", lastHours=1)), 1)
+        self.assertNothingTemporary()
+
+
+class NobodyFillsTheMemory(Scenario):
+    def runTest(self):
+        before = peak_memory()
+        blanks = [b" " * MEGABYTE] * 200
+        start = envelope_record("SubmitFile", {"inEntry": self.entry("x")})
+        attachment = [start, record_head(LAST, MEDIA_TYPE, b"job", b"data/bin", 200 * MEGABYTE), *blanks]
+        text = [envelope("GetFlowName", "<flowId>|</flowId>").split(b"|")[0], *blanks]
+        nobody = Client(PORT, "", "")
+        for body, content_type in ((attachment, "application/dime"), (text, "text/xml")):
+            self.assertFault(43, nobody.post, iter(body), content_type)
+            self.assertFault(43, nobody.post, iter(body), content_type, **{"Content-Length": sum(map(len, body))})
+        self.assertEqual(list((DATA / "temp").iterdir()), [])
+
+        self.assertRaises(Fault, anna.post, iter(text))
+        self.assertFault(413, anna.post, iter(text), **{"Content-Length": sum(map(len, text))})
+        self.assertFault(415, anna.post, b"--a", "Multipart/Related; boundary=a")
+        self.assertFault(415, anna.post, gzip.compress(envelope("CheckConnect", "")), **{"Content-Encoding": "gzip"})
+        self.assertEqual(anna.post(envelope("GetFlowName", '<flowId href="#a"/>', f'<v id="a">{FLOW}</v>'))[0][0].text, "Prepress")
+        self.assertRaises(Fault, anna.post, envelope("GetCheckPoints07", '<flowIds href="#a"/>' * 1000,
+                                                     f'<v id="a">{"x" * MEGABYTE}</v>'))
+        with socket.create_connection(("127.0.0.1", PORT)) as bare:
+            bare.sendall(gzip.compress(b"".join(text), 1))
+            bare.shutdown(socket.SHUT_WR)
+            bare.recv(4096)
+
+        size = 200 * MEGABYTE
+        chunks = [b"ZEFILES1" + stream_entry("big", size), *blanks, b"\0"]
+        body = [envelope_record("SubmitFile08", {"inEntry": self.entry("big"), "fullSubmitSize": sum(map(len, chunks))}),
+                record(CONTINUED, MEDIA_TYPE, b"job", b"streamer", chunks[0])]
+        for chunk in blanks:
+            body += [record_head(CONTINUED, UNCHANGED_TYPE, b"", b"", len(chunk)), chunk]
+        anna.post(iter(body + [record(LAST, UNCHANGED_TYPE, b"", b"", chunks[-1])]), "application/dime")
+        job = self.arrived("big")
+        self.assertEqual(len(anna.download("DownloadFile", **job)[1]), size)
+        self.assertLess(peak_memory() - before, 50 * MEGABYTE)
+
+        os.truncate(next((ROOT / "Proof").iterdir()), 1 << 31)
+        self.assertEqual(anna.call("GetCheckpointJobInfo", **job).findtext("jobInfo/jobSize"), "2147483647")
+        for operation in ("DownloadFile", "DownloadFile07", "DownloadFile08", "DownloadFile09"):
+            self.assertFault(23, anna.call, operation, **job)
+
+
+class OfTwoUsersOneWins(Scenario):
+    def runTest(self):
+        jobs = [self.job(f"{number}.txt") for number in range(10)]
+        ways = [(self.decision(jobs[0], "Approved"), anna), (self.decision(jobs[0], "Rejected"), ben)]
+        ben.call("CheckUserNameAndPass")
+        with ThreadPoolExecutor(2) as pool:
+            for job in jobs:
+                self.assertEqual(sorted(pool.map(lambda way: self.push(job, *way), ways)), [0, 2])
+        wait_for(lambda: not os.listdir(ROOT / "Proof"))
+        self.assertEqual(len(os.listdir(ROOT / "Approved") + os.listdir(ROOT / "Rejected")), len(jobs))
+
+
+class MutatedRequests(Scenario):
+    def runTest(self):
+        job = self.job("a.txt")
+        files = stream({"x": None, "x/a": b"one", "x/b": b"two"})
+        seeds = [
+            ("text/xml", envelope("GetCheckPoints07", members({"flowIds": [FLOW, "8"], "withJobs": 1}))),
+            ("text/xml", envelope("GetJobsHeavyInfo", '<jobsId href="#a"/>', f'<v id="a">{members({"jobId": job["jobId"]})}</v>')),
+            ("text/xml", envelope("SendClientRequest", members({"requestStr": '<RequestList><Request Type="30" Id="1">'
+                                                                '<Request Type="101" Id="2"/></Request></RequestList>'}))),
+            ("application/dime", envelope_record("SubmitFile", {"inEntry": self.entry("x")})
+             + record(LAST, MEDIA_TYPE, b"job", b"data/bin", zipped({"x/a": b"one"}))),
+            ("application/dime", envelope_record("SubmitFile08", {"inEntry": self.entry("x"), "fullSubmitSize": len(files)})
+             + record(CONTINUED, MEDIA_TYPE, b"job", b"streamer", files[:20]) + record(LAST, UNCHANGED_TYPE, b"", b"", files[20:])),
+        ]
+        dice = random.Random(int(os.environ.get("MUTATION_SEED", 1)))
+        for _ in range(int(os.environ.get("MUTATIONS", 500))):
+            content_type, body = dice.choice(seeds)
+            body = bytearray(body)
+            for _ in range(dice.randint(1, 3)):
+                at = dice.choice([dice.randrange(len(body)), dice.randrange(len(body) * 3 // 4, len(body)), dice.randrange(12)])
+                source = dice.randrange(len(body))
+                body[at:at + dice.choice([0, 1, 1, 1, 9])] = dice.choice([dice.randbytes(1), b"\xff", b"\0", body[source:source + 20]])
+            try:
+                with anna.request(bytes(body), content_type) as response:
+                    response.read()
+            except (OSError, http.client.HTTPException):
+                pass
+        self.assertIn("a.txt", self.waiting())
+        self.assertNothingTemporary()
+
+
+class WhileTheServerIsKilled(Scenario):
+    """Submits jobs, and pushes or replaces each along two connections, until the file "enough" appears."""
+
+    def setUp(self):
+        super().setUp()
+        self.both = self.decision(self.job("first"), "Approved", "Rejected")
+        (ROOT / "ready").touch()
+
+    def decide(self, name, job_id):
+        job = self.at(jobId=job_id)
+        if name.endswith("push"):
+            self.assertIn(self.push(job, self.both), (0, 2))
+        else:
+            self.replace(job, "x", {"x": None, "x/new": b"new"} if name.endswith("folder") else {"x": b"new"}, self.both)
+
+    def runTest(self):
+        accepted, number = set(), 0
+        while not (ROOT / "enough").exists() or jobs_in("Proof") or jobs_in("Ads"):
+            try:
+                if not (ROOT / "enough").exists():
+                    number += 1
+                    name = f"{number} " + ("push", "file", "folder")[number % 3]
+                    self.submit(name, {"x": None, "x/old": b"old"} if name.endswith("folder") else {"x": b"old"})
+                    accepted.add(name)
+                for name, job_id in self.waiting().items():
+                    self.decide(name, job_id)
+            except (OSError, http.client.HTTPException, ET.ParseError):
+                time.sleep(0.02)
+        approved = jobs_in("Approved")
+        self.assertEqual(approved, jobs_in("Rejected"))
+        self.assertEqual([len(os.listdir(ROOT / folder)) for folder in ("Approved", "Rejected")], [len(approved)] * 2)
+        self.assertTrue(accepted)
+        self.assertEqual(accepted - set(approved), set())
+        for name, content in approved.items():
+            self.assertEqual(content, {"push": b"old", "folder": {"new": b"new"}}.get(name.split()[-1], b"new"), name)
+        self.assertEqual(os.listdir(ROOT / "Proof"), [])
+
+
+class TheWsdlIsUnderstood(Scenario):
+    def runTest(self):
+        import subprocess
+        import requests
+        import zeep
+        session = requests.Session()
+        session.trust_env = False
+        session.headers["Authorization"] = anna.login
+        client = zeep.Client(os.environ["QUILLON_WSDL"], transport=zeep.Transport(session=session))
+        (name, binding), = client.wsdl.bindings.items()
+        self.assertEqual(len(binding.all()), 41)
+        service = client.create_service(name, f"http://127.0.0.1:{PORT}")
+        self.assertEqual(service.GetFlowName(FLOW), "Prepress")
+        self.assertGreater(service.GetLogData09({"requestType": 2, "queryStr": ""}).totalNum, 0)
+        header = subprocess.run(["wsdl2h", "-o", "/dev/stdout", os.environ["QUILLON_WSDL"]], capture_output=True, text=True).stdout
+        self.assertEqual(sum(line.startswith("int ") for line in header.splitlines()), 41)
+
+
+if __name__ == "__main__":
+    unittest.main()
