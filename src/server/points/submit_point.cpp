@@ -43,7 +43,7 @@ QList<MetadataToFill> SubmitPoint::getMetadataToFill() const
     return MetadataManager::getMetadataToFill(m_element, IJT::createEmptyIJT(), &Logging::instance());
 }
 
-QString SubmitPoint::fireJob(const Submission &submission, IJTQueue &queue) const
+QString SubmitPoint::fireJob(const Submission &submission) const
 {
     log_debug(u"File added to the submit point: "_s + submission.jobName, "SubmitPoint::fireJob");
     JobStep step(m_flow->getId(), m_flow->getFlowName());
@@ -60,12 +60,9 @@ QString SubmitPoint::fireJob(const Submission &submission, IJTQueue &queue) cons
             QFile::remove(dataset);
         return {};
     }
-
-    // The job is complete, so it need not wait for the next scan of the folder.
-    IJT arriving = step.tickets().first();
-    arriving.setNextAction(getId(), getId(), u"Arrival"_s);
-    queue.addIJT(arriving);
-    return arriving.getJobId();
+    const IJT job = step.tickets().first();
+    FileManager::instance().tellArrivals({job.getActiveFileName()});
+    return job.getJobId();
 }
 
 void SubmitPoint::describe(IJT &ticket, const Submission &submission) const

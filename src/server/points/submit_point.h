@@ -1,9 +1,7 @@
 #pragma once
 
-#include "corekit/jobs/ijt_queue.h"
 #include "server/points/remote_point.h"
 
-#include <functional>
 #include <optional>
 
 // A job that a remote user has uploaded.
@@ -38,7 +36,7 @@ public:
 
     // Makes the upload a job in one step and returns its id. In a stopped flow it waits for the start. After a failure, which
     // is logged, the id is empty and nothing but the upload is left.
-    QString fireJob(const Submission &submission, ZECore::IJTQueue &queue) const;
+    QString fireJob(const Submission &submission) const;
 
 private:
     using RemotePoint::RemotePoint;

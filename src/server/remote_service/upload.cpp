@@ -76,8 +76,6 @@ QString Upload::unpacked(const QString &name)
     const QString path = FileHandler::childPath(m_content, name);
     if (path.isEmpty() || !QFileInfo::exists(path))
         fail(u"It holds no file or folder named '%1'"_s.arg(name));
-    else if (!FileHandler::flush(path)) // the client may delete its copy as soon as it has our answer
-        fail(u"Can't write to file %1"_s.arg(path));
     return m_hasFailed ? QString() : path;
 }
 

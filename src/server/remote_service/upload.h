@@ -28,7 +28,7 @@ public:
     // For a stream: the name of its top file or folder.
     QString mainFile() const;
 
-    // The path of the top-level file or folder of this name, flushed to disk. A file upload is a ZIP archive, which is unpacked
+    // The path of the top-level file or folder of this name. A file upload is a ZIP archive, which is unpacked
     // first. Empty when there is no such item.
     QString unpacked(const QString &name);
 

@@ -48,7 +48,7 @@ int submitJob(RemoteCall &call, const SubmitEntry &entry, const SentData &data, 
     const QString path = upload->unpacked(data.streamSize ? upload->mainFile() : jobName);
     if (path.isEmpty())
         return Refused;
-    const QString jobId = point->fireJob({path, jobName, fromWire(entry.jobOrigin), fromWire(metadata)}, call.parts().queue);
+    const QString jobId = point->fireJob({path, jobName, fromWire(entry.jobOrigin), fromWire(metadata)});
     if (jobId.isEmpty())
         return Refused;
     call.parts().jobDb.addJob(jobId, call.user());

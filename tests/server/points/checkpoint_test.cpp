@@ -145,11 +145,11 @@ TEST_F(Points, ASubmittedJobKnowsItsUserOrLeavesNothing)
     const SubmitPoint point = SubmitPoint::find(maker.flow(), entrance.getId(), user.userName).value();
     const Submission submission{root + u"/upload"_s, u"a.pdf"_s, u"desk"_s, {{.label = u"Copies"_s}}};
 
-    EXPECT_EQ(point.fireJob(submission, parts.queue), "");
+    EXPECT_EQ(point.fireJob(submission), "");
     EXPECT_TRUE(FileManager::instance().getJobIds().isEmpty() && QDir(parts.settings.values()->datasets).isEmpty());
 
     writeFile(submission.path);
-    const IJT ticket = FileManager::instance().getFileIJTByPrefix(point.fireJob(submission, parts.queue)).value();
+    const IJT ticket = FileManager::instance().getFileIJTByPrefix(point.fireJob(submission)).value();
     EXPECT_EQ(ticket.getLocationPath().split(u'/', Qt::SkipEmptyParts).join(u' '), "Ads_Print .._anna");
     EXPECT_EQ(ticket.getEmailList().value(0).addresses.join(u' '), "anna@example.org");
     EXPECT_EQ(ticket.getOccurrences().value(0).origin, "desk");
