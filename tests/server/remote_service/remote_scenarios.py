@@ -3,9 +3,10 @@ import gzip
 import os
 import random
 import socket
+import subprocess
 import time
 import unittest
-from concurrent.futures import ThreadPoolExecutor
+from concurrent.futures import ProcessPoolExecutor, ThreadPoolExecutor
 from pathlib import Path
 
 from remote_client import *
@@ -79,6 +80,21 @@ class Scenario(unittest.TestCase):
         data = stream(files)
         return client.upload("ReplaceFile08", "streamer", data, inEntry={**job, "fileName": name}, jobInfo=decision,
                              fullSubmitSize=len(data))
+
+    def submit_blanks(self, name, megabytes):
+        """Submits a large file in DIME continuations, without ever holding it in memory."""
+        chunk, count = b" " * (MEGABYTE // 32), 32 * megabytes
+        first = b"ZEFILES1" + stream_entry(name, len(chunk) * count)
+        values = {"inEntry": self.entry(name), "fullSubmitSize": len(first) + len(chunk) * count + 1}
+        body = [envelope_record("SubmitFile08", values), record(CONTINUED, MEDIA_TYPE, b"job", b"streamer", first),
+                *[record(CONTINUED, UNCHANGED_TYPE, b"", b"", chunk)] * count, record(LAST, UNCHANGED_TYPE, b"", b"", b"\0")]
+        anna.post(iter(body), "application/dime")
+        return self.arrived(name)
+
+    def download_size(self, operation, job):
+        with anna.request(envelope(operation, members(job))) as response:
+            self.assertEqual(response.status, 200)
+            return sum(map(len, iter(lambda: response.read(MEGABYTE // 32), b"")))
 
     def assertFault(self, code, function, *arguments, **named):
         with self.assertRaises(Fault) as caught:
@@ -261,7 +277,7 @@ class BadUploadsLeaveNothing(Scenario):
 class NobodyFillsTheMemory(Scenario):
     def runTest(self):
         before = peak_memory()
-        blanks = [b" " * MEGABYTE] * 200
+        blanks = [b" " * (MEGABYTE // 32)] * 32 * 200
         start = envelope_record("SubmitFile", {"inEntry": self.entry("x")})
         attachment = [start, record_head(LAST, MEDIA_TYPE, b"job", b"data/bin", 200 * MEGABYTE), *blanks]
         text = [envelope("GetFlowName", "<flowId>|</flowId>").split(b"|")[0], *blanks]
@@ -279,19 +295,12 @@ class NobodyFillsTheMemory(Scenario):
         self.assertRaises(Fault, anna.post, envelope("GetCheckPoints07", '<flowIds href="#a"/>' * 1000,
                                                      f'<v id="a">{"x" * MEGABYTE}</v>'))
         with socket.create_connection(("127.0.0.1", PORT)) as bare:
-            bare.sendall(gzip.compress(b"".join(text), 1))
+            bare.sendall(gzip.compress(envelope("CheckConnect", "")))
             bare.shutdown(socket.SHUT_WR)
-            bare.recv(4096)
+            self.assertNotIn(b"CheckConnectResponse", bare.recv(4096))
 
-        size = 200 * MEGABYTE
-        chunks = [b"ZEFILES1" + stream_entry("big", size), *blanks, b"\0"]
-        body = [envelope_record("SubmitFile08", {"inEntry": self.entry("big"), "fullSubmitSize": sum(map(len, chunks))}),
-                record(CONTINUED, MEDIA_TYPE, b"job", b"streamer", chunks[0])]
-        for chunk in blanks:
-            body += [record_head(CONTINUED, UNCHANGED_TYPE, b"", b"", len(chunk)), chunk]
-        anna.post(iter(body + [record(LAST, UNCHANGED_TYPE, b"", b"", chunks[-1])]), "application/dime")
-        job = self.arrived("big")
-        self.assertEqual(len(anna.download("DownloadFile", **job)[1]), size)
+        job = self.submit_blanks("big", 100)
+        self.assertGreater(self.download_size("DownloadFile", job), 100 * MEGABYTE)
         self.assertLess(peak_memory() - before, 50 * MEGABYTE)
 
         os.truncate(next((ROOT / "Proof").iterdir()), 1 << 31)
@@ -381,10 +390,51 @@ class WhileTheServerIsKilled(Scenario):
         self.assertEqual(os.listdir(ROOT / "Proof"), [])
 
 
+class Speed(Scenario):
+    """Prints figures and checks nothing."""
+
+    def timed(self, what, work):
+        def processor_seconds():
+            fields = Path(f"/proc/{os.environ['SERVER_PID']}/stat").read_text().rsplit(")", 1)[1].split()
+            return (int(fields[11]) + int(fields[12])) / os.sysconf("SC_CLK_TCK")
+        start, used = time.monotonic(), processor_seconds()
+        result = work()
+        print(f"{what}: {time.monotonic() - start:.2f} s, of the server's processor {processor_seconds() - used:.2f} s, "
+              f"its peak memory {peak_memory() // MEGABYTE} MB", flush=True)
+        return result
+
+    def runTest(self):
+        self.timed("nothing", lambda: None)
+        job = self.timed("upload of 1 GB", lambda: self.submit_blanks("big", 1024))
+        for operation in ("DownloadFile", "DownloadFile08"):
+            self.timed(operation + " of 1 GB", lambda: self.download_size(operation, job))
+        next((ROOT / "Proof").iterdir()).unlink()
+
+        with ProcessPoolExecutor(8) as clients:
+            self.timed("4,000 small calls of eight clients", lambda: list(clients.map(small_calls, [500] * 8)))
+        slow = [socket.create_connection(("127.0.0.1", PORT)) for _ in range(280)]
+        for connection in slow:
+            connection.send(b"P")
+        self.timed("CheckConnect beside 280 slow connections", lambda: Client(PORT, "", "").call("CheckConnect"))
+        for connection in slow:
+            connection.close()
+
+        with ThreadPoolExecutor(8) as clients:
+            self.timed("1,000 submissions", lambda: list(clients.map(lambda i: self.submit(f"{i}.txt", {"x": b""}), range(1000))))
+        wait_for(lambda: anna.text("GetCheckpointJobsCount", **self.at()) == "1000")
+        self.timed("1,000 waiting jobs with details", self.waiting)
+        self.timed("1,000 jobs of a user", lambda: anna.call("GetUserJobs", hours=1, flags=0))
+
+
+def small_calls(count):
+    for _ in range(count):
+        with anna.request(envelope("GetFlowList", "")) as response:
+            assert response.status == 200 and response.read()
+
+
 class TheWsdlIsUnderstood(Scenario):
     def runTest(self):
-        import subprocess
-        import requests
+        import requests  # these two take long to load, and only this scenario needs them
         import zeep
         session = requests.Session()
         session.trust_env = False

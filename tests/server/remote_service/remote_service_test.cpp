@@ -156,6 +156,15 @@ INSTANTIATE_TEST_SUITE_P(, RemoteClient,
                                          "TheWsdlIsUnderstood"),
                          [](const auto &scenario) { return std::string(scenario.param); });
 
+// A benchmark: run it with --gtest_also_run_disabled_tests.
+TEST(RemoteService, DISABLED_Speed)
+{
+    Installation installation;
+    QProcess client;
+    installation.startScenario(client, u"Speed"_s);
+    EXPECT_TRUE(succeeds(client));
+}
+
 TEST(RemoteService, KillsNeitherLoseNorDoubleAJob)
 {
     Installation installation;
