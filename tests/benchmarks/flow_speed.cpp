@@ -1,7 +1,10 @@
 // How fast jobs pass, what an idle server costs, and how long a start takes. Prints what it measured; nothing fails by time.
 //   flow_speed pass [files]    files of 10 KB through In -> Out, beside a plain loop that does the least possible
+//   flow_speed across [files]  the same into the folder that NEVARO_OTHER_VOLUME names
+//   flow_speed held [jobs]     processor time of a start with that many jobs behind one held connection
 //   flow_speed idle [flows]    processor time of active flows in which nothing happens
 //   flow_speed start [jobs]    a start with that many jobs on their way
+// TMPDIR chooses the volume on which it all happens.
 #include "corekit/files/job_name.h"
 #include "corekit/tickets/ijt.h"
 #include "server/support/flow_maker.h"
@@ -14,6 +17,7 @@
 #include <QThread>
 
 #include <cstdio>
+#include <filesystem>
 #include <unistd.h>
 
 namespace {
@@ -33,9 +37,13 @@ void makeFiles(const QString &folder, int count)
         write(folder + QStringLiteral("/job %1.txt").arg(i), content);
 }
 
+// Cheap, because it shares the machine with what it measures.
 int countFiles(const QString &folder)
 {
-    return int(QDir(folder).entryList(QDir::Files).size());
+    const auto isVisible = [](const std::filesystem::directory_entry &entry) {
+        return entry.path().filename().c_str()[0] != '.';
+    };
+    return int(std::ranges::count_if(std::filesystem::directory_iterator(folder.toStdString()), isVisible));
 }
 
 // Each file: a rename, and two small files written under a temporary name and renamed.
@@ -58,31 +66,68 @@ double plainLoop(const QString &root, int count)
     return double(time.elapsed()) / 1000;
 }
 
-void pass(int count)
+// The seconds from the server's start until all files have arrived.
+double timeFlow(ServerProcess &server, const QString &out, int count)
 {
-    ServerProcess server;
     FlowMaker maker("1", "Speed");
-    const QString in = server.root() + "/in", out = server.root() + "/out";
+    const QString in = server.root() + "/in";
     maker.connect(maker.folder("In", in), maker.folder("Out", out));
     maker.save(server.dataFolder("flows"));
     server.reactivate("1");
-    const double least = plainLoop(server.root(), count);
     makeFiles(in, count);
-    QThread::sleep(2); // the files come to rest
+    ::sync();
+    QThread::sleep(2); // The files come to rest.
     QElapsedTimer time;
     time.start();
     server.start();
-    double half = 0;
-    while (countFiles(out) < count && time.elapsed() < 600'000) {
-        if (half == 0 && countFiles(out) >= count / 2)
-            half = double(time.elapsed()) / 1000;
-        QThread::msleep(count > 20000 ? 500 : 20);
-    }
-    const double taken = double(time.elapsed()) / 1000;
-    std::printf("%d files: plain loop %.2f s, through the flow %.2f s (%.0f files/s, %.0f %% of the plain loop's speed), first "
-                "half %.2f s\n",
-                count, least, taken, count / taken, 100 * least / taken, half);
+    while (countFiles(out) < count && time.elapsed() < 600'000)
+        QThread::msleep(std::max(10, count / 250));
+    return double(time.elapsed()) / 1000;
+}
+
+void pass(int count)
+{
+    ServerProcess server;
+    const double least = plainLoop(server.root(), count);
+    const double taken = timeFlow(server, server.root() + "/out", count);
+    std::printf(
+        "%d files: plain loop %.2f s, through the flow %.2f s (%.0f files/s, %.0f %% of the plain loop's speed, %.0f us of "
+        "processor each)\n",
+        count, least, taken, count / taken, 100 * least / taken, server.processorSeconds() * 1e6 / count);
     server.stop();
+}
+
+void across(int count)
+{
+    const QTemporaryDir out(qEnvironmentVariable("NEVARO_OTHER_VOLUME", "/dev/shm") + "/out");
+    ServerProcess server;
+    const double taken = timeFlow(server, out.path(), count);
+    std::printf("%d files across volumes: %.2f s (%.0f files/s)\n", count, taken, count / taken);
+    server.stop();
+}
+
+void waitUntilIdle(const ServerProcess &server)
+{
+    for (double before = -1; server.processorSeconds() > before + 0.05; QThread::sleep(2))
+        before = server.processorSeconds();
+}
+
+void held(int jobs)
+{
+    ServerProcess server(ServerProcess::Pace::AsInstalled);
+    FlowMaker maker("1", "Held");
+    const QString in = server.root() + "/in";
+    maker.connect(maker.folder("In", in), maker.folder("Out", server.root() + "/out")).createField("Hold").setValue("Yes");
+    maker.save(server.dataFolder("flows"));
+    server.reactivate("1");
+    makeFiles(in, jobs);
+    QThread::sleep(6); // The files come to rest.
+    for (const char *what : {"taking in", "a start with"}) {
+        server.start();
+        waitUntilIdle(server);
+        std::printf("%s %d held jobs: %.2f s of processor\n", what, jobs, server.processorSeconds());
+        server.stop();
+    }
 }
 
 void idle(int flows)
@@ -156,6 +201,10 @@ int main(int argc, char **argv)
     const QString what = arguments.value(1);
     if (what.isEmpty() || what == "pass")
         pass(number(10'000));
+    if (what.isEmpty() || what == "across")
+        across(number(5'000));
+    if (what.isEmpty() || what == "held")
+        held(number(20'000));
     if (what.isEmpty() || what == "start")
         start(number(10'000));
     if (what.isEmpty() || what == "idle")
