@@ -36,7 +36,7 @@ class KnownMountList
 public:
     void open(const QString &file)
     {
-        const std::optional<XmlNode> list = XmlNode::load(file);
+        const std::optional<XmlNode> list = file.isEmpty() ? std::nullopt : XmlNode::load(file);
         const std::lock_guard lock(m_mutex);
         m_file = file;
         m_mounts.clear();

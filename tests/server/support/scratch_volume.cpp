@@ -1,5 +1,7 @@
 #include "server/support/scratch_volume.h"
 
+#include "support/files.h"
+
 #include <QDir>
 #include <QProcess>
 
@@ -19,6 +21,7 @@ bool enterMountNamespace()
 ScratchVolume ScratchVolume::disk(const QString &mountPoint)
 {
     const QString image = mountPoint + u".img"_s;
+    writeFile(image, {});
     QProcess::execute(u"/sbin/mkfs.ext4"_s, {u"-q"_s, u"-N"_s, u"60000"_s, image, u"4G"_s});
     return ScratchVolume(mountPoint, {u"-o"_s, u"loop"_s, image});
 }
