@@ -1,6 +1,8 @@
 #include "foundation/errors/exception.h"
 #include "foundation/events/progress.h"
+#include "foundation/events/shared_channel.h"
 #include "foundation/events/signal.h"
+#include "temporary_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -35,4 +37,20 @@ TEST(ProgressCenter, FoldsNestedStepsIntoOneFraction)
     center.Abort();
     EXPECT_THROW(center.BeginStep(1), GAbortException);
     EXPECT_NO_THROW(center.BeginStep(1));
+}
+
+TEST(SharedChannel, HoldsMessagesUntilTheyAreDrained)
+{
+    const TemporaryFolder folder;
+    GSharedChannel::Create(folder / "channel", 50);
+    GSharedChannel sender(folder / "channel");
+    EXPECT_TRUE(sender.Append({7, 1, "hello"}));
+    EXPECT_TRUE(sender.PostOnce({8, 1, "hello"}));
+    EXPECT_FALSE(sender.Append({7, 2, "too long"}));
+    EXPECT_EQ(readAll(folder / "channel").substr(0, 8), std::string("\1\0\0\0\x21\0\0\0", 8));
+    GSharedChannel owner(folder / "channel");
+    EXPECT_EQ(owner.Drain(), (std::vector<GSharedChannel::Message>{{7, 1, "hello"}}));
+    EXPECT_FALSE(sender.Contains(1, "hello"));
+    EXPECT_THROW(GSharedChannel(folder.Write("other", "another format")), GSimpleException);
+    EXPECT_THROW(GSharedChannel::GetPath("../a"), GSimpleException);
 }

@@ -1,4 +1,5 @@
 #include "foundation/errors/exception.h"
+#include "foundation/files/file_type.h"
 #include "foundation/files/folder_iterator.h"
 #include "foundation/streams/output_file.h"
 #include "foundation/temporary_folder.h"
@@ -126,4 +127,11 @@ TEST(FileOutStream, RefusesWhatIsNoFileAndFollowsLinks)
     out.Write("new");
     out.Commit();
     EXPECT_EQ(readAll(folder / "real"), "new");
+}
+
+TEST(FileType, IsFoundByExtensionWhateverItsCase)
+{
+    EXPECT_EQ(GFileType::FromPath(GPathName("/a/b.PDF")).index, 1);
+    EXPECT_EQ(GFileType::FindByExtension("odd").id, GFileType::unregistered);
+    EXPECT_EQ(GFileType::FindByCode(9).value().extension, "tmp");
 }

@@ -1,3 +1,4 @@
+#include "foundation/settings/log_settings.h"
 #include "foundation/settings/pref_module.h"
 #include "foundation/temporary_folder.h"
 
@@ -77,4 +78,19 @@ TEST(PrefModule, TakesATransactionBackUnlessOnePartKeepsIt)
         module.EndTransaction(false);
         EXPECT_EQ(module.GetValue("S", "k"), keep ? "2" : "1");
     }
+}
+
+TEST(LogSettings, ChannelsStartFromTheDefaultsOfTheirKind)
+{
+    const TemporaryFolder folder;
+    GPrefModule prefs(folder / "program.tpr");
+    prefs.SetValue("Defaults", "LogDetail", "true");
+    prefs.SetValue("Defaults", "Log", "yes");
+    prefs.SetValue("Defaults", "Prefix", "> ");
+    prefs.SetValue("PDFDE", "Assert", "1");
+    prefs.SetValue("PDFde", "Assert", "");
+    prefs.Flush();
+    const GLogSettings settings = GLogSettings::Load(folder / "program.tpr");
+    EXPECT_EQ(settings.channels, (std::map<std::string, GLogSettings::Switches>{{"PDFDE", {true, true}}, {"PDFde", {}}}));
+    EXPECT_EQ(settings.indent + settings.prefix, " > ");
 }

@@ -92,9 +92,15 @@ void GDCTDecode::Imp::Start(GInStream &source)
         jpeg_create_decompress(&codec);
         jpeg_mem_src(&codec, reinterpret_cast<const unsigned char *>(data.data()), data.size());
         jpeg_read_header(&codec, TRUE);
-        chooseColors(codec, colorTransform);
-        jpeg_start_decompress(&codec);
     });
+    // The library makes up what a cut file lacks, so a few bytes could claim any size.
+    constexpr std::uint64_t alwaysAllowed = 1 << 24;
+    constexpr std::uint64_t mostSamplesPerByte = 4096;
+    const std::uint64_t samples = std::uint64_t(codec.image_width) * codec.image_height * codec.num_components;
+    if (samples > std::min(GLimits::Get().imageData, alwaysAllowed + mostSamplesPerByte * data.size()))
+        throw GSimpleException(GError::BadJPEG);
+    chooseColors(codec, colorTransform);
+    guarded(errors, [this] { jpeg_start_decompress(&codec); });
 }
 
 GJPEGParams GDCTDecode::GetParams()
