@@ -1,34 +1,58 @@
 #include "pdf/document/document.h"
 #include "pdf/document/page_copy.h"
+#include "scratch_file.h"
 
-#include <unistd.h>
+static const ScratchFile source(".pdf");
+static const ScratchFile target("_saved.pdf");
 
-#include <cstdlib>
-#include <fstream>
-
-// Files in memory, one pair for each process.
-static GPathName makePath(const char *name)
+// What the split and merge program does with a customer's file. Returns the number of pages saved.
+static int merge(GODocument &document)
 {
-    return GPathName("/dev/shm/nevaro_fuzz_" + std::to_string(::getpid()) + name);
+    GODocument merged;
+    GOOCProperties::FindOrCreate(merged.GetGADoc()).CreateGroup("Of an earlier input");
+    const int count = std::min(document.GetPageCount(), 3);
+    CopyPages(document, 0, count, merged, 0);
+    CopyPages(document, 0, count, merged, count);
+    merged.SetDocInfo(kNameTitle, document.GetDocInfo(kNameTitle));
+    merged.Save({.path = target.GetPath(), .mergeDuplicates = true});
+    return 2 * count;
 }
 
-// What the split program does with a customer's file; the part must be readable again.
+static int editAndAppend(GODocument &document)
+{
+    document.GetGADoc().GetUndoList().BeginGroup();
+    for (GOBookmark &item : document.GetOrCreateOutline().GetDescendants())
+        item.Detach();
+    GOInteractiveFormManager form = document.GetFormManager();
+    for (const GOInteractiveFormField &field : form.GetAllFields()) {
+        Verify(document, field);
+        form.RemoveField(field);
+    }
+    document.DeletePage(0);
+    document.GetGADoc().GetUndoList().Undo();
+    document.Save({.path = target.GetPath(), .incremental = true});
+    return document.GetPageCount();
+}
+
+static int linearize(GODocument &document)
+{
+    document.Save({.path = target.GetPath(), .mergeDuplicates = true, .linearized = true});
+    return document.GetPageCount();
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char *data, std::size_t size)
 {
-    static const GPathName source = makePath(".pdf"), target = makePath("_part.pdf");
-    std::ofstream(source.GetNativeString(), std::ios::binary).write(reinterpret_cast<const char *>(data), size);
-    int copied = 0;
-    try {
-        GODocument document(source);
-        GODocument part;
-        copied = std::min(document.GetPageCount(), 3);
-        CopyPages(document, 0, copied, part, 0);
-        part.SetDocInfo(kNameTitle, document.GetDocInfo(kNameTitle));
-        part.Save({.path = target, .mergeDuplicates = true});
-    } catch (const GException &) {
-        return 0;
+    source.Write({reinterpret_cast<const char *>(data), size});
+    for (const auto use : {merge, editAndAppend, linearize}) {
+        int pages = 0;
+        try {
+            GODocument document(source.GetPath());
+            pages = use(document);
+        } catch (const GException &) {
+            continue;
+        }
+        if (use == merge && GODocument(target.GetPath()).GetPageCount() != pages)
+            std::abort();
     }
-    if (GODocument(target).GetPageCount() != copied)
-        std::abort();
     return 0;
 }

@@ -5,6 +5,7 @@
 #include "foundation/filters/hex.h"
 #include "foundation/filters/lzw.h"
 #include "foundation/filters/run_length.h"
+#include "foundation/text/messages.h"
 
 #include <algorithm>
 #include <climits>
@@ -58,7 +59,8 @@ void GAFilter::ReadParams(const GADict &params)
         readBool(params, kNameBlackIs1, fax.blackIs1);
         readInt(params, kNameDamagedRowsBeforeError, fax.damagedRowsBeforeError);
     } else if (kind == GAFilterKind::DCT) {
-        readInt(params, kNameColorTransform, jpeg.colorTransform);
+        const auto transform = params.FindInteger(kNameColorTransform);
+        jpeg.colorTransform = transform == 0 || transform == 1 ? static_cast<int>(*transform) : -1;
     } else if (kind == GAFilterKind::JBIG2 && params.HasKey(kNameJBIG2Globals)) {
         jbig2Globals = GBytes(GAStream(params.Get(kNameJBIG2Globals)).GetData());
     }
@@ -95,9 +97,56 @@ GADict GAFilter::WriteParams() const
         writeBool(params, kNameBlackIs1, fax.blackIs1, standard.blackIs1);
         writeInt(params, kNameDamagedRowsBeforeError, fax.damagedRowsBeforeError, standard.damagedRowsBeforeError);
     } else if (kind == GAFilterKind::DCT) {
-        writeInt(params, kNameColorTransform, jpeg.colorTransform, -1);
+        writeInt(params, kNameColorTransform, jpeg.colors == 3 ? jpeg.colorTransform : std::max(jpeg.colorTransform, 0), -1);
     }
     return params;
+}
+
+static GADict describeJPEGEncoder(const GJPEGParams &jpeg)
+{
+    const int quality = std::clamp(jpeg.quality, 1, 100);
+    return {{kNameColors, jpeg.colors},
+            {kNameRows, jpeg.rows},
+            {kNameColumns, jpeg.columns},
+            {kNameQFactor, quality < 50 ? 50.0 / quality : 2 - quality / 50.0}};
+}
+
+static int chooseJPXColorSpace(const GJPXHeader &jpx)
+{
+    enum { CMYK = 12, Lab = 14, RGB = 16, Gray = 17 };
+    if (jpx.colorSpace == CMYK || jpx.colorSpace == Lab || jpx.colorSpace == RGB || jpx.colorSpace == Gray)
+        return jpx.colorSpace;
+    if (jpx.components == 4)
+        return CMYK;
+    return jpx.components == 3 ? RGB : Gray;
+}
+
+static GADict describeJPXEncoder(const GJPXHeader &jpx, const GJPXEncodeOptions &options)
+{
+    return {{kNameColorTransform, false},
+            {kNameEncodeLosslessly, options.lossless},
+            {kNameQuality, options.lossless ? 100 : std::max(static_cast<int>(options.rate * 30), 1)},
+            {kNameResProgressionSize, options.resolutionLevels - 1},
+            {kNameWidth, jpx.width},
+            {kNameHeight, jpx.height},
+            {kNameColors, jpx.components},
+            {kNameBitsPerComponent, jpx.bitsPerComponent},
+            {kNameTileHeight, options.tileSize},
+            {kNameTileWidth, options.tileSize},
+            {kNameColorSpace, GAArray::Of({GADict{{kNameMethod, chooseJPXColorSpace(jpx)}}})}};
+}
+
+GADict GAFilter::WriteEncodeParams() const
+{
+    if (kind == GAFilterKind::DCT)
+        return describeJPEGEncoder(jpeg);
+    return kind == GAFilterKind::JPX ? describeJPXEncoder(jpx, jpxOptions) : WriteParams();
+}
+
+std::string_view GAFilter::GetDisplayName() const
+{
+    constexpr int firstFilterMessage = 1000501;
+    return GetMessage(firstFilterMessage + static_cast<int>(kind));
 }
 
 static GSource undoPredictor(GSource source, int predictor, const GRowShape &row)
@@ -165,6 +214,22 @@ static GAObject either(const GADict &dict, GNameAtom key, GNameAtom abbreviation
     return value.IsNull() ? dict.Get(abbreviation) : value;
 }
 
+// Returns -1 for a colour space that does not tell it by itself.
+static int countComponents(const GAObject &space)
+{
+    constexpr std::pair<GNameAtom, int> counts[] = {{kNameDeviceGray, 1}, {kNameG, 1},          {kNameCalGray, 1},
+                                                    {kNameDeviceRGB, 3},  {kNameRGB, 3},        {kNameCalRGB, 3},
+                                                    {kNameLab, 3},        {kNameDeviceCMYK, 4}, {kNameCMYK, 4}};
+    const GAObject family = space.IsArray() ? GAArray(space).Get(0) : space;
+    int count = -1;
+    for (const auto &[name, components] : counts)
+        if (family == name)
+            count = components;
+    if (family == kNameICCBased && space.IsArray() && GAArray(space).Get(1).GetType() == GAType::Stream)
+        readInt(GAArray(space).GetDict(1), kNameN, count);
+    return count;
+}
+
 static void readImageShape(GAFilter &filter, const GADict &dict)
 {
     readInt(dict, kNameW, filter.jpx.width);
@@ -172,6 +237,7 @@ static void readImageShape(GAFilter &filter, const GADict &dict)
     readInt(dict, kNameH, filter.jpx.height);
     readInt(dict, kNameHeight, filter.jpx.height);
     readInt(dict, kNameBitsPerComponent, filter.jpx.bitsPerComponent);
+    filter.jpeg.colors = countComponents(either(dict, kNameColorSpace, kNameCS));
     filter.jpeg.columns = filter.jpx.width;
     filter.jpeg.rows = filter.jpx.height;
 }
@@ -194,11 +260,16 @@ static void appendFilter(std::vector<GAFilter> &filters, const GAObject &name, c
         filter.ReadParams(GADict(params));
 }
 
+// "F" abbreviates "Filter", or it is the file that holds the data.
+static bool hasExternalData(const GADict &dict)
+{
+    const GAType place = dict.Get(kNameF).GetType();
+    return place == GAType::String || place == GAType::Dict;
+}
+
 std::vector<GAFilter> ReadFilters(const GADict &dict)
 {
-    // "F" abbreviates "Filter", or it is the file that holds the data.
-    const GAType place = dict.Get(kNameF).GetType();
-    const bool isExternal = place == GAType::String || place == GAType::Dict;
+    const bool isExternal = hasExternalData(dict);
     const GAObject names = isExternal ? dict.Get(kNameFFilter) : either(dict, kNameFilter, kNameF);
     const GAObject params = isExternal ? dict.Get(kNameFDecodeParms) : either(dict, kNameDecodeParms, kNameDP);
     std::vector<GAFilter> filters;
@@ -212,26 +283,39 @@ std::vector<GAFilter> ReadFilters(const GADict &dict)
     return filters;
 }
 
+static GNameAtom chooseFilterName(const GAFilter &filter, const GAObject &oldName)
+{
+    const bool becomesFlate = filter.kind == GAFilterKind::LZW || filter.kind == GAFilterKind::JBIG2;
+    const FilterName &row = filterNames[static_cast<int>(becomesFlate ? GAFilterKind::Flate : filter.kind)];
+    return oldName == row.abbreviation ? row.abbreviation : row.name;
+}
+
 void WriteFilters(GADict dict, std::span<const GAFilter> filters)
 {
-    for (const GNameAtom key : {kNameFilter, kNameDecodeParms, kNameF, kNameDP})
-        dict.Remove(key);
-    GAArray names, params;
+    const bool isExternal = hasExternalData(dict);
+    GNameAtom namesKey = kNameFFilter;
+    if (!isExternal) {
+        namesKey = dict.HasKey(kNameF) && !dict.HasKey(kNameFilter) ? kNameF : kNameFilter;
+        dict.Remove(namesKey == kNameF ? kNameFilter : kNameF);
+        dict.Remove(kNameDP);
+    }
+    const GAObject old = dict.Get(namesKey);
+    GAArray names;
+    GAArray params;
     bool hasParams = false;
     for (auto filter = filters.rbegin(); filter != filters.rend(); ++filter) {
-        const bool isFlate = filter->kind == GAFilterKind::LZW || filter->kind == GAFilterKind::JBIG2;
-        names.Append(isFlate ? kNameFlateDecode : filterNames[static_cast<int>(filter->kind)].name);
+        names.Append(chooseFilterName(*filter, old.IsArray() ? GAArray(old).Get(names.GetCount()) : old));
         const GADict own = filter->WriteParams();
         hasParams |= own.GetCount() > 0;
         params.Append(own.GetCount() > 0 ? GAObject(own) : GAObject());
     }
-    if (filters.size() == 1) {
-        dict.Put(kNameFilter, names.Get(0));
-        if (hasParams)
-            dict.Put(kNameDecodeParms, filters[0].WriteParams());
-    } else if (filters.size() > 1) {
-        dict.Put(kNameFilter, names);
-        if (hasParams)
-            dict.Put(kNameDecodeParms, params);
-    }
+    const auto unwrapSingle = [](GAArray list) -> GAObject {
+        if (list.GetCount() > 1)
+            return list;
+        const GAObject single = list.Get(0);
+        list.RemoveAll();
+        return single;
+    };
+    dict.Put(namesKey, unwrapSingle(names));
+    dict.Put(isExternal ? kNameFDecodeParms : kNameDecodeParms, hasParams ? unwrapSingle(params) : GAObject());
 }

@@ -30,6 +30,10 @@ struct GAFilter
     // Returns DecodeParms without the default values.
     GADict WriteParams() const;
 
+    // Returns the settings of the encoder, which for JPEG and JPEG 2000 are more than DecodeParms.
+    GADict WriteEncodeParams() const;
+    std::string_view GetDisplayName() const;
+
     // Throws InvalidData for an unknown predictor. Image filters leave the data as they are.
     GSource NewDecodeStream(GSource source) const;
 
@@ -40,5 +44,6 @@ struct GAFilter
 // Abbreviations are read too. The list read is in the order in which the filters are undone.
 std::vector<GAFilter> ReadFilters(const GADict &dict);
 
-// The list written is in the order in which the filters were applied. LZW and JBIG2 are named Flate.
+// The list written is in the order in which the filters were applied. LZW and JBIG2 are named Flate. An inline image
+// keeps the abbreviations that still fit, and data in another file keep their own keys.
 void WriteFilters(GADict dict, std::span<const GAFilter> filters);

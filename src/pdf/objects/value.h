@@ -85,6 +85,9 @@ public:
     // True for the very same object; equal content is not enough.
     bool IsSame(const GAObject &other) const noexcept;
 
+    // Returns a key that only the very same object has while it lives, or null for a value that is held inside.
+    const void *GetIdentity() const noexcept { return kind_ == Kind::Node ? reinterpret_cast<const void *>(payload_) : nullptr; }
+
     // True when the value is this name.
     bool operator==(GNameAtom name) const noexcept;
 

@@ -58,6 +58,7 @@ std::span<const GProbeCommand> GetFoundationCommands();
 std::span<const GProbeCommand> GetObjectCommands();
 std::span<const GProbeCommand> GetPageCommands();
 std::span<const GProbeCommand> GetInteractiveCommands();
+std::span<const GProbeCommand> GetContentCommands();
 
 // Reads all of standard input.
 std::string ReadInput();

@@ -6,12 +6,13 @@
 #include <algorithm>
 #include <csignal>
 #include <iostream>
+#include <variant>
 
 static std::vector<GProbeCommand> getCommands()
 {
     std::vector<GProbeCommand> all;
-    for (const auto family :
-         {GetFoundationCommands(), GetObjectCommands(), GetPageCommands(), GetInteractiveCommands(), GetFontCommands()})
+    for (const auto family : {GetFoundationCommands(), GetObjectCommands(), GetPageCommands(), GetInteractiveCommands(),
+                              GetFontCommands(), GetContentCommands()})
         all.insert(all.end(), family.begin(), family.end());
     return all;
 }
@@ -22,20 +23,12 @@ static void setLimit(const std::string &setting)
     const std::size_t equals = setting.find('=');
     const std::string name = setting.substr(0, equals);
     const long long value = equals == setting.npos ? 0 : std::atoll(setting.c_str() + equals + 1);
-    if (name == "nesting")
-        limits.nesting = static_cast<int>(value);
-    else if (name == "objectNumber")
-        limits.objectNumber = static_cast<std::uint32_t>(value);
-    else if (name == "decodedStream")
-        limits.decodedStream = value;
-    else if (name == "filters")
-        limits.filters = static_cast<int>(value);
-    else if (name == "revisions")
-        limits.revisions = static_cast<int>(value);
-    else if (name == "scriptSteps")
-        limits.scriptSteps = value;
-    else if (name == "scriptMemory")
-        limits.scriptMemory = value;
+    const std::map<std::string, std::variant<int *, std::uint32_t *, std::uint64_t *>> members = {
+        {"nesting", &limits.nesting},         {"objectNumber", &limits.objectNumber}, {"decodedStream", &limits.decodedStream},
+        {"imageData", &limits.imageData},     {"filters", &limits.filters},           {"revisions", &limits.revisions},
+        {"scriptSteps", &limits.scriptSteps}, {"scriptMemory", &limits.scriptMemory}, {"labelLength", &limits.labelLength}};
+    if (members.contains(name))
+        std::visit([value]<class Number>(Number *member) { *member = static_cast<Number>(value); }, members.at(name));
     else
         throw GProbeException("unknown limit \"" + name + "\"");
     GLimits::Set(limits);

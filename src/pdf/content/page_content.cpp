@@ -1,0 +1,73 @@
+#include "pdf/content/page_content.h"
+
+#include "foundation/events/progress.h"
+#include "pdf/content/generator.h"
+#include "pdf/content/parser.h"
+#include "pdf/document/document.h"
+
+std::shared_ptr<GOResourceManager> GetPageResources(const GOPage &page, GOObjectFactory &factory)
+{
+    const std::vector<GADict> chain = page.GetResourceChain();
+    std::shared_ptr<GOResourceManager> manager;
+    for (auto resources = chain.rbegin(); resources != chain.rend(); ++resources)
+        manager = std::make_shared<GOResourceManager>(factory, *resources, manager);
+    return manager;
+}
+
+// A line end stands between the streams, so that a comment ends with its stream.
+static std::string joinContentStreams(const GOPage &page)
+{
+    std::string text;
+    for (const GAStream &stream : page.GetContentStreams())
+        text.append(
+                stream.GetData(GLimits::Get().decodedStream - std::min<std::uint64_t>(text.size(), GLimits::Get().decodedStream)))
+            .push_back('\n');
+    return text;
+}
+
+GOElements ReadPageContent(const GOPage &page, GOObjectFactory &factory)
+{
+    return ReadContent(joinContentStreams(page), *GetPageResources(page, factory));
+}
+
+void ProcessPage(const GOPage &page, GOObjectFactory &factory, GOVisitor &visitor)
+{
+    constexpr double contentWeight = 0.85;
+    constexpr double otherWeight = 0.05;
+    GOProcessingContext context{.document = &page.GetDocument(), .page = &page};
+    const GProgressStep whole(1);
+    const auto runStep = [](double weight, auto run) {
+        const GProgressStep step(weight);
+        run();
+    };
+    runStep(otherWeight, [&] { visitor.Attempt([&] { visitor.BeginPage(context); }); });
+    runStep(contentWeight, [&] {
+        if (!visitor.Wants({GOKind::Resources, GOKind::Contents, GOKind::Elements}))
+            return;
+        std::string text;
+        visitor.Attempt([&] { text = joinContentStreams(page); });
+        ParseContent(text, *GetPageResources(page, factory), visitor, context);
+    });
+    runStep(otherWeight, [&] {
+        if (!visitor.Wants({GOKind::Annotation}))
+            return;
+        for (const GOAnnotation &annotation : page.GetAnnotations())
+            visitor.Attempt([&] { visitor.VisitAnnotation({context.document, &page, &annotation, {}}); });
+    });
+    runStep(otherWeight, [&] { visitor.Attempt([&] { visitor.EndPage(context); }); });
+}
+
+void StorePageContent(GOPage &page, GOObjectFactory &factory, const GOElements &elements)
+{
+    const GAUndoSuspender suspender(factory.GetDocument().GetUndoList());
+    GOResourceManager resources(factory, GADict(factory.GetDocument().AddIndirect(GADict())));
+
+    // Every name stays, since forms without resources and operators that are carried through may use it.
+    for (const GADict &inEffect : page.GetResourceChain()) {
+        resources.MergeFrom(inEffect);
+        if (inEffect.GetCount() > 0)
+            break;
+    }
+    std::string text = GenerateContent(elements, resources);
+    page.SetAlternativeContents(std::move(text), resources.GetResources());
+}
