@@ -89,6 +89,12 @@ IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path,
     return sendOver(step, connection, path, name, isLog, take, false);
 }
 
+IJT &addWaitingResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
+                      JobStep::Take take)
+{
+    return sendOver(step, connection, path, name, isLog, take, true);
+}
+
 // Over all that take them
 
 static QString lightOf(ResultLevel level)

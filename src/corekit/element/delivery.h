@@ -51,6 +51,10 @@ struct CustomPartData
 IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog = false,
                JobStep::Take take = JobStep::Take::Move);
 
+// The same, but the result waits in the job's own folder and is moved on from there.
+IJT &addWaitingResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog = false,
+                      JobStep::Take take = JobStep::Take::Move);
+
 // Sends results over all connections that take them. False when none takes the data.
 bool addResults(JobStep &step, const CustomPartData &data);
 

@@ -76,7 +76,8 @@ QList<std::shared_ptr<IJT>> CallJobs::heldTickets() const
 
 void CallJobs::abandon(const LogMessage &reason)
 {
-    bool isReported = false; // as the reason why the job failed, when it does
+    // The error is logged with the job that it fails, or by itself when there is none.
+    bool isReported = false;
     for (auto &[id, job] : m_jobs) {
         if (job.origin == CallJob::Origin::Arrived && m_environment.call().run && job.outcome != CallJob::Outcome::Fail) {
             job.outcome = CallJob::Outcome::Fail;
@@ -97,8 +98,9 @@ void CallJobs::abandon(const LogMessage &reason)
 JobResult CallJobs::carryOut()
 {
     std::vector<CallJob *> jobs;
+    // A call without a run has only read its job.
     for (auto &[id, job] : m_jobs)
-        if (job.origin != CallJob::Origin::Arrived || m_environment.call().run) // else it was only looked at
+        if (job.origin != CallJob::Origin::Arrived || m_environment.call().run)
             jobs.push_back(&job);
     std::stable_partition(jobs.begin(), jobs.end(), [](const CallJob *job) { return sendsData(*job); });
     JobResult result = JobResult::Finalize;
@@ -153,17 +155,27 @@ JobResult CallJobs::send(CallJob &job)
 {
     if (job.outputs.isEmpty() && job.origin == CallJob::Origin::New)
         return JobResult::Finalize;
-    job.ticket->setFailedOnce(false); // the next element may try it twice, too
-    ZECore::JobStep step = stepOf(job);
-    addOutputs(step, job);
-    if (step.commit(m_environment.log())) {
-        if (job.origin == CallJob::Origin::New)
-            reportWaiting(step.tickets());
+    // The next element gets its own retry.
+    job.ticket->setFailedOnce(false);
+    if (commitOutputs(job, Delivery::Direct))
         return JobResult::Finalize;
-    }
+    // A new job has no original from which it could be made again, so its files wait until their destination takes them.
+    if (job.origin == CallJob::Origin::New && commitOutputs(job, Delivery::Waiting))
+        return JobResult::Finalize;
     m_environment.log().log(LogType::Error,
                             QStringLiteral("The results of the script can't be delivered; the job is tried again"));
     return JobResult::Suspend;
+}
+
+bool CallJobs::commitOutputs(CallJob &job, Delivery delivery)
+{
+    ZECore::JobStep step = stepOf(job);
+    addOutputs(step, job, delivery);
+    if (!step.commit(m_environment.log()))
+        return false;
+    if (job.origin == CallJob::Origin::New)
+        reportWaiting(step.tickets());
+    return true;
 }
 
 // A new job has no folder yet in which somebody would find it.
@@ -183,7 +195,7 @@ JobResult CallJobs::keep(CallJob &job, JobResult result)
     ZECore::JobStep step = stepOf(job);
     step.keepJob();
     if (job.outcome == CallJob::Outcome::None)
-        addOutputs(step, job);
+        addOutputs(step, job, Delivery::Direct);
     return step.commit(m_environment.log()) ? result : JobResult::Suspend;
 }
 
@@ -198,26 +210,31 @@ JobResult CallJobs::fail(CallJob &job, const LogMessage &reason)
 
 ZECore::JobStep CallJobs::stepOf(CallJob &job)
 {
-    ZECore::JobStep step = job.origin == CallJob::Origin::Arrived ? m_environment.call().run->step()
-                           : job.origin == CallJob::Origin::Held
-                               ? ZECore::JobStep(job.claim)
-                               : ZECore::JobStep(job.ticket->getFlowId(), job.ticket->getFlowName());
+    ZECore::JobStep step = [&] {
+        if (job.origin == CallJob::Origin::Arrived)
+            return m_environment.call().run->step();
+        if (job.origin == CallJob::Origin::Held)
+            return ZECore::JobStep(job.claim);
+        return ZECore::JobStep(job.ticket->getFlowId(), job.ticket->getFlowName());
+    }();
     IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
     const ZECore::FlowPtr flow = m_environment.element().getFlow();
+    // The folder of the job's file is where results wait when they cannot go on.
     if (job.origin == CallJob::Origin::New && manager && flow)
-        job.ticket->setActiveFileName(manager->getWaitingFolder(*flow) + u'/'); // from where it would go on
+        job.ticket->setActiveFileName(manager->getWaitingFolder(*flow) + u'/');
     step.setTicket(*job.ticket);
     return step;
 }
 
-void CallJobs::addOutputs(ZECore::JobStep &step, const CallJob &job)
+void CallJobs::addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery delivery)
 {
+    const auto addResult = delivery == Delivery::Waiting ? ZECore::addWaitingResult : ZECore::addResult;
     for (qsizetype i = 0; i < job.outputs.size(); ++i) {
         const JobOutput &output = job.outputs[i];
         if (becomesDataset(output))
             continue;
         const bool isNewJob = output.isLog || job.origin == CallJob::Origin::New;
-        IJT &ticket = ZECore::addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, i));
+        IJT &ticket = addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, i));
         for (const JobOutput &log : job.outputs)
             if (becomesDataset(log) && log.connection == output.connection)
                 attachLog(ticket, log);

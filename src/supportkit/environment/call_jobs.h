@@ -77,12 +77,15 @@ public:
     QStringList retriedFiles() const { return m_retried; }
 
 private:
+    enum class Delivery { Direct, Waiting };
+
     ZECore::JobResult carryOut(CallJob &job);
     ZECore::JobResult send(CallJob &job);
     ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
     void reportWaiting(const QList<ZECore::IJT> &tickets);
-    void addOutputs(ZECore::JobStep &step, const CallJob &job);
+    bool commitOutputs(CallJob &job, Delivery delivery);
+    void addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery delivery);
     void attachLog(ZECore::IJT &ticket, const JobOutput &log);
     ZECore::JobStep::Take takeOf(const CallJob &job, qsizetype output) const;
     ZECore::JobStep stepOf(CallJob &job);

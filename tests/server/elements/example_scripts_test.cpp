@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFile>
 
 using namespace ZECore;
@@ -218,4 +219,20 @@ TEST_F(ExampleScripts, APackageMakesWayForABuiltInTool)
                                              "function jobArrived() {}", true, {}));
     ASSERT_TRUE(server.start());
     EXPECT_TRUE(waitFor([&] { return server.logHolds("_Compress"); }));
+}
+
+TEST_F(ExampleScripts, WhatATickHasFetchedWaitsForItsDestination)
+{
+    writeFile(folder("outside.txt"));
+    startScript(R"(function timerFired(s) {
+        const job = s.createNewJob(), path = job.createPathWithName('fetched.txt');
+        File.move(root + 'outside.txt', path);
+        Dir.remove(root + 'out');
+        File.write(root + 'out', 'a file in the way');
+        job.sendToSingle(path);
+    })");
+    ASSERT_TRUE(waitFor([&] { return QFileInfo(folder("out")).isFile(); }));
+    ASSERT_TRUE(server.stop());
+    QDirIterator kept(server.dataFolder({}), {"*fetched.txt"}, QDir::Files, QDirIterator::Subdirectories);
+    EXPECT_TRUE(kept.hasNext());
 }
