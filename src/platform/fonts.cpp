@@ -13,7 +13,8 @@ namespace platform {
 
 namespace {
 
-const QString prefix = "nevaro-"; // then process id, its start time and a number of our own
+// A link's name goes on with the process id, its start time and a serial number.
+const QString prefix = "nevaro-";
 
 // The font system looks into every folder below this one when a program starts, links included.
 QDir fontFolder()

@@ -37,8 +37,9 @@ std::optional<uid_t> userOfPeer(int connection)
         return std::nullopt;
     for (const QByteArray &line : table.readAll().split('\n')) {
         const QList<QByteArray> fields = line.simplified().split(' ');
+        // A closed socket has no inode, and the table lists it as root's.
         if (fields.size() > 9 && fields[1] == inKernelForm(there) && fields[2] == inKernelForm(here))
-            return fields[9] == "0" ? std::nullopt : std::optional(uid_t(fields[7].toUInt())); // closed ones count as root's
+            return fields[9] == "0" ? std::nullopt : std::optional(uid_t(fields[7].toUInt()));
     }
     return std::nullopt;
 }

@@ -87,7 +87,8 @@ QString specialFolderPath(SpecialFolder folder)
 QString applicationFilePath()
 {
     QString path = QFile::symLinkTarget("/proc/self/exe");
-    if (path.endsWith(" (deleted)")) // replaced by an update while it runs
+    // An update has replaced the file of the running program.
+    if (path.endsWith(" (deleted)"))
         path.chop(10);
     return path;
 }
@@ -107,7 +108,8 @@ QString runtimeFolder()
         folder = QString("/tmp/nevaro-%1").arg(::getuid());
     if (!existing(QFileInfo(folder).path()).isEmpty())
         ::mkdir(QFile::encodeName(folder), 0700);
-    return isOwnFolder(folder) && makeClosedFolder(folder) ? folder : QString(); // in /tmp anybody can take the name first
+    // In /tmp another user may have created the folder first.
+    return isOwnFolder(folder) && makeClosedFolder(folder) ? folder : QString();
 }
 
 QString temporaryFolder()
@@ -133,7 +135,8 @@ bool makeClosedFolder(const QString &path)
         return false;
     if (::mkdir(name, 0700) != 0)
         return errno == EEXIST && closeFolder(name);
-    return mode == 0700 || ::chmod(name, mode) == 0; // the umask may have taken the group's part
+    // The umask may have removed the group's permissions.
+    return mode == 0700 || ::chmod(name, mode) == 0;
 }
 
 QString programDataFolder(SpecialFolder base, const ProgramId &program)

@@ -58,7 +58,8 @@ QString pathOfProgram(qint64 pid)
     if (const QString script = pathOfScript(pid); !script.isEmpty())
         return script;
     QString path = QFile::symLinkTarget(QString("/proc/%1/exe").arg(pid));
-    if (path.endsWith(" (deleted)")) // replaced by an update while it runs
+    // An update has replaced the file of the running program.
+    if (path.endsWith(" (deleted)"))
         path.chop(10);
     return path;
 }

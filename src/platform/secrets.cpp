@@ -16,7 +16,8 @@ namespace platform {
 namespace {
 
 constexpr int keySize = 32, nonceSize = 12, tagSize = 16;
-const QString mark = "enc1:"; // then the Base64 of nonce, ciphertext and tag
+// The mark is followed by the Base64 of nonce, ciphertext and tag.
+const QString mark = "enc1:";
 
 QByteArray randomBytes(int count)
 {

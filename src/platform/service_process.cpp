@@ -50,7 +50,8 @@ void notifyServiceManager(const char *state)
     if (name.isEmpty() || name.size() >= int(sizeof address.sun_path))
         return;
     std::memcpy(address.sun_path, name.constData(), size_t(name.size()));
-    if (name.startsWith('@')) // an address without a file
+    // The name is in the abstract socket namespace.
+    if (name.startsWith('@'))
         address.sun_path[0] = 0;
     const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + size_t(name.size()));
     const int channel = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -71,7 +72,8 @@ ShutdownSignals::ShutdownSignals()
         struct sigaction former, action{};
         action.sa_handler = onShutdownSignal;
         action.sa_flags = SA_RESTART;
-        if (::sigaction(number, nullptr, &former) == 0 && former.sa_handler != SIG_IGN) // `nohup` asked for that
+        // A signal that is ignored, as under nohup, stays ignored.
+        if (::sigaction(number, nullptr, &former) == 0 && former.sa_handler != SIG_IGN)
             ::sigaction(number, &action, nullptr);
     }
 }

@@ -27,7 +27,8 @@ void removeAbandonedLock(const QString &settingsFile)
             QFile::remove(lock.filePath());
             return;
         }
-        QThread::msleep(20); // its owner may be about to sign it
+        // The owner of the lock may be about to write its process id.
+        QThread::msleep(20);
     }
 }
 

@@ -63,8 +63,9 @@ SingleInstance::~SingleInstance()
         m_thread->quit();
         m_thread->wait();
     }
+    // The lock is released last, so that the next instance finds the socket removed.
     if (m_lock >= 0)
-        ::close(m_lock); // last, so that the next one finds no socket in its way
+        ::close(m_lock);
 }
 
 // Without a look at the lock itself: whoever just tries to take it would find it taken.
@@ -89,7 +90,8 @@ bool SingleInstance::sendMessage(const QString &text, int timeoutMs)
          socket.connectToServer(m_socketPath)) {
         if (deadline.hasExpired())
             return false;
-        QThread::msleep(20); // the other one has its lock, and is about to listen
+        // The first instance holds the lock, but may not be listening yet.
+        QThread::msleep(20);
     }
     const QByteArray content = text.toUtf8();
     const quint32 size = qToBigEndian(quint32(content.size()));
@@ -114,7 +116,8 @@ void SingleInstance::listen()
 {
     QLocalServer server;
     server.setSocketOptions(QLocalServer::UserAccessOption);
-    QLocalServer::removeServer(m_socketPath); // of one that crashed: the lock is ours
+    // This process holds the lock, so an existing socket was left by a crashed instance.
+    QLocalServer::removeServer(m_socketPath);
     if (!server.listen(m_socketPath))
         return;
     connect(&server, &QLocalServer::newConnection, &server, [&] {
@@ -150,7 +153,8 @@ void SingleInstance::deliver()
             const std::lock_guard lock(m_mutex);
             if (!m_delivering || m_waiting.isEmpty())
                 return;
-            text = m_waiting.takeFirst(); // one by one: a receiver may run events
+            // Texts are taken one at a time, because a receiver may process events and so re-enter.
+            text = m_waiting.takeFirst();
         }
         emit messageReceived(text);
     }

@@ -108,7 +108,8 @@ QString BaseEntriesManager::getTempFolderForJob(const ZECore::IJT *ticket, const
     const QDir parent(folderFor(ticket, name));
     if (!parent.mkpath(u"."_s))
         return {};
-    for (;;) { // a server that was killed may have left folders
+    // Numbers may be taken by folders that a killed server has left.
+    for (;;) {
         const QString number = [&] {
             const std::lock_guard lock(m_mutex);
             return QString::number(++m_folderNumbers[name]);
@@ -139,7 +140,8 @@ ZECore::Lease BaseEntriesManager::registerTimer(const QString &flowId, const QSt
 int BaseEntriesManager::getTimerInterval(const QString &flowId, const QString &elementId)
 {
     using namespace std::chrono;
-    const std::lock_guard lock(m_timers->mutex); // the timer lives as long as it is registered
+    // The lock keeps the timer registered, and so alive.
+    const std::lock_guard lock(m_timers->mutex);
     const ZECore::TimerThread *timer = m_timers->running.value(flowId + u'-' + elementId);
     return timer ? int(duration_cast<seconds>(timer->interval()).count()) : 0;
 }

@@ -56,7 +56,7 @@ void reportErrors(const QList<ZECore::VariableError> &errors, const QString &pro
         QStringList arguments{property};
         for (size_t i = 2; i < error.texts.size(); ++i)
             arguments.append(error.texts[i]);
-        log.log(scriptMessage(2, error.texts[0], arguments));
+        log.log(scriptMessage(int(LogType::Warning), error.texts[0], arguments));
     }
 }
 
@@ -68,8 +68,12 @@ bool combined(QList<bool> answers, QList<int> operators, int first)
         answers.removeAt(i + 1);
         operators.removeAt(i);
     };
-    for (qsizetype i = 0; i < operators.size();)
-        operators[i] == first ? combine(i) : void(++i);
+    for (qsizetype i = 0; i < operators.size();) {
+        if (operators[i] == first)
+            combine(i);
+        else
+            ++i;
+    }
     while (!operators.isEmpty())
         combine(0);
     return answers.first();
@@ -81,7 +85,7 @@ bool meets(const Subject &subject, const ZECore::ConditionTerm &term, const QStr
     const auto answer = value.isValid() ? compare(value, term) : std::nullopt;
     if (!answer)
         subject.log().log(
-            scriptMessage(2, u"Error while evaluating property %12: %11"_s,
+            scriptMessage(int(LogType::Warning), u"Error while evaluating property %12: %11"_s,
                           QStringList{value.isValid() ? u"'%1' can't be compared with %2"_s.arg(term.value, term.variable.name)
                                                       : u"There is no variable %1"_s.arg(term.variable.name),
                                       property}));

@@ -12,7 +12,8 @@
 
 namespace {
 
-std::mutex outputMutex; // guards all below
+// Guards the variables below.
+std::mutex outputMutex;
 int channels = 0, shownLevel = 3;
 QString dumpPath, logPath;
 

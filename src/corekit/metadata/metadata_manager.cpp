@@ -83,8 +83,9 @@ QString MetadataManager::newFile(const IJT &ijt, const QString &model) const
         QFile file(path);
         if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly))
             return path;
+        // The folder cannot be written.
         if (!file.exists())
-            return {}; // the folder cannot be written
+            return {};
     }
     return {};
 }

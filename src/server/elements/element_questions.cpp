@@ -14,7 +14,8 @@ ElementQuestions::ElementQuestions(const ToolRegistry &tools) : m_tools(tools) {
 
 QString ElementQuestions::getUIXml() const
 {
-    std::map<QString, XmlNode> groups; // by section
+    // The key is the section of the elements pane.
+    std::map<QString, XmlNode> groups;
     for (const auto &[name, plugin] : m_tools.plugins()) {
         const QString section = plugin->getElementsPaneSection(false);
         XmlNode &group = groups[section];

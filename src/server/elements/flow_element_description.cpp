@@ -128,8 +128,9 @@ QString FlowElementAdaptor::search(FrameworkRunMode mode, std::stop_token stop)
         path = m_element->findApplicationPath(environment, mode == FrameworkRunMode::Search);
         BaseEntriesManager::instance()->finishEntryPoint(*call);
     });
+    // Nothing is stored, so the search is repeated at the next start.
     if (stop.stop_requested())
-        return {}; // asked again at the next start
+        return {};
     const PluginInfo::State state = stateOfPath(path);
     PluginInfo::setApplicationPath(getName(), path, state);
     applicationFound = isReady(state);

@@ -85,8 +85,9 @@ private:
 
     ToolRegistry::ToolPtr toolOf(QObject &root, const QString &folder) const
     {
+        // The tool lives as long as its library, so the pointer owns nothing.
         if (void *tool = root.qt_metacast("com.helmfern.IDawnlitPlugin/1.0"))
-            return {std::shared_ptr<void>(), static_cast<IDawnlitPlugin *>(tool)}; // lives as long as its library
+            return {std::shared_ptr<void>(), static_cast<IDawnlitPlugin *>(tool)};
         auto *library = static_cast<IBrandexPlugin *>(root.qt_metacast("com.helmfern.IBrandexPlugin/1.0"));
         const auto elements = library ? library->elementList() : QList<std::shared_ptr<FlowElementInterface>>();
         if (elements.isEmpty())
@@ -158,7 +159,8 @@ private:
 
     ToolRegistry &m_registry;
     const OstrelSettings &m_settings;
-    std::map<QString, std::shared_ptr<FlowElementAdaptor>> m_thirdParty; // by package path
+    // The key is the path of the package.
+    std::map<QString, std::shared_ptr<FlowElementAdaptor>> m_thirdParty;
 };
 
 void reportPlugins(const ToolRegistry &registry)

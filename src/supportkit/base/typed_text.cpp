@@ -92,7 +92,8 @@ TypedDate readDate(const QVariant &value)
     QString text = value.toString().trimmed();
     if (text.size() > 10 && text[10] == u' ')
         text[10] = u'T';
-    if (text.endsWith(u'Z')) // a letter: everybody here writes local time
+    // The default date format ends in a literal Z, although it shows local time.
+    if (text.endsWith(u'Z'))
         text.chop(1);
     for (const DateForm &form : dateForms) {
         const QDateTime time = QLocale::c().toDateTime(text, QLatin1StringView(form.form));

@@ -14,8 +14,9 @@ const ZECore::SDocument &DatasetXML::document() const
 {
     if (!m_document) {
         m_document.emplace();
+        // A document that cannot be parsed stays empty.
         if (const auto content = ZECore::FileHandler::readFile(getPath()))
-            (void)m_document->setContent(*content); // what cannot be read answers empty
+            (void)m_document->setContent(*content);
     }
     return *m_document;
 }
@@ -57,8 +58,9 @@ QStringList DatasetXML::valuesAt(const QString &xpath, const Map *map) const
     QStringList values;
     for (const ZECore::SNode &node : document().evalToNodes(xpath, &names))
         values.append(node.value());
+    // The XPath computes a value instead of selecting nodes.
     if (const QString text = values.isEmpty() ? document().evalToString(xpath, &names) : QString(); !text.isEmpty())
-        values.append(text); // of an XPath that computes something
+        values.append(text);
     return values;
 }
 

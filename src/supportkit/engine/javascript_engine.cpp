@@ -123,7 +123,8 @@ FrameworkObject *JavaScriptEngine::createObject(const QString &name, const QVari
     auto object = known && known->create ? known->create(m_environment, arguments) : nullptr;
     if (!object && !m_engine.hasError())
         throwError(QStringLiteral("Can't create object '%1'").arg(name));
-    return object.release(); // the script's from now on
+    // The script owns the object from now on.
+    return object.release();
 }
 
 void JavaScriptEngine::setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment)
@@ -239,7 +240,8 @@ void JavaScriptEngine::reportThrown(const QJSValue &thrown, const QString &scrip
 {
     if (m_engine.isInterrupted())
         return;
-    static const QRegularExpression address(QStringLiteral("\\(0x[0-9a-f]+(, \"[^\"]*\")?\\)")); // of one of our objects
+    // Qt puts the address of a script object into its error texts.
+    static const QRegularExpression address(QStringLiteral("\\(0x[0-9a-f]+(, \"[^\"]*\")?\\)"));
     const QJSValue place = thrown.property(QStringLiteral("lineNumber"));
     if (place.isNumber())
         line = place.toInt();

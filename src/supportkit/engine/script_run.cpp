@@ -15,7 +15,8 @@ qint64 numberIn(const QString &path, qsizetype field)
 {
     QFile file(path);
     const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    const QByteArray afterName = text.mid(text.lastIndexOf(')') + 1); // of /proc/…/stat; a name may hold blanks
+    // The program name in a stat file may contain blanks.
+    const QByteArray afterName = text.mid(text.lastIndexOf(')') + 1);
     return afterName.simplified().split(' ').value(field).toLongLong();
 }
 
@@ -26,7 +27,8 @@ struct MemoryUse
 
     static MemoryUse now(pid_t thread)
     {
-        constexpr qsizetype minorFaults = 7; // fields behind the name
+        // The position of the field after the program name.
+        constexpr qsizetype minorFaults = 7;
         return {numberIn(QStringLiteral("/proc/self/statm"), 1) * ::sysconf(_SC_PAGESIZE),
                 numberIn(QStringLiteral("/proc/self/stat"), minorFaults),
                 numberIn(QStringLiteral("/proc/self/task/%1/stat").arg(thread), minorFaults)};

@@ -17,7 +17,8 @@ public:
     {
         const auto owned = std::make_shared<Question>(std::move(question));
         const std::lock_guard lock(m_mutex);
-        if (m_questions.empty()) // else it looks soon anyway, and waking it for each call would hold up all of them
+        // A thread that is already polling needs no notification, which would slow down every call.
+        if (m_questions.empty())
             m_changed.notify_one();
         m_questions.push_back(owned);
         return owned;

@@ -10,8 +10,9 @@ namespace {
 
 FrameworkCall withLog(FrameworkCall call)
 {
+    // The global log is never destroyed, so the pointer owns nothing.
     if (!call.log)
-        call.log = {std::shared_ptr<void>(), &ZECore::Logging::instance()}; // which never dies
+        call.log = {std::shared_ptr<void>(), &ZECore::Logging::instance()};
     return call;
 }
 

@@ -95,8 +95,9 @@ QString ScriptProcess::getErrors()
 
 int ScriptProcess::getExitCode() const
 {
+    // An earlier wait that timed out does not count as a failure.
     const bool hasEnded = m_process.state() == QProcess::NotRunning && m_process.error() != QProcess::FailedToStart &&
-                          m_process.exitStatus() == QProcess::NormalExit; // a wait that timed out before is no failure
+                          m_process.exitStatus() == QProcess::NormalExit;
     return hasEnded ? m_process.exitCode() : -1;
 }
 

@@ -78,7 +78,8 @@ std::unique_ptr<FrameworkObject> Statement::create(const std::shared_ptr<BaseFra
 bool Statement::execute(const QString &sql, const QVariant &a, const QVariant &b, const QVariant &c, const QVariant &d,
                         const QVariant &e, const QVariant &f, const QVariant &g, const QVariant &h)
 {
-    m_query = QSqlQuery(m_connection->database()); // which may be another one by now
+    // The script may have connected to another database since the last statement.
+    m_query = QSqlQuery(m_connection->database());
     m_query.setForwardOnly(true);
     m_isSuccess = m_query.prepare(sql);
     for (const QVariant &argument : {a, b, c, d, e, f, g, h}) {

@@ -10,7 +10,7 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-constexpr int timeOut = 60; // seconds
+constexpr int timeOutSeconds = 60;
 
 QByteArray envelopeFor(const QString &nameSpace, const QString &operation, const Map *values)
 {
@@ -29,7 +29,7 @@ WebAnswer post(const FrameworkObject &caller, WebRequest request, const QByteArr
 {
     request.body = envelope;
     request.headers = {"Content-Type: text/xml; charset=utf-8", "SOAPAction: \"" + action.toUtf8() + '"', "Expect:"};
-    request.timeOut = timeOut;
+    request.timeOut = timeOutSeconds;
     request.stop = caller.environment()->stopToken();
     const WebAnswer answer = sendWebRequest(request);
     if (!answer.isSuccess() && !caller.environment()->isAborting())

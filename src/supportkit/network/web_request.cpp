@@ -7,7 +7,8 @@
 namespace {
 
 constexpr qint64 largestBody = 256 * 1024 * 1024;
-constexpr long patience = 60; // seconds without a single byte
+// A transfer is given up after so many seconds without data.
+constexpr long patience = 60;
 
 struct Transfer
 {
@@ -73,7 +74,8 @@ WebAnswer sendWebRequest(const WebRequest &request)
     curl_easy_setopt(curl.get(), CURLOPT_HTTPHEADER, headers);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEFUNCTION, takeData);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEDATA, &transfer);
-    curl_easy_setopt(curl.get(), CURLOPT_FAILONERROR, request.target ? 1L : 0L); // an error page is no download
+    // An error page must not be stored as the download.
+    curl_easy_setopt(curl.get(), CURLOPT_FAILONERROR, request.target ? 1L : 0L);
     if (!request.body.isEmpty()) {
         curl_easy_setopt(curl.get(), CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
         curl_easy_setopt(curl.get(), CURLOPT_POSTFIELDS, request.body.constData());

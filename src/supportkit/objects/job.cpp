@@ -154,8 +154,9 @@ void JobBasic::log(int level, const QString &message, const QVariant &extra) con
 void JobBasic::failVariant(const QString &text, const QVariant &arguments)
 {
     CallJob &job = environment()->jobs().add(m_ticket, CallJob::Origin::Arrived);
+    // The first failure is the one that is reported.
     if (job.outcome == CallJob::Outcome::Fail)
-        return; // the first failure tells why the job ended
+        return;
     job.outcome = CallJob::Outcome::Fail;
     job.reason = scriptMessage(3, text, arguments);
 }

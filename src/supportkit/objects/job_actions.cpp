@@ -106,7 +106,8 @@ void Job::sendToFolderFilter(const QVariant &folders, const QString &path, const
 
 void Job::sendToNull(const QString &path)
 {
-    if (path != getPath() && QFileInfo(path).isFile()) // never a folder that is not the job's
+    // A folder that is not the job's own is never removed.
+    if (path != getPath() && QFileInfo(path).isFile())
         environment()->markForRemoval(path);
     if (CallJob *job = environment()->jobs().find(ticket()->getJobId()); job && job->outcome == CallJob::Outcome::None)
         job->outcome = CallJob::Outcome::End;
@@ -155,9 +156,10 @@ QString Job::createPathWithExtension(const QString &extension, bool createFolder
 void Job::setHierarchyPath(const QVariant &segments)
 {
     QStringList names;
+    // The segment becomes a plain name, so that no slash or ".." can lead out of an archive.
     for (const QString &segment : textList(segments))
         if (!segment.isEmpty())
-            names.append(ZECore::sanitizeNameKeepTail(segment)); // a plain name: no slash and no ".." leads out of an archive
+            names.append(ZECore::sanitizeNameKeepTail(segment));
     ticket()->setLocationPath(names.isEmpty() ? QString() : u'/' + names.join(u'/'));
 }
 

@@ -70,7 +70,8 @@ QVariant metadataValue(const Question &question)
     return typed(dataset ? dataset->valuesAt(question.argument("Path"_L1)) : QStringList(), question.definition);
 }
 
-QVariant embeddedValue(const Question &question) // of a variable whose path stands in the catalogue
+// The value of a variable whose XMP path stands in the catalogue.
+QVariant embeddedValue(const Question &question)
 {
     const auto dataset = openEmbeddedDataset(question.job.environment(), question.job.getPath(), false);
     return typed(dataset->valuesAt(question.definition.path), question.definition);
@@ -78,7 +79,8 @@ QVariant embeddedValue(const Question &question) // of a variable whose path sta
 
 using Answer = QVariant (*)(const Question &);
 
-const QHash<QString, Answer> &answers() // by name in small letters; what has a path in the catalogue needs no entry
+// The key is the name in small letters. Variables with a path in the catalogue need no entry.
+const QHash<QString, Answer> &answers()
 {
     using Q = const Question &;
     static const QHash<QString, Answer> table{

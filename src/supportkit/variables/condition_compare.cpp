@@ -102,11 +102,13 @@ std::optional<bool> compareDate(const QVariant &operand, const ConditionTerm &te
 
 std::optional<bool> compareTyped(const QVariant &operand, const ConditionTerm &term, Operation operation)
 {
+    // A missing value counts as false.
     if (operation == Operation::True || operation == Operation::False)
-        return operand.toBool() == (operation == Operation::True); // what is not there is not true
+        return operand.toBool() == (operation == Operation::True);
     const bool isText = term.valueType == VariableType::Text || term.valueType == VariableType::TextIndexed;
+    // A missing value equals an empty text.
     if (!isText && term.value.isEmpty() && operation == Operation::Equal)
-        return operand.isNull(); // what is not there equals an empty text
+        return operand.isNull();
     const bool isPattern =
         operation == Operation::Matches || operation == Operation::Contains || operation == Operation::StartsWith;
     if (isText || isPattern)

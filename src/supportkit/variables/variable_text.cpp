@@ -57,7 +57,8 @@ QString plainText(const QVariant &value, const Arguments &arguments)
     }
 }
 
-QString segmentOf(const QString &text, const QString &segment) // "2-4" or "2,4"
+// The segment is written as "2-4" or "2,4".
+QString segmentOf(const QString &text, const QString &segment)
 {
     static const QRegularExpression bounds(u"^(\\d+)[-,](\\d+)$"_s);
     const QRegularExpressionMatch match = bounds.match(segment);
