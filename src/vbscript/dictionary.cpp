@@ -18,6 +18,7 @@ public:
 
     QString typeName() const override { return u"Dictionary"_s; }
     Value use(const QString &member, Use how, const Cells &arguments) override;
+    Cell storage(const QString &member, const Cells &arguments) override;
     std::vector<Value> items() const override { return column(&Entry::key); }
 
 private:
@@ -56,6 +57,14 @@ Value Dictionary::use(const QString &member, Use how, const Cells &arguments)
     requireArguments(arguments, 2);
     changeKey(*arguments[0], *arguments[1]);
     return {};
+}
+
+Cell Dictionary::storage(const QString &member, const Cells &arguments)
+{
+    if (!member.isEmpty() || arguments.size() != 1)
+        return {};
+    const auto found = m_positions.constFind(identity(*arguments[0]));
+    return found == m_positions.constEnd() ? Cell() : Cell(Cell(), &(*found)->item);
 }
 
 // A missing key is added even when its item is only read.

@@ -84,6 +84,14 @@ platform::DispatchPtr objectOf(Evaluator &evaluator, const Callee &expression)
     return functions;
 }
 
+Cell storageInObject(const Cell &owner, const QString &member, const Cells &arguments)
+{
+    if (!owner || !owner->isObject())
+        return {};
+    auto *const object = dynamic_cast<Object *>(owner->as<platform::DispatchPtr>().get());
+    return object ? object->storage(member, arguments) : Cell();
+}
+
 } // namespace
 
 Value Unary::evaluate(Evaluator &evaluator) const
@@ -147,7 +155,27 @@ void Application::assign(Evaluator &evaluator, const Arguments &further, Use how
         Callee::assign(evaluator, further, how, std::move(value));
 }
 
+Cell Application::storage(Evaluator &evaluator) const
+{
+    const Cell holder = target->storage(evaluator);
+    Cells indexes;
+    for (const ExpressionPtr &argument : arguments) {
+        indexes.push_back(argument->storage(evaluator));
+        if (!indexes.back() || indexes.back()->isObject())
+            return {};
+    }
+    if (holder && holder->is<Array>())
+        return elementOf(holder->as<Array>(), indexes);
+    return storageInObject(holder, {}, indexes);
+}
+
 // Names
+
+Cell Name::storage(Evaluator &evaluator) const
+{
+    const Variable *const variable = evaluator.findVariable(name);
+    return variable && variable->kind != Variable::Kind::Constant ? variable->cell : Cell();
+}
 
 Value Name::evaluate(Evaluator &evaluator) const
 {
@@ -205,6 +233,11 @@ void Name::assign(Evaluator &evaluator, const Arguments &arguments, Use how, Val
 }
 
 // Members
+
+Cell Member::storage(Evaluator &evaluator) const
+{
+    return storageInObject(object->storage(evaluator), name, {});
+}
 
 Value Member::apply(Evaluator &evaluator, const Arguments &arguments) const
 {

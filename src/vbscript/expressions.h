@@ -8,6 +8,7 @@ struct Literal : Expression
 {
     explicit Literal(Value value) : value(std::move(value)) {}
     Value evaluate(Evaluator &) const override { return value; }
+    Cell storage(Evaluator &) const override { return temporary(value); }
     const Value value;
 };
 
@@ -57,12 +58,14 @@ struct Group : Callee
 struct Me : Callee
 {
     Value evaluate(Evaluator &evaluator) const override;
+    Cell storage(Evaluator &evaluator) const override { return temporary(evaluate(evaluator)); }
 };
 
 // What stands in front of the point in ".name" inside a With statement.
 struct WithObject : Callee
 {
     Value evaluate(Evaluator &evaluator) const override;
+    Cell storage(Evaluator &evaluator) const override { return temporary(evaluate(evaluator)); }
 };
 
 struct Name : Callee
@@ -73,6 +76,7 @@ struct Name : Callee
     Value apply(Evaluator &evaluator, const Arguments &arguments) const override;
     Cell applyForReference(Evaluator &evaluator, const Arguments &arguments) const override;
     void assign(Evaluator &evaluator, const Arguments &arguments, Use how, Value value) const override;
+    Cell storage(Evaluator &evaluator) const override;
     const QString name;
 };
 
@@ -83,6 +87,7 @@ struct Member : Callee
     Value apply(Evaluator &evaluator, const Arguments &arguments) const override;
     Cell applyForReference(Evaluator &evaluator, const Arguments &arguments) const override;
     void assign(Evaluator &evaluator, const Arguments &arguments, Use how, Value value) const override;
+    Cell storage(Evaluator &evaluator) const override;
     const CalleePtr object;
     const QString name;
 };
@@ -94,6 +99,7 @@ struct Application : Callee
     Value evaluate(Evaluator &evaluator) const override { return target->apply(evaluator, arguments); }
     Cell reference(Evaluator &evaluator) const override { return target->applyForReference(evaluator, arguments); }
     void assign(Evaluator &evaluator, const Arguments &further, Use how, Value value) const override;
+    Cell storage(Evaluator &evaluator) const override;
     const CalleePtr target;
     const Arguments arguments;
 };

@@ -45,6 +45,11 @@ Value Instance::use(const QString &member, Use how, const Cells &arguments)
     return useFromInside(name, how, arguments);
 }
 
+Cell Instance::storage(const QString &member, const Cells &)
+{
+    return m_class->publicFields.contains(member) ? m_fields.value(member).cell : Cell();
+}
+
 Value Instance::useFromInside(const QString &member, Use how, const Cells &arguments)
 {
     const ProcedurePtr procedure = m_class->members.value(member)[size_t(how)];

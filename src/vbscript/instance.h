@@ -19,6 +19,8 @@ public:
     // Reaches only the public members.
     Value use(const QString &member, Use how, const Cells &arguments) override;
 
+    Cell storage(const QString &member, const Cells &arguments) override;
+
     // Uses a method or property, public or private, that the class has.
     Value useFromInside(const QString &member, Use how, const Cells &arguments);
 

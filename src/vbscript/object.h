@@ -17,6 +17,9 @@ public:
     // The member's name is in small letters, and empty for the default member.
     virtual Value use(const QString &member, Use how, const Cells &arguments) = 0;
 
+    // The place of a plain field or an existing item, for use at once; otherwise null.
+    virtual Cell storage(const QString & /*member*/, const Cells & /*arguments*/) { return {}; }
+
     // What For Each walks. Fails for an object that is no collection.
     virtual std::vector<Value> items() const;
 

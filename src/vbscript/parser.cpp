@@ -11,12 +11,10 @@ namespace vbs {
 
 namespace {
 
-bool isAppending(const Callee &target, const Expression &value)
+bool isAppending(const Expression &value)
 {
-    const auto *name = dynamic_cast<const Name *>(&target);
     const auto *chain = dynamic_cast<const Operations *>(&value);
-    const auto *first = chain ? dynamic_cast<const Name *>(chain->first.get()) : nullptr;
-    if (!name || !first || first->name != name->name)
+    if (!chain)
         return false;
     const Operator sign = chain->rest.front().first;
     return sign == Operator::Join || (sign == Operator::Plus && chain->rest.size() == 1);
@@ -24,9 +22,9 @@ bool isAppending(const Callee &target, const Expression &value)
 
 std::unique_ptr<Statement> makeAssignment(CalleePtr target, ExpressionPtr value, Use how)
 {
-    if (how == Use::Let && isAppending(*target, *value)) {
+    if (how == Use::Let && isAppending(*value)) {
         auto append = std::make_unique<AppendStatement>();
-        append->target.reset(static_cast<const Name *>(target.release()));
+        append->target = std::move(target);
         append->value.reset(static_cast<const Operations *>(value.release()));
         return append;
     }

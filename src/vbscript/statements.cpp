@@ -26,12 +26,12 @@ static bool isPlainText(const Value &value)
     return value.is<QString>() && value.subtype == Subtype::Plain;
 }
 
-// The operands may have changed the variable since `head` was read from it; then the text cannot be extended in place.
-static bool appendInPlace(const Variable *variable, Value &head, const QString &tail)
+// Does nothing, and returns false, unless the place holds the very text `head`.
+static bool appendInPlace(const Cell &place, Value &head, const QString &tail)
 {
-    if (!variable || variable->kind == Variable::Kind::Constant || !isPlainText(*variable->cell))
+    if (!place || !isPlainText(*place))
         return false;
-    QString &text = std::get<QString>(*variable->cell);
+    QString &text = std::get<QString>(*place);
     if (!text.isSharedWith(head.as<QString>()))
         return false;
     requireTextLength(qint64(text.size()) + tail.size());
@@ -49,8 +49,7 @@ Flow AppendStatement::execute(Evaluator &evaluator) const
         tail = operate(Operator::Join, tail, value->rest[i].second->evaluate(evaluator));
     if (sign == Operator::Join && (tail.is<qint32>() || tail.is<double>()))
         tail = toText(tail);
-    if (!isPlainText(head) || !isPlainText(tail) ||
-        !appendInPlace(evaluator.findVariable(target->name), head, tail.as<QString>()))
+    if (!isPlainText(head) || !isPlainText(tail) || !appendInPlace(target->storage(evaluator), head, tail.as<QString>()))
         target->assign(evaluator, {}, Use::Let, operate(sign, head, tail));
     return Flow::Next;
 }

@@ -12,11 +12,11 @@ struct Assignment : Statement
     Use how = Use::Let;
 };
 
-// "s = s & a & b", or "s = s + a". A text is extended where it lies instead of being copied.
+// "t = s & a & b", or "t = s + a". When the target holds the text s, that is extended where it lies instead of being copied.
 struct AppendStatement : Statement
 {
     Flow execute(Evaluator &evaluator) const override;
-    std::unique_ptr<const Name> target;
+    CalleePtr target;
     std::unique_ptr<const Operations> value;
 };
 

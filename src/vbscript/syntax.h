@@ -20,6 +20,9 @@ struct Expression
 
     // The variable or element that the expression names, for passing it by reference; otherwise a temporary with its value.
     virtual Cell reference(Evaluator &evaluator) const { return temporary(evaluate(evaluator)); }
+
+    // Where the value is stored, for use at once. Null when that cannot be found out without running code of the script.
+    virtual Cell storage(Evaluator &) const { return {}; }
 };
 using ExpressionPtr = std::unique_ptr<const Expression>;
 using Arguments = std::vector<ExpressionPtr>;

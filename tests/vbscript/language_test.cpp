@@ -213,6 +213,9 @@ Next)",
         {R"(result = LenB("ab") & AscB(MidB("ab", 3, 1)) & InStrB("ab", "b") & LenB(ChrB(1)) & (ChrB(65) & ChrB(0)))", "49831A"},
         {R"(result = Escape("a ü€") & Unescape("%41%u20AC%") & Chr(128) & Asc("€"))", "a%20%FC%u20ACA€%€128"},
         {R"(s = "a": t = s: s = s & 1 & Null & s: s = s + "b": result = s & t)", "a1aba"},
+        {R"(Dim a(1): Set d = CreateObject("Scripting.Dictionary"): s = "a": a(1) = s: d(1) = s
+a(1) = a(1) & "b": d(1) = d(1) & "c": result = s & a(1) & d(1))",
+         "aabac"},
         {R"(Function f: s = "x": f = "b": End Function: s = "a": s = s & f: result = s)", "ab"},
         {R"(result = CStr(Null))", "error 94 in line 1"},
     });
