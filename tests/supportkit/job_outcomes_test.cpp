@@ -162,6 +162,7 @@ TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
 
 TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)
 {
+    manager->waitingFolder = write("no folder either", "");
     const IJT held = enter("a.txt", "A"), trigger = enter("b.txt", "B");
     manager->held.push_back(FileManager::instance().claim(held.getJobId()));
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));

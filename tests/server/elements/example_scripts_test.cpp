@@ -9,7 +9,6 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QDirIterator>
 #include <QFile>
 
 using namespace ZECore;
@@ -226,13 +225,15 @@ TEST_F(ExampleScripts, WhatATickHasFetchedWaitsForItsDestination)
     writeFile(folder("outside.txt"));
     startScript(R"(function timerFired(s) {
         const job = s.createNewJob(), path = job.createPathWithName('fetched.txt');
-        File.move(root + 'outside.txt', path);
+        if (!File.move(root + 'outside.txt', path))
+            return;
         Dir.remove(root + 'out');
         File.write(root + 'out', 'a file in the way');
         job.sendToSingle(path);
     })");
     ASSERT_TRUE(waitFor([&] { return QFileInfo(folder("out")).isFile(); }));
     ASSERT_TRUE(server.stop());
-    QDirIterator kept(server.dataFolder({}), {"*fetched.txt"}, QDir::Files, QDirIterator::Subdirectories);
-    EXPECT_TRUE(kept.hasNext());
+    ASSERT_TRUE(QFile::remove(folder("out")) && QDir().mkdir(folder("out")));
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }));
 }
