@@ -108,9 +108,20 @@ QString Encode::decodeAppleRoman(const QByteArray &bytes)
     return decodeWith("macintosh", bytes);
 }
 
+static const char *localCodePage()
+{
+    return ZECore::EncodeEnvironment::runningInJapaneseEnvironment() ? "windows-31j" : "windows-1252";
+}
+
 QString Encode::decodeLocal(const QByteArray &bytes)
 {
-    return decodeWith(ZECore::EncodeEnvironment::runningInJapaneseEnvironment() ? "windows-31j" : "windows-1252", bytes);
+    return decodeWith(localCodePage(), bytes);
+}
+
+QByteArray Encode::encodeLocal(const QString &text)
+{
+    QStringEncoder encoder(localCodePage());
+    return encoder.encode(text);
 }
 
 QByteArray Encode::encodeUtf16(const QString &text)

@@ -21,6 +21,8 @@ struct Encode
     static QString decodeUtf8(const QByteArray &);
     static QString decodeAppleRoman(const QByteArray &);
     static QString decodeLocal(const QByteArray &);
+    // A character that the code page lacks becomes a substitute.
+    static QByteArray encodeLocal(const QString &text);
     static QByteArray encodeUtf16(const QString &); // with mark
     static QByteArray encodeUtf8(const QString &, bool withMark);
     static QString fromWide(const char16_t *, int length = -1);
