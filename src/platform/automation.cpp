@@ -68,7 +68,10 @@ QVariant BridgeObject::invoke(const QString &member, Access access, const QVaria
 Bridge::~Bridge()
 {
     m_process.closeWriteChannel();
-    if (m_process.state() != QProcess::NotRunning && !m_process.waitForFinished(5000)) {
+    constexpr int closingMilliseconds = 5000;
+    const bool hasEnded = m_process.state() == QProcess::NotRunning || m_process.waitForFinished(closingMilliseconds);
+    // A bridge that ends in good order may leave its application running for the next job.
+    if (!hasEnded || m_process.exitStatus() == QProcess::CrashExit || m_process.exitCode() != 0) {
         SystemProcess::killGroup(m_reference);
         m_process.waitForFinished();
     }

@@ -250,7 +250,8 @@ RunResult runProgram(const QString &program, const QStringList &arguments, const
     process.write(options.input);
     process.closeWriteChannel();
     result.end = followProgram(process, options, result);
-    if (result.end == RunResult::TimedOut || result.end == RunResult::Stopped) {
+    // What a crashed program had started ends with it.
+    if (result.end != RunResult::Finished) {
         SystemProcess::killGroup(reference);
         process.waitForFinished();
     }
