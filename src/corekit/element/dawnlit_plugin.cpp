@@ -25,6 +25,17 @@ QString objectOf(const XmlNode &definition, const QString &kind)
     return {};
 }
 
+// A built-in element has them beside its object, a configurator as one of its fields.
+QString keywordsOf(const XmlNode &definition)
+{
+    const XmlNode *keywords = definition.child(QStringLiteral("Keywords"));
+    const XmlNode *object = definition.child(QStringLiteral("Object"));
+    const XmlNode *fields = object ? object->child(QStringLiteral("Fields")) : nullptr;
+    if (!keywords && fields)
+        keywords = fields->child(QStringLiteral("Keywords"));
+    return keywords ? keywords->text : QString();
+}
+
 ProblemJobInfo problemOf(const JobRun &run, const IDawnlitPlugin &tool)
 {
     ProblemJobInfo problem;
@@ -88,7 +99,7 @@ QString IDawnlitPlugin::getUIXml() const
     };
     const auto picture =
         FileHandler::readFile(QStringLiteral(":/elements/") + definition->attribute(QStringLiteral("DefaultIcon")));
-    addText("Keywords", textOf("Keywords"));
+    addText("Keywords", keywordsOf(*definition));
     addText("LibraryRequiresAdditionalInfo", libraryRequiresAdditionalInfo() ? yes : no);
     addText("DefaultIconBody", QString::fromLatin1(picture.value_or(QByteArray()).toBase64()), true);
     addText("DefaultsFileBody", defaults, true);
