@@ -132,10 +132,18 @@ public:
     bool abortWork(const QString &jobPath) override;
     void setResourceFolderOfAll(const QString &folder);
 
+    // The designer's questions go to a free instance, so that they don't wait for a job.
+    QStringList getElementData(const ZECore::Flow &flow, const QString &elementId, const QString &connectionId,
+                               const QString &tag, const QString &info) override;
+    bool isPropertyValid(const ZECore::Flow &flow, const QString &elementId, const QString &connectionId, const QString &tag,
+                         const QString &value) override;
+
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &run) override;
 
 private:
+    FlowElementAdaptor &instanceForQuestions();
+
     std::vector<std::unique_ptr<FlowElementAdaptor>> m_further;
     std::mutex m_poolMutex;
     std::list<FlowElementAdaptor *> m_free;

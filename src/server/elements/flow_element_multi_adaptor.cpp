@@ -52,6 +52,25 @@ JobResult FlowElementMultiAdaptor::executeJobImpl(JobRun &run)
     return adaptor->runJob(run);
 }
 
+// When all are busy, the question waits for the first.
+FlowElementAdaptor &FlowElementMultiAdaptor::instanceForQuestions()
+{
+    const std::lock_guard lock(m_poolMutex);
+    return m_free.empty() ? *this : *m_free.front();
+}
+
+QStringList FlowElementMultiAdaptor::getElementData(const Flow &flow, const QString &elementId, const QString &connectionId,
+                                                    const QString &tag, const QString &info)
+{
+    return instanceForQuestions().FlowElementAdaptor::getElementData(flow, elementId, connectionId, tag, info);
+}
+
+bool FlowElementMultiAdaptor::isPropertyValid(const Flow &flow, const QString &elementId, const QString &connectionId,
+                                              const QString &tag, const QString &value)
+{
+    return instanceForQuestions().FlowElementAdaptor::isPropertyValid(flow, elementId, connectionId, tag, value);
+}
+
 bool FlowElementMultiAdaptor::abortWork(const QString &jobPath)
 {
     bool isAborted = FlowElementAdaptor::abortWork(jobPath);

@@ -7,6 +7,7 @@
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/scripted_flow_element.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/settings/plugin_info.h"
 #include "server/tools/tool_registry.h"
 #include "supportkit/element/brandex_plugin.h"
 
@@ -147,6 +148,16 @@ private:
         describe(*tool);
         if (auto *adaptor = dynamic_cast<FlowElementAdaptor *>(tool.get()))
             adaptor->findApplicationPath();
+        else
+            restoreApplicationPath(*tool);
+    }
+
+    // A configurator gets the path back that the user once chose for it.
+    static void restoreApplicationPath(IDawnlitPlugin &tool)
+    {
+        const QString path = PluginInfo::getApplicationPath(tool.getName());
+        if (tool.isSettableAppPath() && !path.isEmpty())
+            tool.setApplicationPath(path);
     }
 
     // Older flows get these fields when they are imported.
