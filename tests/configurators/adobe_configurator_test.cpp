@@ -1,79 +1,125 @@
-#include "configurators/frame/adobe_configurator.h"
+// InDesign, InDesign Server, Photoshop and Illustrator. A stand-in's document is a text that tells what was done with it.
+#include "configurators/configurator_run.h"
+#include "configurators/frame/job_script.h"
 
-#include "corekit/element/element_run.h"
-#include "platform/automation.h"
+#include <sys/stat.h>
 
-namespace {
+using AdobeConfigurator = ConfiguratorRun;
 
-// An application that answers every script with what its comment says, and keeps the script.
-struct Application : platform::Dispatch
+TEST_F(AdobeConfigurator, EachChoiceReachesTheApplication)
 {
-    static inline QString script, answer;
-    QVariant invoke(const QString &, Access, const QVariantList &arguments) override
+    const struct
     {
-        script = arguments.value(0).toString();
-        return answer;
+        QString type;
+        Properties properties;
+        QString job;
+        QString result;
+        QByteArray story;
+    } cases[] = {
+        {"Photoshop", {}, "a.tif", "a.psd", "job\n\nkind=PSD"},
+        {"Photoshop", {{"SaveAs", "PNG"}}, "a.PDF", "a.png", "kind=openPDF resolution=300 mode=RGB antiAlias=true\nkind=PNG"},
+        {"Photoshop", {{"SaveAs", "Photoshop Raw"}, {"OpenAutomaticColorSpace", "Gray"}}, "a.eps", "a.raw", "mode=GRAYSCALE"},
+        {"Photoshop", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}}, "a.tif", "a.pdf", "presetFile=Press"},
+        {"Photoshop", {{"SaveAs", "Photoshop EPS"}}, "a.tif", "a.eps", "preview=EIGHTBITTIFF embedColorProfile=true"},
+        {"Photoshop", {{"SaveAs", "JPEG"}, {"IncludeICCProfile", "No"}}, "a.tif", "a.jpg", "quality=5 embedColorProfile=false"},
+        {"Photoshop", {{"SaveAs", "TIFF"}, {"TIFFCompression", "LZW"}}, "a.jpg", "a.tif", "imageCompression=TIFFLZW"},
+        {"Photoshop",
+         {{"Command", "Photoshop action"}, {"ActionForCommand", "Set A\\Save"}, {"SaveAs", "Saved by action"}},
+         "a.tif",
+         "a.tif",
+         "action=Save\nsaved"},
+        {"Illustrator", {}, "a.eps", "a.ai", "kind=AI"},
+        {"Illustrator", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "A\"B"}}, "a.ai", "a.pdf", "pDFPreset=A\"B"},
+        {"Illustrator", {{"SaveAs", "Illustrator EPS"}}, "a.ai", "a.eps", "kind=EPS"},
+        {"Illustrator", {{"SaveAs", "SVG"}}, "a.ai", "a.svg", "type=SVG"},
+        {"Illustrator", {{"SaveAs", "SVG compressed"}}, "a.ai", "a.svgz", "compressed=true"},
+        {"InDesign", {}, "a.inx", "a.indd", "saved"},
+        {"InDesign", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}}, "p/B.INDD", "B.pdf", "pdfType preset=[Press]"},
+        {"InDesignServer", {{"SaveAs", "PostScript"}, {"PrintPreset", "Plates"}}, "a.indd", "a.ps", "activePrinterPreset=Plates"},
+        {"InDesignServer", {{"SaveAs", "JPEG"}}, "a.indd", "a/a_2.jpg", "high jpegRenderingStyle=baselineEncoding"},
+    };
+    for (const auto &[type, properties, job, result, story] : cases) {
+        SCOPED_TRACE(type + ' ' + result);
+        use(type, properties);
+        EXPECT_EQ(process(job), JobResult::Finalize) << reason();
+        EXPECT_TRUE(results().value(result).contains(story)) << results().value(result).constData();
     }
-};
-
-struct Painter : IAdobeConfigurator
-{
-    QString getName() const override { return u"Painter"_s; }
-    QString getShortName() const override { return getName(); }
-    QString getSupportedExtensions() const override { return u"pdf,psd"_s; }
-    QString getProcessName() const override { return u"painter"_s; }
-    QString getRunScriptTemplate() const override
-    {
-        return u"Function Execute(script)\nSet app = CreateObject(\"Painter.Application\")\nExecute = app.DoJavaScript(script)\nEnd Function\n"_s;
-    }
-    JobResult runJobScript(JobRun &, JobScriptParts &parts) override
-    {
-        parts.prologue = "$infile = \""_L1 + processEscapeSequences(parts.jobPath) + "\";"_L1;
-        parts.epilogue = u"done();"_s;
-        return JobResult::Finalize;
-    }
-    void executionAfterRunScript() override { ++cleanedUp; }
-    int cleanedUp = 0;
-};
-
-using AdobeConfigurator = ElementRun;
-
-} // namespace
+}
 
 TEST_F(AdobeConfigurator, DeliversWhatTheScriptNames)
 {
-    platform::registerAutomation(u"Painter.Application"_s, [](auto) { return std::make_shared<Application>(); });
-    addElement(u"Compress"_s);
-    connect(u"Out"_s);
-    Painter painter;
-    const struct
-    {
-        QString answer;
-        JobResult result;
-        Files files;
-    } cases[] = {
-        {u"Outfolder=\nOutfile_10=%1/b.psd\nOutfile_2=%1/a.psd\nError="_s,
-         JobResult::Finalize,
-         {{u"a.psd"_s, "a"}, {u"b.psd"_s, "b"}}},
-        {u"Outfile_0=%1/a.psd\nError=No such font"_s, JobResult::Discard, {}},
-        {u""_s, JobResult::Discard, {}},
-    };
-    for (const auto &[answer, result, files] : cases) {
-        startRun();
-        write(run->workFolder() + u"/a.psd"_s, "a");
-        write(run->workFolder() + u"/b.psd"_s, "b");
-        Application::answer = QString(answer).replace("%1"_L1, run->workFolder());
-        EXPECT_EQ(painter.executeJob(*run), result);
-        EXPECT_EQ(filesIn(u"Out"_s), files);
-        EXPECT_TRUE(run->close(result));
-        ASSERT_TRUE(QDir(root.filePath(u"Out"_s)).removeRecursively() && QDir(root.path()).mkpath(u"Out"_s));
+    const QString write =
+        R"(for (var i = 0; i < 11; i++) { $outfiles[i] = $outfolder + "/" + i; host.write($outfiles[i], $arg1); })";
+    const std::tuple<QString, int, QString> cases[] = {
+        {write, 11, " <- "},
+        {write + "$error = 'No such font\\nError=';", 0, "Script execution error: %1 <- No such font\nError="},
+        {write + "$outfiles.push('/missing');", 0, "Can't find script execution result file %1 <- /missing"},
+        {"", 0, "Script returned empty file list <- "},
+        {"nonsense();", 0, "Script execution error: %1 <- nonsense is not defined"}};
+    for (const auto &[script, count, failure] : cases) {
+        writeFile(root.filePath("mine.js"), script.toUtf8());
+        use("Illustrator", {{"SaveAs", "Use script"}, {"ScriptFileForSaveAs", root.filePath("mine.js")}, {"Arg1ForSaveAs", "x"}});
+        EXPECT_EQ(process("a.ai"), count > 0 ? JobResult::Finalize : JobResult::Discard);
+        EXPECT_EQ(results().size(), count);
+        EXPECT_EQ(reason(), failure);
     }
-    EXPECT_EQ(painter.cleanedUp, 3);
-    EXPECT_TRUE(Application::script.startsWith("$infile = \""_L1) && Application::script.endsWith("done();"_L1));
+}
+
+TEST_F(AdobeConfigurator, APackageLendsItsFontsAndIsSavedBack)
+{
+    use("InDesign", {{"FailWithUnavailableFonts", "Yes"}, {"FailWithUnavailableImages", "Yes"}});
+    const QByteArray document = "link:linkEmbedded link:linkOutOfDate font:installed";
+    prepare({{"p/._a.indd", "fork"}, {"p/b.indd", document}, {"p/Fonts/more/x.OTF", "font"}});
+    EXPECT_EQ(execute(), JobResult::Finalize) << reason();
+    EXPECT_EQ(results(),
+              (Files{{"p/Fonts/more/x.OTF", "font"}, {"p/b.indd", document + "\nfonts=x.OTF\nupdated=linkOutOfDate\nsaved"}}));
+    EXPECT_TRUE(QDir(standIns.folderOf("InDesign") + "/Fonts/Helmfern").isEmpty());
+
+    EXPECT_EQ(process("a.indd", "font:notAvailable"), JobResult::Discard);
+    EXPECT_TRUE(reason().endsWith("Unavailable fonts were found in the document"));
+    EXPECT_EQ(process("a.indd", "link:linkMissing"), JobResult::Discard);
+    EXPECT_TRUE(reason().endsWith("Unavailable images were found in the document"));
+    EXPECT_EQ(process("p/notes.txt"), JobResult::Discard);
+    EXPECT_TRUE(reason().startsWith("Can't find a source file"));
+}
+
+TEST_F(AdobeConfigurator, ALinkIsFollowedOnlyToAnOrdinaryFile)
+{
+    use("Illustrator");
+    writeFile(root.filePath("new/logo.AI"), "logo");
+    ASSERT_EQ(::mkfifo(QFile::encodeName(root.filePath("new/pipe.ai")), 0600), 0);
+    for (const QString &target : {u"logo.AI"_s, u"pipe.ai"_s}) {
+        ASSERT_TRUE(QFile::link(root.filePath("new/" + target), root.filePath("new/link.ai")));
+        EXPECT_EQ(process("link.ai", {}), target == "logo.AI" ? JobResult::Finalize : JobResult::Discard) << reason();
+    }
+    EXPECT_EQ(contentOf(root.filePath("new/logo.AI")), "logo\nkind=AI");
+}
+
+TEST_F(AdobeConfigurator, ListsWhatOnlyTheApplicationKnows)
+{
+    use("InDesign");
+    EXPECT_EQ(plugin->getData("PrintPreset", Logging::instance(), {}), (QStringList{"[Default]", "Plates"}));
+    use("Photoshop");
+    const QStringList actions{"Set A\\Sharpen", "Set A\\Save", "Set B\\Flip"};
+    EXPECT_EQ(plugin->getData("ActionForCommand", Logging::instance(), {}), actions);
+
+    const Lease job = plugin->acquirePlugin();
+    ASSERT_TRUE(QDir(standIns.folderOf("Photoshop")).removeRecursively());
+    EXPECT_EQ(plugin->getData("ActionForCommand", Logging::instance(), {}), actions);
+}
+
+TEST_F(AdobeConfigurator, ThePathChoosesAmongInstallations)
+{
+    standIns.installScripted("Old", "photoshop.js", "Photoshop.Application.9");
+    use("Photoshop", {{"Command", "Photoshop action"}, {"ActionForCommand", "日本\\Flip"}});
+    EXPECT_EQ(process("a.tif"), JobResult::Discard);
+    EXPECT_TRUE(reason().endsWith("The action is not available"));
+    plugin->setApplicationPath(standIns.folderOf("Old") + "/Old");
+    EXPECT_EQ(process("a.tif"), JobResult::Discard);
+    EXPECT_TRUE(reason().startsWith("Adobe Photoshop does not support non-local encoding"));
 }
 
 TEST(AdobeScripts, TextsCannotLeaveTheirQuotes)
 {
-    EXPECT_EQ(IAdobeConfigurator::processEscapeSequences(u"x\"; code; \"\\\n\u2028.ps"_s),
-              u"x\\\"; code; \\\"\\\\\\u000a\\u2028.ps"_s);
+    EXPECT_EQ(configurators::JobScript::escape(u"x\"; code; \"\\\n\u2028.ps"_s), u"x\\\"; code; \\\"\\\\\\u000a\\u2028.ps"_s);
 }

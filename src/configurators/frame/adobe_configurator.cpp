@@ -1,206 +1,224 @@
 #include "configurators/frame/adobe_configurator.h"
 
-#include "corekit/element/delivery.h"
+#include "configurators/frame/job_files.h"
+#include "configurators/frame/pdf_settings.h"
 #include "corekit/files/file_handler.h"
-#include "corekit/text/encode.h"
 #include "platform/installed_programs.h"
-#include "platform/paths.h"
 #include "platform/process.h"
 #include "vbscript/vbscript_helper.h"
 
-#include <QDir>
 #include <QFileInfo>
 
 using namespace Qt::StringLiterals;
+using namespace ZECore;
 
-namespace ZECore {
+namespace configurators {
 
-static const QString executeFunction = u"Execute(const QVariant&)"_s;
+static constexpr QLatin1StringView presetProperty("AdobePDFPreset");
 
-// Texts in scripts
-
-QString IAdobeConfigurator::processEscapeSequences(const QString &text)
+IAdobeConfigurator::IAdobeConfigurator(ScriptedApplication application)
+    : Named(application.facts), m_application(std::move(application))
 {
-    QString safe;
-    for (const QChar character : text) {
-        if (character == u'\\' || character == u'"')
-            safe += u'\\' + QString(character);
-        else if (character < u' ' || character == QChar::LineSeparator || character == QChar::ParagraphSeparator)
-            safe += u"\\u%1"_s.arg(character.unicode(), 4, 16, QChar(u'0'));
-        else
-            safe += character;
-    }
-    return safe;
-}
-
-QString IAdobeConfigurator::getUseScriptArguments(const FlowObject &element, const QString &phase, const IJT *ijt,
-                                                  ILogInterface *log)
-{
-    QString lines;
-    for (int number = 1; number <= 5; ++number) {
-        const QString value = element.getFieldAsString(u"Arg%1"_s.arg(number) + phase, ijt, log);
-        lines += u"$arg%1 = \""_s.arg(number) + processEscapeSequences(value) + "\";\n"_L1;
-    }
-    return lines;
-}
-
-// PDF presets
-
-QString IAdobeConfigurator::getJoboptionRealname(const QString &preset, const QString &)
-{
-    return preset; // the listed names are those that the applications use, in every language
-}
-
-QString IAdobeConfigurator::getJoboptionsDirPath(bool userFolder)
-{
-    const auto root = userFolder ? platform::SpecialFolder::UserData : platform::SpecialFolder::MachineData;
-    return platform::specialFolderPath(root) + "/Adobe/Adobe PDF/Settings"_L1;
-}
-
-QStringList IAdobeConfigurator::getFullJoboptionsListFromPath(const QString &folder)
-{
-    const bool isBuiltIn = folder == getJoboptionsDirPath(false);
-    QStringList names;
-    for (const QFileInfo &file : QDir(folder).entryInfoList({u"*.joboptions"_s}, QDir::Files, QDir::Name | QDir::IgnoreCase)) {
-        const QString name = file.completeBaseName();
-        names.append(isBuiltIn ? u'[' + name + u']' : name);
-    }
-    return names;
-}
-
-QStringList IAdobeConfigurator::getJoboptionsList(bool layoutPrograms, bool newerThanOldest)
-{
-    QStringList names = getFullJoboptionsListFromPath(getJoboptionsDirPath(true));
-    if (newerThanOldest || !layoutPrograms)
-        names += getFullJoboptionsListFromPath(getJoboptionsDirPath(false));
-    return names;
+    m_selected = installations().value(0, {.progId = m_application.progIds.last()});
+    applicationFound = !m_selected.path.isEmpty();
 }
 
 // The application
 
-QString IAdobeConfigurator::getScriptDirPath()
+// The newest comes first.
+QList<IAdobeConfigurator::Installation> IAdobeConfigurator::installations() const
 {
-    return QFileInfo(platform::applicationFilePath()).path() + "/plugins"_L1;
-}
-
-IAdobeConfigurator::ProgIDsAndPaths IAdobeConfigurator::findInRegistry(const QString &, const QString &,
-                                                                       const QStringList &progIDs)
-{
-    ProgIDsAndPaths found;
-    for (const QString &progID : progIDs) {
-        if (const auto program = platform::programForProgId(progID)) {
-            found.foundProgID = progID;
-            found.pathsByProgID.insert(progID, program->path);
-        }
+    QList<Installation> found;
+    for (const QString &progId : m_application.progIds) {
+        if (const auto program = platform::programForProgId(progId))
+            found.prepend({progId, program->path});
     }
     return found;
 }
 
-void IAdobeConfigurator::setApplicationPath(const QString &path)
+IAdobeConfigurator::Installation IAdobeConfigurator::selected() const
 {
-    applicationPath = path;
-    applicationFound = QFileInfo::exists(path);
-    if (const QString chosen = registryInfo.pathsByProgID.key(path); !chosen.isEmpty())
-        progID = chosen;
+    const std::lock_guard lock(m_mutex);
+    return m_selected;
 }
 
-void IAdobeConfigurator::killOtherProcessesExceptForSelected(const QString &process)
+QString IAdobeConfigurator::getApplicationPath() const
 {
-    const QStringList installed = registryInfo.pathsByProgID.values();
-    for (const ProcessRef &running : SystemProcess::find(process)) {
+    return selected().path;
+}
+
+void IAdobeConfigurator::setApplicationPath(const QString &path)
+{
+    const QList<Installation> recorded = installations();
+    const auto chosen = std::ranges::find(recorded, path, &Installation::path);
+    const std::lock_guard lock(m_mutex);
+    m_selected.path = path;
+    if (chosen != recorded.end())
+        m_selected.progId = chosen->progId;
+    applicationFound = QFileInfo(path).isFile();
+}
+
+bool IAdobeConfigurator::isNewerThanOldest() const
+{
+    return !selected().progId.startsWith(m_application.progIds.first());
+}
+
+// Two versions of one application can't run side by side.
+void IAdobeConfigurator::killOtherProcessesExceptForSelected() const
+{
+    const QList<Installation> recorded = installations();
+    if (recorded.size() < 2)
+        return;
+    for (const ProcessRef &running : SystemProcess::find(m_application.processName)) {
         const QString program = SystemProcess::programPath(running);
-        if (program != applicationPath && installed.contains(program))
+        if (program != getApplicationPath() && std::ranges::count(recorded, program, &Installation::path) > 0)
             SystemProcess::kill(running);
     }
 }
 
-QStringList IAdobeConfigurator::applicationDataLister(const QString &script, ILogInterface &log)
+QString IAdobeConfigurator::getRunScriptTemplate() const
 {
-    const std::optional<QByteArray> text = FileHandler::readFile(script);
-    if (!text) {
-        log.log(LogType::Error, u"Error reading script file '%1'"_s, script);
-        return {};
-    }
+    return u"Function Execute(scriptText)\nDim objApp\nSet objApp = CreateObject(\"%1\")\n"
+           "Execute = objApp.DoJavaScript(scriptText)\nEnd Function"_s;
+}
+
+QString IAdobeConfigurator::runInApplication(const QString &script, const std::stop_token &stop) const
+{
+    const QString progId = selected().progId;
+    if (!platform::programForProgId(progId))
+        failJob(u"No bridge for '%1' is recorded in installed-programs.ini"_s, progId);
+    killOtherProcessesExceptForSelected();
+    QString problem;
     const QString answer =
-        VBScriptHelper::runVBScript(getRunScriptTemplate(), executeFunction, {Helmfern::Encode::decode(*text)});
-    return answer.split(u'\n', Qt::SkipEmptyParts);
+        VBScriptHelper::runVBScript(getRunScriptTemplate().arg(progId), u"Execute(const QVariant&)"_s, {script}, stop, &problem);
+    checkStop(stop);
+    if (!problem.isEmpty())
+        failJob(u"Script execution error: %1"_s, problem);
+    return answer;
+}
+
+// Lists and settings
+
+QStringList IAdobeConfigurator::pdfPresets() const
+{
+    QStringList names = pdf_settings::namesIn(pdf_settings::Place::User);
+    if (m_application.isLayoutProgram && !isNewerThanOldest())
+        return names;
+    // The applications know the presets of the whole machine by names in square brackets.
+    for (const QString &name : pdf_settings::namesIn(pdf_settings::Place::Machine))
+        names.append(u'[' + name + u']');
+    return names;
+}
+
+QStringList IAdobeConfigurator::getData(const QString &property, ILogInterface &log, const QString &)
+{
+    if (property == presetProperty)
+        return pdfPresets();
+    if (property.isEmpty() || property != m_application.listedProperty)
+        return {};
+    return m_lists.ask(property, acquirePlugin(), log, [this](const std::stop_token &stop) {
+        const QString path = scriptsFolderOf(m_application.library) + u'/' + m_application.listScript;
+        return runInApplication(readScript(path, m_application.readError), stop).split(u'\n', Qt::SkipEmptyParts);
+    });
+}
+
+bool IAdobeConfigurator::hasProperty(const QString &value, const QString &field) const
+{
+    const bool isPreset = field.isEmpty() || field == presetProperty;
+    return !isPreset || !pdf_settings::find(value).isEmpty();
+}
+
+bool IAdobeConfigurator::exportProperty(QString &value, const QString &folder, QString &file, bool &isPlainFile)
+{
+    isPlainFile = false;
+    return pdf_settings::exportTo(value, folder, file);
+}
+
+bool IAdobeConfigurator::importProperty(const QString &value, const QString &file)
+{
+    return pdf_settings::install(value, file);
 }
 
 // One job
 
-namespace {
-
-struct Outcome
+static ScriptOutcome readAnswer(const QString &answer)
 {
-    QString folder, error;
-    QMap<int, QString> files; // by their numbers
-};
-
-Outcome readOutcome(const QString &answer)
-{
-    Outcome outcome;
-    for (const QString &line : answer.split(u'\n')) {
-        const QString name = line.section(u'=', 0, 0).trimmed(), value = line.section(u'=', 1).trimmed();
-        if (value.isEmpty())
-            continue;
-        if (name == "Outfolder"_L1)
-            outcome.folder = value;
-        else if (name == "Error"_L1)
-            outcome.error = value;
-        else if (name.startsWith("Outfile_"_L1))
-            outcome.files.insert(name.mid(8).toInt(), value);
+    QList<ScriptOutcome::Field> fields;
+    for (const QString &line : QString(answer).replace(u'\r', u'\n').split(u'\n', Qt::SkipEmptyParts)) {
+        QString value = line.section(u'=', 1);
+        value.replace("%0A"_L1, "\n"_L1).replace("%0D"_L1, "\r"_L1).replace("%25"_L1, "%"_L1);
+        fields.append({line.section(u'=', 0, 0), value});
     }
-    return outcome;
+    return ScriptOutcome::fromFields(fields);
 }
 
-JobResult fail(JobRun &run, const QString &text, const QString &argument = {})
+static JobResult saveBack(JobRun &run, const QString &saved, const QString &document)
 {
-    run.log().log(LogType::Error, text, argument, LogWeight::Decisive);
-    return JobResult::Discard;
+    if (!QFileInfo(saved).isFile() || QFileInfo(saved).size() == 0)
+        failJob(u"Can't find script execution result file %1"_s, saved);
+    // The saved document must be on the disk before it takes the place of the only other copy.
+    if (saved != document && !(FileHandler::flush(saved) && FileHandler::replace(saved, document)))
+        failJob(u"Can't save document '%1'"_s, document);
+    const QString job = run.jobPath();
+    return deliver(run, {.workFolder = run.workFolder(), .inputPath = job, .element = run.element(), .dataPaths = {job}});
 }
 
-QString joined(const JobScriptParts &parts)
+JobResult IAdobeConfigurator::runJob(JobRun &run)
 {
-    return QStringList{parts.prologue,      parts.openArguments,   parts.openScript,   parts.afterOpen, parts.commandArguments,
-                       parts.commandScript, parts.saveAsArguments, parts.saveAsScript, parts.epilogue}
+    run.log().log(LogType::Progress, m_application.starting);
+    requireSupportedType(run.jobPath());
+    run.log().log(LogType::Progress, u"Executing task..."_s);
+
+    const JobScript script(run, scriptsFolderOf(m_application.library), m_application.readError);
+    const QString outputName = QFileInfo(run.jobPath()).completeBaseName() + "temp"_L1;
+    JobScriptParts parts{.inputPath = run.jobPath(),
+                         .namingPath = run.jobPath(),
+                         .outputFolder = makeSubfolder(run, outputName, u"Can't create folder '%1'"_s),
+                         .open = script.step(u"Open"_s),
+                         .command = commandStep(run, script),
+                         .saveAs = script.step(u"SaveAs"_s)};
+    completeScript(run, script, parts);
+
+    const ScriptOutcome outcome = readAnswer(runInApplication(join(script, parts), run.stopToken()));
+    if (!outcome.error.isEmpty())
+        failJob(u"Script execution error: %1"_s, outcome.error);
+    if (!parts.nativeDocumentPath.isEmpty())
+        return saveBack(run, outcome.files.value(0), parts.nativeDocumentPath);
+    return deliverOutcome(run, outcome, parts.outputFolder);
+}
+
+void IAdobeConfigurator::requireSupportedType(const QString &jobPath) const
+{
+    const QFileInfo job(followLink(jobPath));
+    const QStringList extensions = m_application.extensions.split(u',');
+    const bool isKnownFile = !job.suffix().isEmpty() && extensions.contains(job.suffix().toLower());
+    const bool isSupported = job.isDir() ? extensions.contains(QString()) : isKnownFile;
+    if (!isSupported)
+        failJob(u"Unsupported file type for input file '%1'"_s, jobPath);
+}
+
+ScriptStep IAdobeConfigurator::commandStep(const JobRun &, const JobScript &script) const
+{
+    return script.step(u"Command"_s);
+}
+
+QString IAdobeConfigurator::join(const JobScript &script, const JobScriptParts &parts) const
+{
+    const QFileInfo naming(parts.namingPath);
+    const QString prologue =
+        JobScript::prologue(JobScript::literal(parts.inputPath), parts.outputFolder, naming.completeBaseName(), naming.suffix());
+    const QString afterOpen = u"if($error != null) { $doc = null; } else { $doc = %1; }"_s.arg(m_application.openedDocument);
+    return QStringList{prologue,
+                       m_application.suppressDialogs,
+                       parts.open.arguments,
+                       parts.open.script,
+                       afterOpen,
+                       parts.command.arguments,
+                       parts.command.script,
+                       parts.saveAs.arguments,
+                       parts.saveAs.script,
+                       script.shippedScript(u"Epilogue.js"_s)}
         .join(u'\n');
 }
 
-} // namespace
-
-bool IAdobeConfigurator::supports(const QString &path) const
-{
-    const QFileInfo job(path);
-    return getSupportedExtensions().split(u',').contains(job.isDir() ? QString() : job.suffix().toLower());
-}
-
-JobResult IAdobeConfigurator::executeJobImpl(JobRun &run)
-{
-    if (!supports(run.jobPath()))
-        return fail(run, u"The file type of job '%1' is not supported"_s, QFileInfo(run.jobPath()).fileName());
-    JobScriptParts parts{.element = run.element(), .jobPath = run.jobPath(), .outputFolder = run.workFolder()};
-    const Lease afterwards([this] { executionAfterRunScript(); });
-    if (const JobResult result = runJobScript(run, parts); result != JobResult::Finalize)
-        return result;
-    return deliverOutcome(run, parts,
-                          VBScriptHelper::runVBScript(getRunScriptTemplate(), executeFunction, {joined(parts)}, run.stopToken()));
-}
-
-JobResult IAdobeConfigurator::deliverOutcome(JobRun &run, const JobScriptParts &parts, const QString &answer) const
-{
-    const Outcome outcome = readOutcome(answer);
-    if (!outcome.error.isEmpty())
-        return fail(run, u"The application reported an error: %1"_s, outcome.error);
-    QStringList results = outcome.folder.isEmpty() ? outcome.files.values() : QStringList(outcome.folder);
-    if (results.isEmpty())
-        return fail(run, u"The application has made no file"_s);
-    if (!parts.nativeDocumentPath.isEmpty()) {
-        if (!FileHandler::replace(results.first(), parts.nativeDocumentPath))
-            return fail(run, u"Can't save document '%1'"_s, parts.nativeDocumentPath);
-        results = {run.jobPath()};
-    }
-    return deliver(run,
-                   {.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element(), .dataPaths = results});
-}
-
-} // namespace ZECore
+} // namespace configurators

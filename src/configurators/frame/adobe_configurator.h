@@ -1,75 +1,107 @@
 #pragma once
 
-#include "corekit/element/dawnlit_plugin.h"
-#include "corekit/flow/flow_object.h"
-#include "corekit/jobs/job_run.h"
-#include "corekit/log/log_interface.h"
-#include "corekit/tickets/ijt.h"
+#include "configurators/frame/application_lists.h"
+#include "configurators/frame/configurator.h"
+#include "configurators/frame/job_script.h"
 
 #include <QMap>
-#include <QString>
-#include <QStringList>
 
-namespace ZECore {
+namespace configurators {
 
-struct JobScriptParts // the texts are joined in this order
+// All that tells the script-driven applications apart as data.
+struct ScriptedApplication
 {
-    FlowObject element;
-    QString jobPath, unused, outputFolder; // filled when the element gets them
-    QString prologue, openArguments, openScript, afterOpen, commandArguments, commandScript, saveAsArguments, saveAsScript,
-        epilogue;
-    QString outputSubfolder;    // where the script leaves its results, when not in outputFolder
-    QString nativeDocumentPath; // a document of the job that the result takes the place of: then the job itself goes on
+    ConfiguratorFacts facts;
+    // The plug-in's folder below "plugins".
+    QString library;
+    QString processName;
+    // The oldest comes first.
+    QStringList progIds;
+    // The endings of the jobs that it opens, separated by commas. The empty one stands for a folder.
+    QString extensions;
+    // The progress message when a job begins.
+    QString starting;
+    // The message for a script that can't be read.
+    QString readError;
+    // The statement that keeps the application from showing dialogs.
+    QString suppressDialogs;
+    // The expression for the document that the step Open has opened.
+    QString openedDocument;
+    // The property whose choices only the application knows, and the script that lists them, one a line. Both may be empty.
+    QString listedProperty;
+    QString listScript;
+    // The oldest version of a layout program knows the user's PDF presets only.
+    bool isLayoutProgram = false;
 };
 
-// An element that drives an application by a script made for each job. The subclass writes the script; it runs in the application
-// through the bridge of src/platform, answers with the lines "Outfolder=", "Outfile_0=", "Outfile_1=" ... and "Error=", and what
-// it names is delivered.
-class IAdobeConfigurator : public IDawnlitPlugin
+// What a job script is made of. A plug-in may change everything before the parts are joined.
+struct JobScriptParts
+{
+    // The file or folder that the script opens.
+    QString inputPath;
+    // The file whose base name and suffix the script gets as $filename and $extension.
+    QString namingPath;
+    // Where the script leaves its results.
+    QString outputFolder;
+    ScriptStep open;
+    ScriptStep command;
+    ScriptStep saveAs;
+    // When it is set, the saved document replaces this one, and the job itself travels on.
+    QString nativeDocumentPath;
+};
+
+// An element that drives its application by a script made for each job. The script reaches the application through its bridge
+// (platform/automation.h) and answers with the lines "Outfolder=", "Outfile_0=", "Outfile_1=" ... and "Error=", in whose values
+// line breaks and percent signs are percent-encoded. What it names is delivered.
+class IAdobeConfigurator : public Named<IDawnlitPlugin>
 {
 public:
-    using JobScriptParts = ZECore::JobScriptParts;
-    struct ProgIDsAndPaths
-    {
-        QString foundProgID; // the newest that is installed, or empty
-        QMap<QString, QString> pathsByProgID;
-    };
-
-    static QString processEscapeSequences(const QString &); // safe between double quotes in a script
-    // $arg1 = "..."; to $arg5, from the fields Arg1ForOpen ... for the phase "ForOpen".
-    static QString getUseScriptArguments(const FlowObject &, const QString &phase, const IJT *, ILogInterface *);
-    static QString getScriptDirPath();                                                   // "plugins" beside the program
-    static QString getJoboptionRealname(const QString &preset, const QString &language); // as the application knows it
-    // "Adobe/Adobe PDF/Settings" below UserData, else MachineData; older layouts use the first.
-    static QString getJoboptionsDirPath(bool userFolder);
-    static QStringList getJoboptionsList(bool layoutPrograms, bool newerThanOldest);
-    static QStringList getFullJoboptionsListFromPath(const QString &folder); // built-in ones in [ ]
-
     bool isSettableAppPath() const override { return true; }
-    QString getApplicationPath() const override { return applicationPath; }
-    void setApplicationPath(const QString &) override;
+    QString getApplicationPath() const override;
+
+    // Chooses the recorded installation whose program lies at that path.
+    void setApplicationPath(const QString &path) override;
+
+    QStringList getData(const QString &property, ZECore::ILogInterface &log, const QString &argument) override;
+    bool hasProperty(const QString &value, const QString &field) const override;
+    bool exportProperty(QString &value, const QString &folder, QString &file, bool &isPlainFile) override;
+    bool importProperty(const QString &value, const QString &file) override;
 
 protected:
-    virtual JobResult runJobScript(JobRun &, JobScriptParts &) = 0; // Finalize: the parts are complete, run them
-    virtual QString getSupportedExtensions() const = 0;             // "indd,inx,": the empty one is a folder
-    virtual QString getRunScriptTemplate() const = 0;               // VBScript with a function Execute(script)
-    virtual QString getProcessName() const = 0;
-    virtual void executionAfterRunScript() {} // always called
+    explicit IAdobeConfigurator(ScriptedApplication application);
 
-    JobResult executeJobImpl(JobRun &) override;
-    static ProgIDsAndPaths findInRegistry(const QString &name, const QString &program, const QStringList &progIDs);
-    void killOtherProcessesExceptForSelected(const QString &process);          // of the other installations that were found
-    QStringList applicationDataLister(const QString &script, ILogInterface &); // runs a script file that answers with a list
+    // A VBScript whose function Execute(script) runs the script in the application. %1 stands for the ProgID.
+    virtual QString getRunScriptTemplate() const;
 
-    ProgIDsAndPaths registryInfo;
-    bool newerThanOldest = false; // another than the oldest ProgID is in use
-    QString scriptsFolder, applicationPath, progID;
+    // The step "Command", for an application that has more choices than its definition can describe.
+    virtual ScriptStep commandStep(const ZECore::JobRun &run, const JobScript &script) const;
+
+    // Adds what is particular to the application, after the three steps have been built.
+    virtual void completeScript(ZECore::JobRun &run, const JobScript &script, JobScriptParts &parts) const = 0;
+
+    // False while the oldest supported version is in use.
+    bool isNewerThanOldest() const;
 
 private:
-    bool supports(const QString &path) const;
-    JobResult deliverOutcome(JobRun &, const JobScriptParts &, const QString &answer) const;
+    struct Installation
+    {
+        QString progId;
+        QString path;
+    };
+
+    ZECore::JobResult runJob(ZECore::JobRun &run) final;
+    void requireSupportedType(const QString &jobPath) const;
+    QString join(const JobScript &script, const JobScriptParts &parts) const;
+    QString runInApplication(const QString &script, const std::stop_token &stop) const;
+    void killOtherProcessesExceptForSelected() const;
+    QStringList pdfPresets() const;
+    QList<Installation> installations() const;
+    Installation selected() const;
+
+    const ScriptedApplication m_application;
+    ApplicationLists m_lists;
+    mutable std::mutex m_mutex;
+    Installation m_selected;
 };
 
-} // namespace ZECore
-
-using ZECore::IAdobeConfigurator;
+} // namespace configurators

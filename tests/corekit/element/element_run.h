@@ -68,16 +68,19 @@ protected:
         return path;
     }
 
-    void startRun()
+    void startRun() { startRun(write(root.filePath(u"a.pdf"_s), "job"), in.getFolderPath(), std::chrono::hours(1)); }
+
+    // The file becomes a job that waits in the folder.
+    void startRun(const QString &file, const QString &folder, std::chrono::seconds timeout)
     {
         JobStep step(u"1"_s, u"Jobs"_s);
-        step.putNewJob(write(root.filePath(u"a.pdf"_s), "job"), in.getFolderPath(), {});
+        step.putNewJob(file, folder, {});
         ASSERT_TRUE(step.commit(Logging::instance()));
         IJT ticket = step.tickets().first();
         ticket.setNextAction(in.getId(), element.getId(), element.getType());
         queue.addIJT(ticket);
         run = queue.getExecutableIJTs({element.getType()}).at(0);
-        run->prepare(flow->freeze(), LogManager::instance().createLogInterface(u"Test"_s), std::chrono::hours(1), root.path());
+        run->prepare(flow->clone()->freeze(), LogManager::instance().createLogInterface(u"Test"_s), timeout, tempFolder);
     }
 
     JobResult deliverResults(CustomPartData data)
@@ -112,6 +115,7 @@ protected:
 
     using Files = QMap<QString, QByteArray>;
     QTemporaryDir root;
+    QString tempFolder = root.path();
     IJTQueue queue;
     const std::shared_ptr<Flow> flow = Flow::createEmptyFlow(u"Jobs"_s);
     FlowObject in, element;

@@ -1,0 +1,1 @@
+step(function () { $doc = app.openDoc({ cPath: $infile, bUseConv: true }); });

@@ -1,0 +1,2 @@
+// The element collects the files itself.
+step(function () { convert("eps", "eps"); });

@@ -1,0 +1,1 @@
+step(function () { saveAsMarkup("html", "html-3-20"); });

@@ -1,0 +1,1 @@
+step(function () { saveAsImages("jpg", "jpeg"); });

@@ -1,0 +1,1 @@
+// Nothing is saved, and the job ends here.

@@ -1,0 +1,4 @@
+step(function () {
+    $doc.saveAs({ cPath: outputPath("pdf") });
+    $outfiles.push(outputPath("pdf"));
+});

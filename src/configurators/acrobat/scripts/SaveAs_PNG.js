@@ -1,0 +1,1 @@
+step(function () { saveAsImages("png", "png"); });

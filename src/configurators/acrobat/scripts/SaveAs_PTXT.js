@@ -1,0 +1,1 @@
+step(function () { saveAsOneFile("txt", "plain-text"); });

@@ -1,0 +1,1 @@
+step(function () { saveAsMarkup("xml", "xml-1-00"); });

@@ -1,0 +1,47 @@
+#include "configurators/frame/application_lists.h"
+
+#include "configurators/frame/job_failure.h"
+
+#include <condition_variable>
+#include <thread>
+
+using namespace Qt::StringLiterals;
+using namespace ZECore;
+
+namespace configurators {
+
+// A thread that requests the stop when the time is over, unless it is destroyed before.
+static std::jthread stopAfter(std::chrono::seconds time, std::stop_source source)
+{
+    return std::jthread([time, source](std::stop_token cancelled) mutable {
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any().wait_for(lock, cancelled, time, [] { return false; });
+        if (!cancelled.stop_requested())
+            source.request_stop();
+    });
+}
+
+QStringList ApplicationLists::ask(const QString &property, Lease application, ILogInterface &log, const Question &question)
+{
+    constexpr std::chrono::seconds longestQuestion(60);
+    if (!application) {
+        const std::lock_guard lock(m_mutex);
+        return m_lastAnswers.value(property);
+    }
+    try {
+        const std::stop_source source;
+        const std::jthread timer = stopAfter(longestQuestion, source);
+        const QStringList answer = question(source.get_token());
+        const std::lock_guard lock(m_mutex);
+        m_lastAnswers.insert(property, answer);
+        return answer;
+    } catch (const JobFailure &failure) {
+        log.log(failure.message, LogWeight::Decisive);
+    } catch (const JobStopped &) {
+        log.log(LogType::Error, u"The application did not list the choices for '%1' in time"_s, property);
+    }
+    return {};
+}
+
+} // namespace configurators

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "corekit/base/lease.h"
+#include "corekit/log/log_interface.h"
+
+#include <QHash>
+#include <QStringList>
+
+#include <functional>
+#include <mutex>
+#include <stop_token>
+
+namespace configurators {
+
+// Choices for the designer that only the running application knows. Asking must not disturb a job, so while a job has the
+// application the last answer is given again. Any thread may ask.
+class ApplicationLists
+{
+public:
+    // Asks the application. It may throw JobFailure and JobStopped.
+    using Question = std::function<QStringList(const std::stop_token &stop)>;
+
+    // `application` is what acquirePlugin() gave. A question is stopped after 60 s; a failure is logged and gives no choices.
+    QStringList ask(const QString &property, ZECore::Lease application, ZECore::ILogInterface &log, const Question &question);
+
+private:
+    std::mutex m_mutex;
+    QHash<QString, QStringList> m_lastAnswers;
+};
+
+} // namespace configurators

@@ -1,0 +1,47 @@
+#include "configurators/frame/configurator.h"
+
+#include "platform/installed_programs.h"
+
+#include <QFileInfo>
+
+using namespace ZECore;
+
+namespace configurators {
+
+JobResult TrafficLightConfigurator::runJob(JobRun &run)
+{
+    return IConfigurator::executeJobImpl(run);
+}
+
+PathConfigurator::PathConfigurator(const ConfiguratorFacts &facts) : TrafficLightConfigurator(facts)
+{
+    setApplicationPath(platform::installedPrograms(facts.name).value(0).path);
+}
+
+QString PathConfigurator::getApplicationPath() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_path;
+}
+
+void PathConfigurator::setApplicationPath(const QString &path)
+{
+    const std::lock_guard lock(m_mutex);
+    m_path = path;
+    applicationFound = QFileInfo(path).isFile() && QFileInfo(path).isExecutable();
+}
+
+QString propertyFor(const JobRun &run, const QString &name)
+{
+    return run.element().getFieldAsString(name, &run.ticket(), &run.log());
+}
+
+QString requiredProperty(const JobRun &run, const QString &name, const QString &message)
+{
+    const QString value = propertyFor(run, name);
+    if (value.isEmpty())
+        failJob(message);
+    return value;
+}
+
+} // namespace configurators

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "configurators/frame/job_failure.h"
+#include "corekit/element/configurator.h"
+
+#include <QtPlugin>
+
+#include <mutex>
+
+#define CONFIGURATOR_INTERFACE "com.helmfern.IDawnlitPlugin/1.0"
+Q_DECLARE_INTERFACE(ZECore::IDawnlitPlugin, CONFIGURATOR_INTERFACE)
+
+// A configurator is a plug-in that hands jobs to an outside application. Its class derives from QObject and from one of the
+// bases in this folder; pdf_enhancer/ is the shortest example.
+namespace configurators {
+
+struct ConfiguratorFacts
+{
+    // The element type: "PDFEnhancer".
+    QString name;
+    QString shortName;
+    QString fullName;
+};
+
+// What every configurator answers from its facts. It also turns the exceptions of job_failure.h into the result of a run.
+template<class Base>
+class Named : public Base
+{
+public:
+    explicit Named(ConfiguratorFacts facts) : m_facts(std::move(facts)) {}
+
+    QString getName() const override { return m_facts.name; }
+    QString getShortName() const override { return m_facts.shortName; }
+    QString getFullName() const override { return m_facts.fullName; }
+    ZECore::TaskCategory getTaskCategory() const override { return ZECore::TaskCategory::ExternalProcess; }
+
+protected:
+    // Does the work for one job. It may throw JobFailure and JobStopped.
+    virtual ZECore::JobResult runJob(ZECore::JobRun &run) = 0;
+
+private:
+    ZECore::JobResult executeJobImpl(ZECore::JobRun &run) final
+    {
+        try {
+            return runJob(run);
+        } catch (const JobFailure &failure) {
+            run.log().log(failure.message, ZECore::LogWeight::Decisive);
+            return ZECore::JobResult::Discard;
+        } catch (const JobStopped &) {
+            // The dispatcher fails a suspended job whose time is over. Any other runs again, after a restart for example.
+            return ZECore::JobResult::Suspend;
+        }
+    }
+
+    const ConfiguratorFacts m_facts;
+};
+
+// A configurator that describes its outcome in executeJobImplCustomPart() and leaves by traffic-light connections.
+class TrafficLightConfigurator : public Named<ZECore::IConfigurator>
+{
+public:
+    using Named::Named;
+
+private:
+    ZECore::JobResult runJob(ZECore::JobRun &run) final;
+};
+
+// A traffic-light configurator whose application is a program file that the user may choose. Until then it is the program of
+// the newest record in installed-programs.ini that is named like the element.
+class PathConfigurator : public TrafficLightConfigurator
+{
+public:
+    explicit PathConfigurator(const ConfiguratorFacts &facts);
+
+    bool isSettableAppPath() const override { return true; }
+    QString getApplicationPath() const override;
+    void setApplicationPath(const QString &path) final;
+
+private:
+    mutable std::mutex m_mutex;
+    QString m_path;
+};
+
+// The value of one of the element's properties for this job, with variables and script expressions worked out.
+QString propertyFor(const ZECore::JobRun &run, const QString &name);
+
+// The same for a property that must have a value. When it has none, the job fails with the message.
+QString requiredProperty(const ZECore::JobRun &run, const QString &name, const QString &message);
+
+} // namespace configurators

@@ -1,0 +1,150 @@
+#include "configurators/frame/indesign_plugin_base.h"
+
+#include "configurators/frame/job_files.h"
+#include "corekit/files/file_handler.h"
+
+#include <QDir>
+
+using namespace Qt::StringLiterals;
+using namespace ZECore;
+
+namespace configurators {
+
+// The subfolder of the application's fonts that holds those of the present job.
+static constexpr QLatin1StringView lentFonts("/Helmfern");
+
+static ScriptedApplication describeInDesign(const ConfiguratorFacts &facts, const QString &suppressDialogs)
+{
+    QStringList progIds;
+    for (const QString &version : {u"CS2"_s, u"CS3"_s, u"CS4"_s, u"CS2_J"_s, u"CS3_J"_s, u"CS4_J"_s})
+        progIds.append(facts.name + ".Application."_L1 + version);
+    return {.facts = facts,
+            .library = "ze"_L1 + facts.name,
+            .processName = facts.name + ".exe"_L1,
+            .progIds = progIds,
+            .extensions = u"indd,inx,"_s,
+            .starting = u"Initializing Adobe InDesign..."_s,
+            .readError = u"Error reading script file %1"_s,
+            .suppressDialogs = suppressDialogs,
+            .openedDocument = u"app.documents[app.documents.length - 1]"_s,
+            .listedProperty = u"PrintPreset"_s,
+            .listScript = u"printPresetLister.js"_s,
+            .isLayoutProgram = true};
+}
+
+InDesignPluginBase::InDesignPluginBase(const ConfiguratorFacts &facts, const QString &suppressDialogs)
+    : IAdobeConfigurator(describeInDesign(facts, suppressDialogs))
+{
+}
+
+// The number is InDesign's code for JavaScript, the four characters "JSLg".
+QString InDesignPluginBase::getRunScriptTemplate() const
+{
+    return u"Function Execute(scriptFile)\nDim objApp\nSet objApp = CreateObject(\"%1\")\n"
+           "Execute = objApp.DoScript(scriptFile, 1246973031) \nEnd Function\n"_s;
+}
+
+static bool isDocumentName(const QString &name)
+{
+    return name.endsWith(".indd"_L1, Qt::CaseInsensitive) && !name.startsWith("._"_L1);
+}
+
+// The package's document, or else a link to one. Empty when there is neither.
+static QString findDocumentInFolder(const QString &folder)
+{
+    const QFileInfoList files = QDir(folder).entryInfoList(QDir::Files | QDir::Hidden | QDir::Readable);
+    for (const QFileInfo &file : files) {
+        if (isDocumentName(file.fileName()))
+            return file.filePath();
+    }
+    for (const QFileInfo &file : files) {
+        if (file.isSymLink() && isDocumentName(QFileInfo(file.symLinkTarget()).fileName()))
+            return file.filePath();
+    }
+    return {};
+}
+
+// Breadth first. Links to folders are not followed.
+static QFileInfoList collectFontFiles(const QString &folder)
+{
+    static const QStringList suffixes = u"ttf,otf,fon,pfb,pfm,afm,pfa,bdf,dfont"_s.split(u',');
+    QFileInfoList fonts;
+    QStringList folders{folder};
+    while (!folders.isEmpty()) {
+        for (const QFileInfo &entry : QDir(folders.takeFirst()).entryInfoList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot)) {
+            if (entry.isDir() && !entry.isSymLink())
+                folders.append(entry.filePath());
+            else if (entry.isFile() && suffixes.contains(entry.suffix(), Qt::CaseInsensitive))
+                fonts.append(entry);
+        }
+    }
+    return fonts;
+}
+
+static void removeCopiedFonts(const QString &fontsFolder)
+{
+    for (const QFileInfo &font : QDir(fontsFolder + lentFonts).entryInfoList(QDir::Files | QDir::Hidden | QDir::System))
+        FileHandler::remove(font.filePath());
+}
+
+// Empty when the application has none.
+QString InDesignPluginBase::applicationFontsFolder() const
+{
+    const QFileInfo program(getApplicationPath());
+    const QString folder = program.absolutePath() + "/Fonts"_L1;
+    return program.exists() && QFileInfo(folder).isDir() ? folder : QString();
+}
+
+// Gives the application the package's fonts until the run closes.
+void InDesignPluginBase::lendFonts(JobRun &run, const QString &package) const
+{
+    const QString fontsFolder = applicationFontsFolder();
+    if (fontsFolder.isEmpty())
+        failJob(u"InDesign's fonts folder was not found"_s);
+    run.keep(Lease([fontsFolder] { removeCopiedFonts(fontsFolder); }));
+    const QDir folder(fontsFolder + lentFonts);
+    for (const QFileInfo &font : collectFontFiles(package)) {
+        if (!folder.mkpath(u"."_s))
+            failJob(u"Failed to create folder '%1'"_s, folder.path());
+        const QString target = folder.filePath(font.fileName());
+        if (QFileInfo::exists(target) && !FileHandler::remove(target))
+            continue;
+        if (!FileHandler::copy(font.canonicalFilePath(), target))
+            failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, font.filePath(), target);
+    }
+}
+
+void InDesignPluginBase::completeScript(JobRun &run, const JobScript &script, JobScriptParts &parts) const
+{
+    const FlowObject element = run.element();
+    const QString source = followLink(run.jobPath());
+    const bool isLink = QFileInfo(run.jobPath()).isSymLink();
+    const bool isPackage = QFileInfo(source).isDir();
+    const bool opensAutomatically = element.getFieldAsString(u"Open"_s) == "Automatic"_L1;
+
+    // A server that was killed may have left the fonts of another job.
+    if (const QString fontsFolder = applicationFontsFolder(); !fontsFolder.isEmpty())
+        removeCopiedFonts(fontsFolder);
+    if (isPackage && element.getFieldAsBool(u"UseFontsInPackage"_s))
+        lendFonts(run, source);
+
+    parts.inputPath = isPackage && opensAutomatically ? findDocumentInFolder(source) : source;
+    if (parts.inputPath.isEmpty())
+        failJob(u"Can't find a source file in the folder '%1'"_s, run.jobPath());
+    if (!isLink)
+        parts.namingPath = parts.inputPath;
+    // An interchange file is not replaced by a document of another format.
+    const bool keepsFormat = element.getFieldAsString(u"SaveAs"_s) == "InDesign"_L1 && (isPackage || isDocumentName(source));
+    if ((isPackage || isLink) && opensAutomatically && keepsFormat)
+        parts.nativeDocumentPath = parts.inputPath;
+
+    parts.open.script.prepend("app.updateFonts();\n"_L1);
+    if (isPackage && element.getFieldAsBool(u"RelinkGraphics"_s))
+        parts.open.script += u'\n' + script.shippedScript(u"Open_RelinkGraphics.js"_s);
+    if (element.getFieldAsBool(u"FailWithUnavailableFonts"_s))
+        parts.open.script += u'\n' + script.shippedScript(u"Open_CheckFonts.js"_s);
+    if (element.getFieldAsBool(u"FailWithUnavailableImages"_s))
+        parts.open.script += u'\n' + script.shippedScript(u"Open_CheckImages.js"_s);
+}
+
+} // namespace configurators

@@ -1,0 +1,159 @@
+#include "configurators/frame/job_files.h"
+
+#include "configurators/frame/job_failure.h"
+#include "corekit/element/delivery.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
+#include "corekit/text/name_text.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+
+#include <map>
+
+using namespace Qt::StringLiterals;
+using namespace ZECore;
+
+namespace configurators {
+
+QString followLink(const QString &path)
+{
+    const QFileInfo file(path);
+    if (!file.exists())
+        failJob(u"Input file '%1' does not exist"_s, path);
+    if (!file.isSymLink())
+        return path;
+    if (!file.isReadable() || !(file.isFile() || file.isDir()))
+        failJob(u"Link '%1' does not lead to a readable file or folder"_s, path);
+    return file.canonicalFilePath();
+}
+
+QString workFolderOf(const JobRun &run)
+{
+    const QString folder = run.workFolder();
+    if (folder.isEmpty() || !QFileInfo(folder).isDir())
+        failJob(u"Temporary folder '%1' does not exist"_s, folder);
+    return folder;
+}
+
+QString makeSubfolder(const JobRun &run, const QString &name, const QString &message)
+{
+    const QString path = workFolderOf(run) + u'/' + sanitizeNameKeepTail(name);
+    if (!QDir().mkdir(path))
+        failJob(message, path);
+    return path;
+}
+
+QString copyJobToWorkFolder(const JobRun &run)
+{
+    const QString source = followLink(run.jobPath());
+    const QString copy = workFolderOf(run) + u'/' + QFileInfo(run.jobPath()).fileName();
+    if (!FileHandler::copy(source, copy))
+        failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, source, copy);
+    log_debug("File was copied successfully: "_L1 + source, "copyJobToWorkFolder");
+    return copy;
+}
+
+bool isCompleteResult(const QString &path)
+{
+    // Readers tolerate some rubbish behind the end marker, so the search covers more than the last line.
+    constexpr qint64 searchedTail = 64 * 1024;
+    const QFileInfo result(path);
+    if (!result.isFile() || result.suffix().toLower() != "pdf"_L1)
+        return result.exists();
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly) || file.size() == 0)
+        return false;
+    if (file.peek(5) != "%PDF-")
+        return true;
+    return file.seek(std::max<qint64>(0, file.size() - searchedTail)) && file.readAll().contains("%%EOF");
+}
+
+ScriptOutcome ScriptOutcome::fromFields(const QList<Field> &fields)
+{
+    const QLatin1StringView fileField = "Outfile_"_L1;
+    ScriptOutcome outcome;
+    std::map<int, QString> filesByNumber;
+    for (const auto &[name, value] : fields) {
+        bool hasNumber = false;
+        const int number = QString(name).remove(fileField).toInt(&hasNumber);
+        if (name == "Outfolder"_L1)
+            outcome.folderName = value;
+        else if (name == "Error"_L1)
+            outcome.error = value;
+        else if (name.startsWith(fileField) && hasNumber && number >= 0)
+            filesByNumber.emplace(number, value);
+    }
+    for (const auto &[number, path] : filesByNumber)
+        outcome.files.append(path);
+    return outcome;
+}
+
+static QStringList completeFiles(const QStringList &reported)
+{
+    QStringList files;
+    for (const QString &path : reported) {
+        // An export to HTML or XML names its folder of images whether or not the document has any.
+        if (path.endsWith("/images"_L1) && !QFileInfo::exists(path))
+            continue;
+        if (!isCompleteResult(path))
+            failJob(u"Can't find script execution result file %1"_s, path);
+        if (!files.contains(path))
+            files.append(path);
+    }
+    if (files.isEmpty())
+        failJob(u"Script returned empty file list"_s);
+    return files;
+}
+
+// Files inside a job folder carry no unique prefix. A result that the script wrote elsewhere is copied in.
+static void gatherInFolder(const QStringList &files, const QString &folder, ILogInterface &log)
+{
+    for (const QString &path : files) {
+        const QString name = JobName::fileNameWithoutPrefix(QFileInfo(path).fileName());
+        if (!path.startsWith(folder + u'/')) {
+            if (path != folder && !FileHandler::copy(path, folder + u'/' + name))
+                failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, path, folder + u'/' + name);
+            continue;
+        }
+        const QString target = QFileInfo(path).path() + u'/' + name;
+        if (target != path && !FileHandler::rename(path, target))
+            log.log(messageAboutFiles(LogType::Warning, u"Can't rename file '%1' to '%4' in folder '%3'"_s, path, target));
+    }
+}
+
+static QString makeSafeFileName(const QString &name)
+{
+    return sanitizeNameKeepTail(name.normalized(QString::NormalizationForm_C));
+}
+
+JobResult deliverOutcome(JobRun &run, const ScriptOutcome &outcome, const QString &outputFolder)
+{
+    CustomPartData data{.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element()};
+    const QStringList files = completeFiles(outcome.files);
+    if (outcome.folderName.isEmpty()) {
+        data.dataPaths = files;
+        for (const QString &path : files)
+            data.dataNames.append(makeSafeFileName(QFileInfo(path).fileName()));
+    } else {
+        gatherInFolder(files, outputFolder, run.log());
+        data.dataPaths = {outputFolder};
+        data.dataNames = {makeSafeFileName(outcome.folderName)};
+    }
+    return deliver(run, data);
+}
+
+void requireOutputFolder(const JobRun &run)
+{
+    const QList<FlowObject> connections = run.flow().getOutgoingConnections(run.elementId());
+    if (connections.isEmpty())
+        failJob(u"Configurator has no outgoing connections"_s);
+    const FlowObject destination = run.flow().getFlowObject(connections.first().getFieldAsString(u"Destobject"_s));
+    if (destination.isNull())
+        failJob(u"Flow definition is corrupt: missing output folder for configurator"_s);
+    if (!FileHandler::isReachable(destination.getFolderPath()))
+        failJob(u"Backing folder '%1' for outgoing connection does not exist"_s, destination.getFolderPath());
+}
+
+} // namespace configurators

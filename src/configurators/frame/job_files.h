@@ -1,0 +1,46 @@
+#pragma once
+
+#include "corekit/jobs/job_run.h"
+
+#include <QString>
+#include <QStringList>
+
+// The files that go to an application and those that come back. Functions without a failure in their result throw JobFailure.
+namespace configurators {
+
+// The path itself or, for a link, its target. A link is followed only to an ordinary readable file or folder.
+QString followLink(const QString &path);
+
+// The run's work folder, which goes with the run.
+QString workFolderOf(const ZECore::JobRun &run);
+
+// Makes a folder of that name in the run's work folder. The message, with the path as %1, is for when that can't be done.
+QString makeSubfolder(const ZECore::JobRun &run, const QString &name, const QString &message);
+
+// Copies the job into the run's work folder under its own name, and returns the copy.
+QString copyJobToWorkFolder(const ZECore::JobRun &run);
+
+// False for a result that is missing, and for a PDF file that is empty or was cut off.
+bool isCompleteResult(const QString &path);
+
+// What a job script reports when it has run.
+struct ScriptOutcome
+{
+    // When it is not empty, the files travel on together in a job folder of that name.
+    QString folderName;
+    QStringList files;
+    QString error;
+
+    using Field = std::pair<QString, QString>;
+
+    // Reads the fields "Outfolder", "Error" and "Outfile_<number>". The files are in the order of their numbers.
+    static ScriptOutcome fromFields(const QList<Field> &fields);
+};
+
+// Checks that each file is complete, and delivers them: one by one, or the whole `outputFolder` as a job folder.
+ZECore::JobResult deliverOutcome(ZECore::JobRun &run, const ScriptOutcome &outcome, const QString &outputFolder);
+
+// Fails the job unless the element's outgoing connection leads to a folder that exists.
+void requireOutputFolder(const ZECore::JobRun &run);
+
+} // namespace configurators

@@ -1,0 +1,66 @@
+#include "configurators/frame/running_program.h"
+
+#include "configurators/frame/job_failure.h"
+
+#include <QDeadlineTimer>
+
+#include <condition_variable>
+#include <csignal>
+#include <sys/prctl.h>
+
+namespace configurators {
+
+RunningProgram::RunningProgram()
+{
+    m_process.setStandardInputFile(QProcess::nullDevice());
+    m_process.setStandardOutputFile(QProcess::nullDevice());
+    m_process.setStandardErrorFile(QProcess::nullDevice());
+    // After a crash of the server the program would go on writing into files that the retry of its job reads.
+    m_process.setChildProcessModifier([] { ::prctl(PR_SET_PDEATHSIG, SIGKILL); });
+}
+
+RunningProgram::~RunningProgram()
+{
+    SystemProcess::killGroup(m_reference);
+    m_process.waitForFinished();
+}
+
+bool RunningProgram::start(const QString &program, const QStringList &arguments, const QString &folder)
+{
+    constexpr int attempts = 5;
+    m_process.setWorkingDirectory(folder);
+    if (!SystemProcess::repeatingStart(m_process, program, arguments, attempts))
+        return false;
+    m_reference = SystemProcess::of(m_process);
+    return true;
+}
+
+void RunningProgram::waitUntil(const std::function<bool()> &isDone, const std::stop_token &stop)
+{
+    constexpr int pollMilliseconds = 500;
+    while (m_process.state() != QProcess::NotRunning && !isDone()) {
+        checkStop(stop);
+        m_process.waitForFinished(pollMilliseconds);
+    }
+}
+
+void RunningProgram::letClose(const std::stop_token &stop)
+{
+    const QDeadlineTimer deadline(closingTime);
+    waitUntil([&] { return deadline.hasExpired(); }, stop);
+}
+
+bool RunningProgram::hasCrashed() const
+{
+    return m_process.state() == QProcess::NotRunning && m_process.exitStatus() == QProcess::CrashExit;
+}
+
+void pause(std::chrono::milliseconds time, const std::stop_token &stop)
+{
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait_for(lock, stop, time, [] { return false; });
+    checkStop(stop);
+}
+
+} // namespace configurators

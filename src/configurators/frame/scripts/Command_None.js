@@ -1,0 +1,1 @@
+// The document goes on as it was opened.

@@ -1,0 +1,1 @@
+step(function () { $doc.saveAs(resultFile("eps"), new EPSSaveOptions()); });

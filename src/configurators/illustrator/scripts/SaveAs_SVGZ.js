@@ -1,0 +1,6 @@
+step(function () {
+    var options = new ExportOptionsSVG();
+    options.embedRasterImages = true;
+    options.compressed = true;
+    $doc.exportFile(resultFile("svgz"), ExportType.SVG, options);
+});

@@ -1,0 +1,1 @@
+step(function () { app.open(fileAt($infile)); });

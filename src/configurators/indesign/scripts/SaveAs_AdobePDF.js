@@ -1,0 +1,4 @@
+step(function () {
+    app.pdfExportPreferences.pageRange = PageRange.allPages;
+    $doc.exportFile(ExportFormat.pdfType, resultFile("pdf"), app.pdfExportPresets.item($pdf_preset));
+});

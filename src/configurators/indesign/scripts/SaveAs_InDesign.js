@@ -1,0 +1,1 @@
+step(function () { $doc = $doc.save(resultFile("indd")); });

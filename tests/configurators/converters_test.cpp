@@ -1,0 +1,125 @@
+// Distiller and PDF Creator, which do real work through Ghostscript, and the frame that runs a program for each job.
+#include "configurators/configurator_run.h"
+
+#include <QProcess>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+class Converter : public ConfiguratorRun, public testing::WithParamInterface<const char *>
+{
+protected:
+    void SetUp() override
+    {
+        ConfiguratorRun::SetUp();
+        const bool isDistiller = GetParam() == "Distiller"_L1;
+        const QString property = isDistiller ? "JobOption" : "Configuration";
+        use(GetParam());
+        element.getField(property).setValue(plugin->getData(property, Logging::instance(), {}).value(0));
+    }
+
+    QByteArray outputOf(const QString &command) const
+    {
+        QProcess shell;
+        shell.setWorkingDirectory(root.path());
+        shell.start("sh", {"-c", command});
+        EXPECT_TRUE(shell.waitForFinished(-1) && shell.exitCode() == 0) << command;
+        return shell.readAllStandardOutput();
+    }
+};
+
+const QByteArray page = "%!PS\n/Courier 20 selectfont 72 72 moveto (Hello press) show showpage\n";
+
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(Each, Converter, testing::Values("Distiller", "PDFCreator"), [](const auto &row) { return row.param; });
+
+TEST_P(Converter, MakesSoundPdfOfRealPostScript)
+{
+    hostileName += '\n';
+    writeFile(root.filePath("a.pdf"), pdfWithWords({"Hello press"}));
+    const QMap<QString, QString> makers{{"gs.ps", "echo Hello press | groff -Tps | gs -q -sDEVICE=ps2write -o - -"},
+                                        {"gs.EPS", "echo Hello press | groff -Tps | gs -q -sDEVICE=eps2write -o - -"},
+                                        {"groff.v2.ps", "echo Hello press | groff -Tps"},
+                                        {"-cairo $(id) %d.ps", "pdftocairo -ps a.pdf -"},
+                                        {"cairo.eps", "pdftocairo -eps a.pdf -"}};
+    for (const auto &[name, command] : makers.asKeyValueRange()) {
+        EXPECT_EQ(process(name, outputOf(command)), JobResult::Finalize) << name;
+        EXPECT_EQ(results().keys(), QStringList(QFileInfo(name).completeBaseName() + ".pdf"));
+        EXPECT_EQ(resultWords(), "Hello press") << name;
+    }
+}
+
+TEST_P(Converter, ABrokenFileGoesTheErrorWayUnchangedWithItsLog)
+{
+    const QMap<QByteArray, QByteArray> complaints{
+        {page + "nonsense", "/undefined in nonsense"},
+        {"%!PS\n", "No PDF file produced"},
+        {page + "(" + root.filePath("escaped").toUtf8() + ") (w) file", "/invalidfileaccess"}};
+    for (const auto &[content, complaint] : complaints.asKeyValueRange()) {
+        EXPECT_EQ(process("a.b.ps", content), JobResult::Finalize);
+        EXPECT_EQ(results(), Files());
+        EXPECT_EQ(results("Error"), (Files{{"a.b.ps", content}}));
+        EXPECT_TRUE(results("Log").value("a.b.log").contains(complaint)) << results("Log").value("a.b.log").constData();
+    }
+}
+
+using Distiller = ConfiguratorRun;
+
+TEST_F(Distiller, FollowsItsSettingsFile)
+{
+    writeFile(root.filePath("data/Adobe/Adobe PDF/Settings/Old.joboptions"), "<< /CompatibilityLevel 1.3 >> setdistillerparams");
+    use("Distiller", {{"JobOption", "Old.joboptions"}});
+    EXPECT_EQ(process("a.ps", page), JobResult::Finalize);
+    EXPECT_TRUE(results().value("a.pdf").startsWith("%PDF-1.3"));
+    use("Distiller", {{"JobOption", "/missing"}});
+    EXPECT_EQ(process("a.ps", page), JobResult::Discard);
+    EXPECT_EQ(reason(), "PDF settings file '%1' does not exist <- /missing");
+}
+
+TEST_F(Distiller, JudgesByLogAndOutput)
+{
+    // This one logs the job's text, and makes a PDF when that holds a "+".
+    const QString bridge = write(root.filePath("bridge"), R"(#!/usr/bin/python3
+import json, os, sys
+ask = json.loads(input())
+assert ask["call"] == "FileToPDF2"
+text = open(ask["args"][0]).read()
+if "+" in text: open(ask["args"][1], "w").write("PDF")
+if "crash" in text: os.abort()
+print(json.dumps({"event": "OnLogMessage", "args": [text]}), json.dumps({"result": 0}), sep="\n")
+)");
+    QFile::setPermissions(bridge, QFile::ReadOwner | QFile::ExeOwner);
+    writeFile(root.filePath("config/nevaro/installed-programs.ini"),
+              "[Distiller]\nVersion=9\nProgIDs=PdfDistiller.PdfDistiller\nSettings=A\nPath=/bin/sh\nBridge=" + bridge.toUtf8());
+    use("Distiller", {{"JobOption", "A"}});
+    const std::tuple<QByteArray, QString, QStringList> cases[] = {{"+ error: none", "Success", {"a.pdf"}},
+                                                                  {"+ Warning: thin", "Warning", {"a.pdf"}},
+                                                                  {"+ Error: bad", "Error", {"a.pdf", "a.ps"}},
+                                                                  {"all is well", "Error", {"a.ps"}}};
+    for (const auto &[log, folder, names] : cases) {
+        EXPECT_EQ(process("a.ps", log), JobResult::Finalize);
+        EXPECT_EQ(results(folder).keys(), names) << log.constData();
+        EXPECT_TRUE(results("Log").value("a.log").startsWith(log));
+    }
+    EXPECT_EQ(process("a.ps", "+ crash"), JobResult::Discard);
+}
+
+using PDFCreator = ConfiguratorRun;
+
+TEST_F(PDFCreator, FailsWhatItCannotRun)
+{
+    use("PDFCreator", {{"Configuration", "Default"}});
+    EXPECT_EQ(process("a.ps.gz"), JobResult::Discard);
+    EXPECT_TRUE(reason().startsWith("Unsupported file type"));
+
+    prepare({{"endless.ps", "%!PS\n{} loop"}}, 1s);
+    EXPECT_EQ(execute(), JobResult::Discard);
+    EXPECT_EQ(reason(), "PDFCreator exceeded timeout and will be aborted <- ");
+
+    plugin->setApplicationPath(root.filePath("missing"));
+    EXPECT_FALSE(plugin->isReadyForUse());
+    EXPECT_EQ(process("a.ps", page), JobResult::Discard);
+    EXPECT_EQ(reason(), "Failed to start PDFCreator <- ");
+}

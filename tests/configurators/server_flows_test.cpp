@@ -1,0 +1,236 @@
+// The configurators in flows on the real server.
+#include "configurators/plugin_library.h"
+#include "corekit/files/job_name.h"
+#include "server/support/flow_maker.h"
+#include "server/support/server_process.h"
+#include "support/files.h"
+#include "support/stand_ins.h"
+#include "support/wait.h"
+
+#include <gtest/gtest.h>
+
+#include <QDirIterator>
+#include <QSettings>
+
+#include <csignal>
+
+using namespace ZECore;
+
+namespace {
+
+// A flow's folders are "<flow>/In", "Success", "Warning", "Error" and "Log".
+class ServerFlows : public testing::Test
+{
+protected:
+    ServerFlows() { m_standIns.installApplications(); }
+
+    void addFlow(const QString &name, const QString &type, const Fields &properties)
+    {
+        if (type == preflightType)
+            declarePreflightElement();
+        else
+            loadPlugin(type);
+        m_flowIds.append(QString::number(m_flowIds.size() + 1));
+        FlowMaker maker(m_flowIds.last(), name);
+        const FlowObject element = maker.element(type, name);
+        setFields(element, properties);
+        const auto folder = [&](const QString &place) { return maker.folder(place, path(name + '/' + place)); };
+        maker.connect(folder("In"), element);
+        if (element.getFieldAsString("ConnectionType") == "Move") {
+            maker.connect(element, folder("Success"), "Move");
+        } else {
+            for (const QString level : {"Success", "Warning", "Error"}) {
+                setFields(maker.connect(element, folder(level), "TrafficLight"),
+                          {{"Success", "No"}, {"Warning", "No"}, {"Error", "No"}, {level, "Yes"}});
+            }
+            setFields(maker.connect(element, folder("Log"), "TrafficLight"), {{"TrafficType", "Log"}, {"Error", "Yes"}});
+        }
+        ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+        m_server.reactivate(m_flowIds.join(';'));
+    }
+
+    QString path(const QString &relative) const { return m_server.root() + '/' + relative; }
+
+    // The files in a folder and below it, by their names without prefix.
+    QMultiMap<QString, QString> filesIn(const QString &folder) const
+    {
+        QMultiMap<QString, QString> paths;
+        for (QDirIterator file(QDir(m_server.root()).filePath(folder), QDir::Files, QDirIterator::Subdirectories);
+             file.hasNext();) {
+            const QFileInfo found = file.nextFileInfo();
+            paths.insert(JobName::fileNameWithoutPrefix(found.fileName()), found.filePath());
+        }
+        return paths;
+    }
+
+    // The content of the file, once it has come.
+    QByteArray arrival(const QString &folder, const QString &name) const
+    {
+        EXPECT_TRUE(waitFor([&] { return filesIn(folder).contains(name); })) << folder << '/' << name;
+        return contentOf(filesIn(folder).value(name));
+    }
+
+    // Makes a shell script the application that the user has once chosen for PDF Creator.
+    void useConverter(const QByteArray &script) const
+    {
+        writeFile(path("converter"), "#!/bin/sh\n" + script);
+        QFile::setPermissions(path("converter"), QFile::ReadOwner | QFile::ExeOwner);
+        QSettings settings(path("config/Corvane/Nevaro Server.conf"), QSettings::IniFormat);
+        settings.setValue("PluginsInfo/PDFCreator/ApplicationPath", path("converter"));
+    }
+
+    QString problemJobs() const { return m_server.dataFolder("ProblemFiles"); }
+
+    ServerProcess m_server;
+    const StandIns m_standIns{m_server.root()};
+    QStringList m_flowIds;
+};
+
+const QByteArray page = "%!PS\n/Courier 20 selectfont 72 72 moveto (one) show showpage\n";
+
+} // namespace
+
+TEST_F(ServerFlows, EachElementCarriesAJobOnItsGoodAndOnItsErrorWay)
+{
+    m_standIns.installEngine(9);
+    writeFile(path("data/FCVIS.INI"), "<TFS><section><record><entry name='SetEntry'>Newspaper</entry></record></section></TFS>");
+    writeFile(path("target.pec"), "-dCompatibilityLevel=1.4");
+    const QByteArray pdf = pdfWithWords({"one"});
+    const QByteArray pdfWithoutFont = pdfWithWords({"one"}, false);
+    const struct Row
+    {
+        QString type;
+        Fields properties;
+        QString suffix;
+        QString resultSuffix;
+        QByteArray good;
+        QByteArray bad;
+        bool hasErrorConnection = false;
+    } rows[] = {{"PDFCreator", {{"Configuration", "Default"}}, ".ps", ".pdf", page, "nonsense", true},
+                {"Distiller", {{"JobOption", "Standard"}}, ".ps", ".pdf", page, "nonsense", true},
+                {"PDFEnhancer", {{"Targets", path("target.pec")}}, ".pdf", ".pdf", pdf, "nonsense", true},
+                {"FlightCheck", {{"GroundControlsSet", "Newspaper"}}, ".pdf", ".pdf", pdf, pdfWithoutFont, true},
+                {preflightType, {{"PDFprofile", "Newspaper"}}, ".pdf", ".pdf", pdf, pdfWithoutFont, true},
+                {"Acrobat", {{"SaveAs", "PostScript"}}, ".pdf", ".ps", pdf, "nonsense"},
+                {"pdfAutoOptimizer", {}, ".pdf", ".pdf", pdf, "nonsense"},
+                {"InDesign", {}, ".inx", ".indd", "job", "nonsense"},
+                {"InDesignServer", {}, ".inx", ".indd", "job", "nonsense"},
+                {"Photoshop", {}, ".eps", ".psd", page, "nonsense"},
+                {"Illustrator", {}, ".eps", ".ai", "job", "nonsense"}};
+    for (const Row &row : rows) {
+        addFlow(row.type, row.type, row.properties);
+        writeFile(path(row.type + "/In/-\"a\" $(id) %d \\ '\n" + row.suffix), row.good);
+        writeFile(path(row.type + "/In/broken " + row.type + row.suffix), row.bad);
+    }
+    ASSERT_TRUE(m_server.start());
+    for (const Row &row : rows) {
+        arrival(row.type + "/Success", "-_a_ $(id) %d _ '_" + row.resultSuffix);
+        ASSERT_FALSE(HasFailure());
+        EXPECT_EQ(arrival(row.hasErrorConnection ? row.type + "/Error" : problemJobs(), "broken " + row.type + row.suffix),
+                  row.bad);
+        EXPECT_TRUE(waitFor([&] { return filesIn(row.type + "/In").isEmpty(); }));
+    }
+    EXPECT_TRUE(m_server.stop());
+    EXPECT_EQ(m_standIns.runningProcesses(), QStringList());
+    EXPECT_EQ(QDir(path("tmp")).entryList({"Velmora*"}), QStringList());
+}
+
+TEST_F(ServerFlows, TheChosenApplicationPathIsUsedAfterARestart)
+{
+    useConverter(R"(for file; do :; done; echo mine >"${file%.*}.pdf")");
+    addFlow("F", "PDFCreator", {{"Configuration", "Default"}});
+    writeFile(path("F/In/a.ps"), page);
+    ASSERT_TRUE(m_server.start());
+    EXPECT_EQ(arrival("F/Success", "a.pdf"), "mine\n");
+}
+
+TEST_F(ServerFlows, AJobInTheMiddleOfWhichTheServerIsKilledIsDeliveredOnce)
+{
+    useConverter("until [ -e \"$NEVARO_ROOT/go\" ]; do sleep 0.1; done; exec '" +
+                 QCoreApplication::applicationDirPath().toUtf8() + "/bridges/ToPDF' \"$@\"");
+    addFlow("F", "PDFCreator", {{"Configuration", "Default"}});
+    writeFile(path("F/In/a.ps"), page);
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([this] { return !m_standIns.processIds("converter").isEmpty(); }));
+    m_server.kill();
+    writeFile(path("go"));
+    m_server.reactivate("1");
+    ASSERT_TRUE(m_server.start());
+    arrival("F/Success", "a.pdf");
+    EXPECT_TRUE(waitFor([&] { return filesIn("F/In").isEmpty() && m_standIns.runningProcesses().isEmpty(); }));
+    EXPECT_EQ(filesIn("F/Success").size(), 1);
+    EXPECT_EQ(wordsInPdf(filesIn("F/Success").first()), "one");
+    EXPECT_EQ(filesIn(problemJobs()).size(), 0);
+}
+
+TEST_F(ServerFlows, PreflightWritesEachKindOfReport)
+{
+    m_standIns.installEngine(9);
+    addFlow("Text", preflightType, {{"ActionList", "Add bleed;Black & white"}, {"ReportType", "Text summary"}});
+    addFlow("XML", preflightType, {{"PDFprofile", "Sheetfed"}, {"ActionList", "None"}, {"ReportType", "XML summary"}});
+    addFlow("PDF", preflightType,
+            {{"PDFprofile", "Sheetfed"}, {"HyperlinksIncludePrefix", "No"}, {"AdditionalXMLReport", "../More"}});
+    const QByteArray pdf = pdfWithWords({"one"});
+    for (const QString flow : {"Text", "XML", "PDF"})
+        writeFile(path(flow + "/In/warning.pdf"), pdf);
+    ASSERT_TRUE(m_server.start());
+    EXPECT_EQ(arrival("Text/Warning", "warning.pdf"), pdf);
+    EXPECT_EQ(arrival("Text/Log", "warning_report.txt"),
+              "5,warning,1,\"Low: \"\"72\"\" < 300\"\n8,fix,2,\"Add bleed\"\n8,fix,2,\"Black & white\"\n");
+    EXPECT_EQ(arrival("XML/Log", "warning_report.xml").simplified().replace("> <", "><"),
+              "<?xml version=\"1.0\"?><Velmora_Preflight_Report_Information><Section_Errors_Fixes_Warnings><EFW_Item>"
+              "<EFW_ActionID>5</EFW_ActionID><EFW_Type>warning</EFW_Type><EFW_OccurenceCount>1</EFW_OccurenceCount>"
+              "<EFW_Message>Low: \"72\" &lt; 300</EFW_Message></EFW_Item></Section_Errors_Fixes_Warnings>"
+              "</Velmora_Preflight_Report_Information>");
+    EXPECT_EQ(arrival("PDF/Log", "warning_report.pdf"), "Report on warning.pdf");
+}
+
+TEST_F(ServerFlows, PreflightOutlivesItsHelpers)
+{
+    m_standIns.installEngine(9);
+    addFlow("F", preflightType, {{"PDFprofile", "Sheetfed"}});
+    const QByteArray pdf = pdfWithWords({"one"});
+    const QStringList failures{"crash.pdf", "crash helper.pdf", "nothing.pdf", "half.pdf", "text.pdf"};
+    for (const QString &name : failures)
+        writeFile(path("F/In/" + name), name == "text.pdf" ? "x" : pdf);
+    ASSERT_TRUE(m_server.start());
+    for (const QString &name : failures)
+        arrival(problemJobs(), name);
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("might remedy this problem"); }));
+
+    writeFile(path("F/In/first.pdf"), pdf);
+    EXPECT_EQ(arrival("F/Success", "first.pdf"), pdf);
+    const QList<qint64> idleHelpers = m_standIns.processIds("Velmora9Helper");
+    EXPECT_FALSE(idleHelpers.isEmpty());
+    for (const qint64 helper : idleHelpers)
+        ::kill(pid_t(helper), SIGKILL);
+    writeFile(path("F/In/second.pdf"), pdf);
+    EXPECT_EQ(arrival("F/Success", "second.pdf"), pdf);
+    EXPECT_TRUE(m_server.stop());
+    EXPECT_EQ(m_standIns.runningProcesses(), QStringList());
+    EXPECT_EQ(QDir(path("tmp")).entryList({"Velmora*"}), QStringList());
+}
+
+namespace {
+
+class OlderEngine : public ServerFlows, public testing::WithParamInterface<int>
+{
+};
+
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(Each, OlderEngine, testing::Values(8, 4, 3), testing::PrintToStringParamName());
+
+TEST_P(OlderEngine, IsFoundAndPreflights)
+{
+    m_standIns.installEngine(GetParam());
+    writeFile(path("a.profile"));
+    addFlow("F", preflightType, {{"PDFprofile", path("a.profile")}, {"ReportType", "XML"}});
+    writeFile(path("F/In/warning.pdf"), "job");
+    ASSERT_TRUE(m_server.start());
+    EXPECT_EQ(arrival("F/Warning", "warning.pdf"), "job");
+    // The oldest engine has no XML report, so the element writes one.
+    EXPECT_TRUE(arrival("F/Log", "warning_report.xml").contains(GetParam() == 3 ? "Thin line" : "<Report/>"));
+    EXPECT_EQ(m_standIns.processIds(QString("Velmora%1Helper").arg(GetParam())).size(), 1);
+    EXPECT_TRUE(m_server.stop());
+}
