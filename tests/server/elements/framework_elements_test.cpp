@@ -206,7 +206,8 @@ TEST_F(FrameworkElements, PackagesGetNamesOfTheirOwn)
     QStringList names;
     for (const auto &[name, tool] : parts.tools.plugins())
         names.append(name);
-    EXPECT_EQ(names.join(' ').toStdString(), "Free Ours Taken _Ours _Taken");
+    // The configurators beside the program have been loaded too.
+    EXPECT_EQ(names.filter(QRegularExpression("Free|Ours|Taken")).join(' '), "Free Ours Taken _Ours _Taken");
     EXPECT_EQ(FlowStaticInfoManager::instance().getStaticObject("_Taken").getType(), "_Taken");
 }
 
