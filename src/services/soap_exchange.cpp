@@ -190,14 +190,3 @@ void serveSoapExchange(soap *context, int socket, const SoapService &service, st
     soap_closesock(context);
     currentExchange = nullptr;
 }
-
-// The generated dispatchers call this instead of soap_end_recv, which copies a value to every element that refers to it with
-// href="#id". A small request that refers to one value again and again would fill the memory.
-extern "C" int soap_end_checked_recv(soap *context)
-{
-    for (const soap_ilist *bucket : context->iht)
-        for (const soap_ilist *value = bucket; value; value = value->next)
-            if (value->flist && value->flist->next)
-                return context->error = SOAP_HREF;
-    return soap_end_recv(context);
-}

@@ -49,6 +49,17 @@ bool beginsTlsHandshake(int socket)
     return ::recv(socket, &first, 1, MSG_PEEK | MSG_DONTWAIT) == 1 && first == tlsHandshakeRecord;
 }
 
+// With href="#id" a small request could have one value copied until the memory is full, and gSOAP's handling of repeated ids is
+// unsafe. Literal messages need no references. Their values would stand behind the operation, where nothing is accepted.
+void refuseReferences(soap *context)
+{
+    soap_set_imode(context, SOAP_XML_TREE);
+    context->fignore = [](soap *reading, const char *) {
+        constexpr unsigned levelOfBody = 2;
+        return reading->part == SOAP_IN_BODY && reading->level == levelOfBody ? SOAP_TAG_MISMATCH : SOAP_OK;
+    };
+}
+
 // The call, and with it every temporary file that it made, lives until the answer has been sent.
 int serveRemoteCall(soap *context)
 {
@@ -100,6 +111,7 @@ bool RemoteService::prepare(soap *context)
         return false;
     context->user = this;
     context->recv_maxlength = remoteXmlBytes;
+    refuseReferences(context);
     RemoteCall::installAttachmentHooks(context);
     return !m_tls || m_tls->accept(context);
 }

@@ -216,7 +216,7 @@ class RightsAreChecked(Scenario):
         for operation in operations - {"CheckConnect", "GetStatus"}:
             with self.subTest(operation):
                 self.assertFault(43, Client(PORT, "", "").call, operation)
-        self.assertEqual(stranger.text("CheckConnect"), "1")
+        self.assertEqual(stranger.text("CheckConnect", unknown={"member": "is skipped"}), "1")
         self.assertEqual(stranger.call("GetStatus").findtext("res/mStatus"), "Wrong user or password")
 
         for client, code in ((stranger, 43), (carl, 23)):
@@ -291,7 +291,6 @@ class NobodyFillsTheMemory(Scenario):
         self.assertFault(413, anna.post, iter(text), **{"Content-Length": sum(map(len, text))})
         self.assertFault(415, anna.post, b"--a", "Multipart/Related; boundary=a")
         self.assertFault(415, anna.post, gzip.compress(envelope("CheckConnect", "")), **{"Content-Encoding": "gzip"})
-        self.assertEqual(anna.post(envelope("GetFlowName", '<flowId href="#a"/>', f'<v id="a">{FLOW}</v>'))[0][0].text, "Prepress")
         self.assertRaises(Fault, anna.post, envelope("GetCheckPoints07", '<flowIds href="#a"/>' * 1000,
                                                      f'<v id="a">{"x" * MEGABYTE}</v>'))
         with socket.create_connection(("127.0.0.1", PORT)) as bare:
