@@ -12,6 +12,9 @@ namespace {
 
 const QString noRoomText = u"There is not enough free disk space"_s;
 
+// Even an empty folder takes a block of the disk.
+constexpr qint64 diskBytesPerEntry = 4096;
+
 // A stream may bring any number of names that had to be changed.
 constexpr qsizetype warningsLoggedPerUpload = 20;
 
@@ -81,7 +84,9 @@ QString Upload::unpacked(const QString &name)
 
 bool Upload::extractArchive()
 {
-    if (!ZipHelper::extractFiles(m_archive.fileName(), m_content, {}, {.bytes = m_folder.room()}))
+    ArchiveLimits limits{.bytes = m_folder.room()};
+    limits.entries = int(std::min<qint64>(limits.entries, limits.bytes / diskBytesPerEntry));
+    if (!ZipHelper::extractFiles(m_archive.fileName(), m_content, {}, limits))
         return fail(u"The archive is damaged, too large for the disk, or holds links or names that lead out of it"_s);
     m_archive.remove();
     return AppleDouble::dismantle__MACOSXFolder(m_content) || fail(u"The folder '__MACOSX' of the archive can't be read"_s);
