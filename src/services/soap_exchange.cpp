@@ -35,6 +35,9 @@ struct Exchange
     bool isLoggedIn = false;
     bool isOverLimit = false;
 
+    // After a failed write gSOAP goes on to the next DIME record from the wrong place, and forgets the error.
+    int attachmentError = SOAP_OK;
+
     // gSOAP reads on until the XML is complete. If a body breaks off, the client would wait for our answer while we wait for
     // the rest, so reading ends where the body does.
     std::optional<size_t> bodyLeft = {};
@@ -108,7 +111,7 @@ size_t endOfInput(soap *context)
 size_t receive(soap *context, char *buffer, size_t size)
 {
     Exchange &exchange = *currentExchange;
-    if (exchange.bodyLeft == 0u)
+    if (exchange.bodyLeft == 0u || exchange.attachmentError)
         return endOfInput(context);
     exchange.isOverLimit = exchange.received >= exchange.limit;
     if (exchange.isOverLimit)
@@ -130,13 +133,16 @@ size_t receive(soap *context, char *buffer, size_t size)
 int writeAttachment(soap *context, void *handle, const char *data, size_t size)
 {
     currentExchange->limit += size + size / attachmentBytesPerFramingByte;
-    return currentExchange->writeAttachment(context, handle, data, size);
+    currentExchange->attachmentError = currentExchange->writeAttachment(context, handle, data, size);
+    return currentExchange->attachmentError;
 }
 
 void prepareFault(soap *context, const char **, const char **)
 {
     context->mode &= ~(SOAP_ENC_DIME | SOAP_ENC_MIME); // else the fault would be framed like the request
-    if (currentExchange->isOverLimit)
+    if (currentExchange->attachmentError)
+        context->error = currentExchange->attachmentError;
+    else if (currentExchange->isOverLimit)
         context->error = currentExchange->isLoggedIn ? SOAP_LENGTH : SOAP_PROHIBITED;
 }
 

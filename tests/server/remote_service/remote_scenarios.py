@@ -267,6 +267,8 @@ class BadUploadsLeaveNothing(Scenario):
         start = envelope_record("SubmitFile", {"inEntry": self.entry("x")})
         two = record(0, MEDIA_TYPE, b"job", b"data/bin", zipped({"x": b""})) + record(LAST, MEDIA_TYPE, b"2", b"data/bin", b"2")
         self.assertFault(32, anna.post, start + two, "application/dime")
+        pieces = record(CONTINUED, MEDIA_TYPE, b"job", b"streamer", b"no stream" * 9) + record(LAST, UNCHANGED_TYPE, b"", b"", b"2")
+        self.assertFault(32, anna.post, start + pieces, "application/dime")
 
         self.assertEqual(list(self.waiting()), ["a.txt"])
         self.assertEqual((jobs_in("Proof"), jobs_in("Ads"), list(ROOT.rglob("out"))), ({"a.txt": b"first"}, {}, []))
@@ -298,11 +300,12 @@ class NobodyFillsTheMemory(Scenario):
             bare.shutdown(socket.SHUT_WR)
             self.assertNotIn(b"CheckConnectResponse", bare.recv(4096))
 
+        self.submit("one record", {"x": bytes(10 * MEGABYTE)})
         job = self.submit_blanks("big", 100)
         self.assertGreater(self.download_size("DownloadFile", job), 100 * MEGABYTE)
         self.assertLess(peak_memory() - before, 50 * MEGABYTE)
 
-        os.truncate(next((ROOT / "Proof").iterdir()), 1 << 31)
+        os.truncate(next((ROOT / "Proof").glob("*big")), 1 << 31)
         self.assertEqual(anna.call("GetCheckpointJobInfo", **job).findtext("jobInfo/jobSize"), "2147483647")
         for operation in ("DownloadFile", "DownloadFile07", "DownloadFile08", "DownloadFile09"):
             self.assertFault(23, anna.call, operation, **job)
