@@ -4,7 +4,7 @@
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_view.h"
-#include "designer/monitoring/users_pane.h"
+#include "designer/users/users_pane.h"
 
 namespace Pictora {
 

@@ -5,9 +5,9 @@
 #include "designer/monitoring/files_view.h"
 #include "designer/monitoring/folders_explorer.h"
 #include "designer/monitoring/statistics_pane.h"
-#include "designer/monitoring/users_file.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/users/users_file.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
-#include "designer/monitoring/users_pane.h"
+#include "designer/users/users_pane.h"
 
 #include "corekit/base/sqlite_file.h"
-#include "designer/monitoring/users_file.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/users/users_file.h"
 #include "designer/widgets/look.h"
 #include "support/wait.h"
 

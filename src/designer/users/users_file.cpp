@@ -1,4 +1,4 @@
-#include "designer/monitoring/users_file.h"
+#include "designer/users/users_file.h"
 
 #include "corekit/xml/xml_node.h"
 

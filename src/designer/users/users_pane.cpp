@@ -1,7 +1,7 @@
-#include "designer/monitoring/users_pane.h"
+#include "designer/users/users_pane.h"
 
 #include "corekit/values/validators.h"
-#include "designer/monitoring/users_file.h"
+#include "designer/users/users_file.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/new_password_dialog.h"
