@@ -34,6 +34,9 @@ public:
     // All texts that the path selects.
     virtual QStringList valuesAt(const QString &path, const Map *map = nullptr) const;
 
+    // Like valuesAt(), but a path that selects a list gives the texts of its items.
+    virtual QStringList itemsAt(const QString &path) const { return valuesAt(path); }
+
 private:
     const QString m_path;
     const QString m_model;

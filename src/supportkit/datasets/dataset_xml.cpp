@@ -64,6 +64,19 @@ QStringList DatasetXML::valuesAt(const QString &xpath, const Map *map) const
     return values;
 }
 
+// A list is one element that holds other elements and no text of its own.
+QStringList DatasetXML::itemsAt(const QString &xpath) const
+{
+    const ZECore::SMap names = prefixes(nullptr);
+    const QList<ZECore::SNode> selected = document().evalToNodes(xpath, &names);
+    QStringList items;
+    if (selected.size() == 1 && selected.first().nodeValue().trimmed().isEmpty())
+        for (const ZECore::SNode &child : selected.first().childNodes())
+            if (child.isElement())
+                items.append(child.value());
+    return items.isEmpty() ? valuesAt(xpath) : items;
+}
+
 DatasetJDF::DatasetJDF(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path)
     : DatasetXML(std::move(environment), path, u"JDF"_s)
 {

@@ -21,6 +21,7 @@ public:
     bool hasValidData() const override;
     Map *createDefaultMap() const override;
     QStringList valuesAt(const QString &xpath, const Map *map = nullptr) const override;
+    QStringList itemsAt(const QString &xpath) const override;
 
 protected:
     // The file is read on first use.

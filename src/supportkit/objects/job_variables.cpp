@@ -67,7 +67,10 @@ QVariant metadataValue(const Question &question)
                                   : openDataset(environment, question.ticket(), name);
     if (dataset && !name.isEmpty() && !model.isEmpty() && model != dataset->getModel())
         dataset = newDataset(environment, model, dataset->getPath());
-    return typed(dataset ? dataset->valuesAt(question.argument("Path"_L1)) : QStringList(), question.definition);
+    if (!dataset)
+        return typed({}, question.definition);
+    const QString path = question.argument("Path"_L1);
+    return typed(question.definition.isList ? dataset->itemsAt(path) : dataset->valuesAt(path), question.definition);
 }
 
 // The value of a variable whose XMP path stands in the catalogue.
