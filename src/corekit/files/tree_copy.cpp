@@ -51,17 +51,29 @@ bool writeAll(int file, const char *data, ssize_t size)
     return true;
 }
 
+thread_local std::function<bool(qint64)> copyObserver;
+
+bool mayGoOnAfter(ssize_t bytes)
+{
+    if (!copyObserver || copyObserver(bytes))
+        return true;
+    errno = ECANCELED;
+    return false;
+}
+
 // The kernel copies what it can, and shares blocks where the file system does. The rest is read and written here.
 bool copyContent(int from, int to)
 {
-    while (::copy_file_range(from, nullptr, to, nullptr, 1 << 30, 0) > 0) {
-    }
+    const size_t mostAtOnce = copyObserver ? 1 << 23 : 1 << 30;
+    for (ssize_t size = 0; (size = ::copy_file_range(from, nullptr, to, nullptr, mostAtOnce, 0)) > 0;)
+        if (!mayGoOnAfter(size))
+            return false;
     thread_local std::vector<char> piece(1 << 18);
     while (true) {
         const ssize_t size = ::read(from, piece.data(), piece.size());
         if (size == 0)
             return true;
-        if ((size < 0 && errno != EINTR) || !writeAll(to, piece.data(), size))
+        if ((size < 0 && errno != EINTR) || !writeAll(to, piece.data(), size) || !mayGoOnAfter(std::max<ssize_t>(size, 0)))
             return false;
     }
 }
@@ -85,6 +97,16 @@ void copyTimes(int to, const struct stat &status)
 }
 
 } // namespace
+
+CopyObserver::CopyObserver(std::function<bool(qint64)> pieceWritten)
+{
+    copyObserver = std::move(pieceWritten);
+}
+
+CopyObserver::~CopyObserver()
+{
+    copyObserver = nullptr;
+}
 
 bool TreeCopy::copy(const QByteArray &from, const QString &to)
 {

@@ -3,6 +3,8 @@
 #include <QByteArray>
 #include <QString>
 
+#include <functional>
+
 namespace ZECore {
 
 // Copies a file, or a folder with all that is in it, as it is on disk: names in any encoding, times, rights, extended
@@ -29,6 +31,17 @@ private:
 
     QString m_problem;
     int m_error = 0;
+};
+
+// While it lives, every copy on its thread tells it the size of each piece that has been written. When the function answers
+// false, the copy fails, and leaves nothing behind.
+class CopyObserver
+{
+public:
+    explicit CopyObserver(std::function<bool(qint64 bytes)> pieceWritten);
+    ~CopyObserver();
+    CopyObserver(const CopyObserver &) = delete;
+    CopyObserver &operator=(const CopyObserver &) = delete;
 };
 
 } // namespace ZECore

@@ -1,6 +1,7 @@
 #include "designer/widgets/file_copier.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/tree_copy.h"
 #include "designer/widgets/dialogs.h"
 
 #include <QCoreApplication>
@@ -15,6 +16,8 @@ using ZECore::FileHandler;
 namespace GuiLib {
 
 namespace {
+
+constexpr int quietMilliseconds = 1500;
 
 struct Texts
 {
@@ -34,8 +37,10 @@ public:
     {
         QStringList failed;
         if (const auto agreed = co_await agreedOnTakenNames(); agreed == true) {
-            const auto progress = progressDialog();
+            // The window may go, and take the dialog along, before the work ends.
+            const QPointer<QProgressDialog> progress = progressDialog().release();
             const auto done = co_await QtConcurrent::run([this] { return carryOutAll(); });
+            delete progress.data();
             failed = done.value_or(QStringList());
             if (!failed.isEmpty())
                 tell(failureTitle(), Texts::tr("These files could not be handled:"), failed);
@@ -71,28 +76,42 @@ private:
         co_return answer == 0 || answer == 1;
     }
 
-    // Shown when it takes longer than 1500 ms.
+    // Shows itself when the work takes a while. It is not modal: a modal one would process events while its value is set.
     std::unique_ptr<QProgressDialog> progressDialog()
     {
-        auto dialog =
-            std::make_unique<QProgressDialog>(failureTitle(), Texts::tr("Cancel"), 0, int(m_paths.size()), mainWindow());
-        dialog->setMinimumDuration(1500);
+        constexpr int steps = 1000;
+        auto dialog = std::make_unique<QProgressDialog>(failureTitle(), Texts::tr("Cancel"), 0, steps, mainWindow());
+        dialog->setWindowTitle(failureTitle());
+        dialog->setMinimumDuration(quietMilliseconds);
+        dialog->setAutoReset(false);
+        dialog->setValue(0);
         connect(dialog.get(), &QProgressDialog::canceled, this, [this] { m_isCancelled = true; });
         auto *timer = new QTimer(dialog.get());
-        connect(timer, &QTimer::timeout, dialog.get(), [this, shown = dialog.get()] { shown->setValue(m_done); });
-        timer->start(200);
+        connect(timer, &QTimer::timeout, dialog.get(), [this, shown = dialog.get()] {
+            if (!m_isCancelled)
+                shown->setValue(int(std::min<qint64>(steps, steps * m_done / std::max<qint64>(1, m_total))));
+        });
+        timer->start(std::chrono::milliseconds(200));
         return dialog;
     }
 
+    // Copying and moving are measured in bytes, deleting in items.
     QStringList carryOutAll()
     {
+        QList<qint64> sizes;
+        for (const QString &path : std::as_const(m_paths))
+            sizes << (brings() ? FileHandler::getByteCount(path) : 1);
+        m_total = std::accumulate(sizes.begin(), sizes.end(), qint64());
+        const ZECore::CopyObserver observer([this](qint64 bytes) {
+            m_done += bytes;
+            return !m_isCancelled;
+        });
         QStringList failed;
-        for (const QString &path : std::as_const(m_paths)) {
-            if (m_isCancelled)
-                break;
-            if (!carryOutOne(path))
-                failed << QFileInfo(path).fileName();
-            ++m_done;
+        for (qsizetype i = 0; i < m_paths.size() && !m_isCancelled; ++i) {
+            const qint64 doneAfterwards = m_done + sizes[i];
+            if (!carryOutOne(m_paths[i]) && !m_isCancelled)
+                failed << QFileInfo(m_paths[i]).fileName();
+            m_done = doneAfterwards;
         }
         return failed;
     }
@@ -137,10 +156,15 @@ private:
     }
 
     const FileOrder m_order;
-    QStringList m_paths, m_replaced; // names that the user lets go
+    QStringList m_paths;
+
+    // The names that the user has agreed to replace.
+    QStringList m_replaced;
+
     const QString m_folder;
     std::atomic<bool> m_isCancelled = false;
-    std::atomic<int> m_done = 0;
+    std::atomic<qint64> m_done = 0;
+    std::atomic<qint64> m_total = 0;
 };
 
 } // namespace

@@ -1,3 +1,5 @@
+#include "corekit/files/file_handler.h"
+#include "corekit/files/tree_copy.h"
 #include "designer/widgets/file_copier.h"
 #include "support/files.h"
 #include "support/wait.h"
@@ -42,6 +44,20 @@ TEST(FileCopier, TakenNamesAreReplacedOnlyWhenTheUserSaysSo)
         EXPECT_EQ(contentOf(to.filePath(u"a.pdf"_s)), a) << button;
         EXPECT_EQ(contentOf(to.filePath(u"b.pdf"_s)), b) << button;
     }
+}
+
+TEST(FileCopier, ACopyCanBeStoppedWithinOneFileAndLeavesNothing)
+{
+    const QTemporaryDir folder;
+    writeFile(folder.filePath(u"large"_s), QByteArray(20'000'000, 'x'));
+    qint64 written = 0;
+    const ZECore::CopyObserver observer([&written](qint64 bytes) {
+        written += bytes;
+        return false;
+    });
+    EXPECT_FALSE(ZECore::FileHandler::copy(folder.filePath(u"large"_s), folder.filePath(u"copy"_s)));
+    EXPECT_LT(written, 20'000'000);
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), QStringList(u"large"_s));
 }
 
 TEST(FileCopier, OneOfTwoFilesWithTheSameNameStaysWhereItIs)
