@@ -1,15 +1,13 @@
 // The properties of what is selected, and what becomes of an edit there.
-#include "corekit/files/job_name.h"
 #include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/flow_samples.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/traffic_lights.h"
 #include "designer/elements/new_objects.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/dialogs.h"
 
-#include <QDir>
 #include <QPointer>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::IProperty;
@@ -20,23 +18,12 @@ namespace Pictora {
 
 namespace {
 
-QList<GuiLib::SampleJob> jobsIn(const QList<BackingFolderInfo> &folders)
-{
-    constexpr int most = 200;
-    QList<GuiLib::SampleJob> jobs;
-    for (const BackingFolderInfo &folder : folders)
-        for (const QString &name : QDir(folder.folderPath).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
-            if (const QString prefix = ZECore::JobName::getPrefix(name); !prefix.isEmpty() && jobs.size() < most)
-                jobs.append({ZECore::JobName::fileNameWithoutPrefix(name), prefix, folder.elementId});
-    return jobs;
-}
-
 // What the editors may ask about an element or a connection. It looks the object up each time: the flow may have moved on.
-class ObjectProperties : public GuiLib::IPropertyParent
+class ObjectProperties : public FlowSamples
 {
 public:
     ObjectProperties(FlowView &view, OstrelConnection &connection, const QString &id)
-        : m_view(&view), m_connection(connection), m_id(id)
+        : FlowSamples(connection), m_view(&view), m_id(id)
     {
     }
 
@@ -64,33 +51,21 @@ public:
         const ZECore::FlowPtr flow = m_view->flow();
         const QString flowXml = flow->toXmlString();
         if (isElement(object()))
-            return m_connection.getPluginData(typeName(), flowXml, m_id, tag, object().toXmlString());
+            return connection().getPluginData(typeName(), flowXml, m_id, tag, object().toXmlString());
         const FlowObject source = flow->getFlowObject(object().getFieldAsString(u"Sourceobject"_s));
-        return m_connection.getConnectionData(source.getType(), flowXml, source.getId(), m_id, tag, object().toXmlString());
+        return connection().getConnectionData(source.getType(), flowXml, source.getId(), m_id, tag, object().toXmlString());
     }
 
-    QFuture<QList<GuiLib::SampleJob>> sampleJobs() const override
+protected:
+    QList<BackingFolderInfo> sampleFolders() const override
     {
-        return QtConcurrent::run(jobsIn, m_view ? m_view->backingFolders(true) : QList<BackingFolderInfo>());
-    }
-
-    QFuture<QStringList> sampleValues(QStringList texts, GuiLib::SampleJob job, QString propertyName, bool isCondition) override
-    {
-        if (!m_view)
-            return QtFuture::makeReadyFuture(QStringList());
-        return m_connection.getVariableValue({.texts = texts,
-                                              .jobPrefix = job.prefix,
-                                              .flowId = m_view->flowId(),
-                                              .propertyName = propertyName,
-                                              .elementId = job.elementId,
-                                              .lastIsCondition = isCondition});
+        return m_view ? m_view->backingFolders(true) : QList<BackingFolderInfo>();
     }
 
 private:
     FlowObject object() const { return m_view ? m_view->flow()->getFlowObject(m_id) : FlowObject(); }
 
     const QPointer<FlowView> m_view;
-    OstrelConnection &m_connection;
     const QString m_id;
     mutable ZECore::FlowPtr m_checked;
     mutable QMap<QString, QString> m_found; // wrong fields of this snapshot
@@ -175,7 +150,11 @@ void FlowView::applyProperty(const QStringList &ids, const IProperty &property)
     } else if (tag == "Name"_L1 && ids.size() == 1) {
         edits::renameObject(*this, first.getId(), value);
     } else {
-        edits::changeFields(*this, ids, {{tag, value, property.editor()}});
+        QList<FieldChange> changes{{tag, value, property.editor()}};
+        const QMap<QString, QString> extra = property.extraValues();
+        for (const auto &[otherTag, otherValue] : extra.asKeyValueRange())
+            changes.append({otherTag, otherValue, u"inline"_s});
+        edits::changeFields(*this, ids, changes);
     }
     if (property.editor() == "external"_L1)
         emit externalEditorUsed();

@@ -1,157 +1,252 @@
 #include "designer/editors/condition_row.h"
 
+#include "designer/editors/variable_catalogue.h"
+#include "designer/widgets/entry_list.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 
 #include <QComboBox>
-#include <QCompleter>
+#include <QDateTime>
+#include <QFocusEvent>
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QLineEdit>
+#include <QRadioButton>
+#include <QRegularExpression>
 #include <QToolButton>
 
 using namespace Qt::StringLiterals;
-using ZECore::ConditionTerm, ZECore::Variable, ZECore::VariableManager, ZECore::VariableOperation, ZECore::VariableType;
+using ZECore::ConditionTerm, ZECore::Variable, ZECore::VariableOperation, ZECore::VariableType;
 
 namespace GuiLib {
 
 namespace {
 
-using enum VariableOperation;
+using Op = VariableOperation;
 
-const std::pair<VariableOperation, const char *> labels[] = {
-    {Equal, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Equal to")},
-    {NotEqual, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Not equal to")},
-    {Contains, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Contains")},
-    {NotContains, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Does not contain")},
-    {StartsWith, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Starts with")},
-    {NotStartsWith, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Does not start with")},
-    {Matches, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Matches")},
-    {NotMatches, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Does not match")},
-    {True, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "True")},
-    {False, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "False")},
-    {Less, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Less than")},
-    {LessOrEqual, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Less than or equal")},
-    {Greater, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Greater than")},
-    {GreaterOrEqual, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Greater than or equal")},
-    {Earlier, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Earlier than")},
-    {EarlierOrSame, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Earlier than or same")},
-    {Later, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Later than")},
-    {LaterOrSame, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Later than or same")},
+const std::pair<VariableOperation, const char *> operationLabels[] = {
+    {Op::Equal, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Equal to")},
+    {Op::NotEqual, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Not equal to")},
+    {Op::Contains, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Contains")},
+    {Op::NotContains, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Does not contain")},
+    {Op::StartsWith, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Starts with")},
+    {Op::NotStartsWith, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Does not start with")},
+    {Op::Matches, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Matches")},
+    {Op::NotMatches, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Does not match")},
+    {Op::True, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "True")},
+    {Op::False, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "False")},
+    {Op::Less, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Less than")},
+    {Op::LessOrEqual, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Less than or equal")},
+    {Op::Greater, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Greater than")},
+    {Op::GreaterOrEqual, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Greater than or equal")},
+    {Op::Earlier, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Earlier than")},
+    {Op::EarlierOrSame, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Earlier than or same")},
+    {Op::Later, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Later than")},
+    {Op::LaterOrSame, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Later than or same")},
 };
 
 QList<VariableOperation> operationsFor(VariableType type)
 {
     switch (type) {
     case VariableType::Boolean:
-        return {True, False};
+        return {Op::True, Op::False};
     case VariableType::Integer:
     case VariableType::Rational:
-        return {Equal, NotEqual, Less, LessOrEqual, Greater, GreaterOrEqual};
+        return {Op::Equal, Op::NotEqual, Op::Less, Op::LessOrEqual, Op::Greater, Op::GreaterOrEqual};
     case VariableType::Date:
-        return {Equal, NotEqual, Earlier, EarlierOrSame, Later, LaterOrSame};
+        return {Op::Equal, Op::NotEqual, Op::Earlier, Op::EarlierOrSame, Op::Later, Op::LaterOrSame};
     default:
-        return {Equal, NotEqual, Contains, NotContains, StartsWith, NotStartsWith, Matches, NotMatches};
+        return {Op::Equal,      Op::NotEqual,      Op::Contains, Op::NotContains,
+                Op::StartsWith, Op::NotStartsWith, Op::Matches,  Op::NotMatches};
     }
 }
 
-QString withoutBrackets(const Variable &variable)
+bool isPatternOperation(VariableOperation operation)
 {
-    return variable.name.isEmpty() ? QString() : VariableManager::formatVariable(variable).mid(1).chopped(1);
+    return operation == Op::Matches || operation == Op::NotMatches;
+}
+
+bool isNumberType(VariableType type)
+{
+    return type == VariableType::Integer || type == VariableType::Rational;
+}
+
+// A decimal number or a fraction such as 3/8.
+bool isNumberText(const QString &text)
+{
+    bool isNumber = false;
+    text.section(u'/', 0, 0).toDouble(&isNumber);
+    return isNumber && (!text.contains(u'/') || text.section(u'/', 1).toDouble() != 0);
+}
+
+// ISO 8601, from a year alone down to milliseconds.
+bool isDateText(const QString &text)
+{
+    static const QRegularExpression form(uR"(^\d{4}(-\d\d(-\d\d([T ]\d\d:\d\d.*)?)?)?$)"_s);
+    const QString firstDay = u"0000-01-01"_s;
+    return form.match(text).hasMatch() && QDateTime::fromString(text + firstDay.mid(text.size()), Qt::ISODateWithMs).isValid();
 }
 
 } // namespace
 
-ConditionRow::ConditionRow(const ConditionTerm &term, int combination)
-    : m_combination(new QComboBox), m_variable(new QComboBox), m_operation(new QComboBox), m_value(new QLineEdit(term.value)),
-      m_type(term.valueType)
+ConditionRow::ConditionRow(const ConditionTerm &term, Junction junction)
+    : m_term(term), m_selector(new QRadioButton), m_junction(new QComboBox), m_group(new QComboBox), m_variable(new QComboBox),
+      m_operation(new QComboBox), m_value(new QLineEdit(term.value)), m_type(new QLabel), m_remove(new QToolButton)
 {
-    m_combination->addItem(tr("AND"), 0);
-    m_combination->addItem(tr("OR"), 1);
-    m_combination->setCurrentIndex(m_combination->findData(combination));
-    m_variable->setEditable(true);
-    m_variable->setInsertPolicy(QComboBox::NoInsert);
-    m_variable->setObjectName(u"variable"_s);
-    for (const ZECore::VariableDefinition &definition : VariableManager::instance().getVariables()) {
-        m_variable->addItem(definition.name);
-        m_variable->setItemData(m_variable->count() - 1, definition.description, Qt::ToolTipRole);
-    }
-    m_variable->completer()->setFilterMode(Qt::MatchContains);
-    m_variable->completer()->setCompletionMode(QCompleter::PopupCompletion);
-    m_variable->setCurrentText(withoutBrackets(term.variable));
-    m_variable->lineEdit()->setPlaceholderText(tr("Variable"));
-    m_operation->setObjectName(u"operation"_s);
-    m_value->setObjectName(u"value"_s);
-    auto *remove = new QToolButton;
-    remove->setIcon(icon(u"close"_s));
-    remove->setToolTip(tr("Remove"));
-    remove->setAutoRaise(true);
+    m_selector->setFocusPolicy(Qt::ClickFocus);
+    m_junction->addItem(tr("AND"), JoinedByAnd);
+    m_junction->addItem(tr("OR"), JoinedByOr);
+    m_junction->setCurrentIndex(m_junction->findData(junction));
+    QSizePolicy keepsRoom = m_junction->sizePolicy();
+    keepsRoom.setRetainSizeWhenHidden(true);
+    m_junction->setSizePolicy(keepsRoom);
+    m_group->addItems(variableGroups());
+    m_group->setFixedWidth(space(28));
+    m_variable->setFixedWidth(space(38));
+    m_operation->setFixedWidth(space(44));
+    m_type->setFixedWidth(space(15));
+    m_type->setForegroundRole(QPalette::PlaceholderText);
+    m_remove->setIcon(icon(u"close"_s));
+    m_remove->setToolTip(tr("Remove"));
+    m_remove->setAutoRaise(true);
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(space());
-    row->addWidget(m_combination);
-    row->addWidget(m_variable, 3);
-    row->addWidget(m_operation);
-    row->addWidget(m_value, 2);
-    row->addWidget(remove);
-    showOperations();
-    if (const int known = m_operation->findData(int(term.operation)); known >= 0)
-        m_operation->setCurrentIndex(known);
-    connect(m_variable, &QComboBox::currentTextChanged, this, [this] {
-        showOperations();
-        emit changed();
-    });
-    connect(m_operation, &QComboBox::activated, this, &ConditionRow::changed);
-    connect(m_combination, &QComboBox::activated, this, &ConditionRow::changed);
-    connect(m_value, &QLineEdit::textChanged, this, &ConditionRow::changed);
-    connect(remove, &QToolButton::clicked, this, &ConditionRow::removed);
+    const std::pair<QWidget *, const char *> cells[] = {{m_selector, "selector"}, {m_junction, "junction"},   {m_group, "group"},
+                                                        {m_variable, "variable"}, {m_operation, "operation"}, {m_value, "value"},
+                                                        {m_type, "type"},         {m_remove, "remove"}};
+    for (const auto &[cell, name] : cells) {
+        cell->setObjectName(QLatin1String(name));
+        cell->installEventFilter(this);
+        row->addWidget(cell, cell == m_value ? 1 : 0);
+    }
+    showVariable();
+    connectInputs();
 }
 
-// A variable that the catalogue doesn't know keeps the type that it was read with.
+void ConditionRow::connectInputs()
+{
+    connect(m_group, &QComboBox::currentTextChanged, this,
+            [this](const QString &group) { chooseVariable(variablesOf(group).value(0)); });
+    connect(m_variable, &QComboBox::currentIndexChanged, this, [this] { chooseVariable(m_variable->currentData().toString()); });
+    connect(m_operation, &QComboBox::currentIndexChanged, this, [this] {
+        m_term.operation = VariableOperation(m_operation->currentData().toInt());
+        noteEdit();
+    });
+    connect(m_value, &QLineEdit::textChanged, this, [this](const QString &text) {
+        m_term.value = text;
+        noteEdit();
+    });
+    connect(m_junction, &QComboBox::currentIndexChanged, this, &ConditionRow::changed);
+    connect(m_remove, &QToolButton::clicked, this, &ConditionRow::removeWanted);
+}
+
+bool ConditionRow::eventFilter(QObject *watched, QEvent *event)
+{
+    const bool isEntered =
+        event->type() == QEvent::FocusIn && static_cast<QFocusEvent *>(event)->reason() != Qt::ActiveWindowFocusReason;
+    if (event->type() == QEvent::MouseButtonPress || isEntered)
+        m_selector->setChecked(true);
+    return QWidget::eventFilter(watched, event);
+}
+
+void ConditionRow::chooseVariable(const QString &name)
+{
+    setVariable(defaultVariable(name));
+    emit variableChosen();
+}
+
+void ConditionRow::setVariable(const Variable &variable)
+{
+    m_term.variable = variable;
+    showVariable();
+    noteEdit();
+}
+
+void ConditionRow::showVariable()
+{
+    const QSignalBlocker quietGroup(m_group);
+    const QSignalBlocker quietVariable(m_variable);
+    const QString name = m_term.variable.name;
+    const auto definition = variableDefinition(name);
+    if (definition)
+        m_term.valueType = definition->type;
+    m_group->setPlaceholderText(name.section(u'.', 0, 0));
+    m_group->setCurrentIndex(m_group->findText(groupOf(name)));
+    m_variable->clear();
+    m_variable->setPlaceholderText(name.section(u'.', 1));
+    for (const QString &known : variablesOf(groupOf(name)))
+        m_variable->addItem(known.section(u'.', 1), known);
+    m_variable->setCurrentIndex(definition ? m_variable->findData(definition->name) : -1);
+    showOperations();
+    showValueState();
+}
+
 void ConditionRow::showOperations()
 {
-    ZECore::VariableDefinition definition;
-    const std::optional<Variable> variable = VariableManager::parseVariable(u'[' + m_variable->currentText() + u']');
-    if (variable && VariableManager::instance().getVariableDefinition(variable->name, definition))
-        m_type = definition.type;
-    const QVariant before = m_operation->currentData();
+    const QSignalBlocker quiet(m_operation);
+    const QList<VariableOperation> offered = operationsFor(m_term.valueType);
+    if (!offered.contains(m_term.operation) && variableDefinition(m_term.variable.name))
+        m_term.operation = offered.first();
     m_operation->clear();
-    for (const VariableOperation operation : operationsFor(m_type))
-        for (const auto &[known, label] : labels)
-            if (known == operation)
-                m_operation->addItem(tr(label), int(operation));
-    m_operation->setCurrentIndex(std::max(0, m_operation->findData(before)));
-    m_value->setVisible(m_type != VariableType::Boolean);
+    for (const auto &[operation, label] : operationLabels)
+        if (offered.contains(operation))
+            m_operation->addItem(tr(label), int(operation));
+    m_operation->setCurrentIndex(m_operation->findData(int(m_term.operation)));
+}
+
+void ConditionRow::showValueState()
+{
+    const bool isDate = m_term.valueType == VariableType::Date;
+    const bool lacksValue = m_term.value.isEmpty() && (isDate || isNumberType(m_term.valueType));
+    m_type->setText(isPatternOperation(m_term.operation) ? tr("RegExp") : variableTypeText(m_term.valueType));
+    m_value->setEnabled(m_term.valueType != VariableType::Boolean);
+    m_value->setPlaceholderText(isDate ? tr("yyyy-mm-dd hh:mm") : QString());
+    markRefused(*m_value, lacksValue || !error().isEmpty());
+}
+
+void ConditionRow::noteEdit()
+{
+    m_isEdited = true;
+    showValueState();
+    emit changed();
 }
 
 ConditionTerm ConditionRow::term() const
 {
-    const std::optional<Variable> variable = VariableManager::parseVariable(u'[' + m_variable->currentText() + u']');
-    return {.variable = variable.value_or(Variable{m_variable->currentText(), {}}),
-            .operation = VariableOperation(m_operation->currentData().toInt()),
-            .value = m_type == VariableType::Boolean ? QString() : m_value->text(),
-            .valueType = m_type};
+    ConditionTerm term = m_term;
+    if (term.valueType == VariableType::Boolean)
+        term.value.clear();
+    return term;
 }
 
-int ConditionRow::combination() const
+Junction ConditionRow::junction() const
 {
-    return m_combination->currentData().toInt();
+    return Junction(m_junction->currentData().toInt());
 }
 
-void ConditionRow::setFirst(bool isFirst)
+void ConditionRow::setPlace(bool isFirst, bool isOnly)
 {
-    m_combination->setVisible(!isFirst);
+    m_junction->setVisible(!isFirst);
+    m_remove->setEnabled(!isOnly);
 }
 
 QString ConditionRow::error() const
 {
-    if (!VariableManager::parseVariable(u'[' + m_variable->currentText() + u']'))
-        return tr("Choose a variable.");
-    bool isNumber = false;
-    m_value->text().toDouble(&isNumber);
-    const bool needsNumber = m_type == VariableType::Integer || m_type == VariableType::Rational;
-    return needsNumber && !isNumber && !m_value->text().contains(u'[')
-               ? tr("'%1' is compared with a number.").arg(m_variable->currentText())
-               : QString();
+    const QString name = m_term.variable.name;
+    if (!variableDefinition(name))
+        return m_isEdited ? tr("There is no variable '%1'. Choose one from the lists.").arg(name) : QString();
+    if (const QRegularExpression pattern(m_term.value); isPatternOperation(m_term.operation) && !pattern.isValid())
+        return tr("'%1' is not a regular expression: %2").arg(m_term.value, pattern.errorString());
+    const QString value = m_term.value.trimmed();
+    const bool asksForAbsence = m_term.value.isEmpty() && (m_term.operation == Op::Equal || m_term.operation == Op::NotEqual);
+    if (asksForAbsence)
+        return {};
+    if (isNumberType(m_term.valueType) && !isNumberText(value))
+        return tr("'%1' must be compared with a number.").arg(name);
+    if (m_term.valueType == VariableType::Date && !isDateText(value))
+        return tr("'%1' must be compared with a date, such as 2024-05-31 or 2024-05-31 14:30.").arg(name);
+    return {};
 }
 
 } // namespace GuiLib

@@ -5,32 +5,69 @@
 #include <QWidget>
 
 class QComboBox;
+class QLabel;
 class QLineEdit;
+class QRadioButton;
+class QToolButton;
 
 namespace GuiLib {
 
-class ConditionRow : public QWidget // one comparison: how it joins the one above, variable, operator, value
+// How a term joins the one before it, and which of the two binds first, as conditions store it.
+enum Junction { JoinedByAnd = 0, JoinedByOr = 1 };
+
+// One comparison of a condition: how it joins the one above, the variable, the operator and the value. A term over a variable
+// that the catalogue does not know is kept as it was read until the user edits the row.
+class ConditionRow : public QWidget
 {
     Q_OBJECT
 
 public:
-    ConditionRow(const ZECore::ConditionTerm &term, int combination);
+    ConditionRow(const ZECore::ConditionTerm &term, Junction junction);
 
     ZECore::ConditionTerm term() const;
-    int combination() const; // 1 OR, 0 AND
-    void setFirst(bool isFirst);
+    Junction junction() const;
+
+    // Takes the variable that the user has chosen elsewhere, with its arguments.
+    void setVariable(const ZECore::Variable &variable);
+
+    // The first row has no junction, and the only row cannot be removed.
+    void setPlace(bool isFirst, bool isOnly);
+
+    // Why the term can never work. Empty when it can.
     QString error() const;
+
+    // Checked while this is the row that the variables view follows. Working in the row checks it.
+    QRadioButton *selector() const { return m_selector; }
 
 signals:
     void changed();
-    void removed();
+
+    // The user has chosen another variable in this row.
+    void variableChosen();
+
+    void removeWanted();
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
+    void connectInputs();
+    void chooseVariable(const QString &name);
+    void showVariable();
     void showOperations();
+    void showValueState();
+    void noteEdit();
 
-    QComboBox *m_combination, *m_variable, *m_operation;
+    ZECore::ConditionTerm m_term;
+    bool m_isEdited = false;
+    QRadioButton *m_selector;
+    QComboBox *m_junction;
+    QComboBox *m_group;
+    QComboBox *m_variable;
+    QComboBox *m_operation;
     QLineEdit *m_value;
-    ZECore::VariableType m_type = ZECore::VariableType::Text;
+    QLabel *m_type;
+    QToolButton *m_remove;
 };
 
 } // namespace GuiLib

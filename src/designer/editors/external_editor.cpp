@@ -1,9 +1,13 @@
 #include "designer/editors/external_editor.h"
 
+#include "corekit/files/file_handler.h"
+#include "corekit/log/languages.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
+#include "env/xml_values.h"
+#include "platform/settings_store.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -11,6 +15,8 @@
 #include <QProcess>
 #include <QProgressDialog>
 #include <QScopeGuard>
+#include <QSettings>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 
@@ -25,25 +31,51 @@ struct ProgramTexts
     Q_DECLARE_TR_FUNCTIONS(GuiLib::ExternalEditor)
 };
 
-QString programOf(const QString &named) // absolute, or below the folder of the programs
+// A program that is not where the definition says is searched below the programs folder, which can take a while.
+QString programOf(const QString &named)
 {
-    const QFileInfo program(QDir(platform::specialFolderPath(platform::SpecialFolder::Programs)).filePath(named));
+    const QString programs = platform::specialFolderPath(platform::SpecialFolder::Programs);
+    QFileInfo program(QDir(programs).filePath(named));
+    if (!program.isFile() && QFileInfo(named).isAbsolute())
+        program.setFile(ZECore::FileHandler::findFileDepthFirst(programs, program.fileName()));
     return program.isFile() ? program.canonicalFilePath() : QString();
 }
 
-// A new folder for each run: nobody's copy is overwritten.
-QString copyFor(const QString &source)
+// The server's folder, where it can read the file, exports it with the flow, and removes it when no flow names it any more.
+QString propertySetsFolder()
 {
-    const QDir sets(platform::programDataFolder(platform::SpecialFolder::UserData, ZECore::EnvManager::designerId()) +
-                    u"/PropertySets"_s);
+    const auto settings = platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
+    const QString settingsFolder = settings->value("SettingsFolder").toString();
+    return settingsFolder.isEmpty() ? QString() : QFileInfo(settingsFolder).path() + u"/PropertySets"_s;
+}
+
+// A new folder for each run, so that nobody's copy is overwritten. Empty when it cannot be made.
+QString newSetFolder()
+{
+    if (propertySetsFolder().isEmpty())
+        return ZECore::FileHandler::createTempFolderForFile(u"tempPropertySet"_s);
+    const QDir sets(propertySetsFolder());
     int number = 1;
     while (sets.exists(QString::number(number)))
         ++number;
-    const QString folder = sets.filePath(QString::number(number)), name = QFileInfo(source).fileName();
-    if (!QDir().mkpath(folder))
+    return sets.mkpath(QString::number(number)) ? sets.filePath(QString::number(number)) : QString();
+}
+
+QString copyFor(const QString &source)
+{
+    const QString folder = newSetFolder();
+    if (folder.isEmpty())
         return {};
+    const QString name = QFileInfo(source).fileName();
     const QString copy = folder + u'/' + (name.isEmpty() ? u"PropertySet"_s : name);
     return !QFileInfo(source).isFile() || QFile::copy(source, copy) ? copy : QString();
+}
+
+// The language of the interface and the country of the system, such as "enUSDE".
+QString languageArgument()
+{
+    const QString language = readDesignerSetting(ZECore::XMLValues::UP_UI_LANGUAGE, u"English"_s).toString();
+    return ZECore::languageFolderForName(language) + QLocale::system().name().right(2);
 }
 
 QFuture<int> finished(QProcess &process, QProgressDialog &waiting)
@@ -67,10 +99,12 @@ QFuture<QString> runExternalEditor(QWidget &parent, EditorRequest request)
     const auto attribute = [&request](const char *name) {
         return request.owner ? request.owner->fieldAttribute(request.tag, QLatin1String(name)) : QString();
     };
-    const QString named = attribute("ExternalApplication"), title = ProgramTexts::tr("External editor");
+    const QString named = attribute("ExternalApplication");
+    const QString title = ProgramTexts::tr("External editor");
     if (named.isEmpty())
         co_return request.value;
-    const QString program = programOf(named);
+    const auto found = co_await QtConcurrent::run(programOf, named);
+    const QString program = found.value_or(QString());
     if (program.isEmpty()) {
         tell(title, ProgramTexts::tr("Can not find application '%1'").arg(QFileInfo(named).fileName()));
         co_return request.value;
@@ -96,7 +130,7 @@ QFuture<QString> runExternalEditor(QWidget &parent, EditorRequest request)
     if (arguments.contains("%1"_L1))
         given << copy;
     if (arguments.contains("%2"_L1))
-        given << QLocale().name().remove(u'_');
+        given << languageArgument();
     const QPointer<QProgressDialog> waiting(
         new QProgressDialog(ProgramTexts::tr("%1 is editing the value...").arg(QFileInfo(program).baseName()),
                             ProgramTexts::tr("Cancel"), 0, 0, &parent));

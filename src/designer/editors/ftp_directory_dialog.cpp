@@ -1,14 +1,25 @@
 #include "designer/editors/ftp_directory_dialog.h"
 
 #include "corekit/ftp/ftp_manager.h"
+#include "designer/editors/sorted_row.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/tones.h"
 #include "platform/secrets.h"
 
+#include <QCheckBox>
+#include <QDialogButtonBox>
+#include <QGridLayout>
+#include <QHeaderView>
+#include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QShortcut>
+#include <QSplitter>
 #include <QTreeWidget>
-#include <QVBoxLayout>
 #include <QtConcurrentRun>
 
 #include <mutex>
@@ -20,6 +31,9 @@ namespace GuiLib {
 
 namespace {
 
+const QString serverRoot = u"//"_s;
+const QString folderAbove = u".."_s;
+
 void useProxy(FtpManager &server)
 {
     const auto setting = [](const char *name) { return readDesignerSetting(u"FtpProxy/"_s + QLatin1String(name)).toString(); };
@@ -29,137 +43,330 @@ void useProxy(FtpManager &server)
                                 setting("ProxyPort").toInt());
 }
 
-// What stands in the place of folders: "Loading...", or why there are none.
-void showNotice(QTreeWidgetItem &folder, const QString &text)
+// A remote path as its start, "/" or "//", and its folder names.
+struct RemotePath
 {
-    qDeleteAll(folder.takeChildren());
-    auto *notice = new QTreeWidgetItem(&folder, {text});
-    notice->setFlags(Qt::NoItemFlags);
-    notice->setToolTip(0, text);
-}
+    QString start;
+    QStringList names;
 
-bool isListed(const QTreeWidgetItem &folder)
+    explicit RemotePath(const QString &path)
+        : start(path.startsWith(serverRoot) ? serverRoot : u"/"_s), names(path.split(u'/', Qt::SkipEmptyParts))
+    {
+    }
+    QString text() const { return start + names.join(u'/'); }
+};
+
+class FTPAnonymousDialog : public DialogFrame
 {
-    return folder.childCount() > 0 && folder.child(0)->flags() != Qt::NoItemFlags;
-}
+    Q_DECLARE_TR_FUNCTIONS(GuiLib::FTPAnonymousDialog)
+
+public:
+    explicit FTPAnonymousDialog(QWidget *parent)
+        : DialogFrame(tr("Anonymous login"), tr("Email address for anonymous login"), parent), m_address(new QLineEdit)
+    {
+        m_address->setObjectName(u"address"_s);
+        content()->addWidget(m_address);
+        QPushButton *ok = buttons()->button(QDialogButtonBox::Ok);
+        ok->setEnabled(false);
+        connect(m_address, &QLineEdit::textChanged, ok, [ok](const QString &text) { ok->setEnabled(!text.isEmpty()); });
+    }
+
+    QString emailAddress() const { return m_address->text(); }
+
+private:
+    QLineEdit *m_address;
+};
 
 } // namespace
-
-struct FTPDirectoryDialog::Listing
-{
-    QList<FtpItem> items;
-    QString trouble; // null: none
-};
 
 struct FTPDirectoryDialog::Server
 {
     FtpManager connection;
-    std::mutex isBusy;
+    std::mutex mutex;
+};
+
+struct FTPDirectoryDialog::Reply
+{
+    bool isDone = false;
+    QString error;
+    QString loginFolder;
+    QList<FtpItem> items;
 };
 
 FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
-    : ValueDialog(request, {460, 480}), m_fields(request.otherFields), m_chosen(request.value),
-      m_server(std::make_shared<Server>()), m_folders(new QTreeWidget), m_path(new QLineEdit(readableRemotePath(request.value)))
+    : ValueDialog(request, {space(180), space(140)}), m_host(new QLineEdit(request.otherFields.value(u"FTPServer"_s))),
+      m_user(new QLineEdit(request.otherFields.value(u"FTPLogin"_s))),
+      m_password(new QLineEdit(request.otherFields.value(u"FTPPassword"_s))),
+      m_port(new QLineEdit(request.otherFields.value(u"FTPPort"_s, u"21"_s))), m_passive(new QCheckBox(tr("Passive Mode"))),
+      m_connect(new QPushButton(tr("Connect"))), m_folders(new QListWidget), m_files(new QTreeWidget), m_path(new QLineEdit),
+      m_log(new QPlainTextEdit)
 {
-    m_folders->setObjectName(u"folders"_s);
-    m_folders->setHeaderHidden(true);
     m_path->setObjectName(u"path"_s);
     m_path->setPlaceholderText(tr("The folder that the login leads to"));
-    content()->addWidget(m_folders, 1);
+    m_log->setObjectName(u"log"_s);
+    m_log->setReadOnly(true);
+    m_log->setFixedHeight(space(20));
+    content()->setSpacing(space());
+    content()->addLayout(makeLoginForm());
+    content()->addWidget(headingLabel(tr("FTP directory")));
     content()->addWidget(m_path);
-    connect(m_folders, &QTreeWidget::itemExpanded, this, [this](QTreeWidgetItem *item) {
-        if (!isListed(*item))
-            open(item->data(0, Qt::UserRole).toString());
-    });
-    connect(m_folders, &QTreeWidget::itemSelectionChanged, this, [this] {
-        for (const QTreeWidgetItem *item : m_folders->selectedItems()) {
-            m_chosen = item->data(0, Qt::UserRole).toString();
-            m_path->setText(readableRemotePath(m_chosen));
-        }
-    });
-    connectToServer();
+    content()->addWidget(makeLists(), 1);
+    content()->addSpacing(space(2));
+    content()->addWidget(headingLabel(tr("FTP Log")));
+    content()->addWidget(m_log);
+    m_initialFields = enteredFields();
+    choosePath(plainText(request));
+    checkFields();
+    if (m_connect->isEnabled() && !m_user->text().isEmpty())
+        connectToServer();
 }
 
 FTPDirectoryDialog::~FTPDirectoryDialog()
 {
-    m_server->connection.abort();
+    if (m_server)
+        m_server->connection.abort();
 }
 
-template<class Result>
-QFuture<Result> FTPDirectoryDialog::run(std::function<Result(FtpManager &)> work)
+QLayout *FTPDirectoryDialog::makeLoginForm()
+{
+    m_password->setEchoMode(QLineEdit::Password);
+    m_port->setFixedWidth(space(16));
+    m_passive->setChecked(request().otherFields.value(u"FTPPassive"_s, u"Yes"_s) == "Yes"_L1);
+    auto *grid = new QGridLayout;
+    grid->setHorizontalSpacing(space(2));
+    const std::tuple<QLineEdit *, QString, QString> fields[] = {{m_host, tr("FTP Server"), u"FTPServer"_s},
+                                                                {m_user, tr("User name"), u"FTPLogin"_s},
+                                                                {m_password, tr("Password"), u"FTPPassword"_s},
+                                                                {m_port, tr("Port"), u"FTPPort"_s}};
+    int column = 0;
+    for (const auto &[line, title, tag] : fields) {
+        auto *label = new QLabel(title);
+        label->setBuddy(line);
+        line->setObjectName(tag);
+        grid->addWidget(label, 0, column);
+        grid->addWidget(line, 1, column++);
+        connect(line, &QLineEdit::textChanged, this, &FTPDirectoryDialog::checkFields);
+    }
+    grid->addWidget(m_passive, 1, column);
+    auto *anonymous = new QPushButton(tr("Anonymous"));
+    auto *row = new QHBoxLayout;
+    row->setContentsMargins(0, space(), 0, space(2));
+    for (QPushButton *button : {m_connect, anonymous}) {
+        button->setAutoDefault(false);
+        row->addWidget(button);
+    }
+    row->addStretch();
+    grid->addLayout(row, 2, 0, 1, column);
+    connect(m_connect, &QPushButton::clicked, this, &FTPDirectoryDialog::connectToServer);
+    connect(anonymous, &QPushButton::clicked, this, &FTPDirectoryDialog::askForAnonymousLogin);
+    return grid;
+}
+
+QWidget *FTPDirectoryDialog::makeLists()
+{
+    m_folders->setObjectName(u"folders"_s);
+    m_files->setObjectName(u"files"_s);
+    m_files->setRootIsDecorated(false);
+    m_files->setUniformRowHeights(true);
+    m_files->setSelectionMode(QAbstractItemView::NoSelection);
+    m_files->setHeaderLabels({tr("File Name"), tr("Size"), tr("Modified")});
+    m_files->header()->resizeSection(0, space(50));
+    m_files->setSortingEnabled(true);
+    m_files->sortByColumn(0, Qt::AscendingOrder);
+    connect(m_folders, &QListWidget::itemSelectionChanged, this, [this] {
+        const QListWidgetItem *row = m_folders->selectedItems().value(0);
+        const QString name = row ? row->data(Qt::UserRole).toString() : folderAbove;
+        choosePath(name == folderAbove ? m_current : pathTo(name));
+    });
+    const auto enterCurrent = [this] {
+        if (const QListWidgetItem *row = m_folders->currentItem())
+            enterAndChoose(pathTo(row->data(Qt::UserRole).toString()));
+    };
+    connect(m_folders, &QListWidget::itemDoubleClicked, this, enterCurrent);
+    // As a shortcut, Return enters the folder without pressing OK as well.
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter})
+        new QShortcut(QKeySequence(key), m_folders, this, enterCurrent, Qt::WidgetShortcut);
+    auto *splitter = new QSplitter;
+    splitter->setChildrenCollapsible(false);
+    splitter->addWidget(m_folders);
+    splitter->addWidget(m_files);
+    splitter->setSizes({space(60), space(110)});
+    return splitter;
+}
+
+QMap<QString, QString> FTPDirectoryDialog::enteredFields() const
+{
+    return {{u"FTPServer"_s, m_host->text().trimmed()},
+            {u"FTPLogin"_s, m_user->text()},
+            {u"FTPPassword"_s, m_password->text()},
+            {u"FTPPort"_s, m_port->text().trimmed()},
+            {u"FTPPassive"_s, m_passive->isChecked() ? u"Yes"_s : u"No"_s}};
+}
+
+QMap<QString, QString> FTPDirectoryDialog::extraValues() const
+{
+    QMap<QString, QString> changed = enteredFields();
+    changed.removeIf([this](const auto &field) { return m_initialFields.value(field.key()) == field.value(); });
+    return changed;
+}
+
+void FTPDirectoryDialog::checkFields()
+{
+    const bool hasPort = m_port->text().toUShort() > 0;
+    m_connect->setEnabled(hasPort && !m_host->text().trimmed().isEmpty());
+    setError(hasPort || !extraValues().contains(u"FTPPort"_s) ? QString() : tr("The port must be a number from 1 to 65535."));
+}
+
+QFuture<void> FTPDirectoryDialog::askForAnonymousLogin()
+{
+    Shown<FTPAnonymousDialog> dialog(this);
+    const auto isAccepted = co_await dialog.accepted();
+    if (isAccepted != true || !dialog)
+        co_return;
+    m_user->setText(u"anonymous"_s);
+    m_password->setText(dialog->emailAddress());
+}
+
+QFuture<FTPDirectoryDialog::Reply> FTPDirectoryDialog::run(std::function<void(Server &, Reply &)> work)
 {
     return QtConcurrent::run([server = m_server, work] {
-        const std::lock_guard oneAtATime(server->isBusy);
-        return work(server->connection);
+        const std::lock_guard oneAtATime(server->mutex);
+        Reply reply;
+        work(*server, reply);
+        reply.error = server->connection.getLastError().trimmed();
+        return reply;
     });
 }
 
+// A new connection ends the one before it, whose answers are dropped.
 QFuture<void> FTPDirectoryDialog::connectToServer()
 {
-    const QString host = m_fields.value(u"FTPServer"_s);
-    auto *state = new QTreeWidgetItem(
-        m_folders, {host.isEmpty() ? tr("The element names no FTP server.") : tr("Connecting to %1...").arg(host)});
-    state->setFlags(Qt::NoItemFlags);
-    if (host.isEmpty())
-        co_return;
-    const QFuture<QString> connecting = run<QString>([fields = m_fields, host](FtpManager &server) {
-        useProxy(server);
-        server.setPassive(fields.value(u"FTPPassive"_s) == "Yes"_L1);
-        const int port = fields.value(u"FTPPort"_s).toInt();
-        const bool isThere = server.connectToHost(host, quint16(port > 0 ? port : 21)) &&
-                             server.login(fields.value(u"FTPLogin"_s), fields.value(u"FTPPassword"_s));
-        return isThere ? QString() : server.getLastError() + u' ';
+    if (m_server)
+        m_server->connection.abort();
+    m_server = std::make_shared<Server>();
+    const std::shared_ptr<Server> ours = m_server;
+    const QMap<QString, QString> fields = enteredFields();
+    const QString host = fields.value(u"FTPServer"_s);
+    showListing({});
+    log(tr("Connecting to %1...").arg(host));
+    const QFuture<Reply> connecting = run([fields, host](Server &server, Reply &reply) {
+        useProxy(server.connection);
+        server.connection.setPassive(fields.value(u"FTPPassive"_s) == "Yes"_L1);
+        reply.isDone = server.connection.connectToHost(host, fields.value(u"FTPPort"_s).toUShort()) &&
+                       server.connection.login(fields.value(u"FTPLogin"_s), fields.value(u"FTPPassword"_s));
+        if (reply.isDone)
+            reply.loginFolder = server.connection.requestAbsoluteRemotePath();
     });
-    const auto trouble = co_await connecting;
-    if (trouble && !trouble->isEmpty()) {
-        m_folders->topLevelItem(0)->setText(0, tr("Cannot connect to %1: %2").arg(host, trouble->trimmed()));
+    const auto reply = co_await connecting;
+    if (!reply || ours != m_server)
         co_return;
+    if (!reply->isDone)
+        co_return log(tr("Cannot connect to %1: %2").arg(host, reply->error));
+    log(tr("Logged onto %1").arg(host));
+    m_loginFolder = reply->loginFolder;
+
+    // Shows the present value selected in the folder above it, or else as much of the way there as exists.
+    const QString wanted = value();
+    RemotePath above(wanted);
+    bool isListed = false;
+    do {
+        above.names = above.names.mid(0, above.names.size() - 1);
+        const auto entered = co_await enter(above.text());
+        isListed = entered == true;
+    } while (!isListed && !above.names.isEmpty() && ours == m_server);
+    if (ours != m_server)
+        co_return;
+    const QSignalBlocker quiet(m_folders);
+    for (int row = 0; row < m_folders->count(); ++row)
+        if (const QString name = m_folders->item(row)->data(Qt::UserRole).toString();
+            name != folderAbove && pathTo(name) == RemotePath(wanted).text())
+            m_folders->setCurrentRow(row);
+    m_folders->scrollToItem(m_folders->currentItem());
+}
+
+QFuture<bool> FTPDirectoryDialog::enter(QString folder)
+{
+    const std::shared_ptr<Server> ours = m_server;
+    m_folders->setCursor(Qt::BusyCursor);
+    const QFuture<Reply> listing =
+        run([folder](Server &server, Reply &reply) { reply.isDone = server.connection.listDir(folder, reply.items); });
+    const auto reply = co_await listing;
+    m_folders->unsetCursor();
+    if (!reply || ours != m_server)
+        co_return false;
+    if (!reply->isDone) {
+        log(tr("Cannot list %1: %2").arg(readableRemotePath(folder), reply->error));
+        co_return false;
     }
+    m_current = folder;
+    showListing(*reply);
+    log(tr("Changed current directory to %1").arg(readableRemotePath(folder)));
+    co_return true;
+}
+
+QFuture<void> FTPDirectoryDialog::enterAndChoose(QString folder)
+{
+    const auto isEntered = co_await enter(folder);
+    if (isEntered == true)
+        choosePath(folder);
+}
+
+void FTPDirectoryDialog::showListing(const Reply &reply)
+{
+    const QSignalBlocker quiet(m_folders);
+    const auto folderRow = [](const QString &name, const QString &picture) {
+        auto *row = new QListWidgetItem(icon(picture), readableRemotePath(name));
+        row->setData(Qt::UserRole, name);
+        return row;
+    };
     m_folders->clear();
-    addFolder(nullptr, host, u"/"_s);
-    m_folders->topLevelItem(0)->setExpanded(true);
+    m_files->clear();
+    const QLocale locale;
+    QList<QTreeWidgetItem *> files;
+    for (const FtpItem &item : reply.items) {
+        if (item.isDir) {
+            m_folders->addItem(folderRow(item.name, u"folder"_s));
+            continue;
+        }
+        auto *row = new SortedRow({readableRemotePath(item.name), item.size < 0 ? QString() : locale.formattedDataSize(item.size),
+                                   locale.toString(item.modified.toLocalTime(), QLocale::ShortFormat)});
+        row->setIcon(0, icon(u"file"_s));
+        row->setData(1, SortedRow::keyRole, item.size);
+        row->setTextAlignment(1, Qt::AlignRight | Qt::AlignVCenter);
+        row->setData(2, SortedRow::keyRole, item.modified);
+        files << row;
+    }
+    m_files->addTopLevelItems(files);
+    m_folders->sortItems();
+    if (reply.isDone && !pathTo(folderAbove).isEmpty())
+        m_folders->insertItem(0, folderRow(folderAbove, u"chevron-up"_s));
 }
 
-void FTPDirectoryDialog::addFolder(QTreeWidgetItem *parent, const QString &name, const QString &path)
+// Above the login folder, paths go on from the root of the server. Above that there is none.
+QString FTPDirectoryDialog::pathTo(const QString &name) const
 {
-    auto *row = parent ? new QTreeWidgetItem(parent) : new QTreeWidgetItem(m_folders);
-    row->setText(0, readableRemotePath(name));
-    row->setIcon(0, icon(u"folder"_s));
-    row->setData(0, Qt::UserRole, path);
-    row->setChildIndicatorPolicy(QTreeWidgetItem::ShowIndicator);
+    RemotePath path(m_current);
+    if (name != folderAbove) {
+        path.names << name;
+        return path.text();
+    }
+    if (path.names.isEmpty() && path.start != serverRoot)
+        path = RemotePath(m_loginFolder);
+    if (path.names.isEmpty())
+        return {};
+    path.names.removeLast();
+    return path.text();
 }
 
-QFuture<void> FTPDirectoryDialog::open(QString path)
+void FTPDirectoryDialog::choosePath(const QString &path)
 {
-    if (QTreeWidgetItem *folder = find(path))
-        showNotice(*folder, tr("Loading..."));
-    const QFuture<Listing> listing = run<Listing>([path](FtpManager &server) {
-        Listing found;
-        if (!server.listDir(path, found.items))
-            found.trouble = tr("This folder cannot be listed: %1").arg(server.getLastError().trimmed());
-        return found;
-    });
-    const auto found = co_await listing;
-    QTreeWidgetItem *folder = find(path);
-    if (!folder || !found)
-        co_return;
-    if (!found->trouble.isNull()) // asked again when the folder is opened again
-        co_return showNotice(*folder, found->trouble);
-    qDeleteAll(folder->takeChildren());
-    for (const FtpItem &item : found->items)
-        if (item.isDir)
-            addFolder(folder, item.name, (path.endsWith(u'/') ? path : path + u'/') + item.name);
-    folder->sortChildren(0, Qt::AscendingOrder);
-    if (folder->childCount() == 0)
-        folder->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicator);
+    m_chosen = path;
+    m_path->setText(readableRemotePath(path));
 }
 
-QTreeWidgetItem *FTPDirectoryDialog::find(const QString &path) const
+void FTPDirectoryDialog::log(const QString &line)
 {
-    for (QTreeWidgetItemIterator row(m_folders); *row; ++row)
-        if ((*row)->data(0, Qt::UserRole) == path)
-            return *row;
-    return nullptr;
+    m_log->appendPlainText(line);
 }
 
 QString FTPDirectoryDialog::value() const

@@ -2,7 +2,6 @@
 
 #include "corekit/files/file_types.h"
 #include "corekit/values/value_document.h"
-#include "designer/widgets/icons.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/search_field.h"
 #include "designer/widgets/tones.h"
@@ -11,7 +10,6 @@
 #include <QHBoxLayout>
 #include <QListWidget>
 #include <QPushButton>
-#include <QToolButton>
 
 #include <functional>
 
@@ -30,17 +28,26 @@ QListWidgetItem *firstFound(const QListWidget &list)
     return nullptr;
 }
 
-// A search field that hides the rows without any of its words. Return selects the first one that is left.
-SearchWidgetBase *searchFor(QListWidget *list, const std::function<void()> &whenSelected)
+bool isFoundBy(const QString &text, const QStringList &terms)
 {
-    auto *search = new SearchWidgetBase(QObject::tr("Search"));
-    QObject::connect(search, &SearchWidgetBase::search, list, [list](const QStringList &terms) {
-        for (int i = 0; i < list->count(); ++i) {
-            const QString text = list->item(i)->text();
-            const auto isFound = [&text](const QString &term) { return text.contains(term, Qt::CaseInsensitive); };
-            list->item(i)->setHidden(!terms.isEmpty() && std::none_of(terms.begin(), terms.end(), isFound));
-        }
-    });
+    const auto occurs = [&text](const QString &term) { return text.contains(term, Qt::CaseInsensitive); };
+    return terms.isEmpty() || std::any_of(terms.begin(), terms.end(), occurs);
+}
+
+QStringList textsOf(const QListWidget &list)
+{
+    QStringList texts;
+    for (int i = 0; i < list.count(); ++i)
+        texts << list.item(i)->text();
+    return texts;
+}
+
+// A search field for the list, in which Return selects the first row that is left.
+SearchWidgetBase *searchFor(QListWidget *list, const std::function<void(const QStringList &)> &filter,
+                            const std::function<void()> &whenSelected)
+{
+    auto *search = new SearchWidgetBase(SelectFromListDialog::tr("Search"));
+    QObject::connect(search, &SearchWidgetBase::search, list, filter);
     QObject::connect(search, &QLineEdit::returnPressed, list, [search, list, whenSelected] {
         QListWidgetItem *found = search->text().isEmpty() ? nullptr : firstFound(*list);
         if (!found)
@@ -69,10 +76,14 @@ QString whyEmpty(const std::optional<QStringList> &answer)
 } // namespace
 
 SelectFromLibraryDialog::SelectFromLibraryDialog(const EditorRequest &request)
-    : ValueDialog(request, {420, 460}), m_list(new QListWidget), m_frame(new PaneFrame(m_list))
+    : ValueDialog(request, {space(105), space(115)}), m_list(new QListWidget), m_frame(new PaneFrame(m_list))
 {
     m_list->setObjectName(u"offered"_s);
-    content()->addWidget(searchFor(m_list, [this] { m_list->setFocus(); }));
+    const auto filter = [this](const QStringList &terms) {
+        for (int i = 0; i < m_list->count(); ++i)
+            m_list->item(i)->setHidden(!isFoundBy(m_list->item(i)->text(), terms));
+    };
+    content()->addWidget(searchFor(m_list, filter, [this] { m_list->setFocus(); }));
     content()->addWidget(m_frame, 1);
     connect(m_list, &QListWidget::itemDoubleClicked, this, &QDialog::accept);
     connect(m_list, &QListWidget::currentItemChanged, this,
@@ -89,7 +100,7 @@ QFuture<void> SelectFromLibraryDialog::fill(QFuture<QStringList> offered, QStrin
     m_frame->setBusy(false);
     m_list->addItems(items);
     m_frame->setEmptyText(whyEmpty(answer));
-    m_list->setCurrentRow(int(items.indexOf(chosen)));
+    m_list->setCurrentRow(chosen.isEmpty() ? 0 : int(items.indexOf(chosen)));
     m_list->scrollToItem(m_list->currentItem());
 }
 
@@ -99,42 +110,63 @@ QString SelectFromLibraryDialog::value() const
 }
 
 SelectFromListDialog::SelectFromListDialog(const EditorRequest &request)
-    : ValueDialog(request, {640, 460}), m_offered(new QListWidget), m_chosen(new QListWidget), m_frame(new PaneFrame(m_offered)),
-      m_editor(request.editorId)
+    : ValueDialog(request, {space(180), space(125)}), m_allowsRepeats(request.editorId == "askplugin2"_L1),
+      m_offered(new QListWidget), m_chosen(new QListWidget), m_frame(new PaneFrame(m_offered))
 {
     m_offered->setObjectName(u"offered"_s);
-    m_offered->setSelectionMode(QAbstractItemView::ExtendedSelection);
     m_chosen->setObjectName(u"chosen"_s);
-    m_chosen->setSelectionMode(QAbstractItemView::ExtendedSelection);
     m_chosen->setDragDropMode(QAbstractItemView::InternalMove);
-    const XMLValueProcessor document(request.value);
-    if (document.valueType() == m_editor)
+    if (const XMLValueProcessor document(request.value); document.valueType() == request.editorId)
         m_chosen->addItems(document.values());
-    auto *add = new QToolButton, *remove = new QToolButton;
-    add->setIcon(icon(u"chevron-right"_s));
-    add->setToolTip(tr("Add"));
-    add->setObjectName(u"add"_s);
-    remove->setIcon(icon(u"chevron-left"_s));
-    remove->setToolTip(tr("Remove"));
-    remove->setObjectName(u"remove"_s);
-    auto *left = new QVBoxLayout, *middle = new QVBoxLayout;
-    left->addWidget(searchFor(m_offered, [this] { take(); }));
+    const auto filter = [this](const QStringList &terms) {
+        m_searched = terms;
+        showState();
+    };
+    auto *left = new QVBoxLayout;
+    left->addWidget(searchFor(m_offered, filter, [this] { take(); }));
     left->addWidget(m_frame, 1);
-    middle->addStretch();
-    middle->addWidget(add);
-    middle->addWidget(remove);
-    middle->addStretch();
     auto *row = new QHBoxLayout;
     row->addLayout(left, 1);
-    row->addLayout(middle);
+    row->addLayout(makeButtons());
     row->addWidget(m_chosen, 1);
     content()->addLayout(row, 1);
-    connect(add, &QToolButton::clicked, this, &SelectFromListDialog::take);
+    for (QListWidget *list : {m_offered, m_chosen}) {
+        list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+        connect(list, &QListWidget::itemSelectionChanged, this, &SelectFromListDialog::showState, Qt::QueuedConnection);
+    }
     connect(m_offered, &QListWidget::itemDoubleClicked, this, &SelectFromListDialog::take);
-    const auto giveBack = [this] { qDeleteAll(m_chosen->selectedItems()); };
-    connect(remove, &QToolButton::clicked, this, giveBack);
-    connect(m_chosen, &QListWidget::itemDoubleClicked, this, giveBack, Qt::QueuedConnection);
+    connect(m_chosen, &QListWidget::itemDoubleClicked, this, &SelectFromListDialog::giveBack, Qt::QueuedConnection);
+    showState();
     fill(offeredBy(request));
+}
+
+QLayout *SelectFromListDialog::makeButtons()
+{
+    auto *column = new QVBoxLayout;
+    column->setSpacing(space());
+    const auto addButton = [this, column](const QString &text, const std::function<void()> &command) {
+        auto *button = new QPushButton(text);
+        button->setAutoDefault(false);
+        column->addWidget(button);
+        connect(button, &QPushButton::clicked, this, command);
+        return button;
+    };
+    column->addStretch();
+    m_add = addButton(tr("Add >"), [this] { take(); });
+    m_remove = addButton(tr("< Remove"), [this] { giveBack(); });
+    m_removeAll = addButton(tr("<< Remove All"), [this] {
+        m_chosen->clear();
+        showState();
+    });
+    column->addSpacing(space(3));
+    m_up = addButton(tr("Move Up"), [this] { move(-1); });
+    m_down = addButton(tr("Move Down"), [this] { move(1); });
+    column->addStretch();
+    if (!m_allowsRepeats) {
+        m_up->hide();
+        m_down->hide();
+    }
+    return column;
 }
 
 QFuture<void> SelectFromListDialog::fill(QFuture<QStringList> offered)
@@ -144,21 +176,53 @@ QFuture<void> SelectFromListDialog::fill(QFuture<QStringList> offered)
     m_frame->setBusy(false);
     m_offered->addItems(answer.value_or(QStringList()));
     m_frame->setEmptyText(whyEmpty(answer));
+    showState();
 }
 
 void SelectFromListDialog::take()
 {
     for (const QListWidgetItem *item : m_offered->selectedItems())
-        if (m_editor == "askplugin2"_L1 || m_chosen->findItems(item->text(), Qt::MatchExactly).isEmpty())
+        if (!item->isHidden())
             m_chosen->addItem(item->text());
+    if (!m_allowsRepeats)
+        m_offered->clearSelection();
+    showState();
+}
+
+void SelectFromListDialog::giveBack()
+{
+    qDeleteAll(m_chosen->selectedItems());
+    showState();
+}
+
+void SelectFromListDialog::move(int by)
+{
+    const int row = m_chosen->row(m_chosen->selectedItems().value(0));
+    m_chosen->insertItem(row + by, m_chosen->takeItem(row));
+    m_chosen->setCurrentRow(row + by, QItemSelectionModel::ClearAndSelect);
+    showState();
+}
+
+void SelectFromListDialog::showState()
+{
+    const QStringList taken = m_allowsRepeats ? QStringList() : textsOf(*m_chosen);
+    for (int i = 0; i < m_offered->count(); ++i) {
+        QListWidgetItem *item = m_offered->item(i);
+        item->setHidden(taken.contains(item->text()) || !isFoundBy(item->text(), m_searched));
+    }
+    const QList<QListWidgetItem *> selected = m_chosen->selectedItems();
+    const int onlyRow = selected.size() == 1 ? m_chosen->row(selected.first()) : -1;
+    m_add->setEnabled(!m_offered->selectedItems().isEmpty());
+    m_remove->setEnabled(!selected.isEmpty());
+    m_removeAll->setEnabled(m_chosen->count() > 0);
+    m_up->setEnabled(onlyRow > 0);
+    m_down->setEnabled(onlyRow >= 0 && onlyRow < m_chosen->count() - 1);
 }
 
 QString SelectFromListDialog::value() const
 {
-    QStringList items;
-    for (int i = 0; i < m_chosen->count(); ++i)
-        items << m_chosen->item(i)->text();
-    return items.isEmpty() ? QString() : XMLValueProcessor::generateXMLValue(m_editor, items);
+    const QStringList items = textsOf(*m_chosen);
+    return items.isEmpty() ? QString() : XMLValueProcessor::generateXMLValue(request().editorId, items);
 }
 
 } // namespace GuiLib

@@ -3,6 +3,7 @@
 #include "designer/editors/value_dialog.h"
 
 class QListWidget;
+class QPushButton;
 
 namespace GuiLib {
 
@@ -35,11 +36,26 @@ public:
 
 private:
     QFuture<void> fill(QFuture<QStringList> offered);
+    QLayout *makeButtons();
     void take();
+    void giveBack();
+    void move(int by);
 
-    QListWidget *m_offered, *m_chosen;
+    // Hides what the search or the choice leaves out, and enables the buttons.
+    void showState();
+
+    // The lists of a library may repeat and have an order. File types do not.
+    const bool m_allowsRepeats;
+
+    QListWidget *m_offered;
+    QListWidget *m_chosen;
     PaneFrame *m_frame;
-    const QString m_editor; // lists of a library may repeat, file types not
+    QStringList m_searched;
+    QPushButton *m_add = nullptr;
+    QPushButton *m_remove = nullptr;
+    QPushButton *m_removeAll = nullptr;
+    QPushButton *m_up = nullptr;
+    QPushButton *m_down = nullptr;
 };
 
 } // namespace GuiLib

@@ -1,11 +1,14 @@
 #include "designer/editors/property_editor.h"
 
-#include "designer/editors/entry_dialogs.h"
+#include "designer/editors/condition_dialog.h"
+#include "designer/editors/data_fields_dialog.h"
+#include "designer/editors/email_dialogs.h"
 #include "designer/editors/external_editor.h"
 #include "designer/editors/ftp_directory_dialog.h"
 #include "designer/editors/list_dialogs.h"
+#include "designer/editors/metadata_fields_dialog.h"
 #include "designer/editors/text_dialog.h"
-#include "designer/editors/variables_dialogs.h"
+#include "designer/editors/variables_text_dialog.h"
 #include "designer/widgets/languages.h"
 
 #include <QFileInfo>
@@ -24,18 +27,30 @@ ValueDialog *make(const EditorRequest &request)
 }
 
 const std::pair<const char *, ValueDialog *(*)(const EditorRequest &)> dialogs[] = {
-    {"description", make<ValidatedTextDialog>},   {"stringlist", make<ValidatedTextDialog>},
-    {"passwdef", make<ValidatedTextDialog>},      {"patterns", make<ValidatedTextDialog>},
-    {"filepatterns", make<ValidatedTextDialog>},  {"folderpatterns", make<ValidatedTextDialog>},
-    {"regexp", make<ValidatedTextDialog>},        {"scriptexp", make<ValidatedTextDialog>},
-    {"filetype", make<SelectFromLibraryDialog>},  {"askplugin", make<SelectFromLibraryDialog>},
-    {"types", make<SelectFromListDialog>},        {"askplugin2", make<SelectFromListDialog>},
-    {"einfoedit", make<EmailInfoDialog>},         {"mapeinfoedit", make<EntriesDialog>},
-    {"accountsdef", make<EntriesDialog>},         {"metadatafieldsedit", make<EntriesDialog>},
-    {"metadatafieldsread", make<EntriesDialog>},  {"scriptermetadatafieldsedit", make<EntriesDialog>},
-    {"userdatafieldsedit", make<EntriesDialog>},  {"globaldatafieldsedit", make<EntriesDialog>},
-    {"choosedir", make<FTPDirectoryDialog>},      {"sltextwithvar", make<VariablesTextDialog>},
-    {"mltextwithvar", make<VariablesTextDialog>}, {"conditionwithvar", make<VariablesConditionDialog>},
+    {"description", make<ValidatedTextDialog>},
+    {"stringlist", make<ValidatedTextDialog>},
+    {"passwdef", make<ValidatedTextDialog>},
+    {"patterns", make<ValidatedTextDialog>},
+    {"filepatterns", make<ValidatedTextDialog>},
+    {"folderpatterns", make<ValidatedTextDialog>},
+    {"regexp", make<ValidatedTextDialog>},
+    {"scriptexp", make<ValidatedTextDialog>},
+    {"filetype", make<SelectFromLibraryDialog>},
+    {"askplugin", make<SelectFromLibraryDialog>},
+    {"types", make<SelectFromListDialog>},
+    {"askplugin2", make<SelectFromListDialog>},
+    {"einfoedit", make<EmailInfoDialog>},
+    {"mapeinfoedit", make<EmailInfoMapDialog>},
+    {"accountsdef", make<EmailAccountsDialog>},
+    {"metadatafieldsedit", make<MetadataFieldsDialog>},
+    {"metadatafieldsread", make<MetadataFieldsDialog>},
+    {"scriptermetadatafieldsedit", make<DataFieldsDialog>},
+    {"userdatafieldsedit", make<DataFieldsDialog>},
+    {"globaldatafieldsedit", make<DataFieldsDialog>},
+    {"choosedir", make<FTPDirectoryDialog>},
+    {"sltextwithvar", make<VariablesTextDialog>},
+    {"mltextwithvar", make<VariablesTextDialog>},
+    {"conditionwithvar", make<VariablesConditionDialog>},
 };
 
 ValueDialog *dialogFor(const EditorRequest &request)
@@ -64,9 +79,11 @@ QString helpFor(const EditorRequest &request)
     if (request.editorId == "askplugin"_L1)
         if (const QString instead = message("SelectFromLibMes"); !instead.isEmpty())
             return instead;
-    const QString more = request.editorId == "stringlist"_L1   ? message("StringListMes")
-                         : request.editorId == "askplugin2"_L1 ? message("SelectManyFromLibMes")
-                                                               : QString();
+    QString more;
+    if (request.editorId == "stringlist"_L1)
+        more = message("StringListMes");
+    else if (request.editorId == "askplugin2"_L1)
+        more = message("SelectManyFromLibMes");
     return more.isEmpty() ? request.help : request.help + u'\n' + more;
 }
 
@@ -82,15 +99,25 @@ QFuture<EditedValue> runPropertyEditor(QWidget &parent, EditorRequest request)
     }
     if (row && row->kind == EditorRow::Program) {
         const auto edited = co_await runExternalEditor(parent, request);
-        co_return edited &&*edited != request.value ? EditedValue{*edited, request.editorId} : unchanged;
+        const bool isChanged = edited && *edited != request.value;
+        co_return isChanged ? EditedValue{*edited, request.editorId} : unchanged;
     }
     request.help = helpFor(request);
     const QPointer<ValueDialog> dialog = dialogFor(request);
     if (!dialog)
         co_return unchanged;
     const auto closing = qScopeGuard([dialog] { delete dialog.data(); });
+    if (qobject_cast<QDialog *>(&parent))
+        dialog->setParent(&parent, dialog->windowFlags());
+    const QString untouched = dialog->value();
     const auto isAccepted = co_await accepted(dialog);
-    co_return isAccepted == true && dialog ? EditedValue{dialog->value(), request.editorId} : unchanged;
+    if (isAccepted != true || !dialog)
+        co_return unchanged;
+    EditedValue edited{dialog->value(), request.editorId, dialog->extraValues()};
+    // Dialogs tidy up what they write. A stored value that the user has only looked at stays to the letter.
+    if (edited.value == untouched && request.editorId == request.currentEditor && !request.value.isEmpty())
+        edited.value = request.value;
+    co_return edited;
 }
 
 } // namespace GuiLib

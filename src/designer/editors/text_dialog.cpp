@@ -2,6 +2,7 @@
 
 #include "corekit/values/validators.h"
 #include "corekit/values/value_document.h"
+#include "designer/widgets/tones.h"
 
 #include <QFontDatabase>
 #include <QPlainTextEdit>
@@ -70,21 +71,22 @@ QString errorIn(const QString &editor, const QString &text)
 } // namespace
 
 ValidatedTextDialog::ValidatedTextDialog(const EditorRequest &request)
-    : ValueDialog(request, {480, 320}), m_request(request), m_text(new QPlainTextEdit)
+    : ValueDialog(request, {space(120), space(80)}), m_text(new QPlainTextEdit)
 {
     m_text->setObjectName(u"text"_s);
     m_text->setPlainText(textOf(request));
     if (request.editorId == "scriptexp"_L1 || request.editorId == "regexp"_L1)
         m_text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
+    m_text->setTabChangesFocus(request.editorId != "scriptexp"_L1);
     content()->addWidget(m_text);
-    const auto check = [this] { setError(errorIn(m_request.editorId, m_text->toPlainText())); };
+    const auto check = [this] { setError(errorIn(this->request().editorId, m_text->toPlainText())); };
     connect(m_text, &QPlainTextEdit::textChanged, this, check);
     check();
 }
 
 QString ValidatedTextDialog::value() const
 {
-    return valueOf(m_request, m_text->toPlainText());
+    return valueOf(request(), m_text->toPlainText());
 }
 
 } // namespace GuiLib

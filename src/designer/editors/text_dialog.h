@@ -16,7 +16,6 @@ public:
     QString value() const override;
 
 private:
-    const EditorRequest m_request;
     QPlainTextEdit *m_text;
 };
 

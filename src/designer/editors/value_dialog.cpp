@@ -1,6 +1,9 @@
 #include "designer/editors/value_dialog.h"
 
 #include "corekit/values/value_document.h"
+#include "designer/editors/property_editor.h"
+
+#include <QLabel>
 
 using namespace Qt::StringLiterals;
 
@@ -19,10 +22,40 @@ QString plainText(const EditorRequest &request)
     return isText ? request.value : QString();
 }
 
-ValueDialog::ValueDialog(const EditorRequest &request, QSize usual) : DialogFrame(request.title, request.help)
+QLabel *headingLabel(const QString &text)
+{
+    auto *label = new QLabel(text);
+    label->setTextFormat(Qt::PlainText);
+    QFont font = label->font();
+    font.setWeight(QFont::DemiBold);
+    label->setFont(font);
+    return label;
+}
+
+QString plainToolTip(const QString &text)
+{
+    constexpr int mostCharacters = 2048;
+    if (text.isEmpty())
+        return {};
+    return u"<p style='white-space:pre-wrap'>"_s + text.left(mostCharacters).toHtmlEscaped() + u"</p>"_s;
+}
+
+ValueDialog::ValueDialog(const EditorRequest &request, QSize usual) : DialogFrame(request.title, request.help), m_request(request)
 {
     resize(usual);
     rememberAs(placeKey(request));
+}
+
+QFuture<QString> ValueDialog::editWithVariables(QString editorId, QString text)
+{
+    EditorRequest nested = m_request;
+    nested.editorId = editorId;
+    nested.currentEditor = editorId;
+    nested.value = text;
+    nested.help.clear();
+    nested.title = editorId == "conditionwithvar"_L1 ? tr("Define condition with variables") : tr("Define text with variables");
+    const auto edited = co_await runPropertyEditor(*this, nested);
+    co_return edited ? edited->value : text;
 }
 
 } // namespace GuiLib

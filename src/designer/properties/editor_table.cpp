@@ -21,6 +21,15 @@ const char folderPatternsHelp[] =
 const char regexpHelp[] =
     TEXT("Enter a regular expression (the regexp is automatically anchored at both ends).\n\nA file matches the filter if its "
          "filename matches the regular expression");
+const char folderRegexpHelp[] =
+    TEXT("Enter a regular expression (the regexp is automatically anchored at both ends).\n\nA folder matches the filter if its "
+         "foldername matches the regular expression");
+const char folderTypesHelp[] = TEXT(
+    "A folder matches the filter if its foldername extension and/or its Mac folder type match at least one of the listed types. "
+    "A "
+    "folder matches the filter if any of the folders at the topmost level inside the folder match any of the specified types "
+    "(or if the list of types contains the special \"folder\" type).\n\nSelect one or more types in the list of available "
+    "types and press the Add button");
 const char typesHelp[] =
     TEXT("A file matches the filter if its filename extension and/or its Mac file type match at least one of the listed types. A "
          "folder matches the filter if any of the files at the topmost level inside the folder match any of the specified types "
@@ -29,6 +38,10 @@ const char typesHelp[] =
 const char libraryHelp[] =
     TEXT("Select one or more items in the list of available library lists and press the 'Add button'. The library lists are "
          "executed in the order they are listed in the box at the right");
+
+// What a folder filter says in the place of a help text about files.
+const std::pair<const char *, const char *> folderWordings[] = {
+    {patternsHelp, folderPatternsHelp}, {regexpHelp, folderRegexpHelp}, {typesHelp, folderTypesHelp}};
 
 using Row = EditorRow;
 const Row rows[] = {
@@ -120,6 +133,15 @@ const char *descriptionHelp(const QString &ownerType, const QString &tag)
                                                           : TEXT("Enter a description...");
 }
 
+QString firstInlineValue(const QString &type)
+{
+    if (type == "bool"_L1)
+        return u"Yes"_s;
+    if (type == "number"_L1)
+        return u"0"_s;
+    return type.startsWith("enum:"_L1) ? type.mid(5).section(u';', 0, 0, QString::SectionSkipEmpty) : QString();
+}
+
 // The fields that tell how to reach an FTP server, for the editor that looks at its folders.
 QMap<QString, QString> otherFields(const IProperty &property)
 {
@@ -160,8 +182,9 @@ QString editorHelp(const QString &id, const QString &type, const QString &ownerT
                 return translated(text);
     const Row *row = editorRow(id);
     const char *help = row ? row->help : nullptr;
-    if (help == patternsHelp && type == "folderfilter"_L1)
-        help = folderPatternsHelp;
+    for (const auto &[ofFiles, ofFolders] : folderWordings)
+        if (help == ofFiles && type == "folderfilter"_L1 && id != "filepatterns"_L1)
+            help = ofFolders;
     return help ? translated(help) : QString();
 }
 
@@ -181,10 +204,7 @@ QString fixedValue(const QString &id, const QString &type)
     if (!row)
         return {};
     if (row->kind == Row::Inline)
-        return type == "bool"_L1             ? u"Yes"_s
-               : type == "number"_L1         ? u"0"_s
-               : type.startsWith("enum:"_L1) ? type.mid(5).section(u';', 0, 0, QString::SectionSkipEmpty)
-                                             : QString();
+        return firstInlineValue(type);
     return QString::fromLatin1(row->folderValue && type == "folderfilter"_L1 ? row->folderValue : row->value);
 }
 

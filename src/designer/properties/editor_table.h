@@ -8,34 +8,66 @@
 
 namespace GuiLib {
 
-// The editors that field definitions name, one row an id, in the order in which they are offered.
+// An editor that field definitions can name. The table has one row an id, in the order in which editors are offered.
 struct EditorRow
 {
     enum Kind {
-        Fixed,  // gives its value at once
-        Inline, // typed into the cell
+        // Gives its value at once.
+        Fixed,
+        // The value is typed into the cell.
+        Inline,
         Dialog,
-        Chooser, // of a file or folder
+        // The system's chooser for a file or folder.
+        Chooser,
         Program,
-        Mark // no editor: says how to show the value
+        // No editor: it says how to show the value.
+        Mark
     } kind;
-    const char *id, *title, *folderTitle = nullptr, *value = nullptr, *folderValue = nullptr, *help = nullptr;
+    const char *id;
+    const char *title;
+
+    // Folder filters use `folderTitle` and `folderValue` where a row has them.
+    const char *folderTitle = nullptr;
+    const char *value = nullptr;
+    const char *folderValue = nullptr;
+    const char *help = nullptr;
 };
-const EditorRow *editorRow(const QString &id); // "choosefile|..." finds "choosefile"; null for an unknown id
+
+// Null for an unknown id. "choosefile|..." finds "choosefile".
+const EditorRow *editorRow(const QString &id);
+
 QString editorTitle(const QString &id, const QString &type);
 QString editorHelp(const QString &id, const QString &type, const QString &ownerType, const QString &tag);
-QStringList sortEditorIds(const QStringList &ids);          // the order of the table, without marks
-QString fixedValue(const QString &id, const QString &type); // of Fixed editors, and what Inline begins with
 
-struct EditorRequest // one value to be edited
+// The ids in the order of the table, without marks.
+QStringList sortEditorIds(const QStringList &ids);
+
+// The value of a Fixed editor, or the one that the Inline editor begins with.
+QString fixedValue(const QString &id, const QString &type);
+
+// One value to be edited.
+struct EditorRequest
 {
-    QString editorId, value, title, help, propertyType, currentEditor, ownerType, tag, name;
-    QMap<QString, QString> otherFields; // FTPServer and its kin, for a folder on an FTP server
+    QString editorId;
+    QString value;
+    QString title;
+    QString help;
+    QString propertyType;
+    QString currentEditor;
+    QString ownerType;
+    QString tag;
+    QString name;
+
+    // For a folder on an FTP server, the fields that tell how to reach the server.
+    QMap<QString, QString> otherFields;
+
+    // May be null.
     std::shared_ptr<IPropertyParent> owner;
 };
+
 EditorRequest editorRequest(const IProperty &property, const QString &editor);
 
-// Dismissed: the value and its editor as they were.
+// Runs an editor. When that is dismissed, it gives the value and its editor as they were.
 using EditorRunner = std::function<QFuture<EditedValue>(EditorRequest)>;
 
 } // namespace GuiLib

@@ -18,10 +18,17 @@ public:
     explicit PropertiesExplorer(EditorRunner runner, QWidget *parent = nullptr);
     ~PropertiesExplorer() override;
 
-    void showProperties(std::unique_ptr<PropertyCollection> properties); // null: none
+    // Null shows none.
+    void showProperties(std::unique_ptr<PropertyCollection> properties);
+
     const PropertyCollection *properties() const { return m_properties.get(); }
-    void refresh(); // values in place; rows only where they have changed
-    void commit();  // what is being typed
+
+    // Updates the values in place, and the rows only where they have changed.
+    void refresh();
+
+    // Enters what is being typed.
+    void commit();
+
     void setReadOnly(bool readOnly);
     void select(const QString &tag);
 
@@ -46,17 +53,25 @@ private:
     void fill(const Row &row);
     IProperty *property(const QTreeWidgetItem *item) const;
     void openCell();
-    bool moveBy(int rows); // false: there is no such row
+
+    // False when there is no such row.
+    bool moveBy(int rows);
+
     QFuture<void> run(QString tag, QString editor);
     void enter(const QString &tag, const EditedValue &edited);
 
     EditorRunner m_runner;
     std::unique_ptr<PropertyCollection> m_properties;
-    std::optional<std::unique_ptr<PropertyCollection>> m_waiting; // while an editor runs, the rows stay
+
+    // While an editor runs the rows stay, and the next properties wait here.
+    std::optional<std::unique_ptr<PropertyCollection>> m_waiting;
+
     QList<Row> m_rows;
     QPointer<PropertyCell> m_cell;
     QTreeWidgetItem *m_cellItem = nullptr;
-    bool m_isReadOnly = false, m_isRunning = false, m_isFitting = false;
+    bool m_isReadOnly = false;
+    bool m_isRunning = false;
+    bool m_isFitting = false;
 };
 
 } // namespace GuiLib

@@ -1,5 +1,6 @@
 #include "designer/properties/property.h"
 
+#include "corekit/metadata/metadata_manager.h"
 #include "corekit/values/validators.h"
 #include "designer/properties/editor_table.h"
 #include "designer/properties/property_values.h"
@@ -17,8 +18,10 @@ namespace {
 
 struct Range
 {
-    QString tag; // empty: all others
-    int lowest, highest;
+    // The range without a tag is that of all other fields.
+    QString tag;
+    int lowest;
+    int highest;
 };
 
 std::unique_ptr<QValidator> numberValidator(const QString &tag)
@@ -77,6 +80,11 @@ QFuture<QList<SampleJob>> IPropertyParent::sampleJobs() const
 QFuture<QStringList> IPropertyParent::sampleValues(QStringList, SampleJob, QString, bool)
 {
     return QtFuture::makeReadyFuture(QStringList());
+}
+
+QFuture<QList<ZECore::JobDataset>> IPropertyParent::jobDatasets(SampleJob)
+{
+    return QtFuture::makeReadyFuture(QList<ZECore::JobDataset>());
 }
 
 IProperty::IProperty(const PropertyDefinition &definition, std::shared_ptr<IPropertyParent> owner)
@@ -166,7 +174,8 @@ QStringList IProperty::choices() const
 
 std::unique_ptr<QValidator> IProperty::makeValidator() const
 {
-    const QString type = this->type(), tag = this->tag();
+    const QString type = this->type();
+    const QString tag = this->tag();
     if (type == "number"_L1)
         return numberValidator(tag);
     if (type == "time"_L1)
@@ -193,8 +202,9 @@ bool IProperty::enter(const EditedValue &edited)
         return value.isEmpty() && this->value().isEmpty();
     if (isRemotePath() && edited.editor == "inline"_L1)
         value = storedRemotePath(value);
-    if (value == m_definition.value && edited.editor == editor())
+    if (value == m_definition.value && edited.editor == editor() && edited.extra.isEmpty())
         return true;
+    m_extraValues = edited.extra;
     m_definition.value = value;
     m_definition.editor = edited.editor;
     QObject *root = this;

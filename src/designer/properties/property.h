@@ -2,6 +2,7 @@
 
 #include "corekit/flow/flow.h"
 
+#include <QDateTime>
 #include <QFuture>
 #include <QObject>
 #include <QStringList>
@@ -10,16 +11,32 @@
 
 class QValidator;
 
+namespace ZECore {
+struct JobDataset;
+}
+
 namespace GuiLib {
 
 struct EditedValue
 {
-    QString value, editor;
+    QString value;
+    QString editor;
+
+    // Other fields of the same object that the editor has changed, by their tags.
+    QMap<QString, QString> extra = {};
 };
 
-struct SampleJob // one that waits in the flow
+// A job that waits in a flow, for which editors show the values of variables.
+struct SampleJob
 {
-    QString name, prefix, elementId;
+    QString path;
+    QString prefix;
+    QString flowId;
+    QString elementId;
+    QString elementName;
+    qint64 size = 0;
+    QDateTime modified;
+    bool isFolder = false;
 };
 
 // Whose properties they are: an element, a connection, a flow, the preferences.
@@ -27,24 +44,48 @@ class IPropertyParent
 {
 public:
     virtual ~IPropertyParent() = default;
-    virtual QString typeName() const { return {}; }                                               // "FTPSend", "UserPreferences"
-    virtual bool checkValue(const QString & /*tag*/, QString & /*reason*/) const { return true; } // true: no known problem
+
+    // For example "FTPSend" or "UserPreferences".
+    virtual QString typeName() const { return {}; }
+
+    // False, with the reason, when the field is known to have a problem.
+    virtual bool checkValue(const QString & /*tag*/, QString & /*reason*/) const { return true; }
+
+    // An attribute of the field as the element's definition has it, whatever the flow says.
     virtual QString fieldAttribute(const QString & /*tag*/, const QString & /*attribute*/) const { return {}; }
-    virtual QFuture<QStringList> configuratorData(QString tag); // the choices that a plug-in offers
+
+    // The choices that a plug-in offers for the field.
+    virtual QFuture<QStringList> configuratorData(QString tag);
+
     virtual QFuture<QList<SampleJob>> sampleJobs() const;
-    virtual QFuture<QStringList> sampleValues(QStringList texts, SampleJob job, QString propertyName, bool isCondition);
+
+    // What each text with variables gives for the job. The last text may be a condition.
+    virtual QFuture<QStringList> sampleValues(QStringList texts, SampleJob job, QString propertyName, bool lastIsCondition);
+
+    virtual QFuture<QList<ZECore::JobDataset>> jobDatasets(SampleJob job);
 };
 
 // A field as its definition describes it.
 struct PropertyDefinition
 {
-    QString tag, name, type, editors, toolTip;
-    QString value, editor;                      // as they are now
-    QString dependsOn, dependsValue, condition; // shown while that field has one of the values ("Not-equals": none of them)
+    QString tag;
+    QString name;
+    QString type;
+    QString editors;
+    QString toolTip;
+
+    // The present value, and the editor that made it.
+    QString value;
+    QString editor;
+
+    // The field is shown while the field `dependsOn` has one of the values; with the condition "Not-equals", none of them.
+    QString dependsOn;
+    QString dependsValue;
+    QString condition;
 };
 
-// A row of the properties explorer: one field, with the fields that depend on it. A copy: the flow changes only through what
-// its owner does on propertyChanged.
+// A row of the properties explorer: one field, with the fields that depend on it. It is a copy: the flow changes only through
+// what its owner does on propertyChanged.
 class IProperty : public QObject
 {
     Q_OBJECT
@@ -52,14 +93,27 @@ class IProperty : public QObject
 public:
     IProperty(const PropertyDefinition &definition, std::shared_ptr<IPropertyParent> owner);
 
-    QString name() const { return m_definition.name; } // untranslated
+    // The name is not translated.
+    QString name() const { return m_definition.name; }
+
     QString tag() const { return m_definition.tag; }
     QString type() const { return m_definition.type; }
     QString editorList() const { return m_definition.editors; }
-    QStringList editors() const; // those one can choose, in the order of the table
+
+    // The editors that one can choose, in the order of the editor table.
+    QStringList editors() const;
+
     QString value() const { return m_definition.value; }
-    QString typedValue() const;                            // as people type it
-    QString editor() const { return m_definition.editor; } // that made the value
+
+    // The value as people type it, which differs for paths on FTP servers.
+    QString typedValue() const;
+
+    // The editor that made the value.
+    QString editor() const { return m_definition.editor; }
+
+    // The other fields that the last edit of this one changed, by their tags.
+    QMap<QString, QString> extraValues() const { return m_extraValues; }
+
     const std::shared_ptr<IPropertyParent> &owner() const { return m_owner; }
 
     IProperty *parentProperty() const { return qobject_cast<IProperty *>(parent()); }
@@ -69,27 +123,41 @@ public:
     QString dependencyValue() const { return m_definition.dependsValue; }
     QString dependencyCondition() const { return m_definition.condition; }
 
-    QString displayText() const; // the Value column
+    // The text of the Value column.
+    QString displayText() const;
+
     QString summary() const;
-    QString toolTip() const; // description, whole value, and what is wrong with it
+
+    // Rich text with the description, the whole value, and what is wrong with it.
+    QString toolTip() const;
+
     bool isValueAccepted() const;
     bool isBool() const { return m_definition.type == QLatin1String("bool"); }
     bool isEnum() const { return m_definition.type.startsWith(QLatin1String("enum")); }
-    QStringList choices() const;                       // of bool and enum, untranslated
-    std::unique_ptr<QValidator> makeValidator() const; // of typed values; null: anything goes
 
-    void empty();                          // several objects are shown, whose values differ
-    bool enter(const EditedValue &edited); // by the user: false when refused
+    // The untranslated values of a Boolean or an enumeration.
+    QStringList choices() const;
+
+    // Checks typed values. Null when any text will do.
+    std::unique_ptr<QValidator> makeValidator() const;
+
+    // Shows no value, because several objects are selected whose values differ.
+    void empty();
+
+    // Takes what the user has entered. False when the validator refuses it.
+    bool enter(const EditedValue &edited);
 
 private:
     QString probableEditor() const;
     bool isRemotePath() const { return m_definition.tag == QLatin1String("FTPDirectory"); }
 
     PropertyDefinition m_definition;
+    QMap<QString, QString> m_extraValues;
     std::shared_ptr<IPropertyParent> m_owner;
 };
 
-class PropertyCollection : public IProperty // the root; owns the tree
+// The root of a tree of properties, which it owns.
+class PropertyCollection : public IProperty
 {
     Q_OBJECT
 
@@ -97,20 +165,25 @@ public:
     PropertyCollection(const QString &name, const QList<PropertyDefinition> &fields, std::shared_ptr<IPropertyParent> owner);
 
 signals:
-    void propertyChanged(GuiLib::IProperty *property); // of any row
+    // The user has changed a row of this tree.
+    void propertyChanged(GuiLib::IProperty *property);
 };
 
 // Hidden fields take those that depend on them along.
 std::unique_ptr<PropertyCollection> createElementPropertyCollection(const ZECore::FlowObject &object, const QString &name,
                                                                     const QStringList &hidden,
                                                                     std::shared_ptr<IPropertyParent> owner);
+
 std::unique_ptr<PropertyCollection> createFlowPropertyCollection(const ZECore::Flow &flow, const QString &name,
                                                                  std::shared_ptr<IPropertyParent> owner);
+
 // What several objects have in common, as properties of the first: their names apart, and empty where values differ.
 std::unique_ptr<PropertyCollection> commonProperties(std::vector<std::unique_ptr<PropertyCollection>> trees);
 
 IProperty *findPropertyByTag(const IProperty *root, const QString &tag);
-bool propertiesMatch(const IProperty &one, const IProperty &other); // the same property of two objects
+
+// True when both are the same property of two objects.
+bool propertiesMatch(const IProperty &one, const IProperty &other);
 
 } // namespace GuiLib
 

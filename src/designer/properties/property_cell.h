@@ -19,21 +19,32 @@ class PropertyCell : public QWidget
 public:
     explicit PropertyCell(const IProperty &property, QWidget *parent = nullptr);
 
-    void showValue(const IProperty &property); // its value as it is now; what is being typed stays
-    void commit();                             // what was typed
-    void runLastEditor();                      // as a double click does
-    void takeFocus();                          // the next key replaces the value
+    // Shows the value as it is now. What is being typed stays.
+    void showValue(const IProperty &property);
+
+    // Enters what was typed.
+    void commit();
+
+    // Does what a double click does.
+    void runLastEditor();
+
+    // The next key then replaces the value.
+    void takeFocus();
 
 signals:
     void entered(const GuiLib::EditedValue &edited);
     void editorChosen(const QString &id);
-    void rowWanted(int step); // with the arrow keys
+
+    // An arrow key asks for the row above (-1) or below (1).
+    void rowWanted(int step);
 
 protected:
     bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
-    bool handleKey(const QKeyEvent &event); // true: nobody else gets it
+    // True when nobody else is to get the key.
+    bool handleKey(const QKeyEvent &event);
+
     void addLine(const IProperty &property, bool isInline);
     void addChoices(const IProperty &property);
     void addButton(const IProperty &property);
@@ -41,7 +52,10 @@ private:
     QLineEdit *m_line = nullptr;
     QComboBox *m_choices = nullptr;
     QToolButton *m_button = nullptr;
-    QString m_editor, m_value; // as shown
+
+    // The editor and the value that are shown.
+    QString m_editor;
+    QString m_value;
 };
 
 } // namespace GuiLib

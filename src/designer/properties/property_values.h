@@ -6,9 +6,13 @@ namespace GuiLib {
 
 // What a stored value looks like to people: "Auto-managed", "*.pdf; *.ps", asterisks for secrets.
 QString propertyDisplayText(const QString &type, const QString &editor, const QString &value, const QString &editors);
+
+// The whole value, for tool tips.
 QString propertyValueSummary(const QString &tag, const QString &type, const QString &editor, const QString &value,
-                             const QString &editors);                           // the whole value, for tool tips
-bool isSecret(const QString &tag, const QString &type, const QString &editors); // never shown, searched or logged
+                             const QString &editors);
+
+// A secret is never shown, searched or logged.
+bool isSecret(const QString &tag, const QString &type, const QString &editors);
 
 // Flows keep a path on an FTP server with one character per byte, so that it finds its folder whatever the server's encoding.
 QString readableRemotePath(const QString &stored);

@@ -1,6 +1,5 @@
 #include "designer/widgets/entry_list.h"
 
-#include "designer/widgets/dialogs.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 
@@ -8,11 +7,13 @@
 #include <QComboBox>
 #include <QFormLayout>
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QSignalBlocker>
+#include <QScopedValueRollback>
+#include <QTreeWidget>
 
 using namespace Qt::StringLiterals;
 
@@ -20,38 +21,26 @@ namespace GuiLib {
 
 namespace {
 
-// A path, typed or chosen.
-class FileLine : public QLineEdit
-{
-public:
-    FileLine()
-    {
-        QAction *choose = addAction(icon(u"folder-open"_s), QLineEdit::TrailingPosition);
-        connect(choose, &QAction::triggered, this, &FileLine::chooseFile);
-    }
+// A longer label stands above its field, which would otherwise be left no room.
+constexpr int longestLabelBeside = 28;
 
-private:
-    QFuture<void> chooseFile()
-    {
-        const auto chosen = co_await choose(Choose::OpenFile, QObject::tr("Choose file"), {}, u"EntryList"_s);
-        if (chosen && !chosen->isEmpty())
-            setText(chosen->first());
-    }
-};
-
-void showValue(QWidget *input, const QString &value)
+void showEntryValue(QWidget *input, const QString &value)
 {
-    if (auto *line = qobject_cast<QLineEdit *>(input))
+    if (auto *line = qobject_cast<QLineEdit *>(input)) {
         line->setText(value);
-    else if (auto *lines = qobject_cast<QPlainTextEdit *>(input))
+    } else if (auto *lines = qobject_cast<QPlainTextEdit *>(input)) {
         lines->setPlainText(value);
-    else if (auto *choice = qobject_cast<QComboBox *>(input))
+    } else if (auto *choice = qobject_cast<QComboBox *>(input)) {
         choice->setCurrentIndex(std::max(0, choice->findData(value)));
-    else if (auto *check = qobject_cast<QCheckBox *>(input))
+    } else if (auto *check = qobject_cast<QCheckBox *>(input)) {
         check->setChecked(value == "Yes"_L1);
-    else if (auto *several = qobject_cast<QListWidget *>(input))
+    } else if (auto *note = qobject_cast<QLabel *>(input)) {
+        note->setText(value);
+    } else if (auto *several = qobject_cast<QListWidget *>(input)) {
+        const QStringList checked = value.split(u'\n');
         for (int i = 0; i < several->count(); ++i)
-            several->item(i)->setCheckState(value.split(u'\n').contains(several->item(i)->text()) ? Qt::Checked : Qt::Unchecked);
+            several->item(i)->setCheckState(checked.contains(several->item(i)->text()) ? Qt::Checked : Qt::Unchecked);
+    }
 }
 
 QString checkedLines(const QListWidget &several)
@@ -63,49 +52,95 @@ QString checkedLines(const QListWidget &several)
     return lines.join(u'\n');
 }
 
+void offer(QComboBox &box, const QStringList &choices)
+{
+    box.clear();
+    for (const QString &choice : choices)
+        box.addItem(choice.section(u'\t', -1), choice.section(u'\t', 0, 0));
+}
+
+bool meets(const EntryList::Entry &entry, const QString &conditions)
+{
+    const QStringList all = conditions.split(u'&', Qt::SkipEmptyParts);
+    return std::all_of(all.begin(), all.end(), [&entry](const QString &condition) {
+        return condition.section(u'=', 1).split(u';').contains(entry.value(condition.section(u'=', 0, 0)));
+    });
+}
+
+EntryList::Entry entryOf(const QTreeWidgetItem *row)
+{
+    return row ? row->data(0, Qt::UserRole).value<EntryList::Entry>() : EntryList::Entry();
+}
+
 } // namespace
 
-EntryList::EntryList(const QList<EntryField> &fields, const QString &newName, QWidget *parent)
-    : QWidget(parent), m_fields(fields), m_newName(newName), m_list(new QListWidget), m_form(new QWidget),
+void markRefused(QWidget &input, bool isRefused)
+{
+    QPalette colours;
+    if (isRefused)
+        colours.setColor(QPalette::Base, tone(Tone::RefusedInput));
+    input.setPalette(colours);
+}
+
+EntryList::EntryList(const QList<EntryField> &fields, Namer namer, QWidget *parent)
+    : QWidget(parent), m_fields(fields), m_namer(std::move(namer)), m_list(new QTreeWidget), m_form(new QWidget),
       m_lines(new QFormLayout(m_form)), m_remove(new QPushButton(tr("Remove"))), m_up(new QPushButton), m_down(new QPushButton)
 {
+    auto *both = new QHBoxLayout(this);
+    both->setContentsMargins(0, 0, 0, 0);
+    both->setSpacing(space(4));
+    both->addLayout(makeListColumn(), 1);
+    both->addWidget(m_form, 2);
+    m_lines->setContentsMargins(0, 0, 0, 0);
+    m_lines->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
+    for (const EntryField &field : m_fields)
+        addLine(field);
+    connect(m_list, &QTreeWidget::currentItemChanged, this, &EntryList::showCurrent);
+    showCurrent();
+}
+
+EntryList::Namer EntryList::numbered(const QString &key, const QString &stem)
+{
+    return [key, stem](Entry &entry, const QList<Entry> &others) {
+        const auto isTaken = [&](const Entry &other) { return other.value(key).trimmed() == entry.value(key); };
+        int number = 0;
+        do
+            entry.insert(key, stem + QString::number(++number));
+        while (std::any_of(others.begin(), others.end(), isTaken));
+    };
+}
+
+QLayout *EntryList::makeListColumn()
+{
+    QStringList titles;
+    for (const EntryField &field : m_fields) {
+        if (!field.isListed && !titles.isEmpty())
+            continue;
+        titles << field.label;
+        m_listedKeys << field.key;
+    }
+    m_list->setObjectName(u"entries"_s);
+    m_list->setRootIsDecorated(false);
+    m_list->setHeaderLabels(titles);
+    m_list->setHeaderHidden(titles.size() == 1);
     auto *addButton = new QPushButton(tr("Add"));
     addButton->setObjectName(u"add"_s);
     m_remove->setObjectName(u"remove"_s);
-    m_list->setObjectName(u"entries"_s);
-    for (QPushButton *arrow : {m_up, m_down})
-        arrow->setFixedWidth(space(8));
     m_up->setIcon(icon(u"chevron-up"_s));
     m_up->setToolTip(tr("Move Up"));
     m_down->setIcon(icon(u"chevron-down"_s));
     m_down->setToolTip(tr("Move Down"));
-    for (QPushButton *button : {addButton, m_remove, m_up, m_down})
-        button->setAutoDefault(false);
+    for (QPushButton *arrow : {m_up, m_down}) {
+        arrow->setFixedWidth(space(8));
+        arrow->setAccessibleName(arrow->toolTip());
+    }
     auto *buttons = new QHBoxLayout;
     buttons->setSpacing(space());
-    buttons->addWidget(addButton);
-    buttons->addWidget(m_remove);
-    buttons->addStretch();
-    buttons->addWidget(m_up);
-    buttons->addWidget(m_down);
-    auto *left = new QVBoxLayout;
-    left->setSpacing(space(2));
-    left->addWidget(m_list);
-    left->addLayout(buttons);
-    auto *both = new QHBoxLayout(this);
-    both->setContentsMargins(0, 0, 0, 0);
-    both->setSpacing(space(4));
-    both->addLayout(left, 2);
-    both->addWidget(m_form, 3);
-    m_lines->setContentsMargins(0, 0, 0, 0);
-    m_lines->setRowWrapPolicy(QFormLayout::WrapLongRows);
-    m_lines->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
-    for (const EntryField &field : m_fields) {
-        QWidget *input = makeInput(field);
-        input->setObjectName(field.key);
-        m_inputs.insert(field.key, input);
-        m_lines->addRow(field.kind == EntryField::Check ? QString() : field.label, input);
+    for (QPushButton *button : {addButton, m_remove, m_up, m_down}) {
+        button->setAutoDefault(false);
+        buttons->addWidget(button);
     }
+    buttons->insertStretch(buttons->indexOf(m_up));
     connect(addButton, &QPushButton::clicked, this, &EntryList::add);
     connect(m_remove, &QPushButton::clicked, this, [this] {
         delete m_list->currentItem();
@@ -114,8 +149,32 @@ EntryList::EntryList(const QList<EntryField> &fields, const QString &newName, QW
     });
     connect(m_up, &QPushButton::clicked, this, [this] { move(-1); });
     connect(m_down, &QPushButton::clicked, this, [this] { move(1); });
-    connect(m_list, &QListWidget::currentRowChanged, this, &EntryList::showCurrent);
-    showCurrent();
+    auto *column = new QVBoxLayout;
+    column->setSpacing(space(2));
+    column->addWidget(m_list);
+    column->addLayout(buttons);
+    return column;
+}
+
+void EntryList::addLine(const EntryField &field)
+{
+    QWidget *input = makeInput(field);
+    input->setObjectName(field.key);
+    input->setToolTip(field.toolTip);
+    m_inputs.insert(field.key, input);
+    if (field.kind == EntryField::Check || field.kind == EntryField::Button) {
+        m_lines->addRow(QString(), input);
+        return;
+    }
+    auto *label = new QLabel(field.label);
+    label->setToolTip(field.toolTip);
+    label->setBuddy(input);
+    if (field.label.size() <= longestLabelBeside) {
+        m_lines->addRow(label, input);
+        return;
+    }
+    m_lines->addRow(label);
+    m_lines->addRow(input);
 }
 
 QWidget *EntryList::makeInput(const EntryField &field)
@@ -125,15 +184,15 @@ QWidget *EntryList::makeInput(const EntryField &field)
     case EntryField::Lines: {
         auto *lines = new QPlainTextEdit;
         lines->setTabChangesFocus(true);
-        lines->setSizeAdjustPolicy(QAbstractScrollArea::AdjustToContents); // a few lines, more where there is room
+        lines->setSizeAdjustPolicy(QAbstractScrollArea::AdjustToContents);
         connect(lines, &QPlainTextEdit::textChanged, this, [this, key, lines] { change(key, lines->toPlainText()); });
         return lines;
     }
     case EntryField::Choice: {
         auto *choice = new QComboBox;
-        for (const QString &value : field.choices) // "enum|Choice": stored and shown
-            choice->addItem(value.section(u'|', -1), value.section(u'|', 0, 0));
-        connect(choice, &QComboBox::activated, this, [this, key, choice] { change(key, choice->currentData().toString()); });
+        offer(*choice, field.choices);
+        connect(choice, &QComboBox::currentIndexChanged, this,
+                [this, key, choice] { change(key, choice->currentData().toString()); });
         return choice;
     }
     case EntryField::Several: {
@@ -148,72 +207,80 @@ QWidget *EntryList::makeInput(const EntryField &field)
         connect(check, &QCheckBox::clicked, this, [this, key](bool on) { change(key, on ? u"Yes"_s : u"No"_s); });
         return check;
     }
-    default: {
-        QLineEdit *line = field.kind == EntryField::File ? new FileLine : new QLineEdit;
-        if (field.kind == EntryField::Secret)
-            line->setEchoMode(QLineEdit::Password);
-        connect(line, &QLineEdit::textChanged, this, [this, key](const QString &text) { change(key, text); });
-        return line;
+    case EntryField::Note: {
+        auto *note = new QLabel;
+        note->setTextFormat(Qt::PlainText);
+        note->setWordWrap(true);
+        return note;
     }
+    case EntryField::Button: {
+        auto *button = new QPushButton(field.label);
+        button->setAutoDefault(false);
+        button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+        connect(button, &QPushButton::clicked, this, [this, key] { emit pressed(key); });
+        return button;
     }
+    case EntryField::Line:
+    case EntryField::Secret:
+        break;
+    }
+    auto *line = new QLineEdit;
+    if (field.kind == EntryField::Secret)
+        line->setEchoMode(QLineEdit::Password);
+    connect(line, &QLineEdit::textChanged, this, [this, key](const QString &text) { change(key, text); });
+    return line;
 }
 
 QList<EntryList::Entry> EntryList::entries() const
 {
     QList<Entry> all;
-    for (int i = 0; i < m_list->count(); ++i)
-        all << m_list->item(i)->data(Qt::UserRole).value<Entry>();
+    for (int i = 0; i < m_list->topLevelItemCount(); ++i)
+        all << entryOf(m_list->topLevelItem(i));
     return all;
 }
 
 void EntryList::setEntries(const QList<Entry> &entries)
 {
     m_list->clear();
-    for (const Entry &entry : entries) {
-        auto *row = new QListWidgetItem(entry.value(m_fields.first().key), m_list);
-        row->setData(Qt::UserRole, QVariant::fromValue(entry));
-    }
-    m_list->setCurrentRow(entries.isEmpty() ? -1 : 0);
+    for (const Entry &entry : entries)
+        store(*new QTreeWidgetItem(m_list), entry);
+    m_list->setCurrentItem(m_list->topLevelItem(0));
     showCurrent();
 }
 
 EntryList::Entry EntryList::current() const
 {
-    const QListWidgetItem *row = m_list->currentItem();
-    return row ? row->data(Qt::UserRole).value<Entry>() : Entry();
+    return entryOf(m_list->currentItem());
 }
 
-QString EntryList::doubledName() const
+void EntryList::setValue(const QString &key, const QString &value)
 {
-    QStringList names;
-    for (const Entry &entry : entries()) {
-        const QString name = entry.value(m_fields.first().key);
-        if (name.isEmpty() || names.contains(name))
-            return name.isNull() ? u""_s : name;
-        names << name;
+    {
+        const QScopedValueRollback showing(m_isShowing, true);
+        showEntryValue(input(key), value);
     }
-    return {};
+    change(key, value);
+}
+
+void EntryList::setChoices(const QString &key, const QStringList &choices)
+{
+    const QScopedValueRollback showing(m_isShowing, true);
+    offer(*qobject_cast<QComboBox *>(input(key)), choices);
+    showEntryValue(input(key), current().value(key));
 }
 
 void EntryList::add()
 {
     Entry entry;
     for (const EntryField &field : m_fields)
-        entry.insert(field.key, field.initial);
-    QStringList taken;
-    for (const Entry &other : entries())
-        taken << other.value(m_fields.first().key);
-    for (int number = 1; !m_newName.isEmpty(); ++number) {
-        const QString name = m_newName + u' ' + QString::number(number);
-        if (taken.contains(name))
-            continue;
-        entry.insert(m_fields.first().key, name);
-        break;
-    }
-    auto *row = new QListWidgetItem(entry.value(m_fields.first().key), m_list);
-    row->setData(Qt::UserRole, QVariant::fromValue(entry));
+        if (field.kind != EntryField::Button)
+            entry.insert(field.key, field.initial);
+    if (m_namer)
+        m_namer(entry, entries());
+    auto *row = new QTreeWidgetItem(m_list);
+    store(*row, entry);
     m_list->setCurrentItem(row);
-    if (auto *name = qobject_cast<QLineEdit *>(m_inputs.value(m_fields.first().key))) {
+    if (auto *name = qobject_cast<QLineEdit *>(input(m_listedKeys.last()))) {
         name->setFocus();
         name->selectAll();
     }
@@ -222,20 +289,28 @@ void EntryList::add()
 
 void EntryList::move(int by)
 {
-    const int row = m_list->currentRow();
-    QListWidgetItem *item = m_list->takeItem(row);
-    m_list->insertItem(row + by, item);
+    const int row = m_list->currentIndex().row();
+    QTreeWidgetItem *item = m_list->takeTopLevelItem(row);
+    m_list->insertTopLevelItem(row + by, item);
     m_list->setCurrentItem(item);
     emit changed();
+}
+
+void EntryList::store(QTreeWidgetItem &row, const Entry &entry)
+{
+    row.setData(0, Qt::UserRole, QVariant::fromValue(entry));
+    for (int column = 0; column < m_listedKeys.size(); ++column)
+        row.setText(column, entry.value(m_listedKeys[column]));
 }
 
 void EntryList::showCurrent()
 {
     const Entry entry = current();
-    m_isShowing = true;
-    for (auto input = m_inputs.begin(); input != m_inputs.end(); ++input)
-        showValue(input.value(), entry.value(input.key()));
-    m_isShowing = false;
+    {
+        const QScopedValueRollback showing(m_isShowing, true);
+        for (const auto &[key, input] : m_inputs.asKeyValueRange())
+            showEntryValue(input, entry.value(key));
+    }
     m_form->setEnabled(m_list->currentItem());
     showFitting();
     updateButtons();
@@ -244,34 +319,35 @@ void EntryList::showCurrent()
 
 void EntryList::change(const QString &key, const QString &value)
 {
-    QListWidgetItem *row = m_list->currentItem();
+    QTreeWidgetItem *row = m_list->currentItem();
     if (m_isShowing || !row)
         return;
-    Entry entry = row->data(Qt::UserRole).value<Entry>();
+    Entry entry = entryOf(row);
     entry.insert(key, value);
-    row->setData(Qt::UserRole, QVariant::fromValue(entry));
-    if (key == m_fields.first().key)
-        row->setText(value);
+    store(*row, entry);
     showFitting();
     emit changed();
     emit currentChanged();
 }
 
+// Without a selected entry the form looks as it will for a new one.
 void EntryList::showFitting()
 {
-    const Entry entry = current();
+    Entry entry = current();
+    if (!m_list->currentItem())
+        for (const EntryField &field : m_fields)
+            entry.insert(field.key, field.initial);
     for (const EntryField &field : m_fields)
         if (!field.onlyFor.isEmpty())
-            m_lines->setRowVisible(m_inputs.value(field.key), field.onlyFor.section(u'=', 1).split(u';').contains(
-                                                                  entry.value(field.onlyFor.section(u'=', 0, 0))));
+            m_lines->setRowVisible(input(field.key), meets(entry, field.onlyFor));
 }
 
 void EntryList::updateButtons()
 {
-    const int row = m_list->currentRow();
+    const int row = m_list->currentIndex().row();
     m_remove->setEnabled(row >= 0);
     m_up->setEnabled(row > 0);
-    m_down->setEnabled(row >= 0 && row < m_list->count() - 1);
+    m_down->setEnabled(row >= 0 && row < m_list->topLevelItemCount() - 1);
 }
 
 } // namespace GuiLib

@@ -4,10 +4,12 @@
 #include <QStringList>
 #include <QWidget>
 
+#include <functional>
+
 class QFormLayout;
-class QListWidget;
-class QListWidgetItem;
 class QPushButton;
+class QTreeWidget;
+class QTreeWidgetItem;
 
 namespace GuiLib {
 
@@ -17,20 +19,26 @@ struct EntryField
     QString key;
     QString label;
 
-    // The value of a Check is "Yes" or "No". That of Several has one choice a line.
-    enum Kind { Line, Lines, Secret, Choice, Several, Check, File } kind = Line;
+    // The value of a Check is "Yes" or "No". That of Several has one choice a line. A Note only shows its value, and a Button
+    // has none.
+    enum Kind { Line, Lines, Secret, Choice, Several, Check, Note, Button } kind = Line;
 
-    // What a Choice or Several offers.
+    // What a Choice or Several offers. A Choice stores "enum" and shows "Choice" for "enum\tChoice".
     QStringList choices = {};
 
     QString initial = {};
 
-    // "Model=XML;JDF" shows the line only while the field Model has one of these values.
+    // "Model=XML;JDF" shows the line only while the field Model has one of these values. "&" joins such conditions.
     QString onlyFor = {};
+
+    QString toolTip = {};
+
+    // The value gets a column in the list, as that of the first field always does.
+    bool isListed = false;
 };
 
-// A list with Add, Remove and arrows beside a form for the entry in hand: data fields, e-mail information, accounts, metadata
-// fields, wizard pages. The first field names the entry in the list. An entry keeps the values that have no field here.
+// A list with Add, Remove and arrows beside a form for the selected entry: data fields, e-mail information, accounts, metadata
+// fields, wizard pages. An entry keeps the values that have no field here. Each input has its key as its object name.
 class EntryList : public QWidget
 {
     Q_OBJECT
@@ -38,7 +46,13 @@ class EntryList : public QWidget
 public:
     using Entry = QMap<QString, QString>;
 
-    explicit EntryList(const QList<EntryField> &fields, const QString &newName, QWidget *parent = nullptr);
+    // Completes a new entry, which has the initial values of the fields; usually it names it.
+    using Namer = std::function<void(Entry &entry, const QList<Entry> &others)>;
+
+    explicit EntryList(const QList<EntryField> &fields, Namer namer = {}, QWidget *parent = nullptr);
+
+    // Gives the field of a new entry the stem and the lowest number that makes a free name.
+    static Namer numbered(const QString &key, const QString &stem);
 
     QList<Entry> entries() const;
     void setEntries(const QList<Entry> &entries);
@@ -46,8 +60,13 @@ public:
     // The selected entry. Empty when there is none.
     Entry current() const;
 
-    // A name that two entries share, or "" when an entry has none. Null when all names are fine.
-    QString doubledName() const;
+    // Changes the selected entry as the user would.
+    void setValue(const QString &key, const QString &value);
+
+    // Replaces what a Choice offers. The stored values are left alone.
+    void setChoices(const QString &key, const QStringList &choices);
+
+    QWidget *input(const QString &key) const { return m_inputs.value(key); }
 
 signals:
     void changed();
@@ -55,10 +74,15 @@ signals:
     // Another entry is selected, or the selected one has changed.
     void currentChanged();
 
+    void pressed(const QString &key);
+
 private:
+    QLayout *makeListColumn();
+    void addLine(const EntryField &field);
     QWidget *makeInput(const EntryField &field);
     void add();
     void move(int by);
+    void store(QTreeWidgetItem &row, const Entry &entry);
     void showCurrent();
     void change(const QString &key, const QString &value);
 
@@ -68,8 +92,9 @@ private:
     void updateButtons();
 
     const QList<EntryField> m_fields;
-    const QString m_newName;
-    QListWidget *m_list;
+    const Namer m_namer;
+    QStringList m_listedKeys;
+    QTreeWidget *m_list;
     QWidget *m_form;
     QFormLayout *m_lines;
     QMap<QString, QWidget *> m_inputs;
@@ -78,5 +103,8 @@ private:
     QPushButton *m_down;
     bool m_isShowing = false;
 };
+
+// Gives an input the ground colour of a refused value, or takes it away again.
+void markRefused(QWidget &input, bool isRefused);
 
 } // namespace GuiLib

@@ -11,7 +11,8 @@ namespace Pictora {
 class FlowBuilder
 {
 public:
-    using Fields = QMap<QString, QString>; // value documents are recognised
+    // Values by their tags. Value documents are recognised.
+    using Fields = QMap<QString, QString>;
 
     explicit FlowBuilder(const QString &flowName);
     ZECore::FlowObject add(const QString &type, QPoint position, const Fields &fields = {});

@@ -4,7 +4,9 @@
 
 namespace Pictora {
 
-std::shared_ptr<ZECore::Flow> flowInPackage(const QString &path); // of an .sflow file; null when it cannot be read
+// The flow of an .sflow file. Null when it cannot be read.
+std::shared_ptr<ZECore::Flow> flowInPackage(const QString &path);
+
 [[nodiscard]] bool writePackage(const ZECore::Flow &flow, const QString &path);
 
 } // namespace Pictora

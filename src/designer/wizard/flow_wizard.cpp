@@ -42,6 +42,8 @@ FlowWizard::FlowWizard(QWidget *parent)
     connect(m_start, &StartPage::changed, this, &FlowWizard::chooseStart);
     connect(m_start, &StartPage::chosen, this, [this] { (m_next->isEnabled() ? m_next : m_finish)->click(); });
 
+    m_error->setObjectName(u"error"_s);
+    m_error->setTextFormat(Qt::PlainText);
     m_error->setWordWrap(true);
     QPalette colours = m_error->palette();
     colours.setColor(QPalette::WindowText, GuiLib::tone(GuiLib::Tone::Problem));
@@ -55,7 +57,7 @@ FlowWizard::FlowWizard(QWidget *parent)
     layout->setSpacing(space(4));
     layout->addWidget(m_stack, 1);
     layout->addLayout(buttons);
-    resize(760, 500);
+    resize(space(200), space(130));
     chooseStart();
     m_start->setFocus();
 }
@@ -110,10 +112,14 @@ void FlowWizard::updateButtons()
 {
     const bool isLast = current() == m_pages.last();
     const QString error = current()->error();
-    m_error->setText(error);
+    QString anyError = error;
+    for (const WizardPage *page : std::as_const(m_pages))
+        if (anyError.isEmpty())
+            anyError = page->error();
+    m_error->setText(anyError);
     m_previous->setEnabled(current() != m_start);
     m_next->setEnabled(!isLast && error.isEmpty());
-    m_finish->setEnabled(std::all_of(m_pages.begin(), m_pages.end(), [](auto *page) { return page->error().isEmpty(); }));
+    m_finish->setEnabled(anyError.isEmpty());
     (isLast ? m_finish : m_next)->setDefault(true);
 }
 

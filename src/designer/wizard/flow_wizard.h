@@ -18,7 +18,9 @@ class FlowWizard : public QDialog
 public:
     explicit FlowWizard(QWidget *parent);
 
-    std::shared_ptr<ZECore::Flow> flow() const { return m_flow; } // null: import the samples instead, if any
+    // Null when the sample files, if any, are to be imported instead.
+    std::shared_ptr<ZECore::Flow> flow() const { return m_flow; }
+
     QStringList sampleFiles() const { return m_sampleFiles; }
 
 private:
@@ -32,9 +34,16 @@ private:
     SamplesPage *m_samples;
     StartPage *m_start;
     SummaryPage *m_summary;
-    QList<WizardPage *> m_blank, m_receiveAndSort, m_pages; // m_pages: those of the start chosen
+
+    // The pages of the two starts that make a flow, and those of the chosen start.
+    QList<WizardPage *> m_blank;
+    QList<WizardPage *> m_receiveAndSort;
+    QList<WizardPage *> m_pages;
+
     QStackedWidget *m_stack;
-    QPushButton *m_previous, *m_next, *m_finish;
+    QPushButton *m_previous;
+    QPushButton *m_next;
+    QPushButton *m_finish;
     QLabel *m_error;
     std::shared_ptr<ZECore::Flow> m_flow;
     QStringList m_sampleFiles;

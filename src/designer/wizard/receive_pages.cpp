@@ -2,6 +2,7 @@
 
 #include "corekit/ftp/ftp_manager.h"
 #include "corekit/mail/mail_protocol_manager.h"
+#include "corekit/values/validators.h"
 #include "corekit/values/value_document.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/await.h"
@@ -21,11 +22,14 @@ namespace Pictora {
 
 namespace {
 
-constexpr int column = 75, step = 75; // where the receivers stand on the canvas
+// Where the receivers stand on the canvas.
+constexpr int receiversColumn = 75;
+constexpr int receiversStep = 75;
 
 // "ftp://host/folder", as people type it.
 std::pair<QString, QString> hostAndFolder(QString server)
 {
+    server = server.trimmed();
     server.replace(u'\\', u'/');
     if (server.startsWith("ftp://"_L1, Qt::CaseInsensitive))
         server.remove(0, 6);
@@ -38,8 +42,8 @@ std::pair<QString, QString> hostAndFolder(QString server)
 } // namespace
 
 ReceivePage::ReceivePage(const QString &heading, const QString &explanation, const QList<EntryField> &fields)
-    : WizardPage(heading, explanation), m_entries(new GuiLib::EntryList(fields, {})),
-      m_test(new QPushButton(tr("Test connection"))), m_outcome(new QLabel)
+    : WizardPage(heading, explanation), m_entries(new GuiLib::EntryList(fields)), m_test(new QPushButton(tr("Test connection"))),
+      m_outcome(new QLabel)
 {
     m_outcome->setTextFormat(Qt::PlainText);
     m_outcome->setWordWrap(true);
@@ -51,9 +55,12 @@ ReceivePage::ReceivePage(const QString &heading, const QString &explanation, con
     row->addWidget(m_test);
     content()->addWidget(m_entries, 1);
     content()->addLayout(row);
-    connect(m_entries, &GuiLib::EntryList::changed, this, [this] { m_outcome->clear(); });
+    connect(m_entries, &GuiLib::EntryList::changed, this, [this] {
+        m_outcome->clear();
+        emit changed();
+    });
     connect(m_entries, &GuiLib::EntryList::currentChanged, this,
-            [this] { m_test->setEnabled(!m_entries->current().value(u"Server"_s).isEmpty()); });
+            [this] { m_test->setEnabled(errorIn(m_entries->current()).isEmpty()); });
     connect(m_test, &QPushButton::clicked, this, &ReceivePage::test);
 }
 
@@ -66,7 +73,15 @@ QFuture<void> ReceivePage::test()
     m_outcome->setText(
         (connected == true ? tr("Connection established with server %1") : tr("Cannot establish connection with server %1"))
             .arg(server));
-    m_test->setEnabled(true);
+    m_test->setEnabled(errorIn(m_entries->current()).isEmpty());
+}
+
+QString ReceivePage::error() const
+{
+    for (const Entry &entry : m_entries->entries())
+        if (const QString missing = errorIn(entry); !missing.isEmpty())
+            return missing;
+    return {};
 }
 
 QString ReceivePage::summaryText() const
@@ -83,8 +98,8 @@ QString ReceivePage::summaryText() const
 void ReceivePage::applyToFlow(FlowDraft &draft) const
 {
     const auto add = [&](const FlowBuilder::Fields &fields) {
-        const int place = step * (int(draft.receivers.size()) + 1);
-        draft.receivers << draft.builder.add(elementType(), {column, place}, fields);
+        const int place = receiversStep * (int(draft.receivers.size()) + 1);
+        draft.receivers << draft.builder.add(elementType(), {receiversColumn, place}, fields);
     };
     if (!wasSeen())
         return add({});
@@ -93,23 +108,70 @@ void ReceivePage::applyToFlow(FlowDraft &draft) const
 }
 
 FtpReceivePage::FtpReceivePage()
-    : ReceivePage(tr("Receive files from FTP"),
-                  tr("%1 can download files from one or more FTP servers for you. To use this feature, add one or more FTP "
-                     "servers using the \"Add\" button. If you do not want to use FTP, simply click \"Next >\" to move to the "
-                     "next step.")
-                      .arg(EnvManager::displayName()),
-                  {{u"Server"_s, tr("FTP server and directory")},
-                   {u"Name"_s, tr("Display server as")},
-                   {u"User"_s, tr("User name")},
-                   {u"Password"_s, tr("Password"), EntryField::Secret},
-                   {.key = u"Port"_s, .label = tr("Port"), .initial = u"21"_s},
-                   {.key = u"Passive"_s, .label = tr("Passive mode"), .kind = EntryField::Check, .initial = u"Yes"_s},
-                   {.key = u"JobFolders"_s,
-                    .label = tr("This FTP server may contain job folders as well as regular files"),
-                    .kind = EntryField::Check,
-                    .initial = u"No"_s},
-                   {u"Client"_s, tr("Client email address")}})
+    : ReceivePage(
+          tr("Receive files from FTP"),
+          tr("%1 can download files from one or more FTP servers for you. To use this feature, add one or more FTP "
+             "servers using the \"Add\" button. If you do not want to use FTP, simply click \"Next >\" to move to the "
+             "next step.")
+              .arg(EnvManager::displayName()),
+          {{.key = u"Server"_s,
+            .label = tr("FTP server and directory"),
+            .toolTip =
+                fieldHelp(tr("FTP server address"),
+                          tr("Enter the name or IP address of the FTP server. If you want to check just a specific directory on "
+                             "the FTP server, enter the directory name as well. Example: ftp.example.com/incoming"))},
+           {.key = u"Name"_s,
+            .label = tr("Display server as"),
+            .toolTip = fieldHelp(tr("User-friendly FTP server name"),
+                                 tr("Enter a short descriptive name for this FTP server. This name will be used in the flow "
+                                    "created by the flow wizard as the name of FTP element."))},
+           {.key = u"User"_s,
+            .label = tr("User name"),
+            .toolTip = fieldHelp(tr("Login on the FTP server"), tr("Enter the user name for the FTP server."))},
+           {.key = u"Password"_s,
+            .label = tr("Password"),
+            .kind = EntryField::Secret,
+            .toolTip = fieldHelp(tr("Login on the FTP server"), tr("Enter the password for the FTP server."))},
+           {.key = u"Port"_s,
+            .label = tr("Port"),
+            .initial = u"21"_s,
+            .toolTip =
+                fieldHelp(tr("Advanced FTP settings"), tr("Most FTP servers use port 21. Unless you have received another port "
+                                                          "from your system administrator, enter 21 in this field."))},
+           {.key = u"Passive"_s,
+            .label = tr("Passive mode"),
+            .kind = EntryField::Check,
+            .initial = u"Yes"_s,
+            .toolTip = fieldHelp(tr("Advanced FTP settings"),
+                                 tr("Most FTP servers will work correctly using \"Passive mode\". Unless you have been told "
+                                    "otherwise by your system administrator, leave this checked."))},
+           {.key = u"JobFolders"_s,
+            .label = tr("Support job folders"),
+            .kind = EntryField::Check,
+            .initial = u"No"_s,
+            .toolTip = fieldHelp(tr("This FTP server may contain job folders as well as regular files"),
+                                 tr("If this check is off, individual files are downloaded from the FTP server regardless of "
+                                    "whether they are placed in subdirectories or not. If the check is on, folders placed on the "
+                                    "FTP server are treated as job folders (such as QuarkXPress or Adobe InDesign jobs)"))},
+           {.key = u"Client"_s,
+            .label = tr("Client email address"),
+            .toolTip =
+                fieldHelp(tr("Support notification"),
+                          tr("Enter an email address to be associated with all files downloaded from this FTP server. This email "
+                             "address can be used later in the flow to send notification emails about downloaded files."))}})
 {
+}
+
+QString FtpReceivePage::errorIn(const Entry &entry) const
+{
+    const QString host = hostAndFolder(entry.value(u"Server"_s)).first;
+    if (host.isEmpty())
+        return tr("Enter the name or IP address of the FTP server.");
+    if (entry.value(u"Port"_s).toUShort() == 0)
+        return tr("The port of '%1' must be a number from 1 to 65535.").arg(host);
+    if (!ZECore::isAcceptable(ZECore::EmailsValidator(u";"_s), ZECore::splitAddresses(entry.value(u"Client"_s)).join(u';')))
+        return tr("The client email address of '%1' is not valid.").arg(host);
+    return {};
 }
 
 ReceivePage::Texts FtpReceivePage::summaryTexts() const
@@ -120,10 +182,11 @@ ReceivePage::Texts FtpReceivePage::summaryTexts() const
 FlowBuilder::Fields FtpReceivePage::fieldsOf(const Entry &entry) const
 {
     const auto [host, folder] = hostAndFolder(entry.value(u"Server"_s));
-    const QString name = entry.value(u"Name"_s), client = entry.value(u"Client"_s);
+    const QString name = entry.value(u"Name"_s);
+    const QString client = entry.value(u"Client"_s);
     FlowBuilder::Fields fields{{u"Name"_s, name.isEmpty() ? tr("Receive from FTP") : name},
                                {u"FTPServer"_s, host},
-                               {u"FTPPort"_s, entry.value(u"Port"_s)},
+                               {u"FTPPort"_s, entry.value(u"Port"_s).trimmed()},
                                {u"FTPPassive"_s, entry.value(u"Passive"_s)},
                                {u"FTPLogin"_s, entry.value(u"User"_s)},
                                {u"FTPPassword"_s, entry.value(u"Password"_s)},
@@ -157,11 +220,32 @@ MailReceivePage::MailReceivePage()
                      "accounts using the \"Add\" button. If you do not want to use email, simply click \"Next >\" to move to the "
                      "next step.")
                       .arg(EnvManager::displayName()),
-                  {{u"Server"_s, tr("Incoming mail server")},
-                   {u"Name"_s, tr("Display server as")},
-                   {u"User"_s, tr("User name")},
-                   {u"Password"_s, tr("Password"), EntryField::Secret}})
+                  {{.key = u"Server"_s,
+                    .label = tr("Incoming mail server"),
+                    .toolTip = fieldHelp(
+                        tr("Incoming mail server"),
+                        tr("Enter the name or IP address of the incoming email (POP3) server. Example: pop.example.com"))},
+                   {.key = u"Name"_s,
+                    .label = tr("Display server as"),
+                    .toolTip = fieldHelp(tr("User-friendly mail account name"),
+                                         tr("Enter a short descriptive name for this email account. This name will be used in "
+                                            "the flow created by the flow wizard as the name of the mail element."))},
+                   {.key = u"User"_s,
+                    .label = tr("User name"),
+                    .toolTip = fieldHelp(tr("Login on the mail server"), tr("Fill in the user name for the email server."))},
+                   {.key = u"Password"_s,
+                    .label = tr("Password"),
+                    .kind = EntryField::Secret,
+                    .toolTip = fieldHelp(tr("Login on the mail server"), tr("Fill in the password for the email server."))}})
 {
+}
+
+QString MailReceivePage::errorIn(const Entry &entry) const
+{
+    const QString server = entry.value(u"Server"_s).trimmed();
+    if (server.isEmpty())
+        return tr("Enter the name or IP address of the incoming mail server.");
+    return entry.value(u"User"_s).isEmpty() ? tr("Enter the user name for '%1'.").arg(server) : QString();
 }
 
 ReceivePage::Texts MailReceivePage::summaryTexts() const
@@ -171,9 +255,10 @@ ReceivePage::Texts MailReceivePage::summaryTexts() const
 
 FlowBuilder::Fields MailReceivePage::fieldsOf(const Entry &entry) const
 {
-    const QString name = entry.value(u"Name"_s), account = entry.value(u"User"_s) + u';' + entry.value(u"Password"_s);
+    const QString name = entry.value(u"Name"_s);
+    const QString account = entry.value(u"User"_s) + u';' + entry.value(u"Password"_s);
     return {{u"Name"_s, name.isEmpty() ? tr("Receive from email") : name},
-            {u"POP3Server"_s, entry.value(u"Server"_s)},
+            {u"POP3Server"_s, entry.value(u"Server"_s).trimmed()},
             {u"POP3Accounts"_s, XMLValueProcessor::generateXMLValue(u"accountsdef"_s, QStringList(account))}};
 }
 

@@ -23,17 +23,26 @@ public:
     ReceivePage(const QString &heading, const QString &explanation, const QList<GuiLib::EntryField> &fields);
 
     QString summaryText() const override;
+    QString error() const override;
     void applyToFlow(FlowDraft &draft) const override;
 
 protected:
     struct Texts
     {
-        QString none, some; // "%1" is their number
+        // The summary without servers, and with "%1" of them.
+        QString none;
+        QString some;
     };
     virtual Texts summaryTexts() const = 0;
+
+    // What the entry lacks. Empty when it is complete.
+    virtual QString errorIn(const Entry &entry) const = 0;
+
     virtual QString elementType() const = 0;
     virtual FlowBuilder::Fields fieldsOf(const Entry &entry) const = 0;
-    virtual std::function<bool()> testOf(const Entry &entry) const = 0; // runs on another thread
+
+    // The test runs on another thread.
+    virtual std::function<bool()> testOf(const Entry &entry) const = 0;
 
 private:
     QFuture<void> test();
@@ -52,6 +61,7 @@ public:
 
 protected:
     Texts summaryTexts() const override;
+    QString errorIn(const Entry &entry) const override;
     QString elementType() const override { return QStringLiteral("FTPReceive"); }
     FlowBuilder::Fields fieldsOf(const Entry &entry) const override;
     std::function<bool()> testOf(const Entry &entry) const override;
@@ -66,6 +76,7 @@ public:
 
 protected:
     Texts summaryTexts() const override;
+    QString errorIn(const Entry &entry) const override;
     QString elementType() const override { return QStringLiteral("MailReceive"); }
     FlowBuilder::Fields fieldsOf(const Entry &entry) const override;
     std::function<bool()> testOf(const Entry &entry) const override;

@@ -16,7 +16,9 @@ namespace Pictora {
 
 namespace {
 
-constexpr int foldersColumn = 375, mailsColumn = 550, rowStep = 75;
+constexpr int foldersColumn = 375;
+constexpr int mailsColumn = 550;
+constexpr int rowStep = 75;
 constexpr QPoint inputPlace(225, 112);
 
 QStringList linesOf(const QString &text)
@@ -34,6 +36,23 @@ QString maskOf(const EntryList::Entry &rule)
     return XMLValueProcessor::generateXMLValue(kind, linesOf(rule.value(kind)));
 }
 
+// Files lose their unique prefix here, so one of the same name must not replace an earlier one.
+FlowBuilder::Fields finalFolderFields(const QString &name)
+{
+    return {{u"Name"_s, name}, {u"StripUnikName"_s, u"Yes"_s}, {u"DuplicateLogic"_s, u"Add version number"_s}};
+}
+
+// A mail element consumes what it gets. So the sorting folder becomes one that passes each file on to all its connections, and
+// the first of these leads to a folder in which the file stays.
+void keepFilesOf(FlowBuilder &builder, const FlowObject &sorted)
+{
+    const QString name = sorted.getName();
+    const int row = sorted.getFieldAsString(u"Ypos"_s).toInt();
+    sorted.getField(u"Name"_s).setValue(NotificationPage::tr("To %1").arg(name));
+    builder.connect(sorted, builder.add(u"Folder"_s, {mailsColumn, row}, finalFolderFields(name)),
+                    {{u"Straightline"_s, u"Yes"_s}});
+}
+
 } // namespace
 
 SortingPage::SortingPage()
@@ -41,23 +60,31 @@ SortingPage::SortingPage()
                  tr("%1 can sort all incoming files into folders based on their file type or name. Select how you want to sort "
                     "files below. If you don't need to sort files, you can click \"Next >\" to skip this step.")
                      .arg(EnvManager::displayName())),
-      m_rules(new EntryList({{u"Name"_s, tr("Folder name")},
-                             {.key = u"Kind"_s,
-                              .label = tr("How do you want to sort?"),
-                              .kind = EntryField::Choice,
-                              .choices = {u"types|"_s + tr("By file type"), u"patterns|"_s + tr("By file name pattern")},
-                              .initial = u"types"_s},
-                             {.key = u"types"_s,
-                              .label = tr("File types"),
-                              .kind = EntryField::Several,
-                              .choices = ZECore::PcExchange::instance()->getAllEntries(),
-                              .onlyFor = u"Kind=types"_s},
-                             {.key = u"patterns"_s,
-                              .label = tr("Patterns, one per line"),
-                              .kind = EntryField::Lines,
-                              .initial = u"*.pdf"_s,
-                              .onlyFor = u"Kind=patterns"_s}},
-                            tr("Folder"))),
+      m_rules(new EntryList(
+          {{.key = u"Name"_s,
+            .label = tr("Name for the folder"),
+            .toolTip = fieldHelp(tr("Name for the folder"), tr("Enter a short descriptive name for the folder; this name will be "
+                                                               "used for the folder element in your flow."))},
+           {.key = u"Kind"_s,
+            .label = tr("How do you want to sort?"),
+            .kind = EntryField::Choice,
+            .choices = {u"types\t"_s + tr("By file type"), u"patterns\t"_s + tr("By file name pattern")},
+            .initial = u"types"_s},
+           {.key = u"types"_s,
+            .label = tr("File types"),
+            .kind = EntryField::Several,
+            .choices = ZECore::PcExchange::instance()->getAllEntries(),
+            .onlyFor = u"Kind=types"_s,
+            .toolTip = fieldHelp(tr("Sort these file types"), tr("Check the types of files to be moved into this folder."))},
+           {.key = u"patterns"_s,
+            .label = tr("File naming patterns"),
+            .kind = EntryField::Lines,
+            .initial = u"*.pdf"_s,
+            .onlyFor = u"Kind=patterns"_s,
+            .toolTip =
+                fieldHelp(tr("Sort these file names"),
+                          tr("Enter the file naming patterns you want to filter on, such as *.pdf or ??Job.*, one per line."))}},
+          EntryList::numbered(u"Name"_s, tr("Folder") + u' '))),
       m_others(new QLineEdit(tr("All other files")))
 {
     m_others->setObjectName(u"others"_s);
@@ -98,8 +125,7 @@ void SortingPage::applyToFlow(FlowDraft &draft) const
         draft.builder.connect(receiver, input, {{u"Straightline"_s, u"Yes"_s}});
     const auto sortInto = [&](const QString &name, const QString &mask) {
         const int row = rowStep * (int(draft.folders.size()) + 1);
-        const FlowObject folder =
-            draft.builder.add(u"Folder"_s, {foldersColumn, row}, {{u"Name"_s, name}, {u"StripUnikName"_s, u"Yes"_s}});
+        const FlowObject folder = draft.builder.add(u"Folder"_s, {foldersColumn, row}, finalFolderFields(name));
         draft.folders.insert(name, folder);
         return draft.builder.connect(input, folder, {{u"IncludeMask"_s, mask}, {u"Straightline"_s, u"Yes"_s}});
     };
@@ -125,40 +151,81 @@ NotificationPage::NotificationPage(const SortingPage &sorting)
 void NotificationPage::initializePage()
 {
     WizardPage::initializePage();
-    const QList<EntryList::Entry> entries = m_notifications ? m_notifications->entries() : QList<EntryList::Entry>();
+    const QList<EntryList::Entry> entries = notifications();
     delete m_notifications;
     m_notifications = new EntryList(
         {{u"Name"_s, tr("Name")},
          {.key = u"Folders"_s,
           .label = tr("Notification folders"),
           .kind = EntryField::Several,
-          .choices = m_sorting.folderNames()},
-         {.key = u"ToClient"_s, .label = tr("Send to the client email address"), .kind = EntryField::Check, .initial = u"No"_s},
-         {.key = u"Addresses"_s, .label = tr("Send to these email addresses"), .kind = EntryField::Lines},
-         {.key = u"Attach"_s, .label = tr("Attach file"), .kind = EntryField::Check, .initial = u"No"_s}},
-        tr("Notification"));
+          .choices = m_sorting.folderNames(),
+          .toolTip =
+              fieldHelp(tr("Notification folders"), tr("Select those folders for which you want this notification to be active. "
+                                                       "To select a folder, make sure its checkbox is checked in the list."))},
+         {.key = u"ToClient"_s,
+          .label = tr("Send to the client email address"),
+          .kind = EntryField::Check,
+          .initial = u"No"_s,
+          .toolTip =
+              fieldHelp(tr("Send notification back to client"),
+                        tr("To send the notification email back to the client who submitted the file, check this checkbox."))},
+         {.key = u"Addresses"_s,
+          .label = tr("Send to these addresses"),
+          .kind = EntryField::Lines,
+          .toolTip = fieldHelp(tr("Send notification to other email addresses"),
+                               tr("You can send the email notification to any number of fixed email addresses by adding them to "
+                                  "this list. Separate multiple email addresses with a semicolon (\";\")."))},
+         {.key = u"Attach"_s,
+          .label = tr("Attach file"),
+          .kind = EntryField::Check,
+          .initial = u"No"_s,
+          .toolTip =
+              fieldHelp(tr("Attach file to notification"), tr("Check this checkbox to attach the incoming file to the email."))}},
+        EntryList::numbered(u"Name"_s, tr("Notification") + u' '));
     m_notifications->setEntries(entries);
     content()->addWidget(m_notifications);
+    connect(m_notifications, &EntryList::changed, this, &NotificationPage::changed);
+}
+
+QList<EntryList::Entry> NotificationPage::notifications() const
+{
+    return m_notifications ? m_notifications->entries() : QList<EntryList::Entry>();
+}
+
+QString NotificationPage::error() const
+{
+    const QStringList folders = m_sorting.folderNames();
+    for (const EntryList::Entry &entry : notifications()) {
+        const QStringList chosen = linesOf(entry.value(u"Folders"_s));
+        if (std::find_first_of(chosen.begin(), chosen.end(), folders.begin(), folders.end()) == chosen.end())
+            return tr("Select at least one folder for '%1'.").arg(entry.value(u"Name"_s));
+    }
+    return {};
 }
 
 void NotificationPage::applyToFlow(FlowDraft &draft) const
 {
-    int row = 0;
-    for (const EntryList::Entry &entry : m_notifications ? m_notifications->entries() : QList<EntryList::Entry>()) {
+    int row = rowStep * int(draft.folders.size());
+    QSet<QString> kept;
+    for (const EntryList::Entry &entry : notifications()) {
+        row += rowStep;
         const QString toClient = entry.value(u"ToClient"_s);
-        const FlowObject mail = draft.builder.add(u"MailSend"_s, {mailsColumn, row += rowStep},
-                                                  {{u"Name"_s, entry.value(u"Name"_s)},
-                                                   {u"ToAddresses"_s, linesOf(entry.value(u"Addresses"_s)).join(u'\n')},
-                                                   {u"BodyText"_s, tr("Notification")},
-                                                   {u"IncludeAttachedAddresses"_s, toClient},
-                                                   {u"IncludeAttachedBodyText"_s, toClient},
-                                                   {u"AttachFiles"_s, entry.value(u"Attach"_s)}});
-        mail.getField(u"ToAddresses"_s).setProperty(u"Subtype"_s, u"mltextwithvar"_s); // one address a line
+        const FlowObject mail =
+            draft.builder.add(u"MailSend"_s, {mailsColumn, row},
+                              {{u"Name"_s, entry.value(u"Name"_s)},
+                               {u"ToAddresses"_s, ZECore::splitAddresses(entry.value(u"Addresses"_s)).join(u'\n')},
+                               {u"BodyText"_s, tr("Notification")},
+                               {u"IncludeAttachedAddresses"_s, toClient},
+                               {u"IncludeAttachedBodyText"_s, toClient},
+                               {u"AttachFiles"_s, entry.value(u"Attach"_s)}});
+        mail.getField(u"ToAddresses"_s).setProperty(u"Subtype"_s, u"mltextwithvar"_s);
         for (const QString &name : linesOf(entry.value(u"Folders"_s))) {
             const FlowObject folder = draft.folders.value(name);
             if (folder.isNull())
-                continue; // renamed since
-            folder.getField(u"StripUnikName"_s).setValue(u"No"_s);
+                continue; // It has been renamed since.
+            if (!kept.contains(name))
+                keepFilesOf(draft.builder, folder);
+            kept.insert(name);
             draft.builder.connect(folder, mail, {{u"Straightline"_s, u"Yes"_s}});
         }
     }

@@ -7,7 +7,8 @@ class QLineEdit;
 
 namespace Pictora {
 
-class SortingPage : public WizardPage // a folder for each rule, and one for all other files
+// Makes a folder for each rule, and one for all other files.
+class SortingPage : public WizardPage
 {
     Q_OBJECT
 
@@ -24,7 +25,8 @@ private:
     QLineEdit *m_others;
 };
 
-class NotificationPage : public WizardPage // mails about files that have come into these folders
+// Makes mails about the files that come into these folders. Each mail gets a copy of the file.
+class NotificationPage : public WizardPage
 {
     Q_OBJECT
 
@@ -32,9 +34,12 @@ public:
     explicit NotificationPage(const SortingPage &sorting);
 
     void initializePage() override;
+    QString error() const override;
     void applyToFlow(FlowDraft &draft) const override;
 
 private:
+    QList<GuiLib::EntryList::Entry> notifications() const;
+
     const SortingPage &m_sorting;
     GuiLib::EntryList *m_notifications = nullptr;
 };

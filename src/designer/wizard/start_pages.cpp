@@ -102,12 +102,14 @@ SamplesPage::SamplesPage()
         item->setData(Qt::UserRole + 1, flow->getHeader().getFieldAsString(u"Description"_s));
         item->setCheckState(Qt::Checked);
     }
+    m_samples->setObjectName(u"samples"_s);
     m_description->setReadOnly(true);
     m_description->setMaximumHeight(space(20));
     connect(m_samples, &QListWidget::currentItemChanged, this, [this](const QListWidgetItem *item) {
         m_description->setPlainText(item ? item->data(Qt::UserRole + 1).toString() : QString());
     });
-    auto *all = new QPushButton(tr("Select all flows")), *none = new QPushButton(tr("Clear selection"));
+    auto *all = new QPushButton(tr("Select all flows"));
+    auto *none = new QPushButton(tr("Clear selection"));
     connect(all, &QPushButton::clicked, this, [this] { tickAll(true); });
     connect(none, &QPushButton::clicked, this, [this] { tickAll(false); });
     auto *buttons = new QHBoxLayout;
@@ -118,6 +120,7 @@ SamplesPage::SamplesPage()
     content()->addLayout(buttons);
     content()->addWidget(m_description);
     setFocusProxy(m_samples);
+    m_samples->setCurrentRow(0);
 }
 
 bool SamplesPage::isEmpty() const

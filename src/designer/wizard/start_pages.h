@@ -8,9 +8,11 @@ class QPlainTextEdit;
 
 namespace Pictora {
 
-enum class FlowStart { Blank, ReceiveAndSort, Samples, OwnProgram }; // the last one: a customised edition's
+// OwnProgram is the wizard program of a customised edition.
+enum class FlowStart { Blank, ReceiveAndSort, Samples, OwnProgram };
 
-class StartPage : public WizardPage // what kind of flow
+// Asks what kind of flow is to be made.
+class StartPage : public WizardPage
 {
     Q_OBJECT
 
@@ -19,7 +21,8 @@ public:
     FlowStart start() const;
 
 signals:
-    void chosen(); // by a double click or Return
+    // The user has double-clicked a start.
+    void chosen();
 
 private:
     QListWidget *m_starts;
@@ -40,14 +43,17 @@ private:
     QPlainTextEdit *m_description;
 };
 
-class SamplesPage : public WizardPage // flows that come with the program
+// Offers the flows that come with the program.
+class SamplesPage : public WizardPage
 {
     Q_OBJECT
 
 public:
     SamplesPage();
     bool isEmpty() const;
-    QStringList files() const; // those ticked
+
+    // The packages that are ticked.
+    QStringList files() const;
 
 private:
     void tickAll(bool tick);

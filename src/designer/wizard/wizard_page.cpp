@@ -27,4 +27,9 @@ WizardPage::WizardPage(const QString &heading, const QString &explanation) : m_c
     layout->addLayout(m_content, 1);
 }
 
+QString fieldHelp(const QString &title, const QString &text)
+{
+    return QStringLiteral("<b>%1</b><br>%2").arg(title.toHtmlEscaped(), text.toHtmlEscaped());
+}
+
 } // namespace Pictora

@@ -8,11 +8,14 @@ class QVBoxLayout;
 
 namespace Pictora {
 
-struct FlowDraft // what the pages make of a flow at Finish, each one adding to those before it
+// What the pages make of a flow at Finish, each one adding to those before it.
+struct FlowDraft
 {
     FlowBuilder builder{QString()};
     QList<ZECore::FlowObject> receivers;
-    QMap<QString, ZECore::FlowObject> folders; // into which jobs are sorted, by name
+
+    // The folders into which jobs are sorted, by their names.
+    QMap<QString, ZECore::FlowObject> folders;
 };
 
 // A page of the wizard: a heading, a sentence or two, and what is asked. Pages keep what was entered while the user goes to
@@ -24,9 +27,14 @@ class WizardPage : public QWidget
 public:
     WizardPage(const QString &heading, const QString &explanation);
 
-    virtual void initializePage() { m_wasSeen = true; } // each time it is reached with Next
+    // Is called each time the page is reached with Next.
+    virtual void initializePage() { m_wasSeen = true; }
+
     virtual QString summaryText() const { return {}; }
-    virtual QString error() const { return {}; } // why nobody can go on from here
+
+    // Why the flow cannot be made with what this page holds. Empty when it can.
+    virtual QString error() const { return {}; }
+
     virtual void applyToFlow(FlowDraft &) const {}
 
 signals:
@@ -34,11 +42,16 @@ signals:
 
 protected:
     QVBoxLayout *content() { return m_content; }
-    bool wasSeen() const { return m_wasSeen; } // else it contributes what most people want
+
+    // A page that was not seen contributes what most people want.
+    bool wasSeen() const { return m_wasSeen; }
 
 private:
     QVBoxLayout *m_content;
     bool m_wasSeen = false;
 };
+
+// A tool tip with a bold title.
+QString fieldHelp(const QString &title, const QString &text);
 
 } // namespace Pictora

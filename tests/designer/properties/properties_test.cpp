@@ -240,6 +240,16 @@ TEST(Properties, AFolderOnAnFtpServerIsStoredInItsBytes)
     EXPECT_EQ(pane.value(u"Send"_s, u"FTPDirectory"_s), u"/Auftr\u00c3\u00a4ge"_s);
     EXPECT_TRUE(pane.rows().contains(u"FTP directory: /Auftr\u00e4ge"_s));
     EXPECT_EQ(line->text(), u"/Auftr\u00e4ge"_s);
+
+    // The dialog's other values are one step, and without a connection the folder stays.
+    pane.chooseEditor(u"FTPDirectory"_s, u"choosedir"_s);
+    pane.inDialog<QLineEdit>(u"FTPServer"_s)->setText(u"ftp.example.com"_s);
+    pane.inDialog<QLineEdit>(u"FTPLogin"_s)->setText(u"anna"_s);
+    pane.pressOk();
+    ASSERT_TRUE(waitFor([&] { return pane.value(u"Send"_s, u"FTPLogin"_s) == "anna"_L1; }));
+    pane.view.undoStack().undo();
+    EXPECT_EQ(pane.value(u"Send"_s, u"FTPServer"_s) + pane.value(u"Send"_s, u"FTPLogin"_s), "");
+    EXPECT_EQ(pane.value(u"Send"_s, u"FTPDirectory"_s), u"/Auftr\u00c3\u00a4ge"_s);
 }
 
 TEST(Properties, WhileAnEditorRunsTheRowsStay)

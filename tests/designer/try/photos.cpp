@@ -5,7 +5,6 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/properties_pane.h"
-#include "designer/editors/property_editor.h"
 #include "designer/elements/element_catalogue.h"
 #include "designer/elements/new_objects.h"
 #include "designer/monitoring/log_file.h"
@@ -16,6 +15,7 @@
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/try/album.h"
+#include "designer/try/editor_photos.h"
 #include "designer/try/gallery.h"
 #include "designer/try/moments.h"
 #include "designer/try/shell_dialogs.h"
@@ -233,33 +233,6 @@ void takePreferences(Album &album)
     album.take(dialog, u"preferences"_s);
 }
 
-// Every dialog that edits a value.
-void takeEditors(Album &album)
-{
-    const QString fields = ZECore::XMLValueProcessor::generateXMLValue(
-        u"metadatafieldsedit"_s,
-        QList<ZECore::MetadataField>{{{{u"Label"_s, u"Client"_s}, {u"DataType"_s, u"enum:Ads\nBooks"_s}}, u"Ads"_s},
-                                     {{{u"Label"_s, u"Colours"_s}, {u"DataType"_s, u"string"_s}}, {}}});
-    for (const QString &editor : {u"description"_s, u"folderpatterns"_s, u"types"_s, u"filetype"_s, u"einfoedit"_s,
-                                  u"accountsdef"_s, u"metadatafieldsedit"_s, u"metadatafieldsread"_s, u"globaldatafieldsedit"_s,
-                                  u"sltextwithvar"_s, u"conditionwithvar"_s}) {
-        QWidget parent;
-        const QFuture<GuiLib::EditedValue> edited =
-            GuiLib::runPropertyEditor(parent, {.editorId = editor,
-                                               .value = editor.startsWith(u"metadata"_s) ? fields : QString(),
-                                               .title = GuiLib::editorTitle(editor, u"string"_s),
-                                               .help = GuiLib::editorHelp(editor, u"string"_s, u"Folder"_s, u"Any"_s),
-                                               .propertyType = u"string"_s});
-        QTest::qWait(50);
-        for (QWidget *window : QApplication::topLevelWidgets())
-            if (auto *dialog = qobject_cast<QDialog *>(window); dialog && dialog->isVisible()) {
-                album.take(*dialog, u"editor-"_s + editor);
-                dialog->reject();
-            }
-        QTest::qWait(5);
-    }
-}
-
 // The properties of every element, with all fields that can be shown.
 void takeProperties(Album &album, StandIn &server)
 {
@@ -342,10 +315,15 @@ int main(int argc, char **argv)
     ZECore::EnvManager::initialize();
     GuiLib::applyLook(application);
     Album album(application.arguments().value(1, u"."_s));
-    takeFirstStart(album);
+    const bool takesOnlyEditors = application.arguments().contains(u"--editors"_s);
+    if (!takesOnlyEditors)
+        takeFirstStart(album);
     for (const bool dark : {false, true}) {
         GuiLib::setAppearance(dark ? GuiLib::Appearance::Dark : GuiLib::Appearance::Light);
         album.setSuffix(dark ? u"-dark"_s : QString());
+        takeEditors(album);
+        if (takesOnlyEditors)
+            continue;
         StandIn server(exampleFlows());
         LogFile log;
         writeLog(log);
@@ -353,7 +331,6 @@ int main(int argc, char **argv)
         tellOfWork(server);
         takeWindow(album, server, !application.arguments().contains(u"--window"_s));
         takePreferences(album);
-        takeEditors(album);
         takeProperties(album, server);
         for (const auto &[name, dialog] : shellDialogs()) {
             dialog->show();

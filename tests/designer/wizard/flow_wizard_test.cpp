@@ -3,6 +3,8 @@
 #include "corekit/tickets/ijt.h"
 #include "corekit/values/value_document.h"
 
+#include "designer/user_input.h"
+
 #include <gtest/gtest.h>
 
 #include <QLineEdit>
@@ -124,9 +126,38 @@ TEST(FlowWizard, BuildsWhatWasEntered)
     ASSERT_EQ(client.size(), 1);
     EXPECT_EQ(client.first().key, u"<all>"_s);
     EXPECT_TRUE(wizard.flow()->getFlowObjects(u"MailReceive"_s).isEmpty());
-    EXPECT_EQ(wizard.goals(u"a.jpg"_s), QStringList(u"Pictures"_s));
+    EXPECT_EQ(wizard.goals(u"a.jpg"_s), QStringList(u"To Pictures"_s));
+    EXPECT_TRUE(wizard.flow()->getOutgoingConnections(wizard.element(u"Pictures"_s).getId()).isEmpty()) << "files stay there";
     EXPECT_EQ(wizard.goals(u"a.pdf"_s), QStringList(u"All other files"_s));
     EXPECT_EQ(wizard.flow()->getIncomingConnections(wizard.element(u"Notification 1"_s).getId()).size(), 1);
+}
+
+TEST(FlowWizard, GoesOnOnlyWhenTheRequiredFieldsAreFilled)
+{
+    Wizard wizard;
+    const auto canGoOn = [&wizard] {
+        return user::button(wizard, u"Next >"_s).isEnabled() || user::button(wizard, u"Finish"_s).isEnabled();
+    };
+    wizard.choose(u"Receive and sort files"_s);
+    wizard.press(u"Next >"_s);
+    wizard.press(u"Next >"_s);
+    wizard.press(u"Add"_s);
+    EXPECT_FALSE(canGoOn());
+    wizard.type(u"Server"_s, u"files.example"_s);
+    wizard.type(u"Port"_s, u"abc"_s);
+    EXPECT_FALSE(canGoOn());
+    wizard.type(u"Port"_s, u"2121"_s);
+    wizard.press(u"Next >"_s);
+    wizard.press(u"Add"_s);
+    wizard.type(u"Server"_s, u"pop.example"_s);
+    EXPECT_FALSE(canGoOn());
+    wizard.type(u"User"_s, u"anna"_s);
+    wizard.press(u"Next >"_s);
+    wizard.press(u"Next >"_s);
+    wizard.press(u"Add"_s);
+    EXPECT_FALSE(canGoOn());
+    wizard.tick(u"Folders"_s, u"All other files"_s);
+    EXPECT_TRUE(canGoOn());
 }
 
 TEST(FlowWizard, RefusesFoldersOfOneName)

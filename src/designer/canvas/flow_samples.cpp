@@ -1,0 +1,69 @@
+#include "designer/canvas/flow_samples.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
+#include "designer/connection/ostrel_connection.h"
+
+#include <QDirIterator>
+#include <QtConcurrentRun>
+
+using GuiLib::SampleJob;
+
+namespace Pictora {
+
+namespace {
+
+// The limit holds for each folder, so that a full one does not hide the jobs of the others.
+constexpr int mostSamplesPerFolder = 500;
+
+QList<SampleJob> sampleJobsIn(const BackingFolderInfo &folder)
+{
+    QList<SampleJob> jobs;
+    if (folder.folderPath.isEmpty() || !ZECore::FileHandler::isReachable(folder.folderPath))
+        return jobs;
+    QDirIterator entries(folder.folderPath, QDir::AllEntries | QDir::NoDotAndDotDot);
+    while (entries.hasNext() && jobs.size() < mostSamplesPerFolder) {
+        const QFileInfo file = entries.nextFileInfo();
+        const QString prefix = ZECore::JobName::getPrefix(file.fileName());
+        if (prefix.isEmpty())
+            continue;
+        jobs.append({.path = file.absoluteFilePath(),
+                     .prefix = prefix,
+                     .flowId = folder.flowId,
+                     .elementId = folder.elementId,
+                     .elementName = folder.elementName,
+                     .size = ZECore::FileHandler::getByteCount(file.filePath()),
+                     .modified = file.lastModified(),
+                     .isFolder = file.isDir()});
+    }
+    return jobs;
+}
+
+} // namespace
+
+QFuture<QList<SampleJob>> FlowSamples::sampleJobs() const
+{
+    return QtConcurrent::run([folders = sampleFolders()] {
+        QList<SampleJob> jobs;
+        for (const BackingFolderInfo &folder : folders)
+            jobs << sampleJobsIn(folder);
+        return jobs;
+    });
+}
+
+QFuture<QStringList> FlowSamples::sampleValues(QStringList texts, SampleJob job, QString propertyName, bool lastIsCondition)
+{
+    return m_connection.getVariableValue({.texts = texts,
+                                          .jobPrefix = job.prefix,
+                                          .flowId = job.flowId,
+                                          .propertyName = propertyName,
+                                          .elementId = job.elementId,
+                                          .lastIsCondition = lastIsCondition});
+}
+
+QFuture<QList<ZECore::JobDataset>> FlowSamples::jobDatasets(SampleJob job)
+{
+    return m_connection.getJobDatasets(job.prefix);
+}
+
+} // namespace Pictora

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "corekit/xml/sdocument.h"
+
+#include <QAbstractItemModel>
+
+#include <deque>
+
+namespace GuiLib {
+
+// A dataset of a job as a tree in which each row has a location path, and each path leads back to its row. The children of a
+// row are made when they are first asked for, so a large dataset opens quickly. Qt::UserRole gives the path.
+class DatasetModel : public QAbstractItemModel
+{
+    Q_OBJECT
+
+public:
+    // Which result types a row can give.
+    enum class Shape { Value, LanguageText, List, Structure };
+
+    // What a path or expression selects.
+    struct Selection
+    {
+        qsizetype count = 0;
+
+        // The row of the first selected node.
+        QModelIndex index;
+
+        // What an expression computes, when it selects no nodes.
+        ZECore::SNode::Result type = ZECore::SNode::Result::Nodes;
+
+        QString value;
+    };
+
+    QModelIndex index(int row, int column, const QModelIndex &parent = {}) const override;
+    QModelIndex parent(const QModelIndex &index) const override;
+    int rowCount(const QModelIndex &parent = {}) const override;
+    bool hasChildren(const QModelIndex &parent = {}) const override;
+    QVariant data(const QModelIndex &index, int role = Qt::DisplayRole) const override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role = Qt::DisplayRole) const override;
+
+    // Null for a row that only groups others.
+    ZECore::SNode node(const QModelIndex &index) const { return itemOf(index).node; }
+
+    Shape shape(const QModelIndex &index) const { return shapeOf(itemOf(index)); }
+    virtual Selection select(const QString &path) const = 0;
+
+    // The paths that continue the last step of what has been typed so far.
+    QStringList completions(const QString &typed) const;
+
+protected:
+    struct Item
+    {
+        ZECore::SNode node;
+        QString name;
+
+        // The position among the siblings of the same name, from 1. It is 0 when the name is unique.
+        int ordinal = 0;
+
+        const Item *parent = nullptr;
+        int row = 0;
+        mutable std::optional<QList<const Item *>> children;
+    };
+
+    explicit DatasetModel(const ZECore::SNode &rootNode);
+
+    const Item &root() const { return m_items.front(); }
+    const QList<const Item *> &childrenOf(const Item &item) const;
+    QModelIndex indexOf(const Item &item) const;
+
+    // Gives node, name and ordinal of each child.
+    virtual QList<Item> readChildren(const Item &item) const = 0;
+
+    // Must be cheap: views ask it for every row of an open branch.
+    virtual bool mayHaveChildren(const Item &item) const = 0;
+
+    virtual Shape shapeOf(const Item &item) const = 0;
+    virtual QString pathOf(const Item &item) const = 0;
+    virtual QString textOf(const Item &item, int column) const = 0;
+
+    // The rows that the first step of a path can name.
+    virtual QList<const Item *> firstSteps() const { return childrenOf(root()); }
+
+private:
+    const Item &itemOf(const QModelIndex &index) const;
+
+    // A deque never moves its items, to which indexes and other items point.
+    mutable std::deque<Item> m_items;
+};
+
+// The children of a node that are elements.
+QList<ZECore::SNode> childElements(const ZECore::SNode &node);
+
+} // namespace GuiLib

@@ -1,0 +1,294 @@
+#include "designer/editors/location_path_dialog.h"
+
+#include "designer/editors/sample_jobs_view.h"
+#include "designer/editors/value_dialog.h"
+#include "designer/editors/variables_view.h"
+#include "designer/editors/xml_model.h"
+#include "designer/editors/xmp_model.h"
+#include "designer/editors/xpath_view.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/pane_frame.h"
+#include "designer/widgets/tones.h"
+
+#include <QCompleter>
+#include <QDialogButtonBox>
+#include <QHeaderView>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QScopedValueRollback>
+#include <QStackedWidget>
+#include <QStringListModel>
+#include <QTreeView>
+#include <QVBoxLayout>
+#include <QtConcurrentRun>
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
+using ZECore::JobDataset, ZECore::SDocument, ZECore::SNode;
+
+namespace GuiLib {
+
+namespace {
+
+const QStringList singleValueTypes{u"Text"_s, u"Boolean"_s, u"Integer"_s, u"Rational"_s, u"Date"_s};
+const QString nameWidthKey = u"Workspace/Headers/BuildLocationPath"_s;
+
+QStringList typesOfResult(SNode::Result result)
+{
+    switch (result) {
+    case SNode::Result::Boolean:
+        return {u"Boolean"_s};
+    case SNode::Result::Number:
+        return {u"Integer"_s, u"Rational"_s};
+    case SNode::Result::String:
+        return singleValueTypes;
+    case SNode::Result::Nodes:
+        break;
+    }
+    return {};
+}
+
+QStringList typesOfShape(DatasetModel::Shape shape, bool isExpression)
+{
+    switch (shape) {
+    case DatasetModel::Shape::Value:
+        return singleValueTypes;
+    case DatasetModel::Shape::LanguageText:
+        return {u"Text"_s};
+    case DatasetModel::Shape::List:
+        return {u"TextIndexed"_s};
+    case DatasetModel::Shape::Structure:
+        break;
+    }
+    return isExpression ? singleValueTypes : QStringList();
+}
+
+std::optional<SDocument> parseDataset(const QByteArray &bytes)
+{
+    SDocument document;
+    if (!document.setContent(bytes))
+        return std::nullopt;
+    return document;
+}
+
+} // namespace
+
+LocationPathDialog::LocationPathDialog(std::shared_ptr<IPropertyParent> owner, const LocationPath &initial, QWidget *parent)
+    : DialogFrame(tr("Build location path"), {}, parent), m_owner(std::move(owner)),
+      m_jobs(new SampleJobsView(u"BuildLocationPathDlg"_s)), m_controls(new LocationControls(initial)),
+      m_pathTitle(headingLabel({})), m_path(new QLineEdit), m_completions(new QStringListModel(this)),
+      m_value(new SampleValue(tr("Value"), u"pathValue"_s)), m_tree(new QTreeView), m_text(new XPathView),
+      m_views(new QStackedWidget), m_frame(new PaneFrame(m_views)), m_pause(new QTimer(this))
+{
+    resize(space(200), space(170));
+    rememberAs(u"Editors/Dataset_BuildLocationPath"_s);
+    makePathLine(initial.path);
+    m_tree->setObjectName(u"dataTree"_s);
+    m_tree->setUniformRowHeights(true);
+    m_views->addWidget(m_tree);
+    m_views->addWidget(m_text);
+    content()->setSpacing(space());
+    content()->addWidget(headingLabel(tr("Select sample job")));
+    content()->addWidget(m_jobs);
+    content()->addSpacing(space(2));
+    content()->addWidget(m_controls);
+    content()->addSpacing(space(2));
+    content()->addWidget(m_pathTitle);
+    content()->addWidget(m_path);
+    content()->addWidget(m_frame, 1);
+    content()->addWidget(m_value);
+    m_value->show();
+
+    connect(m_jobs, &SampleJobsView::jobChanged, this, &LocationPathDialog::loadJob);
+    connect(m_controls, &LocationControls::sourceChanged, this, &LocationPathDialog::showDataset);
+    connect(m_controls, &LocationControls::dataTypeChanged, this, &LocationPathDialog::showVerdict);
+    connect(m_text, &XPathView::nodeChosen, this, &LocationPathDialog::pick);
+    m_pathTitle->setText(m_controls->syntaxName());
+    buttons()->button(QDialogButtonBox::Ok)->setEnabled(false);
+    m_jobs->load(m_owner);
+}
+
+LocationPathDialog::~LocationPathDialog()
+{
+    setModel(nullptr, {});
+}
+
+void LocationPathDialog::makePathLine(const QString &path)
+{
+    m_path->setObjectName(u"path"_s);
+    m_path->setText(path);
+    auto *completer = new QCompleter(m_completions, this);
+    completer->setCaseSensitivity(Qt::CaseInsensitive);
+    m_path->setCompleter(completer);
+    m_pause->setSingleShot(true);
+    m_pause->setInterval(200ms);
+    connect(m_pause, &QTimer::timeout, this, &LocationPathDialog::evaluate);
+    connect(m_path, &QLineEdit::textChanged, m_pause, qOverload<>(&QTimer::start));
+    connect(m_path, &QLineEdit::textEdited, this, [this](const QString &typed) {
+        QStringList paths = m_model ? m_model->completions(typed) : QStringList();
+        paths.removeAll(typed);
+        m_completions->setStringList(paths);
+    });
+}
+
+QFuture<void> LocationPathDialog::loadJob()
+{
+    const int turn = ++m_turn;
+    const std::optional<SampleJob> job = m_jobs->job();
+    setModel(nullptr, {});
+    m_controls->setEnabled(false);
+    if (!job)
+        co_return showTrouble(tr("There is no available sample job(s)"));
+    const auto datasets = co_await m_owner->jobDatasets(*job);
+    if (turn != m_turn)
+        co_return;
+    if (!datasets)
+        co_return showTrouble(tr("The server has not sent the metadata of this job."));
+    m_controls->setDatasets(*datasets);
+}
+
+QFuture<void> LocationPathDialog::showDataset()
+{
+    const int turn = ++m_turn;
+    const JobDataset dataset = m_controls->dataset();
+    const LocationControls::Syntax syntax = m_controls->syntax();
+    m_pathTitle->setText(m_controls->syntaxName());
+    setModel(nullptr, {});
+    if (!dataset.error.isEmpty())
+        co_return showTrouble(dataset.error);
+    if (dataset.name.isEmpty() && dataset.body.isEmpty())
+        co_return showTrouble(tr("This job has no embedded metadata."));
+    const auto parsed = co_await QtConcurrent::run(parseDataset, dataset.body);
+    if (turn != m_turn)
+        co_return;
+    if (!parsed || !*parsed)
+        co_return showTrouble(tr("Can't parse source xml"));
+    if (syntax == LocationControls::XmpPath)
+        setModel(std::make_unique<XMPModel>(**parsed), dataset.body);
+    else
+        setModel(std::make_unique<XmlModel>(**parsed, dataset.model == "JDF"_L1,
+                                            dataset.model == "JDF"_L1 && syntax != LocationControls::XmlPath),
+                 dataset.body);
+
+    // A variable does not say in which syntax its path was built, but a computed value needs the expression view.
+    const bool isComputed =
+        std::exchange(m_isFirstDataset, false) && m_model->select(m_path->text()).type != SNode::Result::Nodes;
+    if (isComputed)
+        m_controls->setSyntax(LocationControls::XPathExpression);
+    else
+        evaluate();
+}
+
+// Without a model the dialog waits for one.
+void LocationPathDialog::setModel(std::unique_ptr<DatasetModel> model, const QByteArray &bytes)
+{
+    const bool isExpression = m_controls->syntax() == LocationControls::XPathExpression;
+    if (m_tree->header()->count() > 1)
+        writeDesignerSetting(nameWidthKey, m_tree->columnWidth(0));
+    m_tree->setModel(isExpression ? nullptr : model.get());
+    m_text->setDataset(isExpression ? model.get() : nullptr, bytes);
+    m_model = std::move(model);
+    m_views->setCurrentWidget(isExpression ? static_cast<QWidget *>(m_text) : m_tree);
+    m_frame->setEmptyText(m_model ? QString() : tr("Loading..."));
+    m_value->setValue({});
+    setError({});
+    buttons()->button(QDialogButtonBox::Ok)->setEnabled(false);
+    m_path->setEnabled(true);
+    if (!m_model || isExpression)
+        return;
+    m_tree->setHeaderHidden(m_model->columnCount() == 1);
+    if (m_model->columnCount() > 1)
+        m_tree->setColumnWidth(0, readDesignerSetting(nameWidthKey, space(80)).toInt());
+    for (int row = 0; row < m_model->rowCount(); ++row)
+        m_tree->expand(m_model->index(row, 0));
+    connect(m_tree->selectionModel(), &QItemSelectionModel::selectionChanged, this, [this](const QItemSelection &selected) {
+        if (!m_isFollowingPath && !selected.isEmpty())
+            pick(selected.first().topLeft());
+    });
+}
+
+// The message stands where the data would.
+void LocationPathDialog::showTrouble(const QString &message)
+{
+    m_frame->setEmptyText(message);
+    m_path->setEnabled(false);
+}
+
+void LocationPathDialog::pick(const QModelIndex &index)
+{
+    const QString path = index.data(Qt::UserRole).toString();
+    m_path->setText(path);
+    m_pause->stop();
+    judge(path.isEmpty() ? DatasetModel::Selection{.count = 1, .index = index} : m_model->select(path));
+}
+
+void LocationPathDialog::evaluate()
+{
+    m_pause->stop();
+    if (!m_model)
+        return;
+    const QString path = m_path->text();
+    const DatasetModel::Selection selection =
+        path.isEmpty() ? DatasetModel::Selection{.type = SNode::Result::String} : m_model->select(path);
+    if (m_tree->model()) {
+        const QScopedValueRollback following(m_isFollowingPath, true);
+        m_tree->clearSelection();
+        m_tree->setCurrentIndex(selection.index);
+        m_tree->scrollTo(selection.index);
+    } else {
+        m_text->selectNode(selection.index);
+    }
+    judge(selection);
+}
+
+void LocationPathDialog::judge(const DatasetModel::Selection &selection)
+{
+    const bool isExpression = m_controls->syntax() == LocationControls::XPathExpression;
+    QStringList types;
+    QString value = selection.value;
+    if (selection.count == 0) {
+        types = typesOfResult(selection.type);
+        m_trouble = tr("There is no selected node. A location path is valid only when it indicates a single node");
+    } else if (selection.count > 1) {
+        m_trouble =
+            tr("There are %1 selected nodes. A location path is valid only when it indicates a single node").arg(selection.count);
+    } else if (!selection.index.isValid()) {
+        m_trouble = tr("None or invalid location path.");
+    } else {
+        const DatasetModel::Shape shape = m_model->shape(selection.index);
+        types = typesOfShape(shape, isExpression);
+        m_trouble = tr("The selected node is unavailable");
+        if (shape == DatasetModel::Shape::List)
+            value = tr("a list");
+    }
+    if (!types.isEmpty())
+        m_trouble.clear();
+    m_value->setValue(types.isEmpty() ? QString() : value);
+    m_controls->enableDataTypes(types);
+    showVerdict();
+}
+
+void LocationPathDialog::showVerdict()
+{
+    if (!m_model)
+        return;
+    const bool hasWrongType = m_trouble.isEmpty() && m_controls->dataType().isEmpty();
+    setError(hasWrongType ? tr("The selected node is uncompatible with the selected result data type") : m_trouble);
+}
+
+void LocationPathDialog::accept()
+{
+    if (m_pause->isActive())
+        evaluate();
+    if (buttons()->button(QDialogButtonBox::Ok)->isEnabled())
+        DialogFrame::accept();
+}
+
+LocationPath LocationPathDialog::location() const
+{
+    const JobDataset dataset = m_controls->dataset();
+    return {dataset.name, dataset.model, m_path->text(), m_controls->dataType()};
+}
+
+} // namespace GuiLib

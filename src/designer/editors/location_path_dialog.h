@@ -1,0 +1,71 @@
+#pragma once
+
+#include "designer/editors/dataset_model.h"
+#include "designer/editors/location_controls.h"
+#include "designer/properties/property.h"
+#include "designer/widgets/dialogs.h"
+
+class QLineEdit;
+class QStackedWidget;
+class QStringListModel;
+class QTreeView;
+
+namespace GuiLib {
+
+class PaneFrame;
+class SampleJobsView;
+class SampleValue;
+class XPathView;
+
+// Builds the location of one value in the metadata of a sample job, by picking in a tree or by typing. OK is on only while the
+// path selects a single node, or computes a value, that suits the chosen result type.
+class LocationPathDialog : public DialogFrame
+{
+    Q_OBJECT
+
+public:
+    // The owner, which may be null, has the sample jobs.
+    LocationPathDialog(std::shared_ptr<IPropertyParent> owner, const LocationPath &initial, QWidget *parent);
+    ~LocationPathDialog() override;
+
+    LocationPath location() const;
+
+    // The path is checked first when it has just been typed.
+    void accept() override;
+
+private:
+    void makePathLine(const QString &path);
+    QFuture<void> loadJob();
+    QFuture<void> showDataset();
+    void setModel(std::unique_ptr<DatasetModel> model, const QByteArray &bytes);
+    void showTrouble(const QString &message);
+    void pick(const QModelIndex &index);
+    void evaluate();
+    void judge(const DatasetModel::Selection &selection);
+    void showVerdict();
+
+    const std::shared_ptr<IPropertyParent> m_owner;
+    SampleJobsView *m_jobs;
+    LocationControls *m_controls;
+    QLabel *m_pathTitle;
+    QLineEdit *m_path;
+    QStringListModel *m_completions;
+    SampleValue *m_value;
+    QTreeView *m_tree;
+    XPathView *m_text;
+    QStackedWidget *m_views;
+    PaneFrame *m_frame;
+    QTimer *m_pause;
+    std::unique_ptr<DatasetModel> m_model;
+
+    // What is wrong with the dataset or the path, whatever the result type.
+    QString m_trouble;
+
+    // Counts the loads. The answer to an earlier one is dropped.
+    int m_turn = 0;
+
+    bool m_isFirstDataset = true;
+    bool m_isFollowingPath = false;
+};
+
+} // namespace GuiLib

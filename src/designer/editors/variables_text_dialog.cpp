@@ -1,0 +1,103 @@
+#include "designer/editors/variables_text_dialog.h"
+
+#include "designer/widgets/languages.h"
+#include "designer/widgets/tones.h"
+
+#include <QDialogButtonBox>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+using namespace Qt::StringLiterals;
+using ZECore::Variable, ZECore::VariableError, ZECore::VariableManager;
+
+namespace GuiLib {
+
+namespace {
+
+QTextCursor selectionOf(const QPlainTextEdit &text, std::pair<int, int> span)
+{
+    QTextCursor cursor(text.document());
+    cursor.setPosition(span.first);
+    cursor.setPosition(span.second, QTextCursor::KeepAnchor);
+    return cursor;
+}
+
+} // namespace
+
+VariablesTextDialog::VariablesTextDialog(const EditorRequest &request)
+    : VariablesDialog(request, VariablesView::Use::InText, {space(215), space(168)}),
+      m_isOneLine(request.editorId == "sltextwithvar"_L1), m_text(new QPlainTextEdit)
+{
+    m_text->setObjectName(u"text"_s);
+    m_text->setPlainText(plainText(request));
+    m_text->moveCursor(QTextCursor::End);
+    m_text->setTabChangesFocus(true);
+    if (m_isOneLine) {
+        m_text->setFixedHeight(m_text->fontMetrics().height() * 3);
+        m_text->installEventFilter(this);
+    }
+    content()->addWidget(headingLabel(tr("Text with variables")));
+    content()->addWidget(m_text, m_isOneLine ? 0 : 1);
+    finishLayout();
+    connect(&variables(), &VariablesView::insertWanted, this, &VariablesTextDialog::insertVariable);
+    connect(m_text, &QPlainTextEdit::textChanged, this, &VariablesTextDialog::check);
+    connect(m_text, &QPlainTextEdit::cursorPositionChanged, this, &VariablesTextDialog::check);
+    check();
+    m_text->setFocus();
+}
+
+// In a single line, Return presses OK.
+bool VariablesTextDialog::eventFilter(QObject *watched, QEvent *event)
+{
+    if (watched == m_text && event->type() == QEvent::KeyPress) {
+        const int key = static_cast<QKeyEvent *>(event)->key();
+        if (key == Qt::Key_Return || key == Qt::Key_Enter) {
+            buttons()->button(QDialogButtonBox::Ok)->click();
+            return true;
+        }
+    }
+    return VariablesDialog::eventFilter(watched, event);
+}
+
+void VariablesTextDialog::check()
+{
+    Variable atCursor;
+    QList<VariableError> errors;
+    QList<Variable> all;
+    int start = 0;
+    int end = 0;
+    VariableManager::instance().validateTextProperty(value(), m_text->textCursor().position(), atCursor, errors, start, end, all);
+    m_variableSpan.reset();
+    QList<QTextEdit::ExtraSelection> marks;
+    if (!atCursor.name.isEmpty()) {
+        m_variableSpan = {start, end};
+        variables().selectVariable(atCursor);
+        marks.append({selectionOf(*m_text, *m_variableSpan), {}});
+        marks.last().format.setBackground(tone(Tone::Selection));
+    }
+    m_text->setExtraSelections(marks);
+    variables().setUpdating(m_variableSpan.has_value());
+    QStringList messages;
+    for (const VariableError &error : std::as_const(errors))
+        messages << VariableManager::formatVariableError(error, translateWithContext("PropertyTagName", request().name));
+    showState(messages.join("; "_L1), all);
+}
+
+void VariablesTextDialog::insertVariable()
+{
+    QTextCursor cursor = m_variableSpan ? selectionOf(*m_text, *m_variableSpan) : m_text->textCursor();
+    cursor.insertText(VariableManager::formatVariable(variables().currentVariable()));
+    m_text->setTextCursor(cursor);
+    m_text->setFocus();
+}
+
+QString VariablesTextDialog::value() const
+{
+    const QString text = m_text->toPlainText();
+    return m_isOneLine ? QString(text).replace(u'\n', u' ') : text;
+}
+
+} // namespace GuiLib

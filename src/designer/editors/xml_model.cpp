@@ -1,0 +1,105 @@
+#include "designer/editors/xml_model.h"
+
+#include <QHash>
+
+using namespace Qt::StringLiterals;
+using ZECore::SNode;
+
+namespace GuiLib {
+
+XmlModel::XmlModel(const ZECore::SDocument &document, bool isJdf, bool writesJdf)
+    : DatasetModel(document), m_prefixes(document.createDefaultMap()), m_writesJdf(writesJdf)
+{
+    if (isJdf && !m_prefixes.contains(u"jdf"_s))
+        m_prefixes.put(u"jdf"_s, m_prefixes.get(u"default_tidewell_ns"_s));
+}
+
+QList<DatasetModel::Item> XmlModel::readChildren(const Item &item) const
+{
+    QList<Item> children;
+    for (const SNode &attribute : item.node.attributes())
+        children.append({.node = attribute, .name = u'@' + attribute.getQualifiedName()});
+    QHash<QString, int> counts;
+    for (const SNode &element : childElements(item.node)) {
+        const QString name = element.getQualifiedName();
+        children.append({.node = element, .name = name, .ordinal = ++counts[name]});
+    }
+    for (Item &child : children)
+        if (child.ordinal == 1 && counts.value(child.name) == 1)
+            child.ordinal = 0;
+    return children;
+}
+
+bool XmlModel::mayHaveChildren(const Item &item) const
+{
+    if (item.children)
+        return !item.children->isEmpty();
+    return !item.node.attributes().isEmpty() || !childElements(item.node).isEmpty();
+}
+
+DatasetModel::Shape XmlModel::shapeOf(const Item &item) const
+{
+    const QList<SNode> elements = childElements(item.node);
+    if (elements.isEmpty() || !item.node.nodeValue().trimmed().isEmpty())
+        return Shape::Value;
+    const auto isLeaf = [](const SNode &element) { return childElements(element).isEmpty(); };
+    return std::all_of(elements.begin(), elements.end(), isLeaf) ? Shape::List : Shape::Structure;
+}
+
+QString XmlModel::textOf(const Item &item, int column) const
+{
+    if (column == 0)
+        return item.name;
+    const bool hasText = item.node.isAttribute() || !item.node.nodeValue().trimmed().isEmpty();
+    return hasText ? item.node.value() : QString();
+}
+
+QString XmlModel::pathOf(const Item &item) const
+{
+    return item.parent ? pathOf(*item.parent) + u'/' + stepTo(item) : QString();
+}
+
+// The plainest step that really selects the node. Names do not when their namespace has no prefix on the root element.
+QString XmlModel::stepTo(const Item &item) const
+{
+    const QString position = item.ordinal > 0 ? u"[%1]"_s.arg(item.ordinal) : QString();
+    QStringList steps{item.name + position};
+    if (m_writesJdf && item.node.isElement() && !item.name.contains(u':'))
+        steps << u"jdf:"_s + item.name + position;
+    for (const QString &step : std::as_const(steps))
+        if (item.parent->node.evalToNodes(u"./"_s + step, &m_prefixes) == QList<SNode>{item.node})
+            return step;
+    const QString axis = item.node.isAttribute() ? u"@*"_s : u"*"_s;
+    return u"%1[name()='%2']%3"_s.arg(axis, item.node.getQualifiedName(), position);
+}
+
+DatasetModel::Selection XmlModel::select(const QString &path) const
+{
+    Selection selection;
+    const QList<SNode> nodes = root().node.evalToNodes(path, &m_prefixes);
+    selection.count = nodes.size();
+    if (nodes.isEmpty()) {
+        root().node.evalXPathToSpecString(path, selection.type);
+        selection.value = root().node.evalToString(path, &m_prefixes);
+    } else {
+        selection.index = indexOfNode(nodes.first());
+        selection.value = nodes.first().value();
+    }
+    return selection;
+}
+
+// A text or comment has no row; its element stands for it.
+QModelIndex XmlModel::indexOfNode(const SNode &node) const
+{
+    const Item *item = &root();
+    for (const SNode &step : node.nodeAncestry()) {
+        const QList<const Item *> &children = childrenOf(*item);
+        const auto child =
+            std::find_if(children.begin(), children.end(), [&step](const Item *each) { return each->node == step; });
+        if (child != children.end())
+            item = *child;
+    }
+    return indexOf(*item);
+}
+
+} // namespace GuiLib

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "designer/editors/dataset_model.h"
+
+namespace GuiLib {
+
+// An XML or JDF dataset: a row for each element and attribute, with its name and value. Paths are XPath.
+class XmlModel : public DatasetModel
+{
+    Q_OBJECT
+
+public:
+    // For a JDF dataset the server binds "jdf" to the default namespace. `writesJdf` makes the paths of rows use that prefix.
+    XmlModel(const ZECore::SDocument &document, bool isJdf, bool writesJdf);
+
+    int columnCount(const QModelIndex & = {}) const override { return 2; }
+    Selection select(const QString &path) const override;
+
+protected:
+    QList<Item> readChildren(const Item &item) const override;
+    bool mayHaveChildren(const Item &item) const override;
+    Shape shapeOf(const Item &item) const override;
+    QString pathOf(const Item &item) const override;
+    QString textOf(const Item &item, int column) const override;
+
+private:
+    QString stepTo(const Item &item) const;
+    QModelIndex indexOfNode(const ZECore::SNode &node) const;
+
+    ZECore::SMap m_prefixes;
+    const bool m_writesJdf;
+};
+
+} // namespace GuiLib

@@ -1,0 +1,128 @@
+#include "designer/editors/editing.h"
+#include "designer/editors/location_path_dialog.h"
+#include "designer/editors/xml_model.h"
+#include "designer/editors/xmp_model.h"
+#include "support/files.h"
+
+#include <QPlainTextEdit>
+#include <QTemporaryDir>
+#include <QToolButton>
+
+using namespace Qt::StringLiterals;
+using namespace GuiLib;
+using namespace user;
+
+namespace {
+
+ZECore::SDocument documentOf(const QByteArray &bytes)
+{
+    ZECore::SDocument document;
+    EXPECT_TRUE(document.setContent(bytes));
+    return document;
+}
+
+// "path=value" for each row that has a value. Every path must lead back to its row.
+QStringList valuesBelow(const DatasetModel &model, const QModelIndex &parent = {})
+{
+    QStringList values;
+    for (int row = 0; row < model.rowCount(parent); ++row) {
+        const QModelIndex index = model.index(row, 0, parent);
+        if (const QString path = index.data(Qt::UserRole).toString(); !path.isEmpty()) {
+            const DatasetModel::Selection selection = model.select(path);
+            EXPECT_TRUE(selection.count == 1 && selection.index == index) << path.toStdString();
+            if (!model.hasChildren(index))
+                values << path + u'=' + selection.value;
+        }
+        values << valuesBelow(model, index);
+    }
+    return values;
+}
+
+std::shared_ptr<SampleOwner> ownerOf(const QByteArray &xml, const QString &error = {})
+{
+    auto owner = std::make_shared<SampleOwner>();
+    owner->datasets = {{u"Order"_s, u"XML"_s, xml, error}};
+    return owner;
+}
+
+} // namespace
+
+TEST(LocationPath, EveryRowHasAPathThatLeadsBackToIt)
+{
+    EXPECT_EQ(valuesBelow(XMPModel(documentOf(sampleXmp))).join(u' '),
+              "xmp:CreatorTool=Layout 7 dc:format=image/jpeg dc:creator/*[1]=Anna dc:creator/*[2]=Bert <b> "
+              "dc:title/*[@xml:lang='x-default']=Spring dc:title/*[@xml:lang='de']=Lenz xmpTPg:MaxPageSize/stDim:unit=mm "
+              "xmpTPg:MaxPageSize/stDim:w=210 shop:Inks/*[1]/shop:Name=Cyan shop:Price=12");
+    EXPECT_EQ(valuesBelow(XmlModel(documentOf(sampleXml), false, false)).join(u' '),
+              "/order/@id=7 /order/@xml:lang=en /order/client=Ads & Co /order/items/i[1]=a /order/items/i[2]/@kind=x>y "
+              "/order/*[name()='p:note']/@*[name()='p:by']=me /order/*[name()='size']/*[name()='w']=210");
+    EXPECT_EQ(valuesBelow(XmlModel(documentOf(sampleJdf), true, true)).last(),
+              "/jdf:JDF/jdf:ResourcePool/jdf:Media[2]/@Weight=170");
+    const XMPModel xmp(documentOf(sampleXmp));
+    EXPECT_EQ(xmp.completions(u"dc:cr"_s), QStringList(u"dc:creator"_s));
+    EXPECT_EQ(xmp.select(u"dc:creator/*[last()]"_s).value, "Bert <b>");
+    for (const char *path : {"dc:creator/*[0]", "dc:creator/*[]", "dc:creator/[1]", "*[1]", "/", "dc:format/*[1]"})
+        EXPECT_EQ(xmp.select(QLatin1String(path)).count, 0) << path;
+}
+
+TEST(LocationPath, IsAcceptedOnlyForOneNodeThatSuitsTheType)
+{
+    const struct
+    {
+        const char *path;
+        const char *type;
+        const char *error;
+    } cases[] = {
+        {"/order/client", "Text", ""},
+        {"/order/nothing", "Text", "There is no selected node"},
+        {"/order/items", "Text", "The selected node is uncompatible"},
+        {"/order/items", "TextIndexed", ""},
+        {"//i", "Text", "There are 2 selected nodes"},
+        {"/order", "Text", "The selected node is unavailable"},
+        {"count(//*)", "Integer", ""},
+        {"count(//*", "Integer", "There is no selected node"},
+    };
+    for (const auto &[path, type, error] : cases) {
+        LocationPathDialog dialog(std::make_shared<SampleOwner>(),
+                                  {u"Order"_s, u"XML"_s, QLatin1String(path), QLatin1String(type)}, nullptr);
+        dialog.show();
+        ASSERT_TRUE(waitFor([&] { return canPressOk(dialog) || !textOf(dialog, "error").isEmpty(); })) << path;
+        EXPECT_EQ(canPressOk(dialog), !*error) << path;
+        EXPECT_TRUE(textOf(dialog, "error").startsWith(QLatin1String(error))) << path;
+    }
+}
+
+TEST(LocationPath, TheTextMarksTheNodeItselfAndStepsThroughItsSiblings)
+{
+    LocationPathDialog dialog(std::make_shared<SampleOwner>(), {u"Order"_s, u"XML"_s, u"//i[1]"_s, u"Text"_s}, nullptr);
+    dialog.show();
+    press(dialog, u"XPath expression"_s);
+    const auto marked = [&] { return dialog.findChild<QPlainTextEdit *>()->extraSelections().value(0).cursor.selectedText(); };
+    ASSERT_TRUE(waitFor([&] { return textOf(dialog, "position") == "1/2"_L1; }));
+    shown<QToolButton>(dialog, "next").click();
+    EXPECT_EQ(marked(), "<i kind='x>y'>");
+    EXPECT_EQ(dialog.location().path, "/order/items/i[2]");
+    press(dialog, u"Auto-indent"_s);
+    type(dialog, "path", u"//@kind"_s);
+    EXPECT_TRUE(waitFor([&] { return marked() == R"(kind="x&gt;y")"_L1; }));
+}
+
+TEST(LocationPath, TellsOfDatasetsThatCannotBeUsedAndReadsNoOtherFile)
+{
+    const QTemporaryDir folder;
+    writeFile(folder.filePath(u"secret"_s), "secret");
+    const QByteArray external = "<!DOCTYPE a [<!ENTITY e SYSTEM '" + folder.filePath(u"secret"_s).toUtf8() + "'>]><a>&e;</a>";
+    const std::tuple<std::shared_ptr<IPropertyParent>, const char *, QString> cases[] = {
+        {nullptr, "emptyText", u"There is no available sample job(s)"_s},
+        {ownerOf({}, u"Permission denied"_s), "emptyText", u"Permission denied"_s},
+        {ownerOf("<a><b></a>"), "emptyText", u"Can't parse source xml"_s},
+        {ownerOf(external), "pathValue", u"&e;"_s},
+    };
+    for (const auto &each : cases) {
+        LocationPathDialog dialog(std::get<0>(each), {{}, {}, u"/a"_s, u"Text"_s}, nullptr);
+        dialog.show();
+        EXPECT_TRUE(waitFor([&] { return textOf(dialog, std::get<1>(each)) == std::get<2>(each); }))
+            << std::get<2>(each).toStdString();
+        EXPECT_EQ(canPressOk(dialog), std::get<2>(each) == "&e;"_L1);
+    }
+}
