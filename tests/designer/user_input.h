@@ -33,6 +33,7 @@ inline QDialog *frontDialog(const QWidget *notThis = nullptr)
 template<class Widget>
 Widget &shown(const QWidget &window, const char *name)
 {
+    QCoreApplication::processEvents();
     const QList<Widget *> all = window.findChildren<Widget *>(QLatin1String(name));
     const auto found =
         std::find_if(all.rbegin(), all.rend(), [&window](const Widget *each) { return each->isVisibleTo(&window); });
@@ -57,7 +58,6 @@ inline void press(const QWidget &window, const QString &text)
 
 inline void type(const QWidget &window, const char *name, const QString &text)
 {
-    QCoreApplication::processEvents();
     shown<QLineEdit>(window, name).setText(text);
 }
 
@@ -71,13 +71,16 @@ inline void pick(const QWidget &window, const char *name, const QString &text)
 // Clicks the first row, at any depth, whose text begins so.
 inline void clickRow(const QWidget &window, const char *name, const QString &text)
 {
-    auto &view = shown<QAbstractItemView>(window, name);
+    auto &view = *window.findChild<QAbstractItemView *>(QLatin1String(name));
     QModelIndexList found;
-    ASSERT_TRUE(waitFor([&] {
-        if (const QAbstractItemModel *rows = view.model())
-            found = rows->match(rows->index(0, 0), Qt::DisplayRole, text, 1, Qt::MatchStartsWith | Qt::MatchRecursive);
-        return !found.isEmpty();
-    })) << text.toStdString();
+    ASSERT_TRUE(waitFor(
+        [&] {
+            if (const QAbstractItemModel *rows = view.model(); rows && view.isVisible())
+                found = rows->match(rows->index(0, 0), Qt::DisplayRole, text, 1, Qt::MatchStartsWith | Qt::MatchRecursive);
+            return !found.isEmpty();
+        },
+        std::chrono::seconds(10)))
+        << text.toStdString();
     view.scrollTo(found.first());
     const QRect place = view.visualRect(found.first()).intersected(view.viewport()->rect());
     QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, place.center());

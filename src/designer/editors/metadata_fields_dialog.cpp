@@ -192,6 +192,7 @@ MetadataFieldsDialog::MetadataFieldsDialog(const EditorRequest &request)
     for (const MetadataField &field : XMLValueProcessor(request.value).metadataFields())
         entries << entryOfField(field, m_isDisplayed);
     m_entries->input(u"Description"_s)->setMaximumHeight(space(16));
+    m_entries->input(u"Description"_s)->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     content()->addWidget(m_entries, 1);
     connect(m_entries, &EntryList::currentChanged, this, &MetadataFieldsDialog::offerChoices);
     connect(m_entries, &EntryList::currentChanged, this, &MetadataFieldsDialog::check);

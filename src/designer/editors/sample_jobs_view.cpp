@@ -30,7 +30,9 @@ SampleJobsView::SampleJobsView(const QString &name)
     setUniformRowHeights(true);
     setFixedHeight(space(26));
     setHeaderLabels({tr("Name"), tr("Size"), tr("Type"), tr("Modified"), tr("Job prefix"), tr("Flow element")});
-    header()->resizeSection(SampleName, space(60));
+    header()->resizeSection(SampleName, space(52));
+    header()->resizeSection(SampleSize, space(20));
+    header()->resizeSection(SampleType, space(16));
     header()->resizeSection(SampleModified, space(42));
     setSortingEnabled(true);
     sortByColumn(SampleName, Qt::AscendingOrder);

@@ -1,112 +1,245 @@
 #include "designer/monitoring/dashboard_pane.h"
 
 #include "corekit/files/job_name.h"
-#include "corekit/log/localize_manager.h"
-#include "corekit/log/log_fields.h"
-#include "corekit/xml/xml_node.h"
+#include "designer/editors/value_dialog.h"
+#include "designer/monitoring/pane_menus.h"
 #include "designer/monitoring/polled_pane.h"
-#include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 
 #include <QContextMenuEvent>
-#include <QDateTime>
 #include <QHeaderView>
-#include <QMenu>
+#include <QStyledItemDelegate>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
-using ZECore::LocalizeManager, ZECore::XmlNode;
 
 namespace GuiLib {
 
 namespace {
 
-struct Category
+// In the order of DashboardProblem::Category.
+const struct
 {
-    const char *element, *title, *toolTip, *icon;
-};
-const Category categories[] = {
-    {"Job", QT_TRANSLATE_NOOP("GuiLib::DashboardPane", "Jobs"),
-     QT_TRANSLATE_NOOP("GuiLib::DashboardPane", "This category lists jobs that have been moved to a problem jobs folder"), "job"},
-    {"Transfer", QT_TRANSLATE_NOOP("GuiLib::DashboardPane", "File transfers"),
+    const char *title;
+    const char *toolTip;
+    const char *icon;
+} dashboardCategories[] = {
+    {QT_TRANSLATE_NOOP("GuiLib::DashboardPane", "Jobs"),
+     QT_TRANSLATE_NOOP("GuiLib::DashboardPane", "This category lists jobs that have been moved to a problem jobs folder; click "
+                                                "the control at the left to expand or collapse the category"),
+     "job"},
+    {QT_TRANSLATE_NOOP("GuiLib::DashboardPane", "File transfers"),
      QT_TRANSLATE_NOOP("GuiLib::DashboardPane",
-                       "This category lists failing communication processes (FTP, email, local network file transfer)"),
+                       "This category lists failing communication processes (FTP, email, local network file transfer); click the "
+                       "control at the left to expand or collapse the category"),
      "mail"},
-    {"Process", QT_TRANSLATE_NOOP("GuiLib::DashboardPane", "External processes"),
+    {QT_TRANSLATE_NOOP("GuiLib::DashboardPane", "External processes"),
      QT_TRANSLATE_NOOP("GuiLib::DashboardPane",
-                       "This category lists failing tools or configurators (i.e. third-party applications) "
-                       "other than communication processes"),
+                       "This category lists failing tools or configurators (i.e. third-party applications) other than "
+                       "communication processes; click the control at the left to expand or collapse the category"),
      "application"},
 };
+
+enum DashboardColumn { TimeColumn, ModuleColumn, FlowColumn, ElementColumn, PrefixColumn, JobColumn, MessageColumn };
+
+// Categories and flow groups keep their name, the settings key for being open, and groups their flow's id.
+enum HeadingRole { HeadingName = Qt::UserRole, HeadingKey, HeadingFlow };
+
 const QString groupingKey = u"Dashboard/GroupingPerFlow"_s;
+const QString wrappingKey = u"Dashboard/WrapAround"_s;
 
-enum Role { Id = Qt::UserRole, Flow, Element, Path, Failure };
-
-QString messageOf(const XmlNode &problem)
+// A tree asks for the height of a cell without telling its width.
+class WrappingCells : public QStyledItemDelegate
 {
-    const XmlNode *logged = problem.child(u"LogMessage"_s);
-    if (const QString text = problem.attribute(u"Message"_s); !text.isEmpty() || !logged)
-        return text;
-    return LocalizeManager::instance().getMessage(ZECore::logRecordOf(*logged));
-}
+public:
+    explicit WrappingCells(QTreeView *view) : QStyledItemDelegate(view), m_view(*view) {}
 
-bool isProblem(const QTreeWidgetItem *item)
-{
-    return item && item->data(0, Id).isValid();
-}
+    QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override
+    {
+        const QSize oneLine = QStyledItemDelegate::sizeHint(option, index);
+        if (!m_view.wordWrap() || index.column() == TimeColumn)
+            return oneLine;
+        const QRect room(0, 0, m_view.columnWidth(index.column()) - space(3), 0);
+        const int height = option.fontMetrics.boundingRect(room, Qt::TextWordWrap, index.data().toString()).height();
+        return {oneLine.width(), std::max(oneLine.height(), height + space(2))};
+    }
 
-QList<QTreeWidgetItem *> problemsBelow(QTreeWidgetItem *item)
-{
-    if (isProblem(item))
-        return {item};
-    QList<QTreeWidgetItem *> problems;
-    for (int i = 0; item && i < item->childCount(); ++i)
-        problems += problemsBelow(item->child(i));
-    return problems;
-}
+private:
+    const QTreeView &m_view;
+};
 
-QStringList idsBelow(QTreeWidgetItem *item)
+void makeHeading(QTreeWidgetItem &heading, const QString &name, const QString &settingsKey)
 {
-    QStringList ids;
-    for (const QTreeWidgetItem *problem : problemsBelow(item))
-        ids << problem->data(0, Id).toString();
-    return ids;
+    heading.setData(0, HeadingName, name);
+    heading.setData(0, HeadingKey, settingsKey);
+    heading.setFirstColumnSpanned(true);
+    heading.setExpanded(readDesignerSetting(settingsKey + u"/isExpanded"_s, true).toBool());
 }
 
 } // namespace
+
+// Makes its texts when they are painted: most of some thousand rows never are.
+class DashboardPane::Row : public QTreeWidgetItem
+{
+public:
+    explicit Row(const DashboardProblem &problem) : QTreeWidgetItem(UserType) { setProblem(problem); }
+
+    static const Row *of(const QTreeWidgetItem *item)
+    {
+        return item && item->type() == UserType ? static_cast<const Row *>(item) : nullptr;
+    }
+
+    static QList<const Row *> allAt(const QTreeWidgetItem *item)
+    {
+        if (const Row *row = of(item))
+            return {row};
+        QList<const Row *> rows;
+        for (int i = 0; item && i < item->childCount(); ++i)
+            rows += allAt(item->child(i));
+        return rows;
+    }
+
+    const DashboardProblem &problem() const { return m_problem; }
+
+    void setProblem(const DashboardProblem &problem)
+    {
+        m_problem = problem;
+        m_milliseconds = problem.time.toMSecsSinceEpoch();
+        emitDataChanged();
+    }
+
+    QVariant data(int column, int role) const override
+    {
+        if (role == Qt::DisplayRole)
+            return textOf(column);
+        if (role == Qt::ToolTipRole)
+            return plainToolTip(textOf(column));
+        if (role == Qt::ForegroundRole && column == MessageColumn)
+            return tone(m_problem.isQueuedForRetry ? Tone::WarningText : Tone::Problem);
+        return {};
+    }
+
+    bool operator<(const QTreeWidgetItem &item) const override
+    {
+        const Row &other = *of(&item);
+        const int column = treeWidget()->sortColumn();
+        if (column == TimeColumn)
+            return m_milliseconds < other.m_milliseconds;
+        return textOf(column).compare(other.textOf(column), Qt::CaseInsensitive) < 0;
+    }
+
+private:
+    QString textOf(int column) const
+    {
+        switch (column) {
+        case TimeColumn:
+            return QLocale().toString(m_problem.time, QLocale::ShortFormat);
+        case ModuleColumn:
+            return m_problem.module;
+        case FlowColumn:
+            return m_problem.flowName;
+        case ElementColumn:
+            return m_problem.elementName;
+        case PrefixColumn:
+            return ZECore::JobName::getPrefix(m_problem.job);
+        case JobColumn:
+            return ZECore::JobName::fileNameWithoutPrefix(m_problem.job);
+        default:
+            return m_problem.message;
+        }
+    }
+
+    DashboardProblem m_problem;
+    qint64 m_milliseconds = 0;
+};
 
 DashboardPane::DashboardPane(OstrelConnection &connection, QWidget *parent)
     : QTreeWidget(parent), m_connection(connection), m_isGrouped(readDesignerSetting(groupingKey, false).toBool())
 {
     setFrameShape(QFrame::NoFrame);
-    setUniformRowHeights(true);
-    setHeaderLabels({tr("TimeStamp"), tr("Module"), tr("Flow"), tr("Element"), tr("Job prefix"), tr("Job"), tr("Message")});
-    header()->resizeSection(0, space(48));
-    header()->moveSection(6, 1); // which job it is and what is wrong come first
-    header()->moveSection(header()->visualIndex(5), 1);
-    header()->resizeSection(6, space(70));
-    keepHeader(header(), u"DashboardPane"_s);
-    for (int i = 0; i < 3; ++i) {
+    setItemDelegate(new WrappingCells(this));
+    makeHeader();
+    setWrapped(readDesignerSetting(wrappingKey, false).toBool());
+    for (size_t i = 0; i < m_categories.size(); ++i) {
+        const auto &category = dashboardCategories[i];
         m_categories[i] = new QTreeWidgetItem(this);
-        m_categories[i]->setIcon(0, icon(QLatin1String(categories[i].icon)));
-        m_categories[i]->setToolTip(0, tr(categories[i].toolTip));
-        m_categories[i]->setFirstColumnSpanned(true);
-        m_categories[i]->setExpanded(true);
+        m_categories[i]->setIcon(0, icon(QLatin1String(category.icon)));
+        m_categories[i]->setToolTip(0, tr(category.toolTip));
+        makeHeading(*m_categories[i], tr(category.title), u"Dashboard/"_s + QLatin1String(category.title));
     }
     showCounts();
-    connect(this, &QTreeWidget::itemDoubleClicked, this, [this](const QTreeWidgetItem *item) {
-        if (isProblem(item))
-            emit showFlowElement(item->data(0, Flow).toString(), item->data(0, Element).toString());
+
+    const auto remember = [](const QTreeWidgetItem *heading) {
+        if (!Row::of(heading))
+            writeDesignerSetting(heading->data(0, HeadingKey).toString() + u"/isExpanded"_s, heading->isExpanded());
+    };
+    connect(this, &QTreeWidget::itemExpanded, this, remember);
+    connect(this, &QTreeWidget::itemCollapsed, this, remember);
+    connect(this, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem *item) {
+        if (const Row *row = Row::of(item))
+            emit showFlowElement(row->problem().flowId, row->problem().elementId);
     });
-    startTimer(2500);
+    auto *polling = new QTimer(this);
+    connect(polling, &QTimer::timeout, this, [this] {
+        if (window()->isVisible() && !window()->isMinimized())
+            refresh();
+    });
+    polling->start(PolledPane::betweenPolls);
 }
 
-void DashboardPane::timerEvent(QTimerEvent *event)
+void DashboardPane::makeHeader()
 {
-    QTreeWidget::timerEvent(event);
-    if (window()->isVisible() && !window()->isMinimized())
-        refresh();
+    const std::pair<QString, QString> columns[] = {
+        {tr("TimeStamp"), tr("The time when the problem was detected")},
+        {tr("Module"), tr("The name of the module or tool from which the problem originated")},
+        {tr("Flow"), tr("The name of the flow in which the problem originated")},
+        {tr("Element"), tr("The name of the flow element from which the problem originated")},
+        {tr("Job prefix"), tr("The unique name prefix of the job referred to in the message")},
+        {tr("Job"), tr("The name of the problem job, or the name of the job for which the process problem was detected,\nor "
+                       "blank if there is no jobs context (which is rare but possible)")},
+        {tr("Message"), tr("A message that describes the problem")}};
+    setColumnCount(int(std::size(columns)));
+    for (int column = 0; column < columnCount(); ++column) {
+        headerItem()->setText(column, columns[column].first);
+        headerItem()->setToolTip(column, columns[column].second);
+    }
+    // Which job it is and what is wrong with it come first.
+    header()->moveSection(MessageColumn, 1);
+    header()->moveSection(header()->visualIndex(JobColumn), 1);
+    header()->resizeSection(TimeColumn, space(48));
+    header()->resizeSection(MessageColumn, space(70));
+    header()->setSortIndicator(TimeColumn, Qt::DescendingOrder);
+    keepHeader(header(), u"DashboardPane"_s);
+    header()->setSectionsClickable(true);
+    header()->setSortIndicatorShown(true);
+    header()->setContextMenuPolicy(Qt::CustomContextMenu);
+    setColumnHidden(FlowColumn, m_isGrouped);
+    connect(header(), &QHeaderView::sortIndicatorChanged, this, &DashboardPane::sortRows);
+    connect(header(), &QHeaderView::sectionResized, this, [this] {
+        if (wordWrap())
+            scheduleDelayedItemsLayout();
+    });
+    connect(header(), &QWidget::customContextMenuRequested, this, [this](QPoint place) {
+        auto *menu = new PaneMenu(this);
+        addGroupingOption(*menu);
+        menu->addResetColumns(*this);
+        menu->popup(header()->viewport()->mapToGlobal(place));
+    });
+}
+
+void DashboardPane::changeEvent(QEvent *event)
+{
+    QTreeWidget::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange && topLevelItemCount() > 0)
+        showCounts();
+}
+
+void DashboardPane::showEvent(QShowEvent *event)
+{
+    QTreeWidget::showEvent(event);
+    refresh();
 }
 
 QFuture<void> DashboardPane::refresh()
@@ -115,169 +248,219 @@ QFuture<void> DashboardPane::refresh()
         co_return;
     m_isAsking = true;
     const auto answer = co_await m_connection.getDashboardData();
+    if (answer && *answer != m_lastAnswer) {
+        m_lastAnswer = *answer;
+        const auto problems = co_await QtConcurrent::run(readDashboardData, *answer);
+        if (problems && *problems)
+            showProblems(**problems);
+    }
     m_isAsking = false;
-    if (answer)
-        showProblems(*answer);
 }
 
-// Rows are kept by their ids, so selection, order and place stay.
-void DashboardPane::showProblems(const QString &dashboardXml)
+// Rows are kept by their ids, so that the selection and the place stay.
+void DashboardPane::showProblems(const QList<DashboardProblem> &problems)
 {
-    const std::optional<XmlNode> document = XmlNode::parse(dashboardXml.toUtf8());
-    if (!document)
-        return;
-    const auto problemsBefore = processProblems();
-    QMap<QString, QTreeWidgetItem *> gone = std::exchange(m_problems, {});
-    QStringList stillThere;
-    for (const XmlNode &problem : document->children) {
-        const auto category = std::find_if(std::begin(categories), std::end(categories), [&problem](const Category &known) {
-            return problem.name == QLatin1String(known.element);
-        });
-        const QString id = problem.attribute(u"ID"_s), file = problem.attribute(u"Job"_s);
-        if (category == std::end(categories))
+    const auto processesBefore = processProblems();
+    const bool couldRetry = canRetrySelection();
+    QHash<QString, Row *> gone = std::exchange(m_rows, {});
+    const QHash<QString, QDateTime> retried = std::exchange(m_retried, {});
+    QList<Row *> added;
+    for (const DashboardProblem &problem : problems) {
+        if (const auto failure = retried.find(problem.id); failure != retried.end() && *failure == problem.time)
+            m_retried.insert(problem.id, problem.time);
+        if (m_retried.contains(problem.id) || m_rows.contains(problem.id))
             continue;
-        const QString failure = id + problem.attribute(u"TimeStamp"_s); // a retried job may fail anew before it is asked for
-        if (m_retried.contains(failure)) {
-            stillThere << failure;
-            continue;
+        Row *row = gone.take(problem.id);
+        if (!row) {
+            row = new Row(problem);
+            added << row;
+        } else if (row->problem() != problem) {
+            row->setProblem(problem);
         }
-        QTreeWidgetItem *row = gone.take(id);
-        if (!row)
-            row = new QTreeWidgetItem(
-                groupFor(m_categories[category - categories], problem.attribute(u"Flow"_s), problem.attribute(u"FlowName"_s)));
-        m_problems.insert(id, row);
-        const QDateTime time = QDateTime::fromString(problem.attribute(u"TimeStamp"_s), u"dd.MM.yyyy hh:mm:ss.zzz"_s);
-        const QString texts[] = {QLocale().toString(time, QLocale::ShortFormat),
-                                 LocalizeManager::instance().getModuleText(problem.attribute(u"Module"_s)),
-                                 problem.attribute(u"FlowName"_s),
-                                 problem.attribute(u"ElementName"_s),
-                                 ZECore::JobName::getPrefix(file),
-                                 ZECore::JobName::fileNameWithoutPrefix(file),
-                                 messageOf(problem)};
-        for (int column = 0; column < int(std::size(texts)); ++column)
-            row->setText(column, texts[column]);
-        row->setData(0, Id, id);
-        row->setData(0, Failure, failure);
-        row->setData(0, Flow, problem.attribute(u"Flow"_s));
-        row->setData(0, Element, problem.attribute(u"Element"_s));
-        row->setData(0, Path, problem.attribute(u"PathInProblemJobsFolder"_s));
-        row->setForeground(6, tone(problem.attribute(u"JobStatus"_s) == "1"_L1 ? Tone::WarningText : Tone::Problem));
-        row->setToolTip(6, u"<p>"_s + row->text(6).toHtmlEscaped() + u"</p>"_s);
+        m_rows.insert(problem.id, row);
     }
-    m_retried = stillThere;
     qDeleteAll(gone);
-    showCounts();
-    if (processProblems() != problemsBefore)
+    addRows(added);
+    if (processProblems() != processesBefore || canRetrySelection() != couldRetry)
         emit problemsChanged();
 }
 
-QTreeWidgetItem *DashboardPane::groupFor(QTreeWidgetItem *category, const QString &flowId, const QString &flowName)
+void DashboardPane::addRows(const QList<Row *> &rows)
 {
+    QHash<QTreeWidgetItem *, QList<QTreeWidgetItem *>> byParent;
+    for (Row *row : rows)
+        byParent[parentFor(row->problem())] << row;
+    for (const auto &[parent, children] : byParent.asKeyValueRange())
+        parent->addChildren(children);
+    showCounts();
+    sortRows();
+}
+
+QTreeWidgetItem *DashboardPane::parentFor(const DashboardProblem &problem)
+{
+    QTreeWidgetItem *category = m_categories[problem.category];
     if (!m_isGrouped)
         return category;
     for (int i = 0; i < category->childCount(); ++i)
-        if (category->child(i)->data(0, Flow) == flowId)
+        if (category->child(i)->data(0, HeadingFlow) == problem.flowId)
             return category->child(i);
-    auto *group = new QTreeWidgetItem(category, {flowName});
-    group->setData(0, Flow, flowId);
+    auto *group = new QTreeWidgetItem(category);
+    group->setData(0, HeadingFlow, problem.flowId);
     group->setIcon(0, icon(u"flow"_s));
-    group->setFirstColumnSpanned(true);
-    group->setExpanded(true);
+    makeHeading(*group, problem.flowName, category->data(0, HeadingKey).toString() + u'/' + problem.flowName);
     return group;
+}
+
+// Only problems are sorted; categories and groups keep their order.
+void DashboardPane::sortRows()
+{
+    const auto sortBelow = [this](QTreeWidgetItem *heading) {
+        heading->sortChildren(header()->sortIndicatorSection(), header()->sortIndicatorOrder());
+    };
+    for (QTreeWidgetItem *category : m_categories) {
+        if (!m_isGrouped)
+            sortBelow(category);
+        for (int i = 0; m_isGrouped && i < category->childCount(); ++i)
+            sortBelow(category->child(i));
+    }
 }
 
 void DashboardPane::showCounts()
 {
-    for (int i = 0; i < 3; ++i) {
-        QTreeWidgetItem *category = m_categories[i];
-        for (int row = category->childCount() - 1; row >= 0; --row)
-            if (!isProblem(category->child(row)) && category->child(row)->childCount() == 0)
-                delete category->child(row);
-        const int count = int(problemsBelow(category).size());
-        category->setText(0, tr(categories[i].title) + u" – "_s + QLocale().toString(count));
-        category->setForeground(0, count ? palette().text() : QBrush(tone(Tone::Quiet)));
+    const auto showCount = [](QTreeWidgetItem &heading, int count) {
+        heading.setText(0, heading.data(0, HeadingName).toString() + u" - "_s + QLocale().toString(count));
+    };
+    for (QTreeWidgetItem *category : m_categories) {
+        int count = m_isGrouped ? 0 : category->childCount();
+        for (int i = category->childCount() - 1; m_isGrouped && i >= 0; --i) {
+            QTreeWidgetItem *group = category->child(i);
+            count += group->childCount();
+            showCount(*group, group->childCount());
+            if (group->childCount() == 0)
+                delete group;
+        }
+        showCount(*category, count);
+        category->setForeground(0, tone(count > 0 ? Tone::Problem : Tone::Quiet));
+        category->setBackground(0, tone(Tone::GroupRow));
     }
+}
+
+void DashboardPane::setGrouped(bool isGrouped)
+{
+    QList<Row *> rows;
+    for (const Row *row : std::exchange(m_rows, {})) {
+        rows << new Row(row->problem());
+        m_rows.insert(row->problem().id, rows.last());
+    }
+    for (QTreeWidgetItem *category : m_categories)
+        qDeleteAll(category->takeChildren());
+    m_isGrouped = isGrouped;
+    setColumnHidden(FlowColumn, isGrouped);
+    addRows(rows);
+}
+
+void DashboardPane::setWrapped(bool isWrapped)
+{
+    setWordWrap(isWrapped);
+    setUniformRowHeights(!isWrapped);
+    scheduleDelayedItemsLayout();
 }
 
 QMap<std::pair<QString, QString>, QString> DashboardPane::processProblems() const
 {
     QMap<std::pair<QString, QString>, QString> problems;
-    for (const QTreeWidgetItem *row : problemsBelow(m_categories[2]))
-        problems.insert({row->data(0, Flow).toString(), row->data(0, Element).toString()}, row->text(6));
+    for (const Row *row : Row::allAt(m_categories[DashboardProblem::Processes]))
+        problems.insert({row->problem().flowId, row->problem().elementId}, row->problem().message);
     return problems;
 }
 
 void DashboardPane::retryProcess(const QString &flowId, const QString &elementId)
 {
-    for (QTreeWidgetItem *row : problemsBelow(m_categories[2]))
-        if (row->data(0, Flow) == flowId && row->data(0, Element) == elementId)
-            return retry({row->data(0, Id).toString()});
+    for (const Row *row : Row::allAt(m_categories[DashboardProblem::Processes])) {
+        if (row->problem().flowId == flowId && row->problem().elementId == elementId) {
+            retry(QStringList(row->problem().id));
+            return;
+        }
+    }
+}
+
+QStringList DashboardPane::retriableIds(const QTreeWidgetItem *item, const std::optional<QString> &flowId)
+{
+    QStringList ids;
+    for (const Row *row : Row::allAt(item))
+        if (!row->problem().isQueuedForRetry && (!flowId || row->problem().flowId == *flowId))
+            ids << row->problem().id;
+    return ids;
 }
 
 bool DashboardPane::canRetrySelection() const
 {
-    return !problemsBelow(currentItem()).isEmpty();
+    return !retriableIds(selectedItems().value(0)).isEmpty();
 }
 
 void DashboardPane::retryCurrentSelection()
 {
-    retry(idsBelow(currentItem()));
+    retry(retriableIds(selectedItems().value(0)));
 }
 
-// Retried jobs go at once, the others when the server no longer names them.
-void DashboardPane::retry(const QStringList &ids)
+// Retried jobs go at once, other problems when the server no longer names them.
+QFuture<void> DashboardPane::retry(QStringList ids)
 {
-    QStringList jobs;
-    for (QTreeWidgetItem *job : problemsBelow(m_categories[0])) {
-        const QString id = job->data(0, Id).toString();
-        if (!ids.contains(id))
-            continue;
-        jobs << job->data(0, Failure).toString();
-        m_problems.remove(id);
-        delete job;
+    if (ids.isEmpty())
+        co_return;
+    for (const QString &id : ids) {
+        if (const Row *row = m_rows.value(id); row && row->problem().category == DashboardProblem::Jobs) {
+            m_retried.insert(id, row->problem().time);
+            delete m_rows.take(id);
+        }
     }
-    m_retried += jobs;
     showCounts();
-    if (!ids.isEmpty())
-        askForRetry(ids, jobs);
+    const auto isDone = co_await m_connection.retryDashboardItems(ids);
+    if (isDone == true)
+        co_return;
+    // The jobs show again with the next answer.
+    m_lastAnswer.clear();
+    for (const QString &id : ids)
+        m_retried.remove(id);
 }
 
-QFuture<void> DashboardPane::askForRetry(QStringList ids, QStringList jobs)
+void DashboardPane::addGroupingOption(PaneMenu &menu)
 {
-    const auto done = co_await m_connection.retryDashboardItems(ids);
-    if (done != true) // they show again
-        for (const QString &failure : jobs)
-            m_retried.removeAll(failure);
+    menu.addOption(tr("Grouping on"), m_isGrouped, [this](bool isOn) {
+        writeDesignerSetting(groupingKey, isOn);
+        setGrouped(isOn);
+    });
 }
 
+// The commands keep ids and copies, since the row may be gone before the menu is.
 void DashboardPane::contextMenuEvent(QContextMenuEvent *event)
 {
-    QTreeWidgetItem *item = currentItem(); // it may be gone, and another one current, before the menu is
-    const auto textOf = [item](Role role) { return item ? item->data(0, role).toString() : QString(); };
-    const QString flow = textOf(Flow), element = textOf(Element), path = textOf(Path);
-    const QStringList ids = idsBelow(item);
-    auto *menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
-    menu->addAction(icon(u"flow"_s), tr("Show flow element"), this, [=, this] { emit showFlowElement(flow, element); })
-        ->setEnabled(isProblem(item));
-    menu->addAction(icon(u"job"_s), tr("Show job"), this, [=, this] { emit showJob(flow, element, path); })
-        ->setEnabled(isProblem(item) && !path.isEmpty());
+    const QTreeWidgetItem *item = selectedItems().value(0);
+    const QTreeWidgetItem *category = item;
+    while (category && category->parent())
+        category = category->parent();
+    const Row *row = Row::of(item);
+    const DashboardProblem problem = row ? row->problem() : DashboardProblem();
+    QStringList ofGroup;
+    if (item != category)
+        ofGroup = row ? retriableIds(category, problem.flowId) : retriableIds(item);
+
+    auto *menu = new PaneMenu(this);
+    menu->add("flow", tr("Show flow element"), row, [this, problem] { emit showFlowElement(problem.flowId, problem.elementId); });
+    menu->add("job", tr("Show job"), row, [this, problem] { emit showJob(problem.flowId, problem.elementId, problem.path); });
     menu->addSeparator();
-    menu->addAction(icon(u"retry"_s), isProblem(item) ? tr("Retry item") : tr("Retry group"), this, [=, this] { retry(ids); })
-        ->setEnabled(!ids.isEmpty());
+    const std::pair<QString, QStringList> retries[] = {
+        {tr("Retry item"), retriableIds(row)}, {tr("Retry group"), ofGroup}, {tr("Retry category"), retriableIds(category)}};
+    for (const auto &[text, ids] : retries)
+        menu->add("retry", text, !ids.isEmpty(), [this, ids = ids] { retry(ids); });
     menu->addSeparator();
-    addCopyCommands(*menu, *this);
+    menu->addCopyCommands(*this);
     menu->addSeparator();
-    QAction *grouping = menu->addAction(tr("Grouping on"), this, [this](bool on) {
-        m_isGrouped = on;
-        writeDesignerSetting(groupingKey, on);
-        for (QTreeWidgetItem *row : std::exchange(m_problems, {}))
-            delete row;
-        showCounts();
-        refresh();
+    addGroupingOption(*menu);
+    menu->addOption(tr("Wrap text"), wordWrap(), [this](bool isOn) {
+        writeDesignerSetting(wrappingKey, isOn);
+        setWrapped(isOn);
     });
-    grouping->setCheckable(true);
-    grouping->setChecked(m_isGrouped);
     menu->popup(event->globalPos());
 }
 

@@ -1,15 +1,20 @@
 #pragma once
 
 #include "designer/connection/ostrel_connection.h"
+#include "designer/monitoring/dashboard_problems.h"
 
 #include <QMap>
 #include <QTreeWidget>
 
+#include <array>
 #include <utility>
 
 namespace GuiLib {
 
-// What is in trouble: jobs, transfers and programs, and retries. Asked every 2500 ms, seen or not: the canvas shows it, too.
+class PaneMenu;
+
+// What is in trouble: jobs, transfers and programs, with retries. The server is asked every 2500 ms also while the pane is
+// hidden, since the canvas shows the problems too.
 class DashboardPane : public QTreeWidget
 {
     Q_OBJECT
@@ -17,33 +22,57 @@ class DashboardPane : public QTreeWidget
 public:
     explicit DashboardPane(OstrelConnection &connection, QWidget *parent = nullptr);
 
-    QMap<std::pair<QString, QString>, QString> processProblems() const; // flow and element id: message
+    // The messages of failing programs, by flow id and element id.
+    QMap<std::pair<QString, QString>, QString> processProblems() const;
+
     void retryProcess(const QString &flowId, const QString &elementId);
     void retryCurrentSelection();
+
+    // False also when all selected jobs are queued for a retry already.
     bool canRetrySelection() const;
 
 signals:
     void showFlowElement(const QString &flowId, const QString &elementId);
+
+    // The path is empty for the job of a transfer or process.
     void showJob(const QString &flowId, const QString &elementId, const QString &path);
+
     void problemsChanged();
 
 protected:
-    void timerEvent(QTimerEvent *event) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
+    void changeEvent(QEvent *event) override;
+    void showEvent(QShowEvent *event) override;
 
 private:
+    class Row;
+
+    void makeHeader();
     QFuture<void> refresh();
-    void showProblems(const QString &dashboardXml);
-    QTreeWidgetItem *groupFor(QTreeWidgetItem *category, const QString &flowId, const QString &flowName);
+    void showProblems(const QList<DashboardProblem> &problems);
+    void addRows(const QList<Row *> &rows);
+    QTreeWidgetItem *parentFor(const DashboardProblem &problem);
+    void sortRows();
     void showCounts();
-    void retry(const QStringList &ids);
-    QFuture<void> askForRetry(QStringList ids, QStringList jobs);
+    void setGrouped(bool isGrouped);
+    void setWrapped(bool isWrapped);
+    void addGroupingOption(PaneMenu &menu);
+
+    // The ids of the problems at or below the row that can be retried; with a flow id, only those of that flow.
+    static QStringList retriableIds(const QTreeWidgetItem *item, const std::optional<QString> &flowId = {});
+
+    QFuture<void> retry(QStringList ids);
 
     OstrelConnection &m_connection;
-    QTreeWidgetItem *m_categories[3];
-    QMap<QString, QTreeWidgetItem *> m_problems; // by their ids
-    QStringList m_retried;                       // failures of jobs that are on their way back, not shown any more
-    bool m_isGrouped, m_isAsking = false;
+    std::array<QTreeWidgetItem *, 3> m_categories;
+    QHash<QString, Row *> m_rows;
+
+    // Jobs on their way back are not shown any more, unless they fail again at another time.
+    QHash<QString, QDateTime> m_retried;
+
+    QString m_lastAnswer;
+    bool m_isGrouped;
+    bool m_isAsking = false;
 };
 
 } // namespace GuiLib

@@ -1,444 +1,225 @@
 #include "designer/monitoring/files_view.h"
 
-#include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "designer/canvas/backing_folders.h"
-#include "designer/canvas/clipboard_formats.h"
-#include "designer/monitoring/folder_lister.h"
-#include "designer/monitoring/polled_pane.h"
-#include "designer/widgets/await.h"
-#include "designer/widgets/designer_settings.h"
+#include "designer/canvas/flow_samples.h"
+#include "designer/monitoring/file_commands.h"
+#include "designer/monitoring/files_header.h"
+#include "designer/monitoring/files_model.h"
+#include "designer/monitoring/files_tree.h"
+#include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
-#include "designer/widgets/icons.h"
 #include "designer/widgets/pane_frame.h"
-#include "designer/widgets/tones.h"
 #include "platform/shell.h"
 
 #include <QClipboard>
-#include <QContextMenuEvent>
 #include <QDir>
 #include <QGuiApplication>
-#include <QHeaderView>
-#include <QMenu>
-#include <QMimeData>
-#include <QTimer>
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
-using GuiLib::FileOrder, GuiLib::space;
-using ZECore::JobInfoRecord, ZECore::JobName;
+using GuiLib::FileOrder;
 
 namespace Pictora {
 
 namespace {
 
-enum Column { Name, Size, Type, Modified, Prefix, WaitingSince, State, EnteredState, SubmitPoint, Submitted, User, Columns };
-enum Role { Path = Qt::UserRole, IsFolder, SortKey };
+const QList<QKeySequence> selectAllKeys{QKeySequence(Qt::CTRL | Qt::Key_A)};
 
-class Row : public QTreeWidgetItem // sorted by value, folders first
+// The jobs that the pane shows serve as samples for its custom columns.
+class ShownJobs : public FlowSamples
 {
 public:
-    using QTreeWidgetItem::QTreeWidgetItem;
-
-    bool operator<(const QTreeWidgetItem &other) const override
+    ShownJobs(OstrelConnection &connection, const QList<BackingFolderInfo> &folders) : FlowSamples(connection), m_folders(folders)
     {
-        const int column = treeWidget()->sortColumn();
-        if (data(0, IsFolder) != other.data(0, IsFolder))
-            return data(0, IsFolder).toBool();
-        const QVariant key = data(column, SortKey);
-        return key.isValid() ? QVariant::compare(key, other.data(column, SortKey)) < 0
-                             : text(column).localeAwareCompare(other.text(column)) < 0;
     }
+
+protected:
+    QList<BackingFolderInfo> sampleFolders() const override { return m_folders; }
+
+private:
+    const QList<BackingFolderInfo> m_folders;
 };
 
-bool isProblemJob(const QString &path, const QString &problems)
+bool isJobPath(const QString &path)
 {
-    return !problems.isEmpty() && path.startsWith(problems + u'/') && !JobName::getPrefix(QFileInfo(path).fileName()).isEmpty();
+    return !ZECore::JobName::getPrefix(QFileInfo(path).fileName()).isEmpty();
 }
 
-QStringList problemJobsIn(const QString &folder, const QString &problems)
+QStringList jobPathsIn(const QString &folder)
 {
-    if (problems.isEmpty() || !(folder + u'/').startsWith(problems + u'/'))
-        return {};
     QStringList jobs;
-    for (const QString &name : QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
-        if (const QString path = folder + u'/' + name; isProblemJob(path, problems))
-            jobs << path;
+    for (const QString &name : QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted))
+        if (isJobPath(name))
+            jobs << folder + u'/' + name;
     return jobs;
-}
-
-QList<QUrl> urlsOf(const QStringList &paths)
-{
-    QList<QUrl> urls;
-    for (const QString &path : paths)
-        urls << QUrl::fromLocalFile(path);
-    return urls;
-}
-
-// A folder brings what is in it; nothing may come twice.
-QStringList pathsOf(const QList<QTreeWidgetItem *> &items)
-{
-    const QSet<const QTreeWidgetItem *> all(items.begin(), items.end());
-    QStringList paths;
-    for (const QTreeWidgetItem *item : items) {
-        const QTreeWidgetItem *above = item->parent();
-        while (above && !all.contains(above))
-            above = above->parent();
-        if (!above)
-            paths << item->data(0, Path).toString();
-    }
-    return paths;
-}
-
-QStringList localPaths(const QMimeData *content)
-{
-    QStringList paths;
-    for (const QUrl &url : content ? content->urls() : QList<QUrl>())
-        if (url.isLocalFile())
-            paths << url.toLocalFile();
-    return paths;
 }
 
 } // namespace
 
-class FilesView::Tree : public QTreeWidget
-{
-public:
-    explicit Tree(FilesView &view) : m_view(view)
-    {
-        setDragEnabled(true);
-        setAcceptDrops(true);
-        setDropIndicatorShown(true);
-    }
-
-    QString folderAt(const QPoint &point) const
-    {
-        QTreeWidgetItem *item = itemAt(point);
-        while (item && !item->data(0, IsFolder).toBool())
-            item = item->parent();
-        return item ? item->data(0, Path).toString() : QString();
-    }
-
-protected:
-    QMimeData *mimeData(const QList<QTreeWidgetItem *> &items) const override
-    {
-        auto *content = new QMimeData;
-        content->setUrls(urlsOf(pathsOf(items)));
-        content->setData(formats::fromOurPanes, "files");
-        return content;
-    }
-    void dragEnterEvent(QDragEnterEvent *event) override { event->setAccepted(event->mimeData()->hasUrls()); }
-    void dragMoveEvent(QDragMoveEvent *event) override
-    {
-        event->setAccepted(event->mimeData()->hasUrls() && !folderAt(event->position().toPoint()).isEmpty());
-    }
-    void dropEvent(QDropEvent *event) override
-    {
-        event->acceptProposedAction();
-        m_view.bring(localPaths(event->mimeData()), folderAt(event->position().toPoint()), event->dropAction() == Qt::MoveAction);
-    }
-
-private:
-    FilesView &m_view;
-};
-
 FilesView::FilesView(RequestCollector &requests, OstrelConnection &connection, QWidget *parent)
-    : QWidget(parent), m_requests(requests), m_connection(connection), m_tree(new Tree(*this)),
-      m_frame(new GuiLib::PaneFrame(m_tree)), m_jobsDue(new QTimer(this)), m_returnDue(new QTimer(this))
+    : QWidget(parent), m_connection(connection), m_files(new FilesModel(requests, this)), m_tree(new FilesTree(*m_files)),
+      m_header(new FilesHeader(*m_tree, *m_files, [this] { return std::make_shared<ShownJobs>(m_connection, m_folders); })),
+      m_frame(new GuiLib::PaneFrame(m_tree))
 {
-    m_tree->setObjectName(u"files"_s);
-    m_tree->setFrameShape(QFrame::NoFrame);
-    m_tree->setUniformRowHeights(true);
-    m_tree->setSelectionMode(QAbstractItemView::ExtendedSelection);
-    m_tree->setSortingEnabled(true);
-    m_tree->sortByColumn(Name, Qt::AscendingOrder);
-    m_tree->setHeaderLabels({tr("Name"), tr("Size"), tr("Type"), tr("Modified"), tr("Job prefix"), tr("Waiting since"),
-                             tr("State"), tr("Entered state"), tr("Submit point"), tr("Submitted"), tr("User name")});
-    const int time = fontMetrics().horizontalAdvance(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
-    for (const Column column : {Modified, WaitingSince, EnteredState, Submitted})
-        m_tree->header()->resizeSection(column, time + space(5));
-    m_tree->header()->resizeSection(Name, space(65));
-    GuiLib::keepHeader(m_tree->header(), u"FilesPane"_s);
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(m_frame);
-
-    m_jobsDue->setSingleShot(true);
-    m_jobsDue->setInterval(500);
-    connect(m_jobsDue, &QTimer::timeout, this, &FilesView::askForJobs);
-    m_returnDue->setSingleShot(true);
-    m_returnDue->setInterval(3000);
-    connect(m_returnDue, &QTimer::timeout, this, &FilesView::reload);
-    connect(&m_watcher, &GuiLib::FolderWatch::folderChanged, this, &FilesView::load);
-    connect(m_tree, &QTreeWidget::itemExpanded, this,
-            [this](const QTreeWidgetItem *item) { load(item->data(0, Path).toString()); });
-    connect(m_tree, &QTreeWidget::itemCollapsed, this,
-            [this](const QTreeWidgetItem *item) { m_watcher.removePath(item->data(0, Path).toString()); });
-    connect(m_tree, &QTreeWidget::itemActivated, this, [](const QTreeWidgetItem *item) {
-        if (!item->data(0, IsFolder).toBool())
-            platform::openDocument(item->data(0, Path).toString());
+    setFocusProxy(m_tree);
+    m_tree->setContextMenuPolicy(Qt::CustomContextMenu);
+    GuiLib::takeMenuKeys(*m_tree, copyKeys + pasteKeys + deleteKeys + selectAllKeys, [this] { return makeMenu(); });
+    connect(m_tree, &QWidget::customContextMenuRequested, this,
+            [this](QPoint place) { makeMenu()->popup(m_tree->viewport()->mapToGlobal(place)); });
+    connect(m_tree, &QTreeView::activated, this, [this](const QModelIndex &index) {
+        if (!m_files->isFolder(index))
+            open(index);
     });
-    showRoots({});
+    connect(m_tree, &FilesTree::dropped, this, &FilesView::bring);
+    connect(m_files, &FilesModel::listed, this, &FilesView::goToWantedJob);
+    showRoots({}, true);
 }
 
 void FilesView::showBackingFolders(const QList<BackingFolderInfo> &folders)
 {
     if (folders != m_folders)
-        showRoots(folders);
+        showRoots(folders, true);
 }
 
 void FilesView::showFolder(const QString &path)
 {
-    showRoots({{.folderPath = path, .flowId = {}, .elementId = {}, .elementName = QFileInfo(path).fileName()}});
+    if (!path.isEmpty())
+        showRoots({{.folderPath = path, .flowId = {}, .elementId = {}, .elementName = QFileInfo(path).fileName()}}, false);
 }
 
 void FilesView::showJob(const QString &path)
 {
-    m_wanted = path;
-    const QFileInfo job(path);
-    if (QTreeWidgetItem *folder = rowOf(job.path())) {
-        folder->setExpanded(true);
-        load(job.path());
+    if (path.isEmpty())
         return;
-    }
-    showFolder(job.path());
+    if (!m_files->nearestIndex(path).isValid())
+        showFolder(QFileInfo(path).path());
+    m_wanted = QDir::cleanPath(path);
+    goToWantedJob();
 }
 
-void FilesView::showRoots(const QList<BackingFolderInfo> &folders)
+void FilesView::showRoots(const QList<BackingFolderInfo> &folders, bool areOfElements)
 {
     m_folders = folders;
-    m_tree->clear();
-    if (const QStringList shown = m_watcher.directories(); !shown.isEmpty())
-        m_watcher.removePaths(shown);
-    for (const BackingFolderInfo &folder : folders) {
-        const bool exists = ZECore::FileHandler::isReachable(folder.folderPath) && QFileInfo(folder.folderPath).isDir();
-        auto *row = new Row(m_tree);
-        row->setText(Name, exists ? u"%1 (%2)"_s.arg(folder.elementName, folder.folderPath)
-                                  : folder.elementName + u": "_s + tr("Backing folder not created"));
-        row->setIcon(Name, GuiLib::icon(u"elements/Folder"_s));
-        row->setFirstColumnSpanned(true);
-        row->setData(0, IsFolder, true);
-        row->setData(0, Path, folder.folderPath);
-        if (!exists)
-            continue;
-        row->setChildIndicatorPolicy(QTreeWidgetItem::ShowIndicator);
-        row->setExpanded(true);
+    m_wanted.clear();
+    m_files->setFolders(folders);
+    m_header->showJobColumns(areOfElements);
+    for (int row = 0; row < m_files->rowCount(); ++row) {
+        m_tree->setFirstColumnSpanned(row, {}, true);
+        m_tree->expand(m_files->index(row, 0));
+        m_files->open(m_files->index(row, 0));
     }
     m_frame->setEmptyText(folders.isEmpty() ? tr("Select a folder in the flow to see its jobs.") : QString());
 }
 
-QTreeWidgetItem *FilesView::rowOf(const QString &path) const
+// Each listing brings one more folder of the way.
+void FilesView::goToWantedJob()
 {
-    for (QTreeWidgetItemIterator row(m_tree); *row; ++row)
-        if ((*row)->data(0, Path) == path)
-            return *row;
-    return nullptr;
-}
-
-// Rows are kept by their names, so what is selected and open stays.
-QFuture<void> FilesView::load(QString folder)
-{
-    if (const QTreeWidgetItem *row = rowOf(folder); !row || !row->isExpanded())
-        co_return;
-    if (!m_watcher.watch(folder))
-        m_returnDue->start(); // a share that is gone may come back
-    const auto files = co_await GuiLib::filesIn(folder);
-    QTreeWidgetItem *parent = rowOf(folder);
-    if (!parent || !files)
-        co_return;
-    QMap<QString, QTreeWidgetItem *> gone;
-    for (int i = 0; i < parent->childCount(); ++i)
-        gone.insert(parent->child(i)->data(0, Path).toString(), parent->child(i));
-    m_tree->setSortingEnabled(false); // once at the end, not with each row
-    QList<QTreeWidgetItem *> added;
-    bool isBusy = false;
-    for (const QFileInfo &file : *files) {
-        QTreeWidgetItem *row = gone.take(file.filePath());
-        if (row && row->data(Modified, SortKey) == file.lastModified() && row->data(Size, SortKey) == file.size())
-            continue;
-        if (!row)
-            added << (row = new Row);
-        fill(*row, file);
-        isBusy = true;
-    }
-    for (const auto &[path, row] : gone.asKeyValueRange()) {
-        m_jobs.remove(path);
-        delete row;
-    }
-    parent->addChildren(added);
-    m_tree->setSortingEnabled(true);
-    if (QTreeWidgetItem *wanted = m_wanted.isEmpty() ? nullptr : rowOf(m_wanted)) {
-        m_wanted.clear();
-        m_tree->setCurrentItem(wanted);
-        m_tree->scrollToItem(wanted);
-    }
-    m_jobsDue->start();
-    if (isBusy)
-        m_watcher.lookAgain(folder);
-}
-
-void FilesView::fill(QTreeWidgetItem &row, const QFileInfo &file)
-{
-    const QLocale locale;
-    row.setData(0, Path, file.filePath());
-    row.setData(0, IsFolder, file.isDir());
-    row.setText(Name, JobName::fileNameWithoutPrefix(file.fileName()));
-    row.setIcon(Name, file.isDir() ? GuiLib::icon(u"folder"_s) : GuiLib::icon(u"file"_s));
-    row.setToolTip(Name, u"<p>"_s + file.filePath().toHtmlEscaped() + u"</p>"_s);
-    row.setText(Size, file.isDir() ? QString() : locale.formattedDataSize(file.size()));
-    row.setData(Size, SortKey, file.size());
-    row.setTextAlignment(Size, Qt::AlignRight | Qt::AlignVCenter);
-    row.setText(Type, file.isDir() ? tr("Folder") : file.suffix().toUpper());
-    row.setText(Modified, locale.toString(file.lastModified(), QLocale::ShortFormat));
-    row.setData(Modified, SortKey, file.lastModified());
-    row.setText(Prefix, JobName::getPrefix(file.fileName()));
-    row.setChildIndicatorPolicy(file.isDir() ? QTreeWidgetItem::ShowIndicator : QTreeWidgetItem::DontShowIndicator);
-    showJobInfo(row);
-}
-
-void FilesView::showJobInfo(QTreeWidgetItem &row) const
-{
-    const auto known = m_jobs.constFind(row.data(0, Path).toString());
-    if (known == m_jobs.constEnd())
+    if (m_wanted.isEmpty())
         return;
-    const JobInfoRecord &job = *known;
-    const QString texts[] = {job.waitingSince, job.jobState, job.enteredState, job.submitPoint, job.submitted, job.userName};
-    for (int i = 0; i < int(std::size(texts)); ++i)
-        row.setText(WaitingSince + i, texts[i]);
+    const QModelIndex nearest = m_files->nearestIndex(m_wanted);
+    if (m_files->path(nearest) != m_wanted)
+        return m_tree->expand(nearest);
+    m_wanted.clear();
+    m_tree->setCurrentIndex(nearest);
+    m_tree->scrollTo(nearest);
 }
 
-void FilesView::showEvent(QShowEvent *event)
+GuiLib::PaneMenu *FilesView::makeMenu()
 {
-    QWidget::showEvent(event);
-    m_jobsDue->start();
+    const QItemSelection selection = m_tree->selectionModel()->selection();
+    const QPersistentModelIndex first = selection.isEmpty() ? QPersistentModelIndex() : selection.first().topLeft();
+    const bool isOneRow = selection.size() == 1 && selection.first().height() == 1;
+    const bool exists = !m_files->path(first).isEmpty();
+    const bool isOneFolder = isOneRow && m_files->isFolder(first);
+    const QString folder = m_tree->targetFolder(first);
+    const QStringList paths = m_tree->selectedPaths();
+    const QStringList copied = pathsOnClipboard();
+
+    auto *menu = new GuiLib::PaneMenu(this);
+    menu->add("file", tr("Open"), isOneRow && exists, [this, first] { open(first); });
+    menu->addSeparator();
+    menu->add("open-outside", tr("Open in Finder/Explorer"), exists, [folder] { platform::openFolder(folder); });
+    menu->add("folder", tr("Select in folders pane"), isOneFolder, [this, folder] { emit folderChosen(folder); });
+    menu->addSeparator();
+    const bool isJobFolder = m_files->isFolder(first) && isJobPath(folder);
+    addRetryCommands(*menu, isJobFolder ? QFileInfo(folder).path() : folder, paths);
+    menu->add("", tr("Copy path"), first.isValid(), [this] { copyPaths(); });
+    menu->addCopyCommands(*m_tree);
+    menu->addSeparator();
+    menu->add(
+        "copy", tr("Copy"), !paths.isEmpty(), [paths] { copyToClipboard(paths); }, copyKeys);
+    menu->add(
+        "paste", tr("Paste"), !copied.isEmpty() && !folder.isEmpty(), [this, copied, folder] { bring(copied, folder, false); },
+        pasteKeys);
+    menu->add(
+        "delete", tr("Delete"), !paths.isEmpty(), [this, paths] { askAndDelete(*this, paths); }, deleteKeys);
+    menu->addSeparator();
+    menu->add("folder-new", tr("New Folder"), isOneFolder, [this, folder] { makeFolder(folder); });
+    menu->addSeparator();
+    menu->add(
+        "select-all", tr("Select all"), true, [this] { m_tree->selectAll(); }, selectAllKeys);
+    menu->addSeparator();
+    menu->add("refresh", tr("Refresh"), true, [this] { m_files->refresh(); });
+    return menu;
 }
 
-void FilesView::reload()
+void FilesView::addRetryCommands(GuiLib::PaneMenu &menu, const QString &folder, const QStringList &paths)
 {
-    QStringList open;
-    for (QTreeWidgetItemIterator row(m_tree); *row; ++row)
-        if ((*row)->isExpanded())
-            open << (*row)->data(0, Path).toString();
-    for (const QString &folder : std::as_const(open))
-        load(folder);
+    const QString problems = problemJobsFolder();
+    if (!isWithin(folder, problems))
+        return;
+    const auto isProblemJob = [&problems](const QString &path) { return isWithin(path, problems) && isJobPath(path); };
+    menu.add("retry", tr("Retry all"), true, [this, folder] { retry(jobPathsIn(folder)); });
+    if (!paths.isEmpty() && std::all_of(paths.begin(), paths.end(), isProblemJob))
+        menu.add("retry", tr("Retry job"), true, [this, paths] { retry(paths); });
+    menu.addSeparator();
 }
 
-// One request for all jobs that the server has not told about yet.
-QFuture<void> FilesView::askForJobs()
+void FilesView::open(const QModelIndex &index)
 {
-    if (m_isAsking)
-        m_jobsDue->start();
-    if (m_isAsking || !isVisible())
-        co_return;
-    QStringList unknown;
-    for (QTreeWidgetItemIterator row(m_tree); *row; ++row) // those with a prefix
-        if (const QString path = (*row)->data(0, Path).toString(); !(*row)->text(Prefix).isEmpty() && !m_jobs.contains(path))
-            unknown << path;
-    if (unknown.isEmpty())
-        co_return;
-    m_isAsking = true;
-    const auto jobs = co_await m_requests.jobsInfo(unknown, {});
-    m_isAsking = false;
-    for (const JobInfoRecord &job : jobs.value_or(QList<JobInfoRecord>()))
-        m_jobs.insert(job.jobPath, job);
-    m_tree->setSortingEnabled(false);
-    for (QTreeWidgetItemIterator row(m_tree); *row; ++row)
-        showJobInfo(**row);
-    m_tree->setSortingEnabled(true);
+    if (m_files->isFolder(index))
+        m_tree->expand(index.siblingAtColumn(0));
+    else if (const QString path = m_files->path(index); !path.isEmpty())
+        platform::openDocument(path);
 }
 
-QFuture<void> FilesView::bring(QStringList paths, QString folder, bool move)
+void FilesView::copyPaths()
 {
-    if (paths.isEmpty() || folder.isEmpty())
-        co_return;
-    const FileOrder order = move ? FileOrder::Move : FileOrder::Copy;
+    QStringList lines;
+    for (const QModelIndex &row : m_tree->selectionModel()->selectedRows())
+        lines << (m_files->path(row).isEmpty() ? tr("Backing folder not created") : m_files->path(row));
+    QGuiApplication::clipboard()->setText(lines.join(u'\n'));
+}
+
+QFuture<void> FilesView::bring(QStringList paths, QString folder, bool isMove)
+{
+    const FileOrder order = isMove ? FileOrder::Move : FileOrder::Copy;
     co_await GuiLib::carryOut(order, paths, folder);
-    load(folder);
-    for (const BackingFolderInfo &place : m_folders)
-        if (!place.elementId.isEmpty() && (folder == place.folderPath || folder.startsWith(place.folderPath + u'/')))
+    for (const BackingFolderInfo &place : std::as_const(m_folders))
+        if (!place.elementId.isEmpty() && isWithin(folder, place.folderPath))
             m_connection.scanNow(place.flowId, place.elementId);
-}
-
-QFuture<void> FilesView::remove(QStringList paths)
-{
-    const GuiLib::Question question{tr("Confirm delete"),
-                                    tr("Are you sure you want to delete %n selected item(s)?", nullptr, int(paths.size())),
-                                    {tr("Delete"), tr("Cancel")},
-                                    {}};
-    const auto answer = co_await GuiLib::ask(question);
-    if (answer == 0)
-        co_await GuiLib::carryOut(FileOrder::Trash, paths);
 }
 
 QFuture<void> FilesView::retry(QStringList jobs)
 {
+    if (jobs.isEmpty())
+        co_return;
     const auto answer = co_await m_connection.retryJobs(jobs);
     if (answer != true)
         GuiLib::tell(tr("Retry failed"), jobs.size() < 2 ? tr("Failed to retry the specified job")
                                                          : tr("Failed to retry some of the specified jobs"));
+    m_files->refresh();
 }
 
-void FilesView::newFolder(const QString &parent)
+QFuture<void> FilesView::makeFolder(QString parentFolder)
 {
-    QString name = tr("New Folder");
-    for (int number = 1; QFileInfo::exists(parent + u'/' + name); ++number)
-        name = tr("New Folder") + u' ' + QString::number(number);
-    if (!QDir(parent).mkdir(name))
-        return GuiLib::tell(tr("Cannot create folder"), tr("The folder '%1' cannot be created.").arg(name));
-    showJob(parent + u'/' + name);
-}
-
-QStringList FilesView::selectedPaths() const
-{
-    QList<QTreeWidgetItem *> items = m_tree->selectedItems();
-    items.removeIf([](const QTreeWidgetItem *item) { return !item->parent(); }); // the folders of the elements themselves
-    return pathsOf(items);
-}
-
-void FilesView::contextMenuEvent(QContextMenuEvent *event)
-{
-    const QStringList paths = selectedPaths();
-    const QTreeWidgetItem *current = m_tree->currentItem();
-    const QString path = current ? current->data(0, Path).toString() : QString();
-    const QString folder = m_tree->folderAt(m_tree->viewport()->mapFromGlobal(event->globalPos()));
-    const QStringList copied = localPaths(QGuiApplication::clipboard()->mimeData());
-    auto *menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
-    const auto add = [menu, this](const char *icon, const QString &text, bool isEnabled, const std::function<void()> &run) {
-        menu->addAction(GuiLib::icon(QLatin1String(icon)), text, this, run)->setEnabled(isEnabled);
-    };
-    add("file", tr("Open"), paths.size() == 1, [path] { platform::openDocument(path); });
-    add("open-outside", tr("Open in Finder/Explorer"), !path.isEmpty(),
-        [path] { platform::openFolder(QFileInfo(path).isDir() ? path : QFileInfo(path).path()); });
-    add("folder", tr("Select in folders pane"), !folder.isEmpty(), [this, folder] { emit folderChosen(folder); });
-    menu->addSeparator();
-    const QString problems = problemJobsFolder();
-    const auto isJob = [&problems](const QString &path) { return isProblemJob(path, problems); };
-    if (const QStringList jobs = problemJobsIn(isJob(path) ? QFileInfo(path).path() : folder, problems); !jobs.isEmpty()) {
-        const bool areJobs = !paths.isEmpty() && std::all_of(paths.begin(), paths.end(), isJob);
-        add("retry", tr("Retry all"), true, [this, jobs] { retry(jobs); });
-        add("retry", tr("Retry job"), areJobs, [this, paths] { retry(paths); });
-        menu->addSeparator();
-    }
-    add("copy", tr("Copy"), !paths.isEmpty(), [paths] {
-        auto *content = new QMimeData;
-        content->setUrls(urlsOf(paths));
-        QGuiApplication::clipboard()->setMimeData(content);
-    });
-    add("paste", tr("Paste"), !copied.isEmpty() && !folder.isEmpty(), [this, copied, folder] { bring(copied, folder, false); });
-    add("delete", tr("Delete"), !paths.isEmpty(), [this, paths] { remove(paths); });
-    add("folder-new", tr("New Folder"), !folder.isEmpty(), [this, folder] { newFolder(folder); });
-    menu->addSeparator();
-    add("", tr("Copy path"), !path.isEmpty(), [path] { QGuiApplication::clipboard()->setText(path); });
-    GuiLib::addCopyCommands(*menu, *m_tree);
-    menu->addSeparator();
-    add("select-all", tr("Select all"), current, [this] { m_tree->selectAll(); });
-    add("refresh", tr("Refresh"), true, [this] {
-        m_jobs.clear();
-        reload();
-    });
-    menu->popup(event->globalPos());
+    const auto made = co_await askForNewFolder(*this, parentFolder);
+    showJob(made.value_or(QString()));
 }
 
 } // namespace Pictora

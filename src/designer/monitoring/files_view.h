@@ -2,19 +2,21 @@
 
 #include "designer/canvas/flow_view.h"
 #include "designer/connection/request_collector.h"
-#include "designer/monitoring/folder_watch.h"
 
-#include <QTreeWidget>
-
-class QTimer;
+#include <QWidget>
 
 namespace GuiLib {
 class PaneFrame;
-}
+class PaneMenu;
+} // namespace GuiLib
 
 namespace Pictora {
 
-// Jobs in the folders of the selected elements, or a plain folder. Folders are read when they are opened, and watched.
+class FilesHeader;
+class FilesModel;
+class FilesTree;
+
+// The files pane: the jobs in the folders of the selected elements, or a plain folder, and the commands for them.
 class FilesView : public QWidget
 {
     Q_OBJECT
@@ -24,40 +26,34 @@ public:
 
     void showBackingFolders(const QList<BackingFolderInfo> &folders);
     void showFolder(const QString &path);
-    void showJob(const QString &path); // opens its folder and selects it
+
+    // Opens the folders on the way to the job, and selects it.
+    void showJob(const QString &path);
 
 signals:
-    void folderChosen(const QString &path); // the folders pane goes there
-
-protected:
-    void showEvent(QShowEvent *event) override;
-    void contextMenuEvent(QContextMenuEvent *event) override;
+    // The folders pane is to show this folder.
+    void folderChosen(const QString &path);
 
 private:
-    class Tree;
-    void showRoots(const QList<BackingFolderInfo> &folders);
-    QFuture<void> load(QString folder);
-    void fill(QTreeWidgetItem &row, const QFileInfo &file);
-    void showJobInfo(QTreeWidgetItem &row) const;
-    QTreeWidgetItem *rowOf(const QString &path) const;
-    void reload(); // all open folders
-    QFuture<void> askForJobs();
-    QFuture<void> bring(QStringList paths, QString folder, bool move);
-    QFuture<void> remove(QStringList paths);
+    void showRoots(const QList<BackingFolderInfo> &folders, bool areOfElements);
+    void goToWantedJob();
+    GuiLib::PaneMenu *makeMenu();
+    void addRetryCommands(GuiLib::PaneMenu &menu, const QString &folder, const QStringList &paths);
+    void open(const QModelIndex &index);
+    void copyPaths();
+    QFuture<void> bring(QStringList paths, QString folder, bool isMove);
     QFuture<void> retry(QStringList jobs);
-    void newFolder(const QString &parent);
-    QStringList selectedPaths() const;
+    QFuture<void> makeFolder(QString parentFolder);
 
-    RequestCollector &m_requests;
     OstrelConnection &m_connection;
-    Tree *m_tree;
+    FilesModel *m_files;
+    FilesTree *m_tree;
+    FilesHeader *m_header;
     GuiLib::PaneFrame *m_frame;
-    GuiLib::FolderWatch m_watcher;
-    QTimer *m_jobsDue, *m_returnDue;
     QList<BackingFolderInfo> m_folders;
-    QMap<QString, ZECore::JobInfoRecord> m_jobs; // by path; what the server has told
-    QString m_wanted;                            // to be selected when it is there
-    bool m_isAsking = false;
+
+    // The path to select as soon as it has a row.
+    QString m_wanted;
 };
 
 } // namespace Pictora

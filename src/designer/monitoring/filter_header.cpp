@@ -15,7 +15,10 @@ namespace GuiLib {
 
 namespace {
 
-constexpr int mostItems = 10, noFiltering = 0; // the first item takes the filter away
+constexpr int mostItems = 10;
+
+// The first item takes the filter away.
+constexpr int noFiltering = 0;
 
 constexpr const char *fieldHints[logColumns] = {
     QT_TRANSLATE_NOOP(

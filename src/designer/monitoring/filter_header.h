@@ -20,12 +20,19 @@ public:
 
     LogFilter filter() const;
     void resetFilters();
-    void clearHistory();                 // the words in the fields stay
-    void keepFields(const QString &key); // restores them now, stores them whenever they have changed
+
+    // Forgets earlier words. Those in the fields stay.
+    void clearHistory();
+
+    // Restores the fields from the settings now, and stores them whenever they have changed.
+    void keepFields(const QString &key);
+
     QSize sizeHint() const override;
 
 signals:
-    void filterChanged(); // a moment after the last key
+    // Comes a moment after the last key.
+    void filterChanged();
+
     void fieldMenuAsked(QComboBox *field, QPoint globalPlace);
 
 protected:
@@ -42,7 +49,7 @@ private:
 
     std::array<QComboBox *, logColumns> m_fields;
     QTimer *m_pause;
-    QString m_key; // of the settings
+    QString m_key;
 };
 
 } // namespace GuiLib

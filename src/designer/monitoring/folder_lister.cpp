@@ -2,7 +2,8 @@
 
 #include "corekit/files/file_handler.h"
 
-#include <QDir>
+#include <QDateTime>
+#include <QDirIterator>
 #include <QtConcurrentRun>
 
 using ZECore::FileHandler;
@@ -10,15 +11,25 @@ using ZECore::FileHandler;
 namespace GuiLib {
 
 // A thread that asked a silent share for its files would never come back, and the pool has few.
-QFuture<QList<QFileInfo>> filesIn(const QString &folder)
+QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &before)
 {
-    return QtConcurrent::run([folder](QPromise<QList<QFileInfo>> &promise) {
+    return QtConcurrent::run([folder, before](QPromise<FolderChanges> &promise) {
         if (!FileHandler::exists(folder))
             return;
-        QList<QFileInfo> files = QDir(folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted);
-        for (QFileInfo &file : files)
-            file.stat(); // here, not while painting
-        promise.addResult(files);
+        FolderChanges changes;
+        changes.listing.reserve(before.size());
+        for (QDirIterator entries(folder, QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot); entries.hasNext();) {
+            const QFileInfo file = entries.nextFileInfo();
+            const FileState state{file.isDir(), file.size(), file.lastModified().toMSecsSinceEpoch()};
+            const auto known = before.find(file.fileName());
+            if (known == before.end() || *known != state)
+                changes.changed << file.fileName();
+            changes.listing.insert(known == before.end() ? file.fileName() : known.key(), state);
+        }
+        for (auto known = before.begin(); known != before.end(); ++known)
+            if (!changes.listing.contains(known.key()))
+                changes.removed << known.key();
+        promise.addResult(changes);
     });
 }
 

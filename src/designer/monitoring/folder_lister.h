@@ -1,13 +1,40 @@
 #pragma once
 
-#include <QFileInfo>
 #include <QFuture>
+#include <QHash>
 #include <QSet>
+#include <QStringList>
 
+// Folders are read in Qt's thread pool. There is no answer while their share is silent.
 namespace GuiLib {
 
-// Read in Qt's pool, in no order. No answer while their share is silent.
-QFuture<QList<QFileInfo>> filesIn(const QString &folder); // and folders
-QFuture<QSet<QString>> foldersIn(const QString &folder);  // their names; hidden ones, too; no answer also when it can't be read
+struct FileState
+{
+    bool isFolder = false;
+    qint64 size = 0;
+
+    // In milliseconds since the epoch.
+    qint64 modified = 0;
+
+    bool operator==(const FileState &) const = default;
+};
+
+// The files and folders in a folder, by their names.
+using FolderListing = QHash<QString, FileState>;
+
+struct FolderChanges
+{
+    FolderListing listing;
+
+    // The names that are new or have another state, and those that are gone.
+    QStringList changed;
+    QStringList removed;
+};
+
+// Compares the folder with an earlier listing, so that the window's thread has to look only at what has changed.
+QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &before);
+
+// The names of the subfolders, hidden ones too. There is also no answer when the folder cannot be read.
+QFuture<QSet<QString>> foldersIn(const QString &folder);
 
 } // namespace GuiLib

@@ -14,8 +14,12 @@ class FolderWatch : public QFileSystemWatcher
 
 public:
     FolderWatch();
-    bool watch(const QString &path);     // false: it isn't there, or its share is silent
-    void lookAgain(const QString &path); // tells it in a second: files that grow don't change their folder
+
+    // False when the folder is not there, or its share does not answer.
+    bool watch(const QString &path);
+
+    // Reports the folder again in a second, since files that grow do not change their folder.
+    void lookAgain(const QString &path);
 
 signals:
     void folderChanged(const QString &path);

@@ -1,16 +1,29 @@
 #include "designer/monitoring/folders_explorer.h"
 
+#include "corekit/files/file_handler.h"
+#include "designer/editors/sorted_row.h"
+#include "designer/monitoring/file_commands.h"
 #include "designer/monitoring/folder_lister.h"
+#include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/await.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/file_copier.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/tones.h"
+#include "platform/shell.h"
 
+#include <QContextMenuEvent>
 #include <QDir>
+#include <QDrag>
 
 using namespace Qt::StringLiterals;
 
 namespace Pictora {
 
 namespace {
+
+const QString lastFolderKey = u"General/LastFolderBrowserPath"_s;
+const QList<QKeySequence> refreshKeys{QKeySequence(Qt::Key_F5)};
 
 QString folderOf(const QTreeWidgetItem *row)
 {
@@ -19,10 +32,10 @@ QString folderOf(const QTreeWidgetItem *row)
 
 QTreeWidgetItem *addFolder(QTreeWidgetItem *above, const QString &name)
 {
-    auto *row = new QTreeWidgetItem(above, QStringList(name));
+    auto *row = new GuiLib::SortedRow(above, QStringList(name));
     row->setData(0, Qt::UserRole, QDir(folderOf(above)).filePath(name));
     row->setIcon(0, GuiLib::icon(u"folder"_s));
-    row->setChildIndicatorPolicy(QTreeWidgetItem::ShowIndicator); // until it has been read
+    row->setChildIndicatorPolicy(QTreeWidgetItem::ShowIndicator);
     return row;
 }
 
@@ -41,6 +54,7 @@ FoldersExplorer::FoldersExplorer(QWidget *parent) : QTreeWidget(parent)
     setFrameShape(QFrame::NoFrame);
     setHeaderHidden(true);
     setUniformRowHeights(true);
+    setDragEnabled(true);
     addFolder(invisibleRootItem(), QDir::rootPath());
     connect(this, &QTreeWidget::itemExpanded, this, [this](const QTreeWidgetItem *row) {
         m_watch.watch(folderOf(row));
@@ -49,7 +63,14 @@ FoldersExplorer::FoldersExplorer(QWidget *parent) : QTreeWidget(parent)
     connect(this, &QTreeWidget::itemCollapsed, this, [this](const QTreeWidgetItem *row) { m_watch.removePath(folderOf(row)); });
     connect(&m_watch, &GuiLib::FolderWatch::folderChanged, this, &FoldersExplorer::load);
     connect(this, &QTreeWidget::itemClicked, this, [this](const QTreeWidgetItem *row) { emit folderSelected(folderOf(row)); });
-    selectPath(QDir::homePath());
+    GuiLib::takeMenuKeys(*this, copyKeys + pasteKeys + deleteKeys + refreshKeys, [this] { return makeMenu(); });
+    selectPath(GuiLib::readDesignerSetting(lastFolderKey).toString());
+    if (!currentItem())
+        selectPath(QDir::homePath());
+    connect(this, &QTreeWidget::currentItemChanged, this, [](const QTreeWidgetItem *row) {
+        if (row)
+            GuiLib::writeDesignerSetting(lastFolderKey, folderOf(row));
+    });
 }
 
 void FoldersExplorer::showEvent(QShowEvent *event)
@@ -61,6 +82,8 @@ void FoldersExplorer::showEvent(QShowEvent *event)
 // The way there is shown at once; the folders beside it come when they have been read.
 void FoldersExplorer::selectPath(const QString &path)
 {
+    if (path.isEmpty() || !ZECore::FileHandler::isReachable(path))
+        return;
     QTreeWidgetItem *row = topLevelItem(0);
     for (const QString &name : QDir::cleanPath(path).split(u'/', Qt::SkipEmptyParts)) {
         QTreeWidgetItem *next = childNamed(row, name);
@@ -74,7 +97,7 @@ void FoldersExplorer::selectPath(const QString &path)
     scrollToItem(row);
 }
 
-// Rows are kept by their names, so what is selected and open stays. A hidden folder is there when somebody went to it.
+// Rows are kept by their names, so what is selected and open stays.
 QFuture<void> FoldersExplorer::load(QString folder)
 {
     auto names = co_await GuiLib::foldersIn(folder);
@@ -88,13 +111,73 @@ QFuture<void> FoldersExplorer::load(QString folder)
         if (!names->remove(row->child(i)->text(0)))
             delete row->child(i);
     for (const QString &name : std::as_const(*names))
-        if (!name.startsWith(u'.'))
-            addFolder(row, name);
+        addFolder(row, name);
     row->sortChildren(0, Qt::AscendingOrder);
     const bool isFirstTime = row->childIndicatorPolicy() == QTreeWidgetItem::ShowIndicator;
     row->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
     if (isFirstTime && folderOf(currentItem()).startsWith(folder))
         scrollToItem(currentItem(), PositionAtCenter); // its neighbours have pushed it away
+}
+
+void FoldersExplorer::contextMenuEvent(QContextMenuEvent *event)
+{
+    if (currentItem())
+        makeMenu()->popup(event->globalPos());
+}
+
+GuiLib::PaneMenu *FoldersExplorer::makeMenu()
+{
+    const QString folder = folderOf(currentItem());
+    const bool exists = !folder.isEmpty();
+    const bool isBelowRoot = exists && currentItem()->parent();
+    const QStringList copied = pathsOnClipboard();
+    auto *menu = new GuiLib::PaneMenu(this);
+    menu->add("open-outside", tr("Open in Finder/Explorer"), exists, [folder] { platform::openFolder(folder); });
+    menu->add("file", tr("Show in files pane"), exists, [this, folder] { emit folderSelected(folder); });
+    menu->addSeparator();
+    menu->add(
+        "copy", tr("Copy"), isBelowRoot, [folder] { copyToClipboard({folder}); }, copyKeys);
+    menu->add(
+        "paste", tr("Paste"), exists && !copied.isEmpty(), [this, copied, folder] { paste(copied, folder); }, pasteKeys);
+    menu->add(
+        "delete", tr("Delete"), isBelowRoot, [this, folder] { remove(folder); }, deleteKeys);
+    menu->addSeparator();
+    menu->add("folder-new", tr("New folder"), exists, [this, folder] { makeFolder(folder); });
+    menu->addSeparator();
+    menu->add(
+        "refresh", tr("Refresh"), exists, [this, folder] { load(folder); }, refreshKeys);
+    return menu;
+}
+
+// On the canvas the folder becomes an element, or the path of one.
+void FoldersExplorer::startDrag(Qt::DropActions)
+{
+    if (!currentItem() || !currentItem()->parent())
+        return;
+    auto *drag = new QDrag(this);
+    drag->setMimeData(mimeDataOf({folderOf(currentItem())}));
+    drag->setPixmap(GuiLib::icon(u"elements/Folder"_s).pixmap(GuiLib::space(8)));
+    drag->exec(Qt::CopyAction);
+}
+
+QFuture<void> FoldersExplorer::paste(QStringList paths, QString folder)
+{
+    co_await GuiLib::carryOut(GuiLib::FileOrder::Copy, paths, folder);
+    selectPath(folder);
+}
+
+QFuture<void> FoldersExplorer::remove(QString folder)
+{
+    const QStringList paths(folder);
+    const auto isDeleted = co_await askAndDelete(*this, paths);
+    if (isDeleted == true)
+        selectPath(QFileInfo(folder).path());
+}
+
+QFuture<void> FoldersExplorer::makeFolder(QString parentFolder)
+{
+    const auto made = co_await askForNewFolder(*this, parentFolder);
+    selectPath(made.value_or(QString()));
 }
 
 } // namespace Pictora

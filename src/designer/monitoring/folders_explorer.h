@@ -5,25 +5,38 @@
 #include <QFuture>
 #include <QTreeWidget>
 
+namespace GuiLib {
+class PaneMenu;
+}
+
 namespace Pictora {
 
-class FoldersExplorer : public QTreeWidget // the folders of the machine, read when they are opened
+// The folders of the machine, each read when it is opened. It starts where the user left it.
+class FoldersExplorer : public QTreeWidget
 {
     Q_OBJECT
 
 public:
     explicit FoldersExplorer(QWidget *parent = nullptr);
 
+    // Does nothing when there is no such folder.
     void selectPath(const QString &path);
 
 signals:
-    void folderSelected(const QString &path); // the files pane shows it
+    // The files pane is to show this folder.
+    void folderSelected(const QString &path);
 
 protected:
     void showEvent(QShowEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+    void startDrag(Qt::DropActions actions) override;
 
 private:
+    GuiLib::PaneMenu *makeMenu();
     QFuture<void> load(QString folder);
+    QFuture<void> paste(QStringList paths, QString folder);
+    QFuture<void> remove(QString folder);
+    QFuture<void> makeFolder(QString parentFolder);
 
     GuiLib::FolderWatch m_watch;
 };

@@ -1,5 +1,6 @@
 #include "designer/monitoring/log_database.h"
 
+#include "corekit/base/time_text.h"
 #include "corekit/log/log_fields.h"
 
 #include <QFile>
@@ -15,7 +16,9 @@ namespace GuiLib {
 
 namespace {
 
-constexpr int mostAtFirst = 7000, mostNew = 10000, searchedAtOnce = 25000;
+constexpr int mostAtFirst = 7000;
+constexpr int mostNew = 10000;
+constexpr int searchedAtOnce = 25000;
 
 template<class... Columns>
 constexpr unsigned set(Columns... columns)
@@ -146,7 +149,8 @@ QFuture<LogPage> LogDatabase::after(int id)
 QFuture<LogPage> LogDatabase::search(const LogFilter &filter, int newestId)
 {
     return run<LogPage>([this, filter, newestId](QPromise<LogPage> &promise) {
-        int oldestId = 1, wanted = mostFound;
+        int oldestId = 1;
+        int wanted = mostFound;
         const auto takeOldest = [&oldestId](const QVariantList &row) { oldestId = std::max(1, row[0].toInt()); };
         bool isRead = openAsItIsNow() && m_file.exec("SELECT min(id) FROM logmessages", {}, takeOldest);
         promise.setProgressRange(0, std::max(1, newestId - oldestId + 1));
@@ -188,19 +192,22 @@ bool LogDatabase::searchBetween(LogPage &page, const LogFilter &filter, int firs
 
 QFuture<QList<LogStatistic>> LogDatabase::folderStatistics()
 {
-    return statistics("SELECT folder,count,totaltime FROM folderstat ORDER BY folder");
+    return statistics("SELECT folder,count,totaltime,first,last FROM folderstat ORDER BY folder");
 }
 
 QFuture<QList<LogStatistic>> LogDatabase::stateStatistics()
 {
-    return statistics("SELECT state,count,totaltime FROM jobstate ORDER BY state");
+    return statistics("SELECT state,count,totaltime,first,last FROM jobstate ORDER BY state");
 }
 
 QFuture<QList<LogStatistic>> LogDatabase::statistics(const char *sql)
 {
     return run<QList<LogStatistic>>([this, sql](QPromise<QList<LogStatistic>> &promise) {
         QList<LogStatistic> all;
-        const auto add = [&all](const QVariantList &row) { all.append({row[0].toString(), row[1].toInt(), row[2].toDouble()}); };
+        const auto add = [&all](const QVariantList &row) {
+            all.append({row[0].toString(), row[1].toInt(), row[2].toDouble(), ZECore::fromStampTime(row[3].toString()),
+                        ZECore::fromStampTime(row[4].toString())});
+        };
         if (openAsItIsNow() && m_file.exec(sql, {}, add))
             promise.addResult(all);
     });

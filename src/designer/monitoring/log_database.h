@@ -3,6 +3,7 @@
 #include "corekit/base/sqlite_file.h"
 #include "designer/monitoring/log_filter.h"
 
+#include <QDateTime>
 #include <QFuture>
 #include <QThreadPool>
 
@@ -12,19 +13,37 @@ namespace GuiLib {
 
 struct LogPage
 {
-    QList<LogLine> lines;    // the oldest first
-    int checked = 0;         // by a search, all pages together
-    QString oldest;          // itemtime of the oldest one checked
-    bool isAll = false;      // there is nothing older
-    bool isReplaced = false; // the newest message known isn't there any more: the log was cleared, or is another one
-    QString error;           // of the database; then nothing else is there
+    // The oldest line comes first.
+    QList<LogLine> lines;
+
+    // How many messages a search has checked, all its pages together.
+    int checked = 0;
+
+    // The time stamp of the oldest message checked.
+    QString oldest;
+
+    // True when there is nothing older.
+    bool isAll = false;
+
+    // True when the newest known message is gone: the log was cleared, or is another one.
+    bool isReplaced = false;
+
+    // The error of the database. With one, the page holds nothing else.
+    QString error;
 };
 
-struct LogStatistic // jobs that stayed in a folder or state
+// The jobs that stayed in one folder or state.
+struct LogStatistic
 {
     QString name;
     int jobs = 0;
-    double seconds = 0; // all stays together
+
+    // The sum of all stays.
+    double seconds = 0;
+
+    // When the first and the last job left.
+    QDateTime first;
+    QDateTime last;
 };
 
 // Reads and searches the server's log on a thread of its own; one reader a pane. It never writes and never makes a file.
@@ -34,13 +53,17 @@ public:
     static constexpr int mostFound = 10000;
 
     explicit LogDatabase(const QString &path);
-    ~LogDatabase(); // waits for what is being read, a few hundredths of a second
+
+    // Waits for the running read, which takes a few hundredths of a second.
+    ~LogDatabase();
 
     QFuture<LogPage> newest();
     QFuture<LogPage> after(int id);
     // A page at a time from that id backwards, until there are enough. Tells its progress; can be cancelled.
     QFuture<LogPage> search(const LogFilter &filter, int newestId);
-    QFuture<QList<LogStatistic>> folderStatistics(), stateStatistics();
+
+    QFuture<QList<LogStatistic>> folderStatistics();
+    QFuture<QList<LogStatistic>> stateStatistics();
 
 private:
     template<class Result, class Read>
@@ -52,7 +75,10 @@ private:
 
     const QString m_path;
     ZECore::SqliteFile m_file;
-    std::pair<quint64, quint64> m_identity; // of the file that is open
+
+    // Device and inode of the file that is open.
+    std::pair<quint64, quint64> m_identity;
+
     QThreadPool m_thread;
     std::atomic_bool m_ending = false;
 };

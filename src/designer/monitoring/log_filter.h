@@ -19,9 +19,15 @@ public:
     bool isEmpty() const;
     bool hasHours() const { return m_hours > 0; }
     bool looksAt(LogColumn column) const;
-    bool matches(const LogRecord &record) const; // makes only the texts that it needs
+
+    // Makes only those texts of the record that it needs.
+    bool matches(const LogRecord &record) const;
+
     bool matches(const LogLine &line) const;
-    bool isWithin(const LogFilter &wider) const; // what this one wants, the wider one wants too
+
+    // True when the wider filter accepts every message that this one accepts.
+    bool isWithin(const LogFilter &wider) const;
+
     bool isSameAs(const LogFilter &other) const { return isWithin(other) && other.isWithin(*this); }
 
 private:

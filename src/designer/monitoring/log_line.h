@@ -9,7 +9,8 @@ namespace GuiLib {
 enum class LogColumn { Time, Type, Module, Flow, Element, Prefix, Job, Message };
 constexpr int logColumns = 8;
 
-QString logText(const LogRecord &record, LogColumn column); // as people read it, in their language
+// The text of a column as people read it, in their language.
+QString logText(const LogRecord &record, LogColumn column);
 
 // A message with its texts made once, by the thread that reads it: the table shows, sorts and filters thousands of them.
 struct LogLine

@@ -4,6 +4,8 @@
 #include "corekit/log/log_fields.h"
 #include "designer/monitoring/message_model.h"
 
+#include <QSaveFile>
+
 using namespace Qt::StringLiterals;
 using ZECore::XmlNode;
 
@@ -29,7 +31,10 @@ bool exportMessages(const MessageRows &rows, const QString &path)
     XmlNode list{.name = u"message-list"_s};
     for (int row = 0; row < rows.rowCount(); ++row)
         add(list, rows.line(row));
-    return list.save(path);
+    constexpr int indentation = 4;
+    const QByteArray xml = list.toXml(indentation);
+    QSaveFile file(path);
+    return file.open(QIODevice::WriteOnly) && file.write(xml) == xml.size() && file.commit();
 }
 
 } // namespace GuiLib

@@ -260,7 +260,8 @@ void MessageModel::endSearch()
 QString MessageModel::statusText(int shownRows) const
 {
     if (m_state == State::Searching) {
-        const int total = m_search.progressMaximum(), checked = m_search.progressValue();
+        const int total = m_search.progressMaximum();
+        const int checked = m_search.progressValue();
         if (total <= 0)
             return tr("Searching database: initializing...");
         return tr("Searching database: %1% (%2 out of %3 checked)...")

@@ -18,9 +18,12 @@ class MessageModel : public QAbstractTableModel
 
 public:
     enum class State { Loading, Live, Searching, Found };
-    struct Offer // the button under the table
+
+    // The button under the table.
+    struct Offer
     {
-        QString text, hint;
+        QString text;
+        QString hint;
         bool isEnabled = false;
     };
 
@@ -45,13 +48,20 @@ public:
 
     QString statusText(int shownRows) const;
     Offer offer() const;
-    bool hasAll() const; // the log has no more
+
+    // True when the log has no further messages.
+    bool hasAll() const;
 
 signals:
     void filterChanged();
-    void aboutToGrow(); // new messages come, rows above them may go
+
+    // New messages are about to come, and the oldest rows may go.
+    void aboutToGrow();
+
     void hasGrown();
-    void stateChanged(); // and whatever statusText() and offer() tell
+
+    // The state has changed, or what statusText() or offer() give.
+    void stateChanged();
 
 private:
     void showLines(State state, const QList<LogLine> &lines);
@@ -64,14 +74,29 @@ private:
 
     std::unique_ptr<LogDatabase> m_database;
     State m_state = State::Loading;
-    LogFilter m_filter, m_searched;
-    QList<LogLine> m_lines, m_live, m_found; // shown; the newest; the results of the last search
-    int m_newestId = 0, m_searchedId = 0;    // the newest one read, and that when the search began
-    QFuture<LogPage> m_reading;              // one at a time: however slow the disk is, it is shown
-    int m_turn = 0;                          // an answer to an earlier one comes too late
+    LogFilter m_filter;
+    LogFilter m_searched;
+
+    // The lines shown, the newest lines of the log, and the results of the last search.
+    QList<LogLine> m_lines;
+    QList<LogLine> m_live;
+    QList<LogLine> m_found;
+
+    // The newest id read, and the newest one when the search began.
+    int m_newestId = 0;
+    int m_searchedId = 0;
+
+    // Only one read runs at a time, so that a slow disk builds up no queue.
+    QFuture<LogPage> m_reading;
+
+    // Counts the reads. The answer to an earlier one is dropped.
+    int m_turn = 0;
+
     int m_checked = 0;
-    QString m_oldestChecked, m_error;
-    bool m_isAllLive = false, m_isAllFound = false;
+    QString m_oldestChecked;
+    QString m_error;
+    bool m_isAllLive = false;
+    bool m_isAllFound = false;
     QFutureWatcher<LogPage> m_search;
 };
 

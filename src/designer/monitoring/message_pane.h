@@ -23,9 +23,11 @@ class MessagePane : public PolledPane
     Q_OBJECT
 
 public:
-    MessagePane(int number, OstrelConnection &connection, QWidget *parent = nullptr); // the number keeps settings apart
+    // The number keeps the settings of several panes apart.
+    MessagePane(int number, OstrelConnection &connection, QWidget *parent = nullptr);
 
-    QFuture<void> exportLogs(); // what is shown, into a file that the user chooses
+    // Writes what is shown into a file that the user chooses.
+    QFuture<void> exportLogs();
 
 protected:
     void poll() override { refresh(); }
@@ -38,14 +40,20 @@ private:
     void openMenu(QMenu *menu, QPoint place);
 
     OstrelConnection &m_connection;
-    const QString m_key; // of the settings
-    QString m_path;      // of the database
+
+    // The group of this pane in the settings.
+    const QString m_key;
+
+    // The path of the database.
+    QString m_path;
+
     MessageModel *m_messages;
     MessageRows *m_rows;
     MessageTable *m_table;
     QLabel *m_status;
     QPushButton *m_button;
-    QAction *m_searchAll, *m_resetFilters;
+    QAction *m_searchAll;
+    QAction *m_resetFilters;
     bool m_isAsking = false;
 };
 

@@ -133,7 +133,10 @@ void MessageTable::showSelectedOrFirst()
 {
     updateGeometries();
     const QModelIndexList selected = selectionModel()->selectedRows();
-    selected.isEmpty() ? scrollToTop() : scrollTo(selected.first(), PositionAtCenter);
+    if (selected.isEmpty())
+        scrollToTop();
+    else
+        scrollTo(selected.first(), PositionAtCenter);
 }
 
 void MessageTable::setWrapped(bool wrapped)

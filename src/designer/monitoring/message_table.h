@@ -18,15 +18,25 @@ public:
     MessageTable(MessageModel &messages, MessageRows &rows, QWidget *parent = nullptr);
 
     FilterHeader &header() { return *m_header; }
-    PaneFrame &notice() { return *m_notice; } // stands in the place of the rows when there are none; the fields stay
+
+    // Stands in the place of the rows when there are none. The filter fields stay.
+    PaneFrame &notice() { return *m_notice; }
+
     void showNotice(const QString &sentence, QAction *whatToDo = nullptr);
 
     void setWrapped(bool wrapped);
     bool isWrapped() const { return m_isWrapped; }
-    void keepColumns(const QString &key); // of the settings
+
+    // Restores the columns from the settings now, and stores them whenever they have changed.
+    void keepColumns(const QString &key);
+
     void resetColumns();
-    void showSelectedOrFirst(); // scrolls there
-    void copyRow() const, copyField() const;
+
+    // Scrolls to the selected row, or to the top.
+    void showSelectedOrFirst();
+
+    void copyRow() const;
+    void copyField() const;
 
 protected:
     void resizeEvent(QResizeEvent *event) override;
@@ -42,8 +52,12 @@ private:
     FilterHeader *m_header;
     PaneFrame *m_notice;
     QPersistentModelIndex m_topRow;
-    QString m_widthsKey; // of the settings
-    bool m_isAtTop = true, m_isAtBottom = false, m_isWrapped = false, m_hasOwnWidths = false, m_isFitting = false;
+    QString m_widthsKey;
+    bool m_isAtTop = true;
+    bool m_isAtBottom = false;
+    bool m_isWrapped = false;
+    bool m_hasOwnWidths = false;
+    bool m_isFitting = false;
 };
 
 } // namespace GuiLib

@@ -2,16 +2,16 @@
 
 #include <QWidget>
 
-class QAbstractItemView;
-class QMenu;
-
 namespace GuiLib {
 
-class PolledPane : public QWidget // asks every 2500 ms while it can be seen
+// A pane that asks for news every 2500 ms while it can be seen.
+class PolledPane : public QWidget
 {
     Q_OBJECT
 
 public:
+    static constexpr std::chrono::milliseconds betweenPolls{2500};
+
     using QWidget::QWidget;
 
 protected:
@@ -23,7 +23,5 @@ protected:
 private:
     int m_timer = 0;
 };
-
-void addCopyCommands(QMenu &menu, QAbstractItemView &view); // "Copy text", "Copy this field"
 
 } // namespace GuiLib

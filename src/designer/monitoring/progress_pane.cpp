@@ -1,8 +1,10 @@
 #include "designer/monitoring/progress_pane.h"
 
+#include "corekit/base/time_text.h"
 #include "corekit/files/job_name.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
+#include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/pane_frame.h"
@@ -11,13 +13,13 @@
 #include <QContextMenuEvent>
 #include <QDateTime>
 #include <QHeaderView>
-#include <QMenu>
 #include <QPainter>
 #include <QStyledItemDelegate>
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
+using GuiLib::space;
 
 namespace Pictora {
 
@@ -25,7 +27,8 @@ namespace {
 
 constexpr int progressColumn = 7;
 
-class ProgressPainter : public QStyledItemDelegate // a thin bar; unknown progress has none
+// Paints a thin bar beside the figure, and nothing while the progress is unknown.
+class ProgressPainter : public QStyledItemDelegate
 {
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
@@ -36,7 +39,8 @@ public:
         if (percent < 0)
             return;
         QStyledItemDelegate::paint(painter, option, index);
-        const QRect track(option.rect.left() + 44, option.rect.center().y() - 2, std::max(0, option.rect.width() - 52), 4);
+        const QRect track(option.rect.left() + space(11), option.rect.center().y() - space() / 2,
+                          std::max(0, option.rect.width() - space(13)), space());
         painter->fillRect(track, GuiLib::tone(GuiLib::Tone::Line));
         painter->fillRect(QRect(track.topLeft(), QSize(track.width() * std::min(percent, 100) / 100, track.height())),
                           option.palette.link());
@@ -45,10 +49,8 @@ public:
 
 QString elapsedSince(const QString &timeStamp)
 {
-    const qint64 seconds = QDateTime::fromString(timeStamp, Qt::ISODateWithMs).secsTo(QDateTime::currentDateTimeUtc());
-    return u"%1:%2:%3"_s.arg(std::max<qint64>(0, seconds) / 3600, 2, 10, QChar(u'0'))
-        .arg(std::max<qint64>(0, seconds) / 60 % 60, 2, 10, QChar(u'0'))
-        .arg(std::max<qint64>(0, seconds) % 60, 2, 10, QChar(u'0'));
+    const qint64 seconds = std::max<qint64>(0, ZECore::fromStampTime(timeStamp).secsTo(QDateTime::currentDateTime()));
+    return QString::asprintf("%02lld:%02lld:%02lld", seconds / 3600, seconds / 60 % 60, seconds % 60);
 }
 
 } // namespace
@@ -91,7 +93,8 @@ void ProgressPane::showJobs(const QString &progressXml)
     QString selected = m_jobs->currentItem() ? m_jobs->currentItem()->data(0, Qt::UserRole).toString() : QString();
     m_jobs->clear();
     for (const ZECore::XmlNode &item : document->children) {
-        const QString file = item.attribute(u"FileName"_s), ticket = item.attribute(u"Ticket"_s) + item.attribute(u"Module"_s);
+        const QString file = item.attribute(u"FileName"_s);
+        const QString ticket = item.attribute(u"Ticket"_s) + item.attribute(u"Module"_s);
         const int percent = item.attribute(u"ProgressValue"_s, u"-1"_s).toInt();
         auto *row = new QTreeWidgetItem(m_jobs, {item.attribute(u"FlowName"_s), item.attribute(u"ElementName"_s),
                                                  texts.getModuleText(item.attribute(u"Module"_s)),
@@ -109,9 +112,10 @@ void ProgressPane::showJobs(const QString &progressXml)
 
 void ProgressPane::contextMenuEvent(QContextMenuEvent *event)
 {
-    auto *menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
-    GuiLib::addCopyCommands(*menu, *m_jobs);
+    auto *menu = new GuiLib::PaneMenu(this);
+    menu->addCopyCommands(*m_jobs);
+    menu->addSeparator();
+    menu->addResetColumns(*m_jobs);
     menu->popup(event->globalPos());
 }
 

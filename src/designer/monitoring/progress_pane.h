@@ -11,7 +11,8 @@ class PaneFrame;
 
 namespace Pictora {
 
-class ProgressPane : public GuiLib::PolledPane // jobs being processed
+// The jobs that are being processed.
+class ProgressPane : public GuiLib::PolledPane
 {
     Q_OBJECT
 

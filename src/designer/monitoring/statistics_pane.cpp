@@ -7,6 +7,7 @@
 
 #include <QComboBox>
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QPainter>
 #include <QScrollArea>
 
@@ -20,29 +21,60 @@ namespace {
 enum Subject { TimeInFolder, TimeInState, JobsInFolder, JobsInState };
 enum Order { ByName, BySize };
 
+// In the order of Subject.
+const struct
+{
+    const char *title;
+    const char *nameAxis;
+    const char *valueAxis;
+} chartTexts[] = {
+    {QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "Average filetime in folder"),
+     QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "Folder name"), QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "File time")},
+    {QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "Average filetime in state"),
+     QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "State name"), QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "File time")},
+    {QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "Number of jobs per folder"),
+     QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "Folder name"), QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "Jobs")},
+    {QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "Number of jobs per state"),
+     QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "State name"), QT_TRANSLATE_NOOP("Pictora::StatisticsPane", "Jobs")},
+};
+
+// Short times keep their fractions, or bars of very different lengths would carry the same figure.
 QString shownTime(double seconds)
 {
+    constexpr int minute = 60;
+    constexpr int hour = 60 * minute;
+    constexpr int significantDigits = 3;
     const qint64 whole = qRound64(seconds);
-    return whole < 60     ? StatisticsPane::tr("%1 s").arg(whole)
-           : whole < 3600 ? StatisticsPane::tr("%1 min %2 s").arg(whole / 60).arg(whole % 60)
-                          : StatisticsPane::tr("%1 h %2 min").arg(whole / 3600).arg(whole / 60 % 60);
+    if (whole < minute)
+        return StatisticsPane::tr("%1 s").arg(QLocale().toString(seconds, 'g', significantDigits));
+    if (whole < hour)
+        return StatisticsPane::tr("%1 min %2 s").arg(whole / minute).arg(whole % minute);
+    return StatisticsPane::tr("%1 h %2 min").arg(whole / hour).arg(whole % hour / minute);
 }
 
 } // namespace
 
-class StatisticsPane::Bars : public QWidget // name, bar, value; a row each
+// The chart: its title, the names of its axes, and a row of name, bar and figure for each entry.
+class StatisticsPane::Bars : public QWidget
 {
 public:
     struct Row
     {
-        QString name, text;
+        QString name;
+        QString text;
         double size;
     };
 
-    void show(const QList<Row> &rows)
+    void show(int subject, const QList<Row> &rows)
     {
+        constexpr int headingRows = 2;
+        m_subject = subject;
         m_rows = rows;
-        setMinimumHeight(int(rows.size()) * rowHeight() + space(4));
+        QStringList spoken;
+        for (const Row &row : rows)
+            spoken << row.name + u": "_s + row.text;
+        setAccessibleDescription(spoken.join(u'\n'));
+        setMinimumHeight((int(rows.size()) + headingRows) * rowHeight() + space(2));
         update();
     }
 
@@ -50,42 +82,65 @@ protected:
     void paintEvent(QPaintEvent *) override
     {
         QPainter painter(this);
+        const QString nameAxis = StatisticsPane::tr(chartTexts[m_subject].nameAxis);
         double largest = 0;
-        int names = 0, values = 0;
+        int names = fontMetrics().horizontalAdvance(nameAxis);
+        int values = 0;
         for (const Row &row : m_rows) {
             largest = std::max(largest, row.size);
             names = std::max(names, fontMetrics().horizontalAdvance(row.name));
             values = std::max(values, fontMetrics().horizontalAdvance(row.text));
         }
-        names = std::min(names, width() / 3);
-        names += 2;
-        const int left = space(3) + names + space(3), most = std::max(0, width() - left - values - space(5));
-        int y = space(2);
+        QRect name(space(3), space(), std::min(names, width() / 3) + space(), rowHeight());
+        const int left = name.right() + space(3);
+        const int longest = std::max(0, width() - left - values - space(5));
+        paintTitle(painter, name.adjusted(0, 0, width(), 0));
+        name.translate(0, rowHeight());
+        painter.setPen(tone(Tone::Quiet));
+        painter.drawText(name, Qt::AlignVCenter | Qt::AlignRight, nameAxis);
+        painter.drawText(QRect(left, name.top(), width(), rowHeight()), Qt::AlignVCenter,
+                         StatisticsPane::tr(chartTexts[m_subject].valueAxis));
+        painter.fillRect(QRect(left - 1, name.bottom(), 1, int(m_rows.size()) * rowHeight()), tone(Tone::Line));
         for (const Row &row : m_rows) {
+            name.translate(0, rowHeight());
             painter.setPen(palette().color(QPalette::Text));
-            painter.drawText(QRect(space(3), y, names, rowHeight()), Qt::AlignVCenter | Qt::AlignRight,
-                             fontMetrics().elidedText(row.name, Qt::ElideMiddle, names));
-            const int length = largest > 0 ? std::max(2, int(row.size / largest * most)) : 2;
-            painter.fillRect(QRect(left, y + space(), length, rowHeight() - space(2)), tone(Tone::Bar));
-            painter.setPen(tone(Tone::Quiet));
-            painter.drawText(QRect(left + length + space(2), y, values + space(), rowHeight()), Qt::AlignVCenter, row.text);
-            y += rowHeight();
+            painter.drawText(name, Qt::AlignVCenter | Qt::AlignRight,
+                             fontMetrics().elidedText(row.name, Qt::ElideMiddle, name.width()));
+            const int length = row.size > 0 ? std::max(1, int(row.size / largest * longest)) : 0;
+            painter.fillRect(QRect(left, name.top() + space(), length, rowHeight() - space(2)), tone(Tone::Bar));
+            painter.drawText(QRect(left + length + space(2), name.top(), values + space(), rowHeight()), Qt::AlignVCenter,
+                             row.text);
         }
     }
 
 private:
-    int rowHeight() const { return fontMetrics().height() + space(4); }
+    int rowHeight() const { return fontMetrics().height() + space(3); }
 
+    void paintTitle(QPainter &painter, const QRect &place) const
+    {
+        QFont strong = font();
+        strong.setWeight(QFont::DemiBold);
+        painter.setFont(strong);
+        painter.drawText(place, Qt::AlignVCenter, StatisticsPane::tr(chartTexts[m_subject].title));
+        painter.setFont(font());
+    }
+
+    int m_subject = TimeInFolder;
     QList<Row> m_rows;
 };
 
 StatisticsPane::StatisticsPane(int number, OstrelConnection &connection, QWidget *parent)
-    : QWidget(parent), m_connection(connection), m_bars(new Bars)
+    : QWidget(parent), m_connection(connection), m_summary(new QLabel), m_bars(new Bars)
 {
     const QString key = u"StatisticsPane%1/"_s.arg(number);
     m_subject = makeChoice(key + u"Subject"_s, {tr("Average time in folder"), tr("Average time in state"),
                                                 tr("Number of jobs per folder"), tr("Number of jobs per state")});
     m_order = makeChoice(key + u"Order"_s, {tr("Sort by name"), tr("Sort by size")});
+    m_summary->setObjectName(u"summary"_s);
+    m_summary->setWordWrap(true);
+    m_summary->setContentsMargins(space(3), space(), space(3), space());
+    m_summary->setForegroundRole(QPalette::PlaceholderText);
+    m_bars->setObjectName(u"chart"_s);
     m_bars->setBackgroundRole(QPalette::Base);
     m_bars->setAutoFillBackground(true);
     auto *scroll = new QScrollArea;
@@ -105,6 +160,7 @@ StatisticsPane::StatisticsPane(int number, OstrelConnection &connection, QWidget
     column->setSpacing(0);
     column->addLayout(row);
     column->addWidget(m_frame, 1);
+    column->addWidget(m_summary);
 }
 
 StatisticsPane::~StatisticsPane() = default;
@@ -129,28 +185,60 @@ void StatisticsPane::showEvent(QShowEvent *event)
 
 QFuture<void> StatisticsPane::refresh()
 {
-    const auto path = co_await m_connection.getDatabase(); // it may have moved
+    const auto path = co_await m_connection.getDatabase(); // The log may have moved.
     if (path || !m_database)
         m_database = std::make_unique<GuiLib::LogDatabase>(path.value_or(QString()));
-    const int subject = m_subject->currentIndex();
-    const bool isFolder = subject == TimeInFolder || subject == JobsInFolder,
-               isTime = subject == TimeInFolder || subject == TimeInState;
-    const QFuture<QList<LogStatistic>> read = isFolder ? m_database->folderStatistics() : m_database->stateStatistics();
-    const auto statistics = co_await read;
+    const bool isOfFolders = m_subject->currentIndex() == TimeInFolder || m_subject->currentIndex() == JobsInFolder;
+    const QFuture<QList<LogStatistic>> readFolders = m_database->folderStatistics();
+    const QFuture<QList<LogStatistic>> readStates = m_database->stateStatistics();
+    const auto folders = co_await readFolders;
+    const auto states = co_await readStates;
     m_frame->setBusy(false);
-    if (!statistics) {
+    if (!folders || !states) {
         m_frame->setEmptyText(tr("The statistics cannot be read."));
         co_return;
     }
+    showSummary(*folders);
+    showChart(isOfFolders ? *folders : *states);
+}
+
+void StatisticsPane::showSummary(const QList<LogStatistic> &folders)
+{
+    qint64 files = 0;
+    QDateTime first;
+    QDateTime last;
+    for (const LogStatistic &folder : folders) {
+        files += folder.jobs;
+        if (folder.first.isValid() && (!first.isValid() || folder.first < first))
+            first = folder.first;
+        last = std::max(last, folder.last);
+    }
+    const auto textOf = [](const QDateTime &time) {
+        return time.isValid() ? QLocale().toString(time, QLocale::ShortFormat) : u"---"_s;
+    };
+    const QStringList parts{tr("Number of files:") + u' ' + QLocale().toString(files), tr("First file:") + u' ' + textOf(first),
+                            tr("Last file:") + u' ' + textOf(last)};
+    m_summary->setText(parts.join(u"     "_s));
+}
+
+void StatisticsPane::showChart(const QList<LogStatistic> &statistics)
+{
+    constexpr double millisecondsPerSecond = 1000;
+    const int subject = std::max(0, m_subject->currentIndex());
+    const bool isTime = subject == TimeInFolder || subject == TimeInState;
     QList<Bars::Row> rows;
-    for (const LogStatistic &entry : *statistics) {
-        const double size = isTime ? entry.seconds / std::max(1, entry.jobs) : entry.jobs;
-        rows.append({entry.name, isTime ? shownTime(size) : QLocale().toString(entry.jobs), size});
+    for (const LogStatistic &entry : statistics) {
+        const double average =
+            std::round(entry.seconds / std::max(1, entry.jobs) * millisecondsPerSecond) / millisecondsPerSecond;
+        if (isTime)
+            rows.append({entry.name, shownTime(average), average});
+        else
+            rows.append({entry.name, QLocale().toString(entry.jobs), double(entry.jobs)});
     }
     if (m_order->currentIndex() == BySize)
         std::stable_sort(rows.begin(), rows.end(),
                          [](const Bars::Row &one, const Bars::Row &other) { return one.size > other.size; });
-    m_bars->show(rows);
+    m_bars->show(subject, rows);
     m_frame->setEmptyText(rows.isEmpty() ? tr("No folder has statistics. Set 'Show in statistics' for a folder.") : QString());
 }
 

@@ -6,6 +6,7 @@
 #include <QWidget>
 
 class QComboBox;
+class QLabel;
 
 namespace GuiLib {
 class PaneFrame;
@@ -13,7 +14,8 @@ class PaneFrame;
 
 namespace Pictora {
 
-class StatisticsPane : public QWidget // how long jobs stay in folders and states
+// How long jobs stay in folders and states.
+class StatisticsPane : public QWidget
 {
     Q_OBJECT
 
@@ -29,10 +31,14 @@ protected:
 private:
     class Bars;
     QComboBox *makeChoice(const QString &key, const QStringList &entries);
+    void showSummary(const QList<GuiLib::LogStatistic> &folders);
+    void showChart(const QList<GuiLib::LogStatistic> &statistics);
 
     OstrelConnection &m_connection;
     std::unique_ptr<GuiLib::LogDatabase> m_database;
-    QComboBox *m_subject, *m_order;
+    QComboBox *m_subject;
+    QComboBox *m_order;
+    QLabel *m_summary;
     Bars *m_bars;
     GuiLib::PaneFrame *m_frame;
 };

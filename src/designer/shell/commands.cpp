@@ -73,14 +73,9 @@ QFuture<void> Commands::cleanUp()
         GuiLib::tell(tr("Cleanup failed"), tr("Cleanup failed due to communication problem."));
 }
 
-// Of the messages pane in use, else of the first one in sight.
 void Commands::exportLogs()
 {
-    const QList<GuiLib::MessagePane *> panes = m_window.messagePanes();
-    const auto nearness = [this](const GuiLib::MessagePane *pane) {
-        return 2 * pane->isAncestorOf(m_window.inHand()) + pane->isVisible();
-    };
-    (*std::ranges::max_element(panes, {}, nearness))->exportLogs();
+    m_window.messagesInHand().exportLogs();
 }
 
 QFuture<void> Commands::clearLogs()

@@ -83,6 +83,14 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
     showTitle();
 }
 
+GuiLib::MessagePane &WorkspaceWindow::messagesInHand() const
+{
+    const auto nearness = [this](const GuiLib::MessagePane *pane) {
+        return std::pair(pane->isAncestorOf(inHand()), pane->isVisible());
+    };
+    return **std::ranges::max_element(m_messages, {}, nearness);
+}
+
 // By their names. Panes that do not know each other are joined here.
 QHash<QString, QWidget *> WorkspaceWindow::makePanes()
 {

@@ -33,6 +33,9 @@ public:
     FlowPane &flowPane() const { return *m_flows; }
     ElementsPane &elementsPane() const { return *m_elements; }
 
+    // The messages pane that was used last, else the first one in sight.
+    GuiLib::MessagePane &messagesInHand() const;
+
     GuiLib::DashboardPane &dashboard() const { return *m_dashboard; }
     UsersPane &usersPane() const { return *m_users; }
     QList<GuiLib::MessagePane *> messagePanes() const { return m_messages; }

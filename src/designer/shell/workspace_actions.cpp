@@ -317,6 +317,9 @@ void WorkspaceActions::updateViewActions()
     const int mode = ViewMode::current();
     m_viewModes.actions().at(mode - 1)->setChecked(true);
     action(u"canvasPaneAction"_s)->setChecked(ViewMode::middle(mode) == Middle::Canvas);
+    const qsizetype messages = m_window.messagePanes().indexOf(&m_window.messagesInHand()) + 1;
+    action(u"exportLogsAction"_s)
+        ->setToolTip(tr("Export log messages from Messages") + (messages > 1 ? u" %1"_s.arg(messages) : QString()));
     action(u"usersPaneAction"_s)->setChecked(ViewMode::middle(mode) == Middle::Users);
 }
 

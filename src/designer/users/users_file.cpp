@@ -3,6 +3,7 @@
 #include "corekit/xml/xml_node.h"
 
 #include <QFile>
+#include <QRegularExpression>
 #include <QSaveFile>
 #include <QStringDecoder>
 #include <QStringEncoder>
@@ -14,8 +15,12 @@ namespace Pictora {
 
 namespace {
 
-constexpr char key = 0x31; // of all our export files
-const QByteArray marker = "~$#~", separator = ";\t";
+// All our export files hide passwords with this key and marker.
+constexpr char key = 0x31;
+const QByteArray marker = "~$#~";
+
+const QByteArray separator = ";\t";
+constexpr int indentation = 4;
 
 QByteArray crossed(QByteArray bytes)
 {
@@ -56,14 +61,16 @@ QByteArray asXml(const QList<UserEntry> &users)
         for (qsizetype i = 0; i < names.size(); ++i)
             entry.setAttribute(names[i], fields[i]);
     }
-    return list.toXml(1, true);
+    return list.toXml(indentation);
 }
 
 QByteArray asText(const QList<UserEntry> &users)
 {
     QStringList lines;
+    // The text form has no escapes, so what would part fields or lines becomes a blank.
     for (const UserEntry &user : users)
-        lines << fieldsOf(user).join(QString::fromLatin1(separator));
+        lines
+            << fieldsOf(user).replaceInStrings(QRegularExpression(u"[\\t\\r\\n]"_s), u" "_s).join(QString::fromLatin1(separator));
     return QStringEncoder(QStringEncoder::Utf16LE, QStringEncoder::Flag::WriteBom).encode(lines.join(u'\n'));
 }
 

@@ -7,13 +7,23 @@
 
 namespace Pictora {
 
-struct UserEntry // a user as exported
+// A user as exported.
+struct UserEntry
 {
-    QString name, fullName, email, role, group, password; // the password as stored, or plain when written by hand
+    QString name;
+    QString fullName;
+    QString email;
+    QString role;
+    QString group;
+
+    // As it is stored, or plain when the file was written by hand.
+    QString password;
 };
 
 // As XML, or as UTF-16 text when the name ends in ".txt".
-bool writeUsers(const QString &path, const QList<UserEntry> &users);
-std::optional<QList<UserEntry>> readUsers(const QString &path); // those with name and group
+[[nodiscard]] bool writeUsers(const QString &path, const QList<UserEntry> &users);
+
+// The users that have a name and a group. None when the file cannot be read.
+std::optional<QList<UserEntry>> readUsers(const QString &path);
 
 } // namespace Pictora

@@ -163,7 +163,11 @@ void EntryList::addLine(const EntryField &field)
     input->setToolTip(field.toolTip);
     m_inputs.insert(field.key, input);
     if (field.kind == EntryField::Check || field.kind == EntryField::Button) {
-        m_lines->addRow(QString(), input);
+        const bool followsWideLine = m_lines->itemAt(m_lines->rowCount() - 1, QFormLayout::SpanningRole) != nullptr;
+        if (followsWideLine)
+            m_lines->addRow(input);
+        else
+            m_lines->addRow(QString(), input);
         return;
     }
     auto *label = new QLabel(field.label);

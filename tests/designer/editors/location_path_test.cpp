@@ -51,7 +51,8 @@ TEST(LocationPath, EveryRowHasAPathThatLeadsBackToIt)
 {
     EXPECT_EQ(valuesBelow(XMPModel(documentOf(sampleXmp))).join(u' '),
               "xmp:CreatorTool=Layout 7 dc:format=image/jpeg dc:creator/*[1]=Anna dc:creator/*[2]=Bert <b> "
-              "dc:title/*[@xml:lang='x-default']=Spring dc:title/*[@xml:lang='de']=Lenz xmpTPg:MaxPageSize/stDim:unit=mm "
+              "dc:title/*[@xml:lang='x-default']=Spring dc:title/*[@xml:lang='en']=Spring "
+              "dc:title/*[@xml:lang='de']=Lenz xmpTPg:MaxPageSize/stDim:unit=mm "
               "xmpTPg:MaxPageSize/stDim:w=210 shop:Inks/*[1]/shop:Name=Cyan shop:Price=12");
     EXPECT_EQ(valuesBelow(XmlModel(documentOf(sampleXml), false, false)).join(u' '),
               "/order/@id=7 /order/@xml:lang=en /order/client=Ads & Co /order/items/i[1]=a /order/items/i[2]/@kind=x>y "
@@ -88,7 +89,7 @@ TEST(LocationPath, IsAcceptedOnlyForOneNodeThatSuitsTheType)
         dialog.show();
         ASSERT_TRUE(waitFor([&] { return canPressOk(dialog) || !textOf(dialog, "error").isEmpty(); })) << path;
         EXPECT_EQ(canPressOk(dialog), !*error) << path;
-        EXPECT_TRUE(textOf(dialog, "error").startsWith(QLatin1String(error))) << path;
+        EXPECT_EQ(textOf(dialog, "error").left(qstrlen(error)), error) << path;
     }
 }
 

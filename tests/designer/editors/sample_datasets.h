@@ -12,7 +12,8 @@ inline const QByteArray sampleXmp = R"(<x:xmpmeta xmlns:x="adobe:ns:meta/">
   xmlns:xmpTPg="http://ns.adobe.com/xap/1.0/t/pg/" xmlns:stDim="http://ns.adobe.com/xap/1.0/sType/Dimensions#"
   xmlns:shop="http://example.com/shop/" xap:CreatorTool="Layout 7" dc:format="image/jpeg">
  <dc:creator><rdf:Seq><rdf:li>Anna</rdf:li><rdf:li>Bert &lt;b&gt;</rdf:li></rdf:Seq></dc:creator>
- <dc:title><rdf:Alt><rdf:li xml:lang="x-default">Spring</rdf:li><rdf:li xml:lang="de">Lenz</rdf:li></rdf:Alt></dc:title>
+ <dc:title><rdf:Alt><rdf:li xml:lang="x-default">Spring</rdf:li><rdf:li xml:lang="en">Spring</rdf:li>
+  <rdf:li xml:lang="de">Lenz</rdf:li></rdf:Alt></dc:title>
  <xmpTPg:MaxPageSize><rdf:Description stDim:unit="mm"><stDim:w>210</stDim:w></rdf:Description></xmpTPg:MaxPageSize>
  <shop:Inks><rdf:Bag><rdf:li rdf:parseType="Resource"><shop:Name>Cyan</shop:Name></rdf:li></rdf:Bag></shop:Inks>
  <shop:Price rdf:parseType="Resource"><rdf:value>12</rdf:value><shop:Currency>EUR</shop:Currency></shop:Price>

@@ -94,7 +94,6 @@ TEST(VariablesCondition, TheSelectedRowAndTheViewFollowEachOther)
         .variable = {u"Unheard.Of"_s, {}}, .operation = VariableOperation::Contains, .value = u"x"_s};
     Editing editing("conditionwithvar", VariableManager::getXMLfromCondition({.terms = {unknown}, .precedence = 1}));
     press(*editing, u"Add"_s);
-    QCoreApplication::processEvents();
     pick(*editing, "variable", u"PrivateData"_s);
     type(*editing, "Tag", u"Client"_s);
     press(*editing, u"Add"_s);

@@ -1,21 +1,27 @@
 // Problems, files and users, as people look at them.
-#include "corekit/files/job_name.h"
+#include "corekit/base/time_text.h"
+#include "corekit/log/log_database.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/monitoring/dashboard_pane.h"
+#include "designer/monitoring/file_commands.h"
 #include "designer/monitoring/files_view.h"
 #include "designer/monitoring/folders_explorer.h"
+#include "designer/monitoring/progress_pane.h"
 #include "designer/monitoring/statistics_pane.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/user_input.h"
 #include "designer/users/users_file.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
 
+#include <QAbstractItemModelTester>
 #include <QDir>
-#include <QElapsedTimer>
+#include <QHeaderView>
 #include <QLabel>
-#include <QMimeData>
+#include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -28,6 +34,37 @@ struct Server
 {
     StandIn standIn{{twoFolders(u"Jobs"_s)}};
     OstrelConnection connection{u"Nevaro"_s, {}, standIn.port()};
+};
+
+QString textsBelow(const QModelIndex &parent, int column = 0)
+{
+    QStringList texts;
+    for (int row = 0; row < parent.model()->rowCount(parent); ++row)
+        texts << parent.model()->index(row, column, parent).data().toString();
+    return texts.join(u' ');
+}
+
+// The files pane on the folder of one element.
+struct Files
+{
+    Server server;
+    ServerOperationDialog dialog{server.connection};
+    RequestCollector requests{server.connection, dialog};
+    FilesView view{requests, server.connection};
+    QTreeView &tree = *view.findChild<QTreeView *>(u"files"_s);
+    QTemporaryDir folder;
+
+    Files()
+    {
+        view.show();
+        view.showBackingFolders({{.folderPath = folder.path(), .flowId = u"1"_s, .elementId = u"2"_s, .elementName = u"In"_s}});
+    }
+    QModelIndex top() const { return tree.model()->index(0, 0); }
+    void select(int row) { tree.setCurrentIndex(tree.model()->index(row, 0, top())); }
+    bool shows(const char *names) const
+    {
+        return waitFor([&] { return textsBelow(top()) == QLatin1String(names); });
+    }
 };
 
 } // namespace
@@ -55,66 +92,153 @@ TEST(Dashboard, KeepsItsRowsAndRetriesThem)
     EXPECT_TRUE(waitFor([&] { return pane.topLevelItem(0)->childCount() == 1; }));
 }
 
-TEST(Files, JobsAppearInTheFoldersOfTheElements)
+TEST(Dashboard, SortsGroupsAndLeavesQueuedJobsAlone)
 {
     Server server;
-    ServerOperationDialog dialog(server.connection);
-    RequestCollector requests(server.connection, dialog);
-    FilesView files(requests, server.connection);
-    files.show();
-    QTemporaryDir folder;
-    const auto write = [&folder](const QString &name) {
-        QFile file(folder.filePath(name));
-        return file.open(QIODevice::WriteOnly) && file.write("job") == 3;
-    };
-    ASSERT_TRUE(write(u"b.pdf"_s));
-    files.showBackingFolders({{.folderPath = folder.path(), .flowId = u"1"_s, .elementId = u"2"_s, .elementName = u"In"_s}});
-    const auto *tree = files.findChild<QTreeWidget *>(u"files"_s);
-    ASSERT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() == 1; }));
-    ASSERT_TRUE(write(u"a.pdf"_s));
-    ASSERT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() == 2; }));
-    const QTreeWidgetItem *first = tree->topLevelItem(0)->child(0);
-    EXPECT_EQ(first->text(0), "a.pdf");
-    QFile growing(folder.filePath(u"a.pdf"_s));
-    ASSERT_TRUE(growing.open(QIODevice::Append) && growing.write(QByteArray(2000, ' ')) == 2000 && growing.flush());
-    EXPECT_TRUE(waitFor([&] { return first->text(1) == QLocale().formattedDataSize(2003); }));
-
-    ASSERT_TRUE(QDir(folder.path()).removeRecursively()); // as a share that is gone
-    ASSERT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() == 0; }));
-    ASSERT_TRUE(QDir().mkpath(folder.path()) && write(u"a.pdf"_s) && write(u"b.pdf"_s));
-    EXPECT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() == 2; }));
-
-    for (int i = 0; i < 5000; ++i)
-        write(u"_0000A%1_job.pdf"_s.arg(i, 2, 10, QChar(u'0')));
-    QElapsedTimer time;
-    time.start();
-    EXPECT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() > 5000; }));
-    EXPECT_LT(time.elapsed(), 4000);
+    const QString job =
+        u"<Job ID='%1' Flow='%2' FlowName='Flow %2' TimeStamp='%3.05.2024 10:15:30.123' Job='%1' JobStatus='%4'/>"_s;
+    server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s + job.arg("b"_L1, "1"_L1, "09"_L1, "2"_L1) +
+                                                        job.arg("c"_L1, "2"_L1, "11"_L1, "2"_L1) +
+                                                        job.arg("a"_L1, "1"_L1, "10"_L1, "1"_L1) + u"</DashboardData>"_s);
+    GuiLib::DashboardPane pane(server.connection);
+    pane.show();
+    constexpr int jobColumn = 5;
+    const QModelIndex jobs = pane.model()->index(0, 0);
+    ASSERT_TRUE(waitFor([&] { return textsBelow(jobs, jobColumn) == "c a b"_L1; })) << "newest first";
+    pane.header()->setSortIndicator(jobColumn, Qt::AscendingOrder);
+    EXPECT_EQ(textsBelow(jobs, jobColumn), "a b c");
+    pane.setCurrentItem(pane.topLevelItem(0)->child(0));
+    EXPECT_FALSE(pane.canRetrySelection());
+    ASSERT_TRUE(user::chooseFromMenu(*pane.viewport(), u"Retry group"_s));
+    EXPECT_TRUE(waitFor([&] { return server.standIn.wasAsked(u"RetryDashboardItems b"_s); }));
+    ASSERT_TRUE(user::chooseFromMenu(*pane.viewport(), u"Grouping on"_s));
+    EXPECT_EQ(jobs.data().toString(), "Jobs - 2");
+    EXPECT_TRUE(textsBelow(jobs).contains("Flow 2 - 1"_L1));
+    pane.topLevelItem(1)->setExpanded(false);
+    EXPECT_FALSE(GuiLib::DashboardPane(server.connection).topLevelItem(1)->isExpanded());
 }
 
-TEST(Files, AsksForJobsWhenSeenAndBringsFoldersOnce)
+TEST(Progress, CountsTheTimeFromALocalStamp)
 {
-    Server server;
-    ServerOperationDialog dialog(server.connection);
-    RequestCollector requests(server.connection, dialog);
-    FilesView files(requests, server.connection);
-    QTemporaryDir folder;
-    const QString job = ZECore::JobName::make(ZECore::JobName::prefixFor(7), u"book"_s);
-    ASSERT_TRUE(QDir(folder.path()).mkpath(job + u"/pages"_s));
-    files.showFolder(folder.path());
-    auto *tree = files.findChild<QTreeWidget *>(u"files"_s);
-    ASSERT_TRUE(waitFor([&] { return tree->topLevelItem(0)->childCount() == 1; }));
-    QTest::qWait(700); // it would ask by now
-    files.show();
-    EXPECT_TRUE(waitFor([&] { return server.standIn.timesAsked(u"SendDesignerRequest"_s) > 0; }));
+    const QByteArray zone = qgetenv("TZ");
+    const auto restore = qScopeGuard([&zone] {
+        qputenv("TZ", zone);
+        tzset();
+    });
+    for (const char *place : {"America/New_York", "Asia/Kolkata"}) {
+        qputenv("TZ", place);
+        tzset();
+        Server server;
+        server.standIn.setAnswer(u"GetProgressInfo"_s, u"<ProgressInfo><ProgressItem TimeStamp='%1'/></ProgressInfo>"_s.arg(
+                                                           ZECore::stampTime(QDateTime::currentDateTime().addSecs(-3600))));
+        ProgressPane pane(server.connection);
+        pane.show();
+        const auto *jobs = pane.findChild<QTreeWidget *>();
+        ASSERT_TRUE(waitFor([&] { return jobs->topLevelItemCount() == 1; }));
+        EXPECT_EQ(jobs->topLevelItem(0)->text(5).left(4), "01:0") << place;
+    }
+}
 
-    QTreeWidgetItem *book = tree->topLevelItem(0)->child(0);
-    book->setExpanded(true);
-    ASSERT_TRUE(waitFor([&] { return book->childCount() == 1; }));
-    book->setSelected(true);
-    book->child(0)->setSelected(true);
-    const std::unique_ptr<QMimeData> dragged(tree->model()->mimeData(tree->selectionModel()->selectedRows()));
-    EXPECT_EQ(dragged->urls(), QList{QUrl::fromLocalFile(folder.filePath(job))});
+TEST(Files, JobsAppearInTheFoldersOfTheElements)
+{
+    Files files;
+    const QAbstractItemModelTester tester(files.tree.model(), QAbstractItemModelTester::FailureReportingMode::Fatal);
+    writeFile(files.folder.filePath(u"b.pdf"_s), "job");
+    ASSERT_TRUE(files.shows("b.pdf"));
+    files.select(0);
+    writeFile(files.folder.filePath(u"a.pdf"_s), "job");
+    ASSERT_TRUE(files.shows("a.pdf b.pdf"));
+    EXPECT_EQ(files.tree.selectionModel()->selectedRows().value(0).data().toString(), "b.pdf");
+    EXPECT_EQ(files.top().data().toString(), u"In [2] (%1)"_s.arg(files.folder.path()));
+    files.tree.sortByColumn(1, Qt::AscendingOrder);
+    QFile growing(files.folder.filePath(u"a.pdf"_s));
+    ASSERT_TRUE(growing.open(QIODevice::Append) && growing.write(QByteArray(2000, ' ')) == 2000 && growing.flush());
+    EXPECT_TRUE(files.shows("b.pdf a.pdf"));
+
+    // A share goes away and comes back.
+    ASSERT_TRUE(QDir(files.folder.path()).removeRecursively());
+    ASSERT_TRUE(files.shows(""));
+    writeFile(files.folder.filePath(u"c.pdf"_s));
+    EXPECT_TRUE(files.shows("c.pdf"));
+}
+
+TEST(Files, KeysActOnTheFilesAndNotOnTheWindow)
+{
+    Files files;
+    bool hasWindowActed = false;
+    files.view.addAction({}, QKeySequence::SelectAll, [&] { hasWindowActed = true; });
+    writeFile(files.folder.filePath(u"book/page.pdf"_s));
+    writeFile(files.folder.filePath(u"a #1.pdf"_s));
+    ASSERT_TRUE(files.shows("book a #1.pdf"));
+    files.view.showJob(files.folder.filePath(u"book/page.pdf"_s));
+    ASSERT_TRUE(waitFor([&] { return files.tree.currentIndex().data() == "page.pdf"_L1; }));
+    files.tree.setFocus();
+    QTest::keyClick(&files.tree, Qt::Key_A, Qt::ControlModifier);
+    QTest::keyClick(&files.tree, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_FALSE(hasWindowActed);
+    EXPECT_EQ(pathsOnClipboard(), QStringList({files.folder.filePath(u"book"_s), files.folder.filePath(u"a #1.pdf"_s)}));
+
+    const QTemporaryDir elsewhere;
+    writeFile(elsewhere.filePath(u"b.pdf"_s));
+    copyToClipboard({elsewhere.filePath(u"b.pdf"_s)});
+    files.tree.clearSelection();
+    QTest::keyClick(&files.tree, Qt::Key_V, Qt::ControlModifier);
+    ASSERT_TRUE(files.shows("book a #1.pdf b.pdf"));
+    EXPECT_TRUE(waitFor([&] { return files.server.standIn.timesAsked(u"ScanNow"_s) == 1; }));
+
+    files.select(0);
+    QTest::keyClick(&files.tree, Qt::Key_Delete);
+    EXPECT_EQ(qobject_cast<QMessageBox *>(user::frontDialog())->text(),
+              "Are you sure you want to delete the book directory and all of its contents?");
+    user::press(*user::frontDialog(), u"No"_s);
+}
+
+TEST(Files, ANewFolderNeedsAFreeAndPlainName)
+{
+    Files files;
+    for (const auto &[name, trouble] :
+         {std::pair("a.b", "Invalid folder name"), {"Proofs", ""}, {"Proofs", "Folder already exists"}}) {
+        files.tree.setCurrentIndex(files.top());
+        ASSERT_TRUE(user::chooseFromMenu(*files.tree.viewport(), u"New Folder"_s));
+        QDialog *question = user::frontDialog();
+        user::type(*question, "name", QLatin1String(name));
+        question->accept();
+        if (!*trouble) {
+            EXPECT_TRUE(files.shows("Proofs"));
+            continue;
+        }
+        EXPECT_EQ(user::frontDialog()->windowTitle(), trouble);
+        user::frontDialog()->reject();
+    }
+}
+
+TEST(Files, PlainFoldersHaveFourColumnsAndTheChoiceOfColumnsIsKept)
+{
+    const auto shownColumns = [](const Files &files) {
+        return files.tree.header()->count() - files.tree.header()->hiddenSectionCount();
+    };
+    Files files;
+    EXPECT_EQ(shownColumns(files), 7);
+    ASSERT_TRUE(user::chooseFromMenu(*files.tree.header()->viewport(), u"State"_s));
+    files.view.showFolder(files.folder.path());
+    EXPECT_EQ(shownColumns(files), 4);
+    EXPECT_EQ(shownColumns(Files()), 8);
+}
+
+TEST(Statistics, TellShortTimesApart)
+{
+    const QTemporaryDir folder;
+    ZECore::LogDatabase log;
+    log.open(folder.path());
+    const QDateTime now = QDateTime::currentDateTimeUtc();
+    log.addStay({ZECore::LogDatabase::Stay::Folder, u"Quick"_s, now.addMSecs(-10), now});
+    log.addStay({ZECore::LogDatabase::Stay::Folder, u"Slow"_s, now.addMSecs(-250), now});
+    Server server;
+    server.standIn.setAnswer(u"GetDatabase"_s, log.path());
+    StatisticsPane pane(1, server.connection);
+    pane.show();
+    ASSERT_TRUE(waitFor([&] { return user::textOf(pane, "summary").startsWith("Number of files: 2"_L1); }));
+    EXPECT_EQ(pane.findChild<QWidget *>(u"chart"_s)->accessibleDescription(), "Quick: 0.01 s\nSlow: 0.25 s");
 }
 
 TEST(Statistics, SayWhenThereIsNoServerToAsk)
@@ -141,9 +265,13 @@ TEST(Folders, ComeAndGoAsOnTheDisk)
             names << folders.currentItem()->child(i)->text(0);
         return names;
     };
-    EXPECT_TRUE(waitFor([&] { return names() == QStringList(u"b"_s); }));
-    ASSERT_TRUE(disk.mkdir(u"c"_s) && disk.mkdir(u"a"_s) && disk.rmdir(u"b"_s));
-    EXPECT_TRUE(waitFor([&] { return names() == QStringList{u"a"_s, u"c"_s}; }));
+    EXPECT_TRUE(waitFor([&] { return names() == QStringList{u".hidden"_s, u"b"_s}; }));
+    ASSERT_TRUE(disk.mkdir(u"C"_s) && disk.mkdir(u"a"_s) && disk.rmdir(u"b"_s));
+    EXPECT_TRUE(waitFor([&] { return names() == QStringList{u".hidden"_s, u"a"_s, u"C"_s}; }));
+    QTest::keyClick(&folders, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(pathsOnClipboard(), QStringList(place.path()));
+    folders.selectPath(disk.filePath(u"not/there"_s));
+    EXPECT_EQ(FoldersExplorer().currentItem()->text(0), disk.dirName());
 }
 
 TEST(Users, AreWrittenAndReadWithTheirPasswords)

@@ -1,57 +1,16 @@
 // The way of a new user, with the real watchdog and server: from an empty installation to a file that has moved through a
 // flow that was drawn by hand.
 #include "designer/shell/designer.h"
-#include "designer/widgets/designer_settings.h"
-#include "env/env_manager.h"
-#include "platform/single_instance.h"
+#include "designer/shell/road.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QProcess>
-#include <QTcpServer>
 #include <QTest>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;
-using ZECore::EnvManager;
-
-namespace {
-
-ProcessRef runningServer()
-{
-    const QString folder =
-        platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::storageCompany();
-    return platform::SingleInstance::owner(EnvManager::getServiceName(), folder);
-}
-
-class Road : public ::testing::Test
-{
-protected:
-    void SetUp() override // others test on this machine, too
-    {
-        QTcpServer ports[4];
-        const QString keys[] = {u"PortForListeningToPictora"_s, u"PortForListeningToQuillon"_s, u"PortForListeningByWatchdog"_s,
-                                u"PortForWatchdogServer"_s};
-        for (int i = 0; i < 4; ++i) {
-            ASSERT_TRUE(ports[i].listen(QHostAddress::LocalHost));
-            GuiLib::writeDesignerSetting(u"InternalCommunication/"_s + keys[i], ports[i].serverPort());
-        }
-    }
-
-    void TearDown() override // whatever a failed test has left running
-    {
-        const ProcessRef server = runningServer();
-        if (server.pid < 0)
-            return;
-        QProcess::execute(QCoreApplication::applicationDirPath() + u"/NevaroWatchdog"_s, {u"quit"_s});
-        if (!QTest::qWaitFor([&] { return !SystemProcess::isAlive(server); }, 10000))
-            SystemProcess::kill(server);
-    }
-};
-
-} // namespace
 
 TEST_F(Road, LeadsFromAnEmptyInstallationToAFileThatHasMoved)
 {

@@ -1,5 +1,7 @@
 #include "designer/stand_in/stand_in.h"
 
+#include "corekit/base/time_text.h"
+#include "corekit/requests/job_info_record.h"
 #include "corekit/text/cdata_fixer.h"
 #include "designer/stand_in/services.h"
 #include "designer/wizard/flow_package.h"
@@ -7,6 +9,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 
 using ZECore::CDATAFixer;
 using ZECore::Flow;
@@ -17,6 +20,21 @@ using ZECore::XmlNode;
 namespace {
 
 constexpr int finished = 4, failed = 5;
+
+// Every job has waited since it was written, and the value of a custom column is its expression.
+XmlNode jobInfoList(const XmlNode &data)
+{
+    XmlNode list{QStringLiteral("JobInfoList")};
+    for (const XmlNode &job : data.child(QStringLiteral("JobPrefixList"))->children) {
+        ZECore::JobInfoRecord record{.jobPath = job.text, .jobTicketIsValid = true};
+        record.waitingSince = ZECore::ticketTime(QFileInfo(job.text).lastModified());
+        auto value = record.custom.begin();
+        for (const XmlNode &column : data.child(QStringLiteral("CustomDataList"))->children)
+            *value++ = column.child(QStringLiteral("Expression"))->text;
+        list.children.push_back(record.toXml());
+    }
+    return list;
+}
 
 QString root()
 {
@@ -391,7 +409,7 @@ XmlNode StandIn::carryOut(const XmlNode &request)
             start(id);
         state = ready ? finished : failed; // a start that is refused shows only in the flow's state
     } else if (type == 54) {
-        result.add(QStringLiteral("JobInfoList"));
+        result.children.push_back(jobInfoList(*data));
     }
     done.add(QStringLiteral("Status"), QLatin1String(doneText(type)))
         .setAttribute(QStringLiteral("State"), QString::number(state));

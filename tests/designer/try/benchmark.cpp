@@ -1,15 +1,21 @@
-// How quick the canvas is with a large flow, and the messages pane with a long log: designer_benchmark [ELEMENTS [MESSAGES]]
+// How quick the canvas is with a large flow, and the panes with long lists: designer_benchmark [ELEMENTS [MESSAGES]]
+#include "corekit/files/job_name.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
+#include "designer/connection/server_operation_dialog.h"
 #include "designer/elements/element_catalogue.h"
+#include "designer/monitoring/dashboard_pane.h"
+#include "designer/monitoring/files_model.h"
+#include "designer/monitoring/files_view.h"
 #include "designer/monitoring/log_file.h"
 #include "designer/monitoring/message_pane.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/widgets/look.h"
 #include "env/env_manager.h"
+#include "support/files.h"
 
 #include <QApplication>
 #include <QComboBox>
@@ -17,11 +23,14 @@
 #include <QPushButton>
 #include <QScrollBar>
 #include <QTableView>
+#include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 
 #include <cstdio>
 #include <ctime>
 
+using namespace Qt::StringLiterals;
 using namespace Pictora;
 
 namespace {
@@ -68,6 +77,75 @@ void measureMessages(int count)
         typeInto(field, "");
         QTest::qWait(300);
     }
+}
+
+// The share of five seconds for which the window's thread works, while something changes each second.
+void measureLoad(const char *what, const std::function<void(int)> &change)
+{
+    constexpr int seconds = 5;
+    const auto threadTime = [] {
+        timespec time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+    };
+    const double start = threadTime();
+    for (int second = 0; second < seconds; ++second) {
+        change(second);
+        QEventLoop loop;
+        QTimer::singleShot(std::chrono::seconds(1), &loop, &QEventLoop::quit);
+        loop.exec();
+    }
+    std::printf("%-44s %7.1f %%\n", what, (threadTime() - start) * 100 / seconds);
+}
+
+void measureFiles()
+{
+    constexpr int jobs = 20000;
+    const QTemporaryDir folder;
+    const auto addJob = [&folder](int number) {
+        writeFile(folder.filePath(u"_%1_%2.pdf"_s.arg(ZECore::JobName::prefixFor(quint32(number))).arg(number % 977)));
+    };
+    for (int number = 0; number < jobs; ++number)
+        addJob(number);
+    StandIn server;
+    OstrelConnection connection("Nevaro", {}, server.port());
+    ServerOperationDialog dialog(connection);
+    RequestCollector requests(connection, dialog);
+    FilesView pane(requests, connection);
+    auto *tree = pane.findChild<QTreeView *>("files");
+    auto *files = qobject_cast<FilesModel *>(tree->model());
+    pane.resize(1600, 1000);
+    pane.show();
+    pane.showBackingFolders({{.folderPath = folder.path(), .flowId = "1", .elementId = "2", .elementName = "In"}});
+    for (int column = FilesModel::FirstCustom; column < FilesModel::columns; ++column) {
+        files->setCustomValue(column, {"sltextwithvar", "[Job.Name]"});
+        tree->showColumn(column);
+    }
+    (void)QTest::qWaitFor([&] { return files->rowCount(files->index(0, 0)) == jobs; }, 60000);
+    QTest::qWait(2000);
+    measureLoad("20,000 jobs, and one more each second", [&](int second) { addJob(jobs + second); });
+}
+
+void measureDashboard()
+{
+    constexpr int jobs = 3000;
+    const QString job = u"<Job ID='%1' Flow='1' FlowName='Jobs' Element='2' ElementName='Zip' Module='Compress' Job='%1.pdf' "
+                        "TimeStamp='02.05.2024 10:15:30.123' JobStatus='2' Message='The archive is damaged'/>"_s;
+    StandIn server;
+    QString problems;
+    const auto addJob = [&](int number) {
+        problems += job.arg(number);
+        server.setAnswer("GetDashboardData", "<DashboardData>" + problems + "</DashboardData>");
+    };
+    for (int number = 0; number < jobs; ++number)
+        addJob(number);
+    OstrelConnection connection("Nevaro", {}, server.port());
+    GuiLib::DashboardPane pane(connection);
+    pane.resize(1600, 1000);
+    pane.show();
+    (void)QTest::qWaitFor([&] { return pane.topLevelItem(0)->childCount() == jobs; }, 60000);
+    QTest::qWait(500);
+    measureLoad("3,000 problems, and one more each second", [&](int second) { addJob(jobs + second); });
 }
 
 } // namespace
@@ -127,5 +205,7 @@ int main(int argc, char **argv)
     view.scene().leaveMode();
     measure("a frame with the whole flow in sight", 10, [&](int) { paint(); });
     measureMessages(argc > 2 ? atoi(argv[2]) : 1'000'000);
+    measureFiles();
+    measureDashboard();
     return 0;
 }

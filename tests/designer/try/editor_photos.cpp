@@ -2,16 +2,25 @@
 
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
+#include "designer/connection/server_operation_dialog.h"
 #include "designer/editors/location_path_dialog.h"
 #include "designer/editors/property_editor.h"
 #include "designer/editors/sample_datasets.h"
+#include "designer/monitoring/files_model.h"
+#include "designer/monitoring/files_view.h"
 #include "designer/monitoring/pane_menus.h"
+#include "designer/monitoring/statistics_pane.h"
+#include "designer/stand_in/example_data.h"
+#include "designer/stand_in/stand_in.h"
 #include "designer/try/album.h"
+#include "support/files.h"
 
 #include <QApplication>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTemporaryDir>
 #include <QTest>
+#include <QTreeView>
 
 using namespace Qt::StringLiterals;
 using ZECore::VariableOperation, ZECore::XMLValueProcessor;
@@ -97,4 +106,32 @@ void takeEditors(Album &album)
     takeLocationPaths(album);
     GuiLib::askForText(parent, u"Enter folder name"_s, u"Enter the name of the folder being created"_s);
     album.takeDialogs(u"folder-name"_s);
+}
+
+void takeFilledPanes(Album &album)
+{
+    using Pictora::FilesModel;
+    const QTemporaryDir folder;
+    for (const char *job : {"_0000A3Q_cover.jpg", "_0000A4R_poster.pdf", "_0000A5S_book/page 1.pdf", "just arrived.pdf"})
+        writeFile(folder.filePath(u"In/"_s + QLatin1String(job)), QByteArray(240'000, ' '));
+    StandIn server;
+    server.setAnswer(u"GetDatabase"_s, makeExampleLog(folder.path()));
+    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    Pictora::ServerOperationDialog dialog(connection);
+    Pictora::RequestCollector requests(connection, dialog);
+
+    Pictora::FilesView files(requests, connection);
+    files.showBackingFolders(
+        {{.folderPath = folder.filePath(u"In"_s), .flowId = u"1"_s, .elementId = u"2"_s, .elementName = u"In"_s}});
+    auto *model = qobject_cast<FilesModel *>(files.findChild<QTreeView *>(u"files"_s)->model());
+    model->setCustomTitle(FilesModel::FirstCustom, u"Approved"_s);
+    model->setCustomValue(FilesModel::FirstCustom, {u"conditionwithvar"_s, u"true"_s});
+    files.resize(1000, 240);
+    files.show();
+    Pictora::StatisticsPane statistics(1, connection);
+    statistics.resize(640, 300);
+    statistics.show();
+    QTest::qWait(4 * settlingTime);
+    album.take(files, u"pane-files"_s);
+    album.take(statistics, u"pane-statistics"_s);
 }

@@ -12,6 +12,7 @@
 
 #include <QComboBox>
 #include <QDragEnterEvent>
+#include <QHeaderView>
 #include <QMenu>
 #include <QMenuBar>
 #include <QMimeData>
@@ -43,7 +44,8 @@ void takeMenus(Album &album, WorkspaceWindow &window, const FlowView &flow)
     album.takeMenu(*canvas.viewport(), {600, 330}, u"menu-canvas"_s);
     album.takeMenu(*window.flowPane().findChild<QTreeWidget *>()->viewport(), {60, 10}, u"menu-flows-pane"_s);
     album.takeMenu(*window.elementsPane().findChild<QTreeView *>()->viewport(), {60, 40}, u"menu-elements-pane"_s);
-    album.takeMenu(*window.findChild<QTreeWidget *>(u"files"_s)->viewport(), {80, 40}, u"menu-files"_s);
+    album.takeMenu(*window.findChild<QTreeView *>(u"files"_s)->viewport(), {80, 40}, u"menu-files"_s);
+    album.takeMenu(*window.findChild<QTreeView *>(u"files"_s)->header()->viewport(), {80, 10}, u"menu-files-header"_s);
     const GuiLib::MessagePane &messages = *window.messagePanes().first();
     album.takeMenu(*messages.findChild<QTableView *>()->viewport(), {400, 40}, u"menu-message"_s);
     album.takeMenu(*messages.findChild<QComboBox *>(u"filter1"_s), {20, 10}, u"menu-filter"_s);

@@ -322,6 +322,7 @@ int main(int argc, char **argv)
         GuiLib::setAppearance(dark ? GuiLib::Appearance::Dark : GuiLib::Appearance::Light);
         album.setSuffix(dark ? u"-dark"_s : QString());
         takeEditors(album);
+        takeFilledPanes(album);
         if (takesOnlyEditors)
             continue;
         StandIn server(exampleFlows());

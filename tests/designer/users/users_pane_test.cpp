@@ -14,10 +14,10 @@
 #include <QComboBox>
 #include <QFileDialog>
 #include <QLineEdit>
-#include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTest>
+#include <QTreeWidget>
 #include <QWheelEvent>
 
 using namespace Qt::StringLiterals;
@@ -64,15 +64,20 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     ASSERT_TRUE(waitFor([&] { return pane.isEnabled(); }));
     pane.findChild<QPushButton *>(u"newUser"_s)->click();
     auto *name = pane.findChild<QLineEdit *>(u"userName"_s);
-    auto *users = pane.findChild<QListWidget *>(u"users"_s);
-    ASSERT_EQ(users->currentItem()->text(), "New user");
+    auto *users = pane.findChild<QTreeWidget *>(u"users"_s);
+    ASSERT_EQ(users->currentItem()->text(0), "New User 1");
     name->setText(u"Ber"_s);
     emit designer.core().workspace().flows.pointsChanged(); // somebody's flow has come
     QTest::qWait(300);
     QTest::keyClicks(name, u"ta"_s);
     QTest::keyClick(name, Qt::Key_Return);
-    EXPECT_EQ(users->currentItem()->text(), "Berta");
-    EXPECT_EQ(users->findItems(u"New user"_s, Qt::MatchExactly).size(), 0);
+    EXPECT_EQ(users->currentItem()->text(0), "Berta");
+    const QColor usual = name->palette().base().color();
+    name->setText(u"anna"_s);
+    EXPECT_NE(name->palette().base().color(), usual) << "the name is taken";
+    QTest::keyClick(name, Qt::Key_Return);
+    EXPECT_EQ(name->text(), "Berta");
+    EXPECT_EQ(users->findItems(u"New User 1"_s, Qt::MatchExactly).size(), 0);
     users->selectAll();
     EXPECT_FALSE(name->isEnabled()); // or one of them would get it
 
@@ -84,6 +89,16 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     all->click();
     EXPECT_TRUE(designer.message(u"Groups"_s));
     EXPECT_TRUE(waitFor([&] { return all->isChecked() == wasOn; }));
+}
+
+TEST(UsersPane, TellsOfADatabaseThatDoesNotOpen)
+{
+    StandIn server{{twoFolders(u"Jobs"_s)}};
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    server.setAnswer(u"GetUserDatabase"_s, u"/no/such/users.db"_s);
+    designer.choose(u"usersViewAction"_s);
+    EXPECT_TRUE(designer.message(u"Databas Error"_s));
 }
 
 TEST(UsersPane, ExportsUsersThatWereNeverShown)

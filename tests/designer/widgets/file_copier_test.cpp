@@ -33,7 +33,8 @@ TEST(FileCopier, TakenNamesAreReplacedOnlyWhenTheUserSaysSo)
 {
     const QTemporaryDir from, to;
     const QStringList files{from.filePath(u"a.pdf"_s), from.filePath(u"b.pdf"_s)};
-    for (const auto &[button, a, b] : {std::tuple("Cancel", "old", "none"), {"Skip", "old", "new"}, {"Replace", "new", "new"}}) {
+    for (const auto &[button, a, b] :
+         {std::tuple("Cancel", "old", "missing"), {"Skip", "old", "new"}, {"Replace", "new", "new"}}) {
         for (const QString &file : files)
             writeFile(file, "new");
         writeFile(to.filePath(u"a.pdf"_s), "old");

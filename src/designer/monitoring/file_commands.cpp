@@ -1,0 +1,110 @@
+#include "designer/monitoring/file_commands.h"
+
+#include "corekit/files/job_name.h"
+#include "designer/monitoring/pane_menus.h"
+#include "designer/widgets/dialogs.h"
+#include "designer/widgets/file_copier.h"
+
+#include <QClipboard>
+#include <QDir>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QRegularExpression>
+#include <QUrl>
+
+using namespace Qt::StringLiterals;
+
+namespace Pictora {
+
+namespace {
+
+struct FileCommands
+{
+    Q_DECLARE_TR_FUNCTIONS(Pictora::FileCommands)
+};
+
+QString deleteQuestion(const QStringList &paths)
+{
+    const bool areFolders = std::all_of(paths.begin(), paths.end(), [](const QString &path) { return QFileInfo(path).isDir(); });
+    if (paths.size() > 1)
+        return areFolders ? FileCommands::tr("Are you sure you want to delete the selected folders?")
+                          : FileCommands::tr("Are you sure you want to delete the selected files?");
+    const QString name = ZECore::JobName::fileNameWithoutPrefix(QFileInfo(paths.first()).fileName());
+    return areFolders ? FileCommands::tr("Are you sure you want to delete the %1 directory and all of its contents?").arg(name)
+                      : FileCommands::tr("Are you sure you want to delete %1?").arg(name);
+}
+
+} // namespace
+
+QMimeData *mimeDataOf(const QStringList &paths)
+{
+    QList<QUrl> urls;
+    for (const QString &path : paths)
+        urls << QUrl::fromLocalFile(path);
+    auto *content = new QMimeData;
+    content->setUrls(urls);
+    return content;
+}
+
+QStringList pathsIn(const QMimeData *content)
+{
+    QStringList paths;
+    for (const QUrl &url : content ? content->urls() : QList<QUrl>())
+        if (url.isLocalFile())
+            paths << QDir::cleanPath(url.toLocalFile());
+    return paths;
+}
+
+void copyToClipboard(const QStringList &paths)
+{
+    QGuiApplication::clipboard()->setMimeData(mimeDataOf(paths));
+}
+
+QStringList pathsOnClipboard()
+{
+    return pathsIn(QGuiApplication::clipboard()->mimeData());
+}
+
+bool isWithin(const QString &path, const QString &folder)
+{
+    return !folder.isEmpty() && (path + u'/').startsWith(folder.endsWith(u'/') ? folder : folder + u'/');
+}
+
+QFuture<bool> askAndDelete(QWidget &, QStringList paths)
+{
+    GuiLib::Question question;
+    question.title = FileCommands::tr("Confirm delete");
+    question.text = deleteQuestion(paths);
+    question.buttons << FileCommands::tr("Yes") << FileCommands::tr("No");
+    const auto answer = co_await GuiLib::ask(question);
+    if (answer != 0)
+        co_return false;
+    const auto failed = co_await GuiLib::carryOut(GuiLib::FileOrder::Trash, paths);
+    co_return failed && failed->isEmpty();
+}
+
+QFuture<QString> askForNewFolder(QWidget &pane, QString parentFolder)
+{
+    const QFuture<QString> asked = GuiLib::askForText(pane, FileCommands::tr("Enter folder name"),
+                                                      FileCommands::tr("Enter the name of the folder being created"));
+    const auto answer = co_await asked;
+    const QString name = answer.value_or(QString()).trimmed();
+    const QDir folder(parentFolder);
+    if (name.isEmpty())
+        co_return QString();
+    if (name.contains(QRegularExpression(uR"([\\/*:?"<>.])"_s)))
+        GuiLib::tell(FileCommands::tr("Invalid folder name"),
+                     FileCommands::tr("Invalid folder name. The following characters are not allowed in the folder names: \\, /, "
+                                      "*, :, ?, \", <, >, ."));
+    else if (folder.exists(name))
+        GuiLib::tell(FileCommands::tr("Folder already exists"),
+                     FileCommands::tr("Cannot create folder %1 because folder with such name already exists in %2")
+                         .arg(name, parentFolder));
+    else if (!folder.mkdir(name))
+        GuiLib::tell(FileCommands::tr("Cannot create folder"), FileCommands::tr("Failed to create the folder."));
+    else
+        co_return folder.filePath(name);
+    co_return QString();
+}
+
+} // namespace Pictora

@@ -1,0 +1,118 @@
+#pragma once
+
+#include "corekit/requests/job_info_record.h"
+#include "designer/canvas/flow_view.h"
+#include "designer/monitoring/folder_lister.h"
+#include "designer/monitoring/folder_watch.h"
+
+#include <QAbstractItemModel>
+#include <QIcon>
+
+class RequestCollector;
+
+namespace Pictora {
+
+// Folders as top rows, with their files and jobs below them, sorted by value. A folder is listed and watched while it is open.
+// The server is asked about a job when its row is first painted, or about all jobs when they are sorted by one of its columns,
+// so a folder of many thousand jobs costs little.
+class FilesModel : public QAbstractItemModel
+{
+    Q_OBJECT
+
+public:
+    enum Column {
+        Name,
+        Size,
+        Type,
+        Modified,
+        Prefix,
+        WaitingSince,
+        State,
+        EnteredState,
+        SubmitPoint,
+        Submitted,
+        UserName,
+        FirstCustom
+    };
+    static constexpr int customColumns = 5;
+    static constexpr int columns = FirstCustom + customColumns;
+
+    explicit FilesModel(RequestCollector &requests, QObject *parent);
+    ~FilesModel() override;
+
+    QModelIndex index(int row, int column, const QModelIndex &parent = {}) const override;
+    QModelIndex parent(const QModelIndex &index) const override;
+    int rowCount(const QModelIndex &parent = {}) const override;
+    int columnCount(const QModelIndex & = {}) const override { return columns; }
+    bool hasChildren(const QModelIndex &parent = {}) const override;
+    Qt::ItemFlags flags(const QModelIndex &index) const override;
+    QVariant data(const QModelIndex &index, int role = Qt::DisplayRole) const override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role = Qt::DisplayRole) const override;
+    void sort(int column, Qt::SortOrder order) override;
+
+    void setFolders(const QList<BackingFolderInfo> &folders);
+    void open(const QModelIndex &folder);
+    void close(const QModelIndex &folder);
+
+    // Lists all open folders again, and asks the server anew about their jobs.
+    void refresh();
+
+    // Empty for a backing folder that has not been created.
+    QString path(const QModelIndex &index) const;
+
+    bool isFolder(const QModelIndex &index) const;
+
+    // The row of the path, or else of the deepest folder on the way to it that has a row.
+    QModelIndex nearestIndex(const QString &path) const;
+
+    // The untranslated title, under which the settings keep what belongs to the column.
+    static QString columnId(int column);
+
+    // The titles and definitions of custom columns are kept in the settings. An empty title brings back the usual one.
+    QString customTitle(int column) const;
+    void setCustomTitle(int column, const QString &title);
+    ZECore::JobInfoPair customValue(int column) const { return m_customValues[column - FirstCustom]; }
+    void setCustomValue(int column, const ZECore::JobInfoPair &value);
+
+signals:
+    // The rows of a folder are up to date.
+    void listed();
+
+private:
+    struct Node;
+
+    Node &nodeOf(const QModelIndex &index) const;
+    QModelIndex indexOf(const Node &node, int column = 0) const;
+    QString textOf(const Node &node, int column) const;
+    QIcon iconOf(const Node &node, int column) const;
+    void listAgain(const QString &path);
+    QFuture<void> list(int folderId);
+    void apply(Node &folder, const GuiLib::FolderChanges &changes);
+    void arrange(Node &folder);
+    void setSortKey(Node &node) const;
+    void forget(Node &node);
+    void wantInfo(Node &node) const;
+    void wantInfoForSorting(Node &folder) const;
+    QFuture<void> askForJobs();
+    void takeJobs(const QStringList &lost, const QList<ZECore::JobInfoRecord> &records);
+
+    RequestCollector &m_requests;
+    std::unique_ptr<Node> m_root;
+
+    // By ids, which outlast the wait for a listing where pointers might not.
+    QHash<int, Node *> m_openFolders;
+    int m_lastFolderId = 0;
+
+    GuiLib::FolderWatch m_watch;
+    QList<ZECore::JobInfoPair> m_customValues;
+    QStringList m_customTitles;
+    int m_sortColumn = Name;
+    Qt::SortOrder m_sortOrder = Qt::AscendingOrder;
+
+    // The paths of the jobs to ask about.
+    mutable QStringList m_wanted;
+    QTimer *m_askDue;
+    bool m_isAsking = false;
+};
+
+} // namespace Pictora

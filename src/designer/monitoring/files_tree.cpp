@@ -1,0 +1,144 @@
+#include "designer/monitoring/files_tree.h"
+
+#include "designer/canvas/clipboard_formats.h"
+#include "designer/monitoring/file_commands.h"
+#include "designer/monitoring/files_model.h"
+
+#include <QApplication>
+#include <QDrag>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QRubberBand>
+
+using namespace Qt::StringLiterals;
+
+namespace Pictora {
+
+FilesTree::FilesTree(FilesModel &files) : m_files(files), m_band(new QRubberBand(QRubberBand::Rectangle, viewport()))
+{
+    setObjectName(u"files"_s);
+    setModel(&files);
+    setFrameShape(QFrame::NoFrame);
+    setUniformRowHeights(true);
+    setTextElideMode(Qt::ElideMiddle);
+    setSelectionMode(ExtendedSelection);
+    setDragEnabled(true);
+    setAcceptDrops(true);
+    m_band->hide();
+    connect(this, &QTreeView::expanded, &files, &FilesModel::open);
+    connect(this, &QTreeView::collapsed, &files, &FilesModel::close);
+}
+
+QStringList FilesTree::selectedPaths() const
+{
+    QModelIndexList rows;
+    for (const QItemSelectionRange &range : selectionModel()->selection())
+        for (int row = range.top(); row <= range.bottom() && range.left() == 0 && range.parent().isValid(); ++row)
+            rows << m_files.index(row, 0, range.parent());
+    const QSet<QModelIndex> all(rows.begin(), rows.end());
+    QStringList paths;
+    for (const QModelIndex &row : std::as_const(rows)) {
+        QModelIndex above = row.parent();
+        while (above.isValid() && !all.contains(above))
+            above = above.parent();
+        if (!above.isValid())
+            paths << m_files.path(row);
+    }
+    paths.removeDuplicates();
+    return paths;
+}
+
+QString FilesTree::targetFolder(const QModelIndex &index) const
+{
+    if (index.isValid())
+        return m_files.path(m_files.isFolder(index) ? index : index.parent());
+    const QModelIndex last = m_files.index(m_files.rowCount() - 1, 0);
+    return isExpanded(last) ? m_files.path(last) : QString();
+}
+
+void FilesTree::mousePressEvent(QMouseEvent *event)
+{
+    const QModelIndex pressed = indexAt(event->pos());
+    const bool isOnName = pressed.column() == FilesModel::Name && pressed.parent().isValid();
+    m_bandOrigin.reset();
+    if (event->button() == Qt::LeftButton && !isOnName)
+        m_bandOrigin = event->pos();
+    QTreeView::mousePressEvent(event);
+}
+
+void FilesTree::mouseMoveEvent(QMouseEvent *event)
+{
+    if (!m_bandOrigin || event->buttons() != Qt::LeftButton)
+        return QTreeView::mouseMoveEvent(event);
+    if (!m_band->isVisible() && (event->pos() - *m_bandOrigin).manhattanLength() < QApplication::startDragDistance())
+        return;
+    const QRect area = QRect(*m_bandOrigin, event->pos()).normalized();
+    m_band->setGeometry(area);
+    m_band->show();
+
+    // Whole rows count, so the band is taken as if it lay over the first column in sight.
+    const QModelIndex first = indexAt({0, std::max(0, area.top())});
+    if (first.isValid())
+        setSelection(QRect(QPoint(0, std::max(0, area.top())), QPoint(1, area.bottom())),
+                     QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+    else
+        clearSelection();
+}
+
+void FilesTree::mouseReleaseEvent(QMouseEvent *event)
+{
+    m_bandOrigin.reset();
+    if (!m_band->isVisible())
+        return QTreeView::mouseReleaseEvent(event);
+    m_band->hide();
+    setState(NoState);
+}
+
+void FilesTree::startDrag(Qt::DropActions)
+{
+    const QStringList paths = selectedPaths();
+    if (paths.isEmpty())
+        return;
+    QMimeData *content = mimeDataOf(paths);
+    content->setData(formats::fromOurPanes, "tidewell.designer/dragfromfilespanevalue");
+    auto *drag = new QDrag(this);
+    drag->setMimeData(content);
+    drag->setPixmap(currentIndex().siblingAtColumn(0).data(Qt::DecorationRole).value<QIcon>().pixmap(fontMetrics().height()));
+    drag->exec(Qt::CopyAction);
+}
+
+QString FilesTree::dropFolder(const QDropEvent &event) const
+{
+    const QString folder = targetFolder(indexAt(event.position().toPoint()));
+    const QStringList paths = pathsIn(event.mimeData());
+    const auto goesNowhere = [&folder](const QString &path) {
+        return isWithin(folder, path) || QFileInfo(path).path() == folder;
+    };
+    return paths.isEmpty() || std::any_of(paths.begin(), paths.end(), goesNowhere) ? QString() : folder;
+}
+
+// A folder dragged from the folders pane is on its way to the canvas; nobody means to copy it here.
+void FilesTree::dragEnterEvent(QDragEnterEvent *event)
+{
+    event->setAccepted(event->mimeData()->hasUrls() && (!event->source() || event->source() == this));
+}
+
+void FilesTree::dragMoveEvent(QDragMoveEvent *event)
+{
+    event->setDropAction(Qt::CopyAction);
+    event->setAccepted(!dropFolder(*event).isEmpty());
+}
+
+// The source is always told of a copy, so that it never removes what is still being moved.
+void FilesTree::dropEvent(QDropEvent *event)
+{
+    const QString folder = dropFolder(*event);
+    event->setDropAction(Qt::CopyAction);
+    event->setAccepted(!folder.isEmpty());
+    if (folder.isEmpty())
+        return;
+    expand(indexAt(event->position().toPoint()).siblingAtColumn(0));
+    emit dropped(pathsIn(event->mimeData()), folder, event->modifiers() == Qt::ShiftModifier);
+}
+
+} // namespace Pictora

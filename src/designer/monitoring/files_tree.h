@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QTreeView>
+
+class QRubberBand;
+
+namespace Pictora {
+
+class FilesModel;
+
+// The rows of the files pane and what the mouse does with them. A drag from a name takes the files along, a drag from anywhere
+// else selects with a rubber band.
+class FilesTree : public QTreeView
+{
+    Q_OBJECT
+
+public:
+    explicit FilesTree(FilesModel &files);
+
+    // The selected files and folders, without the top rows and without what lies in a selected folder.
+    QStringList selectedPaths() const;
+
+    // The folder that the row stands for or lies in. Without a row it is the last top row's, when that is open.
+    QString targetFolder(const QModelIndex &index) const;
+
+signals:
+    // With Shift the files are to be moved, else copied.
+    void dropped(const QStringList &paths, const QString &folder, bool isMove);
+
+protected:
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void startDrag(Qt::DropActions actions) override;
+    void dragEnterEvent(QDragEnterEvent *event) override;
+    void dragMoveEvent(QDragMoveEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
+
+private:
+    // Empty where the files cannot be dropped.
+    QString dropFolder(const QDropEvent &event) const;
+
+    FilesModel &m_files;
+    QRubberBand *m_band;
+    std::optional<QPoint> m_bandOrigin;
+};
+
+} // namespace Pictora

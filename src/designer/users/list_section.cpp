@@ -1,0 +1,65 @@
+#include "designer/users/list_section.h"
+
+#include "designer/editors/value_dialog.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/tones.h"
+
+#include <QGridLayout>
+#include <QHeaderView>
+#include <QLabel>
+#include <QPushButton>
+#include <QTreeWidget>
+
+using GuiLib::space;
+
+namespace Pictora {
+
+ListSection::ListSection(const QString &heading, const QStringList &columns, const QString &addText)
+    : m_list(makeSortedList(columns)), m_add(new QPushButton(addText)), m_remove(new QPushButton(tr("Remove"))),
+      m_title(GuiLib::headingLabel({})), m_form(new QWidget)
+{
+    m_title->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    auto *buttons = new QHBoxLayout;
+    buttons->setSpacing(space(2));
+    buttons->addWidget(m_add);
+    buttons->addWidget(m_remove);
+    buttons->addStretch();
+    auto *grid = new QGridLayout(this);
+    grid->setContentsMargins(0, 0, 0, 0);
+    grid->setHorizontalSpacing(space(6));
+    grid->setVerticalSpacing(space(2));
+    grid->addWidget(GuiLib::headingLabel(heading), 0, 0);
+    grid->addWidget(m_list, 1, 0);
+    grid->addLayout(buttons, 2, 0);
+    grid->addWidget(m_title, 0, 1);
+    grid->addWidget(m_form, 1, 1, 2, 1);
+    grid->setRowStretch(1, 1);
+    grid->setColumnStretch(0, 1);
+    grid->setColumnStretch(1, 3);
+}
+
+QTreeWidget *makeSortedList(const QStringList &columns, const QString &headerKey)
+{
+    auto *list = new QTreeWidget;
+    list->setRootIsDecorated(false);
+    list->setUniformRowHeights(true);
+    list->setHeaderLabels(columns);
+    list->setHeaderHidden(columns.size() == 1);
+    list->header()->setSectionsMovable(false);
+    list->header()->resizeSection(0, space(38));
+    list->setSortingEnabled(true);
+    list->sortByColumn(0, Qt::AscendingOrder);
+    if (!headerKey.isEmpty())
+        GuiLib::keepHeader(list->header(), headerKey);
+    return list;
+}
+
+QString freeNumberedName(const QString &stem, const QStringList &taken)
+{
+    int number = 1;
+    while (taken.contains(stem + QString::number(number)))
+        ++number;
+    return stem + QString::number(number);
+}
+
+} // namespace Pictora

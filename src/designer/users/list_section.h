@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QWidget>
+
+class QLabel;
+class QPushButton;
+class QTreeWidget;
+
+namespace Pictora {
+
+// One half of the users pane: a list with buttons to add and remove, and beside it a title and the form for what is selected.
+class ListSection : public QWidget
+{
+    Q_OBJECT
+
+protected:
+    ListSection(const QString &heading, const QStringList &columns, const QString &addText);
+
+    QTreeWidget *m_list;
+    QPushButton *m_add;
+    QPushButton *m_remove;
+    QLabel *m_title;
+    QWidget *m_form;
+};
+
+// A flat list that the user can sort. Its header is kept under the key, unless that is empty.
+QTreeWidget *makeSortedList(const QStringList &columns, const QString &headerKey = {});
+
+// The stem and the lowest number from 1 that give a name which is not taken.
+QString freeNumberedName(const QString &stem, const QStringList &taken);
+
+} // namespace Pictora

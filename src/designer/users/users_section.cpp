@@ -1,0 +1,223 @@
+#include "designer/users/users_section.h"
+
+#include "corekit/values/validators.h"
+#include "corekit/values/value_document.h"
+#include "designer/editors/sorted_row.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/entry_list.h"
+#include "designer/widgets/icons.h"
+#include "designer/widgets/new_password_dialog.h"
+#include "designer/widgets/tones.h"
+
+#include <QComboBox>
+#include <QFormLayout>
+#include <QHeaderView>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTreeWidget>
+
+using namespace Qt::StringLiterals;
+using ZECore::QuillonGroup, ZECore::QuillonUser;
+
+namespace Pictora {
+
+UsersSection::UsersSection(ZECore::ClientUserDBManager &database)
+    : ListSection(tr("Users"), {tr("User"), tr("Group")}, tr("New user")), m_database(database), m_name(new QLineEdit),
+      m_fullName(new QLineEdit), m_email(new QLineEdit), m_role(new QComboBox), m_group(new QComboBox)
+{
+    m_list->setObjectName(u"users"_s);
+    m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    GuiLib::keepHeader(m_list->header(), u"UsersPane"_s);
+    m_add->setObjectName(u"newUser"_s);
+    m_title->setObjectName(u"userTitle"_s);
+    makeForm();
+    connect(m_list, &QTreeWidget::itemSelectionChanged, this, &UsersSection::showUser);
+    connect(m_add, &QPushButton::clicked, this, &UsersSection::newUserWanted);
+    connect(m_remove, &QPushButton::clicked, this, &UsersSection::removeUsers);
+    connect(m_name, &QLineEdit::textChanged, this, [this] { GuiLib::markRefused(*m_name, !isNameAcceptable()); });
+    connect(m_email, &QLineEdit::textChanged, this, [this] { GuiLib::markRefused(*m_email, !isEmailAcceptable()); });
+    for (QLineEdit *line : {m_name, m_fullName, m_email}) {
+        connect(line, &QLineEdit::editingFinished, this, [this] {
+            change([this](QuillonUser &user) {
+                user.fullName = m_fullName->text();
+                if (isNameAcceptable())
+                    user.userName = m_name->text().trimmed();
+                if (isEmailAcceptable())
+                    user.email = ZECore::splitAddresses(m_email->text()).join(u'|');
+            });
+        });
+    }
+    connect(m_role, &QComboBox::activated, this,
+            [this](int role) { change([role](QuillonUser &user) { user.role = ZECore::UserRole(role); }); });
+    connect(m_group, &QComboBox::activated, this,
+            [this](int row) { change([this, row](QuillonUser &user) { user.setGroup(m_groups[row]); }); });
+}
+
+void UsersSection::makeForm()
+{
+    m_name->setObjectName(u"userName"_s);
+    m_fullName->setObjectName(u"fullName"_s);
+    m_email->setObjectName(u"email"_s);
+    m_group->setObjectName(u"userGroup"_s);
+    m_role->addItems({tr("Operator"), tr("Job Manager"), tr("Administrator")});
+    auto *password = new QPushButton(tr("Set Password"));
+    password->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
+    connect(password, &QPushButton::clicked, this, &UsersSection::askForPassword);
+    auto *form = new QFormLayout;
+    auto *room = new QHBoxLayout(m_form);
+    room->setContentsMargins(0, 0, 0, 0);
+    room->addLayout(form, 2);
+    room->addStretch(1);
+    form->addRow(tr("User"), m_name);
+    form->addRow(tr("Full user name"), m_fullName);
+    form->addRow(tr("Email address"), m_email);
+    form->addRow(tr("Role"), m_role);
+    form->addRow(tr("Group"), m_group);
+    form->addRow(tr("Password"), password);
+}
+
+void UsersSection::reload(QString name)
+{
+    if (const QuillonUser *before = selectedUser(); before && name.isEmpty())
+        name = before->userName;
+    {
+        const QSignalBlocker quiet(m_list);
+        m_list->clear();
+        m_users = m_database.getUsers();
+        for (int index = 0; index < m_users.size(); ++index) {
+            auto *row = new GuiLib::SortedRow;
+            row->setData(0, Qt::UserRole, index);
+            row->setIcon(0, GuiLib::icon(u"user"_s));
+            fillRow(*row);
+            m_list->addTopLevelItem(row);
+        }
+        m_list->setCurrentItem(m_list->findItems(name, Qt::MatchExactly).value(0, m_list->topLevelItem(0)), 0,
+                               QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+    }
+    m_groups = m_database.getGroups();
+    std::sort(m_groups.begin(), m_groups.end(),
+              [](const QuillonGroup &one, const QuillonGroup &other) { return one.getGroupName() < other.getGroupName(); });
+    m_group->clear();
+    for (const QuillonGroup &group : std::as_const(m_groups))
+        m_group->addItem(group.getGroupName());
+    m_add->setEnabled(!m_groups.isEmpty());
+    m_add->setToolTip(m_groups.isEmpty() ? tr("Every user belongs to a group. Make a group first.") : QString());
+    showUser();
+}
+
+QuillonUser &UsersSection::userOf(const QTreeWidgetItem &row)
+{
+    return m_users[row.data(0, Qt::UserRole).toInt()];
+}
+
+QuillonUser *UsersSection::selectedUser()
+{
+    const QList<QTreeWidgetItem *> selected = m_list->selectedItems();
+    return selected.size() == 1 ? &userOf(*selected.first()) : nullptr;
+}
+
+void UsersSection::fillRow(QTreeWidgetItem &row)
+{
+    const QuillonUser &user = userOf(row);
+    const std::optional<QuillonGroup> group = user.getGroup();
+    row.setText(0, user.userName);
+    row.setText(1, group ? group->getGroupName() : QString());
+    row.setData(0, Qt::ForegroundRole, group ? QVariant() : GuiLib::tone(GuiLib::Tone::Problem));
+}
+
+void UsersSection::showUser()
+{
+    const QuillonUser *user = selectedUser();
+    const qsizetype selected = m_list->selectedItems().size();
+    m_form->setEnabled(user);
+    m_remove->setEnabled(selected > 0);
+    if (user)
+        m_title->setText(user->userName);
+    else
+        m_title->setText(selected > 1 ? tr("[Multi Users Selected]") : tr("[No Users Defined]"));
+    m_name->setText(user ? user->userName : QString());
+    m_fullName->setText(user ? user->fullName : QString());
+    m_email->setText(user ? QString(user->email).replace(u'|', u"; "_s) : QString());
+    m_role->setCurrentIndex(user ? int(user->role) : -1);
+    const std::optional<QuillonGroup> group = user ? user->getGroup() : std::nullopt;
+    m_group->setCurrentIndex(group ? int(m_groups.indexOf(*group)) : -1);
+}
+
+QStringList UsersSection::names() const
+{
+    QStringList all;
+    for (const QuillonUser &user : m_users)
+        all << user.userName;
+    return all;
+}
+
+bool UsersSection::isNameAcceptable()
+{
+    const QuillonUser *user = selectedUser();
+    const QString name = m_name->text().trimmed();
+    return !user || name == user->userName || (!name.isEmpty() && !names().contains(name));
+}
+
+bool UsersSection::isEmailAcceptable() const
+{
+    return ZECore::isAcceptable(ZECore::EmailsValidator(u";"_s), ZECore::splitAddresses(m_email->text()).join(u';'));
+}
+
+void UsersSection::change(const std::function<void(QuillonUser &)> &edit)
+{
+    QuillonUser *user = selectedUser();
+    if (!user)
+        return;
+    QuillonUser changed = *user;
+    edit(changed);
+    const bool isStored = changed.submit();
+    if (isStored)
+        *user = changed;
+    fillRow(*m_list->selectedItems().first());
+    showUser();
+    if (!isStored)
+        GuiLib::tell(tr("Users"), tr("The user cannot be stored."));
+}
+
+void UsersSection::addUser(const QuillonGroup &group)
+{
+    const QString name = freeNumberedName(tr("New User "), names());
+    if (!m_database.createUser(name, group))
+        return GuiLib::tell(tr("Users"), tr("The user cannot be stored."));
+    reload(name);
+    m_name->setFocus();
+    m_name->selectAll();
+}
+
+QFuture<void> UsersSection::removeUsers()
+{
+    QList<QuillonUser> leaving;
+    for (const QTreeWidgetItem *row : m_list->selectedItems())
+        leaving << userOf(*row);
+    if (leaving.size() > 1) {
+        GuiLib::Question question;
+        question.title = tr("Remove users");
+        question.text = tr("This will remove multiple users. Are you sure?");
+        question.buttons << tr("Remove") << tr("Cancel");
+        const auto answer = co_await GuiLib::ask(question);
+        if (answer != 0)
+            co_return;
+    }
+    for (const QuillonUser &user : leaving)
+        m_database.removeUser(user);
+    reload();
+}
+
+QFuture<void> UsersSection::askForPassword()
+{
+    if (!selectedUser())
+        co_return;
+    const QString name = selectedUser()->userName;
+    GuiLib::Shown<GuiLib::NewPasswordDialog> dialog(tr("Define user password"), tr("New password of %1").arg(name), false);
+    const auto isAccepted = co_await dialog.accepted();
+    if (isAccepted == true && selectedUser() && selectedUser()->userName == name)
+        change([password = dialog->password()](QuillonUser &user) { user.setPassword(password); });
+}
+
+} // namespace Pictora

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "corekit/users/user_db.h"
+#include "designer/users/list_section.h"
+
+#include <QFuture>
+
+#include <functional>
+
+class QComboBox;
+class QLineEdit;
+class QTreeWidgetItem;
+
+namespace Pictora {
+
+// The users with their names, addresses, roles, groups and passwords. A name or address that cannot be stored turns red while
+// it is typed, and the stored one comes back when the field is left.
+class UsersSection : public ListSection
+{
+    Q_OBJECT
+
+public:
+    explicit UsersSection(ZECore::ClientUserDBManager &database);
+
+    // Reads the database again, and selects the user of that name, or else the one that was selected.
+    void reload(QString name = {});
+
+    void addUser(const ZECore::QuillonGroup &group);
+
+signals:
+    // The user wants a new user, for whom somebody has to choose the group.
+    void newUserWanted();
+
+private:
+    void makeForm();
+    ZECore::QuillonUser &userOf(const QTreeWidgetItem &row);
+
+    // Null also when several are selected.
+    ZECore::QuillonUser *selectedUser();
+
+    void fillRow(QTreeWidgetItem &row);
+    void showUser();
+    QStringList names() const;
+    bool isNameAcceptable();
+    bool isEmailAcceptable() const;
+
+    // Stores a change of the selected user, or tells that it failed. The form then shows what is stored.
+    void change(const std::function<void(ZECore::QuillonUser &)> &edit);
+
+    QFuture<void> removeUsers();
+    QFuture<void> askForPassword();
+
+    ZECore::ClientUserDBManager &m_database;
+    QList<ZECore::QuillonUser> m_users;
+    QList<ZECore::QuillonGroup> m_groups;
+    QLineEdit *m_name;
+    QLineEdit *m_fullName;
+    QLineEdit *m_email;
+    QComboBox *m_role;
+    QComboBox *m_group;
+};
+
+} // namespace Pictora
