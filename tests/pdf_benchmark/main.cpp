@@ -84,8 +84,11 @@ static void measure(const std::string &what, const std::string &command)
     rusage usage{};
     wait4(child, &status, 0, &usage);
     const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
-    std::printf("  %-14s %7.3f s  %5ld MB%s\n", what.c_str(), taken.count(), usage.ru_maxrss / 1024,
-                status == 0 ? "" : "  FAILED");
+    const auto toSeconds = [](const timeval &time) {
+        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+    };
+    std::printf("  %-14s %7.3f s  %7.3f s of processor time  %5ld MB%s\n", what.c_str(), taken.count(),
+                toSeconds(usage.ru_utime) + toSeconds(usage.ru_stime), usage.ru_maxrss / 1024, status == 0 ? "" : "  FAILED");
     std::fflush(stdout);
 }
 
@@ -129,7 +132,7 @@ int main(int argc, char **argv)
     }
     std::string pattern = fs::temp_directory_path() / "pdf_benchmark_XXXXXX";
     const fs::path folder = mkdtemp(pattern.data());
-    for (const int pages : {200, 2000, 20000})
+    for (const int pages : argc == 2 ? std::vector{std::atoi(argv[1])} : std::vector{200, 2000, 20000}) // PAGES: only this size
         splitAndMerge(folder, pages, 40);
     fs::remove_all(folder);
 }

@@ -7,7 +7,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+
 static constexpr std::size_t kMappedFrom = 64 * 1024;
+static constexpr std::size_t kReleasedFrom = 32 << 20;
+
+// The size of all files that the process has mapped.
+static std::atomic<std::size_t> mappedBytes = 0;
 
 GBytes::GBytes(std::string owned)
 {
@@ -24,7 +30,7 @@ GBytes GBytes::Part(std::size_t from, std::size_t count) const
 void GBytes::LeaveMemory() const noexcept
 {
     const auto *const mapping = static_cast<const char *>(keeper_.get());
-    if (isMapped_)
+    if (isMapped_ && mappedBytes > kReleasedFrom)
         ::madvise(const_cast<char *>(mapping), view_.data() + view_.size() - mapping, MADV_DONTNEED);
 }
 
@@ -65,6 +71,10 @@ GBytes GBytes::OfFile(const GPathName &file)
     void *const address = ::mmap(nullptr, size, PROT_READ, MAP_SHARED, descriptor, 0);
     if (address == MAP_FAILED) // not every disk can, and a process may hold some ten thousands only
         return GBytes(readFile(descriptor, size));
-    const std::shared_ptr<const void> mapping(address, [size](void *mapped) { ::munmap(mapped, size); });
+    mappedBytes += size;
+    const std::shared_ptr<const void> mapping(address, [size](void *mapped) {
+        ::munmap(mapped, size);
+        mappedBytes -= size;
+    });
     return {mapping, {static_cast<const char *>(address), size}, true};
 }

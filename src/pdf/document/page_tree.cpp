@@ -158,8 +158,13 @@ void GOPageTree::InsertInto(GADict node, int first, GADict page, int target)
     if (!node.FindArray(kNameKids))
         node.Put(kNameKids, GAArray());
     GAArray kids = node.GetArray(kNameKids);
-    node.Put(kNameCount, node.Get(kNameCount).GetInteger() + 1);
+    const int count = node.Get(kNameCount).GetInteger();
+    node.Put(kNameCount, count + 1);
     int place = 0;
+    if (const GAObject last = kids.Get(kids.GetCount() - 1); target == first + count && last.IsDict()) { // appending is common
+        place = kids.GetCount() - 1;
+        first = target - countPages(GADict(last));
+    }
     for (; place < kids.GetCount(); ++place) {
         const GAObject kid = kids.Get(place);
         const int end = first + (kid.IsDict() ? countPages(GADict(kid)) : 0);

@@ -29,7 +29,7 @@ void GAParser::Fail()
     throw GASimpleException(GError::ParserError);
 }
 
-int GAParser::Peek(std::uint64_t ahead) const
+inline int GAParser::Peek(std::uint64_t ahead) const
 {
     return position_ + ahead < text_.size() ? static_cast<unsigned char>(text_[position_ + ahead]) : -1;
 }
