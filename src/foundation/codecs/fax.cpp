@@ -244,7 +244,9 @@ struct GCCITTDecode::Imp
     GBitReader in{{}};
     GFaxRow above{0, {}};
     int rows = 0;
-    bool started = false, lost = false;
+    bool started = false;
+    bool lost = false;
+    std::uint64_t repeatedBytes = 0;
 
     bool BeginRow(bool &below);
     bool ReadRow(GFaxRow &row);
@@ -294,8 +296,11 @@ bool GCCITTDecode::Imp::Recover()
 bool GCCITTDecode::Imp::ReadRow(GFaxRow &row)
 {
     bool below = false;
-    if (lost)
-        return params.rows > 0;
+    if (lost) {
+        constexpr std::uint64_t mostRepeatedBytes = 16 << 20; // or a few damaged bytes could claim any size
+        repeatedBytes += getRowBytes(params.columns);
+        return params.rows > 0 && repeatedBytes <= mostRepeatedBytes;
+    }
     if (!BeginRow(below))
         return false;
     if (below ? readRowBelow(in, above, row) : readPlainRow(in, row))

@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 
 #include <jbig2.h>
 
@@ -19,9 +20,18 @@ static void feed(Jbig2Ctx *context, std::string_view data)
         throw GSimpleException(GError::InvalidData);
 }
 
+// The library allocates whatever size a file claims. It holds several bitmaps, and each bit becomes a byte later.
+static void *reallocateWithinLimit(Jbig2Allocator *, void *memory, std::size_t size)
+{
+    return size > GLimits::Get().imageData / 32 ? nullptr : std::realloc(memory, size);
+}
+
 static Jbig2Ctx *open(Jbig2GlobalCtx *globals)
 {
-    return jbig2_ctx_new(nullptr, JBIG2_OPTIONS_EMBEDDED, globals, ignoreMessage, nullptr);
+    static Jbig2Allocator allocator{
+        [](Jbig2Allocator *self, std::size_t size) { return reallocateWithinLimit(self, nullptr, size); },
+        [](Jbig2Allocator *, void *memory) { std::free(memory); }, reallocateWithinLimit};
+    return jbig2_ctx_new(&allocator, JBIG2_OPTIONS_EMBEDDED, globals, ignoreMessage, nullptr);
 }
 
 static Globals readGlobals(std::string_view data)
