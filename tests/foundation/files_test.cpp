@@ -131,7 +131,7 @@ TEST(FileOutStream, RefusesWhatIsNoFileAndFollowsLinks)
 
 TEST(FileType, IsFoundByExtensionWhateverItsCase)
 {
-    EXPECT_EQ(GFileType::FromPath(GPathName("/a/b.PDF")).index, 1);
+    EXPECT_EQ(GFileType::FromPath(GPathName("/a/b.PDF")).GetName(), "PDF Files");
     EXPECT_EQ(GFileType::FindByExtension("odd").id, GFileType::unregistered);
     EXPECT_EQ(GFileType::FindByCode(9).value().extension, "tmp");
 }

@@ -40,7 +40,9 @@ struct Word
     std::uint8_t width = 0;
 };
 
-constexpr int kLongestWord = 13, kLongestRun = 2560, kEndOfLineWidth = 12;
+constexpr int kLongestWord = 13;
+constexpr int kLongestRun = 2560;
+constexpr int kEndOfLineWidth = 12;
 
 std::vector<Word> readWords(std::string_view text)
 {
@@ -197,7 +199,8 @@ bool readRowBelow(GBitReader &in, const GFaxRow &above, GFaxRow &row)
         if (*mode == Pass) {
             position = above.At(place + 1);
         } else if (*mode == Horizontal) {
-            const auto first = takeRun(in, black), second = takeRun(in, !black);
+            const auto first = takeRun(in, black);
+            const auto second = takeRun(in, !black);
             if (!first || !second || std::max(position, 0) + *first + *second > row.columns)
                 return false;
             position = std::max(position, 0) + *first;
@@ -360,7 +363,8 @@ void writePlainRow(GBitWriter &out, const GFaxRow &row)
 void writeRowBelow(GBitWriter &out, const GFaxRow &above, const GFaxRow &row)
 {
     int position = -1;
-    std::size_t place = 0, next = 0;
+    std::size_t place = 0;
+    std::size_t next = 0;
     while (position < row.columns) {
         const bool black = next % 2 == 1;
         place = findAbove(above, position, black, place);

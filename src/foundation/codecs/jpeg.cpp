@@ -154,9 +154,11 @@ Encoder::Encoder(const GJPEGParams &params)
         codec_.image_height = params.rows;
         codec_.input_components = params.colors;
         const bool transformed = isTransformed(params.colorTransform, params.colors);
-        codec_.in_color_space = transformed && params.colors == 3   ? JCS_RGB
-                                : transformed && params.colors == 4 ? JCS_CMYK
-                                                                    : JCS_UNKNOWN;
+        codec_.in_color_space = JCS_UNKNOWN;
+        if (transformed && params.colors == 3)
+            codec_.in_color_space = JCS_RGB;
+        if (transformed && params.colors == 4)
+            codec_.in_color_space = JCS_CMYK;
         jpeg_set_defaults(&codec_);
         if (codec_.in_color_space == JCS_CMYK)
             jpeg_set_colorspace(&codec_, JCS_YCCK);

@@ -134,7 +134,8 @@ std::uint32_t getSample(const opj_image_comp_t &component, std::uint32_t x, std:
 {
     const std::uint32_t column = std::min(x / component.dx, component.w - 1), row = std::min(y / component.dy, component.h - 1);
     const int value = component.data[std::size_t(row) * component.w + column] + (component.sgnd ? 1 << (component.prec - 1) : 0);
-    const std::uint32_t highest = (1u << component.prec) - 1, clean = std::clamp<int>(value, 0, static_cast<int>(highest));
+    const std::uint32_t highest = (1u << component.prec) - 1;
+    const std::uint32_t clean = std::clamp<int>(value, 0, static_cast<int>(highest));
     return static_cast<int>(component.prec) == bits ? clean : clean * ((1u << bits) - 1) / highest;
 }
 

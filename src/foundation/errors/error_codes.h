@@ -42,7 +42,6 @@ enum class GError {
     DirectObjectHasNoID = 1000101,
     NoDocument = 1000102,
     AlreadyContained = 1000103,
-    NoOffsetForDirectObject = 1000106,
     NoOffsetForNewObject = 1000107,
     XRefNotFound = 1000108,
     BadXRefCount = 1000109,

@@ -1,5 +1,7 @@
 #include "foundation/files/file_type.h"
 
+#include "foundation/text/messages.h"
+
 #include <strings.h>
 
 #include <span>
@@ -15,6 +17,11 @@ static std::span<const GFileType> getRegisteredFileTypes()
         {26, 7023, "xml", "????", "????"}, {27, 7024, "xml", "XPR3", "XML "},  {28, 7025, "xml", "XPR3", "XML "},
     };
     return types;
+}
+
+std::string_view GFileType::GetName() const
+{
+    return GetMessage(id);
 }
 
 std::optional<GFileType> GFileType::FindByCode(int index)

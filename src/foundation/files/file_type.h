@@ -11,12 +11,17 @@ struct GFileType
 
     // The code under which the kind is registered, or 0.
     int index = 0;
+
+    // The code of the kind's name in messages.txt.
     int id = unregistered;
     std::string extension;
 
     // The four-letter codes of classic Mac OS.
     std::string creator = "????";
     std::string type = "TEXT";
+
+    // Returns an empty text for an unregistered kind.
+    std::string_view GetName() const;
 
     static std::optional<GFileType> FindByCode(int index);
 

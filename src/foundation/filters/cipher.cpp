@@ -70,11 +70,13 @@ private:
 
     bool IsEncrypting() const { return direction_ == GCipherDirection::Encrypt; }
 
-    std::string key_, vector_;
+    std::string key_;
+    std::string vector_;
     std::string held_; // the block that may be the last one, still as the source has it
     std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher_;
     GCipherDirection direction_;
-    bool started_ = false, ended_ = false;
+    bool started_ = false;
+    bool ended_ = false;
 };
 
 AESStream::AESStream(GSource source, std::string key, GCipherDirection direction, std::string vector)
@@ -105,9 +107,11 @@ bool AESStream::Start(std::string &out)
         if (source_->Read(vector_) < kAESBlock)
             return false;
     }
-    const EVP_CIPHER *const kind = key_.size() == 16   ? EVP_aes_128_cbc()
-                                   : key_.size() == 24 ? EVP_aes_192_cbc()
-                                                       : EVP_aes_256_cbc();
+    const EVP_CIPHER *kind = EVP_aes_256_cbc();
+    if (key_.size() == 16)
+        kind = EVP_aes_128_cbc();
+    else if (key_.size() == 24)
+        kind = EVP_aes_192_cbc();
     const auto *const key = reinterpret_cast<const unsigned char *>(key_.data());
     const auto *const vector = reinterpret_cast<const unsigned char *>(vector_.data());
     if (EVP_CipherInit_ex(cipher_.get(), kind, nullptr, key, vector, IsEncrypting()) != 1)

@@ -15,7 +15,8 @@ public:
 
 private:
     std::array<unsigned char, 256> state_;
-    unsigned char i_ = 0, j_ = 0;
+    unsigned char i_ = 0;
+    unsigned char j_ = 0;
 };
 
 // AES in CBC mode, keys of 16, 24 or 32 bytes, else BadKeyLength. The vector comes first in the encrypted bytes; encrypting

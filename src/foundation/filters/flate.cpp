@@ -34,7 +34,8 @@ static int appendStep(z_stream &stream, std::string &out, std::size_t room, Step
 struct GFlateDecode::Imp
 {
     z_stream stream{};
-    bool ended = false, hasData = false;
+    bool ended = false;
+    bool hasData = false;
 
     Imp()
     {
@@ -74,7 +75,8 @@ void GFlateDecode::Restart()
 struct GFlateEncode::Imp
 {
     z_stream stream{};
-    bool ended = false, started = false;
+    bool ended = false;
+    bool started = false;
 
     Imp()
     {

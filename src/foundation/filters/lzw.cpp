@@ -2,7 +2,10 @@
 
 #include "foundation/errors/exception.h"
 
-static constexpr int kClear = 256, kEnd = 257, kFirstFree = 258, kTableSize = 4096;
+static constexpr int kClear = 256;
+static constexpr int kEnd = 257;
+static constexpr int kFirstFree = 258;
+static constexpr int kTableSize = 4096;
 
 GLZWDecode::GLZWDecode(GSource source, int earlyChange) : GFilterStream(std::move(source)), earlyChange_(earlyChange != 0)
 {

@@ -27,7 +27,8 @@ static bool readRow(GInStream &source, std::size_t size, std::string &row)
     std::size_t filled = 0;
     while (filled < size) {
         row.resize(std::min(size, filled + piece));
-        const std::size_t wanted = row.size() - filled, got = source.Read({row.data() + filled, wanted});
+        const std::size_t wanted = row.size() - filled;
+        const std::size_t got = source.Read({row.data() + filled, wanted});
         filled += got;
         if (got < wanted)
             break;
@@ -160,7 +161,8 @@ static void shiftSamples(std::string &row, const GRowShape &shape, int sign)
     std::vector<std::uint32_t> left(shape.colors);
     const std::size_t count = packed.size() * 8 / bits;
     for (std::size_t i = 0; i < count; ++i) {
-        const std::uint32_t sample = in.Read(bits), changed = sample + sign * left[i % shape.colors];
+        const std::uint32_t sample = in.Read(bits);
+        const std::uint32_t changed = sample + sign * left[i % shape.colors];
         left[i % shape.colors] = sign > 0 ? changed : sample;
         out.Write(changed, bits);
     }

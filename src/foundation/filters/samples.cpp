@@ -64,7 +64,8 @@ bool GInterleavedInStream::Produce(std::string &out)
         return count > 0;
     }
     // A cut row gives the pixels of which every component is there.
-    const std::size_t lastRow = (components_ - 1) * rowBytes_, samples = count > lastRow ? (count - lastRow) / sampleBytes_ : 0;
+    const std::size_t lastRow = (components_ - 1) * rowBytes_;
+    const std::size_t samples = count > lastRow ? (count - lastRow) / sampleBytes_ : 0;
     for (std::size_t sample = 0; sample < samples; ++sample)
         for (std::size_t component = 0; component < components_; ++component)
             for (std::size_t byte = sampleBytes_; byte-- > 0;)

@@ -39,7 +39,8 @@ int GMath::SolveCubic(double a, double b, double c, double d, std::array<double,
         return a == 0 ? count : count + 1;
     }
     // x = t + shift leaves t^3 + pt + q = 0.
-    const double shift = -b / (3 * a), p = c / a - b * b / (3 * a * a);
+    const double shift = -b / (3 * a);
+    const double p = c / a - b * b / (3 * a * a);
     const double q = 2 * b * b * b / (27 * a * a * a) - b * c / (3 * a * a) + d / a;
     const double discriminant = p * p * p / 27 + q * q / 4;
     if (discriminant > 0) {
@@ -94,7 +95,8 @@ bool GMath::PointInPolygon(GPoint point, std::span<const GPoint> polygon)
 {
     int winding = 0;
     for (std::size_t i = 0; i < polygon.size(); ++i) {
-        const GPoint from = polygon[i == 0 ? polygon.size() - 1 : i - 1], to = polygon[i];
+        const GPoint from = polygon[i == 0 ? polygon.size() - 1 : i - 1];
+        const GPoint to = polygon[i];
         if ((point.y <= from.y) == (point.y <= to.y))
             continue;
         if (point.x <= to.x - (from.x - to.x) * (to.y - point.y) / (from.y - to.y))
@@ -107,7 +109,16 @@ enum Side { Left = 1, Right = 2, Below = 4, Above = 8 };
 
 static int sidesOf(GPoint point, const GRect &box)
 {
-    return (point.x < box.x0 ? Left : point.x > box.x1 ? Right : 0) | (point.y < box.y0 ? Below : point.y > box.y1 ? Above : 0);
+    int sides = 0;
+    if (point.x < box.x0)
+        sides |= Left;
+    else if (point.x > box.x1)
+        sides |= Right;
+    if (point.y < box.y0)
+        sides |= Below;
+    else if (point.y > box.y1)
+        sides |= Above;
+    return sides;
 }
 
 static GPoint moveToEdge(GPoint from, GPoint to, int sides, const GRect &box)

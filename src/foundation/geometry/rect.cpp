@@ -75,7 +75,8 @@ GPoint GRect::AnchorPoint(int anchor, int rotation) const
         {{0, 1, 2, 3, 4, 5, 6, 7, 8}, {0, 3, 1, 4, 2, 8, 5, 6, 7}, {0, 4, 3, 2, 1, 7, 8, 5, 6}, {0, 2, 4, 1, 3, 6, 7, 8, 5}}};
     if (anchor < 0 || anchor > 8 || rotation % 90 != 0)
         return {};
-    const double middleX = (x0 + x1) / 2, middleY = (y0 + y1) / 2;
+    const double middleX = (x0 + x1) / 2;
+    const double middleY = (y0 + y1) / 2;
     const std::array<GPoint, 9> points = {
         {{middleX, middleY}, {x0, y0}, {x0, y1}, {x1, y0}, {x1, y1}, {x0, middleY}, {middleX, y1}, {x1, middleY}, {middleX, y0}}};
     return points[turned[(rotation / 90 % 4 + 4) % 4][anchor]];

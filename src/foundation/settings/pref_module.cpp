@@ -11,7 +11,10 @@ struct GPrefModule::Imp
     GEncoding encoding;
     std::vector<GPrefSection> sections, sectionsBefore; // the latter: as the outermost transaction found them
     int transactions = 0;
-    bool dirty = false, dirtyBefore = false, kept = false, damaged = false;
+    bool dirty = false;
+    bool dirtyBefore = false;
+    bool kept = false;
+    bool damaged = false;
 
     GPrefSection *Find(std::string_view name)
     {
@@ -94,7 +97,8 @@ static std::string decode(std::string_view bytes, GEncoding encoding)
 {
     const bool marked = bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
     std::string text;
-    ToText(bytes, marked ? GEncoding::UTF16 : encoding == GEncoding::UTF16 ? GEncoding::System : encoding, text);
+    const GEncoding unmarked = encoding == GEncoding::UTF16 ? GEncoding::System : encoding;
+    ToText(bytes, marked ? GEncoding::UTF16 : unmarked, text);
     return text;
 }
 

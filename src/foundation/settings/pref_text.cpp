@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <optional>
 
-static constexpr std::string_view kBlanks = " \t", kSpace = " \t\r\n", kLineEnds = "\r\n";
+static constexpr std::string_view kBlanks = " \t";
+static constexpr std::string_view kSpace = " \t\r\n";
+static constexpr std::string_view kLineEnds = "\r\n";
 
 std::string *GPrefSection::Find(std::string_view key)
 {

@@ -13,7 +13,8 @@
 #include <filesystem>
 #include <optional>
 
-static constexpr std::size_t kBufferSize = 1 << 20, kDirectFrom = 64 * 1024;
+static constexpr std::size_t kBufferSize = 1 << 20;
+static constexpr std::size_t kDirectFrom = 64 * 1024;
 
 struct GFileOutStream::Imp
 {
@@ -180,7 +181,8 @@ void GFileOutStream::Commit()
         if (imp_->GiveName(name))
             imp_->file.path = name;
     }
-    const auto &from = imp_->file.path.GetNativeString(), &to = imp_->target.GetNativeString();
+    const auto &from = imp_->file.path.GetNativeString();
+    const auto &to = imp_->target.GetNativeString();
     if (::rename(from.c_str(), to.c_str()) != 0)
         throw GSystemException();
     imp_->committed = true;

@@ -40,7 +40,8 @@ static minutes readZone(std::string_view text)
         return {};
     const int sign = text[0] == '-' ? -1 : 1;
     text.remove_prefix(1);
-    int hour = 0, minute = 0;
+    int hour = 0;
+    int minute = 0;
     takeNumber(text, 2, hour);
     if (text.starts_with('\''))
         text.remove_prefix(1);
@@ -59,7 +60,12 @@ std::optional<GDateTime> GDateTime::FromPDFString(std::string_view text)
 
     // Some programs wrote 2001 as "19101": then the digits are odd in number.
     const bool fiveDigits = digits.starts_with("191") && digits.size() % 2 == 1;
-    int yearNumber = 2000, monthNumber = 1, dayNumber = 1, hour = 0, minute = 0, second = 0;
+    int yearNumber = 2000;
+    int monthNumber = 1;
+    int dayNumber = 1;
+    int hour = 0;
+    int minute = 0;
+    int second = 0;
     if (!takeNumber(digits, fiveDigits ? 5 : 4, yearNumber))
         return std::nullopt;
     for (int *field : {&monthNumber, &dayNumber, &hour, &minute, &second})

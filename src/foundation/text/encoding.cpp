@@ -25,11 +25,21 @@ static char32_t join(char32_t high, char32_t low)
     return 0x10000 + ((high - 0xD800) << 10) + (low - 0xDC00);
 }
 
+// Returns 0 for a byte that begins no sequence.
+static std::size_t getSequenceLength(unsigned char lead)
+{
+    constexpr std::pair<int, std::size_t> lengthsBelow[] = {{0x80, 1}, {0xC2, 0}, {0xE0, 2}, {0xF0, 3}, {0xF5, 4}};
+    for (const auto &[limit, length] : lengthsBelow)
+        if (lead < limit)
+            return length;
+    return 0;
+}
+
 // One sequence as it stands, surrogates included; an invalid one takes a single byte.
 static std::optional<char32_t> takeSequence(std::string_view &text)
 {
     const auto lead = static_cast<unsigned char>(text[0]);
-    const std::size_t length = lead < 0x80 ? 1 : lead < 0xC2 ? 0 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : lead < 0xF5 ? 4 : 0;
+    const std::size_t length = getSequenceLength(lead);
     static constexpr std::array<char32_t, 5> smallest = {0, 0, 0x80, 0x800, 0x10000};
     char32_t character = length < 2 ? lead : lead & (0x7F >> length);
     bool valid = length > 0 && length <= text.size();
@@ -66,7 +76,7 @@ void AppendCharacter(std::string &text, char32_t character)
         text.push_back(static_cast<char>(character));
         return;
     }
-    const int more = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
+    const int more = 1 + (character >= 0x800) + (character >= 0x10000);
     static constexpr std::array<int, 4> marks = {0, 0xC0, 0xE0, 0xF0};
     text.push_back(static_cast<char>(marks[more] | character >> (6 * more)));
     for (int i = more - 1; i >= 0; --i)
@@ -176,8 +186,10 @@ static GConversion convertShiftJIS(std::string_view from, const char *source, co
     if (converter == iconv_t(-1))
         return GConversion::Failed;
     to.resize(from.size() * 3);
-    char *in = const_cast<char *>(from.data()), *out = to.data();
-    std::size_t inLeft = from.size(), outLeft = to.size();
+    char *in = const_cast<char *>(from.data());
+    char *out = to.data();
+    std::size_t inLeft = from.size();
+    std::size_t outLeft = to.size();
     auto result = GConversion::Exact;
     while (inLeft > 0 && iconv(converter, &in, &inLeft, &out, &outLeft) == std::size_t(-1) && outLeft > 0) {
         std::string_view rest(in, inLeft);

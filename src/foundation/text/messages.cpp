@@ -24,7 +24,11 @@ std::string Substitute(std::string_view pattern, std::span<const std::string> ar
     std::size_t next = 0;
     for (std::size_t i = 0; i < pattern.size(); ++i) {
         const char kind = pattern[i] == '%' && i + 1 < pattern.size() ? pattern[i + 1] : '\0';
-        const std::size_t argument = kind == 's' ? next++ : kind >= '1' && kind <= '9' ? kind - '1' : arguments.size();
+        std::size_t argument = arguments.size();
+        if (kind == 's')
+            argument = next++;
+        else if (kind >= '1' && kind <= '9')
+            argument = kind - '1';
         if (argument < arguments.size()) {
             text += arguments[argument];
             ++i;

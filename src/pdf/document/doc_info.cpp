@@ -6,7 +6,8 @@ namespace {
 struct Property
 {
     GNameAtom key;
-    const char *schema, *name;
+    const char *schema;
+    const char *name;
     GOXMPKind kind;
 };
 } // namespace

@@ -10,7 +10,8 @@ std::vector<GAArray> FindTreeLeaves(const GADict &root, GNameAtom key)
     while (!waiting.empty()) {
         const GADict node = waiting.back();
         waiting.pop_back();
-        const auto kids = node.FindArray(kNameKids), pairs = node.FindArray(key);
+        const auto kids = node.FindArray(kNameKids);
+        const auto pairs = node.FindArray(key);
         for (int i = 0; kids && i < kids->GetCount(); ++i)
             if (const GAObject kid = kids->Get(i);
                 kid.IsDict() && kid.IsIndirect() && entered.insert(kid.GetObjectNumber()).second)

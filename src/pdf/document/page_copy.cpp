@@ -24,7 +24,7 @@ private:
     GACopy Decide(GNameAtom key, const GAObject &value) override
     {
         // The elements of a document's structure lead to all its other pages, and a form field to its widgets on them.
-        if (key == kNameSD || key == kNameStructTreeRoot || (key == kNameKids && IsFieldList(value)))
+        if ((key == kNameSD && IsDestination(value)) || key == kNameStructTreeRoot || (key == kNameKids && IsFieldList(value)))
             return GACopy::Skip;
         return value.IsIndirect() && value.IsDict() && IsForeign(GADict(value)) ? GACopy::Skip : GACopy::Deep;
     }
@@ -37,6 +37,9 @@ private:
                 return true;
         return type.IsNull() && source_.GetPageIndex(dict) >= 0;
     }
+
+    // A resource may have the same name as the key of a destination.
+    static bool IsDestination(const GAObject &value) { return value.IsArray() && GAArray(value).Get(0).IsDict(); }
 
     static bool IsFieldList(const GAObject &kids)
     {
@@ -59,7 +62,8 @@ private:
     void ListInField(GADict widget);
     void ResolveDestination(GADict holder, GNameAtom key);
 
-    GODocument &source_, &target_;
+    GODocument &source_;
+    GODocument &target_;
     PageCloneStrategy strategy_;
     std::unordered_set<std::uint32_t> listed_; // the widgets and fields that their fields know again
 };

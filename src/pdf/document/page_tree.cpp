@@ -39,7 +39,7 @@ bool GOPageTree::Walk(const GADict &node, int outer, int depth)
     const int self = static_cast<int>(nodes_.size());
     nodes_.push_back({node, outer});
     const auto kids = node.FindArray(kNameKids);
-    if (kids && kids->IsIndirect() && !entered_.insert(kids->GetObjectNumber()).second)
+    if (kids && kids->IsIndirect() && kids->GetCount() > 0 && !entered_.insert(kids->GetObjectNumber()).second)
         throw GOSimpleException(GError::PageCountUnknown);
     bool complete = kids.has_value();
     for (int i = 0; kids && i < kids->GetCount(); ++i) {

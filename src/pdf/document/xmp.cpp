@@ -158,7 +158,8 @@ static std::string keepXMLCharacters(std::string_view text)
 void GOXMPMetadata::Set(std::string_view schema, std::string_view name, GOXMPKind kind, std::string_view text)
 {
     Delete(schema, name);
-    const std::string uri(schema), path(name);
+    const std::string uri(schema);
+    const std::string path(name);
     const std::string value = keepXMLCharacters(text);
     const XmpPtr packet = packetOf(packet_);
     switch (kind) {

@@ -14,7 +14,8 @@ struct GACloneStrategy::Imp
     };
     struct Task // a container and its copy, which is still empty
     {
-        GAObject source, copy;
+        GAObject source;
+        GAObject copy;
     };
 
     explicit Imp(const GADoc &target) : target(target), link(GANode::Of(target.GetTrailer())->link) {}

@@ -192,7 +192,7 @@ std::vector<std::uint64_t> GADoc::GetRevisionEnds() const
 std::uint64_t GADoc::GetByteOffset(const GAObject &object, std::optional<std::size_t> revision) const
 {
     if (!object.IsIndirect())
-        throw GAExLowLevel(GError::NoOffsetForDirectObject);
+        return 0;
     const GAXRef &current = core_->GetCurrentXRef();
     GAXRef earlier;
     if (revision && *revision < current.GetRevisionEnds().size())

@@ -133,7 +133,7 @@ public:
     std::vector<std::uint64_t> GetRevisionEnds() const;
 
     // Returns where an object lies in that file, or in an earlier revision of it; a compressed one lies where its object stream
-    // does. Throws NoOffsetForDirectObject or NoOffsetForNewObject.
+    // does. A direct object gives 0, and one that the file lacks throws NoOffsetForNewObject.
     std::uint64_t GetByteOffset(const GAObject &object, std::optional<std::size_t> revision = {}) const;
 
     GAUndoList &GetUndoList() const;

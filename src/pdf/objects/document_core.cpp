@@ -62,7 +62,8 @@ void GADocCore::ReadSecurity()
     security.reset(); // the Encrypt dictionary itself is never encrypted
     if (!trailer.HasKey(kNameEncrypt))
         return;
-    const GAObject encrypt = trailer.Get(kNameEncrypt), id = trailer.Get(kNameID);
+    const GAObject encrypt = trailer.Get(kNameEncrypt);
+    const GAObject id = trailer.Get(kNameID);
     if (!encrypt.IsDict())
         throw GAExLowLevel(GError::BadEncryptDictionary);
     const GAObject firstID = id.IsArray() ? GAArray(id).Get(0) : GAObject();

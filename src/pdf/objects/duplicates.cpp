@@ -194,7 +194,8 @@ void Refinement::Refine()
         const std::vector<std::uint64_t> next = GetNextHashes();
         for (std::size_t i = 0; i < shared_.size(); ++i)
             items_[shared_[i]].hash = next[i];
-        const std::size_t members = shared_.size(), before = std::exchange(classes, KeepShared());
+        const std::size_t members = shared_.size();
+        const std::size_t before = std::exchange(classes, KeepShared());
         if (shared_.size() == members && classes == before)
             return;
     }

@@ -14,7 +14,8 @@ namespace {
 struct FilterName
 {
     GAFilterKind kind;
-    GNameAtom name, abbreviation;
+    GNameAtom name;
+    GNameAtom abbreviation;
 };
 } // namespace
 

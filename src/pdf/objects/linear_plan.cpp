@@ -23,7 +23,7 @@ static void pushDown(const GADoc &document, GADict node, int depth, GAVisitedSet
     if (depth > GLimits::Get().nesting)
         throw GASimpleException(GError::PageCountUnknown);
     GAArray kids = GetOrCreateArray(node, kNameKids);
-    if (!visited.Enter(kids))
+    if (kids.GetCount() > 0 && !visited.Enter(kids))
         throw GASimpleException(GError::PageCountUnknown);
     for (int i = 0; i < kids.GetCount(); ++i) {
         if (!kids.Get(i).IsDict())

@@ -48,7 +48,8 @@ static std::string bytesIn(const GADict &encrypt, const char *key, std::size_t s
 std::optional<GALongKey> FindLongKey(const GADict &encrypt, int revision, std::string_view password)
 {
     password = password.substr(0, 127);
-    const std::string user = bytesIn(encrypt, "U", 48), owner = bytesIn(encrypt, "O", 48);
+    const std::string user = bytesIn(encrypt, "U", 48);
+    const std::string owner = bytesIn(encrypt, "O", 48);
     if (const auto key = unlock(password, owner, bytesIn(encrypt, "OE", 32), user, revision))
         return GALongKey{*key, true};
     if (const auto key = unlock(password, user, bytesIn(encrypt, "UE", 32), {}, revision))

@@ -15,12 +15,14 @@ std::string GADecodeBudget::ReadAll(GInStream &source)
 
 GAObjectStream::GAObjectStream(const GADict &dict, std::string decoded) : decoded_(std::move(decoded))
 {
-    const auto first = dict.FindInteger(kNameFirst), count = dict.FindInteger(kNameN);
+    const auto first = dict.FindInteger(kNameFirst);
+    const auto count = dict.FindInteger(kNameN);
     if (!first || !count || *first < 0 || static_cast<std::uint64_t>(*first) > decoded_.size())
         throw GASimpleException(GError::ParserError);
     GAParser head(std::string_view(decoded_).substr(0, *first));
     for (std::int64_t i = 0; i < *count; ++i) {
-        const GAObject number = head.ParseObject(), offset = head.ParseObject();
+        const GAObject number = head.ParseObject();
+        const GAObject offset = head.ParseObject();
         const auto start = static_cast<std::uint64_t>(*first) + static_cast<std::uint64_t>(offset.GetInteger64());
         places_.push_back({static_cast<std::uint32_t>(number.GetInteger64()), start});
     }

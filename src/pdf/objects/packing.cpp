@@ -7,7 +7,9 @@
 #include <algorithm>
 
 // What changes is the dictionary's account of the filters, and it takes some bytes.
-static constexpr std::size_t smallest = 100, accountOfFilter = 20, largest = 64 << 20;
+static constexpr std::size_t smallest = 100;
+static constexpr std::size_t accountOfFilter = 20;
+static constexpr std::size_t largest = 64 << 20;
 
 static int countFilters(const GADict &dict)
 {

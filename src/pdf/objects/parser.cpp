@@ -67,7 +67,8 @@ bool GAParser::TakeDigits(std::uint32_t &value)
 std::optional<GAObjectID> GAParser::TakeHeader()
 {
     const std::uint64_t before = position_;
-    std::uint32_t number = 0, generation = 0;
+    std::uint32_t number = 0;
+    std::uint32_t generation = 0;
     if (TakeDigits(number) && TakeDigits(generation) && TakeKeyword("obj"))
         return GAObjectID{number, static_cast<std::uint16_t>(generation)};
     position_ = before;
@@ -123,7 +124,8 @@ GAObject GAParser::ParseObject()
 GAObject GAParser::ParseNumberOrReference()
 {
     const std::uint64_t before = position_;
-    std::uint32_t number = 0, generation = 0;
+    std::uint32_t number = 0;
+    std::uint32_t generation = 0;
     if (TakeDigits(number) && ClassOf(static_cast<char>(Peek())) == GACharClass::Space && TakeDigits(generation) &&
         TakeKeyword("R") && (Peek() < 0 || ClassOf(static_cast<char>(Peek())) != GACharClass::Regular)) {
         const GAObjectID id{number, static_cast<std::uint16_t>(generation)};

@@ -45,17 +45,20 @@ public:
     }
 
 private:
-    std::string_view text_, word_;
+    std::string_view text_;
+    std::string_view word_;
     std::size_t next_;
 };
 } // namespace
 
 GAFileScanner::GAFileScanner(const GBytes &file) : file_(file), text_(file.View())
 {
-    WordFinder objects(text_, "obj"), trailers(text_, "trailer");
+    WordFinder objects(text_, "obj");
+    WordFinder trailers(text_, "trailer");
     constexpr int mostFailures = 20000; // no file worth saving has more
     for (std::uint64_t position = 0; failures_ < mostFailures;) {
-        const std::size_t object = objects.From(position), trailer = trailers.From(position);
+        const std::size_t object = objects.From(position);
+        const std::size_t trailer = trailers.From(position);
         if (object == text_.npos && trailer == text_.npos)
             return;
         if (trailer < object) {

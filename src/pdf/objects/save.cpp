@@ -53,7 +53,8 @@ chooseSecurity(const GADoc &document, const std::optional<GAStandardSecurityHand
         changed.ChangePasswords(params.userPassword, params.ownerPassword, params.encryption);
         return changed.HasPassword() ? std::optional(changed) : std::nullopt;
     }
-    const std::string user = params.userPassword.value_or(""), owner = params.ownerPassword.value_or("");
+    const std::string user = params.userPassword.value_or("");
+    const std::string owner = params.ownerPassword.value_or("");
     if (user.empty() && owner.empty())
         return std::nullopt;
     return GAStandardSecurityHandler(user, owner, getFirstID(document), params.encryption.value_or(GAEncryptionSettings()));

@@ -95,22 +95,17 @@ void GAStandardSecurityHandler::Validate() const
 void GAStandardSecurityHandler::ReadMethods(const GADict &encrypt)
 {
     const auto filters = encrypt.FindDict(kNameCF);
-    const auto standard = filters ? filters->FindDict(kNameStdCF) : std::nullopt;
-    const GAObject cipher = standard ? standard->Get(kNameCFM) : GAObject();
-    if (cipher == kNameNone)
-        throw GAExLowLevel(GError::BadEncryptDictionary);
-    Method defined = Method::Unset;
-    if (cipher == kNameV2)
-        defined = Method::RC4;
-    else if (cipher == kNameAESV2 || cipher == kNameAESV3)
-        defined = Method::AES;
     const auto methodFor = [&](GNameAtom key) {
-        const GAObject filter = encrypt.Get(key);
-        if (filter.IsNull() || filter == kNameIdentity)
+        const GAObject name = encrypt.Get(key);
+        if (name.IsNull() || name == kNameIdentity)
             return Method::Identity;
-        if (!(filter == kNameStdCF) || !standard)
+        const auto filter = filters ? filters->FindDict(name.GetName()) : std::nullopt;
+        if (!filter || filter->Get(kNameCFM) == kNameNone)
             throw GAExLowLevel(GError::BadEncryptDictionary);
-        return defined;
+        const GAObject cipher = filter->Get(kNameCFM);
+        if (cipher == kNameAESV2 || cipher == kNameAESV3)
+            return Method::AES;
+        return cipher == kNameV2 ? Method::RC4 : Method::Unset;
     };
     streams_ = methodFor(kNameStmF);
     strings_ = methodFor(kNameStrF);

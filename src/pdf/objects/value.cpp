@@ -296,7 +296,10 @@ GRect GAArray::GetRect() const
         const double value = GetNumber(index);
         return std::abs(value) < unboundedEdge ? value : std::copysign(std::numeric_limits<double>::infinity(), value);
     };
-    const double x0 = edge(0), y0 = edge(1), x1 = edge(2), y1 = edge(3);
+    const double x0 = edge(0);
+    const double y0 = edge(1);
+    const double x1 = edge(2);
+    const double y1 = edge(3);
     return {std::min(x0, x1), std::min(y0, y1), std::max(x0, x1), std::max(y0, y1)};
 }
 

@@ -237,7 +237,9 @@ static std::uint64_t takeField(std::string_view &rows, int width)
 void GAXRefReader::ReadRows(const GADict &dict, std::string_view rows)
 {
     const GAArray widths = dict.GetArray(kNameW);
-    const int first = widths.Get(0).GetInteger(), second = widths.Get(1).GetInteger(), third = widths.Get(2).GetInteger();
+    const int first = widths.Get(0).GetInteger();
+    const int second = widths.Get(1).GetInteger();
+    const int third = widths.Get(2).GetInteger();
     for (const int width : {first, second, third})
         if (width < 0 || width > 8)
             throw GASimpleException(GError::CorruptXRef);

@@ -144,7 +144,8 @@ static GEncoding readEncoding(const std::string &name)
 static void runText(GProbeArguments &arguments)
 {
     const GEncoding from = readEncoding(arguments.Take("FROM")), to = readEncoding(arguments.Take("TO"));
-    std::string text, bytes;
+    std::string text;
+    std::string bytes;
     if (ToText(ReadInput(), from, text) == GConversion::Failed || FromText(text, to, bytes) == GConversion::Failed)
         throw GProbeException("these bytes are no such text");
     std::cout << bytes;
@@ -178,7 +179,8 @@ static void runDate(GProbeArguments &)
 static void runPrefs(GProbeArguments &arguments)
 {
     GPrefModule prefs{arguments.TakePath("FILE")};
-    const std::string section = arguments.TakeOr(), key = arguments.TakeOr();
+    const std::string section = arguments.TakeOr();
+    const std::string key = arguments.TakeOr();
     if (!arguments.IsEmpty()) {
         prefs.SetValue(section, key, arguments.TakeOr());
         prefs.Flush();

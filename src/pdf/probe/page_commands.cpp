@@ -28,7 +28,8 @@ static void runPage(GProbeArguments &arguments)
 static void runCopy(GProbeArguments &arguments)
 {
     GODocument source(arguments.TakePath("IN"), arguments.GetPassword());
-    const int first = arguments.TakeNumber("FIRST") - 1, count = arguments.TakeNumber("COUNT");
+    const int first = arguments.TakeNumber("FIRST") - 1;
+    const int count = arguments.TakeNumber("COUNT");
     GODocument target{arguments.TakePath("INTO")};
     const int index = arguments.TakeNumber("AT") - 1;
     CopyPages(source, first, count, target, index);
