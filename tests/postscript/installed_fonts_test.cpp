@@ -72,9 +72,9 @@ TEST(InstalledFonts, Type1IsDrawnAsByFreeTypeAndSubset)
         const GBytes data = GBytes::OfFile(GPathName(path));
         const GFFace face(data, 0);
         const GFType1Font ours(UnwrapType1(data.View()));
-        for (int glyph = 0; glyph < std::ssize(ours.GetGlyphNames()); ++glyph)
-            ASSERT_TRUE(drawsAlike(GetOutline(ours.GetGlyph(ours.GetGlyphNames()[glyph]).plain, ours), face.GetOutline(glyph)))
-                << glyph;
+        const std::vector<std::string_view> allNames = ours.GetGlyphNames();
+        for (int glyph = 0; glyph < std::ssize(allNames); ++glyph)
+            ASSERT_TRUE(drawsAlike(GetOutline(ours.GetCharString(allNames[glyph]), ours), face.GetOutline(glyph))) << glyph;
 
         const GFFont font(data);
         const std::string name = "ABCDEF+" + font.GetName();

@@ -203,6 +203,7 @@ TEST(PSInterpreter, EndlessProgramsEndAtTheLimits)
         {"{(  )} /ASCIIHexDecode filter read", PSError::Timeout},
         {"/s 500000 string def {s s copy pop} loop", PSError::Timeout},
         {"/a {a 1} def a", PSError::VMError},
+        {"/s 9 string def 0 1 9999999 {s cvs cvn pop} for", PSError::Timeout},
         {"{1} loop", PSError::VMError},
         {"{save} loop", PSError::VMError},
         {"/a {1} def /a load dup 0 exch put /a load bind", PSError::None},

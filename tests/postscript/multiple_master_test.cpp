@@ -32,7 +32,7 @@ TEST(MultipleMaster, InstanceEqualsFreeTypesBlendAndLoadsInGhostscript)
         // FreeType rounds down to whole units, and the instance to fifths.
         for (const int glyph : {1, 2}) {
             EXPECT_TRUE(
-                drawsAlike(GetOutline(font.GetGlyph(font.GetGlyphNames()[glyph]).plain, font), blended.GetOutline(glyph), 1.3));
+                drawsAlike(GetOutline(font.GetCharString(font.GetGlyphNames()[glyph]), font), blended.GetOutline(glyph), 1.3));
             EXPECT_TRUE(drawsAlike(face.GetOutline(glyph), blended.GetOutline(glyph), 1.3));
         }
         const std::string boxes = measureWithGhostscript(instance, font.GetEntry(Dict::Font, "FontName", Form::Name), {"A", "B"});

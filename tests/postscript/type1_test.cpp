@@ -26,7 +26,7 @@ TEST(Type1Font, AllThreeWrappingsGiveTheSameFont)
     EXPECT_EQ(UnwrapType1(segment(1, clear) + segment(1, "") + segment(2, cipher) + segment(1, trailer) + "left over"), binary);
     EXPECT_EQ(UnwrapType1(clear + digits + trailer), clear.substr(0, start - 1) + " " + cipher + trailer);
     for (const std::string &program : {binary, clear + digits + trailer})
-        EXPECT_EQ(GFType1Font(program).GetGlyph("B").plain, assemble(plainSample().glyphs["B"]));
+        EXPECT_EQ(GFType1Font(program).GetCharString("B"), assemble(plainSample().glyphs["B"]));
 }
 
 TEST(Type1Font, GetsTheDictionaryThatItsProgramLacks)
@@ -86,8 +86,8 @@ TEST(Type1Writer, WritesKeptGlyphsTheirPartsAndTheirSubroutines)
 
     const GFType1Font font(subset);
     EXPECT_EQ(font.GetGlyphNames(), (std::vector<std::string_view>{".notdef", "Aacute", "acute", "A"}));
-    EXPECT_EQ(font.GetSubrs()[6]->plain, assemble("700 vlineto return"));
-    EXPECT_EQ(font.GetSubrs()[7]->plain, assemble("return"));
+    EXPECT_EQ(font.GetLocalSubr(6).bytes, assemble("700 vlineto return"));
+    EXPECT_EQ(font.GetLocalSubr(7).bytes, assemble("return"));
     EXPECT_EQ(measureWithGhostscript(subset, "ABCDEF+Foo", {"Aacute"}),
               measureWithGhostscript(plainSample().Write(), "Foo", {"Aacute"}));
 }

@@ -124,7 +124,7 @@ GFOutline findOutline(GProbeArguments &arguments)
         const GFType1Font font(plainType1(data));
         if (glyph < 0 || glyph >= std::ssize(font.GetGlyphNames()))
             throw GFException(GFError::InvalidType1Font);
-        return drawCharstring(font.GetGlyph(font.GetGlyphNames()[glyph]).plain, font, arguments);
+        return drawCharstring(font.GetCharString(font.GetGlyphNames()[glyph]), font, arguments);
     }
     if (TTTableDirectory::IsTableFile(data.View()) && !TTTableDirectory(data, face).HasTable("CFF "))
         return GFFace(data, face).GetOutline(glyph);

@@ -64,7 +64,7 @@ private:
 
     void CallSubr(CharstringOp op, int depth)
     {
-        static constexpr std::uint64_t kStepsPerCall = 4;
+        static constexpr std::uint64_t kStepsPerCall = 10;
         stack_.Need(1, op);
         const int number = ITruncate(stack_.Pop());
         CharstringRef subr = op == CharstringOp::CallSubr ? run_.font.GetLocalSubr(number) : run_.font.GetGlobalSubr(number);
@@ -346,4 +346,12 @@ GFOutline GetOutline(std::string_view bytes, const Type1FontReferenceData &font)
     CharstringBudget budget;
     RunCharstring(bytes, font, collector, budget);
     return std::move(collector.outline);
+}
+
+// The price of a new entry keeps the set small enough for the limit on memory.
+void GFUsage::Use(const GFSubr &subr)
+{
+    static constexpr std::uint64_t kStepsPerEntry = 100;
+    if (used_.insert(subr).second)
+        budget_.Spend(kStepsPerEntry);
 }

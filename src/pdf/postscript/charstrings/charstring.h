@@ -84,7 +84,7 @@ public:
 
 private:
     bool Draws() const override { return false; }
-    void Use(const GFSubr &subr) override { used_.insert(subr); }
+    void Use(const GFSubr &subr) override;
 
     std::set<GFSubr> used_;
     CharstringBudget budget_;

@@ -215,8 +215,7 @@ protected:
             buffer_ = link.File().GetBuffered().substr(0, kBufferSize);
             link.File().Skip(std::ssize(buffer_));
         }
-        for (char &byte : buffer_)
-            byte = cipher_.Decrypt(byte);
+        cipher_.Decrypt(buffer_);
         return buffer_;
     }
 
@@ -231,7 +230,7 @@ protected:
 
 private:
     enum class Form { Unknown, Binary, Hexadecimal };
-    static constexpr std::size_t kBufferSize = 256;
+    static constexpr std::size_t kBufferSize = 1024;
 
     bool ReadLeadBytes()
     {
@@ -249,8 +248,7 @@ private:
             ReadHexByte();
             ReadHexByte();
         }
-        for (const char byte : buffer_)
-            cipher_.Decrypt(byte);
+        cipher_.Decrypt(buffer_);
         return true;
     }
 

@@ -29,8 +29,6 @@ KeyIdentity identityOfReal(float real)
 KeyIdentity identityOf(const PSObject &key)
 {
     switch (key.type) {
-    case PSType::Name:
-        return {key.type, reinterpret_cast<std::uintptr_t>(key.name)};
     case PSType::Integer:
     case PSType::Boolean:
         return {key.type, static_cast<std::uint32_t>(key.integer)};
@@ -38,46 +36,26 @@ KeyIdentity identityOf(const PSObject &key)
         return identityOfReal(key.real);
     case PSType::Operator:
         return {key.type, reinterpret_cast<std::uintptr_t>(key.definition)};
+    case PSType::Name:
+        return {key.type, reinterpret_cast<std::uintptr_t>(key.name)};
     default:
         return {key.type, reinterpret_cast<std::uintptr_t>(key.body), std::uint64_t{key.from} << 32 | key.length};
     }
 }
 
-std::uint64_t mixBits(std::uint64_t bits)
-{
-    static constexpr std::uint64_t kGoldenRatio = 0x9e3779b97f4a7c15;
-    bits *= kGoldenRatio;
-    return bits ^ bits >> 32;
-}
-
 } // namespace
 
 // The dictionary's address goes into the hash, so that a program cannot choose keys that all collide.
-std::size_t PSDict::FindSlot(const PSObject &key) const
+std::size_t PSDict::FindSlotOfValue(const PSObject &key) const
 {
     const KeyIdentity wanted = identityOf(key);
-    const std::size_t mask = contents_.slots.size() - 1;
-    const std::uint64_t hash = mixBits(mixBits(wanted.value ^ reinterpret_cast<std::uintptr_t>(this)) + wanted.window);
-    for (std::size_t slot = hash & mask;; slot = (slot + 1) & mask) {
-        const std::uint32_t number = contents_.slots[slot];
-        if (number == 0 || identityOf(contents_.entries[number - 1].key) == wanted)
-            return slot;
-    }
-}
-
-const PSObject *PSDict::Find(const PSObject &key) const
-{
-    if (contents_.count == 0)
-        return nullptr;
-    const std::uint32_t number = contents_.slots[FindSlot(key)];
-    if (number == 0 || !contents_.entries[number - 1].live)
-        return nullptr;
-    return &contents_.entries[number - 1].value;
+    const std::uint64_t hash = MixBits(MixBits(wanted.value ^ reinterpret_cast<std::uintptr_t>(this)) + wanted.window);
+    return Probe(hash, [&](const PSObject &other) { return identityOf(other) == wanted; });
 }
 
 bool PSDict::Put(const PSObject &key, const PSObject &value)
 {
-    if (contents_.entries.size() * 2 >= contents_.slots.size())
+    if (contents_.entries.size() * 3 >= contents_.slots.size())
         Rehash();
     std::uint32_t &number = contents_.slots[FindSlot(key)];
     const bool isNew = number == 0;

@@ -7,25 +7,23 @@ struct PSInterpreter::Imp
     GOutStream *output;
     std::vector<std::string> capturedKeys;
     PSSystemParameters system;
-    std::string program;
     std::unique_ptr<PSMachine> machine;
     PSError error = PSError::None;
 };
 
 // Some font programs define their entries without a dictionary of their own. They are known by a second line that begins
 // with " /FontInfo ", and get the missing "dict begin" and "currentdict end".
-static std::string withFontDictionary(std::string_view original)
+static std::optional<std::string> withFontDictionary(std::string_view original)
 {
     static constexpr std::size_t kSearchedBytes = 4096;
-    static constexpr std::string_view kOpening = "1 dict begin";
-    std::string program(original);
     const std::string_view start = original.substr(0, kSearchedBytes);
     const std::size_t secondLine = start.find('\n') + 1;
     if (!start.substr(secondLine).starts_with(" /FontInfo "))
-        return program;
+        return {};
+    std::string program(original);
     if (const std::size_t eexec = start.find(" currentfile eexec", secondLine); eexec != start.npos)
         program.insert(eexec, " currentdict end");
-    return program.insert(secondLine, kOpening);
+    return program.insert(secondLine, "1 dict begin");
 }
 
 PSInterpreter::PSInterpreter(GOutStream *output) : imp_(std::make_unique<Imp>())
@@ -43,9 +41,9 @@ void PSInterpreter::Capture(std::string_view key)
 bool PSInterpreter::Run(std::string_view program)
 {
     imp_->machine.reset();
-    imp_->program = withFontDictionary(program);
+    const std::optional<std::string> mended = withFontDictionary(program);
     try {
-        imp_->machine = std::make_unique<PSMachine>(imp_->program, imp_->output, imp_->system);
+        imp_->machine = std::make_unique<PSMachine>(mended ? *mended : program, imp_->output, imp_->system);
     } catch (const PSLimitReached &limit) {
         throw GFPostScriptException(limit.error);
     }

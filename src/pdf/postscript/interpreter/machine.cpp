@@ -183,7 +183,7 @@ const PSObject *PSMachine::Lookup(const PSObject &key, PSObject *where)
     if (dicts.size() > kPermanentDicts)
         memory.Spend((dicts.size() - kPermanentDicts) / 2);
     for (std::size_t index = dicts.size(); index-- > 0;) {
-        if (const PSObject *value = dicts[index].Dict().Find(key)) {
+        if (const PSObject *value = static_cast<const PSDict *>(dicts[index].body)->Find(key)) {
             if (where)
                 *where = dicts[index];
             return value;

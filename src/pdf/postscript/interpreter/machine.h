@@ -76,7 +76,7 @@ public:
         PSMachine &machine_;
     };
 
-    // The program is the job's standard input. All arguments must outlive the machine.
+    // The program is the job's standard input. All arguments must stay valid until Run has returned.
     PSMachine(std::string_view program, GOutStream *output, PSSystemParameters &system);
 
     // Runs the job to its end. Returns the error that ended it, if one did.

@@ -5,7 +5,17 @@
 // An entry, the room that its vector keeps spare, and its slots.
 static constexpr std::uint64_t kDictEntryCost = 3 * sizeof(PSDict::Entry);
 
-PSMemory::PSMemory() : stepsLeft_(GLimits::Get().scriptSteps), bytesLeft_(GLimits::Get().scriptMemory) {}
+PSMemory::PSMemory() : stepsLeft_(GLimits::Get().scriptSteps), bytesLeft_(GLimits::Get().scriptMemory)
+{
+    static constexpr std::size_t kNamesOfAFont = 2000;
+    names_.reserve(kNamesOfAFont);
+}
+
+PSMemory::~PSMemory()
+{
+    for (PSBody *body : bodies_)
+        body->~PSBody();
+}
 
 void PSMemory::Claim(std::uint64_t bytes)
 {
@@ -14,13 +24,12 @@ void PSMemory::Claim(std::uint64_t bytes)
     bytesLeft_ -= bytes;
 }
 
-void PSMemory::Adopt(std::unique_ptr<PSBody> body)
+void PSMemory::Adopt(PSBody &body)
 {
-    body->global = global;
-    body->level = GetLevel();
-    body->journalLevel = GetLevel();
-    MakeRoom(bodies_);
-    bodies_.push_back(std::move(body));
+    body.global = global;
+    body.level = GetLevel();
+    body.journalLevel = GetLevel();
+    bodies_.push_back(&body);
 }
 
 PSObject PSMemory::FindName(std::string_view text) const
@@ -38,6 +47,8 @@ PSObject PSMemory::Name(std::string_view text)
     SpendOnBytes(text.size());
     PSObject name = FindName(text);
     if (name.Is(PSType::Null)) {
+        static constexpr std::uint64_t kStepsPerNewName = 40;
+        Spend(kStepsPerNewName);
         Claim(text.size() + sizeof(std::string) + kAllocationOverhead);
         name.type = PSType::Name;
         name.name = &*names_.emplace(text).first;
@@ -49,7 +60,8 @@ PSObject PSMemory::NewString(std::size_t length)
 {
     Claim(length);
     PSStringBody &body = New<PSStringBody>();
-    body.bytes.resize(length);
+    body.bytes = static_cast<char *>(arena_.allocate(length + 1, 1));
+    std::fill_n(body.bytes, length, 0);
     return PSObject::Of(PSType::String, body).Interval(0, length);
 }
 

@@ -3,7 +3,7 @@
 #include "pdf/postscript/interpreter/dictionary.h"
 
 #include <algorithm>
-#include <memory>
+#include <memory_resource>
 #include <unordered_set>
 #include <variant>
 
@@ -19,6 +19,9 @@ class PSMemory
 {
 public:
     PSMemory();
+    ~PSMemory();
+    PSMemory(const PSMemory &) = delete;
+    PSMemory &operator=(const PSMemory &) = delete;
 
     // Accounts for work. A step is about as much as one simple operator.
     void Spend(std::uint64_t steps)
@@ -50,10 +53,10 @@ public:
     Body &New(Arguments &&...arguments)
     {
         Claim(sizeof(Body) + kAllocationOverhead);
-        auto body = std::make_unique<Body>(std::forward<Arguments>(arguments)...);
-        Body &made = *body;
-        Adopt(std::move(body));
-        return made;
+        MakeRoom(bodies_);
+        auto *body = new (arena_.allocate(sizeof(Body), alignof(Body))) Body(std::forward<Arguments>(arguments)...);
+        Adopt(*body);
+        return *body;
     }
 
     // Returns the literal name with this text.
@@ -106,7 +109,7 @@ private:
         using is_transparent = void;
     };
 
-    void Adopt(std::unique_ptr<PSBody> body);
+    void Adopt(PSBody &body);
     template<class Contents>
     void Journal(PSBody &body, const Contents &contents, std::uint64_t size);
     void PrepareChange(PSDict &dict);
@@ -114,8 +117,12 @@ private:
 
     std::uint64_t stepsLeft_;
     std::uint64_t bytesLeft_;
-    std::vector<std::unique_ptr<PSBody>> bodies_;
-    std::unordered_set<std::string, TextHash, std::equal_to<>> names_;
+    std::pmr::monotonic_buffer_resource arena_;
+
+    // They lie in the arena, which does not run their destructors.
+    std::vector<PSBody *> bodies_;
+
+    std::pmr::unordered_set<std::string, TextHash, std::equal_to<>> names_{&arena_};
     std::vector<JournalEntry> localJournal_;
     std::vector<JournalEntry> globalJournal_;
 

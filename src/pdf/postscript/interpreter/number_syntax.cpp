@@ -69,6 +69,8 @@ static bool isRestOfReal(std::string_view rest, bool hasDigits)
 
 std::optional<PSObject> ParseNumber(std::string_view text)
 {
+    if (text.empty() || text[0] > '9')
+        return {};
     const bool negative = takeSign(text);
     std::string_view rest = text;
     const std::string_view digits = takeDigits(rest);

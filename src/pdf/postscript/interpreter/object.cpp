@@ -9,54 +9,6 @@ void Raise(PSError error)
     throw PSFailure{error};
 }
 
-PSObject PSObject::Integer(std::int32_t value)
-{
-    PSObject object;
-    object.type = PSType::Integer;
-    object.integer = value;
-    return object;
-}
-
-PSObject PSObject::Real(float value)
-{
-    PSObject object;
-    object.type = PSType::Real;
-    object.real = value;
-    return object;
-}
-
-PSObject PSObject::Boolean(bool value)
-{
-    PSObject object = Integer(value);
-    object.type = PSType::Boolean;
-    return object;
-}
-
-PSObject PSObject::Mark()
-{
-    PSObject object;
-    object.type = PSType::Mark;
-    return object;
-}
-
-PSObject PSObject::Operator(const PSOperator &definition)
-{
-    PSObject object;
-    object.type = PSType::Operator;
-    object.executable = true;
-    object.definition = &definition;
-    return object;
-}
-
-PSObject PSObject::Of(PSType type, PSBody &body, std::uint8_t access)
-{
-    PSObject object;
-    object.type = type;
-    object.access = access;
-    object.body = &body;
-    return object;
-}
-
 bool PSObject::CanRead() const
 {
     return (Is(PSType::Dict) ? Dict().GetAccess() : access) & kReadAccess;
@@ -70,16 +22,6 @@ bool PSObject::CanWrite() const
 bool PSObject::IsExecutable() const
 {
     return Is(PSType::Dict) ? Dict().executable : executable;
-}
-
-std::span<char> PSObject::Bytes() const
-{
-    return {static_cast<PSStringBody *>(body)->bytes.data() + from, length};
-}
-
-std::span<PSObject> PSObject::Elements() const
-{
-    return {static_cast<PSArrayBody *>(body)->elements.data() + from, length};
 }
 
 PSDict &PSObject::Dict() const
@@ -97,21 +39,6 @@ std::string_view PSObject::Text() const
     if (Is(PSType::Name))
         return *name;
     return {Bytes().data(), length};
-}
-
-PSObject PSObject::Interval(std::size_t start, std::size_t count) const
-{
-    PSObject part = *this;
-    part.from += static_cast<std::uint32_t>(start);
-    part.length = static_cast<std::uint32_t>(count);
-    return part;
-}
-
-PSObject PSObject::AsExecutable(bool isExecutable) const
-{
-    PSObject changed = *this;
-    changed.executable = isExecutable;
-    return changed;
 }
 
 const PSFakeOperator *PSFakeOperator::Of(const PSObject &anOperator)

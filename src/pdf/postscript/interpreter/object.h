@@ -113,7 +113,8 @@ struct PSObject
 // The sizes of these two never change.
 struct PSStringBody : PSBody
 {
-    std::string bytes;
+    // In the arena.
+    char *bytes = nullptr;
 };
 
 struct PSArrayBody : PSBody
@@ -137,3 +138,76 @@ bool AreEqual(const PSObject &one, const PSObject &other);
 
 // The text that cvs gives.
 std::string GetTextForm(const PSObject &object);
+
+inline PSObject PSObject::Integer(std::int32_t value)
+{
+    PSObject object;
+    object.type = PSType::Integer;
+    object.integer = value;
+    return object;
+}
+
+inline PSObject PSObject::Real(float value)
+{
+    PSObject object;
+    object.type = PSType::Real;
+    object.real = value;
+    return object;
+}
+
+inline PSObject PSObject::Boolean(bool value)
+{
+    PSObject object = Integer(value);
+    object.type = PSType::Boolean;
+    return object;
+}
+
+inline PSObject PSObject::Mark()
+{
+    PSObject object;
+    object.type = PSType::Mark;
+    return object;
+}
+
+inline PSObject PSObject::Operator(const PSOperator &definition)
+{
+    PSObject object;
+    object.type = PSType::Operator;
+    object.executable = true;
+    object.definition = &definition;
+    return object;
+}
+
+inline PSObject PSObject::Of(PSType type, PSBody &body, std::uint8_t access)
+{
+    PSObject object;
+    object.type = type;
+    object.access = access;
+    object.body = &body;
+    return object;
+}
+
+inline std::span<char> PSObject::Bytes() const
+{
+    return {static_cast<PSStringBody *>(body)->bytes + from, length};
+}
+
+inline std::span<PSObject> PSObject::Elements() const
+{
+    return {static_cast<PSArrayBody *>(body)->elements.data() + from, length};
+}
+
+inline PSObject PSObject::Interval(std::size_t start, std::size_t count) const
+{
+    PSObject part = *this;
+    part.from += static_cast<std::uint32_t>(start);
+    part.length = static_cast<std::uint32_t>(count);
+    return part;
+}
+
+inline PSObject PSObject::AsExecutable(bool isExecutable) const
+{
+    PSObject changed = *this;
+    changed.executable = isExecutable;
+    return changed;
+}

@@ -109,6 +109,12 @@ static void answerWithText(PSMachine &machine, std::size_t operandCount, std::st
     machine.Replace(operandCount, string.Interval(0, text.size()));
 }
 
+static void opCvs(PSMachine &machine)
+{
+    machine.memory.Spend(machine.At(1).length);
+    answerWithText(machine, 2, GetTextForm(machine.At(1)));
+}
+
 static void opCvrs(PSMachine &machine)
 {
     static constexpr int kHighestRadix = 36;
@@ -141,7 +147,7 @@ PSOperators GetConversionOperators()
         {"cvi", [](PSMachine &machine) { machine.Replace(1, PSObject::Integer(truncatedNumber(convertedOperand(machine)))); }},
         {"cvr", [](PSMachine &machine) { machine.Replace(1, PSObject::Real(convertedOperand(machine).Number())); }},
         {"cvn", opCvn},
-        {"cvs", [](PSMachine &machine) { answerWithText(machine, 2, GetTextForm(machine.At(1))); }},
+        {"cvs", opCvs},
         {"cvrs", opCvrs},
     };
     return kOperators;

@@ -6,6 +6,13 @@
 #include "pdf/postscript/interpreter/number_syntax.h"
 #include "pdf/postscript/string_syntax.h"
 
+static constexpr std::array<bool, UINT8_MAX + 1> kSeparators = [] {
+    std::array<bool, UINT8_MAX + 1> table{};
+    for (int byte = 0; byte <= UINT8_MAX; ++byte)
+        table[byte] = IsDelimiter(byte) || isWhiteSpace(byte);
+    return table;
+}();
+
 void PSScanner::RunCommentHandlers(const PSObject &lastHandler)
 {
     runsCommentHandlers_ = true;
@@ -137,7 +144,7 @@ PSObject PSScanner::ScanString()
         else if (byte == ')' && !escaped && --depth == 0)
             return machine_.memory.NewString(UnescapeString(text_));
         escaped = byte == '\\' && !escaped;
-        Append(byte);
+        AppendByte(byte);
     }
     Refuse("(" + text_);
 }
@@ -162,7 +169,7 @@ PSObject PSScanner::ScanLiteralName()
 
 PSObject PSScanner::ScanNumberOrName(int first)
 {
-    Append(first);
+    AppendByte(first);
     ReadRegularCharacters();
     const std::optional<PSObject> number = ParseNumber(text_);
     if (!number)
@@ -175,16 +182,18 @@ PSObject PSScanner::ScanNumberOrName(int first)
 // The one white-space character or line end that ends the token is consumed with it.
 void PSScanner::ReadRegularCharacters()
 {
-    for (int byte = source_.Peek(); byte != PSFile::kEnd; byte = source_.Peek()) {
-        if (IsDelimiter(byte) || (machine_.objectFormat != 0 && StartsBinaryToken(byte)))
-            return;
-        source_.Read();
-        if (byte == '\r' && source_.Peek() == '\n')
-            source_.Read();
-        if (isWhiteSpace(byte))
-            return;
-        Append(byte);
+    const auto endsToken = [readsBinary = machine_.objectFormat != 0](unsigned char byte) {
+        return kSeparators[byte] || (readsBinary && StartsBinaryToken(byte));
+    };
+    for (bool isComplete = false; !isComplete && source_.Peek() != PSFile::kEnd;) {
+        const std::string_view buffered = source_.GetBuffered();
+        const auto end = std::ranges::find_if(buffered, endsToken);
+        Append({buffered.begin(), end});
+        source_.Skip(end - buffered.begin());
+        isComplete = end != buffered.end();
     }
+    if (isWhiteSpace(source_.Peek()) && source_.Read() == '\r' && source_.Peek() == '\n')
+        source_.Read();
 }
 
 PSObject PSScanner::CloseProcedure()
@@ -207,7 +216,7 @@ PSObject PSScanner::ScanComment()
     int byte = '%';
     for (; byte != PSFile::kEnd && byte != '\n' && byte != '\r' && byte != '\f'; byte = source_.Read())
         if (handlers)
-            Append(byte);
+            AppendByte(byte);
     if (byte == '\r' && source_.Peek() == '\n')
         source_.Read();
     return text_.size() > 1 ? FindCommentHandler(*handlers) : PSObject();
@@ -230,13 +239,19 @@ PSObject PSScanner::FindCommentHandler(const PSDict &handlers)
     return handler;
 }
 
-void PSScanner::Append(int byte)
+void PSScanner::Append(std::string_view bytes)
 {
     // Short tokens are free, or the memory that they have long given back would add up.
     static constexpr std::size_t kFreeLength = 4096;
-    if (text_.size() >= kFreeLength)
-        machine_.memory.MakeRoom(text_);
-    text_ += static_cast<char>(byte);
+    if (text_.size() + bytes.size() > kFreeLength)
+        machine_.memory.MakeRoom(text_, bytes.size());
+    text_ += bytes;
+}
+
+void PSScanner::AppendByte(int byte)
+{
+    const auto character = static_cast<char>(byte);
+    Append({&character, 1});
 }
 
 PSObject PSScanner::Transcribed(const PSObject &object)

@@ -53,7 +53,8 @@ private:
     PSObject CloseProcedure();
     PSObject ScanComment();
     PSObject FindCommentHandler(const PSDict &handlers);
-    void Append(int byte);
+    void Append(std::string_view bytes);
+    void AppendByte(int byte);
     PSObject Transcribed(const PSObject &object);
     void Transcribe(std::string_view text);
     [[noreturn]] void Refuse(std::string_view text, PSError error = PSError::SyntaxError);

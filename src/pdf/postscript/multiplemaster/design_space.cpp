@@ -1,6 +1,7 @@
 #include "pdf/postscript/multiplemaster/design_space.h"
 
 #include "pdf/postscript/charstrings/charstring.h"
+#include "pdf/postscript/errors.h"
 #include "pdf/postscript/multiplemaster/value_text.h"
 
 #include <algorithm>
@@ -91,10 +92,21 @@ static double cornerWeight(std::span<const double> master, std::span<const doubl
     return weight;
 }
 
-// What stays unknown is NaN.
+// A program that fails leaves the font without weights, which is all that its caller needs to know.
+static bool runConversionProgram(std::string_view program, CharstringRegistry &registry)
+{
+    try {
+        CharstringBudget budget;
+        EvaluateCharstring(program, 1, registry, budget);
+        return true;
+    } catch (const GFException &) {
+        return false;
+    }
+}
+
+// Returns no weights when a program fails. What stays unknown is NaN.
 std::vector<double> FacetMMSpace::ComputeWeights(const std::vector<double> &design) const
 {
-    CharstringBudget budget;
     CharstringRegistry registry;
     const std::span<double> normalized = registry.GetItem(CharstringRegistry::kNormalizedDesign).first(axes_.size());
     const std::span<double> weights = registry.GetItem(CharstringRegistry::kWeights).first(masters_.size());
@@ -102,10 +114,12 @@ std::vector<double> FacetMMSpace::ComputeWeights(const std::vector<double> &desi
 
     for (std::size_t axis = 0; axis < axes_.size(); ++axis)
         normalized[axis] = normalizeProgram_.empty() ? normalizeCoordinate(axes_[axis], design[axis]) : NAN;
-    EvaluateCharstring(normalizeProgram_, 1, registry, budget);
+    if (!runConversionProgram(normalizeProgram_, registry))
+        return {};
     for (std::size_t master = 0; master < masters_.size(); ++master)
         weights[master] = convertProgram_.empty() ? cornerWeight(masters_[master], normalized) : 1;
-    EvaluateCharstring(convertProgram_, 1, registry, budget);
+    if (!runConversionProgram(convertProgram_, registry))
+        return {};
     return {weights.begin(), weights.end()};
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -16,29 +17,11 @@ class Type1Cipher
 public:
     explicit Type1Cipher(std::uint16_t key) : state_(key) {}
 
-    char Encrypt(char plain)
-    {
-        const char cipher = static_cast<char>(plain ^ (state_ >> 8));
-        Advance(cipher);
-        return cipher;
-    }
-
-    char Decrypt(char cipher)
-    {
-        const char plain = static_cast<char>(cipher ^ (state_ >> 8));
-        Advance(cipher);
-        return plain;
-    }
+    // These two work in place, and go on where the last call has stopped.
+    void Encrypt(std::span<char> bytes);
+    void Decrypt(std::span<char> bytes);
 
 private:
-    static constexpr unsigned kMultiplier = 52845;
-    static constexpr unsigned kAddend = 22719;
-
-    void Advance(char cipher)
-    {
-        state_ = static_cast<std::uint16_t>((static_cast<std::uint8_t>(cipher) + state_) * kMultiplier + kAddend);
-    }
-
     std::uint16_t state_;
 };
 

@@ -18,12 +18,13 @@ GFType1Font::GFType1Font(std::string_view program)
     fontInfo_ = FindPart(font_, "FontInfo", PSType::Dict).value_or(PSObject());
     encoding_ = GetPart("Encoding", PSType::Array);
     private_ = GetPart("Private", PSType::Dict);
-    const PSObject subrs = FindPart(private_, "Subrs", PSType::Array).value_or(PSObject());
+    if (const std::optional<PSObject> subrs = FindPart(private_, "Subrs", PSType::Array))
+        subrs_ = subrs->Elements();
     charStrings_ = GetPart("CharStrings", PSType::Dict);
     hints = ReadHintData(interpreter_, font_, private_);
     lenIV_ = ReadLenIV(interpreter_, private_);
     CheckRenderingEntries(interpreter_, font_);
-    ReadCharstrings(subrs);
+    CheckCharstringSizes();
 }
 
 // An error behind definefont does no harm, but a program that runs into a limit is not trusted.
@@ -59,32 +60,27 @@ PSObject GFType1Font::GetPart(const std::string &key, PSType type) const
     throw GFPostScriptException(PSError::InvalidFont, "Type1 font has no /" + key + " entry");
 }
 
-void GFType1Font::ReadCharstrings(const PSObject &subrs)
+// A program can put one long string into every place, so what is copied out of it has a limit of its own.
+void GFType1Font::CheckCharstringSizes() const
 {
     static constexpr std::size_t kMostGlyphs = 65536;
-    if (subrs.length > kMostSubrs || charStrings_.Dict().GetCount() > kMostGlyphs)
+    if (subrs_.size() > kMostSubrs || charStrings_.Dict().GetCount() > kMostGlyphs)
         throw GFException(GFError::InvalidType1Font);
-    // A program can put one long string into every place, so the copies have a limit of their own.
-    std::uint64_t bytesLeft = GLimits::Get().scriptMemory / 8;
-    const auto decrypt = [&](const PSObject &string, std::size_t nameLength) {
-        if (string.length + nameLength > bytesLeft)
-            throw GFPostScriptException(PSError::VMError, "char string");
-        bytesLeft -= string.length + nameLength;
-        return Charstring{string.Text(), DecryptCharstring(string.Text(), lenIV_)};
-    };
+    std::uint64_t total = 0;
+    for (const PSObject &subr : subrs_)
+        total += subr.length;
+    for (const PSDict::Entry &entry : charStrings_.Dict().GetEntries())
+        total += entry.value.length + (entry.key.Is(PSType::Name) ? entry.key.name->size() : 0);
+    if (total > GLimits::Get().scriptMemory / 8)
+        throw GFPostScriptException(PSError::VMError, "char string");
+}
 
-    subrs_.resize(subrs.length);
-    for (std::size_t number = 0; number < subrs_.size(); ++number)
-        if (subrs.Elements()[number].Is(PSType::String))
-            subrs_[number] = decrypt(subrs.Elements()[number], 0);
-    for (const PSDict::Entry &entry : charStrings_.Dict().GetEntries()) {
-        if (entry.live && entry.key.Is(PSType::Name) && entry.value.Is(PSType::String)) {
-            glyphNames_.push_back(entry.key.Text());
-            glyphs_[entry.key.Text()] = decrypt(entry.value, entry.key.Text().size());
-        }
-    }
-    if (const auto notdef = std::ranges::find(glyphNames_, ".notdef"); notdef != glyphNames_.end())
-        std::iter_swap(glyphNames_.begin(), notdef);
+std::string_view GFType1Font::Decrypt(std::string_view stored) const
+{
+    const auto [entry, isNew] = decrypted_.try_emplace({stored.data(), stored.size()});
+    if (isNew)
+        entry->second = DecryptCharstring(stored, lenIV_);
+    return entry->second;
 }
 
 const PSObject *GFType1Font::Find(Dict dict, std::string_view key) const
@@ -173,22 +169,34 @@ std::vector<std::string_view> GFType1Font::GetEncoding() const
     return names;
 }
 
-const GFType1Font::Charstring &GFType1Font::GetGlyph(std::string_view name) const
+std::vector<std::string_view> GFType1Font::GetGlyphNames() const
 {
-    if (const auto found = glyphs_.find(name); found != glyphs_.end())
-        return found->second;
-    if (interpreter_.Find(charStrings_, name))
+    std::vector<std::string_view> names;
+    for (const PSDict::Entry &entry : charStrings_.Dict().GetEntries())
+        if (entry.live && entry.key.Is(PSType::Name) && entry.value.Is(PSType::String))
+            names.push_back(entry.key.Text());
+    if (const auto notdef = std::ranges::find(names, ".notdef"); notdef != names.end())
+        std::iter_swap(names.begin(), notdef);
+    return names;
+}
+
+std::string_view GFType1Font::GetStoredCharString(std::string_view glyph) const
+{
+    const PSObject *found = interpreter_.Find(charStrings_, glyph);
+    if (!found)
+        throw GFPostScriptException(PSError::Undefined, "no notdef character in font");
+    if (!found->Is(PSType::String))
         throw GFPostScriptException(PSError::TypeCheck, "char string");
-    throw GFPostScriptException(PSError::Undefined, "no notdef character in font");
+    return found->Text();
 }
 
 CharstringRef GFType1Font::GetLocalSubr(int number) const
 {
     if (number < 0 || number >= std::ssize(subrs_))
         throw GFException(GFError::UnknownType1Subr, GFDetail::UnknownType1Subr, {std::to_string(number)});
-    if (!subrs_[number])
+    if (!subrs_[number].Is(PSType::String))
         throw GFException(GFError::InvalidType1Font);
-    return {{GFSubr::Local, number}, subrs_[number]->plain};
+    return {{GFSubr::Local, number}, Decrypt(subrs_[number].Text())};
 }
 
 CharstringRef GFType1Font::GetGlobalSubr(int number) const
@@ -198,10 +206,11 @@ CharstringRef GFType1Font::GetGlobalSubr(int number) const
 
 CharstringRef GFType1Font::GetStandardGlyph(int code) const
 {
-    const auto found = code >= 0 && code <= UINT8_MAX ? glyphs_.find(GetStandardGlyphName(code)) : glyphs_.end();
-    if (found == glyphs_.end())
+    const PSObject *found =
+        code >= 0 && code <= UINT8_MAX ? interpreter_.Find(charStrings_, GetStandardGlyphName(code)) : nullptr;
+    if (!found || !found->Is(PSType::String))
         throw GFException(GFError::InvalidType1Font);
-    return {{GFSubr::Glyph, code}, found->second.plain};
+    return {{GFSubr::Glyph, code}, Decrypt(found->Text())};
 }
 
 std::string_view GetStandardGlyphName(int code)

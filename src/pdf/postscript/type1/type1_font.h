@@ -7,7 +7,8 @@
 #include <map>
 #include <optional>
 
-// What a Type 1 font program defines, found by running it in an interpreter of its own. Failures are GFException.
+// What a Type 1 font program defines, found by running it in an interpreter of its own. It belongs to one thread at a
+// time. Failures are GFException.
 class GFType1Font : public Type1FontReferenceData
 {
 public:
@@ -15,14 +16,6 @@ public:
 
     // A Real or Reals may be given as integers. Integers are truncated; a single Integer must be one.
     enum class Form { Text, Name, Integer, Real, Boolean, Integers, Reals };
-
-    // A subroutine or glyph.
-    struct Charstring
-    {
-        // As the font holds it, with its lead bytes and encrypted.
-        std::string_view stored;
-        std::string plain;
-    };
 
     // The program has no PFB segments.
     explicit GFType1Font(std::string_view program);
@@ -41,13 +34,15 @@ public:
     std::vector<std::string_view> GetEncoding() const;
 
     // Returns the names by glyph number: in the order of their definition, but with .notdef swapped to the front.
-    const std::vector<std::string_view> &GetGlyphNames() const { return glyphNames_; }
+    std::vector<std::string_view> GetGlyphNames() const;
 
-    // Throws when the font has no such glyph.
-    const Charstring &GetGlyph(std::string_view name) const;
+    // These two return a glyph as the font holds it, encrypted and with its lead bytes, and as plain instructions.
+    // They throw when the font has no such glyph.
+    std::string_view GetStoredCharString(std::string_view glyph) const;
+    std::string_view GetCharString(std::string_view glyph) const { return Decrypt(GetStoredCharString(glyph)); }
 
-    // An element of Subrs that is no string has no value here.
-    const std::vector<std::optional<Charstring>> &GetSubrs() const { return subrs_; }
+    // The elements of Subrs. Those that are strings hold a subroutine as it is stored.
+    std::span<const PSObject> GetSubrs() const { return subrs_; }
 
     // Returns the number of lead bytes, or -1 when charstrings are not encrypted.
     int GetLenIV() const { return lenIV_; }
@@ -60,7 +55,8 @@ private:
     void RunProgram(std::string_view program);
     std::optional<PSObject> FindPart(const PSObject &dict, const std::string &key, PSType type) const;
     PSObject GetPart(const std::string &key, PSType type) const;
-    void ReadCharstrings(const PSObject &subrs);
+    void CheckCharstringSizes() const;
+    std::string_view Decrypt(std::string_view stored) const;
     const PSObject *Find(Dict dict, std::string_view key) const;
     const PSObject &GetNumberArray(std::string_view key, std::size_t fewest, std::string_view detail) const;
 
@@ -71,9 +67,10 @@ private:
     PSObject encoding_;
     PSObject charStrings_;
     int lenIV_ = 0;
-    std::vector<std::optional<Charstring>> subrs_;
-    std::vector<std::string_view> glyphNames_;
-    std::map<std::string_view, Charstring> glyphs_;
+    std::span<const PSObject> subrs_;
+
+    // The charstrings that have been asked for, by the address and length of their stored bytes.
+    mutable std::map<std::pair<const char *, std::size_t>, std::string> decrypted_;
 };
 
 // Returns the name of a code from 0 to 255 in StandardEncoding, or ".notdef".

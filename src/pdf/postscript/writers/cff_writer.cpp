@@ -98,15 +98,18 @@ public:
         for (const int glyph : glyphs)
             if (glyph >= 0)
                 Keep(glyph);
-        for (const GFSubr &used : usage_.GetUsed())
+        for (const GFSubr &used : usage_.GetUsed()) {
             if (used.kind == GFSubr::Glyph)
                 kept_[used.number] = true;
+            else if (used.kind == GFSubr::CFFLocal || used.kind == GFSubr::CFFGlobal)
+                usedSubrs_.emplace(used.fontDict, used.number);
+        }
     }
 
     std::string Write(std::string_view name)
     {
         const std::string front = WriteHeader() + WriteCFFIndex({&name, 1});
-        const std::string shared = WriteStrings() + WriteSubrs(font_.GetGlobalSubrs(), GFSubr::CFFGlobal, -1);
+        const std::string shared = WriteStrings() + WriteSubrs(font_.GetGlobalSubrs(), GFSubr().fontDict);
         WriteBody();
         // The DICTs hold offsets that depend on their own lengths. Lengths only grow, so this comes to rest.
         std::string topDicts;
@@ -174,12 +177,11 @@ private:
         return WriteCFFIndex(items);
     }
 
-    std::string WriteSubrs(const CFFIndex &source, GFSubr::Kind kind, int fontDict) const
+    std::string WriteSubrs(const CFFIndex &source, int fontDict) const
     {
         std::vector<bool> kept(source.GetCount());
-        for (const GFSubr &used : usage_.GetUsed())
-            if (used.kind == kind && used.fontDict == fontDict)
-                kept[used.number] = true;
+        for (auto [used, end] = usedSubrs_.equal_range(fontDict); used != end; ++used)
+            kept[used->second] = true;
         return WriteSubsetIndex(source, kept);
     }
 
@@ -205,7 +207,7 @@ private:
             const int index = static_cast<int>(privateDicts_.size());
             privateDicts_.push_back(AppendToBody(WritePrivateDict(fontDict)));
             if (fontDict.localSubrs.GetCount() > 0)
-                AppendToBody(WriteSubrs(fontDict.localSubrs, GFSubr::CFFLocal, index));
+                AppendToBody(WriteSubrs(fontDict.localSubrs, index));
         }
     }
 
@@ -327,6 +329,10 @@ private:
     const GFType1CompactFont &font_;
     std::vector<bool> kept_;
     GFUsage usage_;
+
+    // The numbers of the subroutines that are called, by their Font DICT. The global ones have none.
+    std::multimap<int, int> usedSubrs_;
+
     std::string body_;
     Place encoding_;
     Place charset_;

@@ -58,7 +58,7 @@ private:
     void Keep(std::string_view name)
     {
         if (kept_.insert(name).second)
-            usage_.AddGlyph(font_.GetGlyph(name).plain, font_);
+            usage_.AddGlyph(font_.GetCharString(name), font_);
     }
 
     // The source's first line, with the new name in place of the name without its subset prefix.
@@ -186,9 +186,16 @@ private:
         return text.empty() || text.starts_with('[') || text.starts_with('{') ? text : std::string(kStandardOtherSubrs);
     }
 
-    static std::string WriteCharstring(const std::string &key, std::string_view stored, std::string_view definer)
+    // Appends what follows the name or number of a charstring.
+    static void AppendCharstring(std::string &text, std::string_view stored, std::string_view definer)
     {
-        return (key + " " + std::to_string(stored.size()) + " RD ").append(stored).append(" ").append(definer).append("\r");
+        text.append(" ")
+            .append(std::to_string(stored.size()))
+            .append(" RD ")
+            .append(stored)
+            .append(" ")
+            .append(definer)
+            .append("\r");
     }
 
     std::string WriteSubrs() const
@@ -200,11 +207,12 @@ private:
 
         std::string text;
         for (int number = 0; number < std::ssize(font_.GetSubrs()); ++number) {
-            const std::optional<GFType1Font::Charstring> &subr = font_.GetSubrs()[number];
-            if (!subr)
+            const PSObject &subr = font_.GetSubrs()[number];
+            if (!subr.Is(PSType::String))
                 continue;
             const bool isKept = number < kReservedSubrs || usage_.GetUsed().contains({GFSubr::Local, number});
-            text += WriteCharstring((number > 0 ? " dup " : "dup ") + std::to_string(number), isKept ? subr->stored : stub, "NP");
+            text.append(number > 0 ? " dup " : "dup ").append(std::to_string(number));
+            AppendCharstring(text, isKept ? subr.Text() : stub, "NP");
         }
         return text;
     }
@@ -213,12 +221,18 @@ private:
     {
         std::string text;
         const auto write = [&](std::string_view name) {
-            return WriteCharstring(WriteLiteralName(name), font_.GetGlyph(name).stored, "ND");
+            text += WriteLiteralName(name);
+            AppendCharstring(text, font_.GetStoredCharString(name), "ND");
         };
-        for (const std::string_view name : kept_)
-            if (name != ".notdef")
-                text += (text.empty() ? "" : " ") + write(name);
-        return text + " " + write(".notdef");
+        for (const std::string_view name : kept_) {
+            if (name == ".notdef")
+                continue;
+            text += text.empty() ? "" : " ";
+            write(name);
+        }
+        text += " ";
+        write(".notdef");
+        return text;
     }
 
     // Longer names would only serve to multiply the size of the output by the number of codes.

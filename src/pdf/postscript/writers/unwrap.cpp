@@ -19,6 +19,7 @@ bool IsPFB(std::string_view font)
 static std::string joinSegments(std::string_view font)
 {
     std::string program;
+    program.reserve(font.size());
     while (IsPFB(font) && font[1] != kEndSegment) {
         std::size_t length = 0;
         for (std::size_t index = kSegmentHeaderSize; index-- > 2;)
