@@ -30,8 +30,8 @@ std::string assemble(const std::string &text)
 
 std::string SampleType1::Write() const
 {
-    const auto data = [](const std::string &text) {
-        const std::string bytes = Type1Encrypt("lead" + assemble(text), kCharstringKey);
+    const auto data = [this](const std::string &text) {
+        const std::string bytes = isEncrypted ? Type1Encrypt("lead" + assemble(text), kCharstringKey) : assemble(text);
         return " " + std::to_string(bytes.size()) + " RD " + bytes;
     };
     std::vector<std::string> allSubrs = {"3 0 callothersubr pop pop setcurrentpoint return", "0 1 callothersubr return",
@@ -40,7 +40,8 @@ std::string SampleType1::Write() const
     std::string hidden = "lead dup /Private 20 dict dup begin\n/RD {string currentfile exch readstring pop} executeonly def\n"
                          "/ND {noaccess def} executeonly def\n/NP {noaccess put} executeonly def\n"
                          "/BlueValues [-15 0 700 715] def\n/MinFeature {16 16} def\n/password 5839 def\n" +
-                         privateEntries + "\n/Subrs " + std::to_string(allSubrs.size()) + " array\n";
+                         privateEntries + (isEncrypted ? "" : "\n/lenIV -1 def") + "\n/Subrs " + std::to_string(allSubrs.size()) +
+                         " array\n";
     for (std::size_t number = 0; number < allSubrs.size(); ++number)
         hidden += "dup " + std::to_string(number) + data(allSubrs[number]) + " NP\n";
     hidden += "ND\n2 index /CharStrings " + std::to_string(glyphs.size() + 1) + " dict dup begin\n";
@@ -51,8 +52,8 @@ std::string SampleType1::Write() const
     return "%!PS-AdobeFont-1.0: Foo 1.00\n20 dict begin\n/FontInfo 9 dict dup begin\n" + infoEntries +
            "\nend readonly def\n/FontName /Foo def\n/Encoding StandardEncoding def\n/PaintType 0 def\n/FontType 1 def\n"
            "/FontMatrix [0.001 0 0 0.001 0 0] readonly def\n/FontBBox {-9 -250 990 900} readonly def\n" +
-           fontEntries + "\ncurrentdict end\ncurrentfile eexec\n" + Type1Encrypt(hidden, kEexecKey) + std::string(512, '0') +
-           "\ncleartomark\n";
+           fontEntries + "\ncurrentdict end\ncurrentfile eexec\n" + (isEncrypted ? Type1Encrypt(hidden, kEexecKey) : hidden) +
+           std::string(512, '0') + "\ncleartomark\n";
 }
 
 SampleType1 plainSample()

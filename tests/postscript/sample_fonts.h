@@ -22,6 +22,9 @@ struct SampleType1
     // The text of charstrings. The five usual subroutines come in front of these, which are numbered from 5.
     std::vector<std::string> subrs;
     std::map<std::string, std::string> glyphs;
+
+    // When false, neither the charstrings nor the eexec section are.
+    bool isEncrypted = true;
 };
 
 // Has A, which calls the subroutines 5 and 6; acute; Aacute, made of these two; and B, which calls 7.
