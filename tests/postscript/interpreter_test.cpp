@@ -238,6 +238,8 @@ TEST(PSInterpreter, GoesOnRightBehindAnEexecSection)
     digits.erase(4, 1).erase(1, 1);
     for (const std::string &section : {cipher, digits})
         EXPECT_EQ(outputOf("currentfile eexec\r\n" + section + "countdictstack ="), "4\n3\n");
+    EXPECT_EQ(outputOf("currentfile 9 string readstring " + Type1Encrypt("lead(a) =", kEexecKey) + " pop eexec countdictstack ="),
+              "a\n3\n");
 }
 
 TEST(PSInterpreter, CapturedTextReadsBackTheSame)

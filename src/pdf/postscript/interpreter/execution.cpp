@@ -197,7 +197,7 @@ void PSMachine::ContinueFile()
     frames[index].subject = scanner.GetLastCommentHandler();
 
     if (token.kind == PSToken::Kind::End)
-        return frames.pop_back();
+        return PopFrame();
     if (token.kind == PSToken::Kind::CommentHandler)
         return Execute(token.object);
     capture.OnToken(file, token.object, scanner.GetTranscript());
@@ -241,10 +241,18 @@ void PSMachine::ContinueForAll(PSFrame &frame)
     Execute(frame.object);
 }
 
+void PSMachine::PopFrame()
+{
+    const PSFrame frame = frames.back();
+    frames.pop_back();
+    if (frame.kind == PSFrameKind::File && frame.object.File().GetInfo().filterName == "eexec")
+        frame.object.File().Close();
+}
+
 void PSMachine::Stop()
 {
     while (!frames.empty() && frames.back().kind != PSFrameKind::Stopped)
-        frames.pop_back();
+        PopFrame();
     if (frames.empty())
         Terminate();
     frames.pop_back();

@@ -119,6 +119,9 @@ public:
 
     void PushFrame(const PSFrame &frame);
 
+    // Pops a frame of any kind. Leaving an eexec section closes it, which takes systemdict off the dictionary stack again.
+    void PopFrame();
+
     // Runs a procedure to its end from inside an operator.
     void Call(const PSObject &procedure, PSFrameKind kind);
 

@@ -66,7 +66,7 @@ static void opExit(PSMachine &machine)
         const PSFrameKind kind = machine.frames.back().kind;
         Require(kind != PSFrameKind::Stopped && kind != PSFrameKind::ProcedureRead && kind != PSFrameKind::ProcedureWrite,
                 PSError::InvalidExit);
-        machine.frames.pop_back();
+        machine.PopFrame();
         if (kind >= PSFrameKind::Loop)
             return;
     }
