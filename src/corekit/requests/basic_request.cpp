@@ -8,9 +8,11 @@ namespace ZECore {
 
 namespace {
 
-const QString requestName = QStringLiteral("Request"), idName = QStringLiteral("Id"), typeName = QStringLiteral("Type");
+const QString requestName = QStringLiteral("Request");
+const QString idName = QStringLiteral("Id");
+const QString typeName = QStringLiteral("Type");
 
-// Beginning at a random number: the ids of an earlier designer are not taken for ours.
+// The ids begin at a random number, so that the requests of an earlier designer are not mistaken for ours.
 int nextId()
 {
     static std::atomic<quint32> last{QRandomGenerator::global()->generate()};

@@ -4,7 +4,8 @@ namespace ZECore {
 
 namespace {
 
-constexpr auto pollEvery = std::chrono::milliseconds(500), firstPoll = std::chrono::milliseconds(50);
+constexpr auto pollEvery = std::chrono::milliseconds(500);
+constexpr auto firstPoll = std::chrono::milliseconds(50);
 
 bool isRunning(const XmlNode &request)
 {
@@ -98,9 +99,11 @@ void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
     QString answer;
     const bool accepted = sendRequestXml(sent.xml, answer) && !answer.contains(QStringLiteral("<Error>"));
     QList<int> open = accepted ? sent.ids : QList<int>();
-    bool wasSilent = false; // once is forgiven: Cancel cuts a question off, and the server works on
+
+    // One unanswered poll is retried: Cancel interrupts a call, while the server goes on working.
+    bool wasSilent = false;
     for (auto pause = firstPoll; !open.isEmpty(); pause = std::min(2 * pause, pollEvery)) {
-        bool aborting;
+        bool aborting = false;
         {
             std::unique_lock lock(m_mutex);
             m_changed.wait_for(lock, stop, pause, [this] { return m_abort; });
@@ -134,9 +137,8 @@ void BasicRequestCollector::tell(std::function<void()> message)
 bool BasicRequestCollector::showsProgress(const Batch &batch)
 {
     return std::any_of(batch.begin(), batch.end(), [](const auto &request) {
-        const int type = int(request->getType());
-        return type == int(RequestType::Group) ||
-               (type >= int(RequestType::ValidateFlow) && type <= int(RequestType::ImportFlow));
+        const RequestType type = request->getType();
+        return type == RequestType::Group || (type >= RequestType::ValidateFlow && type <= RequestType::ImportFlow);
     });
 }
 
@@ -157,7 +159,7 @@ void BasicRequestCollector::takeStatus(int number, const XmlNode &list)
     }
 }
 
-// Whatever has no answer by now gets none.
+// A request of the batch that has no answer by now has failed.
 void BasicRequestCollector::finish(int number)
 {
     const auto found = m_batches.find(number);

@@ -120,7 +120,7 @@ bool FilesStreamer::openNext()
         m_header = entryHeader(folderKind, entry.name, 0);
         return true;
     }
-    // By its bytes: a name that is no valid UTF-8 can't be spelt as a text.
+    // The file is opened by the bytes of its name, since a QString can't hold a name that is not valid UTF-8.
     const int handle = ::open(entry.path, O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
     if (handle < 0 || !m_file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle) || m_file.size() != entry.size) {
         fail(u"File '%1' can't be read, or has changed"_s.arg(QFile::decodeName(entry.path)));
@@ -202,7 +202,7 @@ void FilesStreamerW::addData(const char *data, qint64 length)
     }
 }
 
-// How much is still missing of what is awaited.
+// The number of bytes that are still missing from the awaited part.
 qint64 FilesStreamerW::neededBytes() const
 {
     switch (m_awaited) {
@@ -224,7 +224,7 @@ qint64 FilesStreamerW::neededBytes() const
     return 1;
 }
 
-// What was awaited has come whole; what comes next?
+// Handles the part that is now complete, and decides which one is awaited next.
 void FilesStreamerW::takeHeaderPart()
 {
     const QByteArray value = std::exchange(m_part, {});
@@ -286,7 +286,7 @@ void FilesStreamerW::beginEntry(quint64 size)
         takeHeaderPart();
 }
 
-// Names that no file may have here are changed; those that lead elsewhere end the work.
+// Characters that a file name may not hold are replaced. A name that leads out of the folder is an error.
 QString FilesStreamerW::localPath(const QString &sent)
 {
     QStringList parts = sent.split(u'/');

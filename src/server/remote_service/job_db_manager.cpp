@@ -21,7 +21,7 @@ bool JobDBManager::setDatabaseFiles(const QString &settingsFolder)
     if (!m_file.open(path, SqliteFile::Mode::Create, jobSchema)) {
         if (!m_file.isDamaged())
             return false;
-        SqliteFile::setAside(path); // the tickets know nearly all that was in it
+        SqliteFile::setAside(path); // it is rebuilt from the tickets below
         if (!m_file.open(path, SqliteFile::Mode::Create, jobSchema))
             return false;
     }
