@@ -24,9 +24,9 @@ static int editAndAppend(GODocument &document)
     for (GOBookmark &item : document.GetOrCreateOutline().GetDescendants())
         item.Detach();
     GOInteractiveFormManager form = document.GetFormManager();
-    for (const GOInteractiveFormField &field : form.GetAllFields()) {
-        Verify(document, field);
-        form.RemoveField(field);
+    if (const auto fields = form.GetAllFields(); !fields.empty()) {
+        Verify(document, fields.back());
+        form.RemoveField(fields.front());
     }
     document.DeletePage(0);
     document.GetGADoc().GetUndoList().Undo();

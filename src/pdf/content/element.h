@@ -11,6 +11,9 @@ struct GOPath
 
     // An operator that we cannot read has interrupted the path. The next path element continues it.
     bool isUnfinished = false;
+
+    // The step by which the path also becomes a clip for what follows, if it does.
+    std::shared_ptr<const GOStateStep> clipStep;
 };
 
 // Text that one operator shows. Without pieces it only moves the position.

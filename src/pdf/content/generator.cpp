@@ -39,6 +39,7 @@ private:
     void Save();
     void Restore();
 
+    void WriteParameters(const GOGraphicState &target);
     void WritePaint(GOPaint GOColorState::*paint, const GOPaint &target);
     void WriteLineState(const GOLineState &target);
     void WriteTextState(const GOTextState &target);
@@ -82,13 +83,8 @@ void ContentGenerator::WriteElement(const GOElement &element)
 {
     MoveTo(element.state);
     const GOMarked *marked = std::get_if<GOMarked>(&element.what);
-    if (!marked) {
-        WriteTransparency(element.state.Transparency());
-        WritePaint(&GOColorState::fill, element.state.Color().fill);
-        WritePaint(&GOColorState::stroke, element.state.Color().stroke);
-        WriteLineState(element.state.Line());
-        WriteTextState(element.state.Text());
-    }
+    if (!marked)
+        WriteParameters(element.state);
     std::visit([this](const auto &what) { Write(what); }, element.what);
     if (!marked || marked->isPoint)
         return;
@@ -101,6 +97,12 @@ void ContentGenerator::WriteElement(const GOElement &element)
 void ContentGenerator::Write(const GOPath &path)
 {
     WriteSegments(path.path);
+    if (path.clipStep && path.clipStep->previous == step_) { // readers treat this differently from painting and then clipping
+        if (const GOClip &clip = std::get<GOClip>(path.clipStep->operation); clip.path == path.path) {
+            WriteOperator(clip.rule == GOFillRule::EvenOdd ? "W*" : "W");
+            step_ = path.clipStep;
+        }
+    }
     const auto fits = [&path](const GOPaintOperator &row) {
         return row.strokes == path.stroked && row.fillRule == path.fillRule;
     };
@@ -221,10 +223,12 @@ void ContentGenerator::WriteStep(const GOStateStep &step)
         WriteSegments(clip->path);
         if (!clip->isText)
             WriteOperator(clip->rule == GOFillRule::EvenOdd ? "W* n" : "W n");
-    } else if (const GOResourcePtr *extGState = std::get_if<GOResourcePtr>(&step.operation)) {
-        WriteOperand(resources_.Add(*extGState));
+    } else if (const auto *extGState = std::get_if<GOStateStep::ExtGState>(&step.operation)) {
+        if (extGState->softMaskState)
+            WriteParameters(*extGState->softMaskState);
+        WriteOperand(resources_.Add(extGState->resource));
         WriteOperator("gs");
-        state_.Apply(*extGState, resources_.GetFactory());
+        state_.Apply(extGState->resource, resources_.GetFactory());
     } else {
         Save();
     }
@@ -245,6 +249,15 @@ void ContentGenerator::Restore()
 }
 
 // ---- Parameters
+
+void ContentGenerator::WriteParameters(const GOGraphicState &target)
+{
+    WriteTransparency(target.Transparency());
+    WritePaint(&GOColorState::fill, target.Color().fill);
+    WritePaint(&GOColorState::stroke, target.Color().stroke);
+    WriteLineState(target.Line());
+    WriteTextState(target.Text());
+}
 
 void ContentGenerator::WritePaint(GOPaint GOColorState::*paint, const GOPaint &target)
 {

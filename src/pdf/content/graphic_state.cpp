@@ -105,10 +105,9 @@ std::vector<const GOClip *> GOGraphicState::GetClips() const
 
 void GOGraphicState::Apply(const GOResourcePtr &extGState, GOObjectFactory &factory)
 {
-    AddStep(extGState);
-    if (extGState->unresolvedName)
-        return;
-    const GADict dict(extGState->object);
+    const GADict dict = extGState->unresolvedName ? GADict() : GADict(extGState->object);
+    AddStep(GOStateStep::ExtGState{extGState,
+                                   dict.FindDict(kNameSMask) ? std::make_shared<GOGraphicState>(MakeInherited()) : nullptr});
     for (const GOLineParameter &parameter : lineParameters)
         if (const auto number = FindNumber(dict, parameter.key))
             ChangeLine().*parameter.member = *number;

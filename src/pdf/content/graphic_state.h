@@ -83,6 +83,8 @@ struct GOClip
     bool isText = false;
 };
 
+class GOGraphicState;
+
 // One of the operations whose order matters, or which only a restore takes back. States share the steps that led to them.
 // Repeating the steps, rather than stating their outcome, keeps a renderer's rounding and the place of a soft mask as they were.
 struct GOStateStep
@@ -91,8 +93,16 @@ struct GOStateStep
     {
     };
 
-    // A matrix is concatenated, and a resource is an ExtGState.
-    using Operation = std::variant<Save, GMatrix, GOClip, GOResourcePtr>;
+    struct ExtGState
+    {
+        GOResourcePtr resource;
+
+        // The state before the resource was applied. It is recorded only for a soft mask, whose contents may inherit from it.
+        std::shared_ptr<const GOGraphicState> softMaskState;
+    };
+
+    // A matrix is concatenated.
+    using Operation = std::variant<Save, GMatrix, GOClip, ExtGState>;
 
     GOStateStep(std::shared_ptr<const GOStateStep> before, Operation operation);
     ~GOStateStep();

@@ -197,6 +197,8 @@ void GOContentInterpreter::SetColorSpace(GOPaint GOColorState::*paint)
         space = resources_.GetFactory().GetColorSpace(name);
     else
         space = std::static_pointer_cast<GOColorSpace>(Resolve(GOResource::ColorSpace, name, GError::ColorSpaceMissing));
+    if (space->unresolvedName) // readers go on with the colour that they had, so that one must be written first
+        CarryThrough(operation_.text);
     state_.ChangeColor().*paint = {space, space->GetInitialColor(), nullptr, true};
 }
 
@@ -252,9 +254,11 @@ void GOContentInterpreter::Paint(bool stroked, GOFillRule fillRule)
             Emit(GOPath{std::move(path), stroked, fillRule});
         return;
     }
+    GOGraphicState clipped = state_;
+    clipped.AddClip({path, clipRule});
     if (isPainted)
-        Emit(GOPath{path, stroked, fillRule});
-    state_.AddClip({std::move(path), clipRule});
+        Emit(GOPath{std::move(path), stroked, fillRule, false, clipped.GetLastStep()});
+    state_ = std::move(clipped);
 }
 
 // ---- Text
