@@ -27,6 +27,11 @@ TEST_F(EntriesManager, PersistentScriptsKeepTheirState)
         EXPECT_EQ(counted(code, &state), "xx");
         EXPECT_EQ(counted(code, nullptr), "x");
     }
+    ScriptPersistentState state;
+    const auto counter =
+        vbScript("persistent = persistent + 1\njob.setPrivateData \"n\", persistent\njob.sendToSingle job.getPath");
+    EXPECT_EQ(counted(counter, &state), "1");
+    EXPECT_EQ(counted(counter, &state), "2");
 }
 
 TEST_F(EntriesManager, SharedDataSurvivesARestartAndABrokenFile)
