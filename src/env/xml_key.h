@@ -4,8 +4,9 @@
 
 namespace ZECore {
 
-// The names of XML elements and attributes, as files and messages hold them: xml_keys.inc lists them, and no code spells one
-// itself. Compared whole and with regard to case.
+// The names of XML elements and attributes, as files and messages hold them; xml_keys.inc lists them. They are compared whole and
+// with regard to case. What many readers of a flow need is asked of the model (FlowObject::sourceId, FlowObject::is), so that its
+// name is spelt in one place. A name that only one reader or writer knows may stand there as a literal.
 class XMLKey
 {
 public:

@@ -220,7 +220,7 @@ private:
 int countJobsOptimized(const FlowObject &hierarchy, int limit)
 {
     const int levels = hierarchy.getFieldAsInt(u"SubfolderLevels"_s);
-    const bool allLevels = hierarchy.getType() == "ArchiveHierarchy"_L1 && levels <= 0;
+    const bool allLevels = hierarchy.is(ElementType::ArchiveHierarchy) && levels <= 0;
     const QString folder = hierarchy.getFolderPath();
     return folder.isEmpty() ? 0
                             : JobCounter(hierarchy, limit).count(folder.toStdString(), {}, allLevels ? -1 : std::max(0, levels));

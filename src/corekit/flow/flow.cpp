@@ -4,6 +4,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_xml.h"
 #include "corekit/log/log_message.h"
+#include "env/xml_key.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -147,8 +148,8 @@ const Flow::Tables &Flow::tables() const
             if (auto &first = made->byId[propertyOf(*object, u"Id"_s)]; !first)
                 first = object;
             if (isConnection(*object)) {
-                made->outgoing[valueOf(*object, u"Sourceobject"_s)].push_back(object);
-                made->incoming[valueOf(*object, u"Destobject"_s)].push_back(object);
+                made->outgoing[valueOf(*object, XMLKey::SOURCEOBJECT)].push_back(object);
+                made->incoming[valueOf(*object, XMLKey::DESTOBJECT)].push_back(object);
             }
         }
         lookup = std::move(made);
@@ -264,6 +265,11 @@ QList<FlowObject> Flow::getFlowObjects(const QString &type) const
     std::ranges::copy_if(objects, std::back_inserter(ofType),
                          [&](const auto &object) { return valueOf(*object, u"Type"_s) == type; });
     return handles(ofType);
+}
+
+QList<FlowObject> Flow::getFlowObjects(ElementType type) const
+{
+    return getFlowObjects(elementTypeText(type));
 }
 
 QList<FlowObject> Flow::getOutgoingConnections(const QString &id) const

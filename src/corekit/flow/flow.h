@@ -55,6 +55,7 @@ public:
     FlowObject getFlowObject(const QString &id) const;
     QList<FlowObject> getFlowObjects() const; // stored order, which routing depends on
     QList<FlowObject> getFlowObjects(const QString &type) const;
+    QList<FlowObject> getFlowObjects(ElementType type) const;
     QList<FlowObject> getOutgoingConnections(const QString &id) const;
     QList<FlowObject> getIncomingConnections(const QString &id) const;
     QString findFolderObjectId(const QString &path) const; // the element whose folder holds the path

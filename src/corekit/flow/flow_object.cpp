@@ -5,6 +5,7 @@
 #include "corekit/flow/flow_xml.h"
 #include "corekit/flow/script_package.h"
 #include "corekit/log/log_message.h"
+#include "env/xml_key.h"
 
 #include <algorithm>
 
@@ -21,8 +22,8 @@ bool FlowObject::hasSameContent(const FlowObject &other) const
     const auto same = [](const auto &one, const auto &two) {
         return one == two || (one->name == two->name && one->value == two->value && *one->attributes == *two->attributes);
     };
-    return data->properties == other.data->properties
-           && (data->fields == other.data->fields || std::ranges::equal(*data->fields, *other.data->fields, same));
+    return data->properties == other.data->properties &&
+           (data->fields == other.data->fields || std::ranges::equal(*data->fields, *other.data->fields, same));
 }
 
 QString FlowObject::getId() const
@@ -33,6 +34,42 @@ QString FlowObject::getType() const
 {
     return getFieldAsString(u"Type"_s);
 }
+
+bool FlowObject::is(ElementType type) const
+{
+    return getType() == elementTypeText(type);
+}
+
+bool FlowObject::isConnection() const
+{
+    return getProperty(u"Class"_s) == "connection"_L1;
+}
+
+bool FlowObject::isWatchedFolder() const
+{
+    return is(ElementType::Folder) || is(ElementType::SubmitHierarchy);
+}
+
+QString FlowObject::sourceId() const
+{
+    return getFieldAsString(XMLKey::SOURCEOBJECT);
+}
+
+void FlowObject::setSourceId(const QString &elementId)
+{
+    createField(XMLKey::SOURCEOBJECT).setValue(elementId);
+}
+
+QString FlowObject::destinationId() const
+{
+    return getFieldAsString(XMLKey::DESTOBJECT);
+}
+
+void FlowObject::setDestinationId(const QString &elementId)
+{
+    createField(XMLKey::DESTOBJECT).setValue(elementId);
+}
+
 QString FlowObject::getName() const
 {
     return getFieldAsString(u"Name"_s);
@@ -76,7 +113,7 @@ bool FlowObject::beginChange(const char *place) const
 // The flow knows which elements a connection links, and the highest id.
 void FlowObject::fieldChanged(const QString &name)
 {
-    if (flow && (name == "Sourceobject"_L1 || name == "Destobject"_L1))
+    if (flow && (name == XMLKey::SOURCEOBJECT || name == XMLKey::DESTOBJECT))
         flow->forgetTables();
     else if (flow && name == "LastObjId"_L1)
         flow->forgetIds();

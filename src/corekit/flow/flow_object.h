@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/flow/element_type.h"
 #include "corekit/values/value_document.h"
 
 #include <QFileInfo>
@@ -38,6 +39,21 @@ public:
 
     QString getId() const;
     QString getType() const;
+    bool is(ElementType type) const;
+    bool isConnection() const;
+
+    // True for the elements whose folder is watched for new jobs and that send them on by themselves: folders and submit
+    // hierarchies.
+    bool isWatchedFolder() const;
+
+    // The id of the element that a connection leaves.
+    QString sourceId() const;
+    void setSourceId(const QString &elementId);
+
+    // The id of the element that a connection leads to.
+    QString destinationId() const;
+    void setDestinationId(const QString &elementId);
+
     QString getName() const;
     QString getUniqueId() const;                    // flow id "_" object id
     FlowPtr getFlow() const;                        // null for declarations and removed objects
@@ -115,9 +131,7 @@ public:
     QStringList propertyNames() const;
     bool isOpaque() const; // the value names a file that travels with the flow
     void setOpaque(bool = true);
-    bool isDynamic() const;                                 // computed for each job
-    bool containsScriptExpression() const { return false; } // asks whether this edition refuses them: none is refused
-    bool containsVariableFromGroup(const QString &) const { return false; } // the same
+    bool isDynamic() const; // computed for each job
 
 private:
     friend class FlowObject;

@@ -6,15 +6,10 @@ using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
-static bool isConnection(const FlowObject &object)
-{
-    return object.getProperty(u"Class"_s) == "connection"_L1;
-}
-
 QString FlowObject::getFolderPath() const
 {
     const FieldData *path = data ? data->find(u"Path"_s) : nullptr;
-    if (!path || getType() == "Application"_L1) // there it is the program
+    if (!path || is(ElementType::Application)) // there it is the program
         return {};
     if (path->value != "#automanaged#"_L1)
         return path->value;
@@ -25,13 +20,13 @@ QString FlowObject::getFolderPath() const
 bool FlowObject::isEndFolder() const
 {
     const FlowPtr owner = getFlow();
-    const bool holdsJobs = getType() == "Folder"_L1 || getType() == "ArchiveHierarchy"_L1;
+    const bool holdsJobs = is(ElementType::Folder) || is(ElementType::ArchiveHierarchy);
     return owner && holdsJobs && owner->getOutgoingConnections(getId()).isEmpty();
 }
 
 bool FlowObject::acceptFile() const
 {
-    if (isConnection(*this))
+    if (isConnection())
         return !getFieldAsBool(u"Hold"_s);
     if (getFieldAsString(u"Category"_s) == "folder"_L1)
         return true; // jobs rest there, in front of the connections that are on hold
@@ -56,8 +51,7 @@ bool FlowObject::uses3rdPartyApplication() const
 
 bool FlowObject::canHaveLeaveOriginalsProperty() const
 {
-    static const QStringList types = {u"Folder"_s, u"SubmitHierarchy"_s, u"FTPReceive"_s, u"MailReceive"_s};
-    return types.contains(getType());
+    return isWatchedFolder() || is(ElementType::FTPReceive) || is(ElementType::MailReceive);
 }
 
 } // namespace ZECore

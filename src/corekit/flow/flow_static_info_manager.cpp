@@ -77,7 +77,7 @@ FlowObject FlowStaticInfoManager::getStaticObject(const QString &elementType) co
 FlowObject FlowStaticInfoManager::getStaticConnection(const QString &sourceType, const QString &connectionType) const
 {
     FlowObject connection = getStaticObject(connectionType);
-    if (connection.getProperty(u"Class"_s) != "connection"_L1)
+    if (!connection.isConnection())
         return {};
     const FlowObject injected = find(sourceType).injected;
     for (const FlowObjectField &field : injected.getFields()) {

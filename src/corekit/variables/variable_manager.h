@@ -86,7 +86,6 @@ class VariableManager
 {
 public:
     static VariableManager &instance(); // never dies
-    static void finalize() {}           // nothing to give back: the catalogue stays readable
 
     QList<VariableDefinition> getVariables() const { return catalogue; }
     QMap<QString, QString> getGroupsDescription() const { return groups; } // "IPTC" here is "Iptc" in variable names

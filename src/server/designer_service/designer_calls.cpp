@@ -127,23 +127,6 @@ void forElements(const FlowRegistry &flows, const std::string &flowId, const cha
                 visit(element);
 }
 
-const char *stateText(FlowState state)
-{
-    switch (state) {
-    case FlowState::Ready:
-        return "Ready";
-    case FlowState::Starting:
-        return "Starting";
-    case FlowState::Running:
-        return "Running";
-    case FlowState::Stopping:
-        return "Stopping";
-    case FlowState::CheckedOut:
-        return "CheckedOut";
-    }
-    return "Undefined";
-}
-
 } // namespace
 
 // Flows
@@ -235,7 +218,7 @@ int ostrelservice__StopFlow(soap *s, std::string id, bool &result)
 
 int ostrelservice__GetFlowStatus(soap *s, std::string id, std::string &status)
 {
-    return designerCall(s, [&](DesignerCall &c) { status = stateText(c.server.flows.getFlowState(fromWire(id))); });
+    return designerCall(s, [&](DesignerCall &c) { status = toWire(flowStateText(c.server.flows.getFlowState(fromWire(id)))); });
 }
 
 int ostrelservice__SetHoldProperty(soap *s, std::string holdXml, bool &result)

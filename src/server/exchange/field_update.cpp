@@ -63,7 +63,7 @@ void convertMailFields(const FlowObject &object, Fields &old)
 // Two filters have become the first two of five rules.
 void convertFolderFilters(const FlowObject &object, Fields &old)
 {
-    if (object.getType() != "SubmitHierarchy" && object.getType() != "FTPReceive")
+    if (!object.is(ElementType::SubmitHierarchy) && !object.is(ElementType::FTPReceive))
         return;
     struct Filter
     {

@@ -99,9 +99,9 @@ bool write(Flow &flow, const QString &package, const ToolRegistry &tools)
     objects.append(flow.getHeader());
     PropertySets sets;
     for (const FlowObject &object : objects) {
-        if (object.getProperty("Class") == "connection")
+        if (object.isConnection())
             describeBend(object);
-        if (object.getType() == "SubmitHierarchy")
+        if (object.is(ElementType::SubmitHierarchy))
             storeHierarchy(object);
         IDawnlitPlugin *plugin = object.uses3rdPartyApplication() ? tools.findPlugin(object.getType()) : nullptr;
         for (const FlowObjectField &field : object.getFields())
@@ -117,8 +117,7 @@ bool write(Flow &flow, const QString &package, const ToolRegistry &tools)
 
     const QString archive = work + "/package.zip";
     return flow.save(folder.filePath("flow.xml"), true) && manifest.save(folder.filePath("manifest.xml")) &&
-           ZipHelper::compressFolderContents(folder.path(), archive) &&
-           FileHandler::replace(archive, package);
+           ZipHelper::compressFolderContents(folder.path(), archive) && FileHandler::replace(archive, package);
 }
 
 } // namespace

@@ -18,7 +18,7 @@ namespace {
 
 bool isConnection(const FlowObject &object)
 {
-    return object.getProperty("Class") == "connection";
+    return object.isConnection();
 }
 
 void carryOver(const FlowObjectField &from, FlowObjectField to, const QString &value)
@@ -38,7 +38,7 @@ void setFixed(const FlowObject &object, const std::vector<conversion::FixedValue
 int highestPriority(const Flow &flow)
 {
     int highest = -1;
-    for (const FlowObject &connection : flow.getFlowObjects("Move"))
+    for (const FlowObject &connection : flow.getFlowObjects(ElementType::Move))
         highest = std::max(highest, connection.getFieldAsInt("Priority"));
     return highest;
 }
@@ -151,9 +151,7 @@ void FlowRepair::replaceElement(const FlowObject &old)
         return;
     if (isConnection(old))
         report("Fatal", "Skipped unsupported connection between '%1' and '%2'",
-               {flow_.getFlowObject(old.getFieldAsString("Sourceobject")).getName(),
-                flow_.getFlowObject(old.getFieldAsString("Destobject")).getName()},
-               id);
+               {flow_.getFlowObject(old.sourceId()).getName(), flow_.getFlowObject(old.destinationId()).getName()}, id);
     else if (isReplaced(old))
         report("Info", "Replaced flow element '%1' of type '%2' for corresponding scripted plugin", {name, type}, id);
     else
@@ -187,7 +185,7 @@ void FlowRepair::renewConnections()
 {
     for (const FlowObject &connection : flow_.getFlowObjects())
         if (isConnection(connection))
-            renewConnection(connection, flow_.getFlowObject(connection.getFieldAsString("Sourceobject")), false);
+            renewConnection(connection, flow_.getFlowObject(connection.sourceId()), false);
 }
 
 void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject &source, bool hasOldFields)
@@ -236,7 +234,7 @@ void FlowRepair::updateAllFields()
     for (const FlowObject &object : objects)
         byId.insert(object.getId(), object);
     for (const FlowObject &object : objects) {
-        const FlowObject source = byId.value(object.getFieldAsString("Sourceobject"));
+        const FlowObject source = byId.value(object.sourceId());
         const QString package = (isConnection(object) ? source : object).getFieldAsString("ScriptPackage");
         FlowObject definition;
         if (isConnection(object))

@@ -33,8 +33,8 @@ class Questions
 {
 public:
     Questions(const Flow &flow, const FlowObject &object, const ElementQuestions &questions)
-        : flow_(flow), object_(object), questions_(questions), isConnection_(object.getProperty("Class") == "connection"),
-          element_(isConnection_ ? flow.getFlowObject(object.getFieldAsString("Sourceobject")) : object)
+        : flow_(flow), object_(object), questions_(questions), isConnection_(object.isConnection()),
+          element_(isConnection_ ? flow.getFlowObject(object.sourceId()) : object)
     {
     }
     QStringList offeredValues(const QString &field) const

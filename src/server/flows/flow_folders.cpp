@@ -42,19 +42,19 @@ bool belongsTo(const QString &folder, const QString &name)
 
 bool leavesOriginals(const Flow &flow, const FlowObject &element)
 {
-    const bool isInput = element.getType() == "SubmitHierarchy" ||
-                         (element.getType() == "Folder" && flow.getIncomingConnections(element.getId()).isEmpty());
+    const bool isInput = element.is(ElementType::SubmitHierarchy) ||
+                         (element.is(ElementType::Folder) && flow.getIncomingConnections(element.getId()).isEmpty());
     return isInput && element.getFieldAsBool("LeaveOriginals");
 }
 
 bool keepsJobs(const FlowObject &element)
 {
-    return element.hasField("Path") && element.getType() != "Application"; // its path is that of a program
+    return element.hasField("Path") && !element.is(ElementType::Application); // its path is that of a program
 }
 
 bool receives(const FlowObject &element)
 {
-    return element.getType() == "MailReceive" || element.getType() == "FTPReceive";
+    return element.is(ElementType::MailReceive) || element.is(ElementType::FTPReceive);
 }
 
 FlowObjectField hiddenField(FlowObject element, const QString &name)
@@ -113,7 +113,7 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
     {.folder = "internal",
      .isNeeded =
          [](const Flow &flow, const FlowObject &element) {
-             return receives(element) || element.getType() == "JobDismantler" || leavesOriginals(flow, element);
+             return receives(element) || element.is(ElementType::JobDismantler) || leavesOriginals(flow, element);
          },
      .path = [](const FlowObject &element) { return element.getFieldAsString("InjectedPath"); },
      .setPath = [](const FlowObject &element, const QString &path) { hiddenField(element, "InjectedPath").setValue(path); },
@@ -204,7 +204,7 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
         create(folder, {.text = kind.cannotCreate, .objectId = id, .fieldName = "Path"});
     used_.insert(folder);
     kind.setPath(element, folder);
-    if (&kind == &kinds[0] && element.getType() == "SubmitHierarchy")
+    if (&kind == &kinds[0] && element.is(ElementType::SubmitHierarchy))
         planHierarchy(element, folder);
 }
 

@@ -2,6 +2,7 @@
 
 #include "corekit/base/lease.h"
 #include "corekit/flow/flow_manager.h"
+#include "corekit/flow/flow_state.h"
 
 #include <QStringList>
 
@@ -9,7 +10,7 @@
 #include <optional>
 #include <shared_mutex>
 
-enum class FlowState { Ready = 1, Starting = 2, Running = 3, Stopping = 4, CheckedOut = 5 };
+using ZECore::FlowState;
 
 // The flows that the server knows, and their states. One short shared lock guards the map; definitions are snapshots that stay
 // readable when a flow is replaced or removed. Any thread.

@@ -266,7 +266,7 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
         return fail("Can't find the flow");
     const auto changed = present->clone();
     FlowObject connection = changed->getFlowObject(connectionId);
-    if (connection.getProperty("Class") != "connection")
+    if (!connection.isConnection())
         return fail("Can't find the connection");
     FlowObjectField field = connection.hasField("Hold") ? connection.getField("Hold") : connection.createField("Hold");
     field.setValue(hold);

@@ -139,7 +139,7 @@ TimeWindow timeWindowOf(const FlowObject &element)
 
 void addSubmitPoints(ActiveFlow &active)
 {
-    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("SubmitPoint"))) {
+    for (const FlowObject &element : active.flow->getFlowObjects(ElementType::SubmitPoint)) {
         const QString folder = element.getFolderPath();
         if (!folder.isEmpty())
             active.addWatchFolder(std::make_shared<WatchFolder>(folder, active.settings->values()->scanInputSeconds), element);
@@ -148,24 +148,24 @@ void addSubmitPoints(ActiveFlow &active)
 
 void addDismantlers(ActiveFlow &active)
 {
-    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("JobDismantler")))
+    for (const FlowObject &element : active.flow->getFlowObjects(ElementType::JobDismantler))
         addHiddenFolder(active, element);
 }
 
 // The application takes jobs from the folder before it and leaves its results in those behind it.
 void addApplications(ActiveFlow &active)
 {
-    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("Application"))) {
+    for (const FlowObject &element : active.flow->getFlowObjects(ElementType::Application)) {
         const QList<FlowObject> incoming = active.flow->getIncomingConnections(element.getId());
         std::shared_ptr<GAInputFolder> input;
         if (!incoming.isEmpty()) {
-            const QString sourceId = incoming.first().getFieldAsString(QStringLiteral("Sourceobject"));
+            const QString sourceId = incoming.first().sourceId();
             input = std::make_shared<GAInputFolder>(
                 active.flow->getFlowObject(sourceId).getFolderPath(), element.getFieldAsBool(QStringLiteral("Cleanup")),
                 element.getFieldAsInt(QStringLiteral("DetectOut")), element.getFieldAsInt(QStringLiteral("After")));
             active.applicationInputs.insert(sourceId);
             for (const FlowObject &connection : active.flow->getOutgoingConnections(element.getId()))
-                active.applicationOutputs.insert(connection.getFieldAsString(QStringLiteral("Destobject")), input);
+                active.applicationOutputs.insert(connection.destinationId(), input);
             active.add(input);
         }
         launch(active, element, input.get());
@@ -174,7 +174,7 @@ void addApplications(ActiveFlow &active)
 
 void addFolders(ActiveFlow &active)
 {
-    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("Folder"))) {
+    for (const FlowObject &element : active.flow->getFlowObjects(ElementType::Folder)) {
         const QString path = element.getFolderPath();
         if (active.applicationInputs.contains(element.getId()) || path.isEmpty() ||
             active.flow->getOutgoingConnections(element.getId()).isEmpty())
@@ -195,7 +195,7 @@ void addFolders(ActiveFlow &active)
 
 void addSubmitHierarchies(ActiveFlow &active)
 {
-    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("SubmitHierarchy"))) {
+    for (const FlowObject &element : active.flow->getFlowObjects(ElementType::SubmitHierarchy)) {
         const QString path = element.getFolderPath();
         if (path.isEmpty())
             continue;
@@ -216,7 +216,7 @@ void addSubmitHierarchies(ActiveFlow &active)
 // Problem jobs of this flow, or of all flows, go on over the first such element that leads somewhere.
 void addProblemFolder(ActiveFlow &active)
 {
-    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("ProblemFilesFolder"))) {
+    for (const FlowObject &element : active.flow->getFlowObjects(ElementType::ProblemFilesFolder)) {
         if (active.flow->getOutgoingConnections(element.getId()).isEmpty())
             continue;
         const auto settings = active.settings->values();
@@ -236,7 +236,7 @@ void addProblemFolder(ActiveFlow &active)
 
 void addFtpReceivers(ActiveFlow &active)
 {
-    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("FTPReceive"))) {
+    for (const FlowObject &element : active.flow->getFlowObjects(ElementType::FTPReceive)) {
         const FtpAccess access = ftpAccessOf(element, *active.settings->values());
         const auto log = LogManager::instance().createLogInterface(QStringLiteral("FTP receive"), active.flow->getFlowName(),
                                                                    element.getName(), active.flow->getId(), element.getId());
@@ -261,7 +261,7 @@ void addFtpReceivers(ActiveFlow &active)
 
 void addMailReceivers(ActiveFlow &active)
 {
-    for (const FlowObject &element : active.flow->getFlowObjects(QStringLiteral("MailReceive"))) {
+    for (const FlowObject &element : active.flow->getFlowObjects(ElementType::MailReceive)) {
         const QString serverType = element.getFieldAsString(QStringLiteral("ServerType"));
         if (!MailProtocolManager::create(serverType)) {
             warn(*active.flow, element, LogType::Error, "Unknown type of mail server '%1'", serverType);

@@ -56,7 +56,7 @@ bool FlowProcessor::process(FlowPtr flow)
     ProblemTransferManager::instance().resetFlow(flow->getId());
     noteMountsOf(*flow);
     queue_.addFlowIJT(flow->getId());
-    for (const FlowObject &bin : flow->getFlowObjects(QStringLiteral("RecycleBin")))
+    for (const FlowObject &bin : flow->getFlowObjects(ElementType::RecycleBin))
         active->leases.push_back(recycleBins_.open(flow->getId(), bin.getId()));
     for (const auto build : {addSubmitPoints, addDismantlers, addApplications, addFolders, addSubmitHierarchies, addProblemFolder,
                              addFtpReceivers, addMailReceivers})
@@ -89,7 +89,7 @@ void FlowProcessor::warnOfRival(const Flow &flow, const BasicWatchFolder &folder
     const std::lock_guard lock(mutex_);
     const auto other = active_.find(rival->flowId());
     const FlowObject element = flow.getFlowObject(folder.flowObjectId());
-    const auto holdsProblems = [](const FlowObject &object) { return object.getType() == u"ProblemFilesFolder"; };
+    const auto holdsProblems = [](const FlowObject &object) { return object.is(ElementType::ProblemFilesFolder); };
     if (other == active_.end() || holdsProblems(element) ||
         holdsProblems(other->second->flow->getFlowObject(rival->flowObjectId())))
         return;

@@ -43,7 +43,7 @@ void FlowSchedule::setWakeUp(std::function<void()> wakeUp)
 
 bool FlowSchedule::hasGlobalProblemFolder(const Flow &flow)
 {
-    for (const FlowObject &element : flow.getFlowObjects(QStringLiteral("ProblemFilesFolder")))
+    for (const FlowObject &element : flow.getFlowObjects(ElementType::ProblemFilesFolder))
         if (element.getFieldAsString(QStringLiteral("ProblemFilesFolderScope")) == u"All flows")
             return true;
     return false;

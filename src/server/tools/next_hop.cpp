@@ -8,12 +8,12 @@ using namespace ZECore;
 
 IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const QString &jobPath)
 {
-    const FlowObject destination = flow.getFlowObject(connection.getFieldAsString(QStringLiteral("Destobject")));
+    const FlowObject destination = flow.getFlowObject(connection.destinationId());
     const QString type = destination.getType();
     ticket.setState(IJTState::Waiting);
     ticket.setCopiedForConnection(connection.getId());
     ticket.setHiddenMark(QStringLiteral("No"));
-    ticket.setNextAction(connection.getFieldAsString(QStringLiteral("Sourceobject")), destination.getId(), type,
+    ticket.setNextAction(connection.sourceId(), destination.getId(), type,
                          type == u"Folder" ? QStringLiteral("Normal") : QStringLiteral("Low"));
     IJTAction action = ticket.getActiveAction();
     action.setProperty(QStringLiteral("SourceFileName"), jobPath);

@@ -1,0 +1,30 @@
+#include "corekit/flow/flow_state.h"
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+static constexpr std::pair<FlowState, QStringView> flowStateTexts[] = {
+    {FlowState::Ready, u"Ready"},       {FlowState::Starting, u"Starting"},     {FlowState::Running, u"Running"},
+    {FlowState::Stopping, u"Stopping"}, {FlowState::CheckedOut, u"CheckedOut"},
+};
+
+QString flowStateText(FlowState state)
+{
+    for (const auto &[known, text] : flowStateTexts) {
+        if (known == state)
+            return text.toString();
+    }
+    return u"Undefined"_s;
+}
+
+FlowState flowStateFromText(QStringView text)
+{
+    for (const auto &[state, known] : flowStateTexts) {
+        if (known == text)
+            return state;
+    }
+    return FlowState::Undefined;
+}
+
+} // namespace ZECore
