@@ -52,19 +52,15 @@ public:
 
 void reportErrors(const QList<ZECore::VariableError> &errors, const QString &property, ILogInterface &log)
 {
-    for (const ZECore::VariableError &error : errors) {
-        QStringList arguments{property};
-        for (size_t i = 2; i < error.texts.size(); ++i)
-            arguments.append(error.texts[i]);
-        log.log(scriptMessage(int(LogType::Warning), error.texts[0], arguments));
-    }
+    for (const ZECore::VariableError &error : errors)
+        log.log(scriptMessage(int(LogType::Warning), error.message, QStringList{property, error.variable, error.argument}));
 }
 
 // One after the other from the left; the operator that binds first goes first.
-bool combined(QList<bool> answers, QList<int> operators, int first)
+bool combined(QList<bool> answers, QList<ZECore::Combination> operators, ZECore::Combination first)
 {
     const auto combine = [&](qsizetype i) {
-        answers[i] = operators[i] == 1 ? answers[i] || answers[i + 1] : answers[i] && answers[i + 1];
+        answers[i] = operators[i] == ZECore::Combination::Or ? answers[i] || answers[i + 1] : answers[i] && answers[i + 1];
         answers.removeAt(i + 1);
         operators.removeAt(i);
     };

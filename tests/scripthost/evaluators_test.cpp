@@ -88,9 +88,10 @@ TEST_F(Evaluators, JoinAnswersByPrecedence)
         return ConditionTerm{
             *readVariable("Job.IsFile"), answer ? VariableOperation::True : VariableOperation::False, {}, VariableType::Boolean};
     };
-    constexpr int both = 0, either = 1;
+    constexpr auto both = ZECore::Combination::And;
+    constexpr auto either = ZECore::Combination::Or;
     for (const auto &[answers, operators, precedence, expected] :
-         std::initializer_list<std::tuple<QList<bool>, QList<int>, int, bool>>{
+         std::initializer_list<std::tuple<QList<bool>, QList<ZECore::Combination>, ZECore::Combination, bool>>{
              {{true, false, false}, {either, both}, both, true},
              {{true, false, false}, {either, both}, either, false},
              {{true, true, true, false}, {both, either, both}, both, true},

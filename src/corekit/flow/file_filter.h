@@ -14,21 +14,32 @@ namespace ZECore {
 class FileFilter
 {
 public:
-    // "*" and "?", any case; "*.*" is every name, "*/" every folder.
+    // Patterns use "*" and "?" and ignore case. "*.*" matches every name, "*/" every folder.
     static std::unique_ptr<FileFilter> getPatternsFilter(const QStringList &patterns);
-    // Null: the field filters nothing. An expression that answers neither yes nor no gives the pattern that names must match.
+
+    // Null when the field filters nothing. An expression that answers neither yes nor no gives the pattern that names must match.
     static std::unique_ptr<FileFilter> getMetadataFilter(const FlowObjectField &);
-    static std::unique_ptr<FileFilter> getSkipFoldersFilter(const FlowObject &); // null: nothing is skipped
+
+    // Null when the element skips no folders.
+    static std::unique_ptr<FileFilter> getSkipFoldersFilter(const FlowObject &);
+
     virtual ~FileFilter() = default;
-    virtual bool isValid() const { return true; } // false: a regular expression that cannot be read; it matches nothing
+
+    // False when the mask holds a regular expression that cannot be read. Such a filter matches nothing.
+    virtual bool isValid() const { return true; }
     virtual bool matches(const QFileInfo &, const IJT * = nullptr, ILogInterface * = nullptr) const = 0;
 };
 
-// The filter of a field, kept for everybody who has the same mask; null like above.
+// Like getMetadataFilter, but cached for all fields that hold the same mask.
 std::shared_ptr<const FileFilter> sharedFilter(const FlowObject &, const QString &field);
 
+// The patterns of all these file types.
 QStringList patternsOfTypes(const QStringList &entries);
-QStringList fileTypePatterns(const QString &entry);             // "TIFF (*.tif;*.tiff)": what stands between the parentheses
-int countJobsOptimized(const FlowObject &hierarchy, int limit); // of a submit or archive hierarchy, for the designer's counters
+
+// The patterns between the parentheses of an entry such as "TIFF (*.tif;*.tiff)".
+QStringList fileTypePatterns(const QString &entry);
+
+// Counts the jobs in a submit or archive hierarchy, and stops at the limit.
+int countJobsOptimized(const FlowObject &hierarchy, int limit);
 
 } // namespace ZECore

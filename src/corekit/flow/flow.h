@@ -19,50 +19,82 @@ struct XmlNode;
 // number of threads read it without a lock. To change a frozen flow: clone, edit, freeze, put the new one in its place.
 class Flow : public std::enable_shared_from_this<Flow>
 {
+    // Keeps the constructor for the factory functions, since a flow is always owned by a shared_ptr.
     struct Private
     {
-    }; // flows are always owned by a shared_ptr
+    };
 
 public:
-    static std::shared_ptr<Flow> open(const QString &path); // null: unreadable, empty, no flow
+    // Null when the file is unreadable, empty or no flow.
+    static std::shared_ptr<Flow> open(const QString &path);
+
     static std::shared_ptr<Flow> openFromString(const QString &xml);
     static std::shared_ptr<Flow> createEmptyFlow(const QString &name);
     explicit Flow(Private);
     ~Flow();
 
-    std::shared_ptr<Flow> clone() const; // ids kept; fields are shared until written
-    FlowPtr freeze();                    // read-only from now on, with look-up tables
+    // An editable copy with the same ids. Fields are shared until they are written.
+    std::shared_ptr<Flow> clone() const;
+
+    // Makes the flow read-only for good and builds its lookup tables.
+    FlowPtr freeze();
+
     bool isFrozen() const { return frozen; }
     [[nodiscard]] bool save(const QString &path) const;
-    [[nodiscard]] bool save(const QString &path, bool renewTimeStamp); // the stamp is renewed here, too
+
+    // A renewed time stamp is also set in this object.
+    [[nodiscard]] bool save(const QString &path, bool renewTimeStamp);
+
     QString toXmlString() const;
 
     QString getId() const;
     QString getFlowName() const;
-    QString getFileName() const; // the name it was opened under, else "Flow_<id>.xml"; no folder
-    QString getFolderName() const;
-    QDateTime getTimeStamp() const;                                // none counts as oldest
-    QString getFlowBaseFolder(const QString &backingFolder) const; // empty unless it lies there
-    void setId(const QString &);
-    void setFlowName(const QString &);
-    void setFileName(const QString &);
-    void setFolderName(const QString &);
-    void removeFolderName();
-    bool updatePath(const QString &from,
-                    const QString &to); // all stored paths at or below `from`, whole components; true: there were some
 
-    FlowObject getHeader() const; // Name, Description, Locked, LastObjId, ImagePath ...
+    // The name under which the flow was opened, else "Flow_<id>.xml", without a folder.
+    QString getFileName() const;
+
+    QString getFolderName() const;
+
+    // Invalid when the flow has none, which counts as oldest.
+    QDateTime getTimeStamp() const;
+
+    // The flow's own folder in the backing folder. Empty when the flow's folder name would lead elsewhere.
+    QString getFlowBaseFolder(const QString &backingFolder) const;
+
+    void setId(const QString &id);
+    void setFlowName(const QString &name);
+    void setFileName(const QString &name);
+    void setFolderName(const QString &name);
+    void removeFolderName();
+
+    // Rewrites all stored paths at or below `from`, comparing whole components. True when there were any.
+    bool updatePath(const QString &from, const QString &to);
+
+    // Holds the fields of the flow itself: Name, Description, Locked, LastObjId, ImagePath and others.
+    FlowObject getHeader() const;
+
     FlowObject getFlowObject(const QString &id) const;
-    QList<FlowObject> getFlowObjects() const; // stored order, which routing depends on
+
+    // In stored order, which routing depends on.
+    QList<FlowObject> getFlowObjects() const;
+
     QList<FlowObject> getFlowObjects(const QString &type) const;
     QList<FlowObject> getFlowObjects(ElementType type) const;
     QList<FlowObject> getOutgoingConnections(const QString &id) const;
     QList<FlowObject> getIncomingConnections(const QString &id) const;
-    QString findFolderObjectId(const QString &path) const; // the element whose folder holds the path
 
-    FlowObject createFromXml(const QString &definition); // new object, always a new id; null for bad text
-    FlowObject createFlowObject(const FlowObject &);     // a copy; keeps its id when that is set and free
-    void removeFlowObject(const QString &id);            // an element takes its connections along
+    // The id of the element whose folder holds the path, or empty.
+    QString findFolderObjectId(const QString &path) const;
+
+    // Adds an object under a new id. Null when the definition cannot be read.
+    FlowObject createFromXml(const QString &definition);
+
+    // Adds a copy, which keeps its id when that is set and free.
+    FlowObject createFlowObject(const FlowObject &);
+
+    // An element is removed together with its connections.
+    void removeFlowObject(const QString &id);
+
     void removeIncomingConnections(const QString &id);
     void removeOutgoingConnections(const QString &id);
 
@@ -84,12 +116,19 @@ private:
     void rememberIds();
     QString rootAttribute(const QString &name) const;
 
-    std::vector<std::pair<QString, QString>> attributes; // of the root: FlowId, FlowFolder, TimeStamp
+    // The attributes of the root: FlowId, FlowFolder and TimeStamp.
+    std::vector<std::pair<QString, QString>> attributes;
+
     std::shared_ptr<ObjectData> header;
     std::vector<std::shared_ptr<ObjectData>> objects;
     QString fileName;
-    mutable std::unique_ptr<const Tables> lookup; // dropped by a change, made by the next question or by freeze()
-    mutable bool idsAreCounted = false;           // LastObjId is not below any id
+
+    // Dropped by a change, and rebuilt by the next query or by freeze().
+    mutable std::unique_ptr<const Tables> lookup;
+
+    // True while LastObjId is known not to be below any id.
+    mutable bool idsAreCounted = false;
+
     bool frozen = false;
 };
 

@@ -9,12 +9,15 @@
 // What the handles FlowObject and FlowObjectField stand for. Only the sources of this folder include it.
 namespace ZECore {
 
-using Attributes = std::vector<std::pair<QString, QString>>; // in the order of the file
+// Attributes keep the order that they have in the file.
+using Attributes = std::vector<std::pair<QString, QString>>;
+
 using SharedAttributes = std::shared_ptr<const Attributes>;
 
 struct FieldData
 {
-    QString name, value;
+    QString name;
+    QString value;
     SharedAttributes attributes;
 };
 using FieldList = std::vector<std::shared_ptr<FieldData>>;
@@ -23,9 +26,15 @@ struct ObjectData
 {
     Attributes properties;
     std::shared_ptr<FieldList> fields = std::make_shared<FieldList>();
-    bool borrowsFields = false; // `fields` belong to a frozen object; ownFields() copies them before anybody can write
-    bool frozen = false;        // nothing here changes any more: read without a lock
-    bool inFlow = false;        // not a declaration, a private copy or a removed object
+
+    // True while `fields` belongs to a frozen object. ownFields() copies the list before anybody can write to it.
+    bool borrowsFields = false;
+
+    // A frozen object never changes again and is read without a lock.
+    bool frozen = false;
+
+    // False for a declaration, a private copy and a removed object.
+    bool inFlow = false;
 
     const FieldData *find(const QString &name) const;
     FieldList &ownFields();

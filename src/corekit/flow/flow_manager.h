@@ -11,9 +11,15 @@ class IFlowManager
 {
 public:
     virtual ~IFlowManager() = default;
-    static IFlowManager *instance(); // null in the designer
+
+    // Null in the designer.
+    static IFlowManager *instance();
+
     static void setInstance(IFlowManager *);
-    virtual FlowPtr getFlow(const QString &id) const = 0; // the current snapshot, or null
+
+    // The current snapshot of the flow, or null.
+    virtual FlowPtr getFlow(const QString &id) const = 0;
+
     virtual bool isFlowRunning(const QString &id) const = 0;
 };
 

@@ -22,7 +22,9 @@ using FlowPtr = std::shared_ptr<const Flow>;
 
 struct FieldValues
 {
-    QString kind; // the editor that made the value
+    // The editor that made the value.
+    QString kind;
+
     QStringList values;
 };
 
@@ -35,7 +37,9 @@ public:
     FlowObject() = default;
     bool isNull() const { return !data; }
     bool operator==(const FlowObject &other) const { return data == other.data; }
-    bool hasSameContent(const FlowObject &other) const; // quick for what a clone left alone
+
+    // Compares properties and fields. This is quick for an object that a clone has left alone.
+    bool hasSameContent(const FlowObject &other) const;
 
     QString getId() const;
     QString getType() const;
@@ -48,56 +52,100 @@ public:
 
     // The id of the element that a connection leaves.
     QString sourceId() const;
+
     void setSourceId(const QString &elementId);
 
     // The id of the element that a connection leads to.
     QString destinationId() const;
+
     void setDestinationId(const QString &elementId);
 
     QString getName() const;
-    QString getUniqueId() const;                    // flow id "_" object id
-    FlowPtr getFlow() const;                        // null for declarations and removed objects
-    QString getProperty(const QString &name) const; // "Class", "Id", "LocalizedTagName", "ObjectType", "Base"
+
+    // The flow's id and the object's id, joined by "_".
+    QString getUniqueId() const;
+
+    // Null for declarations and removed objects.
+    FlowPtr getFlow() const;
+
+    // An attribute of the object itself: "Class", "Id", "LocalizedTagName", "ObjectType" or "Base".
+    QString getProperty(const QString &name) const;
+
     void setProperty(const QString &name, const QString &value);
 
-    QList<FlowObjectField> getFields() const;                                                 // stored order
-    QList<FlowObjectField> getFieldsDepended(const QString &key, const QString &value) const; // that apply while `key` is `value`
+    // In stored order.
+    QList<FlowObjectField> getFields() const;
+
+    // The fields that apply while the field `key` has this value.
+    QList<FlowObjectField> getFieldsDepended(const QString &key, const QString &value) const;
+
     FlowObjectField getField(const QString &name) const;
-    FlowObjectField createField(const QString &name); // the present one when there is one
+
+    // Returns the present field when there is one of that name.
+    FlowObjectField createField(const QString &name);
+
     bool hasField(const QString &name) const;
-    bool applies(const FlowObjectField &) const; // what it depends on has the value that it needs, up to the top
-    void addField(const FlowObjectField &);      // a copy, as last one
+
+    // True when every field in the chain that this one depends on has the value that it needs.
+    bool applies(const FlowObjectField &) const;
+
+    // Appends a copy.
+    void addField(const FlowObjectField &);
+
     void removeField(const QString &name);
     void removeAllFields();
 
-    // Without ticket the stored value; with one the value for that job, trouble goes to the log.
+    // Without a ticket this is the stored value. With one it is evaluated for that job, and errors go to the log.
     QString getFieldAsString(const QString &name, const IJT * = nullptr, ILogInterface * = nullptr) const;
-    bool getFieldAsBool(const QString &name, const IJT * = nullptr, ILogInterface * = nullptr) const; // "yes", "true", any case
-    int getFieldAsInt(const QString &name, const IJT * = nullptr, ILogInterface * = nullptr) const;   // "100.8" is 101
+
+    // True for "yes" and "true" in any case.
+    bool getFieldAsBool(const QString &name, const IJT * = nullptr, ILogInterface * = nullptr) const;
+
+    // Fractions are rounded: "100.8" gives 101.
+    int getFieldAsInt(const QString &name, const IJT * = nullptr, ILogInterface * = nullptr) const;
+
     double getFieldAsDouble(const QString &name) const;
     FieldValues getFieldAsValues(const QString &name, const IJT * = nullptr, ILogInterface * = nullptr) const;
 
-    QString getFolderPath() const; // "Path", or its AutomanagedPath; empty while there is none
-    bool isEndFolder() const;      // jobs that reach it have left the flow
-    // Connection: not on hold. Folder: always. Other elements: no outgoing connection, or one not on hold.
+    // The field "Path", or the path that the server chose for an automanaged folder. Empty while there is none.
+    QString getFolderPath() const;
+
+    // True when jobs that reach this element have left the flow.
+    bool isEndFolder() const;
+
+    // A connection accepts jobs unless it is on hold, and a folder always does. Other elements do when they have no outgoing
+    // connection, or one that is not on hold.
     bool acceptFile() const;
-    // A connection's masks. `siblings` are the element's connections, asked by one that takes what the others leave; empty when
-    // the caller knows that no other one took the job.
+
+    // Applies a connection's masks. `siblings` are all connections of its source, which one that takes "all other files" must
+    // ask. Pass none when it is known that no other one took the job.
     bool canTransmitFile(const QFileInfo &job, const IJT &, const QList<FlowObject> &siblings, ILogInterface *) const;
-    // An element's subfolder rules, for the place of an item below the watched folder.
+
+    // Applies an element's subfolder rules to the place of an item below the watched folder.
     bool canTransmitFile(const QString &relativePath, bool isFolder) const;
+
     QList<EmailInfo> getEmailInfoFromMap(const QString &key, const IJT * = nullptr, ILogInterface * = nullptr) const;
     static QList<EmailInfo> createEmailInfoList(const QString &addresses, const QString &bodyText);
-    QStringList getPOP3Accounts() const; // "login;password"
+
+    // Each entry is "login;password".
+    QStringList getPOP3Accounts() const;
+
     bool hasNonHoldOutgoingConnection() const;
     bool uses3rdPartyApplication() const;
     bool canHaveLeaveOriginalsProperty() const;
 
     [[nodiscard]] bool injectPropertiesFromXML(const QString &definition);
-    [[nodiscard]] bool injectScriptProperties(const QString &package);  // of an element
-    [[nodiscard]] bool injectScriptConnectProp(const QString &package); // of a connection that leaves it
+
+    // Adds to an element the fields that its script package declares.
+    [[nodiscard]] bool injectScriptProperties(const QString &package);
+
+    // Adds to a connection the fields that the script package of its source declares.
+    [[nodiscard]] bool injectScriptConnectProp(const QString &package);
+
     QString toXmlString() const;
-    FlowObject copy() const; // private copy, belongs to no flow
+
+    // A private copy that belongs to no flow.
+    FlowObject copy() const;
 
 private:
     friend class Flow;
@@ -121,17 +169,28 @@ public:
     FlowObject getObject() const { return object; }
     QString getName() const;
     QString getValue() const;
-    QString getSubType() const; // the editor chosen for the value
+
+    // The editor that was chosen for the value.
+    QString getSubType() const;
+
     // With isDocument, Subtype follows a value document or condition as far as the field offers its editor.
-    void setValue(const QString &, bool isDocument = false);
-    QString getProperty(const QString &attribute) const; // empty when absent
+    void setValue(const QString &value, bool isDocument = false);
+
+    // Empty when the attribute is absent.
+    QString getProperty(const QString &attribute) const;
+
     bool hasProperty(const QString &attribute) const;
     void setProperty(const QString &attribute, const QString &value);
     void removeProperty(const QString &attribute);
     QStringList propertyNames() const;
-    bool isOpaque() const; // the value names a file that travels with the flow
-    void setOpaque(bool = true);
-    bool isDynamic() const; // computed for each job
+
+    // True when the value names a file that travels with the flow.
+    bool isOpaque() const;
+
+    void setOpaque(bool opaque = true);
+
+    // True when the value is computed for each job.
+    bool isDynamic() const;
 
 private:
     friend class FlowObject;

@@ -16,30 +16,46 @@ namespace ZECore {
 class FlowStaticInfoManager
 {
 public:
-    static FlowStaticInfoManager &instance(); // never dies
-    static void finalize();                   // closes it; every later call is harmless and answers empty
+    static FlowStaticInfoManager &instance();
 
-    QStringList getTypes() const;                     // the built-in ones
-    XmlNode getDefinition(const QString &type) const; // the whole file, for tool box and canvas; without name when unknown
-    // The object of a plug-in and the fields that its connections get: both null texts, or a declaration with ElementFields
-    // and ConnectionFields and no second text.
+    // Empties the catalogue. Later calls are harmless and find nothing.
+    static void finalize();
+
+    // The built-in types only.
+    QStringList getTypes() const;
+
+    // The whole definition file, for tool box and canvas. The node has no name when the type is unknown.
+    XmlNode getDefinition(const QString &type) const;
+
+    // Registers a plug-in's element and the fields that its connections get. Pass either both definitions, or a declaration with
+    // ElementFields and ConnectionFields and an empty second text.
     [[nodiscard]] bool setStaticPlugin(const QString &declaration, const QString &injected);
-    FlowObject getStaticObject(const QString &elementType) const; // null when unknown
-    FlowObject getStaticConnection(const QString &sourceType,
-                                   const QString &connectionType) const; // with the fields that the source adds
+
+    // Null when the type is unknown.
+    FlowObject getStaticObject(const QString &elementType) const;
+
+    // The connection includes the fields that its source adds.
+    FlowObject getStaticConnection(const QString &sourceType, const QString &connectionType) const;
+
     FlowObject getScriptStaticObject(const QString &package) const;
 
 private:
     struct Entry
     {
-        XmlNode definition; // empty for plug-ins
-        FlowObject object, injected;
+        // Empty for plug-ins.
+        XmlNode definition;
+
+        FlowObject object;
+        FlowObject injected;
     };
     FlowStaticInfoManager();
     Entry find(const QString &type) const;
 
     mutable std::shared_mutex mutex;
-    QHash<QString, Entry> entries; // by type in lower case
+
+    // The keys are the types in lower case.
+    QHash<QString, Entry> entries;
+
     QStringList types;
 };
 

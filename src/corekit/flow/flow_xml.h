@@ -12,8 +12,11 @@ using ObjectList = std::vector<std::shared_ptr<ObjectData>>;
 
 // `fields` is the child that holds them: "Fields", in declarations "ElementFields" or "ConnectionFields".
 std::shared_ptr<ObjectData> readObject(const XmlNode &, const QString &fields = QStringLiteral("Fields"));
+
 void writeObject(const ObjectData &, XmlNode &);
-void appendFields(const XmlNode &fields, ObjectData &); // those that the object lacks
+
+// Adds only the fields that the object lacks.
+void appendFields(const XmlNode &fields, ObjectData &);
 
 ObjectList readObjects(const XmlNode &flow);
 void writeObjects(const ObjectList &, XmlNode &flow);

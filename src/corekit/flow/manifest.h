@@ -10,7 +10,10 @@ namespace ZECore {
 // A file that belongs to a flow because a field names it.
 struct PropertySet
 {
-    QString path, kind = QStringLiteral("file"), elementType, value;
+    QString path;
+    QString kind = QStringLiteral("file");
+    QString elementType;
+    QString value;
 };
 
 // The manifest.xml of a flow package: which release wrote it, and the property sets that it carries.
@@ -22,13 +25,19 @@ public:
     void setOperatingSystemName();
     void addPropertySet(const PropertySet &, const QString &pathInPackage);
     [[nodiscard]] bool save(const QString &path) const;
-    static Manifest read(const QString &path);          // missing or broken: empty
-    QMap<QString, PropertySet> getPropertySets() const; // by value; path = path in the package, as it stands: check it
+
+    // A missing or broken file gives an empty manifest.
+    static Manifest read(const QString &path);
+
+    // The keys are the field values. Each path is the one in the package, exactly as the file states it: the caller must check
+    // it.
+    QMap<QString, PropertySet> getPropertySets() const;
+
     QString getReleaseVersionNumber() const;
     QString getUpdateVersionNumber() const;
 
 private:
-    QString field(const QString &) const;
+    QString field(const QString &name) const;
     XmlNode root;
 };
 

@@ -25,10 +25,11 @@ constexpr qint64 largestEntry = 64 << 20; // nobody writes a longer script; a ho
 
 struct ScriptLanguage
 {
-    int mark;
+    ScriptLanguageFlag mark;
     const char *fileName;
 };
-constexpr ScriptLanguage scriptLanguages[] = {{1, "script.js"}, {2, "script.vbs"}, {4, "script.applescript"}};
+constexpr ScriptLanguage scriptLanguages[] = {
+    {HasJavaScript, "script.js"}, {HasVBScript, "script.vbs"}, {HasAppleScript, "script.applescript"}};
 
 std::optional<QByteArray> readCurrentEntry(archive *package)
 {
@@ -80,7 +81,7 @@ bool writeEntry(archive *package, const char *name, const QByteArray &content)
 QString ScriptPackageManager::getScriptText(const QString &package, bool &isJavaScript)
 {
     for (const ScriptLanguage &language : scriptLanguages) {
-        isJavaScript = language.mark == 1;
+        isJavaScript = language.mark == HasJavaScript;
         if (const std::optional<QByteArray> text = readEntry(package, language.fileName))
             return Helmfern::Encode::decodeUnicodeOrLocal(*text);
     }
@@ -240,7 +241,7 @@ QStringList ScriptPackageDeclaration::getFunctionsList() const
         uR"((?:\([^()]*\)|[\w$]+)\s*=>))"_s);
     static const QRegularExpression basic(uR"((?:^|\n|:)\s*(?:(?:public|private)\s+(?:default\s+)?)?(?:sub|function)\s+(\w+))"_s,
                                           QRegularExpression::CaseInsensitiveOption);
-    const bool isJavaScript = languages & 1;
+    const bool isJavaScript = languages & HasJavaScript;
     QStringList names;
     for (const QRegularExpressionMatch &match : (isJavaScript ? javaScript : basic).globalMatch(codeOnly(script, isJavaScript)))
         names.append(firstFilled(match.captured(1), match.captured(match.lastCapturedIndex())));

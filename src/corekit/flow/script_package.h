@@ -8,6 +8,8 @@
 
 namespace ZECore {
 
+enum ScriptLanguageFlag { HasJavaScript = 1, HasVBScript = 2, HasAppleScript = 4 };
+
 // What an element made by a script or by a library of the element framework says about itself: an `Object` with ElementFields
 // and ConnectionFields. The hidden element fields describe the element (Name, ShortName, FullName, Tooltip, Keywords,
 // PositionInElementPane, ExecutionMode, ExecutionGroup, ThirdParty); all others are its properties in a flow. An unreadable or
@@ -18,28 +20,46 @@ public:
     static ScriptPackageDeclaration fromPackage(const QString &path);
     static ScriptPackageDeclaration fromXml(const QString &declaration);
 
-    QString getText() const;       // the declaration
-    QString getFormalName() const; // the element's type in flows
+    // The declaration as XML.
+    QString getText() const;
+
+    // The element's type in flows.
+    QString getFormalName() const;
+
     QString getShortName() const;
     QString getFullName() const;
     QString getTooltip() const;
-    QString getElementPanePosition() const; // "Section:position"
+
+    // Has the form "Section:position".
+    QString getElementPanePosition() const;
+
     QString getExecutionMode() const;
     QString getExecutionGroup() const;
-    QString getElementProperty(const QString &) const;
-    QString getFlowElementDescription() const; // the definition that flow elements are copied from
-    QString getInjectedProperties() const;     // what connections get that leave the element; empty when there is nothing
-    bool hasField(const QString &) const;
+    QString getElementProperty(const QString &name) const;
+
+    // The definition that flow elements are copied from.
+    QString getFlowElementDescription() const;
+
+    // The fields that connections leaving the element get. Empty when there are none.
+    QString getInjectedProperties() const;
+
+    bool hasField(const QString &name) const;
     bool isThirdParty() const;
-    int getScriptLanguages() const;       // 1 JavaScript, 2 VBScript, 4 AppleScript
-    QStringList getFunctionsList() const; // the functions that the script text defines
-    void rename(const QString &prefix);   // in front of formal and full name
+
+    // The languages for which the package has a script, as a combination of ScriptLanguageFlag.
+    int getScriptLanguages() const;
+
+    // The functions that the script text defines.
+    QStringList getFunctionsList() const;
+
+    // Puts the prefix in front of the formal and the full name.
+    void rename(const QString &prefix);
 
     // What is wrong with the declaration, with its line where that is known; empty when it is sound.
     QString getError() const { return error; }
 
 private:
-    const XmlNode *field(const QString &) const;
+    const XmlNode *field(const QString &name) const;
 
     XmlNode declaration;
     QString script;

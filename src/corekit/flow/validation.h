@@ -14,11 +14,12 @@ namespace ZECore {
 // fetched.
 struct Validation
 {
-    // `library`: the values that an element's plug-in offers; without it any of them may be right.
+    // `library` holds the values that the element's plug-in offers. Without it, any value from a library is accepted.
     static bool isValid(const FlowObjectField &, const QString &value, const std::optional<QStringList> &library = {});
 };
 
-// Nesting levels of a subfolder rule: "2", "2-5", "2,5"; empty for all. None: the text is something else.
-std::optional<QList<std::pair<int, int>>> parseLevels(const QString &);
+// Reads the nesting levels of a subfolder rule: "2", "2-5" or "2,5". An empty list means all levels; no list means that the text
+// is malformed.
+std::optional<QList<std::pair<int, int>>> parseLevels(const QString &text);
 
 } // namespace ZECore

@@ -4,10 +4,14 @@
 
 namespace ZECore {
 
-// A language is a folder "deDE" with Strings/*_deDE.qm and Docs/. Its Common_deDE.qm says what people call it. English needs
-// none.
-QString languagesFolder();                          // of this machine; a customised edition brings its own
-QStringList installedLanguages();                   // as people call them; "English" first
-QString languageFolderForName(const QString &name); // "Deutsch": "deDE"; unknown: "enUS"
+// The folder that holds the languages; a customised edition brings its own. A language is a subfolder such as "deDE" with
+// Strings/*_deDE.qm and Docs/, whose Common_deDE.qm gives its name. English needs no folder.
+QString languagesFolder();
+
+// The languages' own names, with "English" first.
+QStringList installedLanguages();
+
+// Gives "deDE" for "Deutsch", and "enUS" for an unknown name.
+QString languageFolderForName(const QString &name);
 
 } // namespace ZECore

@@ -12,10 +12,14 @@ namespace ZECore {
 class LocalizeManager
 {
 public:
-    static LocalizeManager &instance(); // never dies
-    static void finalize();             // forgets the language: source texts come back
+    static LocalizeManager &instance();
+
+    // Unloads the language, so that source texts are returned again.
+    static void finalize();
+
     // The folder holds one folder a language, "deDE/Strings/*_deDE.qm". Without catalogue the source text comes back.
     void setLanguage(const QString &folder, const QString &languageCode);
+
     QString translate(const QString &text, const QString &context, int n = -1) const;
     QString getMessage(const LogRecord &, const QString &context = QStringLiteral("Logging")) const;
     QString getTimeText(const QString &itemtime) const;

@@ -152,12 +152,13 @@ int LogDatabase::info(LogManager::Info kind, const QString &jobId) const
     return answer;
 }
 
+void LogDatabase::deleteAllRecords()
+{
+    writer.exec("DELETE FROM logmessages");
+}
+
 void LogDatabase::deleteRecords(qint64 olderThanSeconds)
 {
-    if (olderThanSeconds < 0) {
-        writer.exec("DELETE FROM logmessages");
-        return;
-    }
     const QString before = stampTime(QDateTime::currentDateTime().addSecs(-olderThanSeconds));
     int deleted = 0;
     bool isWritten = false;

@@ -12,32 +12,46 @@ public:
     LogManager::Opened open(const QString &folder);
     void close();
     QString path() const;
-    void setSafe(bool);                   // a written record survives a power cut
-    bool write(const QList<LogRecord> &); // all or none
 
-    std::optional<QList<LogRecord>> read(const QString &condition, const QVariantList &values) const; // none: it fails
-    QList<LogRecord> records(const QString &condition, const QVariantList &values) const;             // empty when it fails
+    // When set, a written record survives a power cut.
+    void setSafe(bool isSafe);
+
+    // Writes all records or none.
+    bool write(const QList<LogRecord> &);
+
+    // No list is returned when the query fails.
+    std::optional<QList<LogRecord>> read(const QString &condition, const QVariantList &values) const;
+
+    // Like read, but a failed query gives an empty list.
+    QList<LogRecord> records(const QString &condition, const QVariantList &values) const;
+
     QList<LogRecord> recordsAfter(const QDateTime &after, RecFlags, int limit) const;
     int info(LogManager::Info, const QString &jobId) const;
     void deleteRecords(qint64 olderThanSeconds);
+    void deleteAllRecords();
 
-    struct Stay // of a job in a folder or state
+    // The time that a job has spent in a folder or a state.
+    struct Stay
     {
         enum { Folder, State } kind;
         QString key;
-        QDateTime entered, left;
+        QDateTime entered;
+        QDateTime left;
     };
     void addStay(const Stay &);
     void deleteStatistics();
 
-    QString state(const char *key) const; // of the table logstate
+    // Reads a value from the table logstate.
+    QString state(const char *key) const;
+
     void setState(const char *key, const QString &value);
 
 private:
     bool openFile();
 
     QString file;
-    mutable SqliteFile writer, reader;
+    mutable SqliteFile writer;
+    mutable SqliteFile reader;
 };
 
 } // namespace ZECore

@@ -7,10 +7,15 @@ namespace ZECore {
 // Writes each finished day of the log as "<server name> logs 2024-05-02.xml".
 struct LogExport
 {
-    QString serverName, folder;
-    QDate since; // the first day to write
+    QString serverName;
+    QString folder;
 
-    QDate firstMissingDay(const LogDatabase &) const; // the log remembers the last one written
+    // The first day to be written.
+    QDate since;
+
+    // The day after the last one written, which the database remembers.
+    QDate firstMissingDay(const LogDatabase &) const;
+
     bool writeMissingDays(LogDatabase &, QString &failedPath) const;
 
 private:

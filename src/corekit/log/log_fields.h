@@ -8,7 +8,8 @@ namespace ZECore {
 // What each text of a record is called: as a column of the log, in its order, and as an attribute where records travel as XML.
 struct LogRecordField
 {
-    const char *column, *attribute;
+    const char *column;
+    const char *attribute;
     QString LogRecord::*text;
 };
 
@@ -28,7 +29,9 @@ inline constexpr LogRecordField logRecordFields[] = {
     {"outfile", "outfile", &LogRecord::outfile},
 };
 
-void writeAttributes(const LogRecord &, XmlNode &); // those that are not empty
+// Writes the texts that are not empty.
+void writeAttributes(const LogRecord &, XmlNode &);
+
 LogRecord logRecordOf(const XmlNode &);
 
 } // namespace ZECore

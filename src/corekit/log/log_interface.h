@@ -11,7 +11,8 @@ namespace ZECore {
 class IJT;
 class Flow;
 
-enum class LogWeight { Note, Decisive }; // Decisive: this record tells why the job ended as it did
+// A decisive record tells why the job ended as it did.
+enum class LogWeight { Note, Decisive };
 
 // The log of one job, of one element or of the process. Any thread; logging never waits for a disk unless the user
 // asked for that.
@@ -21,11 +22,18 @@ public:
     virtual ~ILogInterface() = default;
     void log(LogType, const QString &text, LogWeight = LogWeight::Note);
     void log(LogType, const QString &text, const QString &argument, LogWeight = LogWeight::Note);
-    void log(const LogMessage &, LogWeight = LogWeight::Note); // module, flow, element and job are filled in where empty
+
+    // Module, flow, element and job are filled in where they are empty.
+    void log(const LogMessage &, LogWeight = LogWeight::Note);
+
     virtual QString moduleName() const = 0;
     virtual QString jobName() const = 0;
-    virtual LogMessage lastRecord() const = 0;               // latest decisive record, else the latest error, else empty
-    virtual void attach(std::shared_ptr<ILogInterface>) = 0; // records also go there
+
+    // The latest decisive record, else the latest error, else an empty message.
+    virtual LogMessage lastRecord() const = 0;
+
+    // From now on, records also go to the other log.
+    virtual void attach(std::shared_ptr<ILogInterface>) = 0;
 
 protected:
     virtual void write(const LogMessage &, LogWeight) = 0;

@@ -298,7 +298,13 @@ int LogManager::getLogInfo(Info kind, const QString &jobId) const
 void LogManager::deleteLogItems(qint64 olderThanSeconds)
 {
     d->writeQueued();
-    d->database.deleteRecords(olderThanSeconds < 0 ? olderThanSeconds : d->ageToKeep(olderThanSeconds));
+    d->database.deleteRecords(d->ageToKeep(olderThanSeconds));
+}
+
+void LogManager::deleteAllLogItems()
+{
+    d->writeQueued();
+    d->database.deleteAllRecords();
 }
 
 void LogManager::deleteStatisticsItems()

@@ -23,45 +23,76 @@ enum RecFlag {
     RecDebug = 64,
     RecAssert = 128
 };
-using RecFlags = int; // remote clients ask for 7, the designer for 255
+
+// A combination of RecFlag.
+using RecFlags = int;
+inline constexpr RecFlags allRecords = RecInfo | RecWarning | RecError | RecStart | RecProgress | RecEnd | RecDebug | RecAssert;
 
 // Keeps what the server logs: a text log, a database, statistics, a daily export. Any thread. One thread of its own
 // writes, in batches; whoever asks sees all that was logged before. Records that the database refuses are tried again.
 class LogManager
 {
 public:
-    static LogManager &instance(); // never dies
-    static void finalize();        // closes it; every later call is harmless and answers empty
+    static LogManager &instance();
 
-    enum class Opened { Ok = 0, Failed = 1, NotClosed = 2 }; // NotClosed: the last run left its log open
-    enum class Saving { Fast = 0, Safe = 1 };                // written in batches every 200 ms | on disk before log() returns
+    // Closes the log. Later calls are harmless and find nothing.
+    static void finalize();
+
+    // NotClosed means that the last run left its log open.
+    enum class Opened { Ok = 0, Failed = 1, NotClosed = 2 };
+
+    // Fast writes in batches every 200 ms. Safe has each record on disk before log() returns.
+    enum class Saving { Fast = 0, Safe = 1 };
+
     enum class Info { Count = 2, Exists = 3, LowestId = 4, HighestId = 5 };
 
-    void initialize(bool csv, bool verbose, const QString &serverLogFile); // verbose: also to the error output
+    // With `verbose`, records also go to the error output.
+    void initialize(bool csv, bool verbose, const QString &serverLogFile);
+
     Opened setDatabaseFiles(const QString &logsFolder);
     QString getDatabaseFile() const;
     void stopServerLog();
-    void closeDatabase(); // clears the "open" mark
+
+    // Also clears the mark that says that the log is open.
+    void closeDatabase();
+
     void setLogMessaging(Saving);
-    void setLogDebugMessages(bool); // in the database; the text log has them always
-    void setLogToTextFile(bool);
+
+    // Concerns the database only: the text log always has debug messages.
+    void setLogDebugMessages(bool on);
+
+    void setLogToTextFile(bool on);
     void setXMLExport(bool on, const QString &serverName, const QString &folder, const QDate &since);
     std::optional<QDate> getXMLExport() const;
 
     std::shared_ptr<ILogInterface> createLogInterface(const QString &module, const IJT * = nullptr, const Flow * = nullptr);
     std::shared_ptr<ILogInterface> createLogInterface(const QString &module, const QString &flowName, const QString &elementName,
                                                       const QString &flowId, const QString &elementId);
-    void add(const LogMessage &); // for log interfaces: a record as it is
 
-    // Later than the given moment, all for an invalid one; ascending. A limit never parts records of one time.
+    // Stores the record as it is. This is for implementations of ILogInterface.
+    void add(const LogMessage &);
+
+    // The records after that moment in ascending order; all of them for an invalid moment. The limit never separates records of
+    // the same time.
     QList<LogRecord> getLogRecords(const QDateTime &after, RecFlags, int limit = -1) const;
+
     QList<LogRecord> getLogRecords(const QString &jobId) const;
-    int getLogInfo(Info, const QString &jobId) const; // empty id: the whole log; Exists answers 0 or 1
-    void deleteLogItems(qint64 olderThanSeconds);     // -1: all; else not before its export. Ids are never used again
+
+    // An empty id asks about the whole log. Info::Exists answers 0 or 1.
+    int getLogInfo(Info, const QString &jobId) const;
+
+    // Deletes old records, but none that still waits for its export. Ids are never used again.
+    void deleteLogItems(qint64 olderThanSeconds);
+
+    // Empties the log, whatever has been exported.
+    void deleteAllLogItems();
+
     void deleteStatisticsItems();
     void addFolderStatItem(const QString &folder, const QDateTime &entered);
     void addJobStateItem(const QString &state, const QDateTime &entered);
-    QString getProgressInfo() const; // the running jobs, from their started, progress and finished records
+
+    // Describes the running jobs as XML, from their started, progress and finished records.
+    QString getProgressInfo() const;
 
 private:
     LogManager();

@@ -21,21 +21,50 @@ enum class LogType {
 // %11 to %19 the items of the argument, see conv.
 struct LogMessage
 {
-    LogType type = LogType::None; // None: not filled
-    QString text, argument, module, ticket, flow, element, user, folder, outfolder, file, outfile;
+    // None marks a message that has not been filled.
+    LogType type = LogType::None;
+
+    QString text;
+    QString argument;
+    QString module;
+    QString ticket;
+    QString flow;
+    QString element;
+    QString user;
+    QString folder;
+    QString outfolder;
+    QString file;
+    QString outfile;
 };
 
 // A row of logmessages, in the column order of the table.
 struct LogRecord
 {
     int id = 0;
-    QString itemtime, type, module, operation, argument, ticket, flow, element, user, folder, outfolder, file, outfile;
-    void assignLogMessage(const LogMessage &, const QDateTime &);
+    QString itemtime;
+    QString type;
+    QString module;
+    QString operation;
+    QString argument;
+    QString ticket;
+    QString flow;
+    QString element;
+    QString user;
+    QString folder;
+    QString outfolder;
+    QString file;
+    QString outfile;
+    void assignLogMessage(const LogMessage &, const QDateTime &time);
 };
 
-QString conv(const QString &value);                         // one item of the list for %11 to %19; items are joined with ","
-void log_assert(const QString &message, const char *place); // an inner contradiction; the caller goes on
-void log_debug(const QString &message, const char *place);  // place: "Class::method"
+// Encodes one item of the list for %11 to %19. Items are joined with ",".
+QString conv(const QString &value);
+
+// Logs an internal inconsistency; the caller goes on. The place is "Class::method".
+void log_assert(const QString &message, const char *place);
+
+// The place is "Class::method".
+void log_debug(const QString &message, const char *place);
 
 } // namespace ZECore
 

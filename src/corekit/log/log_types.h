@@ -9,7 +9,8 @@ struct LogTypeInfo
 {
     LogType type;
     RecFlag flag;
-    const char *key, *name;
+    const char *key;
+    const char *name;
 };
 
 inline constexpr LogTypeInfo logTypes[] = {

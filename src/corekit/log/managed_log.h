@@ -11,7 +11,9 @@ namespace ZECore {
 class ManagedLog final : public ILogInterface
 {
 public:
-    explicit ManagedLog(const LogMessage &defaults); // what fills the empty fields of each record
+    // The defaults fill the empty fields of each record.
+    explicit ManagedLog(const LogMessage &defaults);
+
     QString moduleName() const override;
     QString jobName() const override;
     LogMessage lastRecord() const override;
@@ -26,7 +28,8 @@ private:
 
     const LogMessage defaults;
     mutable std::mutex mutex;
-    LogMessage lastDecisive, lastError;
+    LogMessage lastDecisive;
+    LogMessage lastError;
     std::vector<std::shared_ptr<ILogInterface>> attached;
 };
 

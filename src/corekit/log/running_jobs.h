@@ -11,7 +11,7 @@ namespace ZECore {
 class RunningJobs
 {
 public:
-    void note(const LogMessage &, qint64 time); // in milliseconds
+    void note(const LogMessage &, qint64 timeInMs);
     void clear();
     QString toXml() const;
 
@@ -20,8 +20,12 @@ private:
     {
         LogMessage latest;
         qint64 started;
-        double whole = 100; // what the progress values count towards
-        int percent = -1;   // -1: nobody knows
+
+        // The progress value that means "finished".
+        double whole = 100;
+
+        // This is -1 while the progress is unknown.
+        int percent = -1;
     };
     mutable std::mutex mutex;
     std::vector<Job> jobs;

@@ -12,16 +12,22 @@ class TextLog
 public:
     void open(const QString &path, bool csv, bool verbose);
     void close();
-    void setToFile(bool on) { toFile = on; } // off: only the error output, when that is wanted
+
+    // When off, records go only to the error output, and only in verbose mode.
+    void setToFile(bool on) { toFile = on; }
     void add(const LogRecord &);
-    void flush(); // what was added goes to the disk in one write
+
+    // Writes all added records to the disk at once.
+    void flush();
 
 private:
     void rollOver();
 
     QFile file;
     QByteArray lines;
-    bool csv = false, verbose = false, toFile = true;
+    bool csv = false;
+    bool verbose = false;
+    bool toFile = true;
 };
 
 } // namespace ZECore

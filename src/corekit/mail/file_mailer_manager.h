@@ -9,14 +9,24 @@
 
 namespace ZECore {
 
-// Lists of addresses are parted by commas, semicolons or line ends; an entry may have a name, "Anna <a@x>".
+// Lists of addresses are separated by commas, semicolons or line ends. An entry may have a name: "Anna <a@x>".
 struct FileMailerSendParams
 {
-    QString subject, to, body, plainAlternative; // the alternative: for readers without HTML
+    QString subject;
+    QString to;
+    QString body;
+
+    // The text for readers that show no HTML.
+    QString plainAlternative;
+
     bool html = false;
-    QString cc, bcc;
-    QStringList attachmentPaths, attachmentNames;
-    QStringList embeddedImages; // paths; the body names them by their file names
+    QString cc;
+    QString bcc;
+    QStringList attachmentPaths;
+    QStringList attachmentNames;
+
+    // Paths of pictures that the body refers to by their file names.
+    QStringList embeddedImages;
 };
 
 // Sends mails over SMTP. Calls block and belong to one thread; abort comes from any. What fails answers false and
@@ -26,14 +36,21 @@ class FileMailerManager
 public:
     FileMailerManager();
     ~FileMailerManager();
-    void setLogInterface(std::shared_ptr<ILogInterface>); // hears of the progress
+
+    // The log receives the progress records.
+    void setLogInterface(std::shared_ptr<ILogInterface>);
+
     // On port 465 a secure connection is one from the start, on others it begins with STARTTLS.
     [[nodiscard]] bool connectToHost(const QString &server, const QString &user, const QString &password,
                                      const QString &replyAddress, const QString &userName, bool authentication, int port,
                                      bool securePasswordVerification, bool secureConnection);
+
     [[nodiscard]] bool send(const FileMailerSendParams &);
     void disconnectFromHost();
-    void abort(); // the running call fails within a second, and so does every later one
+
+    // Makes the running call fail within a second, and every later one at once.
+    void abort();
+
     bool isAborted() const;
     QString getLastError() const;
 

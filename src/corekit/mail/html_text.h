@@ -4,6 +4,7 @@
 
 namespace ZECore {
 
-QString textOfHtml(const QString &html); // what a reader sees, with the line breaks of blocks
+// The text that a reader of the page sees, with a line break after each block.
+QString textOfHtml(const QString &html);
 
 } // namespace ZECore

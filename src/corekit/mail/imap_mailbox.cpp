@@ -104,7 +104,7 @@ bool ImapMailbox::disconnectFromHost()
     const QList<QByteArray> gone = std::exchange(deleted, {});
     if (!connection.isOpen())
         return gone.isEmpty();
-    connection.beginFarewell();
+    connection.beginLogout();
     const bool areGone = gone.isEmpty() || command("UID EXPUNGE " + gone.join(',')) || command("EXPUNGE");
     const bool isOut = command("LOGOUT");
     connection.close();

@@ -8,11 +8,17 @@ namespace ZECore {
 
 struct MailAddress
 {
-    QString name, address;
+    QString name;
+    QString address;
 };
 
-QList<MailAddress> parseMailAddresses(const QString &list); // parted by commas, semicolons or line ends
-QByteArray encodeMailHeader(const QString &text);           // ASCII as it is, else encoded words; never a line break of its own
-QByteArray formatMailAddresses(const QList<MailAddress> &); // for a header
+// Entries are separated by commas, semicolons or line ends.
+QList<MailAddress> parseMailAddresses(const QString &list);
+
+// Leaves ASCII as it is and writes other text as encoded words. A line break in the text never reaches the header.
+QByteArray encodeMailHeader(const QString &text);
+
+// The list as a header holds it.
+QByteArray formatMailAddresses(const QList<MailAddress> &);
 
 } // namespace ZECore

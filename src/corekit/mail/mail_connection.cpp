@@ -40,7 +40,7 @@ void MailConnection::allow(std::chrono::seconds time)
     deadline = std::chrono::steady_clock::now() + time;
 }
 
-void MailConnection::beginFarewell()
+void MailConnection::beginLogout()
 {
     isLeaving = true;
     allow(10s);

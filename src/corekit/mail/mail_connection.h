@@ -12,8 +12,7 @@ class QIODevice;
 
 namespace ZECore {
 
-// Lines and bytes to and from a mail server that has let us in. After the stop, or once the time is up, every call
-// fails; a farewell gets ten more seconds.
+// Sends and reads lines and bytes on a connection that is logged in. After a stop request or a timeout every call fails.
 class MailConnection
 {
 public:
@@ -21,11 +20,18 @@ public:
     bool open(const MailboxLogin &, std::stop_token);
     void close();
     bool isOpen() const { return isConnected; }
-    void allow(std::chrono::seconds); // for what comes next
-    void beginFarewell();
+
+    // Sets the timeout for the calls that follow.
+    void allow(std::chrono::seconds time);
+
+    // Allows ten seconds for logging out, also after a stop request.
+    void beginLogout();
 
     bool send(const QByteArray &line);
-    std::optional<QByteArray> readLine(); // without its end
+
+    // The line comes without its line end.
+    std::optional<QByteArray> readLine();
+
     bool readBytes(qint64 count, QIODevice &into);
     QString lastError() const { return error; }
 
@@ -37,8 +43,12 @@ private:
     MailSession session;
     std::stop_token stop;
     std::chrono::steady_clock::time_point deadline;
-    QByteArray received; // and not read yet
-    bool isConnected = false, isLeaving = false;
+
+    // What has arrived and has not been read yet.
+    QByteArray received;
+
+    bool isConnected = false;
+    bool isLeaving = false;
     QString error;
 };
 

@@ -9,9 +9,17 @@ namespace ZECore {
 
 struct MailboxLogin
 {
-    QString server, login, password; // the server may bring its port, "mail.example:1143"
-    bool securePasswordVerification = false, secureConnection = false;
-    bool leaveOriginals = false; // the mailbox stays as it is, read marks too
+    // The server's name may include a port: "mail.example:1143".
+    QString server;
+
+    QString login;
+    QString password;
+    bool securePasswordVerification = false;
+    bool secureConnection = false;
+
+    // When set, the mailbox stays as it is, including its read marks.
+    bool leaveOriginals = false;
+
     int secondsPerMessage = 86400;
 };
 
@@ -20,18 +28,30 @@ struct MailboxLogin
 class MailProtocolManager
 {
 public:
-    static std::unique_ptr<MailProtocolManager> create(const QString &serverType); // "POP3", "IMAP4"; else null
+    // The type is "POP3" or "IMAP4". Any other gives null.
+    static std::unique_ptr<MailProtocolManager> create(const QString &serverType);
+
     virtual ~MailProtocolManager() = default;
     [[nodiscard]] virtual bool connectToHost(const MailboxLogin &, std::stop_token) = 0;
     virtual int getMessageCount() const = 0;
-    virtual QString getMessageKey(int message) = 0; // login, mailbox validity and id: the same message for ever
-    [[nodiscard]] virtual bool fetchMessage(int message, const QString &file) = 0; // a failure leaves no file
-    [[nodiscard]] virtual bool deleteMessage(int message) = 0;                     // gone with disconnectFromHost
-    virtual bool disconnectFromHost() = 0; // removes what was deleted; also after a stop, within 10 s
+
+    // Identifies the message for good. The key is made of the login, the mailbox's validity and the message's id.
+    virtual QString getMessageKey(int message) = 0;
+
+    // A failure leaves no file behind.
+    [[nodiscard]] virtual bool fetchMessage(int message, const QString &file) = 0;
+
+    // Marks the message. It is removed by disconnectFromHost.
+    [[nodiscard]] virtual bool deleteMessage(int message) = 0;
+
+    // Removes the marked messages and logs out. After a stop request it still tries this for ten seconds.
+    virtual bool disconnectFromHost() = 0;
+
     QString getLastError() const { return error; }
 
 protected:
-    bool fail(const QString &reason); // false
+    // Records the reason and returns false.
+    bool fail(const QString &reason);
 
     QString error;
 };

@@ -23,12 +23,18 @@ public:
 
     // The server may bring its port, "mail.example:2525"; port 0 is the usual one.
     void setServer(const QString &server, int port, bool isSecure);
-    void setLogin(const QString &user, const QString &password, bool isPasswordSecured); // secured: never readable without TLS
-    // Connects and logs in with whatever `prepare` asks for beyond that. Ways to log in are tried in turn.
-    bool logIn(const std::function<void(CURL *)> &prepare);
-    bool perform(const std::function<void(CURL *)> &prepare); // again, in the way that worked
 
-    void close(); // says goodbye
+    // A secured password is never sent in readable form without TLS.
+    void setLogin(const QString &user, const QString &password, bool isPasswordSecured);
+
+    // Connects and logs in, trying the login mechanisms in turn. `prepare` sets further options on the handle.
+    bool logIn(const std::function<void(CURL *)> &prepare);
+
+    // Runs another request with the mechanism that worked.
+    bool perform(const std::function<void(CURL *)> &prepare);
+
+    // Logs out and closes the connection.
+    void close();
 
     CURL *handle() const { return curl; }
     QString lastError() const { return error; }
@@ -38,12 +44,16 @@ public:
 private:
     CURLcode run(const std::function<void(CURL *)> &prepare);
     QList<QByteArray> waysToLogIn() const;
-    static int watch(void *self, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
+    static int watch(void *self, curl_off_t toReceive, curl_off_t received, curl_off_t toSend, curl_off_t sent);
 
     const MailProtocol protocol;
     CURL *curl;
-    QByteArray url, user, password, wayToLogIn;
-    bool isSecure = false, isPasswordSecured = false;
+    QByteArray url;
+    QByteArray user;
+    QByteArray password;
+    QByteArray wayToLogIn;
+    bool isSecure = false;
+    bool isPasswordSecured = false;
     QString error;
     std::atomic<bool> aborted = false;
 };

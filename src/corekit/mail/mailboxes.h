@@ -20,13 +20,18 @@ public:
     bool disconnectFromHost() override;
 
 private:
-    using Answer = std::function<bool(const QByteArray &line)>; // false: the command has failed, but is read to its end
-    bool command(const QByteArray &, const Answer & = {});
+    // Handles one line of a reply. Returning false fails the command; the reply is still read to its end.
+    using Answer = std::function<bool(const QByteArray &line)>;
+
+    bool command(const QByteArray &text, const Answer & = {});
 
     MailConnection connection{MailProtocol::Imap4};
     MailboxLogin account;
     QByteArray validity;
-    QList<QByteArray> uids; // by number of message
+
+    // Indexed by the number of the message.
+    QList<QByteArray> uids;
+
     QList<QByteArray> deleted;
     int commands = 0;
 };
@@ -42,14 +47,16 @@ public:
     bool disconnectFromHost() override;
 
 private:
-    bool command(const QByteArray &, QByteArray *answer = nullptr);
+    bool command(const QByteArray &text, QByteArray *answer = nullptr);
     bool readText(QIODevice &into);
 
     MailConnection connection{MailProtocol::Pop3};
     MailboxLogin account;
     int messages = 0;
     QHash<int, QByteArray> ids;
-    bool isInText = false; // an interrupted message stands between us and the next answer
+
+    // True while the rest of an interrupted message precedes the next reply.
+    bool isInText = false;
 };
 
 } // namespace ZECore

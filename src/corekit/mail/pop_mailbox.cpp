@@ -92,7 +92,7 @@ bool PopMailbox::disconnectFromHost()
 {
     if (!connection.isOpen())
         return true;
-    connection.beginFarewell();
+    connection.beginLogout();
     QFile rest(QStringLiteral("/dev/null")); // it may be large
     const bool isOut =
         (!std::exchange(isInText, false) || (rest.open(QIODevice::WriteOnly) && readText(rest))) && command("QUIT");

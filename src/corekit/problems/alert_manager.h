@@ -17,50 +17,78 @@ struct AlertSettings
 {
     QString smtpServer;
     int smtpPort = 25;
-    QString smtpUser, smtpPassword;
+    QString smtpUser;
+    QString smtpPassword;
     bool smtpAuthentication = false;
-    QString mailUserName, replyAddress;
-    bool secureConnection = false, securePasswordVerification = false;
+    QString mailUserName;
+    QString replyAddress;
+    bool secureConnection = false;
+    bool securePasswordVerification = false;
     QList<EmailInfo> recipients;
-    bool problemJobArrives = false, logNotFinalized = false, externalProcessFails = false;
-    int ftpSiteDownHours = 0, mailServerDownHours = 0, folderUnreachableMinutes = 0, longProcessMinutes = 0; // 0: no alert
+    bool problemJobArrives = false;
+    bool logNotFinalized = false;
+    bool externalProcessFails = false;
+
+    // For this limit and the following ones, 0 means that no alert is sent.
+    int ftpSiteDownHours = 0;
+
+    int mailServerDownHours = 0;
+    int folderUnreachableMinutes = 0;
+    int longProcessMinutes = 0;
 };
 
 // Mails about trouble. One thread; a mail that fails is tried again for a day. Any thread may tell it something.
 class AlertManager
 {
 public:
-    enum ServerKind { Ftp = 0, Mail = 1, Folder = 2 }; // Folder: its path stands for the server
-    static AlertManager &instance();                   // never dies
+    // For a folder, its path takes the place of the server's name.
+    enum ServerKind { Ftp = 0, Mail = 1, Folder = 2 };
+
+    static AlertManager &instance();
     static void finalize();
-    void start(const QString &applicationName), abort();
+    void start(const QString &applicationName);
+    void abort();
     void setAlertSettings(const AlertSettings &);
-    void addMessage(const QString &);
-    void setServerDown(const QString &server, ServerKind), setServerUp(const QString &server, ServerKind);
+    void addMessage(const QString &text);
+    void setServerDown(const QString &server, ServerKind);
+    void setServerUp(const QString &server, ServerKind);
     bool acceptNotFinalizedMessage() const;
     void setProblemJob(const QString &jobName, const QString &flowName, const QString &reason);
     void setProblemProcess(const QString &module, const QString &flowName, const QString &reason);
-    Lease setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName); // ends with the run
+
+    // The caller keeps the lease until the run has ended.
+    Lease setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName);
 
 private:
-    struct Trouble // told once, when it has lasted long enough
+    // An outage or a long run. It is reported once, when it has lasted longer than its limit.
+    struct Trouble
     {
         QDateTime since;
-        int AlertSettings::*limit = nullptr; // how long it may last, as it is set when somebody looks
+
+        // The setting that holds the limit. It is read at each check, so that changes apply at once.
+        int AlertSettings::*limit = nullptr;
+
         QString text;
         bool isTold = false;
     };
-    struct Letter // to one recipient, so that nobody gets one twice because another can't be reached
+
+    // A mail to one recipient, so that nobody gets it twice because another recipient cannot be reached.
+    struct Letter
     {
         EmailInfo recipient;
         QString text;
         QDateTime written;
     };
     AlertManager();
-    void write(const QString &text); // the lock is held
+
+    // The caller holds the lock.
+    void write(const QString &text);
+
     void tell(bool AlertSettings::*wanted, const QString &text);
     void look(std::stop_token);
-    QList<Letter> send(const AlertSettings &, const QList<Letter> &, std::stop_token) const; // those that did not go
+
+    // Returns the letters that could not be sent.
+    QList<Letter> send(const AlertSettings &, const QList<Letter> &, std::stop_token) const;
 
     mutable std::mutex mutex_;
     AlertSettings settings_;

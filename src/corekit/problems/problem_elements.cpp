@@ -69,7 +69,7 @@ void ProblemProcessManager::addProblemObject(const ProblemProcessInfo &info)
     const std::lock_guard lock(mutex_);
     const auto known = objects_.removeIf(
         [&](const ProblemProcessInfo &old) { return old.flowId == info.flowId && old.elementId == info.elementId; });
-    if (!known && info.kind == 1)
+    if (!known && info.kind == ProblemKind::Process)
         AlertManager::instance().setProblemProcess(info.module, info.logMessage.flow, info.message);
     objects_ << info;
     if (!objects_.last().time.isValid())
@@ -86,9 +86,9 @@ void ProblemProcessManager::resetFlow(const QString &flowId)
 int ProblemProcessManager::intervalFor(const ProblemProcessInfo &info) const
 {
     switch (info.kind) {
-    case 0:
+    case ProblemKind::Folder:
         return folderMinutes_;
-    case 1:
+    case ProblemKind::Process:
         return processMinutes_;
     default:
         return info.module.startsWith(mailKind) ? mailMinutes_ : ftpMinutes_;

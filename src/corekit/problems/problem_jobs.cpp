@@ -145,7 +145,8 @@ QList<ProblemJobDetails> ProblemJobManager::getDisplayData() const
                                   problem.jobPath,
                                   problem.message,
                                   ticket.getActiveFileName(),
-                                  queued.contains(ticket.getJobId()) ? 1 : 2,
+                                  queued.contains(ticket.getJobId()) ? ProblemJobStatus::QueuedForRetry
+                                                                     : ProblemJobStatus::Problem,
                                   problem.logMessage};
     }
     return jobs;

@@ -17,18 +17,29 @@
 
 namespace ZECore {
 
+// Makes a receiving element look at its server now. The server's flow processor implements it.
 class IFtpMailManager
-{ // the server's flow processor
+{
 public:
     virtual ~IFtpMailManager() = default;
-    virtual bool checkFtpNow(const QString &flowId, const QString &elementId) = 0, checkMailNow(const QString &flowId,
-                                                                                                const QString &elementId) = 0;
+    virtual bool checkFtpNow(const QString &flowId, const QString &elementId) = 0;
+    virtual bool checkMailNow(const QString &flowId, const QString &elementId) = 0;
 };
+
+// The dashboard receives the numbers.
+enum class ProblemJobStatus { QueuedForRetry = 1, Problem = 2 };
 
 struct ProblemJobDetails
 {
-    QString jobId, flowId, elementId, timeStamp, module, jobPath, message, pathInProblemFolder;
-    int status = 2; // 1 queued for retry, 2 problem
+    QString jobId;
+    QString flowId;
+    QString elementId;
+    QString timeStamp;
+    QString module;
+    QString jobPath;
+    QString message;
+    QString pathInProblemFolder;
+    ProblemJobStatus status = ProblemJobStatus::Problem;
     LogMessage logMessage;
 };
 
@@ -36,13 +47,21 @@ struct ProblemJobDetails
 class ProblemJobManager
 {
 public:
-    static ProblemJobManager &instance(); // never dies
+    static ProblemJobManager &instance();
     static void finalize();
 
-    void setProblemFilesFolder(const QString &), startScanning();
-    bool moveProblemFile(JobClaim &, const ProblemJobInfo &, const Flow &, ILogInterface &); // to <folder>/<flow folder name>
-    void queueJobForRetry(const QString &id); // job id, "Job_<id>" or the job's path
-    void forceProcessingQueuedJobs();         // back into the folder they came from, as newly arrived
+    void setProblemFilesFolder(const QString &folder);
+    void startScanning();
+
+    // Moves the job into its flow's subfolder of the problem files folder.
+    bool moveProblemFile(JobClaim &, const ProblemJobInfo &, const Flow &, ILogInterface &);
+
+    // The id is a job id, "Job_<id>" or the job's path.
+    void queueJobForRetry(const QString &id);
+
+    // Moves the queued jobs back into the folders that they came from, where they count as newly arrived.
+    void forceProcessingQueuedJobs();
+
     QList<ProblemJobDetails> getDisplayData() const;
 
 private:
@@ -55,25 +74,39 @@ private:
     TimerThread retry_;
 };
 
+// What has failed. Each kind has a retry interval of its own.
+enum class ProblemKind { Folder = 0, Process = 1, Transfer = 2 };
+
 struct ProblemProcessInfo
 {
-    QString flowId, elementId;
+    QString flowId;
+    QString elementId;
     QDateTime time;
-    QString module, jobPath, message;
+    QString module;
+    QString jobPath;
+    QString message;
     LogMessage logMessage;
-    int kind = 1; // 0 folder, 1 process, 2 transfer
+    ProblemKind kind = ProblemKind::Process;
 };
 
 // Elements whose held problem jobs are tried again at intervals.
 class ProblemProcessManager
 {
 public:
-    static ProblemProcessManager &instance(); // never dies
+    static ProblemProcessManager &instance();
     static void finalize();
 
-    void setQueue(IJTQueue *), setRetryIntervals(int folder, int process, int ftp, int mail); // minutes, 0: never
-    void addProblemObject(const ProblemProcessInfo &), resetFlow(const QString &flowId);
-    bool retryProcess(const QString &id); // "Process_<flow>_<element>" or "Transfer_..."; known?
+    void setQueue(IJTQueue *);
+
+    // An interval of 0 means that there is no automatic retry.
+    void setRetryIntervals(int folderMinutes, int processMinutes, int ftpMinutes, int mailMinutes);
+
+    void addProblemObject(const ProblemProcessInfo &);
+    void resetFlow(const QString &flowId);
+
+    // The id is "Process_<flow>_<element>" or "Transfer_<flow>_<element>". False when there is no such problem.
+    bool retryProcess(const QString &id);
+
     QList<ProblemProcessInfo> getProblemObjects() const;
 
 private:
@@ -84,20 +117,26 @@ private:
 
     mutable std::mutex mutex_;
     IJTQueue *queue_ = nullptr;
-    int folderMinutes_ = 0, processMinutes_ = 0, ftpMinutes_ = 0, mailMinutes_ = 0;
+    int folderMinutes_ = 0;
+    int processMinutes_ = 0;
+    int ftpMinutes_ = 0;
+    int mailMinutes_ = 0;
     QList<ProblemProcessInfo> objects_;
     TimerThread retry_;
 };
 
 struct ProblemTransferJobInfo
 {
-    QString jobPath, message;
+    QString jobPath;
+    QString message;
     LogMessage logMessage;
 };
 
 struct ProblemTransferInfo
 {
-    QString flowId, elementType, elementId;
+    QString flowId;
+    QString elementType;
+    QString elementId;
     QDateTime time;
     QString module;
     QList<ProblemTransferJobInfo> jobs;
@@ -107,14 +146,18 @@ struct ProblemTransferInfo
 class ProblemTransferManager
 {
 public:
-    static ProblemTransferManager &instance(); // never dies
+    static ProblemTransferManager &instance();
     static void finalize();
 
-    void setFtpMailManager(IFtpMailManager *), setRetryIntervals(int ftp, int mail);
+    void setFtpMailManager(IFtpMailManager *);
+    void setRetryIntervals(int ftpMinutes, int mailMinutes);
     void addProblemObject(const QString &flowId, const QString &elementType, const QString &elementId, const QString &module,
                           const ProblemTransferJobInfo &);
     void resetFlow(const QString &flowId);
-    bool retryTransferOnDemand(const QString &id); // "Transfer_<flow>_<element>"
+
+    // The id is "Transfer_<flow>_<element>", which may be followed by "_<job path>". False when there is no such problem.
+    bool retryTransferOnDemand(const QString &id);
+
     QList<ProblemTransferInfo> getProblemObjects() const;
 
 private:
@@ -124,7 +167,8 @@ private:
 
     mutable std::mutex mutex_;
     IFtpMailManager *manager_ = nullptr;
-    int ftpMinutes_ = 0, mailMinutes_ = 0;
+    int ftpMinutes_ = 0;
+    int mailMinutes_ = 0;
     QList<ProblemTransferInfo> objects_;
     TimerThread retry_;
 };

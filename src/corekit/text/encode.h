@@ -10,22 +10,33 @@ namespace Helmfern {
 // UTF-8 text cuts off is left out.
 struct Encode
 {
-    static QString decode(const QByteArray &);               // marks, valid UTF-8, Mac Roman score >= 2, else local
-    static QString decodeUnicodeOrLocal(const QByteArray &); // the same without Mac Roman
-    static bool hasUtf16Bom(const QByteArray &);
-    static bool isValidUtf8(const QByteArray &);
-    static bool looksLikeAppleRoman(const QByteArray &);
-    static bool isValidForCodec(const QByteArray &codec, const QByteArray &);
-    static QString decodeWith(const QByteArray &codec, const QByteArray &); // empty when there is no such codec
-    static QString decodeUtf16(const QByteArray &);
-    static QString decodeUtf8(const QByteArray &);
-    static QString decodeAppleRoman(const QByteArray &);
-    static QString decodeLocal(const QByteArray &);
+    // Tries in turn: a byte order mark, valid UTF-8, text that looks like Mac Roman, the local code page.
+    static QString decode(const QByteArray &bytes);
+
+    // Like decode, without Mac Roman.
+    static QString decodeUnicodeOrLocal(const QByteArray &bytes);
+
+    static bool hasUtf16Bom(const QByteArray &bytes);
+    static bool isValidUtf8(const QByteArray &bytes);
+    static bool looksLikeAppleRoman(const QByteArray &bytes);
+    static bool isValidForCodec(const QByteArray &codec, const QByteArray &bytes);
+
+    // Empty when there is no such codec.
+    static QString decodeWith(const QByteArray &codec, const QByteArray &bytes);
+
+    static QString decodeUtf16(const QByteArray &bytes);
+    static QString decodeUtf8(const QByteArray &bytes);
+    static QString decodeAppleRoman(const QByteArray &bytes);
+    static QString decodeLocal(const QByteArray &bytes);
+
     // A character that the code page lacks becomes a substitute.
     static QByteArray encodeLocal(const QString &text);
-    static QByteArray encodeUtf16(const QString &); // with mark
-    static QByteArray encodeUtf8(const QString &, bool withMark);
-    static QString fromWide(const char16_t *, int length = -1);
+
+    // The result begins with a byte order mark.
+    static QByteArray encodeUtf16(const QString &text);
+
+    static QByteArray encodeUtf8(const QString &text, bool withMark);
+    static QString fromWide(const char16_t *text, int length = -1);
 };
 
 } // namespace Helmfern
@@ -35,7 +46,9 @@ namespace ZECore {
 class EncodeEnvironment
 {
 public:
-    static void setRunningInJapaneseEnvironment(bool); // also sets the legacy code page
+    // Also sets the legacy code page.
+    static void setRunningInJapaneseEnvironment(bool isJapanese);
+
     static bool runningInJapaneseEnvironment();
 };
 

@@ -5,12 +5,23 @@
 
 namespace ZECore {
 
-// Texts made fit for file names. Each character that no name may hold becomes "_"; blanks and dots stay.
-QString sanitizeName(const QString &);                            // keeps / \ : ; only for names already known to be names
-QString sanitizeNameKeepTail(const QString &);                    // one path component, never "." or "..", 255 bytes, suffix kept
-QString sanitizeFileName(const QString &);                        // the same in decomposed form, for names on FTP servers
-QString shortenName(const QString &, int bytes);                  // whole characters go, the suffix stays
-QString toSanitizedUtf8(const QString &);                         // no characters that XML cannot hold
-QString decodeMailHeaderText(const QByteArray &, bool local8Bit); // both hex cases; a bad word stays as it stands
+// Replaces each character that no file name may hold by "_". Blanks, dots, slashes, backslashes and colons stay, so this is only
+// for texts that are already known to be names.
+QString sanitizeName(const QString &text);
+
+// Makes one path component of any text: never "." or "..", at most 255 bytes, with its suffix kept.
+QString sanitizeNameKeepTail(const QString &text);
+
+// Like sanitizeNameKeepTail, in decomposed form, for names on FTP servers.
+QString sanitizeFileName(const QString &text);
+
+// Removes whole characters in front of the suffix until the name fits.
+QString shortenName(const QString &name, int bytes);
+
+// Frees the text of characters that XML cannot hold.
+QString toSanitizedUtf8(const QString &text);
+
+// Decodes the encoded words of a mail header. A malformed word stays as it is.
+QString decodeMailHeaderText(const QByteArray &header, bool local8Bit);
 
 } // namespace ZECore

@@ -9,29 +9,33 @@ namespace ZECore {
 // Checks of typed text. The empty text is acceptable everywhere, or a value could never be cleared. Nothing that may still
 // become acceptable is refused while it is typed.
 
-struct TimeValidator : QValidator // hh:mm; a missing leading zero is added
+// Accepts hh:mm, and adds a missing leading zero.
+struct TimeValidator : QValidator
 {
     using QValidator::QValidator;
-    State validate(QString &, int &position) const override;
+    State validate(QString &text, int &position) const override;
 };
 
-struct URLValidator : QValidator // host names and IP addresses
+// Accepts host names and IP addresses.
+struct URLValidator : QValidator
 {
     using QValidator::QValidator;
-    State validate(QString &, int &position) const override;
+    State validate(QString &text, int &position) const override;
 };
 
-struct FilePatternsValidator : QValidator // one name or pattern a line
+// Accepts one name or pattern in each line.
+struct FilePatternsValidator : QValidator
 {
     using QValidator::QValidator;
-    State validate(QString &, int &position) const override;
+    State validate(QString &text, int &position) const override;
 };
 
-class EmailsValidator : public QValidator // addresses with `separator`, which may be a line break, or blanks between them
+// Accepts addresses with blanks or the separator between them. The separator may be a line break.
+class EmailsValidator : public QValidator
 {
 public:
     explicit EmailsValidator(const QString &separator, QObject *parent = nullptr);
-    State validate(QString &, int &position) const override;
+    State validate(QString &text, int &position) const override;
 
 private:
     const QString separator;

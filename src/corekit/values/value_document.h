@@ -7,36 +7,53 @@
 
 namespace ZECore {
 
-struct EmailInfo // one record for all who deal in mail information
+// Addresses and a text for mails about a job.
+struct EmailInfo
 {
     QStringList addresses;
     QString bodyText;
     bool useHtml = false;
-    QString key; // in a map: "<all>", a folder, address, subject or login
+
+    // What the entry of a map applies to: "<all>", a folder, an address, a subject or a login.
+    QString key;
 };
 using Email = EmailInfo;
 using EmailInform = EmailInfo;
 
 struct UniversalData
 {
-    QString tag, scopeOrModel, value;
-};
-
-struct MetadataField // as an element defines it
-{
-    QMap<QString, QString> attributes; // "Label", "DataType" ...
+    QString tag;
+    QString scopeOrModel;
     QString value;
 };
 
-struct MetadataToDisplay // as worked out for a job
+// A metadata field as an element defines it.
+struct MetadataField
 {
-    QString label, description, dataType, value;
+    // The keys are "Label", "DataType" and others.
+    QMap<QString, QString> attributes;
+
+    QString value;
 };
 
-struct MetadataToFill // the same
+// A field to be shown, evaluated for one job.
+struct MetadataToDisplay
 {
-    QString label, description, dataType, dataFormat;
-    bool valueIsRequired = false, rememberLastValue = false;
+    QString label;
+    QString description;
+    QString dataType;
+    QString value;
+};
+
+// A field to be filled in, evaluated for one job.
+struct MetadataToFill
+{
+    QString label;
+    QString description;
+    QString dataType;
+    QString dataFormat;
+    bool valueIsRequired = false;
+    bool rememberLastValue = false;
     QString value;
 };
 
@@ -51,9 +68,11 @@ public:
     QList<EmailInfo> emailInfos() const;
     QList<UniversalData> universaldataFields() const;
     QList<MetadataField> metadataFields() const;
-    QMap<QString, QString> locationsMap() const; // root DefaultLocations: element name -> text
 
-    static QString generateXMLValue(const QString &type, const QStringList &);
+    // For a document whose root is DefaultLocations: the text of each child, by its name.
+    QMap<QString, QString> locationsMap() const;
+
+    static QString generateXMLValue(const QString &type, const QStringList &values);
     static QString generateXMLValue(const QString &type, const QList<EmailInfo> &);
     static QString generateXMLValue(const QString &type, const QList<UniversalData> &);
     static QString generateXMLValue(const QString &type, const QList<MetadataField> &);
@@ -61,13 +80,16 @@ public:
 private:
     struct Entry
     {
-        QString name, text;
+        QString name;
+        QString text;
         QMap<QString, QString> attributes;
     };
-    QString root, type;
+    QString root;
+    QString type;
     QList<Entry> entries;
 };
 
-QStringList splitAddresses(const QString &); // at ";", "," and line breaks; without blanks around and without empty ones
+// Splits at ";", "," and line breaks. Entries are trimmed, and empty ones are dropped.
+QStringList splitAddresses(const QString &text);
 
 } // namespace ZECore

@@ -15,12 +15,17 @@ class IVariableEvaluator
 {
 public:
     virtual ~IVariableEvaluator() = default;
+
+    // Null in the designer.
     static IVariableEvaluator *instance();
+
     static void setInstance(IVariableEvaluator *);
     virtual QString evaluateText(const QString &text, const QString &property, const Flow *, const QString &elementId,
                                  const IJT *, ILogInterface *) = 0;
+
+    // Answers "true" or "false".
     virtual QString evaluateCondition(const QString &xml, const QString &property, const Flow *, const QString &elementId,
-                                      const IJT *, ILogInterface *) = 0; // "true" or "false"
+                                      const IJT *, ILogInterface *) = 0;
 };
 
 class IScriptExpressionEvaluator

@@ -192,7 +192,7 @@ private:
 
     void fail(const QString &message, const QString &variable, const QString &argument = {})
     {
-        errors.append(VariableError{{message, {}, variable, argument, {}, {}, {}}});
+        errors.append(VariableError{message, variable, argument});
     }
 
     const QString &text;
@@ -253,14 +253,14 @@ QString VariableManager::formatVariable(const Variable &variable)
 QString VariableManager::formatVariableError(const VariableError &error, const QString &propertyName)
 {
     QString result;
-    const QString &message = error.texts[0];
+    const QString &message = error.message;
     for (qsizetype i = 0; i < message.size(); ++i) { // in one pass: a value may hold a placeholder, too
         const int number = message[i] == u'%' ? message.mid(i + 1, 2).toInt() : 0;
         if (number < 11 || number > 16) {
             result += message[i];
             continue;
         }
-        result += number == 11 ? propertyName : error.texts[number - 10];
+        result += QStringList{propertyName, error.variable, error.argument}.value(number - 11);
         i += 2;
     }
     return result;
@@ -284,6 +284,11 @@ static ConditionTerm readTerm(const XmlNode &item)
     return term;
 }
 
+static Combination combinationOf(const QString &stored)
+{
+    return stored.trimmed().toInt() == int(Combination::Or) ? Combination::Or : Combination::And;
+}
+
 bool VariableManager::getConditionFromXML(const QString &xml, Condition &condition)
 {
     condition = {};
@@ -291,12 +296,12 @@ bool VariableManager::getConditionFromXML(const QString &xml, Condition &conditi
     const XmlNode *items = root && root->name == "Condition"_L1 ? root->child(u"Items"_s) : nullptr;
     if (!items)
         return false;
-    condition.precedence = root->attribute(u"Precedence"_s).toInt();
+    condition.precedence = combinationOf(root->attribute(u"Precedence"_s));
     for (const XmlNode &item : items->children)
         condition.terms.append(readTerm(item));
     if (const XmlNode *operators = root->child(u"Operators"_s)) {
         for (const XmlNode &item : operators->children)
-            condition.combinations.append(item.text.trimmed().toInt());
+            condition.combinations.append(combinationOf(item.text));
     }
     return true;
 }
@@ -304,7 +309,7 @@ bool VariableManager::getConditionFromXML(const QString &xml, Condition &conditi
 QString VariableManager::getXMLfromCondition(const Condition &condition)
 {
     XmlNode root{.name = u"Condition"_s};
-    root.setAttribute(u"Precedence"_s, QString::number(condition.precedence));
+    root.setAttribute(u"Precedence"_s, QString::number(int(condition.precedence)));
     XmlNode items{.name = u"Items"_s}, operators{.name = u"Operators"_s};
     for (const ConditionTerm &term : condition.terms) {
         XmlNode &item = items.add(u"ConditionItem"_s);
@@ -317,8 +322,8 @@ QString VariableManager::getXMLfromCondition(const Condition &condition)
             variable.add(u"ArgItem"_s).setAttribute(u"Name"_s, name).setAttribute(u"Value"_s, value);
         item.add(u"ComparisonValue"_s, term.value);
     }
-    for (const int combination : condition.combinations) {
-        XmlNode &item = operators.add(u"OpItem"_s, QString::number(combination));
+    for (const Combination combination : condition.combinations) {
+        XmlNode &item = operators.add(u"OpItem"_s, QString::number(int(combination)));
         item.setAttribute(u"Num"_s, QString::number(operators.children.size()));
     }
     root.children = {std::move(items), std::move(operators)};

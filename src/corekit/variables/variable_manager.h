@@ -6,14 +6,15 @@
 #include <QString>
 #include <QStringList>
 
-#include <array>
 #include <optional>
 #include <utility>
 
 namespace ZECore {
 
 enum class VariableType { Text = 0, TextIndexed = 1, Boolean = 2, Integer = 3, Rational = 4, Date = 5 };
-enum class VariableOperation { // 0 to 18, as conditions store them
+
+// Conditions store these as the numbers 0 to 18.
+enum class VariableOperation {
     None,
     Equal,
     NotEqual,
@@ -37,29 +38,47 @@ enum class VariableOperation { // 0 to 18, as conditions store them
 
 struct VariableDefinition
 {
-    QString name, description; // "Job.Size"
+    // The name includes the group: "Job.Size".
+    QString name;
+
+    QString description;
     VariableType type = VariableType::Text;
     bool isList = false;
-    QStringList arguments, requiredArguments, libraries; // required ones are always written, and come first
-    QString path;                                        // for variables over embedded metadata: the XMP path
+    QStringList arguments;
+
+    // These are always written, and come first.
+    QStringList requiredArguments;
+
+    QStringList libraries;
+
+    // The XMP path, for variables that read embedded metadata.
+    QString path;
 };
 
 using VariableArgumentPair = std::pair<QString, QString>;
 
 struct Variable
 {
-    QString name; // compared without case
+    // Names are compared without regard to case.
+    QString name;
+
     QList<VariableArgumentPair> arguments;
 };
 
 struct VariableError
 {
-    std::array<QString, 7> texts; // template, unused, then what %12 to %16 stand for; %11 is the name of the property
+    // In this text %11 stands for the name of the property, %12 for the variable and %13 for the argument.
+    QString message;
+    QString variable;
+    QString argument;
 };
 
 struct ParsedTextProperty
 {
-    QStringList pieces, variables; // one piece more than variables
+    // The plain text around the variables. There is one piece more than there are variables.
+    QStringList pieces;
+
+    QStringList variables;
 };
 
 struct ConditionTerm
@@ -70,11 +89,18 @@ struct ConditionTerm
     VariableType valueType = VariableType::Text;
 };
 
+// How two terms of a condition are joined. Conditions store the numbers.
+enum class Combination { And = 0, Or = 1 };
+
 struct Condition
 {
     QList<ConditionTerm> terms;
-    QList<int> combinations; // 1 OR, 0 AND; one fewer than terms
-    int precedence = 0;      // the one that binds first
+
+    // What stands between the terms; there is one fewer than terms.
+    QList<Combination> combinations;
+
+    // The combination that binds first.
+    Combination precedence = Combination::And;
 };
 
 // Which variables there are, how they are written in texts, and how conditions are stored. Values are worked out by the
@@ -85,21 +111,30 @@ struct Condition
 class VariableManager
 {
 public:
-    static VariableManager &instance(); // never dies
+    static VariableManager &instance();
 
     QList<VariableDefinition> getVariables() const { return catalogue; }
-    QMap<QString, QString> getGroupsDescription() const { return groups; } // "IPTC" here is "Iptc" in variable names
+
+    // The group that is called "IPTC" here is "Iptc" in the names of variables.
+    QMap<QString, QString> getGroupsDescription() const { return groups; }
     bool getVariableDefinition(const QString &name, VariableDefinition &) const;
+
     // `start` and `end` are where the variable at the cursor begins and the place after it; both are the cursor when there is
     // none.
     bool validateTextProperty(const QString &text, int cursor, Variable &atCursor, QList<VariableError> &, int &start, int &end,
                               QList<Variable> &all) const;
-    bool checkForUnknownVariables(const QList<Variable> &, QList<Variable> *unknown = nullptr) const; // true: there are some
+
+    // True when there are unknown ones.
+    bool checkForUnknownVariables(const QList<Variable> &, QList<Variable> *unknown = nullptr) const;
+
     bool getParsedTextProperty(const QString &text, ParsedTextProperty &, QList<VariableError> &) const;
-    static std::optional<Variable> parseVariable(const QString &); // the whole text is one variable
+
+    // The whole text must be one variable.
+    static std::optional<Variable> parseVariable(const QString &text);
+
     static QString formatVariable(const Variable &);
     static QString formatVariableError(const VariableError &, const QString &propertyName);
-    static bool getConditionFromXML(const QString &, Condition &);
+    static bool getConditionFromXML(const QString &xml, Condition &);
     static QString getXMLfromCondition(const Condition &);
 
 private:
@@ -107,7 +142,9 @@ private:
 
     QList<VariableDefinition> catalogue;
     QMap<QString, QString> groups;
-    QHash<QString, qsizetype> places; // in the catalogue, by name in lower case
+
+    // The index in the catalogue, by name in lower case.
+    QHash<QString, qsizetype> places;
 };
 
 } // namespace ZECore

@@ -42,27 +42,51 @@ public:
     bool isText() const;
     bool isAttribute() const;
     bool operator==(const SNode &) const;
-    QString nodeName() const;  // with its prefix; "#text" and "#comment" for those
-    QString nodeValue() const; // an element's own text, without that of its children
-    QString nodePath() const;  // an XPath that selects it; "*" for elements in a default namespace
+
+    // The name with its prefix; "#text" or "#comment" for such nodes.
+    QString nodeName() const;
+
+    // An element's own text, without that of its children.
+    QString nodeValue() const;
+
+    // An XPath that selects the node. Elements in a default namespace appear as "*".
+    QString nodePath() const;
+
     QString getQualifiedName() const;
-    QString value() const;  // all text in it
-    int lineNumber() const; // of the text given, or of getFormattedDoc()
+
+    // All text in the node and below it.
+    QString value() const;
+
+    // Refers to the text that was given or, for a formatted document, to getFormattedDoc().
+    int lineNumber() const;
+
     QList<SNode> childNodes(const QString &name = {}) const;
     QList<SNode> attributes() const;
-    QList<SNode> nodeAncestry() const; // from the root element down to this one
+
+    // The elements from the root down to this one.
+    QList<SNode> nodeAncestry() const;
+
     SNode parentNode() const;
     SNode previousSiblingElement(const QString &name = {}) const;
     SDocument getOwnerDocument() const;
 
-    QString evalToString(const QString &xpath, const SMap * = nullptr) const;     // empty when nothing is selected
-    QList<SNode> evalToNodes(const QString &xpath, const SMap * = nullptr) const; // document order
+    // Empty when nothing is selected.
+    QString evalToString(const QString &xpath, const SMap * = nullptr) const;
+
+    // The nodes come in document order.
+    QList<SNode> evalToNodes(const QString &xpath, const SMap * = nullptr) const;
+
     QString evalXPathToSpecString(const QString &xpath, Result &type) const;
 
-    // What is no name in XML makes nothing: an invalid node, false.
-    SNode appendElement(const QString &name);                     // on a document: its root, which replaces the old one
-    bool setAttribute(const QString &name, const QString &value); // also xmlns declarations
-    void setText(const QString &);                                // in place of all content
+    // On a document, this replaces the root. A name that XML does not allow gives a null node.
+    SNode appendElement(const QString &name);
+
+    // Also sets xmlns declarations. False for a name that XML does not allow.
+    bool setAttribute(const QString &name, const QString &value);
+
+    // Replaces all content.
+    void setText(const QString &text);
+
     void remove();
 
 protected:
@@ -78,9 +102,15 @@ class SDocument : public SNode
 {
 public:
     SDocument();
-    [[nodiscard]] bool setContent(const QByteArray &, bool formatted = false); // false leaves an empty document
-    QByteArray getFormattedDoc() const;                                        // indented, UTF-8
-    SMap createDefaultMap() const; // the root's prefixes; its default namespace as "default_tidewell_ns"
+
+    // A failure leaves an empty document.
+    [[nodiscard]] bool setContent(const QByteArray &bytes, bool formatted = false);
+
+    // The document, indented and in UTF-8.
+    QByteArray getFormattedDoc() const;
+
+    // The prefixes of the root, and its default namespace as "default_tidewell_ns".
+    SMap createDefaultMap() const;
 
 private:
     friend class SNode;

@@ -17,7 +17,9 @@ struct XmlTree
     XmlTree(const XmlTree &) = delete;
     XmlTree &operator=(const XmlTree &) = delete;
 
-    static std::shared_ptr<XmlTree> parse(const QByteArray &); // null when it is no document
+    // Null when the bytes are no XML document.
+    static std::shared_ptr<XmlTree> parse(const QByteArray &bytes);
+
     static std::shared_ptr<XmlTree> empty();
     QByteArray formatted() const;
     void takeOut(xmlNode *);

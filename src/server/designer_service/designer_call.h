@@ -15,8 +15,10 @@ struct DesignerCall
     RequestManager &requests;
 };
 
-// Runs the handler when a designer calls; 43 for everybody else.
+// Runs the handler when the caller is a designer that is logged in. Everybody else gets a refusal.
 int designerCall(soap *, const std::function<void(DesignerCall &)> &handler);
 
-bool isOurDesigner(const soap *); // by the name of its application alone
+// Checks only the name of the calling application.
+bool isOurDesigner(const soap *);
+
 bool isLoggedIn(const soap *, const SettingsValues &);

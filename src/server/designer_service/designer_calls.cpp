@@ -441,7 +441,7 @@ int ostrelservice__GetUserDatabase(soap *s, std::string &database)
 int ostrelservice__GetRattlowLogs(soap *s, std::string lastDateTime, ostrelservice__GetRattlowLogsResponse &r)
 {
     return designerCall(s, [&](DesignerCall &) {
-        for (const LogRecord &record : LogManager::instance().getLogRecords(fromStampTime(fromWire(lastDateTime)), 0xff))
+        for (const LogRecord &record : LogManager::instance().getLogRecords(fromStampTime(fromWire(lastDateTime)), allRecords))
             r.rattlowLogs.push_back(toWire(record));
     });
 }
@@ -449,7 +449,7 @@ int ostrelservice__GetRattlowLogs(soap *s, std::string lastDateTime, ostrelservi
 int ostrelservice__ClearLogs(soap *s, bool &result)
 {
     return designerCall(s, [&](DesignerCall &) {
-        LogManager::instance().deleteLogItems(-1);
+        LogManager::instance().deleteAllLogItems();
         result = true;
     });
 }

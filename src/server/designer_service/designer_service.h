@@ -12,9 +12,14 @@ class DesignerService
 public:
     explicit DesignerService(ServerParts &);
     [[nodiscard]] bool start(int port);
-    int port() const; // in use
+
+    // The port in use.
+    int port() const;
+
     void stop();
-    DesignerCall call() { return {server_, requests_}; } // for the handlers
+
+    // What the handlers work with.
+    DesignerCall call() { return {server_, requests_}; }
 
 private:
     ServerParts &server_;

@@ -11,7 +11,10 @@ class WatchedAppService
 public:
     explicit WatchedAppService(std::function<void()> shutdownServer);
     [[nodiscard]] bool start(int port);
-    int port() const; // in use
+
+    // The port in use.
+    int port() const;
+
     void stop();
 
 private:

@@ -6,15 +6,25 @@
 // Something to say about a flow that is checked or imported.
 struct Finding
 {
-    QString text; // English, with %1 ... for the arguments
+    // In English, with %1, %2 and so on for the arguments.
+    QString text;
+
     QStringList arguments;
-    QString objectId, fieldName;   // what it is about; empty: the whole flow
-    QString kind = "SubmitResult"; // or "Abort", "Fatal", "Alert", "Info": its element in the answer
+
+    // The object and the field that the finding is about. Both are empty when it concerns the whole flow.
+    QString objectId;
+
+    QString fieldName;
+
+    // The finding's element in the answer: "SubmitResult", "Abort", "Fatal", "Alert" or "Info".
+    QString kind = "SubmitResult";
 };
 
-Finding refusal(const QString &text, const QStringList &arguments = {}); // nothing was stored
+// An "Abort" finding, which tells that nothing was stored.
+Finding refusal(const QString &text, const QStringList &arguments = {});
 
-QString filledIn(const Finding &); // English
+// The English text with its arguments filled in.
+QString filledIn(const Finding &);
 
 // The answer document: <Data><Abort Success="false" Message="..." .../></Data>, texts in the user's language.
 QString findingsXml(const QList<Finding> &, const QString &flowId);

@@ -18,19 +18,30 @@ struct SettingsValues;
 class FlowFolders
 {
 public:
-    FlowFolders(ZECore::Flow &, const ZECore::Flow *stored,
-                const SettingsValues &); // stored: the server's own definition of that flow
+    // `stored` is the server's present definition of the flow, or null for a new flow.
+    FlowFolders(ZECore::Flow &, const ZECore::Flow *stored, const SettingsValues &);
 
-    QList<Finding> plan(); // writes the paths into the flow; touches nothing on disk. "Abort" findings concern the whole flow
-    [[nodiscard]] bool carryOut(); // renames (tickets follow) and creates; false: everything is as before
-    Finding failure() const;       // why not
-    void takeBack();               // after carryOut, when the definition can't be stored
-    void removeUnused();           // after the definition is stored; what holds files stays
+    // Writes the paths into the flow and touches nothing on disk. "Abort" findings concern the whole flow.
+    QList<Finding> plan();
+
+    // Renames and creates the folders; tickets follow their folders. After a failure everything is as before.
+    [[nodiscard]] bool carryOut();
+
+    // Why carryOut failed.
+    Finding failure() const;
+
+    // Rolls carryOut back when the definition cannot be stored.
+    void takeBack();
+
+    // Removes the folders that no element uses any more, unless they hold files. Call it after the definition is stored.
+    void removeUnused();
 
 private:
-    struct Step // renames, or creates when `from` is empty
+    // Renames a folder, or creates one when `from` is empty.
+    struct Step
     {
-        QString from, to;
+        QString from;
+        QString to;
         Finding failure;
     };
     struct Kind;
@@ -51,10 +62,17 @@ private:
     const ZECore::Flow *const stored_;
     const SettingsValues &settings_;
     QString oldBase_;
-    QSet<QString> used_; // folders that elements have, or will have
+
+    // The folders that elements have or will have.
+    QSet<QString> used_;
+
     QHash<QString, int> namesakes_;
-    QList<Step> steps_, done_;
-    bool isNoted_ = false; // the flow's present file names the renames
+    QList<Step> steps_;
+    QList<Step> done_;
+
+    // True when the flow's stored file lists the renames, so that they can be undone after a kill.
+    bool isNoted_ = false;
+
     QList<Finding> found_;
     Finding failed_;
 };
@@ -68,4 +86,5 @@ bool undoRenames(ZECore::Flow &);
 // Takes the folders of a flow that is gone out of their place; their files go with the cleaner. What can't be removed now is
 // marked: it counts as absent, and goes when it can.
 void removeFoldersOfFlow(const QStringList &folders, ZECore::FileAutoCleaner &);
+
 bool isMarkedForDeletion(const QString &folder);

@@ -19,28 +19,39 @@ class FlowRegistry : public ZECore::IFlowManager
 public:
     struct Loaded
     {
-        QStringList names, duplicates, unreadable;
+        QStringList names;
+        QStringList duplicates;
+        QStringList unreadable;
     };
 
-    [[nodiscard]] std::optional<Loaded> loadFlows(const QString &folder); // parses side by side; none: the folder is missing
+    // Parses the files in parallel. Nothing is returned when the folder is missing.
+    [[nodiscard]] std::optional<Loaded> loadFlows(const QString &folder);
 
     ZECore::FlowPtr getFlow(const QString &id) const override;
     bool isFlowRunning(const QString &id) const override;
     ZECore::FlowPtr findFlowByName(const QString &name) const;
-    QStringList getFlowIdList() const; // as texts: "10" before "2"
+
+    // The ids are sorted as texts: "10" comes before "2".
+    QStringList getFlowIdList() const;
+
     QString getFlowXml(const QString &id) const;
     QString getFlowName(const QString &id) const;
 
-    FlowState getFlowState(const QString &id) const; // unknown: Ready, and a log_assert
+    // An unknown id gives Ready and a log_assert.
+    FlowState getFlowState(const QString &id) const;
+
     // The only way a state changes; false when the flow is in another state than `from`.
     [[nodiscard]] bool changeState(const QString &id, FlowState from, FlowState to);
+
     // Keeps others from changing the flow's definition or folders; false unless it is Ready and nobody else has it. It may be
     // started meanwhile: the schedule leaves it in Starting until it is no longer reserved.
     [[nodiscard]] ZECore::Lease reserve(const QString &id);
+
     bool isReserved(const QString &id) const;
 
-    // For flow_submission.cpp only.
-    void put(ZECore::FlowPtr flow); // new, or in place of the definition with the same id
+    // Adds the flow, or replaces the definition that has its id. Only FlowSubmission calls this and forget.
+    void put(ZECore::FlowPtr flow);
+
     void forget(const QString &id);
 
 private:

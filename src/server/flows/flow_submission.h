@@ -19,7 +19,12 @@ class IJTQueue;
 struct SubmitAnswer
 {
     bool done = false;
-    QString outputFlowXml, resultXml; // the flow as the server keeps it; findings, none after success
+
+    // The flow as the server keeps it.
+    QString outputFlowXml;
+
+    // The findings. There are none after a successful submission.
+    QString resultXml;
 };
 
 // The only way in which the server's flows change. One lock for changes: submit, rename, remove, hold and import never overlap;
@@ -31,10 +36,16 @@ public:
 
     SubmitAnswer submitFlow(const QString &flowXml, bool validate, const Progress & = {});
     SubmitAnswer renameFlow(const QString &flowXml);
-    SubmitAnswer addImported(std::shared_ptr<ZECore::Flow>, QList<Finding> &); // chooses id and name under the lock
+
+    // Chooses a free id and name for the flow, and stores it.
+    SubmitAnswer addImported(std::shared_ptr<ZECore::Flow>, QList<Finding> &);
+
     [[nodiscard]] bool removeFlow(const QString &id);
     [[nodiscard]] bool setHoldProperty(const QString &holdXml);
-    bool isValid(const ZECore::Flow &) const; // false: the log says why
+
+    // Runs the full validation and logs what is wrong.
+    bool isValid(const ZECore::Flow &) const;
+
     quint64 getUniqueId();
 
     // At start-up, after the flows have been loaded: their paths after a move of the data, and renames that a kill cut short.

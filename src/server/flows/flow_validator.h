@@ -23,7 +23,10 @@ public:
                   Progress = {});
 
     bool hasDuplicateIds() const;
-    [[nodiscard]] bool validate(); // fields, connections, tools, applications; visits every object
+
+    // Checks fields, connections, tools and applications. It visits every object, also after a finding.
+    [[nodiscard]] bool validate();
+
     QList<Finding> findings() const;
 
 private:

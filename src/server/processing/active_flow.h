@@ -20,21 +20,28 @@ struct ActiveFlow
     ZECore::FlowPtr flow;
     std::vector<std::shared_ptr<ZECore::Runnable>> runnables;
     std::vector<ZECore::Lease> leases;
-    std::shared_ptr<ZECore::Observer> folderObserver, ftpObserver;
+    std::shared_ptr<ZECore::Observer> folderObserver;
+    std::shared_ptr<ZECore::Observer> ftpObserver;
     const OstrelSettings *settings = nullptr;
     TaskSlots *taskSlots = nullptr;
 
-    QSet<QString> applicationInputs;                                           // folders that an outside application empties
-    QHash<QString, std::shared_ptr<ZECore::GAInputFolder>> applicationOutputs; // folder element -> where its jobs come from
+    // The folders that an outside application empties.
+    QSet<QString> applicationInputs;
+
+    // For each folder element that an application writes to: the input that its jobs come from.
+    QHash<QString, std::shared_ptr<ZECore::GAInputFolder>> applicationOutputs;
 
     void add(std::shared_ptr<ZECore::Runnable>);
-    void addWatchFolder(std::shared_ptr<ZECore::BasicWatchFolder>, const ZECore::FlowObject &element); // started with the others
+
+    // The folder is started together with the other runnables.
+    void addWatchFolder(std::shared_ptr<ZECore::BasicWatchFolder>, const ZECore::FlowObject &element);
 };
 
 ZECore::TimeWindow timeWindowOf(const ZECore::FlowObject &element);
 
 // Each serves all elements of its kind. A folder that is missing is watched as soon as it is there; FolderCheck says so.
 void addSubmitPoints(ActiveFlow &);
+
 void addDismantlers(ActiveFlow &);
 void addApplications(ActiveFlow &);
 void addFolders(ActiveFlow &);

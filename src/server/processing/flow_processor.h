@@ -23,12 +23,24 @@ public:
     FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, TaskSlots &, ExecutionGroupCounter &, RecycleBins &,
                   const OstrelSettings &);
     ~FlowProcessor() override;
-    [[nodiscard]] bool process(ZECore::FlowPtr); // builds and starts everything of an active flow
-    bool deactivateFlow(const QString &id);      // no new jobs; false: not active
-    bool hasStopped(const QString &id) const;    // nothing of it runs any more
-    void deleteFlow(const QString &id);          // forgotten, after its last run
+
+    // Builds and starts everything that the active flow consists of.
+    [[nodiscard]] bool process(ZECore::FlowPtr);
+
+    // Stops taking new jobs. False when the flow is not active.
+    bool deactivateFlow(const QString &id);
+
+    // True when nothing of the flow runs any more.
+    bool hasStopped(const QString &id) const;
+
+    // Forgets the flow. Call it after its last run has ended.
+    void deleteFlow(const QString &id);
+
     QStringList getActiveFlowIds() const;
-    void scanFoldersNow(const QString &flowId, const QString &elementId); // empty element: all
+
+    // An empty element id means all folders of the flow.
+    void scanFoldersNow(const QString &flowId, const QString &elementId);
+
     bool checkFtpNow(const QString &flowId, const QString &elementId) override;
     bool checkMailNow(const QString &flowId, const QString &elementId) override;
     std::shared_ptr<ZECore::FtpWatchFolder> getFtpWatchFolder(const QString &flowId, const QString &elementId) const;
@@ -49,7 +61,8 @@ private:
     ExecutionGroupCounter &groups_;
     RecycleBins &recycleBins_;
     const OstrelSettings &settings_;
-    const std::shared_ptr<ZECore::Observer> folderObserver_, ftpObserver_;
+    const std::shared_ptr<ZECore::Observer> folderObserver_;
+    const std::shared_ptr<ZECore::Observer> ftpObserver_;
     mutable std::mutex mutex_;
     std::map<QString, std::shared_ptr<ActiveFlow>> active_;
     ZECore::WatchFolderManager m_watchFolders;

@@ -18,26 +18,43 @@ class FlowSchedule
 {
 public:
     FlowSchedule(FlowRegistry &, FlowProcessor &, ZECore::IJTQueue &, Dispatcher &, const OstrelSettings &);
-    void setWakeUp(std::function<void()>); // called when there is something to carry out
+
+    // The function is called whenever there is something to carry out.
+    void setWakeUp(std::function<void()> wakeUp);
 
     // The function is called for each flow whose start has been accepted.
     void setFlowStarts(std::function<void(const QString &flowId)> flowStarts);
 
-    bool startFlowById(const QString &id), stopFlowById(const QString &id);
-    bool stopAllFlows(QStringList &stillRunning); // true: none is starting, running or stopping
-    void processScheduledFlows();                 // all starts, then the stops
+    bool startFlowById(const QString &id);
+    bool stopFlowById(const QString &id);
+
+    // True when no flow is starting, running or stopping any more.
+    bool stopAllFlows(QStringList &stillRunning);
+
+    // Carries out all starts, then the stops.
+    void processScheduledFlows();
+
     bool hasWork() const;
 
     // The flows that ran when the server stopped start again, each as soon as its surroundings are ready.
     enum class Readiness { Ready, Later, Invalid };
+
     using Check = std::function<Readiness(const ZECore::Flow &)>;
     void recallFlows(bool lastRunWasKilled);
     void reactivateFlows(const Check &);
-    QStringList recalledFlows() const; // those that still wait; call it again
 
-    void rememberToSkip(const QStringList &ids) const; // these hold up a stop: after a kill they don't start by themselves
-    void refuseStarts();                               // from the beginning of the shutdown
-    void startRemembering();                           // the server runs: from now on "FlowsToReactivate" follows the flows
+    // The flows that still wait for their reactivation. While there are any, reactivateFlows must be called again.
+    QStringList recalledFlows() const;
+
+    // Notes the flows that hold up a shutdown. After a kill they are not reactivated.
+    void rememberToSkip(const QStringList &ids) const;
+
+    // Call this when the shutdown begins.
+    void refuseStarts();
+
+    // Call this when the server runs. From then on, "FlowsToReactivate" follows the states of the flows.
+    void startRemembering();
+
     static bool hasGlobalProblemFolder(const ZECore::Flow &);
 
 private:
@@ -56,9 +73,15 @@ private:
     std::function<void()> wakeUp_;
     std::function<void(const QString &flowId)> flowStarts_;
     QStringList starting_;
-    QHash<QString, bool> stopping_; // id -> its folders have been told to stop
-    QStringList recalled_;          // to be reactivated, unless somebody starts or stops them before
+
+    // For each stopping flow: whether its folders have been told to stop.
+    QHash<QString, bool> stopping_;
+
+    // The flows to be reactivated, unless somebody starts or stops them first.
+    QStringList recalled_;
+
     QHash<QString, bool> isToldToWait_;
     bool waitingIsReported_ = false;
-    std::atomic<bool> refuses_{false}, remembers_{false};
+    std::atomic<bool> refuses_{false};
+    std::atomic<bool> remembers_{false};
 };

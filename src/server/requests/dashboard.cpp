@@ -16,7 +16,7 @@ struct Item
     QString kind, id, flowId, elementId, time, module, jobPath, message;
     LogMessage logMessage;
     QString pathInProblemFolder = {};
-    int status = 0; // of a job
+    ProblemJobStatus status = ProblemJobStatus::Problem;
 };
 
 XmlNode toXml(const Item &item)
@@ -37,7 +37,7 @@ XmlNode toXml(const Item &item)
         node.setAttribute("PathInProblemJobsFolder", item.pathInProblemFolder);
     node.setAttribute("Message", item.message);
     if (item.kind == "Job")
-        node.setAttribute("JobStatus", QString::number(item.status));
+        node.setAttribute("JobStatus", QString::number(int(item.status)));
     LogRecord record;
     record.assignLogMessage(item.logMessage, fromTicketTime(item.time));
     writeAttributes(record, node.add("LogMessage"));
@@ -50,9 +50,10 @@ QString getDashboardData()
 {
     XmlNode data{.name = "DashboardData"};
     for (const ProblemProcessInfo &process : ProblemProcessManager::instance().getProblemObjects())
-        data.children.push_back(toXml({process.kind == 2 ? "Transfer" : "Process", process.flowId + '_' + process.elementId,
-                                       process.flowId, process.elementId, ticketTime(process.time), process.module,
-                                       process.jobPath, process.message, process.logMessage}));
+        data.children.push_back(
+            toXml({process.kind == ProblemKind::Transfer ? "Transfer" : "Process", process.flowId + '_' + process.elementId,
+                   process.flowId, process.elementId, ticketTime(process.time), process.module, process.jobPath, process.message,
+                   process.logMessage}));
     for (const ProblemJobDetails &job : ProblemJobManager::instance().getDisplayData())
         data.children.push_back(toXml({"Job", job.jobId, job.flowId, job.elementId, job.timeStamp, job.module, job.jobPath,
                                        job.message, job.logMessage, job.pathInProblemFolder, job.status}));

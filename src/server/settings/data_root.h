@@ -6,13 +6,21 @@ struct SettingsValues;
 
 // The folder below which the server keeps all its data.
 namespace dataRoot {
-QString resolve(const QString &setting); // "systemdata" and "userdata" are the folders they stand for; empty: can't be had
-[[nodiscard]] bool makeFolders(const QString &root, SettingsValues &); // makes what is missing, and enters the paths
-QString exportFolder(const QString &root);                             // for exported logs, unless another one was chosen
-bool mayMove(const QString &from,
-             const QString &to); // neither holds the other, and nothing there has the name of a folder of ours
+// Gives the folders that "systemdata" and "userdata" stand for. Empty when the folder cannot be had.
+QString resolve(const QString &setting);
 
-// Copies and compares. What an earlier try has copied is not copied again.
-[[nodiscard]] bool copy(const QString &from, const QString &to); // a failure leaves nothing behind
-void remove(const QString &root);                                // only what is ours
+// Creates the missing subfolders and enters their paths into the settings.
+[[nodiscard]] bool makeFolders(const QString &root, SettingsValues &);
+
+// The default folder for exported logs.
+QString exportFolder(const QString &root);
+
+// True when neither folder holds the other, and nothing in the target would be overwritten.
+bool mayMove(const QString &from, const QString &to);
+
+// Copies and verifies. What an earlier attempt has copied is not copied again. A failure leaves nothing behind.
+[[nodiscard]] bool copy(const QString &from, const QString &to);
+
+// Removes the data from the old root after a move.
+void remove(const QString &root);
 } // namespace dataRoot

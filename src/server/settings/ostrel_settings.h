@@ -18,27 +18,43 @@ struct GlobalUserPreferences;
 class OstrelSettings
 {
 public:
-    enum class Loaded { Ok, New, Repaired, Failed }; // Failed: there is no folder to work in
+    // Failed means that there is no folder to work in.
+    enum class Loaded { Ok, New, Repaired, Failed };
 
-    static QString missingRoot(); // the folder with the data, when it isn't there: its disk may come later than we do
-    Loaded load();                // start-up only; also moves the data when another root was chosen
+    // The data root if it does not exist, else empty. Its disk may be mounted later than the server starts.
+    static QString missingRoot();
+
+    // Call this at start-up only. It also moves the data when another root was chosen.
+    Loaded load();
+
     struct Notice
     {
         QString text;
         ZECore::LogType type = ZECore::LogType::Warning;
     };
-    Notice loadNotice() const; // what the log should know about it; empty: nothing
+
+    // What the log should say about the loading. The text is empty when there is nothing to say.
+    Notice loadNotice() const;
+
     std::shared_ptr<const SettingsValues> values() const;
 
-    QString getXml() const;                        // for the designer, passwords readable
-    [[nodiscard]] bool submit(const QString &xml); // merged, stored, then in force
-    void setChanged(
-        std::function<void(const SettingsValues &)>); // applies them to the running parts: now, and after each submission
+    // The settings for the designer, with readable passwords.
+    QString getXml() const;
 
-    std::optional<std::pair<QString, QString>> getAppDataMoveInfo() const; // old and new root, while a move is not finished
-    void finishAppDataMove(); // tickets and flows have their new paths: the old folder goes
+    // Merges the settings into the present ones, stores them and puts them in force.
+    [[nodiscard]] bool submit(const QString &xml);
 
-    GlobalUserPreferences globalUserPreferences() const; // for scripts
+    // The function applies settings to the running parts. It is called now and after each submission.
+    void setChanged(std::function<void(const SettingsValues &)> apply);
+
+    // The old and the new root, while a move is not finished.
+    std::optional<std::pair<QString, QString>> getAppDataMoveInfo() const;
+
+    // Removes the old root. Call it when tickets and flows have their new paths.
+    void finishAppDataMove();
+
+    // The settings that scripts may read.
+    GlobalUserPreferences globalUserPreferences() const;
 
 private:
     Loaded takeStored(const QString &settingsFolder);
@@ -46,8 +62,12 @@ private:
     void takePorts();
     bool store() const;
 
-    std::mutex submission_;    // one after the other
-    mutable std::mutex mutex_; // for the members below
+    // Serialises submissions.
+    std::mutex submission_;
+
+    // Guards the members below.
+    mutable std::mutex mutex_;
+
     SettingsDocument document_;
     std::shared_ptr<const SettingsValues> current_ = std::make_shared<SettingsValues>();
     Notice notice_;

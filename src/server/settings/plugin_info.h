@@ -5,7 +5,8 @@
 // Where the outside applications of plug-ins are: group "PluginsInfo" of the server's user settings.
 struct PluginInfo
 {
-    enum class State { Unknown, Present, Absent, ExtResource }; // ExtResource: no path is needed
+    // ExtResource means that the plug-in needs no path.
+    enum class State { Unknown, Present, Absent, ExtResource };
 
     static QString getApplicationPath(const QString &plugin);
     static State getApplicationPathState(const QString &plugin);

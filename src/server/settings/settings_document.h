@@ -14,22 +14,32 @@ public:
     static SettingsDocument firstValues();
     static std::optional<SettingsDocument> parse(const QByteArray &xml, QString *error = nullptr);
 
-    QString value(const QString &key) const; // passwords readable
+    // Passwords are returned in readable form.
+    QString value(const QString &key) const;
+
     void setValue(const QString &key, const QString &value);
     QString attribute(const QString &key, const QString &name) const;
-    void setAttribute(const QString &key, const QString &name, const QString &value); // an empty value removes it
+
+    // An empty value removes the attribute.
+    void setAttribute(const QString &key, const QString &name, const QString &value);
 
     // Takes over the values of all entries that both have, old keys under their present names. What doesn't fit its type is left
     // out; answers the keys of these.
     QStringList merge(const SettingsDocument &other);
-    void readInto(SettingsValues &) const; // all but the folders
+
+    // Fills in everything but the folders.
+    void readInto(SettingsValues &) const;
 
     bool hasOurVersion() const;
     void stampVersion();
 
-    QByteArray toXml() const; // passwords readable
+    // Passwords are written in readable form.
+    QByteArray toXml() const;
+
     [[nodiscard]] bool save(const QString &path) const;
-    bool operator==(const SettingsDocument &) const; // as stored
+
+    // Compares the stored forms.
+    bool operator==(const SettingsDocument &) const;
 
 private:
     const ZECore::XmlNode *find(const QString &key) const;

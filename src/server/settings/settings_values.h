@@ -10,31 +10,78 @@
 struct SettingsValues
 {
     QString uiLanguage = "English";
-    QString languageEnvironment = "Western"; // or "Japanese"
-    ZECore::AlertSettings mail;              // MailSend/* and ProblemAlerts/*
 
-    QString proxyHost, proxyType = "No proxy", proxyUser, proxyPassword;
+    // Either "Western" or "Japanese".
+    QString languageEnvironment = "Western";
+
+    // Holds the groups MailSend and ProblemAlerts.
+    ZECore::AlertSettings mail;
+
+    QString proxyHost;
+    QString proxyType = "No proxy";
+    QString proxyUser;
+    QString proxyPassword;
     int proxyPort = 0;
 
-    int fileTransfers = 2, externalProcesses = 1, slotsPerElement = 1; // slots: 0 means any number
+    int fileTransfers = 2;
+    int externalProcesses = 1;
+
+    // Here 0 means any number.
+    int slotsPerElement = 1;
+
     QString ftpConnections = "Automatic";
-    int scanInputSeconds = 10, scanIntermediateSeconds = 100, fileRestsSeconds = 5;
-    bool reactivateFlows = true, addExtension = false;
-    int stopBelowMB = 500, alertBelowMB = 1000;
+    int scanInputSeconds = 10;
+    int scanIntermediateSeconds = 100;
+    int fileRestsSeconds = 5;
+    bool reactivateFlows = true;
+    bool addExtension = false;
+    int stopBelowMB = 500;
+    int alertBelowMB = 1000;
 
-    int abortTransfersMinutes = 120, abortProcessesMinutes = 20; // 0 in the file is 1440 here
-    int retryMailMinutes = 10, retryFtpMinutes = 10, retryFolderMinutes = 5, retryProcessMinutes = 0; // 0: never
+    // For both limits, a 0 in the file is read as one day.
+    int abortTransfersMinutes = 120;
 
-    int keepTicketsHours = 48, keepLogHours = 48, cleanUpEveryHours = 24;
+    int abortProcessesMinutes = 20;
+
+    // For all retry intervals, 0 means that there is no automatic retry.
+    int retryMailMinutes = 10;
+
+    int retryFtpMinutes = 10;
+    int retryFolderMinutes = 5;
+    int retryProcessMinutes = 0;
+
+    int keepTicketsHours = 48;
+    int keepLogHours = 48;
+    int cleanUpEveryHours = 24;
     QTime cleanUpAt = QTime(2, 0);
 
     ZECore::LogManager::Saving logSaving = ZECore::LogManager::Saving::Fast;
-    bool exportLog = false, logDebugMessages = false, logToTextFile = false;
+    bool exportLog = false;
+    bool logDebugMessages = false;
+    bool logToTextFile = false;
     QString logExportFolder;
 
-    QString serverName, designerUser, designerPassword, sslKeyPassword;
-    bool secureCommunication = false, compressClientJobs = true;
-    int designerPort = 51003, clientPort = 51004, watchdogPort = 51053, watchdogServerPort = 51083;
+    QString serverName;
+    QString designerUser;
+    QString designerPassword;
+    QString sslKeyPassword;
+    bool secureCommunication = false;
+    bool compressClientJobs = true;
+    int designerPort = 51003;
+    int clientPort = 51004;
+    int watchdogPort = 51053;
+    int watchdogServerPort = 51083;
 
-    QString root, temp, backing, tickets, datasets, propertySets, flows, settings, logs, problemFiles; // absolute and existing
+    // This folder and the following ones are absolute and exist.
+    QString root;
+
+    QString temp;
+    QString backing;
+    QString tickets;
+    QString datasets;
+    QString propertySets;
+    QString flows;
+    QString settings;
+    QString logs;
+    QString problemFiles;
 };

@@ -29,7 +29,8 @@ protected:
     }
 
 private:
-    const QString name_, shortName_;
+    const QString name_;
+    const QString shortName_;
     const ZECore::TaskCategory category_;
     const int most_;
     std::atomic<int> running_{0};

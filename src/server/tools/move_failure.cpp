@@ -33,7 +33,7 @@ JobResult holdForRetry(JobRun &run, const QString &message)
     problem.module = u"Control"_s;
     problem.jobPath = QFileInfo(run.jobPath()).fileName();
     problem.message = message;
-    problem.kind = 0;
+    problem.kind = ProblemKind::Folder;
     ProblemProcessManager::instance().addProblemObject(problem);
     run.setProblemRegistered();
     return JobResult::Hold;

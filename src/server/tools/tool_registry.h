@@ -13,14 +13,25 @@ class ToolRegistry
 {
 public:
     using ToolPtr = std::shared_ptr<IDawnlitPlugin>;
-    void addBuiltIn(const QString &elementType, ToolPtr); // unless the customization skips it
+
+    // Does nothing when the customization leaves this type out.
+    void addBuiltIn(const QString &elementType, ToolPtr);
+
     void addPlugin(const QString &name, ToolPtr);
-    IDawnlitPlugin *findTool(const QString &elementType) const; // built-in ones first
+
+    // Built-in tools take precedence over plug-ins.
+    IDawnlitPlugin *findTool(const QString &elementType) const;
+
     IDawnlitPlugin *findPlugin(const QString &elementType) const;
     const std::map<QString, ToolPtr> &plugins() const { return plugins_; }
-    bool isKnownElementType(const QString &) const; // also those that no tool carries out: SubmitPoint, MailReceive, Filter ...
-    QStringList elementTypes() const, elementTypes(ZECore::TaskCategory) const;
+
+    // Also true for the types that no tool carries out, such as SubmitPoint, MailReceive and Filter.
+    bool isKnownElementType(const QString &elementType) const;
+
+    QStringList elementTypes() const;
+    QStringList elementTypes(ZECore::TaskCategory) const;
 
 private:
-    std::map<QString, ToolPtr> builtIns_, plugins_;
+    std::map<QString, ToolPtr> builtIns_;
+    std::map<QString, ToolPtr> plugins_;
 };

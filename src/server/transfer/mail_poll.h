@@ -24,7 +24,9 @@ public:
 
 private:
     enum class Taken { Yes, No, ConnectionLost };
-    struct Mailbox // what was seen in it
+
+    // What a poll has seen in one mailbox.
+    struct Mailbox
     {
         QSet<QString> messages;
         QStringList removed;
@@ -45,5 +47,7 @@ private:
     const std::stop_token stop_;
     const bool leavesOriginals_;
     const std::unique_ptr<ZECore::MailProtocolManager> server_;
-    QSet<QString> passedOver_; // messages that could not be fetched in this look
+
+    // The messages that could not be fetched in this poll.
+    QSet<QString> passedOver_;
 };

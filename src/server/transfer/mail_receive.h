@@ -29,7 +29,8 @@ public:
 private:
     void poll(std::stop_token);
 
-    const QString flowId_, elementId_;
+    const QString flowId_;
+    const QString elementId_;
     const std::chrono::milliseconds interval_;
     const OstrelSettings &settings_;
     TaskSlots &slots_;

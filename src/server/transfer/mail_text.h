@@ -8,4 +8,5 @@
 // What the mail about a job says. False: there is no text to be had, and that is logged.
 [[nodiscard]] bool writeMailText(const ZECore::JobRun &, ZECore::FileMailerSendParams &mail);
 
-QString jobNameInMail(const ZECore::JobRun &); // with or without its unique prefix
+// The job's name, with or without its unique prefix as the element says.
+QString jobNameInMail(const ZECore::JobRun &);

@@ -15,21 +15,29 @@ class ReceivedMail
 {
 public:
     ReceivedMail(const ZECore::FlowObject &element, const QString &login, ZECore::ILogInterface &);
-    [[nodiscard]] bool read(const QString &file, const QString &folder); // its parts go into the folder
+
+    // Parses the message and stores its parts in the folder.
+    [[nodiscard]] bool read(const QString &file, const QString &folder);
+
     QString error() const { return error_; }
-    // All of them and the entry in the list, or nothing.
+
+    // Creates all jobs and the entry in the list of originals in one step, or nothing.
     [[nodiscard]] bool becomeJobs(std::shared_ptr<ZECore::LeaveOriginalsList>, const QString &key);
 
 private:
     bool addBody(const QString &folder);
     void fill(ZECore::IJT &) const;
-    QString choice(const char *field) const; // what the element wants to go by
+
+    // The part of the message that this field of the element selects.
+    QString choice(const char *field) const;
+
     QList<ZECore::EmailInfo> extraInfo(const ZECore::IJT &) const;
 
     const ZECore::FlowObject element_;
     const QString login_;
     ZECore::ILogInterface &log_;
     ZECore::EmailData mail_;
-    QString sender_, error_;
+    QString sender_;
+    QString error_;
     QList<ZECore::MailPart> parts_;
 };

@@ -14,7 +14,8 @@
 class RemoteNames
 {
 public:
-    ZECore::Lease take(const QString &place, std::stop_token); // false: stopped while waiting
+    // Waits until the place is free. The lease is empty when a stop request came first.
+    ZECore::Lease take(const QString &place, std::stop_token);
 
 private:
     std::mutex mutex_;

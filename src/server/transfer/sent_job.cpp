@@ -81,7 +81,7 @@ JobResult failSending(JobRun &run)
     problem.jobPath = QFileInfo(run.jobPath()).fileName();
     problem.message = QString(reason.text).replace(QStringLiteral("%1"), reason.argument);
     problem.logMessage = reason;
-    problem.kind = 2;
+    problem.kind = ProblemKind::Transfer;
     ProblemProcessManager::instance().addProblemObject(problem);
     run.setProblemRegistered();
     return JobResult::Hold;

@@ -9,8 +9,12 @@
 
 struct SentTo
 {
-    QString kind; // "FtpSend" or "MailSend"
-    QString server, user, target;
+    // Either "FtpSend" or "MailSend".
+    QString kind;
+
+    QString server;
+    QString user;
+    QString target;
     uint port = 0;
     QDateTime started;
 };

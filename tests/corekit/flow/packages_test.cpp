@@ -80,7 +80,7 @@ TEST(ScriptPackage, ListsTheFunctionsOfItsScript)
         ASSERT_TRUE(ScriptPackageManager::create(package, declaration, script, isJavaScript, {}));
         const ScriptPackageDeclaration read = ScriptPackageDeclaration::fromPackage(package);
         EXPECT_EQ(read.getFunctionsList(), functions) << read.getFunctionsList().join(u' ').toStdString();
-        EXPECT_EQ(read.getScriptLanguages(), isJavaScript ? 1 : 2);
+        EXPECT_EQ(read.getScriptLanguages(), isJavaScript ? HasJavaScript : HasVBScript);
     }
     const ScriptPackageDeclaration missing = ScriptPackageDeclaration::fromPackage(folder.filePath(u"none.sscript"_s));
     EXPECT_TRUE(missing.getText().isEmpty() && missing.getFunctionsList().isEmpty() &&

@@ -44,7 +44,7 @@ TEST_F(LogManagerTest, RecordsAreThereAsSoonAsSomebodyAsks)
     element->log(message);
     element->log(LogType::Error, "Can't remove file '%1'", "a.pdf");
     log_debug("not in the database", "Test::debug");
-    const auto records = log.getLogRecords(QDateTime(), 255);
+    const auto records = log.getLogRecords(QDateTime(), allRecords);
     ASSERT_EQ(records.size(), 2);
     EXPECT_EQ(records[0].flow, "Jobs");
     EXPECT_EQ(records[0].type, "info");
@@ -79,7 +79,7 @@ TEST_F(LogManagerTest, DeletedIdsNeverComeBack)
     const int last = log.getLogInfo(LogManager::Info::HighestId, {});
     log.deleteLogItems(3600);
     EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 1);
-    log.deleteLogItems(-1);
+    log.deleteAllLogItems();
     EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 0);
     Logging::instance().log(LogType::Info, "two");
     EXPECT_GT(log.getLogInfo(LogManager::Info::LowestId, {}), last);

@@ -69,8 +69,8 @@ TEST(VariableManager, VariablesAndConditionsComeBackAsTheyWere)
 
     const Condition condition{{{variable, VariableOperation::Matches, u" ad|flyer\n</x>"_s, VariableType::Text},
                                {{u"Job.Size"_s, {}}, VariableOperation::Greater, u"1000"_s, VariableType::Integer}},
-                              {1},
-                              1};
+                              {Combination::Or},
+                              Combination::Or};
     Condition again;
     ASSERT_TRUE(VariableManager::getConditionFromXML(VariableManager::getXMLfromCondition(condition), again));
     ASSERT_EQ(again.terms.size(), 2);
@@ -78,7 +78,7 @@ TEST(VariableManager, VariablesAndConditionsComeBackAsTheyWere)
     EXPECT_EQ(again.terms[0].variable.arguments, variable.arguments);
     EXPECT_EQ(again.terms[1].operation, VariableOperation::Greater);
     EXPECT_EQ(again.combinations, condition.combinations);
-    EXPECT_EQ(again.precedence, 1);
+    EXPECT_EQ(again.precedence, Combination::Or);
     EXPECT_FALSE(VariableManager::getConditionFromXML(u"Job.Size > 1"_s, again));
 }
 
