@@ -8,12 +8,12 @@
 
 using namespace ZECore;
 
-DesignerService::DesignerService(ServerParts &server) : server_(server), requests_(server) {}
+DesignerService::DesignerService(ServerParts &server) : m_server(server), m_requests(server) {}
 
 // Logins and flows with their passwords travel in the clear, so they never leave this machine.
 bool DesignerService::start(int port)
 {
-    listener_ = std::make_unique<SoapListener>(SoapService{
+    m_listener = std::make_unique<SoapListener>(SoapService{
         .address = "127.0.0.1",
         .port = port,
         .namespaces = ostrelservice::namespaces,
@@ -24,17 +24,17 @@ bool DesignerService::start(int port)
                 context->recv_maxlength = 256 << 20;
                 return true;
             },
-        .checkLogin = [this](soap *context, std::stop_token) { return isLoggedIn(context, *server_.settings.values()); },
+        .checkLogin = [this](soap *context, std::stop_token) { return isLoggedIn(context, *m_server.settings.values()); },
         .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "DesignerService"); }});
-    return listener_->start();
+    return m_listener->start();
 }
 
 int DesignerService::port() const
 {
-    return listener_ ? listener_->port() : 0;
+    return m_listener ? m_listener->port() : 0;
 }
 
 void DesignerService::stop()
 {
-    listener_.reset();
+    m_listener.reset();
 }

@@ -19,10 +19,10 @@ public:
     void stop();
 
     // What the handlers work with.
-    DesignerCall call() { return {server_, requests_}; }
+    DesignerCall call() { return {m_server, m_requests}; }
 
 private:
-    ServerParts &server_;
-    RequestManager requests_;
-    std::unique_ptr<SoapListener> listener_;
+    ServerParts &m_server;
+    RequestManager m_requests;
+    std::unique_ptr<SoapListener> m_listener;
 };

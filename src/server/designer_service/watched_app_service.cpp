@@ -24,11 +24,11 @@ int KRP__Quit(soap *context, int &outNoReturnValue)
 
 } // namespace krp
 
-WatchedAppService::WatchedAppService(std::function<void()> shutdownServer) : shutdownServer_(std::move(shutdownServer)) {}
+WatchedAppService::WatchedAppService(std::function<void()> shutdownServer) : m_shutdownServer(std::move(shutdownServer)) {}
 
 bool WatchedAppService::start(int port)
 {
-    listener_ = std::make_unique<SoapListener>(
+    m_listener = std::make_unique<SoapListener>(
         SoapService{.address = "127.0.0.1",
                     .port = port,
                     .namespaces = krp::namespaces,
@@ -37,20 +37,20 @@ bool WatchedAppService::start(int port)
                     .seconds = 10,
                     .prepare =
                         [this](soap *context) {
-                            context->user = const_cast<std::function<void()> *>(&shutdownServer_);
+                            context->user = const_cast<std::function<void()> *>(&m_shutdownServer);
                             context->recv_maxlength = 64 << 10;
                             return platform::isOurPeer(context->socket);
                         },
                     .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "WatchedAppService"); }});
-    return listener_->start();
+    return m_listener->start();
 }
 
 int WatchedAppService::port() const
 {
-    return listener_ ? listener_->port() : 0;
+    return m_listener ? m_listener->port() : 0;
 }
 
 void WatchedAppService::stop()
 {
-    listener_.reset();
+    m_listener.reset();
 }

@@ -18,6 +18,6 @@ public:
     void stop();
 
 private:
-    const std::function<void()> shutdownServer_;
-    std::unique_ptr<SoapListener> listener_;
+    const std::function<void()> m_shutdownServer;
+    std::unique_ptr<SoapListener> m_listener;
 };

@@ -49,15 +49,15 @@ class PropertySetImport
 {
 public:
     PropertySetImport(const QString &package, const Manifest &manifest, const QDir &target, const ToolRegistry &tools)
-        : package_(package), target_(target), tools_(tools), sets_(manifest.getPropertySets())
+        : m_package(package), m_target(target), m_tools(tools), m_sets(manifest.getPropertySets())
     {
     }
 
     void install(const FlowObject &object)
     {
         for (FlowObjectField field : object.getFields()) {
-            const auto set = sets_.find(field.getValue());
-            const QString file = set == sets_.end() ? QString() : insidePackage(package_, set->path);
+            const auto set = m_sets.find(field.getValue());
+            const QString file = set == m_sets.end() ? QString() : insidePackage(m_package, set->path);
             if (file.isEmpty() || !field.isOpaque())
                 continue;
             if (set->kind == "plugin")
@@ -68,21 +68,21 @@ public:
     }
     void takeBack() const
     {
-        for (const QString &folder : created_)
+        for (const QString &folder : m_created)
             FileHandler::removeFolder(folder);
     }
 
 private:
     void giveToPlugin(const FlowObject &object, const PropertySet &set, const QString &file) const
     {
-        IDawnlitPlugin *plugin = object.getType() == set.elementType ? tools_.findPlugin(set.elementType) : nullptr;
+        IDawnlitPlugin *plugin = object.getType() == set.elementType ? m_tools.findPlugin(set.elementType) : nullptr;
         if (plugin && !plugin->hasProperty(set.value, {}) && !plugin->importProperty(set.value, file))
             Logging::instance().log(LogType::Warning, "Can't import property set '%1'", set.value);
     }
     void copy(const QString &file, FlowObjectField &field)
     {
-        const QString folder = newPropertySet(target_), copied = folder + '/' + QFileInfo(file).fileName();
-        created_.append(folder);
+        const QString folder = newPropertySet(m_target), copied = folder + '/' + QFileInfo(file).fileName();
+        m_created.append(folder);
         if (folder.isEmpty() || !FileHandler::copy(file, copied))
             return Logging::instance().log(LogType::Warning, "Can't import property set '%1'", field.getValue());
         field.setValue(copied);
@@ -90,11 +90,11 @@ private:
             field.setProperty("Subtype", "choosefile");
     }
 
-    const QString package_;
-    const QDir target_;
-    const ToolRegistry &tools_;
-    const QMap<QString, PropertySet> sets_;
-    QStringList created_;
+    const QString m_package;
+    const QDir m_target;
+    const ToolRegistry &m_tools;
+    const QMap<QString, PropertySet> m_sets;
+    QStringList m_created;
 };
 
 // Before release 8.4 a window from a day to the same day was open all week.
@@ -119,7 +119,7 @@ SubmitAnswer fail(const QString &text)
 } // namespace
 
 FlowImport::FlowImport(FlowSubmission &submission, const ToolRegistry &tools, const OstrelSettings &settings)
-    : submission_(submission), tools_(tools), settings_(settings)
+    : m_submission(submission), m_tools(tools), m_settings(settings)
 {
 }
 
@@ -135,13 +135,13 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
 
     QList<Finding> findings;
     const Manifest manifest = Manifest::read(folder + "/manifest.xml");
-    PropertySetImport propertySets(folder, manifest, settings_.values()->propertySets, tools_);
+    PropertySetImport propertySets(folder, manifest, m_settings.values()->propertySets, m_tools);
     propertySets.install(flow->getHeader());
     for (const FlowObject &object : flow->getFlowObjects())
         propertySets.install(object);
-    FlowRepair(*flow, tools_, findings).run();
+    FlowRepair(*flow, m_tools, findings).run();
     keepWeeksOpen(*flow, manifest);
-    const SubmitAnswer answer = submission_.addImported(flow, findings);
+    const SubmitAnswer answer = m_submission.addImported(flow, findings);
     if (!answer.done)
         propertySets.takeBack();
     logImport(findings, flow->getFlowName(), answer.done);

@@ -10,7 +10,7 @@ public:
     SubmitAnswer importFlow(const QString &package);
 
 private:
-    FlowSubmission &submission_;
-    const ToolRegistry &tools_;
-    const OstrelSettings &settings_;
+    FlowSubmission &m_submission;
+    const ToolRegistry &m_tools;
+    const OstrelSettings &m_settings;
 };

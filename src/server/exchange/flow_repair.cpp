@@ -83,7 +83,7 @@ Finding sharedId(const QList<FlowObject> &elements, const QString &id)
 } // namespace
 
 FlowRepair::FlowRepair(Flow &flow, const ToolRegistry &tools, QList<Finding> &findings)
-    : flow_(flow), tools_(tools), findings_(findings)
+    : m_flow(flow), m_tools(tools), m_findings(findings)
 {
 }
 
@@ -99,15 +99,15 @@ void FlowRepair::run()
 void FlowRepair::report(const char *kind, const QString &text, const QStringList &arguments, const QString &objectId,
                         const QString &field)
 {
-    findings_.append({.text = text, .arguments = arguments, .objectId = objectId, .fieldName = field, .kind = kind});
+    m_findings.append({.text = text, .arguments = arguments, .objectId = objectId, .fieldName = field, .kind = kind});
 }
 
 // Of objects with the same id connections get new ones; when elements share it, nobody can tell whose the connections are.
 void FlowRepair::separateIds()
 {
     QMap<QString, QList<FlowObject>> byId;
-    quint64 last = flow_.getHeader().getFieldAsString("LastObjId").toULongLong();
-    for (const FlowObject &object : flow_.getFlowObjects()) {
+    quint64 last = m_flow.getHeader().getFieldAsString("LastObjId").toULongLong();
+    for (const FlowObject &object : m_flow.getFlowObjects()) {
         byId[object.getId()].append(object);
         last = std::max(last, object.getId().toULongLong());
     }
@@ -122,22 +122,22 @@ void FlowRepair::separateIds()
                 renumber(object);
         if (elements.size() < 2)
             continue;
-        flow_.removeIncomingConnections(id);
-        flow_.removeOutgoingConnections(id);
-        findings_.append(sharedId(elements, id));
+        m_flow.removeIncomingConnections(id);
+        m_flow.removeOutgoingConnections(id);
+        m_findings.append(sharedId(elements, id));
         std::for_each(elements.begin(), elements.end(), renumber);
     }
-    flow_.getHeader().createField("LastObjId").setValue(QString::number(last));
+    m_flow.getHeader().createField("LastObjId").setValue(QString::number(last));
 }
 
 void FlowRepair::replaceOldTypes()
 {
-    for (const FlowObject &object : flow_.getFlowObjects()) {
+    for (const FlowObject &object : m_flow.getFlowObjects()) {
         const QString renamed = conversion::renamedType(object.getType());
-        if (!renamed.isEmpty() && !tools_.findPlugin(object.getType()) && tools_.findPlugin(renamed))
+        if (!renamed.isEmpty() && !m_tools.findPlugin(object.getType()) && m_tools.findPlugin(renamed))
             object.getField("Type").setValue(renamed);
-        const IDawnlitPlugin *tool = tools_.findTool(object.getType());
-        if (!tools_.isKnownElementType(object.getType()))
+        const IDawnlitPlugin *tool = m_tools.findTool(object.getType());
+        if (!m_tools.isKnownElementType(object.getType()))
             replaceElement(object);
         else if (tool && object.uses3rdPartyApplication() && !tool->isReadyForUse())
             report("Alert", "Application %1 is not available", {tool->getFullName()}, object.getId());
@@ -147,35 +147,35 @@ void FlowRepair::replaceOldTypes()
 void FlowRepair::replaceElement(const FlowObject &old)
 {
     const QString name = old.getName(), type = old.getType(), id = old.getId();
-    if (flow_.getFlowObject(id).isNull()) // a connection that has gone with its element
+    if (m_flow.getFlowObject(id).isNull()) // a connection that has gone with its element
         return;
     if (isConnection(old))
         report("Fatal", "Skipped unsupported connection between '%1' and '%2'",
-               {flow_.getFlowObject(old.sourceId()).getName(), flow_.getFlowObject(old.destinationId()).getName()}, id);
+               {m_flow.getFlowObject(old.sourceId()).getName(), m_flow.getFlowObject(old.destinationId()).getName()}, id);
     else if (isReplaced(old))
         report("Info", "Replaced flow element '%1' of type '%2' for corresponding scripted plugin", {name, type}, id);
     else
         report("Fatal", "Skipped unsupported flow element '%1' of type '%2' and all its connections", {name, type}, id);
-    flow_.removeFlowObject(id);
+    m_flow.removeFlowObject(id);
 }
 
 bool FlowRepair::isReplaced(const FlowObject &old)
 {
     const conversion::TypeRule *rule = conversion::findType(old.getType());
-    if (!rule || !tools_.findPlugin(rule->newType))
+    if (!rule || !m_tools.findPlugin(rule->newType))
         return false;
-    const FlowObject made = flow_.createFlowObject(FlowStaticInfoManager::instance().getStaticObject(rule->newType));
+    const FlowObject made = m_flow.createFlowObject(FlowStaticInfoManager::instance().getStaticObject(rule->newType));
     if (made.isNull())
         return false;
     carryFieldsOver(*rule, old, made);
-    for (const FlowObject &connection : flow_.getIncomingConnections(old.getId()))
+    for (const FlowObject &connection : m_flow.getIncomingConnections(old.getId()))
         connection.getField("Destobject").setValue(made.getId());
-    const int highest = rule->connect ? highestPriority(flow_) : 0;
-    for (const FlowObject &connection : flow_.getOutgoingConnections(old.getId())) {
+    const int highest = rule->connect ? highestPriority(m_flow) : 0;
+    for (const FlowObject &connection : m_flow.getOutgoingConnections(old.getId())) {
         connection.getField("Sourceobject").setValue(made.getId());
         renewConnection(connection, made, rule->connect != nullptr);
         if (rule->connect)
-            rule->connect(connection, flow_.getFlowObject(connection.getId()), highest);
+            rule->connect(connection, m_flow.getFlowObject(connection.getId()), highest);
     }
     return true;
 }
@@ -183,9 +183,9 @@ bool FlowRepair::isReplaced(const FlowObject &old)
 // Connections that leave an element are of the type that its definition names.
 void FlowRepair::renewConnections()
 {
-    for (const FlowObject &connection : flow_.getFlowObjects())
+    for (const FlowObject &connection : m_flow.getFlowObjects())
         if (isConnection(connection))
-            renewConnection(connection, flow_.getFlowObject(connection.sourceId()), false);
+            renewConnection(connection, m_flow.getFlowObject(connection.sourceId()), false);
 }
 
 void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject &source, bool hasOldFields)
@@ -203,15 +203,15 @@ void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject 
     if (connection.hasField("IncludeMask") &&
         (connection.getFieldAsString("IncludeMask") != "All Files" || connection.getFieldAsString("ExcludeMask") != "No Files"))
         log_assert("Object fields cannot be fully converted: " + connection.getName(), "FlowRepair::renewConnection");
-    flow_.removeFlowObject(connection.getId());
-    flow_.createFlowObject(made);
+    m_flow.removeFlowObject(connection.getId());
+    m_flow.createFlowObject(made);
 }
 
 void FlowRepair::checkPlaces()
 {
     static const QSet<QString> folders{"Folder",     "Checkpoint",       "SubmitPoint",
                                        "RecycleBin", "ArchiveHierarchy", "SubmitHierarchy"};
-    for (const FlowObject &element : flow_.getFlowObjects()) {
+    for (const FlowObject &element : m_flow.getFlowObjects()) {
         if (!folders.contains(element.getType()))
             continue;
         element.getField("Name").setValue(JobName::fixupUnallowedSymbols(element.getName()));
@@ -229,7 +229,7 @@ void FlowRepair::checkPlaces()
 void FlowRepair::updateAllFields()
 {
     const auto &definitions = FlowStaticInfoManager::instance();
-    const QList<FlowObject> objects = flow_.getFlowObjects();
+    const QList<FlowObject> objects = m_flow.getFlowObjects();
     QHash<QString, FlowObject> byId; // the flow would look through all objects again after each change
     for (const FlowObject &object : objects)
         byId.insert(object.getId(), object);
@@ -246,7 +246,7 @@ void FlowRepair::updateAllFields()
         if (isConnection(object) && !package.isEmpty() && !definition.injectScriptConnectProp(package))
             log_assert("Can't read script package: " + package, "FlowRepair::updateAllFields");
         if (!definition.isNull())
-            updateFields(object, definition, findings_);
+            updateFields(object, definition, m_findings);
         repairEditors(object);
     }
 }

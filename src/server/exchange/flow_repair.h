@@ -24,7 +24,7 @@ private:
     void report(const char *kind, const QString &text, const QStringList &arguments, const QString &objectId,
                 const QString &field = {});
 
-    ZECore::Flow &flow_;
-    const ToolRegistry &tools_;
-    QList<Finding> &findings_;
+    ZECore::Flow &m_flow;
+    const ToolRegistry &m_tools;
+    QList<Finding> &m_findings;
 };

@@ -33,28 +33,28 @@ class Questions
 {
 public:
     Questions(const Flow &flow, const FlowObject &object, const ElementQuestions &questions)
-        : flow_(flow), object_(object), questions_(questions), isConnection_(object.isConnection()),
-          element_(isConnection_ ? flow.getFlowObject(object.sourceId()) : object)
+        : m_flow(flow), m_object(object), m_questions(questions), m_isConnection(object.isConnection()),
+          m_element(m_isConnection ? flow.getFlowObject(object.sourceId()) : object)
     {
     }
     QStringList offeredValues(const QString &field) const
     {
-        return questions_.getPluginData(element_.getType(), field, element_.toXmlString(), &flow_, element_.getId(),
-                                        connectionId());
+        return m_questions.getPluginData(m_element.getType(), field, m_element.toXmlString(), &m_flow, m_element.getId(),
+                                         connectionId());
     }
     bool accepts(const FlowObjectField &field) const
     {
-        return questions_.isPropertyValid(flow_, element_.getId(), field.getName(), field.getValue(), connectionId());
+        return m_questions.isPropertyValid(m_flow, m_element.getId(), field.getName(), field.getValue(), connectionId());
     }
 
 private:
-    QString connectionId() const { return isConnection_ ? object_.getId() : QString(); }
+    QString connectionId() const { return m_isConnection ? m_object.getId() : QString(); }
 
-    const Flow &flow_;
-    const FlowObject &object_;
-    const ElementQuestions &questions_;
-    const bool isConnection_;
-    const FlowObject element_;
+    const Flow &m_flow;
+    const FlowObject &m_object;
+    const ElementQuestions &m_questions;
+    const bool m_isConnection;
+    const FlowObject m_element;
 };
 
 bool passesDeclaredValidation(const FlowObjectField &field, const Questions &questions)

@@ -122,60 +122,60 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
 };
 
 FlowFolders::FlowFolders(Flow &flow, const Flow *stored, const SettingsValues &settings)
-    : flow_(flow), stored_(stored), settings_(settings),
-      oldBase_(stored ? stored->getFlowBaseFolder(settings.backing) : QString())
+    : m_flow(flow), m_stored(stored), m_settings(settings),
+      m_oldBase(stored ? stored->getFlowBaseFolder(settings.backing) : QString())
 {
 }
 
 QString FlowFolders::base() const
 {
-    return flow_.getFlowBaseFolder(settings_.backing);
+    return m_flow.getFlowBaseFolder(m_settings.backing);
 }
 
 QList<Finding> FlowFolders::plan()
 {
     if (!planBase())
-        return found_;
-    QList<FlowObject> elements = flow_.getFlowObjects();
+        return m_found;
+    QList<FlowObject> elements = m_flow.getFlowObjects();
     elements.removeIf([](const FlowObject &object) { return object.getProperty("Class") != "object"; });
     // Of two elements with the same folder the older one keeps it.
     std::stable_sort(elements.begin(), elements.end(),
                      [](const FlowObject &a, const FlowObject &b) { return a.getId().toULongLong() < b.getId().toULongLong(); });
     for (const FlowObject &element : elements) {
         for (const Kind &kind : kinds)
-            if (kind.isNeeded(flow_, element))
+            if (kind.isNeeded(m_flow, element))
                 planElement(kind, element);
-        if (receives(element) || leavesOriginals(flow_, element))
+        if (receives(element) || leavesOriginals(m_flow, element))
             planList(element);
         if (keepsJobs(element) && element.getFieldAsString("Path").isEmpty())
-            found_.append({.text = "Folder path is empty", .objectId = element.getId(), .fieldName = "Path"});
+            m_found.append({.text = "Folder path is empty", .objectId = element.getId(), .fieldName = "Path"});
     }
-    return found_;
+    return m_found;
 }
 
 bool FlowFolders::planBase()
 {
     const QString name =
-        flow_.getFlowName().trimmed().isEmpty() ? QString() : sanitizeNameKeepTail(flow_.getFlowName().trimmed());
-    const QString oldName = stored_ ? stored_->getFolderName() : QString();
-    const QString folder = settings_.backing + '/' + name, problems = settings_.problemFiles + '/' + name;
+        m_flow.getFlowName().trimmed().isEmpty() ? QString() : sanitizeNameKeepTail(m_flow.getFlowName().trimmed());
+    const QString oldName = m_stored ? m_stored->getFolderName() : QString();
+    const QString folder = m_settings.backing + '/' + name, problems = m_settings.problemFiles + '/' + name;
     if (name.isEmpty())
-        found_.append(refusal("Flow name is empty; change flow name"));
+        m_found.append(refusal("Flow name is empty; change flow name"));
     else if (name != oldName && isTaken(folder))
-        found_.append(
+        m_found.append(
             refusal("Folder with the same name as flow already exists in Server application data root; remove this folder "
                     "manually or close all applications which may lock this folder"));
-    if (!found_.isEmpty())
+    if (!m_found.isEmpty())
         return false;
 
     const Finding cannotCreate = refusal("Can not create flow base folder; restart Tidewell to solve the problem");
     const Finding cannotRename = refusal("Can not rename flow base folder; close all applications which may lock this folder");
-    flow_.setFolderName(name);
-    const QString oldProblems = stored_ ? stored_->getFlowBaseFolder(settings_.problemFiles) : QString();
+    m_flow.setFolderName(name);
+    const QString oldProblems = m_stored ? m_stored->getFlowBaseFolder(m_settings.problemFiles) : QString();
     if (!oldName.isEmpty() && name != oldName) {
-        flow_.updatePath(oldBase_, folder);
-        if (QFileInfo::exists(oldBase_))
-            rename(oldBase_, folder, cannotRename);
+        m_flow.updatePath(m_oldBase, folder);
+        if (QFileInfo::exists(m_oldBase))
+            rename(m_oldBase, folder, cannotRename);
         if (QFileInfo::exists(oldProblems) && !isTaken(problems))
             rename(oldProblems, problems, cannotRename);
     }
@@ -188,7 +188,7 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
 {
     const QString id = element.getId(), name = element.getName().trimmed();
     if (name.isEmpty() && &kind == &kinds[0]) {
-        found_.append({.text = "Folder name is empty", .objectId = id, .fieldName = "Name"});
+        m_found.append({.text = "Folder name is empty", .objectId = id, .fieldName = "Name"});
         return;
     }
     const QString root = base() + '/' + kind.folder;
@@ -198,11 +198,11 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
     const QString folder = stays ? recorded : freeFolder(root, wanted);
     create(root, {.text = kind.cannotCreate, .objectId = id, .fieldName = "Path"});
     // The flow's own folder is renamed first, if at all.
-    if (!stays && !recorded.isEmpty() && QFileInfo::exists(oldBase_ + recorded.mid(base().size())))
+    if (!stays && !recorded.isEmpty() && QFileInfo::exists(m_oldBase + recorded.mid(base().size())))
         rename(recorded, folder, {.text = kind.cannotRename, .objectId = id, .fieldName = "Path"});
     else
         create(folder, {.text = kind.cannotCreate, .objectId = id, .fieldName = "Path"});
-    used_.insert(folder);
+    m_used.insert(folder);
     kind.setPath(element, folder);
     if (&kind == &kinds[0] && element.is(ElementType::SubmitHierarchy))
         planHierarchy(element, folder);
@@ -212,24 +212,24 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
 // outside this flow, or is that of an older element, since copies and imports get folders of their own.
 QString FlowFolders::recordedFolder(const Kind &kind, const FlowObject &element) const
 {
-    const FlowObject known = stored_ ? stored_->getFlowObject(element.getId()) : FlowObject();
+    const FlowObject known = m_stored ? m_stored->getFlowObject(element.getId()) : FlowObject();
     const bool isKnown = !known.isNull() && known.getType() == element.getType();
     const QString path = QDir::cleanPath(isKnown ? kind.path(known) : kind.path(element));
-    const QString place = isKnown ? oldBase_ : base();
-    if (!stored_ || parentOf(path) != place + '/' + kind.folder)
+    const QString place = isKnown ? m_oldBase : base();
+    if (!m_stored || parentOf(path) != place + '/' + kind.folder)
         return {};
     const QString folder = base() + path.mid(place.size());
-    return used_.contains(folder) ? QString() : folder;
+    return m_used.contains(folder) ? QString() : folder;
 }
 
 QString FlowFolders::freeFolder(const QString &root, const QString &name)
 {
-    const QString oldRoot = oldBase_ + root.mid(base().size());
+    const QString oldRoot = m_oldBase + root.mid(base().size());
     const auto isTakenHere = [&](const QString &file) {
-        return used_.contains(root + file) || QFileInfo::exists(root + file) ||
-               (!oldBase_.isEmpty() && QFileInfo::exists(oldRoot + file));
+        return m_used.contains(root + file) || QFileInfo::exists(root + file) ||
+               (!m_oldBase.isEmpty() && QFileInfo::exists(oldRoot + file));
     };
-    int &number = namesakes_[root + '/' + name]; // those before it have been looked at
+    int &number = m_namesakes[root + '/' + name]; // those before it have been looked at
     const auto file = [&] { return '/' + name + (number ? '#' + QString::number(number) : QString()); };
     while (isTakenHere(file()))
         ++number;
@@ -261,42 +261,42 @@ void FlowFolders::planHierarchy(const FlowObject &element, const QString &folder
 // The list of originals already taken belongs to one element.
 void FlowFolders::planList(const FlowObject &element)
 {
-    const FlowObject known = stored_ ? stored_->getFlowObject(element.getId()) : FlowObject();
+    const FlowObject known = m_stored ? m_stored->getFlowObject(element.getId()) : FlowObject();
     FlowObjectField field = hiddenField(element, listField);
     const QString kept = known.hasField(listField) ? known.getFieldAsString(listField) : field.getValue();
     QString folder = parentOf(QDir::cleanPath(kept));
-    if (kept.isEmpty() || parentOf(folder) != settings_.propertySets || used_.contains(folder)) {
+    if (kept.isEmpty() || parentOf(folder) != m_settings.propertySets || m_used.contains(folder)) {
         int n = 1;
         do
-            folder = settings_.propertySets + '/' + QString::number(n++);
-        while (QFileInfo::exists(folder) || used_.contains(folder));
+            folder = m_settings.propertySets + '/' + QString::number(n++);
+        while (QFileInfo::exists(folder) || m_used.contains(folder));
     }
     create(folder, {.text = "Can't create folder for the Property Set"});
-    used_.insert(folder);
+    m_used.insert(folder);
     field.setOpaque();
     field.setValue(folder + "/leaveOriginalsList.xml");
 }
 
 void FlowFolders::create(const QString &folder, const Finding &failure)
 {
-    steps_.append({.from = {}, .to = folder, .failure = failure});
+    m_steps.append({.from = {}, .to = folder, .failure = failure});
 }
 
 void FlowFolders::rename(const QString &from, const QString &to, const Finding &failure)
 {
-    steps_.append({.from = from, .to = to, .failure = failure});
+    m_steps.append({.from = from, .to = to, .failure = failure});
 }
 
 bool FlowFolders::carryOut()
 {
-    QList<Step> renames = steps_;
+    QList<Step> renames = m_steps;
     renames.removeIf([](const Step &step) { return step.from.isEmpty(); });
-    isNoted_ = !renames.isEmpty() && noteRenames(renames);
-    if (!renames.isEmpty() && !isNoted_) {
-        failed_ = renames.first().failure;
+    m_isNoted = !renames.isEmpty() && noteRenames(renames);
+    if (!renames.isEmpty() && !m_isNoted) {
+        m_failed = renames.first().failure;
         return false;
     }
-    for (const Step &step : steps_) {
+    for (const Step &step : m_steps) {
         if (step.from.isEmpty() && QFileInfo(step.to).isDir() && !isMarkedForDeletion(step.to))
             continue;
         if (isMarkedForDeletion(step.to))
@@ -305,31 +305,31 @@ bool FlowFolders::carryOut()
                                                 : platform::makeClosedFolder(parentOf(step.to)) &&
                                                       FileManager::instance().renameFolder(step.from, step.to);
         if (!isDone) {
-            failed_ = step.failure;
+            m_failed = step.failure;
             takeBack();
             return false;
         }
-        done_.prepend(step);
+        m_done.prepend(step);
     }
     return true;
 }
 
 Finding FlowFolders::failure() const
 {
-    return failed_;
+    return m_failed;
 }
 
 void FlowFolders::takeBack()
 {
     bool isBack = true;
-    for (const Step &step : std::as_const(done_))
+    for (const Step &step : std::as_const(m_done))
         if (step.from.isEmpty())
             QDir().rmdir(step.to); // only while it is empty
         else
             isBack &= putBack(step.from, step.to);
-    if (isNoted_ && isBack && !stored_->save(settings_.flows + '/' + stored_->getFileName()))
-        log_assert("Failed save file: " + stored_->getFileName(), "FlowFolders::takeBack");
-    done_.clear();
+    if (m_isNoted && isBack && !m_stored->save(m_settings.flows + '/' + m_stored->getFileName()))
+        log_assert("Failed save file: " + m_stored->getFileName(), "FlowFolders::takeBack");
+    m_done.clear();
 }
 
 // The flow's present file says from where to where, so that a start after a kill finds all folders and jobs again.
@@ -338,9 +338,9 @@ bool FlowFolders::noteRenames(const QList<Step> &renames) const
     QStringList paths;
     for (const Step &step : renames)
         paths << step.from << step.to;
-    const auto noted = stored_->clone();
+    const auto noted = m_stored->clone();
     noted->getHeader().createField(renamesField).setValue(XMLValueProcessor::generateXMLValue("stringlist", paths));
-    return std::as_const(*noted).save(settings_.flows + '/' + stored_->getFileName());
+    return std::as_const(*noted).save(m_settings.flows + '/' + m_stored->getFileName());
 }
 
 void FlowFolders::removeUnused()
@@ -348,7 +348,7 @@ void FlowFolders::removeUnused()
     for (const Kind &kind : kinds) {
         const QDir root(base() + '/' + kind.folder);
         for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-            if (!used_.contains(root.filePath(name)) && !holdsJobs(root.filePath(name)) &&
+            if (!m_used.contains(root.filePath(name)) && !holdsJobs(root.filePath(name)) &&
                 !FileHandler::removeFolder(root.filePath(name)))
                 log_debug("Can't remove subfolder: " + root.filePath(name), "FlowFolders::removeUnused");
     }

@@ -58,23 +58,23 @@ private:
     bool noteRenames(const QList<Step> &) const;
     QString base() const;
 
-    ZECore::Flow &flow_;
-    const ZECore::Flow *const stored_;
-    const SettingsValues &settings_;
-    QString oldBase_;
+    ZECore::Flow &m_flow;
+    const ZECore::Flow *const m_stored;
+    const SettingsValues &m_settings;
+    QString m_oldBase;
 
     // The folders that elements have or will have.
-    QSet<QString> used_;
+    QSet<QString> m_used;
 
-    QHash<QString, int> namesakes_;
-    QList<Step> steps_;
-    QList<Step> done_;
+    QHash<QString, int> m_namesakes;
+    QList<Step> m_steps;
+    QList<Step> m_done;
 
     // True when the flow's stored file lists the renames, so that they can be undone after a kill.
-    bool isNoted_ = false;
+    bool m_isNoted = false;
 
-    QList<Finding> found_;
-    Finding failed_;
+    QList<Finding> m_found;
+    Finding m_failed;
 };
 
 // Folders that the user has chosen for elements and that don't exist, or don't answer.

@@ -61,11 +61,11 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
     const std::vector<std::shared_ptr<Flow>> opened = openFlows(folder, names);
 
     Loaded loaded;
-    std::unique_lock lock(mutex_);
+    std::unique_lock lock(m_mutex);
     for (qsizetype i = 0; i < names.size(); ++i) {
         if (!opened[i])
             loaded.unreadable.append(names[i]);
-        else if (flows_.try_emplace(opened[i]->getId(), Record{opened[i]->freeze()}).second)
+        else if (m_flows.try_emplace(opened[i]->getId(), Record{opened[i]->freeze()}).second)
             loaded.names.append(opened[i]->getFlowName());
         else
             loaded.duplicates.append(opened[i]->getFlowName());
@@ -78,22 +78,22 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
 
 FlowPtr FlowRegistry::getFlow(const QString &id) const
 {
-    std::shared_lock lock(mutex_);
-    const auto found = flows_.find(id);
-    return found == flows_.end() ? nullptr : found->second.flow;
+    std::shared_lock lock(m_mutex);
+    const auto found = m_flows.find(id);
+    return found == m_flows.end() ? nullptr : found->second.flow;
 }
 
 bool FlowRegistry::isFlowRunning(const QString &id) const
 {
-    std::shared_lock lock(mutex_);
-    const auto found = flows_.find(id);
-    return found != flows_.end() && found->second.state == FlowState::Running;
+    std::shared_lock lock(m_mutex);
+    const auto found = m_flows.find(id);
+    return found != m_flows.end() && found->second.state == FlowState::Running;
 }
 
 FlowPtr FlowRegistry::findFlowByName(const QString &name) const
 {
-    std::shared_lock lock(mutex_);
-    for (const auto &[id, record] : flows_)
+    std::shared_lock lock(m_mutex);
+    for (const auto &[id, record] : m_flows)
         if (record.flow->getFlowName() == name)
             return record.flow;
     return nullptr;
@@ -101,9 +101,9 @@ FlowPtr FlowRegistry::findFlowByName(const QString &name) const
 
 QStringList FlowRegistry::getFlowIdList() const
 {
-    std::shared_lock lock(mutex_);
+    std::shared_lock lock(m_mutex);
     QStringList ids;
-    for (const auto &[id, record] : flows_)
+    for (const auto &[id, record] : m_flows)
         ids.append(id);
     return ids;
 }
@@ -122,9 +122,9 @@ QString FlowRegistry::getFlowName(const QString &id) const
 
 FlowState FlowRegistry::getFlowState(const QString &id) const
 {
-    std::shared_lock lock(mutex_);
-    const auto found = flows_.find(id);
-    if (found != flows_.end())
+    std::shared_lock lock(m_mutex);
+    const auto found = m_flows.find(id);
+    if (found != m_flows.end())
         return found->second.state;
     lock.unlock();
     log_assert("Can't find a flow with such Id: " + id, "FlowRegistry::getFlowState");
@@ -133,9 +133,9 @@ FlowState FlowRegistry::getFlowState(const QString &id) const
 
 bool FlowRegistry::changeState(const QString &id, FlowState from, FlowState to)
 {
-    std::unique_lock lock(mutex_);
-    const auto found = flows_.find(id);
-    if (found == flows_.end() || found->second.state != from)
+    std::unique_lock lock(m_mutex);
+    const auto found = m_flows.find(id);
+    if (found == m_flows.end() || found->second.state != from)
         return false;
     found->second.state = to;
     return true;
@@ -143,33 +143,33 @@ bool FlowRegistry::changeState(const QString &id, FlowState from, FlowState to)
 
 Lease FlowRegistry::reserve(const QString &id)
 {
-    std::unique_lock lock(mutex_);
-    const auto found = flows_.find(id);
-    if (found == flows_.end() || found->second.state != FlowState::Ready || found->second.reserved)
+    std::unique_lock lock(m_mutex);
+    const auto found = m_flows.find(id);
+    if (found == m_flows.end() || found->second.state != FlowState::Ready || found->second.reserved)
         return {};
     found->second.reserved = true;
     return Lease([this, id] {
-        std::unique_lock lock(mutex_);
-        if (const auto found = flows_.find(id); found != flows_.end())
+        std::unique_lock lock(m_mutex);
+        if (const auto found = m_flows.find(id); found != m_flows.end())
             found->second.reserved = false;
     });
 }
 
 bool FlowRegistry::isReserved(const QString &id) const
 {
-    std::shared_lock lock(mutex_);
-    const auto found = flows_.find(id);
-    return found != flows_.end() && found->second.reserved;
+    std::shared_lock lock(m_mutex);
+    const auto found = m_flows.find(id);
+    return found != m_flows.end() && found->second.reserved;
 }
 
 void FlowRegistry::put(FlowPtr flow)
 {
-    std::unique_lock lock(mutex_);
-    flows_[flow->getId()].flow = std::move(flow);
+    std::unique_lock lock(m_mutex);
+    m_flows[flow->getId()].flow = std::move(flow);
 }
 
 void FlowRegistry::forget(const QString &id)
 {
-    std::unique_lock lock(mutex_);
-    flows_.erase(id);
+    std::unique_lock lock(m_mutex);
+    m_flows.erase(id);
 }

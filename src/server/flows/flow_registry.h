@@ -62,6 +62,6 @@ private:
         bool reserved = false;
     };
 
-    mutable std::shared_mutex mutex_;
-    std::map<QString, Record> flows_;
+    mutable std::shared_mutex m_mutex;
+    std::map<QString, Record> m_flows;
 };

@@ -70,7 +70,7 @@ QString newFileName(const QDir &folder)
 
 FlowSubmission::FlowSubmission(FlowRegistry &flows, const ToolRegistry &tools, const ElementQuestions &questions,
                                const OstrelSettings &settings, IJTQueue &queue)
-    : flows_(flows), tools_(tools), questions_(questions), settings_(settings), queue_(queue)
+    : m_flows(flows), m_tools(tools), m_questions(questions), m_settings(settings), m_queue(queue)
 {
 }
 
@@ -81,15 +81,15 @@ SubmitAnswer FlowSubmission::submitFlow(const QString &flowXml, bool validate, c
         return refuse(flowXml, "Invalid flow syntax");
     call.tell("checking flow state");
     const QString id = call.flow->getId();
-    const Lease reservation = flows_.reserve(id);
-    call.stored = flows_.getFlow(id);
+    const Lease reservation = m_flows.reserve(id);
+    call.stored = m_flows.getFlow(id);
     if (call.stored && !reservation)
         return refuse(flowXml, "Flow is running; stop the flow before submitting");
     if (validate) {
         call.tell("validating flow id");
         call.findings = check(*call.flow, progress);
     }
-    std::lock_guard lock(changes_);
+    std::lock_guard lock(m_changes);
     return answer(call, store(call));
 }
 
@@ -98,19 +98,19 @@ SubmitAnswer FlowSubmission::renameFlow(const QString &flowXml)
     Call call{.flow = parse(flowXml), .errorText = "Error while renaming flow: %1", .before = flowXml};
     if (!call.flow)
         return refuse(flowXml, "Invalid flow syntax");
-    const Lease reservation = flows_.reserve(call.flow->getId());
-    call.stored = flows_.getFlow(call.flow->getId());
+    const Lease reservation = m_flows.reserve(call.flow->getId());
+    call.stored = m_flows.getFlow(call.flow->getId());
     if (!call.stored)
         return {.done = true, .outputFlowXml = flowXml};
     if (!reservation)
         return refuse(flowXml, "Flow is running; stop the flow before renaming");
-    std::lock_guard lock(changes_);
+    std::lock_guard lock(m_changes);
     return answer(call, store(call));
 }
 
 SubmitAnswer FlowSubmission::addImported(std::shared_ptr<Flow> flow, QList<Finding> &findings)
 {
-    std::lock_guard lock(changes_);
+    std::lock_guard lock(m_changes);
     chooseIdAndName(*flow, findings);
     flow->removeFolderName();
     Call call{.flow = std::move(flow), .isStrict = false};
@@ -123,10 +123,10 @@ SubmitAnswer FlowSubmission::addImported(std::shared_ptr<Flow> flow, QList<Findi
 
 QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &progress) const
 {
-    const auto values = settings_.values();
+    const auto values = m_settings.values();
     const FlowPtr snapshot = submitted.clone()->freeze(); // a script that hangs goes on reading it
     const Flow &flow = *snapshot;
-    FlowValidator validator(flow, tools_, questions_, values->mail, progress);
+    FlowValidator validator(flow, m_tools, m_questions, values->mail, progress);
     if (validator.hasDuplicateIds())
         return {{.text = "Flow definition is corrupt: several flow objects have the same internal ID"}};
     if (validator.validate())
@@ -139,8 +139,8 @@ QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &prog
 
 bool FlowSubmission::isValid(const Flow &flow) const
 {
-    const auto values = settings_.values();
-    FlowValidator validator(flow, tools_, questions_, values->mail);
+    const auto values = m_settings.values();
+    FlowValidator validator(flow, m_tools, m_questions, values->mail);
     if (validator.validate())
         return true;
     QList<Finding> findings = validator.findings();
@@ -169,10 +169,10 @@ bool FlowSubmission::store(Call &call)
         logFindings(call.errorText, flow, reasons);
         return false;
     };
-    if (!call.stored && flows_.getFlow(flow.getId()))
+    if (!call.stored && m_flows.getFlow(flow.getId()))
         return refuse({refusal("Failed to add flow; internal server error")});
     separateLists(flow);
-    FlowFolders folders(flow, call.stored.get(), *settings_.values());
+    FlowFolders folders(flow, call.stored.get(), *m_settings.values());
     const QList<Finding> findings = folders.plan() + call.findings;
     if (call.isStrict ? !findings.isEmpty() : std::any_of(findings.begin(), findings.end(), isAbort))
         return refuse(findings);
@@ -190,11 +190,11 @@ bool FlowSubmission::store(Call &call)
 
 bool FlowSubmission::save(const Flow &flow, const Flow *stored)
 {
-    const QDir folder(settings_.values()->flows);
+    const QDir folder(m_settings.values()->flows);
     const QString path = folder.filePath(stored ? stored->getFileName() : newFileName(folder));
     const auto saved = flow.save(path) ? Flow::open(path) : nullptr;
     if (saved)
-        flows_.put(saved->freeze());
+        m_flows.put(saved->freeze());
     else
         Logging::instance().log(LogType::Error, "Flow file '%1' can't be written", path);
     return saved != nullptr;
@@ -204,8 +204,8 @@ bool FlowSubmission::save(const Flow &flow, const Flow *stored)
 void FlowSubmission::separateLists(Flow &flow) const
 {
     QSet<QString> taken;
-    for (const QString &id : flows_.getFlowIdList())
-        if (const FlowPtr other = flows_.getFlow(id); other && id != flow.getId())
+    for (const QString &id : m_flows.getFlowIdList())
+        if (const FlowPtr other = m_flows.getFlow(id); other && id != flow.getId())
             for (const FlowObject &object : other->getFlowObjects())
                 taken.insert(object.getFieldAsString(originalsField));
     for (const FlowObject &object : flow.getFlowObjects())
@@ -216,12 +216,12 @@ void FlowSubmission::separateLists(Flow &flow) const
 void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 {
     quint64 id = std::max(flow.getId().toULongLong(), 1ull);
-    while (flows_.getFlow(QString::number(id)))
+    while (m_flows.getFlow(QString::number(id)))
         ++id;
     flow.setId(QString::number(id));
     const QString name = flow.getFlowName();
     QString free = name;
-    for (int n = 1; flows_.findFlowByName(free); ++n)
+    for (int n = 1; m_flows.findFlowByName(free); ++n)
         free = name + " (" + QString::number(n) + ')';
     if (free == name)
         return;
@@ -232,17 +232,17 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 bool FlowSubmission::removeFlow(const QString &id)
 {
     FileAutoCleaner files; // many may take a while: they go when the lock is open again
-    std::lock_guard lock(changes_);
-    const FlowPtr flow = flows_.getFlow(id);
-    const Lease reservation = flows_.reserve(id);
+    std::lock_guard lock(m_changes);
+    const FlowPtr flow = m_flows.getFlow(id);
+    const Lease reservation = m_flows.reserve(id);
     if (!flow || !reservation)
         return false;
-    const auto values = settings_.values();
+    const auto values = m_settings.values();
     if (!FileHandler::remove(FileHandler::childPath(values->flows, flow->getFileName()))) {
         Logging::instance().log(LogType::Error, "Flow '%1' can't be removed", flow->getFlowName());
         return false;
     }
-    flows_.forget(id);
+    m_flows.forget(id);
     removeFoldersOfFlow({flow->getFlowBaseFolder(values->backing), flow->getFlowBaseFolder(values->problemFiles)}, files);
     return true;
 }
@@ -260,8 +260,8 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
     if (hold != "Yes" && hold != "No")
         return fail("Invalid data");
 
-    std::unique_lock lock(changes_);
-    const FlowPtr present = flows_.getFlow(request->attribute("FlowId"));
+    std::unique_lock lock(m_changes);
+    const FlowPtr present = m_flows.getFlow(request->attribute("FlowId"));
     if (!present)
         return fail("Can't find the flow");
     const auto changed = present->clone();
@@ -281,7 +281,7 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
 // All held jobs of the flow that may go on now: behind a tool whose connections are all held, jobs wait in front of the tool.
 void FlowSubmission::releaseJobs(const Flow &flow)
 {
-    queue_.releaseIJTs(flow.getId(), [&](const HeldJob &job) {
+    m_queue.releaseIJTs(flow.getId(), [&](const HeldJob &job) {
         return !job.isProblem && flow.getFlowObject(job.connectionId).acceptFile() &&
                flow.getFlowObject(job.elementId).acceptFile();
     });
@@ -289,14 +289,14 @@ void FlowSubmission::releaseJobs(const Flow &flow)
 
 quint64 FlowSubmission::getUniqueId()
 {
-    return CountManager::instance().getNextFlowId(flows_.getFlowIdList());
+    return CountManager::instance().getNextFlowId(m_flows.getFlowIdList());
 }
 
 void FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
 {
-    std::lock_guard lock(changes_);
-    for (const QString &id : flows_.getFlowIdList()) {
-        const FlowPtr present = flows_.getFlow(id);
+    std::lock_guard lock(m_changes);
+    for (const QString &id : m_flows.getFlowIdList()) {
+        const FlowPtr present = m_flows.getFlow(id);
         const auto repaired = present->clone();
         const bool isMoved = !newRoot.isEmpty() && repaired->updatePath(oldRoot, newRoot);
         if ((undoRenames(*repaired) || isMoved) && !save(*repaired, present.get()))

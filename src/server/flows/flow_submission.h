@@ -62,10 +62,10 @@ private:
     void chooseIdAndName(ZECore::Flow &, QList<Finding> &) const;
     void releaseJobs(const ZECore::Flow &);
 
-    FlowRegistry &flows_;
-    const ToolRegistry &tools_;
-    const ElementQuestions &questions_;
-    const OstrelSettings &settings_;
-    ZECore::IJTQueue &queue_;
-    std::mutex changes_;
+    FlowRegistry &m_flows;
+    const ToolRegistry &m_tools;
+    const ElementQuestions &m_questions;
+    const OstrelSettings &m_settings;
+    ZECore::IJTQueue &m_queue;
+    std::mutex m_changes;
 };

@@ -41,14 +41,14 @@ QString titleOf(const FlowObject &object)
 
 FlowValidator::FlowValidator(const Flow &flow, const ToolRegistry &tools, const ElementQuestions &questions,
                              const AlertSettings &mail, Progress progress)
-    : flow_(flow), tools_(tools), questions_(questions), mail_(mail),
-      progress_(progress ? std::move(progress) : [](const QString &) {})
+    : m_flow(flow), m_tools(tools), m_questions(questions), m_mail(mail),
+      m_progress(progress ? std::move(progress) : [](const QString &) {})
 {
 }
 
 bool FlowValidator::hasDuplicateIds() const
 {
-    const QList<FlowObject> objects = flow_.getFlowObjects();
+    const QList<FlowObject> objects = m_flow.getFlowObjects();
     QSet<QString> ids;
     for (const FlowObject &object : objects)
         ids.insert(object.getId());
@@ -57,19 +57,19 @@ bool FlowValidator::hasDuplicateIds() const
 
 bool FlowValidator::validate()
 {
-    progress_("validating flow objects");
-    for (const FlowObject &object : flow_.getFlowObjects()) {
-        progress_("validating '" + titleOf(object) + "'");
-        found_ += checkFields(flow_, object, questions_);
+    m_progress("validating flow objects");
+    for (const FlowObject &object : m_flow.getFlowObjects()) {
+        m_progress("validating '" + titleOf(object) + "'");
+        m_found += checkFields(m_flow, object, m_questions);
         if (object.getProperty("Class") == "object")
             checkElement(object);
     }
-    return found_.isEmpty();
+    return m_found.isEmpty();
 }
 
 QList<Finding> FlowValidator::findings() const
 {
-    return found_;
+    return m_found;
 }
 
 void FlowValidator::checkElement(const FlowObject &element)
@@ -77,7 +77,7 @@ void FlowValidator::checkElement(const FlowObject &element)
     checkConnections(element);
     static const QStringList withoutTool{"SubmitHierarchy", "MailReceive", "SubmitPoint", "ProblemFilesFolder", "Application"};
     const QString type = element.getType();
-    if (type == "ProblemFilesFolder" && ++problemFolders_ > 1)
+    if (type == "ProblemFilesFolder" && ++m_problemFolders > 1)
         add(element, "There is more than one problem files folder in the flow");
     if (type == "MailSend" || type == "CheckpointViaMail")
         checkMailSettings(element);
@@ -89,11 +89,11 @@ void FlowValidator::checkElement(const FlowObject &element)
 
 void FlowValidator::checkConnections(const FlowObject &element)
 {
-    if (requiresOne(element, "IncomingConnections") && flow_.getIncomingConnections(element.getId()).isEmpty())
+    if (requiresOne(element, "IncomingConnections") && m_flow.getIncomingConnections(element.getId()).isEmpty())
         add(element, "Flow element requires at least one incoming connection");
     if (!requiresOne(element, "OutgoingConnections"))
         return;
-    const QList<FlowObject> outgoing = flow_.getOutgoingConnections(element.getId());
+    const QList<FlowObject> outgoing = m_flow.getOutgoingConnections(element.getId());
     if (element.getFieldAsString("ConnectionType") != "TrafficLight") {
         if (outgoing.isEmpty())
             add(element, "Flow element requires at least one outgoing connection");
@@ -104,16 +104,16 @@ void FlowValidator::checkConnections(const FlowObject &element)
 
 void FlowValidator::checkMailSettings(const FlowObject &element)
 {
-    const bool canLogIn = !mail_.smtpAuthentication || (!mail_.smtpUser.isEmpty() && !mail_.smtpPassword.isEmpty());
-    if (mail_.smtpServer.isEmpty() || !canLogIn)
+    const bool canLogIn = !m_mail.smtpAuthentication || (!m_mail.smtpUser.isEmpty() && !m_mail.smtpPassword.isEmpty());
+    if (m_mail.smtpServer.isEmpty() || !canLogIn)
         add(element, "Please fill out the Mail Send category in the Preferences dialog");
 }
 
 void FlowValidator::checkTool(const FlowObject &element)
 {
-    if (!tools_.findTool(element.getType()))
+    if (!m_tools.findTool(element.getType()))
         add(element, "Specified tool is not available on the server");
-    else if (const IDawnlitPlugin *plugin = tools_.findPlugin(element.getType()))
+    else if (const IDawnlitPlugin *plugin = m_tools.findPlugin(element.getType()))
         checkPlugin(element, *plugin);
 }
 
@@ -121,14 +121,14 @@ void FlowValidator::checkPlugin(const FlowObject &element, const IDawnlitPlugin 
 {
     if (!plugin.isReadyForUse())
         add(element, "Application is not available on the server");
-    const bool isConnected = !flow_.getOutgoingConnections(element.getId()).isEmpty();
+    const bool isConnected = !m_flow.getOutgoingConnections(element.getId()).isEmpty();
     const bool needsConnection = plugin.needsOutgoingConnection(element);
     if (needsConnection && !isConnected)
         add(element, "Configurator should have outgoing connection");
     if (!needsConnection && isConnected && !element.hasField("OutgoingConnections"))
         add(element, "Configurator shouldn't have outgoing connection with these property values");
-    progress_("validating opaque properties");
-    found_ += checkSettingsFiles(element, plugin);
+    m_progress("validating opaque properties");
+    m_found += checkSettingsFiles(element, plugin);
 }
 
 void FlowValidator::checkApplicationFields(const FlowObject &element)
@@ -136,7 +136,7 @@ void FlowValidator::checkApplicationFields(const FlowObject &element)
     static const char *const set = "GroundControlsSet";
     const QString type = element.getType();
     if (type == "FlightCheck" && !isWorkedOutPerJob(element, "GroundControlsFile") && !isWorkedOutPerJob(element, set) &&
-        !questions_.getPluginData(type, set, element.toXmlString(), &flow_, element.getId())
+        !m_questions.getPluginData(type, set, element.toXmlString(), &m_flow, element.getId())
              .contains(element.getFieldAsString(set)))
         add(element, "The specified FlightCheck ground controls set is not available", set);
     if (type == "Acrobat" && isText(element, "SaveAs", "None") && isText(element, "Command", "None"))
@@ -149,5 +149,5 @@ void FlowValidator::checkApplicationFields(const FlowObject &element)
 
 void FlowValidator::add(const FlowObject &element, const QString &text, const QString &fieldName)
 {
-    found_.append({.text = text, .objectId = element.getId(), .fieldName = fieldName});
+    m_found.append({.text = text, .objectId = element.getId(), .fieldName = fieldName});
 }

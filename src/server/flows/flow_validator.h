@@ -38,11 +38,11 @@ private:
     void checkApplicationFields(const ZECore::FlowObject &);
     void add(const ZECore::FlowObject &, const QString &text, const QString &fieldName = "Type");
 
-    const ZECore::Flow &flow_;
-    const ToolRegistry &tools_;
-    const ElementQuestions &questions_;
-    const ZECore::AlertSettings &mail_;
-    const Progress progress_;
-    QList<Finding> found_;
-    int problemFolders_ = 0;
+    const ZECore::Flow &m_flow;
+    const ToolRegistry &m_tools;
+    const ElementQuestions &m_questions;
+    const ZECore::AlertSettings &m_mail;
+    const Progress m_progress;
+    QList<Finding> m_found;
+    int m_problemFolders = 0;
 };

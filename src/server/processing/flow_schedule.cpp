@@ -32,13 +32,13 @@ std::unique_ptr<QSettings> memory()
 
 FlowSchedule::FlowSchedule(FlowRegistry &flows, FlowProcessor &processor, IJTQueue &queue, Dispatcher &dispatcher,
                            const OstrelSettings &settings)
-    : flows_(flows), processor_(processor), queue_(queue), dispatcher_(dispatcher), settings_(settings)
+    : m_flows(flows), m_processor(processor), m_queue(queue), m_dispatcher(dispatcher), m_settings(settings)
 {
 }
 
 void FlowSchedule::setWakeUp(std::function<void()> wakeUp)
 {
-    wakeUp_ = std::move(wakeUp);
+    m_wakeUp = std::move(wakeUp);
 }
 
 bool FlowSchedule::hasGlobalProblemFolder(const Flow &flow)
@@ -51,9 +51,9 @@ bool FlowSchedule::hasGlobalProblemFolder(const Flow &flow)
 
 bool FlowSchedule::activeWithGlobalFolder(const QString &exceptId) const
 {
-    for (const QString &id : flows_.getFlowIdList()) {
-        const FlowPtr flow = flows_.getFlow(id);
-        if (id != exceptId && flow && flows_.getFlowState(id) != FlowState::Ready && hasGlobalProblemFolder(*flow))
+    for (const QString &id : m_flows.getFlowIdList()) {
+        const FlowPtr flow = m_flows.getFlow(id);
+        if (id != exceptId && flow && m_flows.getFlowState(id) != FlowState::Ready && hasGlobalProblemFolder(*flow))
             return true;
     }
     return false;
@@ -62,12 +62,12 @@ bool FlowSchedule::activeWithGlobalFolder(const QString &exceptId) const
 bool FlowSchedule::mayStart(const Flow &flow) const
 {
     const QString name = flow.getFlowName();
-    if (refuses_ || flows_.getFlowState(flow.getId()) != FlowState::Ready) {
+    if (m_refuses || m_flows.getFlowState(flow.getId()) != FlowState::Ready) {
         reportFlow(LogType::Error, "Flow '%1' is not ready for activation", name, name);
         return false;
     }
-    const auto space = FileHandler::getFreeSpace(settings_.values()->root);
-    if (space && *space < quint64(settings_.values()->stopBelowMB) << 20) {
+    const auto space = FileHandler::getFreeSpace(m_settings.values()->root);
+    if (space && *space < quint64(m_settings.values()->stopBelowMB) << 20) {
         reportFlow(LogType::Error, "There is not enough free disk space", {}, name);
         return false;
     }
@@ -80,65 +80,65 @@ bool FlowSchedule::mayStart(const Flow &flow) const
 
 void FlowSchedule::setFlowStarts(std::function<void(const QString &flowId)> flowStarts)
 {
-    flowStarts_ = std::move(flowStarts);
+    m_flowStarts = std::move(flowStarts);
 }
 
 bool FlowSchedule::startFlowById(const QString &id)
 {
-    const FlowPtr flow = flows_.getFlow(id);
+    const FlowPtr flow = m_flows.getFlow(id);
     if (!flow) {
         reportFlow(LogType::Error, "Flow with internal ID = %1 is not loaded", id);
         return false;
     }
-    if (!mayStart(*flow) || !flows_.changeState(id, FlowState::Ready, FlowState::Starting)) {
+    if (!mayStart(*flow) || !m_flows.changeState(id, FlowState::Ready, FlowState::Starting)) {
         reportFlow(LogType::Error, "Flow '%1' can't be activated", flow->getFlowName(), flow->getFlowName());
         return false;
     }
-    if (flowStarts_)
-        flowStarts_(id);
+    if (m_flowStarts)
+        m_flowStarts(id);
     {
-        const std::lock_guard lock(mutex_);
-        starting_ << id;
-        recalled_.removeOne(id);
+        const std::lock_guard lock(m_mutex);
+        m_starting << id;
+        m_recalled.removeOne(id);
     }
     remember();
-    if (wakeUp_)
-        wakeUp_();
+    if (m_wakeUp)
+        m_wakeUp();
     return true;
 }
 
 bool FlowSchedule::stopFlowById(const QString &id)
 {
-    const FlowPtr flow = flows_.getFlow(id);
+    const FlowPtr flow = m_flows.getFlow(id);
     if (!flow) {
         reportFlow(LogType::Error, "Flow with internal ID = %1 is not loaded", id);
         return false;
     }
     const QString name = flow->getFlowName();
     {
-        const std::lock_guard lock(mutex_);
-        recalled_.removeOne(id);
+        const std::lock_guard lock(m_mutex);
+        m_recalled.removeOne(id);
     }
-    if (!flows_.changeState(id, FlowState::Running, FlowState::Stopping)) {
+    if (!m_flows.changeState(id, FlowState::Running, FlowState::Stopping)) {
         reportFlow(LogType::Error, "Flow '%1' is not active", name, name);
         reportFlow(LogType::Error, "Flow '%1' can't be deactivated", name, name);
         return false;
     }
     {
-        const std::lock_guard lock(mutex_);
-        stopping_.insert(id, false);
+        const std::lock_guard lock(m_mutex);
+        m_stopping.insert(id, false);
     }
     remember();
-    if (wakeUp_)
-        wakeUp_();
+    if (m_wakeUp)
+        m_wakeUp();
     return true;
 }
 
 bool FlowSchedule::stopAllFlows(QStringList &stillRunning)
 {
     stillRunning.clear();
-    for (const QString &id : flows_.getFlowIdList()) {
-        const FlowState state = flows_.getFlowState(id);
+    for (const QString &id : m_flows.getFlowIdList()) {
+        const FlowState state = m_flows.getFlowState(id);
         if (state == FlowState::Running)
             stopFlowById(id);
         if (state != FlowState::Ready && state != FlowState::CheckedOut)
@@ -149,17 +149,17 @@ bool FlowSchedule::stopAllFlows(QStringList &stillRunning)
 
 bool FlowSchedule::hasWork() const
 {
-    const std::lock_guard lock(mutex_);
-    return !starting_.isEmpty() || !stopping_.isEmpty();
+    const std::lock_guard lock(m_mutex);
+    return !m_starting.isEmpty() || !m_stopping.isEmpty();
 }
 
 void FlowSchedule::processScheduledFlows()
 {
     QStringList starting, stopping;
     {
-        const std::lock_guard lock(mutex_);
-        starting = std::exchange(starting_, {});
-        stopping = stopping_.keys();
+        const std::lock_guard lock(m_mutex);
+        starting = std::exchange(m_starting, {});
+        stopping = m_stopping.keys();
     }
     for (const QString &id : std::as_const(starting))
         carryOutStart(id);
@@ -169,16 +169,16 @@ void FlowSchedule::processScheduledFlows()
 
 void FlowSchedule::carryOutStart(const QString &id)
 {
-    if (flows_.isReserved(id)) { // a submission is just ending
-        const std::lock_guard lock(mutex_);
-        starting_ << id;
+    if (m_flows.isReserved(id)) { // a submission is just ending
+        const std::lock_guard lock(m_mutex);
+        m_starting << id;
         return;
     }
-    const FlowPtr flow = flows_.getFlow(id);
+    const FlowPtr flow = m_flows.getFlow(id);
     if (!flow)
         return;
-    const bool running = processor_.process(flow);
-    (void)flows_.changeState(id, FlowState::Starting, running ? FlowState::Running : FlowState::Ready);
+    const bool running = m_processor.process(flow);
+    (void)m_flows.changeState(id, FlowState::Starting, running ? FlowState::Running : FlowState::Ready);
     reportFlow(running ? LogType::Info : LogType::Error, running ? "Flow '%1' was activated" : "Flow '%1' can't be activated",
                flow->getFlowName(), flow->getFlowName());
     remember();
@@ -186,56 +186,56 @@ void FlowSchedule::carryOutStart(const QString &id)
 
 void FlowSchedule::carryOutStop(const QString &id)
 {
-    const FlowPtr flow = flows_.getFlow(id);
+    const FlowPtr flow = m_flows.getFlow(id);
     const QString name = flow ? flow->getFlowName() : QString();
     bool told;
     {
-        const std::lock_guard lock(mutex_);
-        told = std::exchange(stopping_[id], true);
+        const std::lock_guard lock(m_mutex);
+        told = std::exchange(m_stopping[id], true);
     }
     if (!told) {
-        if (!processor_.deactivateFlow(id))
+        if (!m_processor.deactivateFlow(id))
             reportFlow(LogType::Error, "Flow '%1' can't be deactivated", name, name);
-        dispatcher_.stopTransfers(id);
+        m_dispatcher.stopTransfers(id);
     }
-    if (queue_.containsActiveIJTs(id) || !processor_.hasStopped(id)) {
-        const std::lock_guard lock(mutex_);
-        if (queue_.containsActiveIJTs(id) && !std::exchange(waitingIsReported_, true))
+    if (m_queue.containsActiveIJTs(id) || !m_processor.hasStopped(id)) {
+        const std::lock_guard lock(m_mutex);
+        if (m_queue.containsActiveIJTs(id) && !std::exchange(m_waitingIsReported, true))
             reportFlow(LogType::Warning,
                        "Some jobs are being processed in the flow '%1'; the flow will be stopped as soon as they completed", name,
                        name);
         return;
     }
-    processor_.deleteFlow(id);
+    m_processor.deleteFlow(id);
     {
-        const std::lock_guard lock(mutex_);
-        stopping_.remove(id);
-        waitingIsReported_ = false;
+        const std::lock_guard lock(m_mutex);
+        m_stopping.remove(id);
+        m_waitingIsReported = false;
     }
     reportFlow(LogType::Info, "Flow '%1' was deactivated", name, name);
-    (void)flows_.changeState(id, FlowState::Stopping, FlowState::Ready);
+    (void)m_flows.changeState(id, FlowState::Stopping, FlowState::Ready);
     remember();
 }
 
 void FlowSchedule::refuseStarts()
 {
-    refuses_ = true;
+    m_refuses = true;
 }
 
 void FlowSchedule::startRemembering()
 {
-    remembers_ = true;
+    m_remembers = true;
     remember();
 }
 
 // A server killed while it reactivates forgets none.
 void FlowSchedule::remember() const
 {
-    if (!remembers_ || refuses_)
+    if (!m_remembers || m_refuses)
         return;
     QStringList active;
-    for (const QString &id : flows_.getFlowIdList()) {
-        const FlowState state = flows_.getFlowState(id);
+    for (const QString &id : m_flows.getFlowIdList()) {
+        const FlowState state = m_flows.getFlowState(id);
         if (state == FlowState::Starting || state == FlowState::Running)
             active << id;
     }
@@ -252,20 +252,20 @@ void FlowSchedule::rememberToSkip(const QStringList &ids) const
 
 void FlowSchedule::recallFlows(bool lastRunWasKilled)
 {
-    if (!settings_.values()->reactivateFlows)
+    if (!m_settings.values()->reactivateFlows)
         return;
     const auto settings = memory();
     const QStringList heldUpTheStop = settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts);
     for (const QString &id : settings->value(toReactivate).toString().split(u';', Qt::SkipEmptyParts)) {
-        const FlowPtr flow = flows_.getFlow(id);
+        const FlowPtr flow = m_flows.getFlow(id);
         if (!flow) {
             reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is no longer registered", id);
         } else if (lastRunWasKilled && heldUpTheStop.contains(id)) {
             reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since the server was terminated unexpectedly",
                        flow->getFlowName(), flow->getFlowName());
         } else {
-            const std::lock_guard lock(mutex_);
-            recalled_ << id;
+            const std::lock_guard lock(m_mutex);
+            m_recalled << id;
         }
     }
 }
@@ -273,25 +273,25 @@ void FlowSchedule::recallFlows(bool lastRunWasKilled)
 void FlowSchedule::reactivateFlows(const Check &check)
 {
     for (const QString &id : recalledFlows()) {
-        const FlowPtr flow = flows_.getFlow(id);
+        const FlowPtr flow = m_flows.getFlow(id);
         const Readiness readiness = flow ? check(*flow) : Readiness::Invalid;
-        if (readiness == Readiness::Later && !std::exchange(isToldToWait_[id], true))
+        if (readiness == Readiness::Later && !std::exchange(m_isToldToWait[id], true))
             reportFlow(LogType::Info, "Flow %1 will be reactivated as soon as its folders and applications can be reached",
                        flow->getFlowName(), flow->getFlowName());
-        if (readiness == Readiness::Later || refuses_)
+        if (readiness == Readiness::Later || m_refuses)
             continue;
         if (flow && readiness == Readiness::Invalid)
             reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is invalid", flow->getFlowName(),
                        flow->getFlowName());
-        if (readiness == Readiness::Ready && flows_.getFlowState(id) == FlowState::Ready && startFlowById(id))
+        if (readiness == Readiness::Ready && m_flows.getFlowState(id) == FlowState::Ready && startFlowById(id))
             continue;
-        const std::lock_guard lock(mutex_);
-        recalled_.removeOne(id);
+        const std::lock_guard lock(m_mutex);
+        m_recalled.removeOne(id);
     }
 }
 
 QStringList FlowSchedule::recalledFlows() const
 {
-    const std::lock_guard lock(mutex_);
-    return recalled_;
+    const std::lock_guard lock(m_mutex);
+    return m_recalled;
 }

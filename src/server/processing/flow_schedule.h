@@ -64,24 +64,24 @@ private:
     void remember() const;
     bool activeWithGlobalFolder(const QString &exceptId) const;
 
-    FlowRegistry &flows_;
-    FlowProcessor &processor_;
-    ZECore::IJTQueue &queue_;
-    Dispatcher &dispatcher_;
-    const OstrelSettings &settings_;
-    mutable std::mutex mutex_;
-    std::function<void()> wakeUp_;
-    std::function<void(const QString &flowId)> flowStarts_;
-    QStringList starting_;
+    FlowRegistry &m_flows;
+    FlowProcessor &m_processor;
+    ZECore::IJTQueue &m_queue;
+    Dispatcher &m_dispatcher;
+    const OstrelSettings &m_settings;
+    mutable std::mutex m_mutex;
+    std::function<void()> m_wakeUp;
+    std::function<void(const QString &flowId)> m_flowStarts;
+    QStringList m_starting;
 
     // For each stopping flow: whether its folders have been told to stop.
-    QHash<QString, bool> stopping_;
+    QHash<QString, bool> m_stopping;
 
     // The flows to be reactivated, unless somebody starts or stops them first.
-    QStringList recalled_;
+    QStringList m_recalled;
 
-    QHash<QString, bool> isToldToWait_;
-    bool waitingIsReported_ = false;
-    std::atomic<bool> refuses_{false};
-    std::atomic<bool> remembers_{false};
+    QHash<QString, bool> m_isToldToWait;
+    bool m_waitingIsReported = false;
+    std::atomic<bool> m_refuses{false};
+    std::atomic<bool> m_remembers{false};
 };

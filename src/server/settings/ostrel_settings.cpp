@@ -122,7 +122,7 @@ QString OstrelSettings::missingRoot()
 
 OstrelSettings::Loaded OstrelSettings::load()
 {
-    document_ = firstValues();
+    m_document = firstValues();
     const QString folder = machineSettings()->value("SettingsFolder").toString();
     const Loaded result = takeStored(folder);
     const QString root = findRoot(folder);
@@ -130,18 +130,18 @@ OstrelSettings::Loaded OstrelSettings::load()
     if (root.isEmpty() || !dataRoot::makeFolders(root, values))
         return Loaded::Failed;
 
-    if (document_.attribute(rootKey, previousRoot).isEmpty())
-        document_.setValue(rootKey, root);
-    if (document_.attribute(exportKey, isStandard) == "Yes")
-        document_.setValue(exportKey, dataRoot::exportFolder(root));
+    if (m_document.attribute(rootKey, previousRoot).isEmpty())
+        m_document.setValue(rootKey, root);
+    if (m_document.attribute(exportKey, isStandard) == "Yes")
+        m_document.setValue(exportKey, dataRoot::exportFolder(root));
     takePorts();
-    values = valuesOf(document_, values);
+    values = valuesOf(m_document, values);
     values.uiLanguage = designerSettings()->value("UserInterface/Language", values.uiLanguage).toString();
-    current_ = std::make_shared<SettingsValues>(std::move(values));
+    m_current = std::make_shared<SettingsValues>(std::move(values));
 
     if (!store())
-        notice_ = {"Failed save file: " + current_->settings + '/' + fileName};
-    machineSettings()->setValue("SettingsFolder", current_->settings); // last: until now the old place counted
+        m_notice = {"Failed save file: " + m_current->settings + '/' + fileName};
+    machineSettings()->setValue("SettingsFolder", m_current->settings); // last: until now the old place counted
     return result;
 }
 
@@ -149,22 +149,23 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
 {
     const QString path = folder + '/' + fileName;
     if (folder.isEmpty() || !QFileInfo::exists(path)) {
-        notice_ = {"Can't find server settings; loading default settings", LogType::Info};
+        m_notice = {"Can't find server settings; loading default settings", LogType::Info};
         if (const auto old = readDocument(folder + "/settings.xml"))
-            document_.merge(*old);
+            m_document.merge(*old);
         return Loaded::New;
     }
     const auto stored = readDocument(path);
-    const QStringList unfit = stored ? document_.merge(*stored) : QStringList();
+    const QStringList unfit = stored ? m_document.merge(*stored) : QStringList();
     if (stored) {
-        document_.setAttribute(rootKey, previousRoot, stored->attribute(rootKey, previousRoot));
-        document_.setAttribute(exportKey, isStandard, stored->attribute(exportKey, isStandard));
+        m_document.setAttribute(rootKey, previousRoot, stored->attribute(rootKey, previousRoot));
+        m_document.setAttribute(exportKey, isStandard, stored->attribute(exportKey, isStandard));
         if (!stored->hasOurVersion())
             machineSettings()->setValue("VersionChanged", "Yes");
     }
     if (stored && unfit.isEmpty())
         return Loaded::Ok;
-    notice_ = {"Server settings are corrupt; loading default settings" + (unfit.isEmpty() ? QString() : ": " + unfit.join(", "))};
+    m_notice = {"Server settings are corrupt; loading default settings" +
+                (unfit.isEmpty() ? QString() : ": " + unfit.join(", "))};
     setAside(path);
     return Loaded::Repaired;
 }
@@ -174,15 +175,15 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
 QString OstrelSettings::findRoot(const QString &settingsFolder)
 {
     if (settingsFolder.isEmpty())
-        return dataRoot::resolve(document_.value(rootKey));
-    const QString root = QFileInfo(settingsFolder).path(), chosen = document_.value(rootKey);
+        return dataRoot::resolve(m_document.value(rootKey));
+    const QString root = QFileInfo(settingsFolder).path(), chosen = m_document.value(rootKey);
     if (!missingRoot().isEmpty())
         return {};
-    if (document_.attribute(rootKey, previousRoot).isEmpty() || chosen == root)
+    if (m_document.attribute(rootKey, previousRoot).isEmpty() || chosen == root)
         return root;
     if (!dataRoot::resolve(chosen).isEmpty() && dataRoot::copy(root, chosen))
         return chosen;
-    notice_ = {"Data can not be copied from a previous location: " + root};
+    m_notice = {"Data can not be copied from a previous location: " + root};
     return root;
 }
 
@@ -197,60 +198,60 @@ void OstrelSettings::takePorts()
         const unsigned customized = names ? (names->*port.customized)() : 0;
         const unsigned number = chosen->value(port.key, customized).toUInt();
         if (number > 0 && number <= 0xffff)
-            document_.setValue(port.key, QString::number(number));
-        shared->setValue(port.key, document_.value(port.key).toInt());
+            m_document.setValue(port.key, QString::number(number));
+        shared->setValue(port.key, m_document.value(port.key).toInt());
     }
 }
 
 bool OstrelSettings::store() const
 {
-    const QString path = current_->settings + '/' + fileName;
-    return readDocument(path) == document_ || document_.save(path);
+    const QString path = m_current->settings + '/' + fileName;
+    return readDocument(path) == m_document || m_document.save(path);
 }
 
 OstrelSettings::Notice OstrelSettings::loadNotice() const
 {
-    return notice_;
+    return m_notice;
 }
 
 std::shared_ptr<const SettingsValues> OstrelSettings::values() const
 {
-    std::lock_guard lock(mutex_);
-    return current_;
+    std::lock_guard lock(m_mutex);
+    return m_current;
 }
 
 QString OstrelSettings::getXml() const
 {
-    std::lock_guard lock(mutex_);
-    return document_.toXml();
+    std::lock_guard lock(m_mutex);
+    return m_document.toXml();
 }
 
 bool OstrelSettings::submit(const QString &xml)
 {
-    std::lock_guard oneAfterTheOther(submission_);
+    std::lock_guard oneAfterTheOther(m_submission);
     QString error;
     const auto submitted = SettingsDocument::parse(xml.toUtf8(), &error);
     if (!submitted) {
         log_assert("Parse error: " + error, "OstrelSettings::submit");
         return false;
     }
-    SettingsDocument next = document_;
+    SettingsDocument next = m_document;
     const QStringList unfit = next.merge(*submitted);
-    if (!unfit.isEmpty() || !chooseRoot(next, current_->root) || !chooseExportFolder(next, current_->root)) {
+    if (!unfit.isEmpty() || !chooseRoot(next, m_current->root) || !chooseExportFolder(next, m_current->root)) {
         Logging::instance().log(LogType::Error, "Server settings are refused: %1", unfit.value(0, rootKey));
         return false;
     }
-    SettingsValues values = valuesOf(next, *current_);
-    keepUntilRestart(*current_, values);
-    if (!next.save(current_->settings + '/' + fileName)) {
-        Logging::instance().log(LogType::Error, "Failed save file: %1", current_->settings + '/' + fileName);
+    SettingsValues values = valuesOf(next, *m_current);
+    keepUntilRestart(*m_current, values);
+    if (!next.save(m_current->settings + '/' + fileName)) {
+        Logging::instance().log(LogType::Error, "Failed save file: %1", m_current->settings + '/' + fileName);
         return false;
     }
-    std::unique_lock lock(mutex_);
-    document_ = std::move(next);
-    current_ = std::make_shared<SettingsValues>(std::move(values));
-    const auto apply = changed_;
-    const auto inForce = current_;
+    std::unique_lock lock(m_mutex);
+    m_document = std::move(next);
+    m_current = std::make_shared<SettingsValues>(std::move(values));
+    const auto apply = m_changed;
+    const auto inForce = m_current;
     lock.unlock();
     if (apply)
         apply(*inForce);
@@ -260,27 +261,27 @@ bool OstrelSettings::submit(const QString &xml)
 void OstrelSettings::setChanged(std::function<void(const SettingsValues &)> apply)
 {
     apply(*values());
-    std::lock_guard lock(mutex_);
-    changed_ = std::move(apply);
+    std::lock_guard lock(m_mutex);
+    m_changed = std::move(apply);
 }
 
 std::optional<std::pair<QString, QString>> OstrelSettings::getAppDataMoveInfo() const
 {
-    std::lock_guard lock(mutex_);
-    const QString previous = document_.attribute(rootKey, previousRoot);
-    if (previous.isEmpty() || document_.value(rootKey) != current_->root)
+    std::lock_guard lock(m_mutex);
+    const QString previous = m_document.attribute(rootKey, previousRoot);
+    if (previous.isEmpty() || m_document.value(rootKey) != m_current->root)
         return std::nullopt;
-    return std::pair(previous, current_->root);
+    return std::pair(previous, m_current->root);
 }
 
 void OstrelSettings::finishAppDataMove()
 {
     if (const auto move = getAppDataMoveInfo()) {
         dataRoot::remove(move->first);
-        std::lock_guard lock(mutex_);
-        document_.setAttribute(rootKey, previousRoot, {});
+        std::lock_guard lock(m_mutex);
+        m_document.setAttribute(rootKey, previousRoot, {});
         if (!store())
-            log_assert("Failed save file: " + current_->settings + '/' + fileName, "OstrelSettings::finishAppDataMove");
+            log_assert("Failed save file: " + m_current->settings + '/' + fileName, "OstrelSettings::finishAppDataMove");
     }
 }
 

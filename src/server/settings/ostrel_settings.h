@@ -63,13 +63,13 @@ private:
     bool store() const;
 
     // Serialises submissions.
-    std::mutex submission_;
+    std::mutex m_submission;
 
     // Guards the members below.
-    mutable std::mutex mutex_;
+    mutable std::mutex m_mutex;
 
-    SettingsDocument document_;
-    std::shared_ptr<const SettingsValues> current_ = std::make_shared<SettingsValues>();
-    Notice notice_;
-    std::function<void(const SettingsValues &)> changed_;
+    SettingsDocument m_document;
+    std::shared_ptr<const SettingsValues> m_current = std::make_shared<SettingsValues>();
+    Notice m_notice;
+    std::function<void(const SettingsValues &)> m_changed;
 };

@@ -84,14 +84,14 @@ std::optional<SettingsDocument> SettingsDocument::parse(const QByteArray &xml, Q
         return std::nullopt;
     }
     SettingsDocument document;
-    document.root_ = std::move(*root);
+    document.m_root = std::move(*root);
     return document;
 }
 
 const XmlNode *SettingsDocument::find(const QString &key) const
 {
     const XmlNode *found = nullptr;
-    forEachEntry(root_, [&](const XmlNode &entry) {
+    forEachEntry(m_root, [&](const XmlNode &entry) {
         if (!found && entry.attribute("QSettingsKey") == key)
             found = &entry;
     });
@@ -133,7 +133,7 @@ void SettingsDocument::setAttribute(const QString &key, const QString &name, con
 QStringList SettingsDocument::merge(const SettingsDocument &other)
 {
     QStringList unfit;
-    forEachEntry(other.root_, [&](const XmlNode &theirs) {
+    forEachEntry(other.m_root, [&](const XmlNode &theirs) {
         const QString key = theirs.attribute("QSettingsKey");
         XmlNode *ours = find(renamedKeys.value(key, key));
         if (!ours)
@@ -148,7 +148,7 @@ QStringList SettingsDocument::merge(const SettingsDocument &other)
 
 void SettingsDocument::readInto(SettingsValues &values) const
 {
-    forEachEntry(root_, [&](const XmlNode &entry) {
+    forEachEntry(m_root, [&](const XmlNode &entry) {
         const QString key = entry.attribute("QSettingsKey");
         if (!putSetting(values, key, readable(entry)))
             log_assert("A setting has a value that doesn't fit: " + key, "SettingsDocument::readInto");
@@ -158,28 +158,28 @@ void SettingsDocument::readInto(SettingsValues &values) const
 bool SettingsDocument::hasOurVersion() const
 {
     return std::all_of(std::begin(versionStamp), std::end(versionStamp),
-                       [&](const auto &part) { return root_.attribute(part.first) == part.second; });
+                       [&](const auto &part) { return m_root.attribute(part.first) == part.second; });
 }
 
 void SettingsDocument::stampVersion()
 {
     for (const auto &[name, value] : versionStamp)
-        root_.setAttribute(name, value);
+        m_root.setAttribute(name, value);
 }
 
 QByteArray SettingsDocument::toXml() const
 {
-    XmlNode copy = root_;
+    XmlNode copy = m_root;
     forEachEntry(copy, [](XmlNode &entry) { entry.text = readable(entry); });
     return copy.toXml();
 }
 
 bool SettingsDocument::save(const QString &path) const
 {
-    return root_.save(path);
+    return m_root.save(path);
 }
 
 bool SettingsDocument::operator==(const SettingsDocument &other) const
 {
-    return root_.toXml() == other.root_.toXml();
+    return m_root.toXml() == other.m_root.toXml();
 }

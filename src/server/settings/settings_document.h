@@ -45,5 +45,5 @@ private:
     const ZECore::XmlNode *find(const QString &key) const;
     ZECore::XmlNode *find(const QString &key);
 
-    ZECore::XmlNode root_;
+    ZECore::XmlNode m_root;
 };

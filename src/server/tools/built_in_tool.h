@@ -10,28 +10,28 @@ class BuiltInTool : public IDawnlitPlugin
 {
 public:
     using IDawnlitPlugin::acquirePlugin;
-    QString getName() const override { return name_; }
-    QString getShortName() const override { return shortName_; }
+    QString getName() const override { return m_name; }
+    QString getShortName() const override { return m_shortName; }
     ZECore::ExecutionMode getExecutionMode() const override { return ZECore::ExecutionMode::Concurrent; }
-    ZECore::TaskCategory getTaskCategory() const override { return category_; }
+    ZECore::TaskCategory getTaskCategory() const override { return m_category; }
     ZECore::Lease acquirePlugin() override
     {
-        if (++running_ <= most_)
-            return ZECore::Lease([this] { --running_; });
-        --running_;
+        if (++m_running <= m_most)
+            return ZECore::Lease([this] { --m_running; });
+        --m_running;
         return {};
     }
 
 protected:
     BuiltInTool(const char *name, const char *shortName, ZECore::TaskCategory category, int atOnce = 1000)
-        : name_(QLatin1String(name)), shortName_(QLatin1String(shortName)), category_(category), most_(atOnce)
+        : m_name(QLatin1String(name)), m_shortName(QLatin1String(shortName)), m_category(category), m_most(atOnce)
     {
     }
 
 private:
-    const QString name_;
-    const QString shortName_;
-    const ZECore::TaskCategory category_;
-    const int most_;
-    std::atomic<int> running_{0};
+    const QString m_name;
+    const QString m_shortName;
+    const ZECore::TaskCategory m_category;
+    const int m_most;
+    std::atomic<int> m_running{0};
 };

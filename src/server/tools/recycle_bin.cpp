@@ -118,7 +118,7 @@ struct RecycleBins::Bin
     std::multimap<QDateTime, Job> jobs;
 };
 
-RecycleBins::RecycleBins() : timer_(std::chrono::minutes(1), [this](std::stop_token) { clean(); }) {}
+RecycleBins::RecycleBins() : m_timer(std::chrono::minutes(1), [this](std::stop_token) { clean(); }) {}
 
 Lease RecycleBins::open(const QString &flowId, const QString &elementId)
 {
@@ -131,15 +131,15 @@ Lease RecycleBins::open(const QString &flowId, const QString &elementId)
     const auto bin = std::make_shared<Bin>(element, log);
     const QString key = keyOf(flowId, elementId);
     {
-        const std::lock_guard lock(mutex_);
-        bins_.insert_or_assign(key, bin);
+        const std::lock_guard lock(m_mutex);
+        m_bins.insert_or_assign(key, bin);
     }
-    timer_.start();
+    m_timer.start();
     return Lease([this, key] {
-        const std::lock_guard lock(mutex_);
-        bins_.erase(key);
-        if (bins_.empty())
-            timer_.stop();
+        const std::lock_guard lock(m_mutex);
+        m_bins.erase(key);
+        if (m_bins.empty())
+            m_timer.stop();
     });
 }
 
@@ -147,8 +147,8 @@ void RecycleBins::clean()
 {
     std::vector<std::shared_ptr<Bin>> bins;
     {
-        const std::lock_guard lock(mutex_);
-        for (const auto &bin : bins_)
+        const std::lock_guard lock(m_mutex);
+        for (const auto &bin : m_bins)
             bins.push_back(bin.second);
     }
     for (const auto &bin : bins) {
@@ -161,9 +161,9 @@ JobResult RecycleBins::acceptJob(JobRun &run)
 {
     std::shared_ptr<Bin> bin;
     {
-        const std::lock_guard lock(mutex_);
-        const auto found = bins_.find(keyOf(run.flow().getId(), run.elementId()));
-        if (found == bins_.end())
+        const std::lock_guard lock(m_mutex);
+        const auto found = m_bins.find(keyOf(run.flow().getId(), run.elementId()));
+        if (found == m_bins.end())
             return JobResult::Suspend;
         bin = found->second;
     }
@@ -184,10 +184,12 @@ JobResult RecycleBins::acceptJob(JobRun &run)
     return JobResult::Finalize;
 }
 
-ActionRecycle::ActionRecycle(RecycleBins &bins) : BuiltInTool("RecycleBin", "Recycle bin", TaskCategory::Internal), bins_(bins) {}
+ActionRecycle::ActionRecycle(RecycleBins &bins) : BuiltInTool("RecycleBin", "Recycle bin", TaskCategory::Internal), m_bins(bins)
+{
+}
 
 JobResult ActionRecycle::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, QStringLiteral("Moving job into recycle bin..."));
-    return bins_.acceptJob(run);
+    return m_bins.acceptJob(run);
 }

@@ -23,9 +23,9 @@ private:
     struct Bin;
     void clean();
 
-    std::mutex mutex_;
-    std::map<QString, std::shared_ptr<Bin>> bins_; // by flow and element
-    ZECore::TimerThread timer_;
+    std::mutex m_mutex;
+    std::map<QString, std::shared_ptr<Bin>> m_bins; // by flow and element
+    ZECore::TimerThread m_timer;
 };
 
 // Hands a job to its bin.
@@ -38,5 +38,5 @@ protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 
 private:
-    RecycleBins &bins_;
+    RecycleBins &m_bins;
 };

@@ -26,22 +26,22 @@ bool isLeftOut(const QString &elementType)
 void ToolRegistry::addBuiltIn(const QString &elementType, ToolPtr tool)
 {
     if (!isLeftOut(elementType))
-        builtIns_.insert_or_assign(elementType, std::move(tool));
+        m_builtIns.insert_or_assign(elementType, std::move(tool));
 }
 void ToolRegistry::addPlugin(const QString &name, ToolPtr tool)
 {
-    plugins_.insert_or_assign(name, std::move(tool));
+    m_plugins.insert_or_assign(name, std::move(tool));
 }
 
 IDawnlitPlugin *ToolRegistry::findTool(const QString &elementType) const
 {
-    IDawnlitPlugin *tool = findIn(builtIns_, elementType);
+    IDawnlitPlugin *tool = findIn(m_builtIns, elementType);
     return tool ? tool : findPlugin(elementType);
 }
 
 IDawnlitPlugin *ToolRegistry::findPlugin(const QString &elementType) const
 {
-    return findIn(plugins_, elementType);
+    return findIn(m_plugins, elementType);
 }
 
 bool ToolRegistry::isKnownElementType(const QString &elementType) const
@@ -52,7 +52,7 @@ bool ToolRegistry::isKnownElementType(const QString &elementType) const
 QStringList ToolRegistry::elementTypes() const
 {
     QStringList types;
-    for (const auto *tools : {&builtIns_, &plugins_})
+    for (const auto *tools : {&m_builtIns, &m_plugins})
         for (const auto &entry : *tools)
             types << entry.first;
     return types;

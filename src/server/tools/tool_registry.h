@@ -23,7 +23,7 @@ public:
     IDawnlitPlugin *findTool(const QString &elementType) const;
 
     IDawnlitPlugin *findPlugin(const QString &elementType) const;
-    const std::map<QString, ToolPtr> &plugins() const { return plugins_; }
+    const std::map<QString, ToolPtr> &plugins() const { return m_plugins; }
 
     // Also true for the types that no tool carries out, such as SubmitPoint, MailReceive and Filter.
     bool isKnownElementType(const QString &elementType) const;
@@ -32,6 +32,6 @@ public:
     QStringList elementTypes(ZECore::TaskCategory) const;
 
 private:
-    std::map<QString, ToolPtr> builtIns_;
-    std::map<QString, ToolPtr> plugins_;
+    std::map<QString, ToolPtr> m_builtIns;
+    std::map<QString, ToolPtr> m_plugins;
 };

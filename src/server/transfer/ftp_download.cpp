@@ -45,35 +45,35 @@ QString placeBelow(const QString &watchedFolder, const QString &remotePath)
 }
 
 FtpDownload::FtpDownload(JobRun &run, FtpWatchFolder &folder, const FtpAccess &access)
-    : run_(run), folder_(folder), access_(access), remote_(run.jobPath()), isFolder_(folder.isDir(remote_)),
-      size_(folder.getItemSize(remote_).value_or(0)), modified_(folder.getItemLastModified(remote_)),
-      stopped_(run.stopToken(), [this] { server_.abort(); })
+    : m_run(run), m_folder(folder), m_access(access), m_remote(run.jobPath()), m_isFolder(folder.isDir(m_remote)),
+      m_size(folder.getItemSize(m_remote).value_or(0)), m_modified(folder.getItemLastModified(m_remote)),
+      m_stopped(run.stopToken(), [this] { m_server.abort(); })
 {
-    server_.setLogInterface(run.log().shared_from_this());
+    m_server.setLogInterface(run.log().shared_from_this());
 }
 
 bool FtpDownload::takeItem()
 {
-    return logInToFtp(server_, access_, run_.log()) && fetch() && handOver();
+    return logInToFtp(m_server, m_access, m_run.log()) && fetch() && handOver();
 }
 
 bool FtpDownload::fetch()
 {
-    run_.log().log(LogType::Info, QStringLiteral("Connected to FTP server %1"), access_.server);
-    run_.log().log(LogType::Progress,
-                   isFolder_ ? QStringLiteral("Started downloading folder '%1'...")
-                             : QStringLiteral("Started downloading file '%1'..."),
-                   readableRemotePath(remote_));
-    server_.setTransferSize(size_);
+    m_run.log().log(LogType::Info, QStringLiteral("Connected to FTP server %1"), m_access.server);
+    m_run.log().log(LogType::Progress,
+                    m_isFolder ? QStringLiteral("Started downloading folder '%1'...")
+                               : QStringLiteral("Started downloading file '%1'..."),
+                    readableRemotePath(m_remote));
+    m_server.setTransferSize(m_size);
     const bool isHere =
-        isFolder_ ? fetchFolder(remote_, run_.workFolder(), local_) : server_.get(remote_, run_.workFolder(), local_);
+        m_isFolder ? fetchFolder(m_remote, m_run.workFolder(), m_local) : m_server.get(m_remote, m_run.workFolder(), m_local);
     if (isHere && isComplete())
         return true;
-    if (!server_.isAborted()) {
+    if (!m_server.isAborted()) {
         LogMessage failure = record(LogType::Error, "Can't download file '%4'; error message: %1",
                                     "Can't download folder '%4'; error message: %1");
-        failure.argument = isHere ? QStringLiteral("It is being changed on the server") : server_.getLastError();
-        run_.log().log(failure, LogWeight::Decisive);
+        failure.argument = isHere ? QStringLiteral("It is being changed on the server") : m_server.getLastError();
+        m_run.log().log(failure, LogWeight::Decisive);
     }
     return false;
 }
@@ -82,12 +82,12 @@ bool FtpDownload::fetchFolder(const QString &remote, const QString &parent, QStr
 {
     QList<FtpItem> items;
     local = parent + u'/' + sanitizeNameKeepTail(readableRemotePath(remote.section(u'/', -1)));
-    if (!QDir().mkdir(local) || !server_.listDir(remote, items))
+    if (!QDir().mkdir(local) || !m_server.listDir(remote, items))
         return false;
     for (const FtpItem &item : items) {
         const QString path = remote + u'/' + item.name;
         QString fetched;
-        if (!(item.isDir ? fetchFolder(path, local, fetched) : server_.get(path, local, fetched)))
+        if (!(item.isDir ? fetchFolder(path, local, fetched) : m_server.get(path, local, fetched)))
             return false;
     }
     return true;
@@ -96,72 +96,72 @@ bool FtpDownload::fetchFolder(const QString &remote, const QString &parent, QStr
 // Somebody may have begun to send it anew: what is here then is neither the old file nor the new one.
 bool FtpDownload::isComplete() const
 {
-    return !access_.binary || size_ < 0 || FileHandler::getByteCount(local_) == size_;
+    return !m_access.binary || m_size < 0 || FileHandler::getByteCount(m_local) == m_size;
 }
 
 // One step: afterwards the job is ours, and the list knows it.
 bool FtpDownload::handOver()
 {
-    const FlowObject element = run_.element();
-    const QString place = placeBelow(folder_.getFolder(), remote_);
-    JobStep step = run_.step();
-    IJT &ticket = step.putJob(local_, folder_.getDownloadFolder());
+    const FlowObject element = m_run.element();
+    const QString place = placeBelow(m_folder.getFolder(), m_remote);
+    JobStep step = m_run.step();
+    IJT &ticket = step.putJob(m_local, m_folder.getDownloadFolder());
     ticket.setState(IJTState::New);
-    QUrl origin = folder_.getUrl();
-    origin.setPath(u'/' + FileHandler::splitOffSlashesFromPath(readableRemotePath(remote_)));
+    QUrl origin = m_folder.getUrl();
+    origin.setPath(u'/' + FileHandler::splitOffSlashesFromPath(readableRemotePath(m_remote)));
     ticket.addOccurrence({.type = QStringLiteral("Produced"),
                           .module = QStringLiteral("FTPReceive"),
-                          .flow = run_.flow().getFlowName(),
+                          .flow = m_run.flow().getFlowName(),
                           .element = element.getName(),
                           .elementId = element.getId(),
                           .origin = origin.toString()});
     if (element.getFieldAsBool(QStringLiteral("AttachHierarchyInfo")))
         ticket.setLocationPath(locationOf(element, place));
-    ticket.addEmailInfo(emailInfoFor(element, place, ticket, run_.log()));
+    ticket.addEmailInfo(emailInfoFor(element, place, ticket, m_run.log()));
     ticket.setOriginalPath(place);
-    step.takeOriginal(folder_.getLeaveOriginals(), remote_, modified_, size_);
-    if (step.commit(run_.log()))
+    step.takeOriginal(m_folder.getLeaveOriginals(), m_remote, m_modified, m_size);
+    if (step.commit(m_run.log()))
         return true;
     const QFileInfo target(ticket.getActiveFileName());
-    run_.log().log({.type = LogType::Error,
-                    .text = QStringLiteral("Can't rename file '%1' to '%4' in folder '%3'"),
-                    .argument = QFileInfo(local_).fileName(),
-                    .outfolder = target.path(),
-                    .outfile = target.fileName()},
-                   LogWeight::Decisive);
+    m_run.log().log({.type = LogType::Error,
+                     .text = QStringLiteral("Can't rename file '%1' to '%4' in folder '%3'"),
+                     .argument = QFileInfo(m_local).fileName(),
+                     .outfolder = target.path(),
+                     .outfile = target.fileName()},
+                    LogWeight::Decisive);
     return false;
 }
 
 void FtpDownload::removeOriginal()
 {
-    if (!folder_.leavesOriginals()) {
-        if (folder_.removeOriginal(server_, remote_, isFolder_)) {
-            run_.log().log(record(LogType::Info, "Removed file '%4' on FTP server", "Removed folder '%4' on FTP server"));
+    if (!m_folder.leavesOriginals()) {
+        if (m_folder.removeOriginal(m_server, m_remote, m_isFolder)) {
+            m_run.log().log(record(LogType::Info, "Removed file '%4' on FTP server", "Removed folder '%4' on FTP server"));
         } else {
             LogMessage trouble = record(LogType::Warning, "Can't remove file '%4' on FTP server; error message: %1",
                                         "Can't remove folder '%4' on FTP server; error message: %1");
-            trouble.argument = server_.getLastError();
-            run_.log().log(trouble);
+            trouble.argument = m_server.getLastError();
+            m_run.log().log(trouble);
         }
     }
-    run_.log().log(record(LogType::Info, "Finished downloading file '%4'", "Finished downloading folder '%4'"));
+    m_run.log().log(record(LogType::Info, "Finished downloading file '%4'", "Finished downloading folder '%4'"));
 }
 
 void FtpDownload::reportFailure()
 {
-    if (run_.stopToken().stop_requested())
-        run_.log().log(LogType::Info, QStringLiteral("FTP receive was aborted"));
-    if (run_.stopToken().stop_requested() && !run_.isTimeOver())
+    if (m_run.stopToken().stop_requested())
+        m_run.log().log(LogType::Info, QStringLiteral("FTP receive was aborted"));
+    if (m_run.stopToken().stop_requested() && !m_run.isTimeOver())
         return;
-    const LogMessage reason = run_.log().lastRecord();
+    const LogMessage reason = m_run.log().lastRecord();
     ProblemTransferManager::instance().addProblemObject(
-        run_.flow().getId(), QStringLiteral("FTPReceive"), run_.elementId(), run_.log().moduleName(),
-        {.jobPath = readableRemotePath(remote_),
+        m_run.flow().getId(), QStringLiteral("FTPReceive"), m_run.elementId(), m_run.log().moduleName(),
+        {.jobPath = readableRemotePath(m_remote),
          .message = QString(reason.text).replace(QStringLiteral("%1"), reason.argument),
          .logMessage = reason});
 }
 
 LogMessage FtpDownload::record(LogType type, const char *fileText, const char *folderText) const
 {
-    return {.type = type, .text = QLatin1String(isFolder_ ? folderText : fileText), .outfile = readableRemotePath(remote_)};
+    return {.type = type, .text = QLatin1String(m_isFolder ? folderText : fileText), .outfile = readableRemotePath(m_remote)};
 }

@@ -21,16 +21,16 @@ private:
     bool handOver();
     ZECore::LogMessage record(ZECore::LogType, const char *fileText, const char *folderText) const;
 
-    ZECore::JobRun &run_;
-    ZECore::FtpWatchFolder &folder_;
-    const ZECore::FtpAccess access_;
-    const QString remote_;
-    const bool isFolder_;
-    const qint64 size_;
-    const QDateTime modified_;
-    ZECore::FtpManager server_;
-    const std::stop_callback<std::function<void()>> stopped_;
-    QString local_;
+    ZECore::JobRun &m_run;
+    ZECore::FtpWatchFolder &m_folder;
+    const ZECore::FtpAccess m_access;
+    const QString m_remote;
+    const bool m_isFolder;
+    const qint64 m_size;
+    const QDateTime m_modified;
+    ZECore::FtpManager m_server;
+    const std::stop_callback<std::function<void()>> m_stopped;
+    QString m_local;
 };
 
 // The place of an item below the watched folder, readable: "/acme/a.pdf".

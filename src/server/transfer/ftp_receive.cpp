@@ -7,8 +7,8 @@
 using namespace ZECore;
 
 FTPReceive::FTPReceive(const OstrelSettings &settings, FindFolder findFolder)
-    : BuiltInTool("FTPReceive", "FTP receive", TaskCategory::FileTransfer), settings_(settings),
-      findFolder_(std::move(findFolder))
+    : BuiltInTool("FTPReceive", "FTP receive", TaskCategory::FileTransfer), m_settings(settings),
+      m_findFolder(std::move(findFolder))
 {
 }
 
@@ -21,13 +21,13 @@ Lease FTPReceive::acquirePlugin(const QString &flowId, const QString &elementId,
 JobResult FTPReceive::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, QStringLiteral("Preparing for downloading file or folder from FTP..."));
-    const auto folder = findFolder_(run.flow().getId(), run.elementId());
+    const auto folder = m_findFolder(run.flow().getId(), run.elementId());
     if (!folder) {
         run.log().log(LogType::Error, QStringLiteral("Can't find FTP folder"), LogWeight::Decisive);
         return JobResult::Finalize;
     }
     const Lease unmark([&] { folder->setUnmarked(run.jobPath()); });
-    FtpDownload download(run, *folder, ftpAccessOf(run.element(), *settings_.values()));
+    FtpDownload download(run, *folder, ftpAccessOf(run.element(), *m_settings.values()));
     if (download.takeItem())
         download.removeOriginal();
     else

@@ -21,6 +21,6 @@ protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 
 private:
-    const OstrelSettings &settings_;
-    const FindFolder findFolder_;
+    const OstrelSettings &m_settings;
+    const FindFolder m_findFolder;
 };

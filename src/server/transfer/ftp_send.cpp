@@ -8,7 +8,7 @@
 using namespace ZECore;
 
 FTPSend::FTPSend(const OstrelSettings &settings)
-    : BuiltInTool("FTPSend", "FTP send", TaskCategory::FileTransfer), settings_(settings)
+    : BuiltInTool("FTPSend", "FTP send", TaskCategory::FileTransfer), m_settings(settings)
 {
 }
 
@@ -20,13 +20,13 @@ Lease FTPSend::acquirePlugin(const QString &flowId, const QString &elementId, co
 JobResult FTPSend::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, QStringLiteral("Preparing for uploading file or folder to FTP server..."));
-    const FtpAccess access = ftpAccessOf(run.element(), *settings_.values(), &run.ticket(), &run.log());
+    const FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), &run.ticket(), &run.log());
     SentTo sent{.kind = QStringLiteral("FtpSend"),
                 .server = access.server,
                 .user = access.login,
                 .port = access.port,
                 .started = QDateTime::currentDateTime()};
-    FtpUpload upload(run, access, names_);
+    FtpUpload upload(run, access, m_names);
     if (upload.send()) {
         sent.target = readableRemotePath(upload.remotePath());
         return finishSending(run, sent);

@@ -17,6 +17,6 @@ protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 
 private:
-    const OstrelSettings &settings_;
-    RemoteNames names_;
+    const OstrelSettings &m_settings;
+    RemoteNames m_names;
 };

@@ -19,34 +19,35 @@ QString below(const QString &folder, const QString &name)
 } // namespace
 
 FtpUpload::FtpUpload(JobRun &run, const FtpAccess &access, RemoteNames &names)
-    : run_(run), access_(access), names_(names), stopped_(run.stopToken(), [this] { server_.abort(); }),
-      isFolder_(QFileInfo(run.jobPath()).isDir())
+    : m_run(run), m_access(access), m_names(names), m_stopped(run.stopToken(), [this] { m_server.abort(); }),
+      m_isFolder(QFileInfo(run.jobPath()).isDir())
 {
-    server_.setLogInterface(run.log().shared_from_this());
+    m_server.setLogInterface(run.log().shared_from_this());
 }
 
 bool FtpUpload::send()
 {
-    if (!logInToFtp(server_, access_, run_.log()))
+    if (!logInToFtp(m_server, m_access, m_run.log()))
         return false;
-    run_.log().log(LogType::Info, QStringLiteral("Logged in to FTP server %1"), access_.server);
+    m_run.log().log(LogType::Info, QStringLiteral("Logged in to FTP server %1"), m_access.server);
     if (!openFolder() || !chooseName())
         return false;
-    server_.setTransferSize(FileHandler::getByteCount(run_.jobPath()));
-    return isFolder_ ? sendFolder() : sendFile();
+    m_server.setTransferSize(FileHandler::getByteCount(m_run.jobPath()));
+    return m_isFolder ? sendFolder() : sendFile();
 }
 
 // The folder itself, then the wanted levels of the job's location.
 bool FtpUpload::openFolder()
 {
-    const QString directory = FileHandler::splitOffSlashesFromPath(access_.directory);
-    folder_ = below(access_.directory.startsWith(u"//") ? QStringLiteral("//") : server_.requestAbsoluteRemotePath(), directory);
-    if (!makeFolder(folder_))
+    const QString directory = FileHandler::splitOffSlashesFromPath(m_access.directory);
+    m_folder =
+        below(m_access.directory.startsWith(u"//") ? QStringLiteral("//") : m_server.requestAbsoluteRemotePath(), directory);
+    if (!makeFolder(m_folder))
         return false;
-    const int levels = std::max(0, run_.element().getFieldAsInt(QStringLiteral("SubfolderLevels")));
-    for (const QString &level : run_.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts).mid(0, levels)) {
-        folder_ = below(folder_, toRemoteName(level));
-        if (!makeFolder(folder_))
+    const int levels = std::max(0, m_run.element().getFieldAsInt(QStringLiteral("SubfolderLevels")));
+    for (const QString &level : m_run.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts).mid(0, levels)) {
+        m_folder = below(m_folder, toRemoteName(level));
+        if (!makeFolder(m_folder))
             return false;
     }
     return true;
@@ -56,19 +57,19 @@ bool FtpUpload::makeFolder(const QString &path)
 {
     bool created = false;
     // Another job may have made it in the meantime.
-    if (!server_.checkAndMakeDir(path, false, nullptr, &created) && !server_.isDirExists(path))
+    if (!m_server.checkAndMakeDir(path, false, nullptr, &created) && !m_server.isDirExists(path))
         return fail("Can't create directory on the FTP server; error message: %1");
     if (created)
-        run_.log().log(LogType::Info, QStringLiteral("Remote directory '%1' has been created"), readableRemotePath(path));
+        m_run.log().log(LogType::Info, QStringLiteral("Remote directory '%1' has been created"), readableRemotePath(path));
     return true;
 }
 
 bool FtpUpload::chooseName()
 {
-    const QString own = QFileInfo(run_.jobPath()).fileName();
-    const bool strips = run_.element().getFieldAsBool(QStringLiteral("StripUnikName"));
+    const QString own = QFileInfo(m_run.jobPath()).fileName();
+    const bool strips = m_run.element().getFieldAsBool(QStringLiteral("StripUnikName"));
     const QString name = strips ? JobName::fileNameWithoutPrefix(own) : own;
-    if (!reserve(toRemoteName(isFolder_ ? sanitizeFileName(name) : name)))
+    if (!reserve(toRemoteName(m_isFolder ? sanitizeFileName(name) : name)))
         return false;
     if (!strips)
         return true;
@@ -80,52 +81,52 @@ bool FtpUpload::chooseName()
 
 bool FtpUpload::reserve(const QString &name)
 {
-    name_ = name;
-    reserved_.release();
-    reserved_ = names_.take(access_.server.toLower() + u':' + QString::number(access_.port) + place(), run_.stopToken());
-    return bool(reserved_);
+    m_name = name;
+    m_reserved.release();
+    m_reserved = m_names.take(m_access.server.toLower() + u':' + QString::number(m_access.port) + place(), m_run.stopToken());
+    return bool(m_reserved);
 }
 
 std::optional<bool> FtpUpload::exists()
 {
     bool failed = false;
-    const bool found = isFolder_ ? server_.isDirExists(place()) : server_.isFileExists(place(), &failed);
-    if (isFolder_)
-        failed = !found && !server_.wasRefused();
-    return failed || server_.isAborted() ? std::nullopt : std::optional(found);
+    const bool found = m_isFolder ? m_server.isDirExists(place()) : m_server.isFileExists(place(), &failed);
+    if (m_isFolder)
+        failed = !found && !m_server.wasRefused();
+    return failed || m_server.isAborted() ? std::nullopt : std::optional(found);
 }
 
 bool FtpUpload::resolveDuplicate()
 {
-    const QString rule = run_.element().getFieldAsString(QStringLiteral("DuplicateLogic"));
+    const QString rule = m_run.element().getFieldAsString(QStringLiteral("DuplicateLogic"));
     if (rule == u"Overwrite") {
-        if (!(isFolder_ ? server_.removeTree(place()) : server_.del(place())))
+        if (!(m_isFolder ? m_server.removeTree(place()) : m_server.del(place())))
             return fail("Can't upload the file; error message: %1");
         return warn("A file or a folder with the same name existed on the FTP site and has been overwritten by the new file '%1'",
-                    name_);
+                    m_name);
     }
     if (rule == u"Keep unique name") {
-        const QString own = QFileInfo(run_.jobPath()).fileName();
-        return reserve(toRemoteName(isFolder_ ? sanitizeFileName(own) : own)) &&
+        const QString own = QFileInfo(m_run.jobPath()).fileName();
+        return reserve(toRemoteName(m_isFolder ? sanitizeFileName(own) : own)) &&
                warn("A file or a folder with the same name exists on the FTP site. The new file '%1' preserves the unique name "
                     "prefix",
-                    name_);
+                    m_name);
     }
     if (rule == u"Add version number")
         return addVersionNumber() &&
                warn("A file or a folder with the same name exists on the FTP site. The new file '%1' got the version number",
-                    name_);
-    run_.log().log(LogType::Error,
-                   rule == u"Fail"
-                       ? QStringLiteral("Can't upload. A file or a folder with the same name already exists on the FTP site")
-                       : QStringLiteral("Unsupported strip unique name option"),
-                   readableRemotePath(name_), LogWeight::Decisive);
+                    m_name);
+    m_run.log().log(LogType::Error,
+                    rule == u"Fail"
+                        ? QStringLiteral("Can't upload. A file or a folder with the same name already exists on the FTP site")
+                        : QStringLiteral("Unsupported strip unique name option"),
+                    readableRemotePath(m_name), LogWeight::Decisive);
     return false;
 }
 
 bool FtpUpload::addVersionNumber()
 {
-    const QFileInfo first(name_);
+    const QFileInfo first(m_name);
     const QString suffix = first.suffix().isEmpty() ? QString() : u'.' + first.suffix();
     for (int version = 2;; ++version) {
         if (!reserve(first.completeBaseName() + QString::number(version) + suffix))
@@ -140,29 +141,29 @@ bool FtpUpload::addVersionNumber()
 
 bool FtpUpload::sendFile()
 {
-    run_.log().log(LogType::Progress, QStringLiteral("Started uploading file '%1'..."), run_.jobPath());
-    if (!server_.put(run_.jobPath(), folder_, name_, path_))
+    m_run.log().log(LogType::Progress, QStringLiteral("Started uploading file '%1'..."), m_run.jobPath());
+    if (!m_server.put(m_run.jobPath(), m_folder, m_name, m_path))
         return fail("Failed to upload file to the FTP server; error message: %1");
-    run_.log().log(LogType::Info, QStringLiteral("Finished uploading file '%1'"), run_.jobPath());
+    m_run.log().log(LogType::Info, QStringLiteral("Finished uploading file '%1'"), m_run.jobPath());
     return true;
 }
 
 // A folder of this name can only be what an earlier attempt has left: names without prefix were looked for before.
 bool FtpUpload::sendFolder()
 {
-    run_.log().log(LogType::Progress, QStringLiteral("Started uploading folder '%1'..."), run_.jobPath());
+    m_run.log().log(LogType::Progress, QStringLiteral("Started uploading folder '%1'..."), m_run.jobPath());
     bool existed = false;
-    const bool isMade = server_.checkAndMakeDir(place(), true, &existed);
+    const bool isMade = m_server.checkAndMakeDir(place(), true, &existed);
     if (isMade && existed)
-        warn("A folder with name '%1' already existed on the FTP server and has been deleted", name_);
-    if (!isMade || !sendContent(run_.jobPath(), place())) {
+        warn("A folder with name '%1' already existed on the FTP server and has been deleted", m_name);
+    if (!isMade || !sendContent(m_run.jobPath(), place())) {
         fail("Failed to upload folder to the FTP server; error message: %1");
         if (isMade)
             removeRemains();
         return false;
     }
-    path_ = place();
-    run_.log().log(LogType::Info, QStringLiteral("Finished uploading folder '%1'"), run_.jobPath());
+    m_path = place();
+    m_run.log().log(LogType::Info, QStringLiteral("Finished uploading folder '%1'"), m_run.jobPath());
     return true;
 }
 
@@ -174,8 +175,8 @@ bool FtpUpload::sendContent(const QString &local, const QString &remote)
         const QString name = toRemoteName(entry.fileName());
         QString path;
         const bool isSent =
-            entry.isDir() ? server_.checkAndMakeDir(below(remote, name)) && sendContent(entry.filePath(), below(remote, name))
-                          : server_.put(entry.filePath(), remote, name, path);
+            entry.isDir() ? m_server.checkAndMakeDir(below(remote, name)) && sendContent(entry.filePath(), below(remote, name))
+                          : m_server.put(entry.filePath(), remote, name, path);
         if (!isSent)
             return false;
     }
@@ -186,29 +187,29 @@ bool FtpUpload::sendContent(const QString &local, const QString &remote)
 void FtpUpload::removeRemains()
 {
     FtpManager server;
-    server.setPassive(access_.passive);
-    const bool isGone = server.setProxySettings(access_.proxyHost, access_.proxyType, access_.proxyUser, access_.proxyPassword,
-                                                access_.proxyPort) &&
-                        server.connectToHost(access_.server, access_.port) && server.login(access_.login, access_.password) &&
+    server.setPassive(m_access.passive);
+    const bool isGone = server.setProxySettings(m_access.proxyHost, m_access.proxyType, m_access.proxyUser,
+                                                m_access.proxyPassword, m_access.proxyPort) &&
+                        server.connectToHost(m_access.server, m_access.port) && server.login(m_access.login, m_access.password) &&
                         server.removeTree(place());
     if (!isGone)
-        warn("Can't remove folder '%1' on FTP server", name_);
+        warn("Can't remove folder '%1' on FTP server", m_name);
 }
 
 QString FtpUpload::place() const
 {
-    return below(folder_, name_);
+    return below(m_folder, m_name);
 }
 
 bool FtpUpload::fail(const char *text)
 {
-    if (!server_.isAborted())
-        run_.log().log(LogType::Error, QLatin1String(text), server_.getLastError(), LogWeight::Decisive);
+    if (!m_server.isAborted())
+        m_run.log().log(LogType::Error, QLatin1String(text), m_server.getLastError(), LogWeight::Decisive);
     return false;
 }
 
 bool FtpUpload::warn(const char *text, const QString &name)
 {
-    run_.log().log(LogType::Warning, QLatin1String(text), readableRemotePath(name));
+    m_run.log().log(LogType::Warning, QLatin1String(text), readableRemotePath(name));
     return true;
 }

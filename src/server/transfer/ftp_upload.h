@@ -12,7 +12,7 @@ class FtpUpload
 public:
     FtpUpload(ZECore::JobRun &, const ZECore::FtpAccess &, RemoteNames &);
     [[nodiscard]] bool send(); // a failure leaves nothing half done on the server
-    QString remotePath() const { return path_; }
+    QString remotePath() const { return m_path; }
 
 private:
     bool openFolder();
@@ -30,12 +30,12 @@ private:
     bool fail(const char *text);
     bool warn(const char *text, const QString &name);
 
-    ZECore::JobRun &run_;
-    const ZECore::FtpAccess access_;
-    RemoteNames &names_;
-    ZECore::FtpManager server_;
-    const std::stop_callback<std::function<void()>> stopped_;
-    const bool isFolder_;
-    QString folder_, name_, path_;
-    ZECore::Lease reserved_;
+    ZECore::JobRun &m_run;
+    const ZECore::FtpAccess m_access;
+    RemoteNames &m_names;
+    ZECore::FtpManager m_server;
+    const std::stop_callback<std::function<void()>> m_stopped;
+    const bool m_isFolder;
+    QString m_folder, m_name, m_path;
+    ZECore::Lease m_reserved;
 };

@@ -40,14 +40,14 @@ private:
     void leave(const ZECore::MailboxLogin &, const Mailbox &);
     void fail(const QString &text, const QString &reason = {});
 
-    const ZECore::FlowObject element_;
-    const SettingsValues &settings_;
-    const std::shared_ptr<ZECore::LeaveOriginalsList> originals_;
-    ZECore::ILogInterface &log_;
-    const std::stop_token stop_;
-    const bool leavesOriginals_;
-    const std::unique_ptr<ZECore::MailProtocolManager> server_;
+    const ZECore::FlowObject m_element;
+    const SettingsValues &m_settings;
+    const std::shared_ptr<ZECore::LeaveOriginalsList> m_originals;
+    ZECore::ILogInterface &m_log;
+    const std::stop_token m_stop;
+    const bool m_leavesOriginals;
+    const std::unique_ptr<ZECore::MailProtocolManager> m_server;
 
     // The messages that could not be fetched in this poll.
-    QSet<QString> passedOver_;
+    QSet<QString> m_passedOver;
 };

@@ -12,40 +12,41 @@ using namespace ZECore;
 MailReceive::MailReceive(const QString &flowId, const QString &elementId, std::chrono::minutes interval,
                          const OstrelSettings &settings, TaskSlots &taskSlots, std::shared_ptr<LeaveOriginalsList> originals,
                          const TimeWindow &window)
-    : flowId_(flowId), elementId_(elementId), interval_(std::max<std::chrono::milliseconds>(interval, std::chrono::seconds(1))),
-      settings_(settings), slots_(taskSlots), originals_(std::move(originals)), window_(window),
-      timer_(interval_, [this](std::stop_token stop) { poll(stop); })
+    : m_flowId(flowId), m_elementId(elementId),
+      m_interval(std::max<std::chrono::milliseconds>(interval, std::chrono::seconds(1))), m_settings(settings),
+      m_slots(taskSlots), m_originals(std::move(originals)), m_window(window),
+      m_timer(m_interval, [this](std::stop_token stop) { poll(stop); })
 {
 }
 
 void MailReceive::start()
 {
-    timer_.start();
+    m_timer.start();
 }
 void MailReceive::stop()
 {
-    timer_.stop();
+    m_timer.stop();
 }
 bool MailReceive::hasStopped() const
 {
-    return !timer_.isRunning();
+    return !m_timer.isRunning();
 }
 void MailReceive::wakeNow()
 {
-    timer_.wake();
+    m_timer.wake();
 }
 
 void MailReceive::poll(std::stop_token stop)
 {
-    const FlowPtr flow = IFlowManager::instance()->getFlow(flowId_);
-    const FlowObject element = flow ? flow->getFlowObject(elementId_) : FlowObject();
+    const FlowPtr flow = IFlowManager::instance()->getFlow(m_flowId);
+    const FlowObject element = flow ? flow->getFlowObject(m_elementId) : FlowObject();
     const bool mayBegin =
-        !element.isNull() && element.hasNonHoldOutgoingConnection() && window_.accordWithTime(QDateTime::currentDateTime());
-    const Lease slot = mayBegin ? slots_.acquire(TaskCategory::FileTransfer) : Lease();
-    timer_.setInterval(slot ? interval_ : std::min<std::chrono::milliseconds>(interval_, std::chrono::minutes(1)));
+        !element.isNull() && element.hasNonHoldOutgoingConnection() && m_window.accordWithTime(QDateTime::currentDateTime());
+    const Lease slot = mayBegin ? m_slots.acquire(TaskCategory::FileTransfer) : Lease();
+    m_timer.setInterval(slot ? m_interval : std::min<std::chrono::milliseconds>(m_interval, std::chrono::minutes(1)));
     if (!slot)
         return;
     const auto log = LogManager::instance().createLogInterface(QStringLiteral("Mail receive"), flow->getFlowName(),
-                                                               element.getName(), flowId_, elementId_);
-    MailPoll(element, *settings_.values(), originals_, *log, stop).run();
+                                                               element.getName(), m_flowId, m_elementId);
+    MailPoll(element, *m_settings.values(), m_originals, *log, stop).run();
 }

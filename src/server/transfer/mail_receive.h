@@ -23,18 +23,18 @@ public:
     void stop() override;
     bool hasStopped() const override;
     ZECore::RunnableType getType() const override { return ZECore::RunnableType::MailReceive; }
-    QString elementId() const { return elementId_; }
+    QString elementId() const { return m_elementId; }
     void wakeNow();
 
 private:
     void poll(std::stop_token);
 
-    const QString flowId_;
-    const QString elementId_;
-    const std::chrono::milliseconds interval_;
-    const OstrelSettings &settings_;
-    TaskSlots &slots_;
-    const std::shared_ptr<ZECore::LeaveOriginalsList> originals_;
-    const ZECore::TimeWindow window_;
-    ZECore::TimerThread timer_;
+    const QString m_flowId;
+    const QString m_elementId;
+    const std::chrono::milliseconds m_interval;
+    const OstrelSettings &m_settings;
+    TaskSlots &m_slots;
+    const std::shared_ptr<ZECore::LeaveOriginalsList> m_originals;
+    const ZECore::TimeWindow m_window;
+    ZECore::TimerThread m_timer;
 };

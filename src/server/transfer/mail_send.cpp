@@ -87,14 +87,14 @@ bool sendMail(const AlertSettings &account, const JobRun &run, const FileMailerS
 } // namespace
 
 MailSend::MailSend(const OstrelSettings &settings)
-    : BuiltInTool("MailSend", "Mail send", TaskCategory::FileTransfer), settings_(settings)
+    : BuiltInTool("MailSend", "Mail send", TaskCategory::FileTransfer), m_settings(settings)
 {
 }
 
 JobResult MailSend::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, QStringLiteral("Preparing for sending mail..."));
-    const AlertSettings account = settings_.values()->mail;
+    const AlertSettings account = m_settings.values()->mail;
     SentTo sent{.kind = QStringLiteral("MailSend"),
                 .server = account.smtpServer,
                 .user = account.smtpUser,

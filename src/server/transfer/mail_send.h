@@ -14,5 +14,5 @@ protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 
 private:
-    const OstrelSettings &settings_;
+    const OstrelSettings &m_settings;
 };

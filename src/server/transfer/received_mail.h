@@ -19,7 +19,7 @@ public:
     // Parses the message and stores its parts in the folder.
     [[nodiscard]] bool read(const QString &file, const QString &folder);
 
-    QString error() const { return error_; }
+    QString error() const { return m_error; }
 
     // Creates all jobs and the entry in the list of originals in one step, or nothing.
     [[nodiscard]] bool becomeJobs(std::shared_ptr<ZECore::LeaveOriginalsList>, const QString &key);
@@ -33,11 +33,11 @@ private:
 
     QList<ZECore::EmailInfo> extraInfo(const ZECore::IJT &) const;
 
-    const ZECore::FlowObject element_;
-    const QString login_;
-    ZECore::ILogInterface &log_;
-    ZECore::EmailData mail_;
-    QString sender_;
-    QString error_;
-    QList<ZECore::MailPart> parts_;
+    const ZECore::FlowObject m_element;
+    const QString m_login;
+    ZECore::ILogInterface &m_log;
+    ZECore::EmailData m_mail;
+    QString m_sender;
+    QString m_error;
+    QList<ZECore::MailPart> m_parts;
 };

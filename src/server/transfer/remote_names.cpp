@@ -4,15 +4,15 @@ using namespace ZECore;
 
 Lease RemoteNames::take(const QString &place, std::stop_token stop)
 {
-    std::unique_lock lock(mutex_);
-    if (!changed_.wait(lock, stop, [&] { return !taken_.contains(place); }))
+    std::unique_lock lock(m_mutex);
+    if (!m_changed.wait(lock, stop, [&] { return !m_taken.contains(place); }))
         return {};
-    taken_.insert(place);
+    m_taken.insert(place);
     return Lease([this, place] {
         {
-            const std::lock_guard guard(mutex_);
-            taken_.remove(place);
+            const std::lock_guard guard(m_mutex);
+            m_taken.remove(place);
         }
-        changed_.notify_all();
+        m_changed.notify_all();
     });
 }

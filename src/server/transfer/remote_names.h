@@ -18,7 +18,7 @@ public:
     ZECore::Lease take(const QString &place, std::stop_token);
 
 private:
-    std::mutex mutex_;
-    std::condition_variable_any changed_;
-    QSet<QString> taken_;
+    std::mutex m_mutex;
+    std::condition_variable_any m_changed;
+    QSet<QString> m_taken;
 };
