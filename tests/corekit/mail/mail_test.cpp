@@ -120,7 +120,8 @@ TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
     ASSERT_TRUE(mailbox->fetchMessage(1, dir.filePath("a"))) << mailbox->getLastError().toStdString();
     EXPECT_EQ(contentOf(dir.filePath("a")), first);
     EXPECT_TRUE(mailbox->deleteMessage(1));
-    EXPECT_FALSE(mailbox->fetchMessage(2, "/dev/full")) << "a full disk";
+    ASSERT_TRUE(QFile::link("/dev/full", dir.filePath("full")));
+    EXPECT_FALSE(mailbox->fetchMessage(2, dir.filePath("full"))) << "a full disk";
     ASSERT_TRUE(mailbox->fetchMessage(2, dir.filePath("b"))) << mailbox->getLastError().toStdString();
     EXPECT_EQ(contentOf(dir.filePath("b")), second);
     EXPECT_TRUE(mailbox->disconnectFromHost()) << mailbox->getLastError().toStdString();
