@@ -1,6 +1,7 @@
 #include "corekit/files/archive.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/utf8_locale.h"
 #include "corekit/text/encode.h"
 
 #include <QFile>
@@ -117,6 +118,7 @@ bool writeZip(const QString &archive, const QString &password, int level, const 
 {
     const QString fresh = archive + u'.' + QUuid::createUuid().toString(QUuid::Id128).left(8) + QStringLiteral(".part");
     const FileAutoCleaner cleaner(fresh);
+    const Utf8Locale locale;
     ZipWriter writer(fresh, password, level);
     fill(writer);
     return writer.finish() && FileHandler::flush(fresh) && FileHandler::replace(fresh, archive);

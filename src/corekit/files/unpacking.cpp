@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/rar_index.h"
+#include "corekit/files/utf8_locale.h"
 #include "corekit/text/encode.h"
 
 #include <QDir>
@@ -140,6 +141,7 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
 bool ZipHelper::extractFiles(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
 {
     return unpackBeside(folder, [&](const QString &fresh) {
+        const Utf8Locale locale;
         const Reader reader = openArchive(ArchiveFormat::Zip, archive, password);
         return reader && Unpacking(reader.get(), fresh, limits).takeAll();
     });
@@ -148,6 +150,7 @@ bool ZipHelper::extractFiles(const QString &archive, const QString &folder, cons
 bool unpackRar(const QString &archive, const QString &folder, const RarIndex &index, ArchiveLimits limits)
 {
     return unpackBeside(folder, [&](const QString &fresh) {
+        const Utf8Locale locale;
         const Reader reader = openArchive(ArchiveFormat::Rar, archive, {});
         return reader && Unpacking(reader.get(), fresh, limits, &index).takeAll();
     });
@@ -155,6 +158,7 @@ bool unpackRar(const QString &archive, const QString &folder, const RarIndex &in
 
 bool isPlainRar(const QString &archive, ArchiveLimits limits)
 {
+    const Utf8Locale locale;
     const Reader reader = openArchive(ArchiveFormat::Rar, archive, {});
     archive_entry *entry = nullptr;
     while (reader && archive_read_next_header(reader.get(), &entry) == ARCHIVE_OK) {
@@ -175,6 +179,7 @@ ArchiveLimits withinFreeSpace(ArchiveLimits limits, const QString &folder)
 
 bool ZipHelper::isProtected(const QString &archive)
 {
+    const Utf8Locale locale;
     const Reader reader = openArchive(ArchiveFormat::Zip, archive, {});
     archive_entry *entry = nullptr;
     while (reader && archive_read_next_header(reader.get(), &entry) >= ARCHIVE_WARN) {
