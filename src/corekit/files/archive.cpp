@@ -1,8 +1,8 @@
 #include "corekit/files/archive.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/utf8_locale.h"
-#include "corekit/text/encode.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -16,7 +16,6 @@
 #include <memory>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <vector>
 
 namespace ZECore {
 
@@ -26,7 +25,7 @@ namespace fs = std::filesystem;
 
 constexpr size_t pieceSize = 1 << 20;
 
-// Packs what is on disk by the bytes of its names. Links are left out.
+// Packs what is on disk by the bytes of its names. A link, a device or a pipe fails the archive.
 class ZipWriter
 {
 public:
@@ -50,24 +49,17 @@ public:
         } else if (S_ISDIR(status.st_mode)) {
             addEntry(name + u'/', status);
             addFolderContents(item, name + u'/');
-        } else if (!S_ISLNK(status.st_mode)) {
-            isGood = false; // a device or pipe
+        } else {
+            isGood = false;
         }
     }
 
     void addFolderContents(const fs::path &folder, const QString &before)
     {
-        std::error_code error;
-        std::vector<fs::path> items;
-        for (auto entry = fs::directory_iterator(folder, error); !error && entry != fs::directory_iterator();
-             entry.increment(error))
-            items.push_back(entry->path());
-        isGood = isGood && !error;
-        std::sort(items.begin(), items.end());
-        for (const fs::path &item : items) {
-            if (isGood)
-                add(item, before + Helmfern::Encode::decode(QByteArray::fromStdString(item.filename().string())));
-        }
+        const auto entries = listFolder(folder);
+        isGood = isGood && entries;
+        for (size_t i = 0; isGood && i < entries->size(); ++i)
+            add(entries->at(i).path, before + entries->at(i).name);
     }
 
     bool finish() { return archive_write_close(writer.get()) == ARCHIVE_OK && isGood; }
@@ -124,11 +116,6 @@ bool writeZip(const QString &archive, const QString &password, int level, const 
     return writer.finish() && FileHandler::flush(fresh) && FileHandler::replace(fresh, archive);
 }
 
-fs::path nativeName(const QString &path)
-{
-    return fs::path(QFile::encodeName(path).toStdString());
-}
-
 } // namespace
 
 bool ZipHelper::compressItem(const QString &item, const QString &archive, const QString &password, int level,
@@ -136,13 +123,13 @@ bool ZipHelper::compressItem(const QString &item, const QString &archive, const 
 {
     const QString name = innerName.isEmpty() ? QFileInfo(item).fileName() : innerName;
     return QFileInfo::exists(item) &&
-           writeZip(archive, password, level, [&](ZipWriter &writer) { writer.add(nativeName(item), name); });
+           writeZip(archive, password, level, [&](ZipWriter &writer) { writer.add(diskPath(item), name); });
 }
 
 bool ZipHelper::compressFolderContents(const QString &folder, const QString &archive, const QString &password, int level)
 {
     return QFileInfo(folder).isDir() &&
-           writeZip(archive, password, level, [&](ZipWriter &writer) { writer.addFolderContents(nativeName(folder), {}); });
+           writeZip(archive, password, level, [&](ZipWriter &writer) { writer.addFolderContents(diskPath(folder), {}); });
 }
 
 } // namespace ZECore

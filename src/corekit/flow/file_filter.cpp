@@ -1,8 +1,8 @@
 #include "corekit/flow/file_filter.h"
 
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 
-#include <QDirIterator>
 #include <QRegularExpression>
 
 #include <algorithm>
@@ -55,12 +55,10 @@ private:
 
     bool holdsMatch(const QString &folder) const
     {
-        for (QDirIterator it(folder, QDir::Files); it.hasNext();) {
-            it.next();
-            if (matchesName(it.fileInfo()))
-                return true;
-        }
-        return false;
+        return std::ranges::any_of(
+            listFolder(diskPath(folder)).value_or(std::vector<FolderEntry>()), [this](const FolderEntry &entry) {
+                return !entry.isFolder() && !entry.name.startsWith(u'.') && matchesName(QFileInfo(entry.name));
+            });
     }
 
     QRegularExpression names;

@@ -1,26 +1,28 @@
 #include "server/transfer/mail_text.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/mail/html_text.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/encode.h"
 #include "corekit/variables/evaluators.h"
 
-#include <QDir>
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
 
-QString contentsOf(const QString &folder, int level)
+QString contentsOf(const std::filesystem::path &folder, int level)
 {
+    constexpr int indent = 3;
     QString lines;
-    for (const QFileInfo &entry : QDir(folder).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
-        lines += QString(3 * level, u' ') + entry.fileName() + u'\n';
-        if (entry.isDir() && !entry.isSymLink())
-            lines += contentsOf(entry.filePath(), level + 1);
+    for (const FolderEntry &entry : listFolder(folder).value_or(std::vector<FolderEntry>())) {
+        lines += QString(indent * level, u' ') + entry.name + u'\n';
+        if (entry.isFolder())
+            lines += contentsOf(entry.path, level + 1);
     }
     return lines;
 }
@@ -33,7 +35,7 @@ QString describeJob(const JobRun &run)
     const char *text = isFolder ? (attaches ? "\n\nAttached archive contains :\n" : "\n\nEmail was triggered by this folder :\n")
                                 : (attaches ? "\n\nAttached file :\n" : "\n\nEmail was triggered by this file :\n");
     const QString title = LocalizeManager::instance().translate(QLatin1String(text), QStringLiteral("Mail"));
-    return title + jobNameInMail(run) + (isFolder ? u'\n' + contentsOf(run.jobPath(), 1) : QString());
+    return title + jobNameInMail(run) + (isFolder ? u'\n' + contentsOf(diskPath(run.jobPath()), 1) : QString());
 }
 
 QString inHtml(const QString &text)

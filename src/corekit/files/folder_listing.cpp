@@ -1,0 +1,76 @@
+#include "corekit/files/folder_listing.h"
+
+#include "corekit/text/encode.h"
+
+#include <QFile>
+
+#include <unistd.h>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+static FolderEntry describeEntry(const std::filesystem::path &path)
+{
+    const QByteArray bytes = QByteArray::fromStdString(path.filename().string());
+    const QString asUtf8 = QString::fromUtf8(bytes);
+    std::error_code unknownType;
+    return {.path = path,
+            .name = asUtf8.toUtf8() == bytes ? asUtf8 : Helmfern::Encode::decode(bytes),
+            .type = std::filesystem::symlink_status(path, unknownType).type()};
+}
+
+std::filesystem::path diskPath(const QString &path)
+{
+    return QFile::encodeName(path).toStdString();
+}
+
+FolderEntry entryAt(const QString &path)
+{
+    return describeEntry(diskPath(path));
+}
+
+std::optional<std::vector<FolderEntry>> listFolder(const std::filesystem::path &folder)
+{
+    std::vector<FolderEntry> entries;
+    std::error_code error;
+    for (std::filesystem::directory_iterator next(folder, error), end; !error && next != end; next.increment(error)) {
+        FolderEntry entry = describeEntry(next->path());
+        if (entry.type == std::filesystem::file_type::none)
+            return std::nullopt;
+        entries.push_back(std::move(entry));
+    }
+    if (error)
+        return std::nullopt;
+    std::ranges::sort(entries, {}, &FolderEntry::name);
+    return entries;
+}
+
+static QString findUnreadableBelow(const FolderEntry &entry, const QString &place)
+{
+    if (entry.type == std::filesystem::file_type::symlink)
+        return u"'%1' is a link"_s.arg(place);
+    const QString unreadable = u"'%1' can't be read"_s;
+    if (::access(entry.path.c_str(), R_OK) != 0)
+        return unreadable.arg(place);
+    if (entry.isFile())
+        return {};
+    if (!entry.isFolder())
+        return u"'%1' is neither a file nor a folder"_s.arg(place);
+    const auto children = listFolder(entry.path);
+    if (!children)
+        return unreadable.arg(place);
+    for (const FolderEntry &child : *children) {
+        if (const QString fault = findUnreadableBelow(child, place + u'/' + child.name); !fault.isEmpty())
+            return fault;
+    }
+    return {};
+}
+
+QString findUnreadableEntry(const QString &path)
+{
+    const FolderEntry top = entryAt(path);
+    return findUnreadableBelow(top, top.name);
+}
+
+} // namespace ZECore

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QString>
+
+#include <filesystem>
+#include <optional>
+#include <vector>
+
+// Lists the content of jobs. QDir is not fit for that: it skips names that are not UTF-8, and it reports a folder that cannot be
+// read as empty.
+namespace ZECore {
+
+struct FolderEntry
+{
+    // The name's bytes as they are on disk.
+    std::filesystem::path path;
+
+    // The name as text, decoded from whichever encoding its bytes suggest.
+    QString name;
+
+    // The type of the entry itself: a link is not followed.
+    std::filesystem::file_type type = std::filesystem::file_type::none;
+
+    bool isFolder() const { return type == std::filesystem::file_type::directory; }
+    bool isFile() const { return type == std::filesystem::file_type::regular; }
+};
+
+std::filesystem::path diskPath(const QString &path);
+
+// The file or folder at this path.
+FolderEntry entryAt(const QString &path);
+
+// All entries, hidden ones too, sorted by name. No list is returned when the folder cannot be read completely.
+std::optional<std::vector<FolderEntry>> listFolder(const std::filesystem::path &folder);
+
+// Explains why the file or tree cannot be packed or sent completely, and names the first entry at fault: a link, a device or
+// pipe, or something unreadable. Empty when there is no such entry.
+QString findUnreadableEntry(const QString &path);
+
+} // namespace ZECore
