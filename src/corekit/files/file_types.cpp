@@ -18,23 +18,21 @@ const PcExchange *chosen = nullptr; // never given back: readers hold it without
 
 } // namespace
 
-// What the name says stays when it fits the content; otherwise the content decides.
 QString FileExtensionManager::getExtension(const QString &path)
 {
+    const QFileInfo file(path);
+    if (!file.isFile())
+        return {};
+    if (!file.suffix().isEmpty())
+        return u'.' + file.suffix();
     static const QMimeDatabase database;
     const QMimeType type = database.mimeTypeForFile(path, QMimeDatabase::MatchContent);
-    if (type.isDefault())
-        return {};
-    const QString suffix = QFileInfo(path).suffix();
-    if (!suffix.isEmpty() && type.suffixes().contains(suffix, Qt::CaseInsensitive))
-        return u'.' + suffix;
-    return type.preferredSuffix().isEmpty() ? QString() : u'.' + type.preferredSuffix();
+    return type.isDefault() || type.preferredSuffix().isEmpty() ? QString() : u'.' + type.preferredSuffix();
 }
 
 QString FileExtensionManager::adjustNameWithExtension(const QString &source, const QString &target)
 {
-    const QString extension = getExtension(source);
-    return extension.isEmpty() || target.endsWith(extension, Qt::CaseInsensitive) ? target : target + extension;
+    return QFileInfo(target).suffix().isEmpty() ? target + getExtension(source).toLower() : target;
 }
 
 PcExchange::PcExchange(const QStringList &entries) : entries_(entries) {}

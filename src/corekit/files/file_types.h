@@ -7,7 +7,11 @@ namespace ZECore {
 
 struct FileExtensionManager
 {
-    static QString getExtension(const QString &path); // ".pdf" by content, ".jpeg" stays ".jpeg", empty when unknown
+    // The extension of the file's name, with its dot. Only for a name without one is it guessed from the content, which cannot
+    // tell a .docx from a .zip. Empty for folders and unknown content.
+    static QString getExtension(const QString &path);
+
+    // The target name, with the source's extension appended if it has none.
     static QString adjustNameWithExtension(const QString &source, const QString &target);
 };
 

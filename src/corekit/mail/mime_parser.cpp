@@ -143,12 +143,9 @@ private:
         QString name = sanitizeNameKeepTail(wanted.trimmed());
         if (name.isEmpty() || name == u".eml")
             name = QStringLiteral("attachment.") + (suffix.isEmpty() ? QStringLiteral("dat") : suffix);
-        const QFileInfo parts(name);
-        for (int number = 2; QFileInfo::exists(folder + u'/' + name); ++number) {
-            const QString tail =
-                QStringLiteral("-%1%2").arg(number).arg(parts.suffix().isEmpty() ? QString() : u'.' + parts.suffix());
-            name = shortenName(parts.completeBaseName(), 255 - int(tail.toUtf8().size())) + tail;
-        }
+        const QString first = name;
+        for (int number = 2; QFileInfo::exists(folder + u'/' + name); ++number)
+            name = numberedName(first, number);
         return folder + u'/' + name;
     }
 

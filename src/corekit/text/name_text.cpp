@@ -88,6 +88,15 @@ QString sanitizeFileName(const QString &text)
     return oneComponent(text, QString::NormalizationForm_D);
 }
 
+QString numberedName(const QString &name, int number)
+{
+    constexpr int longestName = 255;
+    const QString tag = u'-' + QString::number(number);
+    QString numbered = shortenName(name, longestName - int(tag.size()));
+    const qsizetype dot = numbered.lastIndexOf(u'.');
+    return numbered.insert(dot > 0 ? dot : numbered.size(), tag);
+}
+
 QString toSanitizedUtf8(const QString &text)
 {
     QString clean = text;

@@ -18,6 +18,9 @@ QString sanitizeFileName(const QString &text);
 // Removes whole characters in front of the suffix until the name fits.
 QString shortenName(const QString &name, int bytes);
 
+// Tells a name from its namesakes: "a.pdf" and 2 give "a-2.pdf". The result has at most 255 bytes.
+QString numberedName(const QString &name, int number);
+
 // Frees the text of characters that XML cannot hold.
 QString toSanitizedUtf8(const QString &text);
 

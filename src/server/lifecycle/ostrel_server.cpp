@@ -216,7 +216,7 @@ bool OstrelServer::addTools()
         return processor_.getFtpWatchFolder(flowId, elementId);
     };
     for (const ToolRegistry::ToolPtr &tool :
-         {ToolRegistry::ToolPtr(std::make_shared<ActionDismantleJob>()),
+         {ToolRegistry::ToolPtr(std::make_shared<ActionDismantleJob>(settings_)),
           ToolRegistry::ToolPtr(std::make_shared<Ostrel::FileType>()), ToolRegistry::ToolPtr(std::make_shared<Compress>()),
           ToolRegistry::ToolPtr(std::make_shared<UnCompress>()), ToolRegistry::ToolPtr(std::make_shared<XsltTransform>()),
           ToolRegistry::ToolPtr(std::make_shared<FTPSend>(settings_)),

@@ -1,33 +1,93 @@
 #include "server/tools/dismantle_job.h"
 
+#include "corekit/files/file_types.h"
+#include "corekit/files/folder_listing.h"
+#include "corekit/text/name_text.h"
+#include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
 
-#include <QDir>
 #include <QFileInfo>
 
+#include <unistd.h>
+
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
 
 struct Piece
 {
-    QString path, place; // place: below the job
+    QString path;
+
+    // The path below the job.
+    QString place;
 };
 
-// Hidden entries go with the job folder; their companions travel with the files that they belong to.
-void collectPieces(const QString &folder, const QString &place, int level, int deepest, QList<Piece> &pieces)
+// Finds the files and folders that become jobs. Hidden entries are removed with the job folder, except for "._" companions, which
+// travel with their files.
+class PieceCollector
 {
-    for (const QFileInfo &entry :
-         QDir(folder).entryInfoList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot, QDir::Name)) {
-        const QString inner = place + u'/' + entry.fileName();
-        if (entry.fileName().startsWith(u'.'))
-            continue;
-        if (entry.isDir() && !entry.isSymLink() && level < deepest)
-            collectPieces(entry.absoluteFilePath(), inner, level + 1, deepest, pieces);
-        else
-            pieces << Piece{entry.absoluteFilePath(), inner};
+public:
+    PieceCollector(const QString &job, int levels) : m_job(job), m_levels(levels) {}
+
+    // False when a folder cannot be read or emptied. The job must then stay whole.
+    bool collect(const QString &place = {}, int level = 1)
+    {
+        const std::filesystem::path folder = diskPath(m_job + place);
+        const auto entries = listFolder(folder);
+        if (!entries || (!entries->empty() && ::access(folder.c_str(), W_OK) != 0))
+            return fail(place);
+        for (const FolderEntry &entry : *entries) {
+            if (entry.name.startsWith(u'.'))
+                continue;
+            const QString name = makeNameUtf8(entry);
+            if (name.isEmpty())
+                return fail(place + u'/' + entry.name);
+            const QString inner = place + u'/' + name;
+            if (!entry.isFolder() || level >= m_levels)
+                m_pieces << Piece{m_job + inner, inner};
+            else if (!collect(inner, level + 1))
+                return false;
+        }
+        return true;
     }
-}
+
+    QList<Piece> pieces() const { return m_pieces; }
+    QString failedPath() const { return m_failedPath; }
+
+private:
+    // A ticket can only hold a path that is text, so an entry whose name has another encoding is renamed where it lies. Returns
+    // the name that it has then, or nothing when it cannot be renamed.
+    static QString makeNameUtf8(const FolderEntry &entry)
+    {
+        constexpr int longestName = 240;
+        const std::filesystem::path folder = entry.path.parent_path();
+        if (entry.path.filename() == diskPath(entry.name))
+            return entry.name;
+        const QString wanted = shortenName(entry.name, longestName);
+        QString name = wanted;
+        std::error_code error;
+        for (int number = 2; std::filesystem::exists(std::filesystem::symlink_status(folder / diskPath(name), error)); ++number)
+            name = numberedName(wanted, number);
+        std::filesystem::rename(entry.path, folder / diskPath(name), error);
+        if (error)
+            return {};
+        std::error_code noCompanion;
+        std::filesystem::rename(folder / ("._" + entry.path.filename().string()), folder / diskPath(u"._"_s + name), noCompanion);
+        return name;
+    }
+
+    bool fail(const QString &place)
+    {
+        m_failedPath = m_job + place;
+        return false;
+    }
+
+    const QString m_job;
+    const int m_levels;
+    QList<Piece> m_pieces;
+    QString m_failedPath;
+};
 
 QString locationOf(const FlowObject &dismantler, const IJT &job, const QString &jobName, const QString &place)
 {
@@ -54,7 +114,10 @@ QString hierarchyOf(const QString &relativePath, int levels, bool fromTop)
     return folders.isEmpty() ? QString() : u'/' + folders.join(u'/');
 }
 
-ActionDismantleJob::ActionDismantleJob() : BuiltInTool("JobDismantler", "Job dismantler", TaskCategory::ShortProcess, 2) {}
+ActionDismantleJob::ActionDismantleJob(const OstrelSettings &settings)
+    : BuiltInTool("JobDismantler", "Job dismantler", TaskCategory::ShortProcess, 2), m_settings(settings)
+{
+}
 
 JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
 {
@@ -70,17 +133,23 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
     const QFileInfo job(run.jobPath());
     const bool isFolder = job.isDir() && !job.isSymLink();
     const QString jobName = isFolder ? JobName::fileNameWithoutPrefix(job.fileName()) : QString();
-    QList<Piece> pieces;
-    if (isFolder)
-        collectPieces(run.jobPath(), {}, 1, dismantler.getFieldAsInt(QStringLiteral("SubfolderLevels")), pieces);
-    else
-        pieces << Piece{run.jobPath(), {}};
+    PieceCollector collector(run.jobPath(), dismantler.getFieldAsInt(u"SubfolderLevels"_s));
+    if (isFolder && !collector.collect()) {
+        run.log().log(LogType::Error, u"Job can't be dismantled: no access to '%1'"_s, collector.failedPath(),
+                      LogWeight::Decisive);
+        return JobResult::Discard;
+    }
+    const QList<Piece> pieces = isFolder ? collector.pieces() : QList{Piece{run.jobPath(), {}}};
+    const bool addsExtension = m_settings.values()->addExtension;
 
     const bool attaches = dismantler.getFieldAsBool(QStringLiteral("AttachHierarchyInfo"));
     const QList<EmailInfo> emails = dismantler.getEmailInfoFromMap(jobName, &run.ticket(), &run.log());
     JobStep step = run.step();
-    for (const Piece &piece : std::as_const(pieces)) {
-        IJT &ticket = step.putNewJob(piece.path, folder, QFileInfo(piece.path).fileName());
+    for (const Piece &piece : pieces) {
+        QString name = QFileInfo(piece.path).fileName();
+        if (addsExtension)
+            name = FileExtensionManager::adjustNameWithExtension(piece.path, name);
+        IJT &ticket = step.putNewJob(piece.path, folder, name);
         ticket.setState(IJTState::New);
         if (attaches)
             ticket.setLocationPath(locationOf(dismantler, run.ticket(), jobName, piece.place));
