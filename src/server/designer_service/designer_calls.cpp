@@ -12,6 +12,7 @@
 #include "server/elements/element_questions.h"
 #include "server/exchange/flow_export.h"
 #include "server/exchange/flow_import.h"
+#include "server/flows/hidden_fields.h"
 #include "server/processing/flow_processor.h"
 #include "server/processing/flow_schedule.h"
 #include "server/requests/dashboard.h"
@@ -272,7 +273,7 @@ int ostrelservice__ClearLeaveOriginalsList(soap *s, std::string flowId, std::str
     return designerCall(s, [&](DesignerCall &c) {
         const FlowPtr flow = c.server.flows.getFlow(fromWire(flowId));
         const FlowObject element = flow ? flow->getFlowObject(fromWire(objectId)) : FlowObject();
-        const QString file = element.getFieldAsString("LeaveOriginalsListPathExported");
+        const QString file = originalsListOf(element, *c.server.settings.values());
         const auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::open(file);
         result = !list || list->clear(); // also that of the running folder
         if (!flow)

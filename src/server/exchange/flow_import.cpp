@@ -6,6 +6,7 @@
 #include "corekit/flow/manifest.h"
 #include "corekit/log/log_interface.h"
 #include "server/exchange/flow_repair.h"
+#include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/tool_registry.h"
 
@@ -62,7 +63,7 @@ public:
                 continue;
             if (set->kind == "plugin")
                 giveToPlugin(object, *set, file);
-            else if (field.getName() == "LeaveOriginalsListPathExported" || !QFileInfo::exists(field.getValue()))
+            else if (field.getName() == originalsListField || !QFileInfo::exists(field.getValue()))
                 copy(file, field);
         }
     }
@@ -127,12 +128,17 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
 {
     const QString folder = FileHandler::createTempFolderForFile("Import");
     const FileAutoCleaner cleaner(folder);
-    if (folder.isEmpty() || !ZipHelper::extractFiles(package, folder, {}, {.bytes = 4ll << 30, .entries = 100'000}))
+    if (folder.isEmpty() || !QFileInfo::exists(package))
+        return fail("Invalid flow syntax");
+    if (!ZipHelper::extractFiles(package, folder, {}, {.bytes = 4ll << 30, .entries = 100'000}))
         return fail("Input file is not a valid archive");
+    if (!QFileInfo(folder + "/flow.xml").isFile())
+        return fail("Invalid flow syntax");
     const auto flow = Flow::open(folder + "/flow.xml");
     if (!flow)
         return fail("Flow definition is not valid XML or doesn't conform to the schema");
 
+    resetHiddenFields(*flow);
     QList<Finding> findings;
     const Manifest manifest = Manifest::read(folder + "/manifest.xml");
     PropertySetImport propertySets(folder, manifest, m_settings.values()->propertySets, m_tools);

@@ -7,19 +7,18 @@
 #include "corekit/xml/xml_node.h"
 #include "platform/files.h"
 #include "platform/paths.h"
+#include "server/flows/hidden_fields.h"
 #include "server/settings/settings_values.h"
 
 #include <QDir>
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
 
-const QString automanaged = "#automanaged#";
 const QString marker = "this_folder_is_marked_for_deletion.txt"; // a flow was removed, but this folder couldn't be
-const QString listField = "LeaveOriginalsListPathExported";
-const QString renamesField = "Renames";
 constexpr int longestName = 245; // bytes; leaves room for the number that tells it from a namesake
 
 bool isTaken(const QString &folder)
@@ -55,6 +54,11 @@ bool keepsJobs(const FlowObject &element)
 bool receives(const FlowObject &element)
 {
     return element.is(ElementType::MailReceive) || element.is(ElementType::FTPReceive);
+}
+
+bool needsList(const Flow &flow, const FlowObject &element)
+{
+    return receives(element) || leavesOriginals(flow, element);
 }
 
 FlowObjectField hiddenField(FlowObject element, const QString &name)
@@ -103,20 +107,23 @@ struct FlowFolders::Kind
 
 const FlowFolders::Kind FlowFolders::kinds[2] = {
     {.folder = "automanaged",
-     .isNeeded = [](const Flow &,
-                    const FlowObject &element) { return keepsJobs(element) && element.getFieldAsString("Path") == automanaged; },
-     .path = [](const FlowObject &element) { return element.getField("Path").getProperty("AutomanagedPath"); },
+     .isNeeded =
+         [](const Flow &, const FlowObject &element) {
+             return keepsJobs(element) && element.getFieldAsString("Path") == automanagedValue;
+         },
+     .path = [](const FlowObject &element) { return element.getField("Path").getProperty(automanagedPathAttribute); },
      .setPath = [](const FlowObject &element,
-                   const QString &path) { element.getField("Path").setProperty("AutomanagedPath", path); },
+                   const QString &path) { element.getField("Path").setProperty(automanagedPathAttribute, path); },
      .cannotCreate = "Can't create automanaged backing folder",
      .cannotRename = "Can't rename automanaged backing folder"},
     {.folder = "internal",
      .isNeeded =
          [](const Flow &flow, const FlowObject &element) {
-             return receives(element) || element.is(ElementType::JobDismantler) || leavesOriginals(flow, element);
+             return receives(element) || element.is(ElementType::JobDismantler) || element.is(ElementType::JobAssembler) ||
+                    leavesOriginals(flow, element);
          },
-     .path = [](const FlowObject &element) { return element.getFieldAsString("InjectedPath"); },
-     .setPath = [](const FlowObject &element, const QString &path) { hiddenField(element, "InjectedPath").setValue(path); },
+     .path = [](const FlowObject &element) { return element.getFieldAsString(internalFolderField); },
+     .setPath = [](const FlowObject &element, const QString &path) { hiddenField(element, internalFolderField).setValue(path); },
      .cannotCreate = "Can't create HiddenAutomanaged backing folder",
      .cannotRename = "Can't rename HiddenAutomanaged backing folder"},
 };
@@ -137,7 +144,7 @@ QList<Finding> FlowFolders::plan()
     if (!planBase())
         return m_found;
     QList<FlowObject> elements = m_flow.getFlowObjects();
-    elements.removeIf([](const FlowObject &object) { return object.getProperty("Class") != "object"; });
+    elements.removeIf([](const FlowObject &object) { return object.isConnection(); });
     // Of two elements with the same folder the older one keeps it.
     std::stable_sort(elements.begin(), elements.end(),
                      [](const FlowObject &a, const FlowObject &b) { return a.getId().toULongLong() < b.getId().toULongLong(); });
@@ -145,11 +152,13 @@ QList<Finding> FlowFolders::plan()
         for (const Kind &kind : kinds)
             if (kind.isNeeded(m_flow, element))
                 planElement(kind, element);
-        if (receives(element) || leavesOriginals(m_flow, element))
+        if (needsList(m_flow, element))
             planList(element);
         if (keepsJobs(element) && element.getFieldAsString("Path").isEmpty())
             m_found.append({.text = "Folder path is empty", .objectId = element.getId(), .fieldName = "Path"});
     }
+    for (const FlowObject &object : m_flow.getFlowObjects())
+        resetUnplannedPaths(object);
     return m_found;
 }
 
@@ -262,10 +271,10 @@ void FlowFolders::planHierarchy(const FlowObject &element, const QString &folder
 void FlowFolders::planList(const FlowObject &element)
 {
     const FlowObject known = m_stored ? m_stored->getFlowObject(element.getId()) : FlowObject();
-    FlowObjectField field = hiddenField(element, listField);
-    const QString kept = known.hasField(listField) ? known.getFieldAsString(listField) : field.getValue();
-    QString folder = parentOf(QDir::cleanPath(kept));
-    if (kept.isEmpty() || parentOf(folder) != m_settings.propertySets || m_used.contains(folder)) {
+    FlowObjectField field = hiddenField(element, originalsListField);
+    const QString kept = originalsListOf(known.hasField(originalsListField) ? known : element, m_settings);
+    QString folder = parentOf(kept);
+    if (kept.isEmpty() || m_used.contains(folder)) {
         int n = 1;
         do
             folder = m_settings.propertySets + '/' + QString::number(n++);
@@ -274,7 +283,21 @@ void FlowFolders::planList(const FlowObject &element)
     create(folder, {.text = "Can't create folder for the Property Set"});
     m_used.insert(folder);
     field.setOpaque();
-    field.setValue(folder + "/leaveOriginalsList.xml");
+    field.setValue(folder + u'/' + originalsListName);
+}
+
+// An object that needs no folder or list at present keeps what the server has given it earlier, and nothing else.
+void FlowFolders::resetUnplannedPaths(const FlowObject &object)
+{
+    for (const Kind &kind : kinds) {
+        const bool isPlanned = m_used.contains(kind.path(object)) && !object.isConnection() && kind.isNeeded(m_flow, object);
+        if (!isPlanned && !kind.path(object).isEmpty())
+            kind.setPath(object, recordedFolder(kind, object));
+    }
+    if (object.hasField(originalsListField) && (object.isConnection() || !needsList(m_flow, object))) {
+        const FlowObject known = m_stored ? m_stored->getFlowObject(object.getId()) : FlowObject();
+        object.getField(originalsListField).setValue(originalsListOf(known, m_settings));
+    }
 }
 
 void FlowFolders::create(const QString &folder, const Finding &failure)
@@ -359,7 +382,7 @@ QList<Finding> findUnreachableFolders(const Flow &flow)
     QList<Finding> findings;
     for (const FlowObject &element : flow.getFlowObjects()) {
         const QString path = element.getFieldAsString("Path");
-        if (keepsJobs(element) && path != automanaged && !path.isEmpty() && !FileHandler::isReachable(path))
+        if (keepsJobs(element) && path != automanagedValue && !path.isEmpty() && !FileHandler::isReachable(path))
             findings.append(
                 {.text = "User-managed backing folder does not exist", .objectId = element.getId(), .fieldName = "Path"});
     }

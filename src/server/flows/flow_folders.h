@@ -51,6 +51,7 @@ private:
     void planElement(const Kind &, const ZECore::FlowObject &);
     void planHierarchy(const ZECore::FlowObject &, const QString &folder);
     void planList(const ZECore::FlowObject &);
+    void resetUnplannedPaths(const ZECore::FlowObject &);
     QString recordedFolder(const Kind &, const ZECore::FlowObject &) const;
     QString freeFolder(const QString &root, const QString &name);
     void create(const QString &folder, const Finding &failure);

@@ -7,30 +7,45 @@
 #include "corekit/xml/xml_node.h"
 #include "server/flows/flow_folders.h"
 #include "server/flows/flow_registry.h"
+#include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
 
 #include <QDir>
 #include <QSet>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 // One definition on its way into the registry.
 struct FlowSubmission::Call
 {
     std::shared_ptr<Flow> flow;
-    FlowPtr stored; // the present definition; null: a new flow
+
+    // The present definition, or null for a new flow.
+    FlowPtr stored;
+
     QList<Finding> findings;
-    bool isStrict = true; // any finding refuses it, not only those about the whole flow
+
+    // When set, any finding refuses the flow, not only one about the whole flow.
+    bool isStrict = true;
+
+    // The flow is a copy of the stored one. It is only written when one of its paths had to be changed.
+    bool isRestoring = false;
+
     Progress progress = {};
     QString errorText = "Flow validation error: %1";
-    QString before = {}; // as it came; empty: not as text
 
-    void tell(const char *step) const { progress ? progress(step) : void(); }
+    // The text as it was submitted, if the flow came as text.
+    QString before = {};
+
+    void tell(const char *step) const
+    {
+        if (progress)
+            progress(step);
+    }
 };
 
 namespace {
-
-const QString originalsField = "LeaveOriginalsListPathExported";
 
 SubmitAnswer refuse(const QString &flowXml, const QString &text)
 {
@@ -55,7 +70,10 @@ bool isAbort(const Finding &finding)
 std::shared_ptr<Flow> parse(const QString &flowXml)
 {
     const auto flow = Flow::openFromString(flowXml);
-    return flow && flow->getId().toULongLong() > 0 ? flow : nullptr;
+    if (!flow || flow->getId().toULongLong() == 0)
+        return nullptr;
+    resetHiddenFields(*flow);
+    return flow;
 }
 
 QString newFileName(const QDir &folder)
@@ -137,20 +155,15 @@ QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &prog
     return validator.findings() + findUnreachableFolders(flow);
 }
 
-bool FlowSubmission::isValid(const Flow &flow) const
+bool FlowSubmission::restoreFolders(const QString &id)
 {
-    const auto values = m_settings.values();
-    FlowValidator validator(flow, m_tools, m_questions, values->mail);
-    if (validator.validate())
-        return true;
-    QList<Finding> findings = validator.findings();
-    for (Finding &finding : findings) { // no dialog shows the field
-        const FlowObjectField field = flow.getFlowObject(finding.objectId).getField(finding.fieldName);
-        if (const QString label = field.getProperty("LocalizedTagName"); !label.isEmpty())
-            finding.text.prepend(label + ": ");
-    }
-    logFindings("Flow validation error: %1", flow, findings);
-    return false;
+    const Lease reservation = m_flows.reserve(id);
+    const std::lock_guard lock(m_changes);
+    const FlowPtr stored = m_flows.getFlow(id);
+    if (!stored || !reservation)
+        return stored != nullptr;
+    Call call{.flow = stored->clone(), .stored = stored, .isRestoring = true};
+    return store(call);
 }
 
 SubmitAnswer FlowSubmission::answer(const Call &call, bool isDone)
@@ -180,7 +193,8 @@ bool FlowSubmission::store(Call &call)
     if (!folders.carryOut())
         return refuse({folders.failure()});
     call.tell("saving flow to file");
-    if (!save(flow, call.stored.get())) {
+    const bool isUnchanged = call.isRestoring && flow.toXmlString() == call.stored->toXmlString();
+    if (!isUnchanged && !save(flow, call.stored.get())) {
         folders.takeBack();
         return refuse({refusal("Failed to add flow; internal server error")});
     }
@@ -207,10 +221,11 @@ void FlowSubmission::separateLists(Flow &flow) const
     for (const QString &id : m_flows.getFlowIdList())
         if (const FlowPtr other = m_flows.getFlow(id); other && id != flow.getId())
             for (const FlowObject &object : other->getFlowObjects())
-                taken.insert(object.getFieldAsString(originalsField));
+                taken.insert(QDir::cleanPath(object.getFieldAsString(originalsListField)));
     for (const FlowObject &object : flow.getFlowObjects())
-        if (const QString list = object.getFieldAsString(originalsField); !list.isEmpty() && taken.contains(list))
-            object.getField(originalsField).setValue({});
+        if (const QString list = object.getFieldAsString(originalsListField);
+            !list.isEmpty() && taken.contains(QDir::cleanPath(list)))
+            object.getField(originalsListField).setValue({});
 }
 
 void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const

@@ -43,8 +43,9 @@ public:
     [[nodiscard]] bool removeFlow(const QString &id);
     [[nodiscard]] bool setHoldProperty(const QString &holdXml);
 
-    // Runs the full validation and logs what is wrong.
-    bool isValid(const ZECore::Flow &) const;
+    // Checks the folders of a stored flow before it is reactivated, and creates those of the server's own that are missing. The
+    // fields are not validated again. After a failure the log says why.
+    [[nodiscard]] bool restoreFolders(const QString &id);
 
     quint64 getUniqueId();
 

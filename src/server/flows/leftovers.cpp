@@ -6,6 +6,7 @@
 #include "corekit/log/log_message.h"
 #include "server/flows/flow_folders.h"
 #include "server/flows/flow_registry.h"
+#include "server/flows/hidden_fields.h"
 #include "server/settings/settings_values.h"
 
 #include <QDirIterator>
@@ -52,7 +53,7 @@ QSet<QString> elementFolders(const Flow &flow)
 {
     QSet<QString> names;
     for (const FlowObject &element : flow.getFlowObjects())
-        for (const QString &path : {element.getFolderPath(), element.getFieldAsString("InjectedPath")})
+        for (const QString &path : {element.getFolderPath(), element.getFieldAsString(internalFolderField)})
             names.insert(QFileInfo(path).fileName());
     return names;
 }

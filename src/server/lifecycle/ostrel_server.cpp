@@ -14,6 +14,7 @@
 #include "corekit/xml/xml_node.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
+#include "server/flows/flow_folders.h"
 #include "server/flows/leftovers.h"
 #include "server/points/checkpoint_timeouts.h"
 #include "server/processing/job_clean_up.h"
@@ -296,16 +297,16 @@ void OstrelServer::addHousekeeping()
     housekeeping_.add("clean-up", onlyWhenAsked, [this](std::stop_token stop) { cleanUp(stop); });
 }
 
-FlowSchedule::Readiness OstrelServer::readinessOf(const Flow &flow) const
+FlowSchedule::Readiness OstrelServer::readinessOf(const Flow &flow)
 {
     const QList<FlowObject> elements = flow.getFlowObjects();
     const bool isSearched = std::any_of(elements.begin(), elements.end(), [this](const FlowObject &element) {
         const auto *adaptor = dynamic_cast<FlowElementAdaptor *>(tools_.findPlugin(element.getType()));
         return adaptor && adaptor->isSearching();
     });
-    if (isSearched || !canReachFolders(flow))
+    if (isSearched || !findUnreachableFolders(flow).isEmpty())
         return FlowSchedule::Readiness::Later;
-    return submission_.isValid(flow) ? FlowSchedule::Readiness::Ready : FlowSchedule::Readiness::Invalid;
+    return submission_.restoreFolders(flow.getId()) ? FlowSchedule::Readiness::Ready : FlowSchedule::Readiness::Invalid;
 }
 
 void OstrelServer::cleanUp(std::stop_token stop)

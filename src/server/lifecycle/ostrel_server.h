@@ -65,7 +65,7 @@ private:
     bool addTools();
     void addMaintenance();
     void addHousekeeping();
-    FlowSchedule::Readiness readinessOf(const ZECore::Flow &flow) const;
+    FlowSchedule::Readiness readinessOf(const ZECore::Flow &flow);
     void cleanUp(std::stop_token stop);
     void sendOverdueCheckpointJobs(std::stop_token stop);
     void stopFlows();

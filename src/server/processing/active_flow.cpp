@@ -4,6 +4,7 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/mail/mail_protocol_manager.h"
+#include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/mail_receive.h"
@@ -33,9 +34,10 @@ void warn(const Flow &flow, const FlowObject &element, LogType type, const char 
 // The folder that the server keeps for an element: jobs arrive there from outside, or as copies of originals left in place.
 bool addHiddenFolder(ActiveFlow &active, const FlowObject &element)
 {
-    const QString folder = element.getFieldAsString(QStringLiteral("InjectedPath"));
+    const QString folder = internalFolderOf(element, *active.settings->values());
     if (folder.isEmpty() || !QDir().mkpath(folder)) {
-        warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created", folder);
+        warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
+             element.getFieldAsString(internalFolderField));
         return false;
     }
     FileManager::instance().removeForeignFiles(folder);
@@ -43,40 +45,38 @@ bool addHiddenFolder(ActiveFlow &active, const FlowObject &element)
     return true;
 }
 
-// An element that no longer leaves its originals begins a new list, and what was left comes in again.
-std::shared_ptr<LeaveOriginalsList> originalsOf(const FlowObject &element, const QString &backing)
+// An element that watches another place than before begins a new list.
+std::shared_ptr<LeaveOriginalsList> originalsOf(const ActiveFlow &active, const FlowObject &element, const QString &watched)
 {
-    const QString file = element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"));
-    auto list = LeaveOriginalsList::open(file);
-    return list && list->getBackingFolderPath() == backing ? list : LeaveOriginalsList::create(file, backing);
+    const QString file = originalsListOf(element, *active.settings->values());
+    auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::open(file);
+    if (!file.isEmpty() && (!list || list->getBackingFolderPath() != watched))
+        list = LeaveOriginalsList::create(file, watched);
+    if (!list)
+        warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
+             QFileInfo(element.getFieldAsString(originalsListField)).path());
+    return list;
 }
 
 // Receivers have a list in any case: where originals are to go, an entry means "taken, still to be removed from the server".
-std::shared_ptr<LeaveOriginalsList> takenList(const FlowObject &element, const QString &backing)
+std::shared_ptr<LeaveOriginalsList> takenList(const ActiveFlow &active, const FlowObject &element, const QString &watched)
 {
     const bool leaves = element.getFieldAsBool(QStringLiteral("LeaveOriginals"));
-    const auto list = originalsOf(element, backing + QLatin1String(leaves ? "" : " (taken)"));
-    if (!list)
-        warn(*element.getFlow(), element, LogType::Error, "Folder '%1' can't be created",
-             QFileInfo(element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"))).path());
-    return list;
+    return originalsOf(active, element, watched + QLatin1String(leaves ? "" : " (taken)"));
 }
 
 bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFolder &folder)
 {
     if (!element.getFieldAsBool(QStringLiteral("LeaveOriginals"))) {
         // Should they be left again some day, files of these names are new ones.
-        const QString list = element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"));
+        const QString list = originalsListOf(element, *active.settings->values());
         if (!list.isEmpty() && QFile::exists(list) && !QFile::remove(list))
             log_debug(QStringLiteral("Can't remove list of originals: ") + list, "leaveOriginals");
         return true;
     }
-    const auto list = originalsOf(element, element.getFieldAsString(QStringLiteral("Path")));
-    if (!list) {
-        warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
-             QFileInfo(element.getFieldAsString(QStringLiteral("LeaveOriginalsListPathExported"))).path());
+    const auto list = originalsOf(active, element, element.getFieldAsString(QStringLiteral("Path")));
+    if (!list)
         return false;
-    }
     folder.setLeaveOriginals(list, true, element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
     return addHiddenFolder(active, element);
 }
@@ -246,10 +246,10 @@ void addFtpReceivers(ActiveFlow &active)
         folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")),
                              element.getFieldAsInt(QStringLiteral("StartingLevel")));
         folder->setTimeWindow(timeWindowOf(element));
-        const auto list = takenList(element, FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server +
-                                                 u'_' + access.login);
+        const auto list = takenList(
+            active, element, FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' + access.login);
         if (!list || !addHiddenFolder(active, element) ||
-            !folder->setDownloadFolder(element.getFieldAsString(QStringLiteral("InjectedPath"))))
+            !folder->setDownloadFolder(element.getFieldAsString(internalFolderField)))
             continue;
         folder->setLeaveOriginals(list, element.getFieldAsBool(QStringLiteral("LeaveOriginals")),
                                   element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
@@ -267,7 +267,7 @@ void addMailReceivers(ActiveFlow &active)
             warn(*active.flow, element, LogType::Error, "Unknown type of mail server '%1'", serverType);
             continue;
         }
-        const auto list = takenList(element, QStringLiteral("unnecessary"));
+        const auto list = takenList(active, element, QStringLiteral("unnecessary"));
         if (list && addHiddenFolder(active, element))
             active.add(std::make_shared<MailReceive>(active.flow->getId(), element.getId(),
                                                      std::chrono::minutes(element.getFieldAsInt(QStringLiteral("CheckTime"))),

@@ -31,13 +31,6 @@ QList<FlowObject> elementsWithFolder(const Flow &flow)
 
 } // namespace
 
-bool canReachFolders(const Flow &flow)
-{
-    const QList<FlowObject> elements = elementsWithFolder(flow);
-    return std::all_of(elements.begin(), elements.end(),
-                       [](const FlowObject &element) { return FileHandler::isReachable(element.getFolderPath()); });
-}
-
 void noteMountsOf(const Flow &flow)
 {
     for (const FlowObject &element : elementsWithFolder(flow)) {

@@ -7,8 +7,6 @@
 #include <QStringList>
 
 // False while one of the flow's folders is missing, not mounted or does not answer.
-bool canReachFolders(const ZECore::Flow &);
-
 // Remembers on which mounts the flow's folders lie, as far as they can be reached.
 void noteMountsOf(const ZECore::Flow &);
 

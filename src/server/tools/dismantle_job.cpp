@@ -3,6 +3,7 @@
 #include "corekit/files/file_types.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/text/name_text.h"
+#include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
 
@@ -123,7 +124,7 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, QStringLiteral("Dismantling job..."));
     const FlowObject dismantler = run.element();
-    const QString folder = dismantler.getFieldAsString(QStringLiteral("InjectedPath"));
+    const QString folder = internalFolderOf(dismantler, *m_settings.values());
     if (folder.isEmpty() || !QFileInfo(folder).isDir()) {
         const QString message = QStringLiteral("Failed to find Job dismantler backing folder");
         run.log().log(LogType::Error, message);

@@ -1,0 +1,48 @@
+#include "server/flows/hidden_fields.h"
+
+#include "corekit/flow/flow_static_info_manager.h"
+#include "server/settings/settings_values.h"
+
+#include <QDir>
+
+using namespace Qt::StringLiterals;
+using namespace ZECore;
+
+static void resetPathField(FlowObjectField path, const FlowObjectField &defined)
+{
+    if (path.isNull() || defined.isNull())
+        return;
+    const QString editor = u"Editor"_s;
+    if (defined.getProperty(editor) == "hide"_L1)
+        path.setValue(defined.getValue());
+    else if (path.getProperty(editor) == "hide"_L1)
+        path.setProperty(editor, defined.getProperty(editor));
+}
+
+void resetHiddenFields(Flow &submitted)
+{
+    submitted.getHeader().removeField(renamesField);
+    const QString kind = u"Class"_s;
+    for (FlowObject object : submitted.getFlowObjects()) {
+        const FlowObject definition = FlowStaticInfoManager::instance().getStaticObject(object.getType());
+        if (definition.getProperty(kind) != "object"_L1)
+            continue;
+        object.setProperty(kind, definition.getProperty(kind));
+        resetPathField(object.getField(u"Path"_s), definition.getField(u"Path"_s));
+    }
+}
+
+QString internalFolderOf(const FlowObject &element, const SettingsValues &settings)
+{
+    const FlowPtr flow = element.getFlow();
+    const QString base = flow ? flow->getFlowBaseFolder(settings.backing) : QString();
+    const QString folder = QDir::cleanPath(element.getFieldAsString(internalFolderField));
+    return !base.isEmpty() && QFileInfo(folder).path() == base + "/internal"_L1 ? folder : QString();
+}
+
+QString originalsListOf(const FlowObject &element, const SettingsValues &settings)
+{
+    const QFileInfo list(QDir::cleanPath(element.getFieldAsString(originalsListField)));
+    const bool isInPropertySet = QFileInfo(list.path()).path() == settings.propertySets;
+    return isInPropertySet && list.fileName() == originalsListName ? list.filePath() : QString();
+}
