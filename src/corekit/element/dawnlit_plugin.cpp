@@ -1,6 +1,7 @@
 #include "corekit/element/dawnlit_plugin.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/xml/xml_node.h"
 
@@ -40,7 +41,7 @@ ProblemJobInfo problemOf(const JobRun &run, const IDawnlitPlugin &tool)
 {
     ProblemJobInfo problem;
     problem.logMessage = run.log().lastRecord();
-    problem.message = problem.logMessage.text;
+    problem.message = fillMessage(problem.logMessage);
     problem.reason = problem.message;
     problem.flowId = run.flow().getId();
     problem.elementId = run.elementId();

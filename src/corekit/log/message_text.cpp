@@ -48,11 +48,22 @@ QString fillMessage(const QString &text, const LogRecord &record)
             ++done;
         } else if (digit == 1) {
             filled += either(record.argument, record.file);
+        } else if (digit == 2) {
+            filled += record.folder;
+        } else if (digit == 3) {
+            filled += record.outfolder;
         } else {
-            filled += digit == 2 ? record.folder : digit == 3 ? record.outfolder : either(record.outfile, record.file);
+            filled += either(record.outfile, record.file);
         }
     }
     return filled += QStringView(text).mid(done);
+}
+
+QString fillMessage(const LogMessage &message)
+{
+    LogRecord record;
+    record.assignLogMessage(message, {});
+    return fillMessage(message.text, record);
 }
 
 } // namespace ZECore

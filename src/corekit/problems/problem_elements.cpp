@@ -210,9 +210,12 @@ void ProblemTransferManager::check(const ProblemTransferInfo &info)
         const std::lock_guard lock(mutex_);
         manager = manager_;
     }
-    if (manager)
-        info.elementType.startsWith(mailKind) ? manager->checkMailNow(info.flowId, info.elementId)
-                                              : manager->checkFtpNow(info.flowId, info.elementId);
+    if (!manager)
+        return;
+    if (info.elementType.startsWith(mailKind))
+        manager->checkMailNow(info.flowId, info.elementId);
+    else
+        manager->checkFtpNow(info.flowId, info.elementId);
 }
 
 bool ProblemTransferManager::retryTransferOnDemand(const QString &id)
@@ -221,7 +224,8 @@ bool ProblemTransferManager::retryTransferOnDemand(const QString &id)
     {
         const std::lock_guard lock(mutex_);
         wanted = takeDue(objects_, [&](const ProblemTransferInfo &object) {
-            return id == problemId(QStringLiteral("Transfer"), object.flowId, object.elementId);
+            const QString element = problemId(QStringLiteral("Transfer"), object.flowId, object.elementId);
+            return id == element || id.startsWith(element + u'_');
         });
     }
     for (const ProblemTransferInfo &object : std::as_const(wanted))

@@ -1,6 +1,7 @@
 #include "server/transfer/mail_poll.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/problem_managers.h"
 #include "server/settings/settings_values.h"
@@ -150,5 +151,5 @@ void MailPoll::fail(const QString &text, const QString &reason)
     m_log.log(LogType::Error, text, reason, LogWeight::Decisive);
     ProblemTransferManager::instance().addProblemObject(
         m_element.getFlow()->getId(), QStringLiteral("MailReceive"), m_element.getId(), m_log.moduleName(),
-        {.message = QString(text).replace(QStringLiteral("%1"), reason), .logMessage = m_log.lastRecord()});
+        {.message = fillMessage(m_log.lastRecord()), .logMessage = m_log.lastRecord()});
 }

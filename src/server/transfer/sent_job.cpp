@@ -2,6 +2,7 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
 
 #include <QFileInfo>
@@ -79,7 +80,7 @@ JobResult failSending(JobRun &run)
     problem.elementId = run.elementId();
     problem.module = run.log().moduleName();
     problem.jobPath = QFileInfo(run.jobPath()).fileName();
-    problem.message = QString(reason.text).replace(QStringLiteral("%1"), reason.argument);
+    problem.message = fillMessage(reason);
     problem.logMessage = reason;
     problem.kind = ProblemKind::Transfer;
     ProblemProcessManager::instance().addProblemObject(problem);

@@ -2,6 +2,7 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/flow/flow_manager.h"
+#include "corekit/log/message_text.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/problems/problem_managers.h"
 #include "supportkit/environment/entries_manager.h"
@@ -267,7 +268,7 @@ void CallJobs::closeHeldJob(CallJob &job, JobResult result)
     if (result == JobResult::Discard) {
         ZECore::ProblemJobInfo problem;
         problem.logMessage = job.reason;
-        problem.message = problem.reason = job.reason.text;
+        problem.message = problem.reason = ZECore::fillMessage(job.reason);
         problem.flowId = job.before.getFlowId();
         problem.elementId = job.before.getActiveAction().getProperty(QStringLiteral("ObjectId"));
         problem.jobPath = job.before.getActiveFileName();

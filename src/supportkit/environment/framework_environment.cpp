@@ -1,5 +1,6 @@
 #include "supportkit/environment/framework_environment.h"
 
+#include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
 #include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/entries_manager.h"
@@ -105,7 +106,7 @@ void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &me
     problem.time = QDateTime::currentDateTime();
     problem.module = m_call.elementName;
     problem.jobPath = jobPath;
-    problem.message = message.text;
+    problem.message = ZECore::fillMessage(message);
     problem.logMessage = message;
     ProblemProcessManager::instance().addProblemObject(problem);
     if (m_call.run && !jobPath.isEmpty())
