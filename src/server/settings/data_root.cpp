@@ -1,6 +1,7 @@
 #include "server/settings/data_root.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/tree_copy.h"
 #include "corekit/log/log_message.h"
 #include "env/env_manager.h"
@@ -9,6 +10,7 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -27,12 +29,16 @@ const std::pair<QString, QString SettingsValues::*> dataFolders[] = {
     {"ProblemFiles", &SettingsValues::problemFiles},
 };
 
-QStringList foldersWithData(const QDir &root)
+bool isTemporary(const QString &name)
 {
-    QStringList names{exported, "scripted-plugins", "third-party-plugins"};
-    for (const auto &[name, member] : dataFolders)
-        names.append(name);
-    names.removeIf([&](const QString &name) { return name == "temp" || !root.exists(name); });
+    return name == "temp"_L1 || name.startsWith("temp.old-"_L1);
+}
+
+// Hidden entries and the file system's own folder stay behind. Temporary files are not worth copying.
+QStringList entriesToMove(const QString &root)
+{
+    QStringList names = QDir(root).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot);
+    names.removeIf([](const QString &name) { return name == "lost+found"_L1 || isTemporary(name); });
     return names;
 }
 
@@ -51,18 +57,26 @@ bool copyRest(const QFileInfo &from, const QString &to)
                        [&](const QFileInfo &entry) { return copyRest(entry, to + '/' + entry.fileName()); });
 }
 
-bool copyFolder(const QString &from, const QString &to)
+bool copyAndVerify(const QString &from, const QString &to)
 {
-    return platform::makeClosedFolder(to) && copyRest(QFileInfo(from), to) &&
-           FileHandler::getFileCount(from) == FileHandler::getFileCount(to) &&
-           FileHandler::getByteCount(from) == FileHandler::getByteCount(to);
+    const bool isFolder = entryAt(from).isFolder();
+    if ((isFolder && !platform::makeClosedFolder(to)) || !copyRest(QFileInfo(from), to))
+        return false;
+    return !isFolder || (FileHandler::getFileCount(from) == FileHandler::getFileCount(to) &&
+                         FileHandler::getByteCount(from) == FileHandler::getByteCount(to));
 }
 
-void removeData(const QString &root)
+void removeEntries(const QDir &root, const QStringList &names)
 {
-    for (const QString &name : foldersWithData(root) + QStringList{"temp"})
-        if (!FileHandler::removeFolder(QDir(root).filePath(name)))
-            log_debug("Can't remove subfolder: " + QDir(root).filePath(name), "dataRoot::remove");
+    for (const QString &name : names) {
+        if (!FileHandler::remove(root.filePath(name)))
+            log_debug("Can't remove subfolder: " + root.filePath(name), "dataRoot::remove");
+    }
+}
+
+bool holds(const QDir &root, const QString &name)
+{
+    return entryAt(root.filePath(name)).type != std::filesystem::file_type::not_found;
 }
 
 } // namespace
@@ -96,22 +110,31 @@ QString dataRoot::exportFolder(const QString &root)
 bool dataRoot::mayMove(const QString &from, const QString &to)
 {
     const QString source = QDir(from).canonicalPath() + '/', target = QDir(to).canonicalPath() + '/';
-    return !source.startsWith(target) && !target.startsWith(source) && foldersWithData(to).isEmpty();
+    const auto isTaken = [&](const QString &name) { return holds(to, name); };
+    return !source.startsWith(target) && !target.startsWith(source) && std::ranges::none_of(entriesToMove(from), isTaken);
 }
 
 bool dataRoot::copy(const QString &from, const QString &to)
 {
-    for (const QString &name : foldersWithData(from))
-        if (!copyFolder(QDir(from).filePath(name), QDir(to).filePath(name))) {
-            log_assert("Can't copy dir: " + QDir(from).filePath(name), "dataRoot::copy");
-            removeData(to); // the folder itself stays: the next start tries again
-            return false;
-        }
+    const QStringList names = entriesToMove(from);
+    for (qsizetype i = 0; i < names.size(); ++i) {
+        const QString source = QDir(from).filePath(names[i]);
+        if (copyAndVerify(source, QDir(to).filePath(names[i])))
+            continue;
+        log_assert((QFileInfo(source).isDir() ? "Can't copy dir: " : "Can't copy file: ") + source, "dataRoot::copy");
+        removeEntries(to, names.first(i + 1));
+        return false;
+    }
     return true;
 }
 
-void dataRoot::remove(const QString &root)
+void dataRoot::remove(const QString &oldRoot, const QString &newRoot)
 {
-    removeData(root);
-    QDir().rmdir(root); // unless somebody else keeps something there
+    QStringList moved = entriesToMove(oldRoot);
+    moved.removeIf([&](const QString &name) { return !holds(newRoot, name); });
+    removeEntries(oldRoot, moved);
+    QStringList temporary = QDir(oldRoot).entryList(QDir::Dirs);
+    temporary.removeIf(std::not_fn(isTemporary));
+    removeEntries(oldRoot, temporary);
+    QDir().rmdir(oldRoot); // This fails when hidden entries are left, which is as it should be.
 }

@@ -277,7 +277,7 @@ std::optional<std::pair<QString, QString>> OstrelSettings::getAppDataMoveInfo() 
 void OstrelSettings::finishAppDataMove()
 {
     if (const auto move = getAppDataMoveInfo()) {
-        dataRoot::remove(move->first);
+        dataRoot::remove(move->first, move->second);
         std::lock_guard lock(m_mutex);
         m_document.setAttribute(rootKey, previousRoot, {});
         if (!store())
