@@ -10,6 +10,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QLocale>
+#include <QStandardPaths>
 #include <QUuid>
 
 #include <fcntl.h>
@@ -210,7 +211,12 @@ bool FileHandler::cleanupFolder(const QString &path)
 
 bool FileHandler::moveToRecycleBin(const QString &path)
 {
-    return isRemovable(path) && QFile::moveToTrash(path);
+    // When the folder for the user's trash is missing, Qt makes a trash in the working folder and reports success.
+    const QString userData = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
+    const QString trash = userData + QStringLiteral("/Trash");
+    return isRemovable(path) && QDir().mkpath(userData) &&
+           (QFileInfo(trash).isDir() || QDir().mkdir(trash, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner)) &&
+           QFile::moveToTrash(path);
 }
 
 bool FileHandler::flush(const QString &path)

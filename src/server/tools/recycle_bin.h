@@ -4,27 +4,33 @@
 #include "corekit/base/timer_thread.h"
 #include "server/tools/built_in_tool.h"
 
-#include <QDateTime>
 #include <QString>
 
 #include <map>
 #include <memory>
 #include <mutex>
 
-// The bins of all active flows, with one timer. A bin keeps jobs by number, then size, then age, and lives while its flow runs.
+class BinContents;
+
+// The bins of all active flows, with one timer. Any thread.
 class RecycleBins
 {
 public:
     RecycleBins();
+
+    // The bin accepts jobs and applies its limits while the lease is held.
     ZECore::Lease open(const QString &flowId, const QString &elementId);
+
     ZECore::JobResult acceptJob(ZECore::JobRun &);
 
 private:
-    struct Bin;
     void clean();
 
     std::mutex m_mutex;
-    std::map<QString, std::shared_ptr<Bin>> m_bins; // by flow and element
+
+    // The keys are made of flow id and element id.
+    std::map<QString, std::shared_ptr<BinContents>> m_bins;
+
     ZECore::TimerThread m_timer;
 };
 
