@@ -2,8 +2,8 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
+#include "server/tools/xslt_file_access.h"
 
-#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QUrl>
@@ -16,8 +16,8 @@
 #include <libxslt/xsltutils.h>
 
 #include <memory>
-#include <mutex>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -30,36 +30,9 @@ using Rights = std::unique_ptr<xsltSecurityPrefs, decltype(&xsltFreeSecurityPref
 constexpr int parseOptions =
     XML_PARSE_DTDLOAD | XML_PARSE_DTDATTR | XML_PARSE_NOENT | XML_PARSE_NONET | XML_PARSE_NOCDATA | XML_PARSE_HUGE;
 
-// Set while this thread transforms: the folder whose files may be read. Other users of the library are not concerned.
-thread_local QString readableFolder;
-thread_local bool lacksText = false; // an entity was not read; the parser goes on without it
-xmlExternalEntityLoader usualLoader = nullptr;
-
-QString localPath(const char *address)
-{
-    const QString text = QString::fromUtf8(address ? address : "");
-    const QUrl url(text);
-    return url.scheme().isEmpty() ? text : url.isLocalFile() ? url.toLocalFile() : QString();
-}
-
-bool mayBeRead(const char *address)
-{
-    const QFileInfo file(localPath(address));
-    static const QStringList definitions{"dtd", "ent", "mod"};
-    const QString path = file.canonicalFilePath();
-    return file.isFile() && (definitions.contains(file.suffix().toLower()) || path.startsWith(readableFolder + u'/'));
-}
-
-xmlParserInputPtr loadGuarded(const char *address, const char *id, xmlParserCtxtPtr context)
-{
-    const xmlParserInputPtr input = readableFolder.isEmpty() || mayBeRead(address) ? usualLoader(address, id, context) : nullptr;
-    lacksText |= !input && context && context->inSubset == 0; // a document can do without its DTD
-    return input;
-}
-
 int checkRead(xsltSecurityPrefsPtr, xsltTransformContextPtr, const char *address)
 {
-    return mayBeRead(address);
+    return XsltFileAccess::current()->mayRead(address);
 }
 
 Rights narrowRights()
@@ -74,24 +47,7 @@ Rights narrowRights()
 
 void keepQuiet(void *, const char *, ...) {}
 
-class Guard
-{
-public:
-    explicit Guard(const QString &folder)
-    {
-        static std::once_flag once;
-        std::call_once(once, [] {
-            usualLoader = xmlGetExternalEntityLoader();
-            xmlSetExternalEntityLoader(loadGuarded);
-        });
-        readableFolder = QFileInfo(folder).canonicalFilePath();
-        xmlSetGenericErrorFunc(nullptr, keepQuiet);
-        xsltSetGenericErrorFunc(nullptr, keepQuiet);
-    }
-    ~Guard() { readableFolder.clear(); }
-};
-
-// Large texts, such as pictures inside a job, are for documents that define no entities: these can't grow.
+// Huge text nodes, such as pictures inside a job, are only allowed in documents without a DTD, since entities could blow them up.
 void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId, const xmlChar *address)
 {
     static_cast<xmlParserCtxtPtr>(parser)->options &= ~XML_PARSE_HUGE;
@@ -99,43 +55,47 @@ void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId
 }
 
 // The file itself is read here; the loader is asked only for what it refers to.
-Document readDocument(const QString &path)
+Document readDocument(const QString &path, XsltFileAccess &access)
 {
-    const QByteArray text = FileHandler::readFile(path).value_or(QByteArray()), address = QUrl::fromLocalFile(path).toEncoded();
+    const QByteArray text = FileHandler::readFile(path).value_or(QByteArray());
+    const QByteArray address = QUrl::fromLocalFile(path).toEncoded();
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
     parser->sax->internalSubset = beginDefinitions;
-    lacksText = false;
+    access.takeEntityFailure();
     Document document(xmlCtxtReadMemory(parser.get(), text.constData(), int(text.size()), address, nullptr, parseOptions),
                       xmlFreeDoc);
-    if (lacksText)
+    if (access.takeEntityFailure())
         document.reset();
     return document;
 }
 
-// By its handle: the library takes a name for an address, and "a%20b" for "a b".
+// The library would take a file name for a URL and turn "a%20b" into "a b", so it gets an open file.
 bool save(xmlDoc *result, xsltStylesheet *stylesheet, const QString &path)
 {
     QFile file(path);
     return file.open(QIODevice::WriteOnly) && xsltSaveResultToFd(file.handle(), result, stylesheet) >= 0;
 }
 
-// The texts of the records are also what people look for in the log.
 struct Failure
 {
-    QString text, argument;
+    QString text;
+    QString argument;
 };
 
-std::optional<Failure> transform(const QString &job, const QString &stylesheetPath, const QString &output)
+std::optional<Failure> transform(const QString &job, const QString &stylesheetPath, const QString &output, XsltFileAccess &access)
 {
-    const Guard guard(QFileInfo(stylesheetPath).path());
-    Document stylesheetText = readDocument(stylesheetPath);
+    xmlSetGenericErrorFunc(nullptr, keepQuiet);
+    xsltSetGenericErrorFunc(nullptr, keepQuiet);
+    Document stylesheetText = readDocument(stylesheetPath, access);
     const Stylesheet stylesheet(stylesheetText ? xsltParseStylesheetDoc(stylesheetText.get()) : nullptr, xsltFreeStylesheet);
     if (!stylesheet)
         return Failure{QStringLiteral("Can't parse XSLT stylesheet '%1'"), stylesheetPath};
-    (void)stylesheetText.release(); // it belongs to the stylesheet now
-    const Document document = readDocument(job);
+    (void)stylesheetText.release(); // The stylesheet owns the document now.
+    access.restrictToJob();
+    const Document document = readDocument(job, access);
     if (!document)
         return Failure{QStringLiteral("Can't parse input XML file '%1'"), job};
+    access.allowAddressesIn(*stylesheet);
     const Rights rights = narrowRights();
     const Context context(xsltNewTransformContext(stylesheet.get(), document.get()), xsltFreeTransformContext);
     xsltSetCtxtSecurityPrefs(rights.get(), context.get());
@@ -160,10 +120,13 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
     const QString type = element.getFieldAsString(QStringLiteral("FileType"), &run.ticket(), &run.log());
     const QFileInfo job(run.jobPath());
     const QString output = run.workFolder() + QStringLiteral("/result");
+    XsltFileAccess access(stylesheet);
     const auto failure = QFileInfo(stylesheet).isFile()
-                             ? transform(run.jobPath(), stylesheet, output)
+                             ? transform(run.jobPath(), stylesheet, output, access)
                              : Failure{QStringLiteral("XSLT stylesheet '%1' does not exist"), stylesheet};
     if (failure) {
+        for (const QString &address : access.refusedAddresses())
+            run.log().log(LogType::Warning, u"File '%1' is missing, or the transformation is not allowed to read it"_s, address);
         run.log().log(LogType::Error, failure->text, failure->argument, LogWeight::Decisive);
         return JobResult::Discard;
     }

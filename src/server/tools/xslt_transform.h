@@ -2,8 +2,8 @@
 
 #include "server/tools/built_in_tool.h"
 
-// Transforms XML jobs with an XSLT stylesheet. A job and its stylesheet read local DTDs and what lies beside the stylesheet,
-// nothing else; they write nothing and reach no network.
+// Transforms XML jobs with an XSLT stylesheet. A transformation writes no other file and reaches no network; XsltFileAccess
+// decides what it may read.
 class XsltTransform : public BuiltInTool
 {
 public:

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <QSet>
+#include <QStringList>
+
+#include <libxslt/xsltInternals.h>
+
+#include <optional>
+
+// Decides which files libxml2 and libxslt may read on this thread while the object exists. Other users of these libraries are not
+// affected.
+//
+// The stylesheet is the flow author's own, so it may import any local file and read any whose address it spells out. The job is
+// foreign: an address that comes from the job may only name a DTD, or a file in or below the stylesheet's folder.
+class XsltFileAccess
+{
+public:
+    // Any local file may be read at first, for the parsing of the stylesheet.
+    explicit XsltFileAccess(const QString &stylesheetPath);
+
+    ~XsltFileAccess();
+    XsltFileAccess(const XsltFileAccess &) = delete;
+    XsltFileAccess &operator=(const XsltFileAccess &) = delete;
+
+    // Applies the limits for a job.
+    void restrictToJob();
+
+    // Also allows the addresses that the stylesheet spells out. The stylesheet must outlive its use here.
+    void allowAddressesIn(const xsltStylesheet &);
+
+    // Notes the address when it is refused.
+    bool mayRead(const char *address);
+
+    // The addresses that were refused or name no file.
+    QStringList refusedAddresses() const { return m_refused; }
+
+    // True when an entity could not be read since the last call. The parser goes on without its text.
+    bool takeEntityFailure();
+
+    // The object of the calling thread, or null.
+    static XsltFileAccess *current();
+
+private:
+    static xmlParserInputPtr loadEntity(const char *address, const char *id, xmlParserCtxtPtr parser);
+    bool isSpeltOut(const QString &path);
+
+    const QString m_stylesheetFolder;
+    bool m_isRestricted = false;
+    bool m_hasEntityFailed = false;
+    const xsltStylesheet *m_stylesheet = nullptr;
+
+    // The files that the stylesheet names. They are collected when the first one is asked for.
+    std::optional<QSet<QString>> m_speltOut;
+
+    QStringList m_refused;
+};
