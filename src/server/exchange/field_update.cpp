@@ -45,14 +45,21 @@ bool convertEmailInfo(const FlowObject &object, const FlowObjectField &old, cons
     return true;
 }
 
-void convertMailFields(const FlowObject &object, Fields &old)
+Finding about(const FlowObject &object, const char *kind, const QString &text, const QString &field, const QStringList &arguments)
 {
-    const QString type = object.getType();
-    const bool sends = type == "MailSend" || type == "CheckpointViaMail";
-    if ((type == "Folder" || sends) && old.contains("EmailInfo") &&
-        convertEmailInfo(object, old["EmailInfo"], sends ? "ToAddresses" : "AttachEmailAddresses",
-                         sends ? "BodyText" : "AttachEmailBodyText"))
-        old.remove("EmailInfo");
+    return {.text = text, .arguments = arguments, .objectId = object.getId(), .fieldName = field, .kind = kind};
+}
+
+void convertMailFields(const FlowObject &object, Fields &old, QList<Finding> &findings)
+{
+    const bool sends = object.is(ElementType::MailSend) || object.is(ElementType::CheckpointViaMail);
+    if ((object.is(ElementType::Folder) || sends) && old.contains("EmailInfo")) {
+        if (convertEmailInfo(object, old["EmailInfo"], sends ? "ToAddresses" : "AttachEmailAddresses",
+                             sends ? "BodyText" : "AttachEmailBodyText"))
+            old.remove("EmailInfo");
+        else
+            findings.append(about(object, "Fatal", "The XML string does not represent email info", "EmailInfo", {}));
+    }
     if (sends && old.contains("AttachedEmailInfo")) {
         const QString value = old.take("AttachedEmailInfo").getValue();
         object.getField("IncludeAttachedAddresses").setValue(value);
@@ -93,11 +100,6 @@ bool isMadeFromOldFields(const FlowObject &object, const QString &field)
     return converted.contains(field) || object.getField(field).getProperty("Editor") == "hide";
 }
 
-Finding about(const FlowObject &object, const char *kind, const QString &text, const QString &field, const QStringList &arguments)
-{
-    return {.text = text, .arguments = arguments, .objectId = object.getId(), .fieldName = field, .kind = kind};
-}
-
 } // namespace
 
 void updateFields(FlowObject object, const FlowObject &definition, QList<Finding> &findings)
@@ -123,7 +125,7 @@ void updateFields(FlowObject object, const FlowObject &definition, QList<Finding
                 about(object, "Info", "Missing property '%1' for object '%2'; default value was used", field, {field, name}));
     if (missing.contains("CorneringFactor") && !missing.contains("Straightline")) // once a connection was bent or not
         object.getField("CorneringFactor").setValue(object.getFieldAsBool("Straightline") ? "0" : "-90");
-    convertMailFields(object, old);
+    convertMailFields(object, old, findings);
     convertFolderFilters(object, old);
     for (const FlowObjectField &field : old)
         if (field.getName() != "LeaveOriginalsListPath" && field.getName() != "Cornering")

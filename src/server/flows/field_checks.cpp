@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -90,6 +91,14 @@ QString faultOfType(const FlowObjectField &field, const QString &elementType)
     return {};
 }
 
+bool isBadAssembledFolderName(const FlowObjectField &field)
+{
+    if (!field.getObject().is(ElementType::JobAssembler) || field.getName() != "JobFolderName"_L1)
+        return false;
+    const bool isComputed = field.getSubType() == "scriptexp"_L1 || field.getSubType() == "sltextwithvar"_L1;
+    return !isComputed && std::ranges::any_of(field.getValue(), [](QChar c) { return QStringView(u"\\/:*<>|").contains(c); });
+}
+
 QString faultOf(const FlowObjectField &field, const QString &elementType, const Questions &questions)
 {
     static const QStringList ranges{"ProcessSubfolderRange", "SkipSubfolderRange"};
@@ -107,6 +116,8 @@ QString faultOf(const FlowObjectField &field, const QString &elementType, const 
     }
     if (field.getProperty("Validate") == "No")
         return {};
+    if (isBadAssembledFolderName(field))
+        return uR"(A folder name cannot contain any of the following characters: \ / : * " < > |)"_s;
     if (field.getValue().isEmpty())
         return isGrouped ? QString() : "Required field is empty";
     const QString editors = field.getProperty("Editor");

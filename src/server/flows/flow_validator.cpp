@@ -21,6 +21,11 @@ bool carriesData(const FlowObject &connection)
     return kind == "Data" || kind == "Data with log";
 }
 
+bool carriesOnlyLog(const FlowObject &connection)
+{
+    return connection.getFieldAsString("TrafficType") == "Log";
+}
+
 bool isText(const FlowObject &element, const char *field, const char *text)
 {
     return element.getFieldAsString(field).compare(QLatin1String(text), Qt::CaseInsensitive) == 0;
@@ -61,7 +66,7 @@ bool FlowValidator::validate()
     for (const FlowObject &object : m_flow.getFlowObjects()) {
         m_progress("validating '" + titleOf(object) + "'");
         m_found += checkFields(m_flow, object, m_questions);
-        if (object.getProperty("Class") == "object")
+        if (!object.isConnection())
             checkElement(object);
     }
     return m_found.isEmpty();
@@ -75,13 +80,13 @@ QList<Finding> FlowValidator::findings() const
 void FlowValidator::checkElement(const FlowObject &element)
 {
     checkConnections(element);
-    static const QStringList withoutTool{"SubmitHierarchy", "MailReceive", "SubmitPoint", "ProblemFilesFolder", "Application"};
-    const QString type = element.getType();
-    if (type == "ProblemFilesFolder" && ++m_problemFolders > 1)
+    constexpr ElementType withoutTool[] = {ElementType::SubmitHierarchy, ElementType::MailReceive, ElementType::SubmitPoint,
+                                           ElementType::ProblemFilesFolder, ElementType::Application};
+    if (element.is(ElementType::ProblemFilesFolder) && ++m_problemFolders > 1)
         add(element, "There is more than one problem files folder in the flow");
-    if (type == "MailSend" || type == "CheckpointViaMail")
+    if (element.is(ElementType::MailSend) || element.is(ElementType::CheckpointViaMail))
         checkMailSettings(element);
-    if (withoutTool.contains(type))
+    if (std::ranges::any_of(withoutTool, [&](ElementType type) { return element.is(type); }))
         return;
     checkTool(element);
     checkApplicationFields(element);
@@ -97,9 +102,12 @@ void FlowValidator::checkConnections(const FlowObject &element)
     if (element.getFieldAsString("ConnectionType") != "TrafficLight") {
         if (outgoing.isEmpty())
             add(element, "Flow element requires at least one outgoing connection");
-    } else if (std::none_of(outgoing.begin(), outgoing.end(), carriesData)) {
-        add(element, "Flow element requires at least one outgoing data connection");
+        return;
     }
+    if (std::ranges::none_of(outgoing, carriesData))
+        add(element, "Flow element requires at least one outgoing data connection");
+    if (element.is(ElementType::ExportMetadata) && std::ranges::none_of(outgoing, carriesOnlyLog))
+        add(element, "Flow element requires at least one outgoing log connection");
 }
 
 void FlowValidator::checkMailSettings(const FlowObject &element)
@@ -121,14 +129,20 @@ void FlowValidator::checkPlugin(const FlowObject &element, const IDawnlitPlugin 
 {
     if (!plugin.isReadyForUse())
         add(element, "Application is not available on the server");
+    if (!element.is(ElementType::Automator))
+        checkPluginConnections(element, plugin);
+    m_progress("validating opaque properties");
+    m_found += checkSettingsFiles(element, plugin);
+}
+
+void FlowValidator::checkPluginConnections(const FlowObject &element, const IDawnlitPlugin &plugin)
+{
     const bool isConnected = !m_flow.getOutgoingConnections(element.getId()).isEmpty();
     const bool needsConnection = plugin.needsOutgoingConnection(element);
     if (needsConnection && !isConnected)
         add(element, "Configurator should have outgoing connection");
     if (!needsConnection && isConnected && !element.hasField("OutgoingConnections"))
         add(element, "Configurator shouldn't have outgoing connection with these property values");
-    m_progress("validating opaque properties");
-    m_found += checkSettingsFiles(element, plugin);
 }
 
 void FlowValidator::checkApplicationFields(const FlowObject &element)

@@ -35,6 +35,7 @@ private:
     void checkMailSettings(const ZECore::FlowObject &);
     void checkTool(const ZECore::FlowObject &);
     void checkPlugin(const ZECore::FlowObject &, const ZECore::IDawnlitPlugin &);
+    void checkPluginConnections(const ZECore::FlowObject &, const ZECore::IDawnlitPlugin &);
     void checkApplicationFields(const ZECore::FlowObject &);
     void add(const ZECore::FlowObject &, const QString &text, const QString &fieldName = "Type");
 
