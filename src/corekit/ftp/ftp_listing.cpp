@@ -6,7 +6,7 @@ namespace ZECore {
 
 namespace {
 
-// Names lead nowhere else: what a server calls "../x" is no entry of its folder.
+// A name from a server must not lead out of its folder.
 std::optional<FtpItem> checked(const FtpItem &item)
 {
     const bool isPlain = !item.name.isEmpty() && item.name != u"." && item.name != u".." && !item.name.contains(u'/');
@@ -72,7 +72,7 @@ std::optional<FtpItem> parseListLine(const QByteArray &line)
         item.name = match.captured(6);
         if (match.captured(1) == u"l") { // a link shows where it leads to, and its own size
             item.name = item.name.section(QStringLiteral(" -> "), 0, 0);
-            item.size = -1;
+            item.size = FtpItem::unknownSize;
         }
         return checked(item);
     }
@@ -82,7 +82,7 @@ std::optional<FtpItem> parseListLine(const QByteArray &line)
         if ((match.captured(5) == u"PM" && time.hour() < 12) || (match.captured(5) == u"AM" && time.hour() == 12))
             time = time.addSecs(12 * 3600);
         item.isDir = match.captured(6) == u"<DIR>";
-        item.size = item.isDir ? -1 : match.captured(6).toLongLong();
+        item.size = item.isDir ? FtpItem::unknownSize : match.captured(6).toLongLong();
         item.modified =
             QDateTime(QDate(year < 100 ? 2000 + year : year, match.captured(1).toInt(), match.captured(2).toInt()), time);
         item.name = match.captured(7);

@@ -8,8 +8,11 @@
 
 namespace ZECore {
 
-// One line of a listing. None for what is no entry: "." and "..", totals, names that hold a slash.
-std::optional<FtpItem> parseMlsdLine(const QByteArray &line); // "type=file;size=12;modify=20240502101530; a.pdf"
-std::optional<FtpItem> parseListLine(const QByteArray &line); // as "ls -l" or "dir" print it
+// Reads a line such as "type=file;size=12;modify=20240502101530; a.pdf". Nothing is returned for what is no entry of the folder:
+// "." and "..", totals, and names that hold a slash.
+std::optional<FtpItem> parseMlsdLine(const QByteArray &line);
+
+// The same for a line as "ls -l" or "dir" print it.
+std::optional<FtpItem> parseListLine(const QByteArray &line);
 
 } // namespace ZECore

@@ -5,78 +5,146 @@
 
 #include <QDateTime>
 #include <QList>
+#include <QMap>
 #include <QString>
 
-#include <functional>
+#include <filesystem>
 #include <memory>
+#include <optional>
+
+class QIODevice;
 
 namespace ZECore {
 
+class FtpConnection;
+
 struct FtpItem
 {
+    static constexpr qint64 unknownSize = -1;
+
     bool isDir = false;
     QString name;
-    qint64 size = -1; // -1: not told
+    qint64 size = unknownSize;
     QDateTime modified;
+
+    bool operator==(const FtpItem &) const = default;
 };
 
-// A client for one FTP server. Calls block and belong to one thread; abort comes from any. What fails answers false and
-// leaves its reason in getLastError, which never holds the password.
+// Items by their remote paths. A folder comes before its content.
+using FtpTree = QMap<QString, FtpItem>;
+
+// A client for one FTP server. Its calls block and belong to one thread; abort may come from any. A call that fails leaves its
+// reason in getLastError, which never holds the password.
 //
-// Remote names and paths hold one character per byte (Latin-1), as they came and as flows store them. A path that
-// begins with "//" begins at the server's root, every other one in the folder that the login leads to.
+// Remote names and paths hold one character per byte (Latin-1), as they came and as flows store them. A path that begins with "//"
+// starts at the server's root, every other one in the folder that the login leads to.
 class FtpManager
 {
 public:
+    // Marks a file that is still being uploaded.
+    static constexpr QLatin1StringView partSuffix{".part"};
+
     FtpManager();
     ~FtpManager();
     QString getLastError() const;
-    bool wasRefused() const; // the last call failed because the server said no; else it may not have been heard
-    void setLogInterface(std::shared_ptr<ILogInterface>); // hears of the progress of transfers
-    void setBinary(bool);
-    void setPassive(bool);
-    // Type: "No proxy", "Tunneling proxy", "SOCKS4 proxy" or "SOCKS5 proxy".
+
+    // True when the last failure was a refusal by the server. Otherwise the server may not have heard the request.
+    bool wasRefused() const;
+
+    // The log receives the progress of transfers.
+    void setLogInterface(std::shared_ptr<ILogInterface>);
+
+    void setBinary(bool binary);
+    void setPassive(bool passive);
+
+    // The type is "No proxy", "Tunneling proxy", "SOCKS4 proxy" or "SOCKS5 proxy".
     bool setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password, int port);
+
     [[nodiscard]] bool connectToHost(const QString &host, quint16 port);
     [[nodiscard]] bool login(const QString &user, const QString &password);
-    QString requestAbsoluteRemotePath(); // the folder after login, from the server's root: "//home/anna"
-    [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &); // "." and ".." are never listed
+
+    // The folder that the login leads to, as a path from the server's root: "//home/anna".
+    QString requestAbsoluteRemotePath();
+
+    // Lists hidden entries too, but never "." and "..".
+    [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &items);
+
+    // Everything below the folder.
+    std::optional<FtpTree> listTree(const QString &folder);
+
+    // The size and time of one file, as exact as the server can tell them. Listings often give the time only to the minute.
+    std::optional<FtpItem> statFile(const QString &path);
+
     bool isDirExists(const QString &path);
     bool isFileExists(const QString &path, bool *failed = nullptr);
-    // Makes the folder and those above it. With removeExisting one that is there is emptied first.
+
+    // Creates the folder and those above it. With removeExisting, a folder that is there is emptied first.
     [[nodiscard]] bool checkAndMakeDir(const QString &path, bool removeExisting = false, bool *existed = nullptr,
                                        bool *created = nullptr);
-    static QString getParentDir(const QString &path); // ends with "/"
-    void setTransferSize(qint64 bytes);               // progress records in per cent of it
-    // The local name is the remote one made fit for us; nothing there is replaced. Not required: a missing file is no news.
-    [[nodiscard]] bool get(const QString &remote, const QString &localFolder, QString &localPath, bool required = true);
-    // Sent as "<name>.part", then renamed: the other side never sees half a file.
-    [[nodiscard]] bool put(const QString &local, const QString &remoteFolder, const QString &name, QString &remotePath);
+
+    // The result ends with "/".
+    static QString getParentDir(const QString &path);
+
+    static QString childPath(const QString &folder, const QString &name);
+
+    // Progress is reported in per cent of this amount.
+    void setTransferSize(qint64 bytes);
+
+    // Downloads into a new file. Nothing is replaced, and a failure leaves no file.
+    [[nodiscard]] bool get(const QString &remote, const QString &localFile);
+
+    // Uploads a file and replaces one of the same name. It is sent as "<name>.part" and then renamed, so that the other side never
+    // sees half a file. For an account that may not rename, it is sent under its real name.
+    [[nodiscard]] bool put(const std::filesystem::path &local, const QString &remoteFolder, const QString &name);
+
     [[nodiscard]] bool del(const QString &path);
-    [[nodiscard]] bool rename(const QString &from, const QString &to);
-    [[nodiscard]] bool removeTree(const QString &folder);     // refuses "", "/" and anything with ".."
-    [[nodiscard]] bool removeEmptyDir(const QString &folder); // refuses when something has come
-    void abort(); // the running call fails within a second, and so does every later one
+
+    // Refuses "", "/" and any path with "..".
+    [[nodiscard]] bool removeTree(const QString &folder);
+
+    [[nodiscard]] bool removeEmptyDir(const QString &folder);
+
+    // Makes the running call fail within a second, and every later one at once.
+    void abort();
+
     bool isAborted() const;
 
 private:
-    struct Private;
-    const std::unique_ptr<Private> d;
+    bool checkPath(const QString &path);
+    std::optional<QByteArray> fetchListing(const QString &folder);
+    std::optional<QByteArray> fetchPlainListing(const QString &folder);
+    bool addToTree(const QString &folder, int depth, FtpTree &tree);
+    bool mayRename(const QString &unusedPath);
+    bool putUnderPartName(QIODevice &file, const QString &path);
+    bool store(QIODevice &file, const QString &path);
+
+    const std::unique_ptr<FtpConnection> m_connection;
+    bool m_knowsMlsd = true;
+    bool m_knowsListOptions = true;
+    std::optional<bool> m_mayRename;
 };
 
-// How many connections a server gets at once.
+// Limits the number of connections that each server gets at once. Any thread.
 class FtpServersAcquisition
 {
 public:
-    static FtpServersAcquisition &instance(); // never dies
-    static void finalize();                   // forgets the limit
-    void setMaxConnections(int);
-    [[nodiscard]] Lease acquire(const QString &server); // refuses at the server's limit
+    static FtpServersAcquisition &instance();
+
+    // Lifts the limit.
+    static void finalize();
+
+    // 0 means no limit.
+    void setMaxConnections(int limit);
+
+    // The lease is empty when the server's limit is reached.
+    [[nodiscard]] Lease acquire(const QString &server);
 
 private:
     FtpServersAcquisition();
     struct Private;
-    const std::shared_ptr<Private> d; // leases may come back late
+
+    // The leases share it, since they may be given back late.
+    const std::shared_ptr<Private> d;
 };
 
 } // namespace ZECore

@@ -182,6 +182,16 @@ void ProblemTransferManager::addProblemObject(const QString &flowId, const QStri
     objects_ << ProblemTransferInfo{flowId, elementType, elementId, QDateTime::currentDateTime(), module, {job}};
 }
 
+void ProblemTransferManager::removeProblemObject(const QString &flowId, const QString &elementId, const QString &jobPath)
+{
+    const std::lock_guard lock(mutex_);
+    for (ProblemTransferInfo &object : objects_) {
+        if (object.flowId == flowId && object.elementId == elementId)
+            object.jobs.removeIf([&](const ProblemTransferJobInfo &job) { return job.jobPath == jobPath; });
+    }
+    objects_.removeIf([](const ProblemTransferInfo &object) { return object.jobs.isEmpty(); });
+}
+
 void ProblemTransferManager::resetFlow(const QString &flowId)
 {
     const std::lock_guard lock(mutex_);

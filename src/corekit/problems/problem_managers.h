@@ -153,6 +153,10 @@ public:
     void setRetryIntervals(int ftpMinutes, int mailMinutes);
     void addProblemObject(const QString &flowId, const QString &elementType, const QString &elementId, const QString &module,
                           const ProblemTransferJobInfo &);
+
+    // Takes a problem off the dashboard when a later attempt has succeeded. An empty path stands for the element as a whole.
+    void removeProblemObject(const QString &flowId, const QString &elementId, const QString &jobPath);
+
     void resetFlow(const QString &flowId);
 
     // The id is "Transfer_<flow>_<element>", which may be followed by "_<job path>". False when there is no such problem.

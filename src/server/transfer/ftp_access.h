@@ -2,7 +2,7 @@
 
 #include "corekit/base/lease.h"
 #include "corekit/flow/flow_object.h"
-#include "server/watch/ftp_watch_folder.h"
+#include "server/watch/ftp_login.h"
 
 #include <QString>
 
@@ -12,11 +12,11 @@ struct SettingsValues;
 ZECore::FtpAccess ftpAccessOf(const ZECore::FlowObject &element, const SettingsValues &, const ZECore::IJT * = nullptr,
                               ZECore::ILogInterface * = nullptr);
 
-// One of the connections that the element's server admits at once. False: none is free.
+// Takes one of the connections that the element's server admits at once. The lease is empty when none is free.
 ZECore::Lease acquireFtpServer(const QString &flowId, const QString &elementId, const ZECore::IJT *);
 
-// False: why is logged, unless the client was aborted.
-[[nodiscard]] bool logInToFtp(ZECore::FtpManager &, const ZECore::FtpAccess &, ZECore::ILogInterface &);
+// Logs in for a job. A failure goes to the job's log, unless the client was aborted.
+[[nodiscard]] bool logInForJob(ZECore::FtpManager &, const ZECore::FtpAccess &, ZECore::FtpDirection, ZECore::ILogInterface &);
 
-QString toRemoteName(const QString &name);       // on servers names are UTF-8; our client takes them byte by byte
-QString readableRemotePath(const QString &path); // for people
+// The name in UTF-8, with one character per byte, as the FTP client takes it.
+QString toRemoteName(const QString &name);

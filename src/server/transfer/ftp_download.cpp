@@ -5,10 +5,13 @@
 #include "corekit/text/name_text.h"
 #include "server/tools/dismantle_job.h"
 #include "server/transfer/ftp_access.h"
+#include "corekit/log/message_text.h"
+#include "server/watch/ftp_originals.h"
 
 #include <QDir>
 #include <QUrl>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -22,17 +25,27 @@ QString locationOf(const FlowObject &element, const QString &place)
                               element.getFieldAsBool(QStringLiteral("SaveTopSubfolders")));
 }
 
-// What the element knows for everybody, and for each folder on the job's way.
-QList<EmailInfo> emailInfoFor(const FlowObject &element, const QString &place, const IJT &ticket, ILogInterface &log)
+// The entries of the element's map for "<all>" and for each folder above the job.
+QList<EmailInfo> emailInfoFor(const FlowObject &element, const QString &directory, const QString &place, const IJT &ticket, ILogInterface &log)
 {
     QStringList keys =
-        readableRemotePath(element.getFieldAsString(QStringLiteral("FTPDirectory"))).split(u'/', Qt::SkipEmptyParts);
+        readableRemotePath(directory).split(u'/', Qt::SkipEmptyParts);
     keys = keys.last(std::min<qsizetype>(1, keys.size())) + place.split(u'/', Qt::SkipEmptyParts);
-    keys.last() = QStringLiteral("<all>"); // instead of the job itself
+    keys.last() = QStringLiteral("<all>");
     QList<EmailInfo> found;
     for (const QString &key : std::as_const(keys))
         found += element.getEmailInfoFromMap(key, &ticket, &log);
     return found;
+}
+
+// Two remote names can give the same local one, such as "a:b" and "a_b". The second gets a number.
+QString freeLocalPath(const QString &folder, const QString &remoteName)
+{
+    const QString wanted = sanitizeNameKeepTail(readableRemotePath(remoteName));
+    QString name = wanted;
+    for (int number = 2; QFileInfo::exists(folder + u'/' + name); ++number)
+        name = numberedName(wanted, number);
+    return folder + u'/' + name;
 }
 
 } // namespace
@@ -52,54 +65,81 @@ FtpDownload::FtpDownload(JobRun &run, FtpWatchFolder &folder, const FtpAccess &a
     m_server.setLogInterface(run.log().shared_from_this());
 }
 
-bool FtpDownload::takeItem()
+void FtpDownload::run()
 {
-    return logInToFtp(m_server, m_access, m_run.log()) && fetch() && handOver();
+    const Fetched fetched = logInForJob(m_server, m_access, FtpDirection::Receive, m_run.log()) ? fetch() : Fetched::Failed;
+    if (fetched == Fetched::Changed) {
+        m_run.log().log(record(LogType::Info, "File '%4' has changed on the FTP server and is left for the next check",
+                               "Folder '%4' has changed on the FTP server and is left for the next check"));
+        return;
+    }
+    if (fetched == Fetched::Failed || !handOver())
+        return reportFailure();
+    ProblemTransferManager::instance().removeProblemObject(m_run.flow().getId(), m_run.elementId(), readableRemotePath(m_remote));
+    if (!m_folder.leavesOriginals())
+        removeOriginal();
+    m_run.log().log(record(LogType::Info, "Finished downloading file '%4'", "Finished downloading folder '%4'"));
 }
 
-bool FtpDownload::fetch()
+FtpDownload::Fetched FtpDownload::fetch()
 {
-    m_run.log().log(LogType::Info, QStringLiteral("Connected to FTP server %1"), m_access.server);
-    m_run.log().log(LogType::Progress,
-                    m_isFolder ? QStringLiteral("Started downloading folder '%1'...")
-                               : QStringLiteral("Started downloading file '%1'..."),
+    m_run.log().log(LogType::Info, u"Connected to FTP server %1"_s, m_access.server);
+    m_run.log().log(LogType::Progress, m_isFolder ? u"Started downloading folder '%1'..."_s : u"Started downloading file '%1'..."_s,
                     readableRemotePath(m_remote));
     m_server.setTransferSize(m_size);
-    const bool isHere =
-        m_isFolder ? fetchFolder(m_remote, m_run.workFolder(), m_local) : m_server.get(m_remote, m_run.workFolder(), m_local);
-    if (isHere && isComplete())
-        return true;
+    if (const auto before = snapshotOfRemote(m_server, m_remote, m_isFolder)) {
+        m_snapshot = *before;
+        const Fetched fetched = hasAnnouncedSize() ? downloadSnapshot() : Fetched::Changed;
+        if (fetched == Fetched::Changed)
+            return fetched;
+        const auto after = fetched == Fetched::Whole ? snapshotOfRemote(m_server, m_remote, m_isFolder) : std::nullopt;
+        if (after)
+            return *after == m_snapshot ? Fetched::Whole : Fetched::Changed;
+    }
     if (!m_server.isAborted()) {
-        LogMessage failure = record(LogType::Error, "Can't download file '%4'; error message: %1",
-                                    "Can't download folder '%4'; error message: %1");
-        failure.argument = isHere ? QStringLiteral("It is being changed on the server") : m_server.getLastError();
-        m_run.log().log(failure, LogWeight::Decisive);
+        m_run.log().log(record(LogType::Error, "Can't download file '%4'; error message: %1",
+                               "Can't download folder '%4'; error message: %1",
+                               m_localError.isEmpty() ? m_server.getLastError() : m_localError),
+                        LogWeight::Decisive);
     }
-    return false;
+    return Fetched::Failed;
 }
 
-bool FtpDownload::fetchFolder(const QString &remote, const QString &parent, QString &local)
+FtpDownload::Fetched FtpDownload::downloadSnapshot()
 {
-    QList<FtpItem> items;
-    local = parent + u'/' + sanitizeNameKeepTail(readableRemotePath(remote.section(u'/', -1)));
-    if (!QDir().mkdir(local) || !m_server.listDir(remote, items))
-        return false;
-    for (const FtpItem &item : items) {
-        const QString path = remote + u'/' + item.name;
-        QString fetched;
-        if (!(item.isDir ? fetchFolder(path, local, fetched) : m_server.get(path, local, fetched)))
-            return false;
+    QHash<QString, QString> localFolders; // The keys are remote paths that end with a slash.
+    for (const auto &[path, item] : std::as_const(m_snapshot).asKeyValueRange()) {
+        const QString local = freeLocalPath(localFolders.value(FtpManager::getParentDir(path), m_run.workFolder()), item.name);
+        if (path == m_remote)
+            m_local = local;
+        if (item.isDir) {
+            localFolders.insert(path + u'/', local);
+            if (QDir().mkdir(local))
+                continue;
+            m_localError = u"Can't create folder '%1'"_s.arg(local);
+            return Fetched::Failed;
+        }
+        if (!m_server.get(path, local))
+            return Fetched::Failed;
+        if (m_access.binary && item.size != FtpItem::unknownSize && QFileInfo(local).size() != item.size)
+            return Fetched::Changed;
     }
-    return true;
+    if (FileHandler::flush(m_local))
+        return Fetched::Whole;
+    m_localError = u"Can't write '%1' to the disk"_s.arg(m_local);
+    return Fetched::Failed;
 }
 
-// Somebody may have begun to send it anew: what is here then is neither the old file nor the new one.
-bool FtpDownload::isComplete() const
+// The item was at rest when it was announced, but it may have waited long in the queue since.
+bool FtpDownload::hasAnnouncedSize() const
 {
-    return !m_access.binary || m_size < 0 || FileHandler::getByteCount(m_local) == m_size;
+    qint64 size = 0;
+    for (const FtpItem &item : m_snapshot)
+        size += item.size;
+    return m_size == FtpItem::unknownSize || size == m_size;
 }
 
-// One step: afterwards the job is ours, and the list knows it.
+// The job and its entries in the list of originals come into being in one step.
 bool FtpDownload::handOver()
 {
     const FlowObject element = m_run.element();
@@ -117,9 +157,13 @@ bool FtpDownload::handOver()
                           .origin = origin.toString()});
     if (element.getFieldAsBool(QStringLiteral("AttachHierarchyInfo")))
         ticket.setLocationPath(locationOf(element, place));
-    ticket.addEmailInfo(emailInfoFor(element, place, ticket, m_run.log()));
+    ticket.addEmailInfo(emailInfoFor(element, m_access.directory, place, ticket, m_run.log()));
     ticket.setOriginalPath(place);
     step.takeOriginal(m_folder.getLeaveOriginals(), m_remote, m_modified, m_size);
+    if (!m_folder.leavesOriginals()) {
+        for (const auto &[path, item] : std::as_const(m_snapshot).asKeyValueRange())
+            step.takeOriginal(m_folder.getLeaveOriginals(), fetchedEntryKey(path), item.modified, item.size);
+    }
     if (step.commit(m_run.log()))
         return true;
     const QFileInfo target(ticket.getActiveFileName());
@@ -132,19 +176,20 @@ bool FtpDownload::handOver()
     return false;
 }
 
+// What cannot be removed now is removed by a later scan.
 void FtpDownload::removeOriginal()
 {
-    if (!m_folder.leavesOriginals()) {
-        if (m_folder.removeOriginal(m_server, m_remote, m_isFolder)) {
-            m_run.log().log(record(LogType::Info, "Removed file '%4' on FTP server", "Removed folder '%4' on FTP server"));
-        } else {
-            LogMessage trouble = record(LogType::Warning, "Can't remove file '%4' on FTP server; error message: %1",
-                                        "Can't remove folder '%4' on FTP server; error message: %1");
-            trouble.argument = m_server.getLastError();
-            m_run.log().log(trouble);
-        }
+    const RemoteRemoval removal = removeFetchedEntries(m_server, *m_folder.getLeaveOriginals(), m_remote, m_isFolder);
+    switch (removal.outcome) {
+    case RemoteRemoval::Outcome::Removed:
+        return m_run.log().log(record(LogType::Info, "Removed file '%4' on FTP server", "Removed folder '%4' on FTP server"));
+    case RemoteRemoval::Outcome::NewContentLeft:
+        return m_run.log().log(record(LogType::Warning, "File '%4' has been replaced on the FTP server and will be received again",
+                                      "Folder '%4' has new content on the FTP server, which will be received as a job of its own"));
+    case RemoteRemoval::Outcome::Failed:
+        return m_run.log().log(record(LogType::Warning, "Can't remove file '%4' on FTP server; error message: %1",
+                                      "Can't remove folder '%4' on FTP server; error message: %1", removal.error));
     }
-    m_run.log().log(record(LogType::Info, "Finished downloading file '%4'", "Finished downloading folder '%4'"));
 }
 
 void FtpDownload::reportFailure()
@@ -157,11 +202,11 @@ void FtpDownload::reportFailure()
     ProblemTransferManager::instance().addProblemObject(
         m_run.flow().getId(), QStringLiteral("FTPReceive"), m_run.elementId(), m_run.log().moduleName(),
         {.jobPath = readableRemotePath(m_remote),
-         .message = QString(reason.text).replace(QStringLiteral("%1"), reason.argument),
+         .message = fillMessage(reason),
          .logMessage = reason});
 }
 
-LogMessage FtpDownload::record(LogType type, const char *fileText, const char *folderText) const
+LogMessage FtpDownload::record(LogType type, const char *fileText, const char *folderText, const QString &error) const
 {
-    return {.type = type, .text = QLatin1String(m_isFolder ? folderText : fileText), .outfile = readableRemotePath(m_remote)};
+    return {.type = type, .text = QLatin1String(m_isFolder ? folderText : fileText), .argument = error, .outfile = readableRemotePath(m_remote)};
 }

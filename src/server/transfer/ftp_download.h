@@ -10,16 +10,21 @@ class FtpDownload
 {
 public:
     FtpDownload(ZECore::JobRun &, ZECore::FtpWatchFolder &, const ZECore::FtpAccess &);
-    [[nodiscard]] bool takeItem(); // true: it is a job of ours, and entered in the list of originals
-    void removeOriginal();         // unless originals stay; what can't be removed now is removed later
-    void reportFailure();          // the element is checked again after a while
+
+    // Fetches the item, makes a job of it, and only then removes it from the server, unless originals stay. A failure is put on the
+    // dashboard. An item that changes meanwhile is left for the next scan.
+    void run();
 
 private:
-    bool fetch();
-    bool fetchFolder(const QString &remote, const QString &parent, QString &local);
-    bool isComplete() const;
+    enum class Fetched { Whole, Changed, Failed };
+
+    Fetched fetch();
+    Fetched downloadSnapshot();
+    bool hasAnnouncedSize() const;
     bool handOver();
-    ZECore::LogMessage record(ZECore::LogType, const char *fileText, const char *folderText) const;
+    void removeOriginal();
+    void reportFailure();
+    ZECore::LogMessage record(ZECore::LogType, const char *fileText, const char *folderText, const QString &error = {}) const;
 
     ZECore::JobRun &m_run;
     ZECore::FtpWatchFolder &m_folder;
@@ -30,7 +35,12 @@ private:
     const QDateTime m_modified;
     ZECore::FtpManager m_server;
     const std::stop_callback<std::function<void()>> m_stopped;
+
+    // What the server held before the download began.
+    ZECore::FtpTree m_snapshot;
+
     QString m_local;
+    QString m_localError;
 };
 
 // The place of an item below the watched folder, readable: "/acme/a.pdf".

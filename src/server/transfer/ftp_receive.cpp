@@ -17,7 +17,7 @@ Lease FTPReceive::acquirePlugin(const QString &flowId, const QString &elementId,
     return acquireFtpServer(flowId, elementId, ticket);
 }
 
-// Always finalized: until the item is fetched there is no job, and the watch folder finds it again.
+// The result is always Finalize: until the item is fetched there is no job that could fail, and the next scan finds the item again.
 JobResult FTPReceive::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, QStringLiteral("Preparing for downloading file or folder from FTP..."));
@@ -27,10 +27,6 @@ JobResult FTPReceive::executeJobImpl(JobRun &run)
         return JobResult::Finalize;
     }
     const Lease unmark([&] { folder->setUnmarked(run.jobPath()); });
-    FtpDownload download(run, *folder, ftpAccessOf(run.element(), *m_settings.values()));
-    if (download.takeItem())
-        download.removeOriginal();
-    else
-        download.reportFailure();
+    FtpDownload(run, *folder, ftpAccessOf(run.element(), *m_settings.values())).run();
     return JobResult::Finalize;
 }

@@ -5,7 +5,13 @@
 #include "server/transfer/ftp_upload.h"
 #include "server/transfer/sent_job.h"
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
+
+static bool leadsUpwards(const QString &directory)
+{
+    return QString(directory).replace(u'\\', u'/').split(u'/').contains(".."_L1);
+}
 
 FTPSend::FTPSend(const OstrelSettings &settings)
     : BuiltInTool("FTPSend", "FTP send", TaskCategory::FileTransfer), m_settings(settings)
@@ -21,6 +27,10 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, QStringLiteral("Preparing for uploading file or folder to FTP server..."));
     const FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), &run.ticket(), &run.log());
+    if (leadsUpwards(access.directory) && !run.element().getFieldAsString(u"FTPDirectory"_s).contains(".."_L1))
+        return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
+    if (const auto refusal = refuseIncompleteJob(run))
+        return *refusal;
     SentTo sent{.kind = QStringLiteral("FtpSend"),
                 .server = access.server,
                 .user = access.login,

@@ -3,20 +3,12 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/text/name_text.h"
 #include "server/transfer/ftp_access.h"
+#include "corekit/files/folder_listing.h"
 
-#include <QDir>
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
-
-namespace {
-
-QString below(const QString &folder, const QString &name)
-{
-    return folder.endsWith(u'/') ? folder + name : folder + u'/' + name;
-}
-
-} // namespace
 
 FtpUpload::FtpUpload(JobRun &run, const FtpAccess &access, RemoteNames &names)
     : m_run(run), m_access(access), m_names(names), m_stopped(run.stopToken(), [this] { m_server.abort(); }),
@@ -27,7 +19,7 @@ FtpUpload::FtpUpload(JobRun &run, const FtpAccess &access, RemoteNames &names)
 
 bool FtpUpload::send()
 {
-    if (!logInToFtp(m_server, m_access, m_run.log()))
+    if (!logInForJob(m_server, m_access, FtpDirection::Send, m_run.log()))
         return false;
     m_run.log().log(LogType::Info, QStringLiteral("Logged in to FTP server %1"), m_access.server);
     if (!openFolder() || !chooseName())
@@ -36,17 +28,17 @@ bool FtpUpload::send()
     return m_isFolder ? sendFolder() : sendFile();
 }
 
-// The folder itself, then the wanted levels of the job's location.
+// Creates the element's directory and, below it, the wanted levels of the job's location.
 bool FtpUpload::openFolder()
 {
     const QString directory = FileHandler::splitOffSlashesFromPath(m_access.directory);
     m_folder =
-        below(m_access.directory.startsWith(u"//") ? QStringLiteral("//") : m_server.requestAbsoluteRemotePath(), directory);
-    if (!makeFolder(m_folder))
+        FtpManager::childPath(m_access.directory.startsWith(u"//") ? QStringLiteral("//") : m_server.requestAbsoluteRemotePath(), directory);
+    if (!directory.isEmpty() && !makeFolder(m_folder))
         return false;
     const int levels = std::max(0, m_run.element().getFieldAsInt(QStringLiteral("SubfolderLevels")));
     for (const QString &level : m_run.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts).mid(0, levels)) {
-        m_folder = below(m_folder, toRemoteName(level));
+        m_folder = FtpManager::childPath(m_folder, toRemoteName(level));
         if (!makeFolder(m_folder))
             return false;
     }
@@ -83,24 +75,35 @@ bool FtpUpload::reserve(const QString &name)
 {
     m_name = name;
     m_reserved.release();
-    m_reserved = m_names.take(m_access.server.toLower() + u':' + QString::number(m_access.port) + place(), m_run.stopToken());
+    m_reserved = m_names.take(m_access.server.toLower() + u':' + QString::number(m_access.port) + remotePath(), m_run.stopToken());
     return bool(m_reserved);
 }
 
+// Nothing is returned when the server does not tell.
 std::optional<bool> FtpUpload::exists()
 {
+    if (m_isFolder) {
+        const bool found = m_server.isDirExists(remotePath());
+        return found || m_server.wasRefused() ? std::optional(found) : std::nullopt;
+    }
     bool failed = false;
-    const bool found = m_isFolder ? m_server.isDirExists(place()) : m_server.isFileExists(place(), &failed);
-    if (m_isFolder)
-        failed = !found && !m_server.wasRefused();
-    return failed || m_server.isAborted() ? std::nullopt : std::optional(found);
+    const bool found = m_server.isFileExists(remotePath(), &failed);
+    // An upload-only account may not list. That does not matter when the file is to be replaced anyway.
+    const bool doesNotMatter = m_server.wasRefused() && ruleForDuplicates() == u"Overwrite";
+    return !failed || doesNotMatter ? std::optional(found) : std::nullopt;
+}
+
+QString FtpUpload::ruleForDuplicates() const
+{
+    return m_run.element().getFieldAsString(u"DuplicateLogic"_s);
 }
 
 bool FtpUpload::resolveDuplicate()
 {
-    const QString rule = m_run.element().getFieldAsString(QStringLiteral("DuplicateLogic"));
+    const QString rule = ruleForDuplicates();
     if (rule == u"Overwrite") {
-        if (!(m_isFolder ? m_server.removeTree(place()) : m_server.del(place())))
+        // A file is replaced by the upload itself, once the new one is complete.
+        if (m_isFolder && !m_server.removeTree(remotePath()))
             return fail("Can't upload the file; error message: %1");
         return warn("A file or a folder with the same name existed on the FTP site and has been overwritten by the new file '%1'",
                     m_name);
@@ -142,7 +145,7 @@ bool FtpUpload::addVersionNumber()
 bool FtpUpload::sendFile()
 {
     m_run.log().log(LogType::Progress, QStringLiteral("Started uploading file '%1'..."), m_run.jobPath());
-    if (!m_server.put(m_run.jobPath(), m_folder, m_name, m_path))
+    if (!m_server.put(diskPath(m_run.jobPath()), m_folder, m_name))
         return fail("Failed to upload file to the FTP server; error message: %1");
     m_run.log().log(LogType::Info, QStringLiteral("Finished uploading file '%1'"), m_run.jobPath());
     return true;
@@ -153,58 +156,59 @@ bool FtpUpload::sendFolder()
 {
     m_run.log().log(LogType::Progress, QStringLiteral("Started uploading folder '%1'..."), m_run.jobPath());
     bool existed = false;
-    const bool isMade = m_server.checkAndMakeDir(place(), true, &existed);
+    const bool isMade = m_server.checkAndMakeDir(remotePath(), true, &existed);
     if (isMade && existed)
         warn("A folder with name '%1' already existed on the FTP server and has been deleted", m_name);
-    if (!isMade || !sendContent(m_run.jobPath(), place())) {
+    if (!isMade || !sendContent(diskPath(m_run.jobPath()), remotePath())) {
         fail("Failed to upload folder to the FTP server; error message: %1");
         if (isMade)
             removeRemains();
         return false;
     }
-    m_path = place();
     m_run.log().log(LogType::Info, QStringLiteral("Finished uploading folder '%1'"), m_run.jobPath());
     return true;
 }
 
-// Links are not followed: they may lead out of the job.
-bool FtpUpload::sendContent(const QString &local, const QString &remote)
+bool FtpUpload::sendContent(const std::filesystem::path &local, const QString &remote)
 {
-    const auto all = QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot | QDir::NoSymLinks;
-    for (const QFileInfo &entry : QDir(local).entryInfoList(all)) {
-        const QString name = toRemoteName(entry.fileName());
-        QString path;
-        const bool isSent =
-            entry.isDir() ? m_server.checkAndMakeDir(below(remote, name)) && sendContent(entry.filePath(), below(remote, name))
-                          : m_server.put(entry.filePath(), remote, name, path);
+    const auto entries = listFolder(local);
+    if (!entries) {
+        m_localError = u"Can't read folder '%1'"_s.arg(QString::fromStdString(local.string()));
+        return false;
+    }
+    QSet<QString> names; // Names in two encodings can read the same.
+    for (const FolderEntry &entry : *entries) {
+        QString name = entry.name;
+        for (int number = 2; names.contains(name); ++number)
+            name = numberedName(entry.name, number);
+        names.insert(name);
+        const QString path = FtpManager::childPath(remote, toRemoteName(name));
+        const bool isSent = entry.isFolder() ? m_server.checkAndMakeDir(path) && sendContent(entry.path, path)
+                                             : m_server.put(entry.path, remote, toRemoteName(name));
         if (!isSent)
             return false;
     }
     return true;
 }
 
-// On a connection of its own: this one was aborted, or is what failed.
+// This takes a connection of its own, since the upload's was aborted or has failed.
 void FtpUpload::removeRemains()
 {
     FtpManager server;
-    server.setPassive(m_access.passive);
-    const bool isGone = server.setProxySettings(m_access.proxyHost, m_access.proxyType, m_access.proxyUser,
-                                                m_access.proxyPassword, m_access.proxyPort) &&
-                        server.connectToHost(m_access.server, m_access.port) && server.login(m_access.login, m_access.password) &&
-                        server.removeTree(place());
-    if (!isGone)
+    const auto loginFailure = logInToFtp(server, m_access, FtpDirection::Send);
+    if (loginFailure || !server.removeTree(remotePath()))
         warn("Can't remove folder '%1' on FTP server", m_name);
 }
 
-QString FtpUpload::place() const
+QString FtpUpload::remotePath() const
 {
-    return below(m_folder, m_name);
+    return FtpManager::childPath(m_folder, m_name);
 }
 
 bool FtpUpload::fail(const char *text)
 {
     if (!m_server.isAborted())
-        m_run.log().log(LogType::Error, QLatin1String(text), m_server.getLastError(), LogWeight::Decisive);
+        m_run.log().log(LogType::Error, QLatin1String(text), m_localError.isEmpty() ? m_server.getLastError() : m_localError, LogWeight::Decisive);
     return false;
 }
 

@@ -2,7 +2,7 @@
 
 #include "corekit/jobs/job_run.h"
 #include "server/transfer/remote_names.h"
-#include "server/watch/ftp_watch_folder.h"
+#include "server/watch/ftp_login.h"
 
 #include <QString>
 
@@ -11,8 +11,12 @@ class FtpUpload
 {
 public:
     FtpUpload(ZECore::JobRun &, const ZECore::FtpAccess &, RemoteNames &);
-    [[nodiscard]] bool send(); // a failure leaves nothing half done on the server
-    QString remotePath() const { return m_path; }
+
+    // A failure leaves nothing half done on the server, as far as the account may delete.
+    [[nodiscard]] bool send();
+
+    // Where the job is stored.
+    QString remotePath() const;
 
 private:
     bool openFolder();
@@ -22,11 +26,11 @@ private:
     bool resolveDuplicate();
     bool addVersionNumber();
     std::optional<bool> exists();
+    QString ruleForDuplicates() const;
     bool sendFile();
     bool sendFolder();
-    bool sendContent(const QString &local, const QString &remote);
+    bool sendContent(const std::filesystem::path &local, const QString &remote);
     void removeRemains();
-    QString place() const; // where the job will be
     bool fail(const char *text);
     bool warn(const char *text, const QString &name);
 
@@ -36,6 +40,8 @@ private:
     ZECore::FtpManager m_server;
     const std::stop_callback<std::function<void()>> m_stopped;
     const bool m_isFolder;
-    QString m_folder, m_name, m_path;
+    QString m_folder;
+    QString m_name;
+    QString m_localError;
     ZECore::Lease m_reserved;
 };

@@ -28,10 +28,15 @@ QString recipientsOf(const JobRun &run)
     return lists.join(QStringLiteral(", "));
 }
 
+bool attachesJob(const JobRun &run)
+{
+    return run.element().getFieldAsBool(QStringLiteral("AttachFiles"));
+}
+
 // A file goes as it stands, a folder as an archive.
 bool attachJob(const JobRun &run, FileMailerSendParams &mail)
 {
-    if (!run.element().getFieldAsBool(QStringLiteral("AttachFiles")))
+    if (!attachesJob(run))
         return true;
     const QString name = jobNameInMail(run);
     if (!QFileInfo(run.jobPath()).isDir()) {
@@ -111,6 +116,8 @@ JobResult MailSend::executeJobImpl(JobRun &run)
     }
     if (!writeMailText(run, mail))
         return JobResult::Discard;
+    if (const auto refusal = attachesJob(run) ? refuseIncompleteJob(run) : std::nullopt)
+        return *refusal;
     if (!attachJob(run, mail))
         return failSending(run);
     if (sendMail(account, run, mail)) {

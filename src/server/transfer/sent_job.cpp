@@ -4,9 +4,11 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
+#include "corekit/files/folder_listing.h"
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 using Connections = NetworkToolsTrafficLightHelper;
 
@@ -86,4 +88,16 @@ JobResult failSending(JobRun &run)
     ProblemProcessManager::instance().addProblemObject(problem);
     run.setProblemRegistered();
     return JobResult::Hold;
+}
+
+std::optional<JobResult> refuseIncompleteJob(JobRun &run)
+{
+    const QString fault = findUnreadableEntry(run.jobPath());
+    return fault.isEmpty() ? std::nullopt : std::optional(refuseJob(run, fault));
+}
+
+JobResult refuseJob(JobRun &run, const QString &reason)
+{
+    run.log().log(LogType::Error, u"Job can't be sent: %1"_s, reason, LogWeight::Decisive);
+    return Connections::hasDataErrorConnection(run.flow(), run.elementId()) ? failSending(run) : JobResult::Discard;
 }

@@ -24,3 +24,10 @@ ZECore::JobResult finishSending(ZECore::JobRun &, const SentTo &);
 
 // Over the connection for errors or, when there is none, the job stays and is sent again later. Why has been logged.
 ZECore::JobResult failSending(ZECore::JobRun &);
+
+// Fails a job with an entry that cannot be sent, such as a link. A retry would not help, so without a connection for errors it
+// becomes a problem job. Nothing is returned for a job that can be sent whole.
+std::optional<ZECore::JobResult> refuseIncompleteJob(ZECore::JobRun &);
+
+// Logs the error and fails the job in the same way.
+ZECore::JobResult refuseJob(ZECore::JobRun &, const QString &reason);

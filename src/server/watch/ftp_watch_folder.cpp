@@ -1,365 +1,348 @@
 #include "server/watch/ftp_watch_folder.h"
 
-#include "corekit/text/encode.h"
+#include "corekit/flow/element_type.h"
+#include "corekit/log/message_text.h"
+#include "corekit/problems/problem_managers.h"
+#include "server/watch/ftp_originals.h"
 
 #include <QDir>
 
 #include <condition_variable>
 
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
+
 namespace ZECore {
 
 namespace {
 
-using namespace std::chrono_literals;
+constexpr int deepestFtpSearch = 100;
+constexpr std::chrono::milliseconds shortestFtpInterval = 1s;
+constexpr std::chrono::milliseconds earlyFtpScan = 1min;
 
-constexpr int deepestSearch = 100;
+// Somebody may just have made an empty folder in order to fill it.
+constexpr auto emptyFtpFolderStaysFor = 1min;
 
-QString childOf(const QString &folder, const QString &name)
+const QString cannotListText = u"Can't list the folder on the FTP server; error message: %1"_s;
+
+// Hidden files and companions are no jobs, and neither is a file that a client like ours is still sending.
+bool isNoRemoteJob(const FtpItem &item)
 {
-    return folder.endsWith(u'/') ? folder + name : folder + u'/' + name;
+    return item.name.startsWith(u'.') || (!item.isDir && item.name.endsWith(FtpManager::partSuffix));
 }
 
-// Hidden files and companions are no jobs, and neither is what a client like ours is still sending.
-bool isPassedOver(const FtpItem &item)
+void sumUp(const FtpTree &content, FtpItem &folder)
 {
-    return item.name.startsWith(u'.') || (!item.isDir && item.name.endsWith(u".part"));
+    folder.size = 0;
+    for (const FtpItem &entry : content) {
+        const qint64 size = entry.isDir ? 0 : entry.size;
+        folder.size = folder.size < 0 || size < 0 ? FtpItem::unknownSize : folder.size + size;
+        folder.modified = folder.modified.isValid() ? std::max(folder.modified, entry.modified) : entry.modified;
+    }
 }
 
-// A taken folder on its way out: hidden first, then removed.
-const QString outgoing = QStringLiteral(".taken");
-
-QString outgoingPath(const QString &path)
+bool isAtOrBelowAny(QString path, const FtpTree &items)
 {
-    const qsizetype name = path.lastIndexOf(u'/') + 1;
-    return path.left(name) + u'.' + path.mid(name) + outgoing;
+    while (!path.isEmpty() && !items.contains(path))
+        path.truncate(path.lastIndexOf(u'/'));
+    return !path.isEmpty();
 }
 
-// False when the stop came first.
-bool waitFor(std::stop_token stop, std::chrono::milliseconds time)
+// Returns false when a stop request came first.
+bool sleepUnlessStopped(std::stop_token stop, std::chrono::milliseconds time)
 {
     std::mutex mutex;
-    std::condition_variable_any nobody;
     std::unique_lock lock(mutex);
-    nobody.wait_for(lock, stop, time, [] { return false; });
+    std::condition_variable_any().wait_for(lock, stop, time, [] { return false; });
     return !stop.stop_requested();
 }
 
 } // namespace
 
-FtpWatchFolder::FtpWatchFolder(const FtpAccess &theAccess, int searchedLevels, std::chrono::milliseconds every,
-                               std::shared_ptr<ILogInterface> theLog)
-    : BasicWatchFolder(theAccess.directory.isEmpty() ? QStringLiteral("/") : theAccess.directory), access(theAccess),
-      levels(searchedLevels), interval(std::max(every, 1000ms)), log(std::move(theLog)),
-      timer(interval, [this](std::stop_token stop) { look(stop); })
+FtpWatchFolder::FtpWatchFolder(const FtpAccess &access, int levels, std::chrono::milliseconds interval,
+                               std::shared_ptr<ILogInterface> log)
+    : BasicWatchFolder(access.directory.isEmpty() ? u"/"_s : access.directory), m_access(access), m_levels(levels),
+      m_interval(std::max(interval, shortestFtpInterval)), m_log(std::move(log)),
+      m_timer(m_interval, [this](std::stop_token stop) { scan(stop); })
 {
 }
 
 FtpWatchFolder::~FtpWatchFolder()
 {
     FtpWatchFolder::stop();
-    timer.stopAndWait();
+    m_timer.stopAndWait();
 }
 
 void FtpWatchFolder::start()
 {
     resume();
-    timer.start();
+    m_timer.start();
 }
 
 void FtpWatchFolder::stop()
 {
     BasicWatchFolder::stop();
-    timer.stop();
-    abort();
+    m_timer.stop();
 }
 
 bool FtpWatchFolder::hasStopped() const
 {
-    return BasicWatchFolder::hasStopped() && !timer.isRunning();
+    return BasicWatchFolder::hasStopped() && !m_timer.isRunning();
 }
 
 void FtpWatchFolder::forceUpdate()
 {
-    timer.wake();
+    m_timer.wake();
 }
 
 int FtpWatchFolder::getNumberOfItems() const
 {
-    const std::lock_guard lock(mutex);
-    return int(items.size());
+    const std::lock_guard lock(m_mutex);
+    return int(m_items.size());
 }
 
 void FtpWatchFolder::allowCleanUp(bool allow, int startingLevel)
 {
-    cleanUp = allow;
-    cleanUpFrom = std::max(1, startingLevel);
+    m_cleanUpFromLevel = allow ? std::optional(std::max(1, startingLevel)) : std::nullopt;
 }
 
 bool FtpWatchFolder::setDownloadFolder(const QString &folder)
 {
-    downloadFolder = folder;
+    m_downloadFolder = folder;
     return !folder.isEmpty() && QDir().mkpath(folder);
 }
 
 QString FtpWatchFolder::getDownloadFolder() const
 {
-    return downloadFolder;
+    return m_downloadFolder;
 }
 
 bool FtpWatchFolder::isDir(const QString &remote) const
 {
-    const std::lock_guard lock(mutex);
-    return items.value(remote).isDir;
+    const std::lock_guard lock(m_mutex);
+    return m_items.value(remote).isDir;
 }
 
 QUrl FtpWatchFolder::getUrl() const
 {
     QUrl url;
-    url.setScheme(QStringLiteral("ftp"));
-    url.setHost(access.server);
-    url.setPort(access.port);
-    url.setUserName(access.login);
-    url.setPath(u'/' + access.directory.mid(access.directory.startsWith(u'/')));
+    url.setScheme(u"ftp"_s);
+    url.setHost(m_access.server);
+    url.setPort(m_access.port);
+    url.setUserName(m_access.login);
+    url.setPath(u'/' + m_access.directory.mid(m_access.directory.startsWith(u'/')));
     return url;
 }
 
 std::optional<qint64> FtpWatchFolder::getItemSize(const QString &remote) const
 {
-    const std::lock_guard lock(mutex);
-    const auto item = items.constFind(remote);
-    return item == items.cend() ? std::nullopt : std::optional(item->size);
+    const std::lock_guard lock(m_mutex);
+    const auto item = m_items.constFind(remote);
+    return item == m_items.cend() ? std::nullopt : std::optional(item->size);
 }
 
 QDateTime FtpWatchFolder::getItemLastModified(const QString &remote) const
 {
-    const std::lock_guard lock(mutex);
-    return items.value(remote).modified;
+    const std::lock_guard lock(m_mutex);
+    return m_items.value(remote).modified;
 }
 
 void FtpWatchFolder::setUnmarked(const QString &remote)
 {
-    const std::lock_guard lock(mutex);
-    marked.remove(remote);
+    const std::lock_guard lock(m_mutex);
+    m_marked.remove(remote);
 }
 
-void FtpWatchFolder::abort()
+void FtpWatchFolder::scan(std::stop_token stop)
 {
-    const std::lock_guard lock(mutex);
-    if (client)
-        client->abort();
-}
-
-void FtpWatchFolder::look(std::stop_token stop)
-{
-    const Lease connection = isOpenNow() ? FtpServersAcquisition::instance().acquire(access.server) : Lease();
-    timer.setInterval(connection ? interval : std::min<std::chrono::milliseconds>(interval, 1min));
+    m_timer.setInterval(m_interval);
+    const Lease connection = isOpenNow() ? FtpServersAcquisition::instance().acquire(m_access.server) : Lease();
     if (!connection)
+        return scanAgainSoon();
+    FtpManager server;
+    const std::stop_callback abortOnStop(stop, [&] { server.abort(); });
+    m_firstError = logInToFtp(server, m_access, FtpDirection::Receive);
+    if (!m_firstError)
+        scanWith(server, stop);
+    if (!stop.stop_requested())
+        reportErrors();
+}
+
+void FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
+{
+    // These may be removed by their download, and unmarked, while they still stand in our listing.
+    const QSet<QString> inWork = [this] {
+        const std::lock_guard lock(m_mutex);
+        return m_marked;
+    }();
+    const std::optional<FtpTree> before = list(server);
+    if (!before)
         return;
-    const auto server = std::make_shared<FtpManager>();
-    {
-        const std::lock_guard lock(mutex);
-        client = server;
+    std::optional<FtpTree> now = before;
+    const auto isNew = [&](const auto &item) { return !isDone(item.first, item.second); };
+    if (std::any_of(before->keyValueBegin(), before->keyValueEnd(), isNew))
+        now = sleepUnlessStopped(stop, checkSizeThenMovePeriod()) ? list(server) : std::nullopt;
+    if (!now)
+        return;
+    forgetRemoved(*now);
+    for (auto item = now->cbegin(); item != now->cend() && !stop.stop_requested(); ++item) {
+        if (inWork.contains(item.key()) || isDone(item.key(), *item))
+            continue;
+        if (before->value(item.key()) == *item)
+            announce(server, item.key(), *item);
+        else
+            scanAgainSoon();
     }
-    QSet<QString> inWork; // these may be gone before the listing is read
-    {
-        const std::lock_guard lock(mutex);
-        inWork = marked;
-    }
-    const auto before = !stop.stop_requested() && connect(*server) ? list(*server) : std::nullopt;
-    const bool hasNews = before && std::any_of(before->keyValueBegin(), before->keyValueEnd(),
-                                               [&](const auto &item) { return !isDone(item.first, item.second); });
-    const auto now = !hasNews ? before : waitFor(stop, checkSizeThenMovePeriod()) ? list(*server) : std::nullopt;
-    if (now) {
-        {
-            const std::lock_guard lock(mutex);
-            items = *now;
-            marked.removeIf([&](const QString &path) { return !now->contains(path) && !isConcealed(path); });
-        }
-        forgetRemoved(*now);
-        for (auto item = now->cbegin(); item != now->cend() && !stop.stop_requested(); ++item) {
-            if (inWork.contains(item.key()) || isDone(item.key(), *item))
-                continue;
-            if (before->contains(item.key()) && before->value(item.key()) == *item)
-                announce(*server, item.key(), *item);
-            else // somebody is still sending it
-                timer.setInterval(std::min<std::chrono::milliseconds>(interval, 1min));
-        }
-    }
-    const std::lock_guard lock(mutex);
-    client.reset();
 }
 
-bool FtpWatchFolder::connect(FtpManager &server)
+std::optional<FtpTree> FtpWatchFolder::list(FtpManager &server)
 {
-    server.setPassive(access.passive);
-    const bool isConnected =
-        server.setProxySettings(access.proxyHost, access.proxyType, access.proxyUser, access.proxyPassword, access.proxyPort) &&
-        server.connectToHost(access.server, access.port);
-    if (!isConnected)
-        reportTrouble(QStringLiteral("Can't connect to the FTP server; error message: %1"), server.getLastError());
-    else if (!server.login(access.login, access.password))
-        reportTrouble(QStringLiteral("Can't login to the FTP server; error message: %1"), server.getLastError());
-    else
-        return true;
-    return false;
+    FtpTree found;
+    m_unreadableFolders.clear();
+    if (search(server, getFolder(), 1, found))
+        return found;
+    noteError({LogType::Error, cannotListText, server.getLastError()});
+    return std::nullopt;
 }
 
-// A server may be away for days: its trouble is told once.
-void FtpWatchFolder::reportTrouble(const QString &text, const QString &reason)
-{
-    if (log && !isStopping() && !std::exchange(isTroubleTold, true))
-        log->log(LogType::Error, text, reason);
-}
-
-std::optional<FtpWatchFolder::Items> FtpWatchFolder::list(FtpManager &server)
-{
-    Items found;
-    concealed.clear();
-    if (!search(server, getFolder(), 1, found)) {
-        reportTrouble(QStringLiteral("Can't list the folder on the FTP server; error message: %1"), server.getLastError());
-        return std::nullopt;
-    }
-    isTroubleTold = isTroubleTold && !concealed.isEmpty();
-    return found;
-}
-
-bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level, Items &found)
+bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level, FtpTree &found)
 {
     QList<FtpItem> entries;
     if (!server.listDir(folder, entries))
-        return level > 1 && passOver(server, folder);
-    for (const FtpItem &entry : entries) {
-        const QString path = childOf(folder, entry.name);
-        if (entry.isDir && entry.name.startsWith(u'.') && entry.name.endsWith(outgoing) && !leavesOriginals())
-            finishRemoval(server, path);
-        if (isPassedOver(entry))
+        return level > 1 && skipUnreadable(server, folder);
+    for (const FtpItem &entry : std::as_const(entries)) {
+        if (isNoRemoteJob(entry))
             continue;
-        if (entry.isDir && level <= levels) {
-            if (level > deepestSearch || !search(server, path, level + 1, found))
-                return false;
-            continue;
-        }
-        Item item{entry.isDir, entry.isDir ? 0 : entry.size, entry.modified};
-        if (entry.isDir && isMarked(path))
-            item = itemAt(path);
-        else if (entry.isDir && !measure(server, path, item)) {
-            if (!passOver(server, path))
-                return false;
-            continue;
-        }
-        found.insert(path, item);
+        const QString path = FtpManager::childPath(folder, entry.name);
+        const bool isSearched = entry.isDir && level <= std::min(m_levels, deepestFtpSearch);
+        if (!(isSearched ? search(server, path, level + 1, found) : addItem(server, path, entry, found)))
+            return false;
     }
-    if (cleanUp && level > cleanUpFrom)
+    if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel)
         removeWhenEmpty(server, folder, entries.isEmpty());
     return true;
 }
 
-// A folder that is not for us, or has just gone, is no reason to leave the others.
-bool FtpWatchFolder::passOver(FtpManager &server, const QString &folder)
+bool FtpWatchFolder::addItem(FtpManager &server, const QString &path, FtpItem item, FtpTree &found)
 {
-    if (!server.wasRefused())
-        return false;
-    reportTrouble(QStringLiteral("Can't list the folder on the FTP server; error message: %1"),
-                  Helmfern::Encode::decode(folder.toLatin1()) + QStringLiteral(": ") + server.getLastError());
-    concealed.append(folder);
+    if (isMarked(path)) {
+        const std::lock_guard lock(m_mutex);
+        item = m_items.value(path);
+    } else if (item.isDir) {
+        const auto content = server.listTree(path);
+        if (!content)
+            return skipUnreadable(server, path);
+        sumUp(*content, item);
+    }
+    found.insert(path, item);
     return true;
 }
 
-bool FtpWatchFolder::isConcealed(const QString &path) const
+// A folder that is closed to us, or has just gone, is no reason to leave the others. False when the connection has failed instead.
+bool FtpWatchFolder::skipUnreadable(FtpManager &server, const QString &folder)
 {
-    return std::any_of(concealed.begin(), concealed.end(),
-                       [&](const QString &folder) { return path == folder || path.startsWith(folder + u'/'); });
+    if (!server.wasRefused())
+        return false;
+    noteError({LogType::Warning, cannotListText, readableRemotePath(folder) + ": "_L1 + server.getLastError()});
+    m_unreadableFolders.append(folder);
+    return true;
 }
 
-// After a minute, for somebody may just have made it to fill it.
+bool FtpWatchFolder::isInUnreadableFolder(const QString &path) const
+{
+    return std::ranges::any_of(m_unreadableFolders,
+                               [&](const QString &folder) { return path == folder || path.startsWith(folder + u'/'); });
+}
+
 void FtpWatchFolder::removeWhenEmpty(FtpManager &server, const QString &folder, bool isEmpty)
 {
     const auto now = std::chrono::steady_clock::now();
     if (!isEmpty)
-        emptySince.remove(folder);
-    else if (!emptySince.contains(folder))
-        emptySince.insert(folder, now);
-    else if (now - emptySince.value(folder) >= 1min && server.removeEmptyDir(folder))
-        emptySince.remove(folder);
+        m_emptySince.remove(folder);
+    else if (!m_emptySince.contains(folder))
+        m_emptySince.insert(folder, now);
+    else if (now - m_emptySince.value(folder) >= emptyFtpFolderStaysFor && server.removeEmptyDir(folder))
+        m_emptySince.remove(folder);
 }
 
-bool FtpWatchFolder::measure(FtpManager &server, const QString &folder, Item &sum)
+// No mark or entry may outlive its item: a new item of that name would count as received.
+void FtpWatchFolder::forgetRemoved(const FtpTree &present)
 {
-    QList<FtpItem> entries;
-    if (folder.count(u'/') > deepestSearch || !server.listDir(folder, entries))
-        return false;
-    for (const FtpItem &entry : entries) {
-        const qint64 size = entry.isDir ? 0 : entry.size;
-        sum.size = sum.size < 0 || size < 0 ? -1 : sum.size + size;
-        sum.modified = sum.modified.isValid() ? std::max(sum.modified, entry.modified) : entry.modified;
-        if (entry.isDir && !measure(server, childOf(folder, entry.name), sum))
-            return false;
+    const auto isGone = [&](const QString &path) { return !isAtOrBelowAny(path, present) && !isInUnreadableFolder(path); };
+    {
+        const std::lock_guard lock(m_mutex);
+        FtpTree items = present;
+        m_marked.removeIf(isGone);
+        for (const QString &path : std::as_const(m_marked))
+            items.insert(path, m_items.value(path));
+        m_items = items;
     }
-    return true;
+    const auto originals = leavesOriginals() ? nullptr : getLeaveOriginals();
+    for (const QString &key : originals ? originals->getStoredFilesPath() : QStringList()) {
+        if (isGone(key))
+            originals->removeFile(key);
+    }
 }
 
-void FtpWatchFolder::announce(FtpManager &server, const QString &path, const Item &item)
+void FtpWatchFolder::announce(FtpManager &server, const QString &path, const FtpItem &item)
 {
     const auto originals = getLeaveOriginals();
-    const bool wasTaken = originals && originals->hasFile(path);
-    if (wasTaken && !leavesOriginals() && !originals->hasChanged(path, item.modified, item.size)) {
-        if (!removeOriginal(server, path, item.isDir))
-            reportTrouble(QStringLiteral("Can't remove a received job from the FTP server; error message: %1"),
-                          server.getLastError());
+    const bool wasReceived = originals && originals->hasFile(path);
+    if (wasReceived && !leavesOriginals()) {
+        const RemoteRemoval removal = removeFetchedEntries(server, *originals, path, item.isDir);
+        if (removal.outcome == RemoteRemoval::Outcome::Failed)
+            noteError({LogType::Warning, u"Can't remove a received job from the FTP server; error message: %1"_s, removal.error});
+        else if (removal.outcome == RemoteRemoval::Outcome::NewContentLeft)
+            forceUpdate();
         return;
     }
     {
-        const std::lock_guard lock(mutex);
-        marked.insert(path);
+        const std::lock_guard lock(m_mutex);
+        m_marked.insert(path);
     }
-    if (!report(wasTaken && leavesOriginals() ? FolderEvent::Changed : FolderEvent::Found, path))
+    if (!report(wasReceived ? FolderEvent::Changed : FolderEvent::Found, path))
         setUnmarked(path);
 }
 
-// Of what is gone from the server no entry may stay: a new file of that name would count as taken.
-void FtpWatchFolder::forgetRemoved(const Items &now)
+// True when the item is being received, or was received and is to stay.
+bool FtpWatchFolder::isDone(const QString &path, const FtpItem &item) const
 {
-    const auto originals = leavesOriginals() ? nullptr : getLeaveOriginals();
-    for (const QString &path : originals ? originals->getStoredFilesPath() : QStringList())
-        if (!now.contains(path) && !isConcealed(path))
-            originals->removeFile(path);
-}
-
-bool FtpWatchFolder::removeOriginal(FtpManager &server, const QString &path, bool isDir)
-{
-    if (!(isDir ? server.rename(path, outgoingPath(path)) : server.del(path)))
-        return false;
-    getLeaveOriginals()->removeFile(path);
-    return !isDir || server.removeTree(outgoingPath(path));
-}
-
-// A kill or a lost connection came between.
-void FtpWatchFolder::finishRemoval(FtpManager &server, const QString &path)
-{
-    const qsizetype name = path.lastIndexOf(u'/') + 1;
-    const QString original = path.left(name) + path.mid(name + 1).chopped(outgoing.size());
-    if (!isMarked(original)) // else it is being removed right now
-        (void)server.removeTree(path);
-}
-
-// Somebody works on it, or it was taken and stays.
-bool FtpWatchFolder::isDone(const QString &path, const Item &item) const
-{
+    if (isMarked(path))
+        return true;
     const auto originals = leavesOriginals() ? getLeaveOriginals() : nullptr;
-    return isMarked(path) || (originals && originals->hasFile(path) &&
-                              (ignoresUpdates() || !originals->hasChanged(path, item.modified, item.size)));
+    return originals && originals->hasFile(path) && (ignoresUpdates() || !originals->hasChanged(path, item.modified, item.size));
 }
 
 bool FtpWatchFolder::isMarked(const QString &path) const
 {
-    const std::lock_guard lock(mutex);
-    return marked.contains(path);
+    const std::lock_guard lock(m_mutex);
+    return m_marked.contains(path);
 }
 
-FtpWatchFolder::Item FtpWatchFolder::itemAt(const QString &path) const
+void FtpWatchFolder::scanAgainSoon()
 {
-    const std::lock_guard lock(mutex);
-    return items.value(path);
+    m_timer.setInterval(std::min(m_interval, earlyFtpScan));
+}
+
+// An error, which ends the scan, takes precedence over warnings.
+void FtpWatchFolder::noteError(const LogMessage &record)
+{
+    if (!m_firstError || record.type == LogType::Error)
+        m_firstError = record;
+}
+
+// A server may be down for days: the log tells it once, and the dashboard shows it until a scan succeeds.
+void FtpWatchFolder::reportErrors()
+{
+    const QString text = m_firstError ? m_firstError->text : QString();
+    if (std::exchange(m_loggedError, text) != text && m_firstError && m_log)
+        m_log->log(*m_firstError);
+    ProblemTransferManager &problems = ProblemTransferManager::instance();
+    if (!m_firstError || m_firstError->type != LogType::Error)
+        return problems.removeProblemObject(flowId(), flowObjectId(), {});
+    problems.addProblemObject(flowId(), elementTypeText(ElementType::FTPReceive), flowObjectId(),
+                              m_log ? m_log->moduleName() : QString(),
+                              {.message = fillMessage(*m_firstError), .logMessage = *m_firstError});
 }
 
 } // namespace ZECore

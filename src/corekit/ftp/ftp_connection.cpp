@@ -1,0 +1,320 @@
+#include "corekit/ftp/ftp_connection.h"
+
+#include "corekit/text/encode.h"
+
+#include <QBuffer>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+namespace {
+
+constexpr long ftpConnectSeconds = 30;
+constexpr long ftpStalledSeconds = 60;
+constexpr long ftpCleanUpSeconds = 10;
+constexpr int ftpPollMilliseconds = 20;
+
+using FtpCommandList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
+
+FtpCommandList makeCommandList(const QByteArrayList &commands)
+{
+    curl_slist *list = nullptr;
+    for (const QByteArray &command : commands)
+        list = curl_slist_append(list, command);
+    return {list, curl_slist_free_all};
+}
+
+size_t readFromDevice(char *buffer, size_t size, size_t count, void *device)
+{
+    const qint64 given = static_cast<QIODevice *>(device)->read(buffer, qint64(size * count));
+    return given < 0 ? CURL_READFUNC_ABORT : size_t(given);
+}
+
+size_t writeToDevice(char *buffer, size_t size, size_t count, void *device)
+{
+    return size_t(std::max<qint64>(0, static_cast<QIODevice *>(device)->write(buffer, qint64(size * count))));
+}
+
+void receiveInto(CURL *handle, QIODevice &device)
+{
+    curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, writeToDevice);
+    curl_easy_setopt(handle, CURLOPT_WRITEDATA, &device);
+}
+
+} // namespace
+
+FtpConnection::FtpConnection()
+{
+    [[maybe_unused]] static const CURLcode initialized = curl_global_init(CURL_GLOBAL_DEFAULT);
+    m_handle = curl_easy_init();
+    m_multi = curl_multi_init();
+}
+
+FtpConnection::~FtpConnection()
+{
+    curl_easy_cleanup(m_handle);
+    curl_multi_cleanup(m_multi);
+}
+
+QByteArray FtpConnection::commandPath(const QString &path)
+{
+    QByteArray rest = path.toLatin1();
+    while (rest.startsWith('/'))
+        rest.remove(0, 1);
+    while (rest.endsWith('/'))
+        rest.chop(1);
+    if (path.startsWith(u"//"))
+        return '/' + rest;
+    if (rest.isEmpty())
+        return ".";
+    return rest.startsWith('-') ? "./" + rest : rest; // A server could take "-x" for an option.
+}
+
+bool FtpConnection::probe()
+{
+    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> handle(curl_easy_init(), curl_easy_cleanup);
+    // For HTTP, libcurl stops when the socket is connected; for FTP it would log in as well.
+    prepare(handle.get(), "http" + urlOf({}).mid(qstrlen("ftp")));
+    curl_easy_setopt(handle.get(), CURLOPT_CONNECT_ONLY, 1L);
+    const CURLcode result = m_aborted ? CURLE_ABORTED_BY_CALLBACK : curl_easy_perform(handle.get());
+    return result == CURLE_OK || fail(QString::fromLatin1(curl_easy_strerror(result)));
+}
+
+bool FtpConnection::command(const QByteArrayList &commands)
+{
+    const FtpCommandList list = makeCommandList(commands);
+    prepare(m_handle, urlOf({}));
+    curl_easy_setopt(m_handle, CURLOPT_NOBODY, 1L);
+    curl_easy_setopt(m_handle, CURLOPT_QUOTE, list.get());
+    return perform();
+}
+
+void FtpConnection::cleanUp(const QByteArray &text)
+{
+    const auto lastCall = std::tuple(m_lastError, m_lastReply, m_wasRefused);
+    m_isCleaningUp = true;
+    command({text});
+    m_isCleaningUp = false;
+    std::tie(m_lastError, m_lastReply, m_wasRefused) = lastCall;
+}
+
+bool FtpConnection::visit(const QString &folder)
+{
+    if (!command({"CWD " + commandPath(folder)}))
+        return false;
+    returnToLoginFolder();
+    return true;
+}
+
+std::optional<QByteArray> FtpConnection::list(const char *command, const QString &folder)
+{
+    const QByteArray url = urlOf(folder);
+    return receiveListing(command, url.endsWith('/') ? url : url + '/', {});
+}
+
+std::optional<QByteArray> FtpConnection::listInside(const char *command, const QString &folder)
+{
+    if (commandPath(folder) == ".")
+        return list(command, folder);
+    const auto lines = receiveListing(command, urlOf({}), {"CWD " + commandPath(folder)});
+    returnToLoginFolder();
+    return lines;
+}
+
+std::optional<FtpItem> FtpConnection::stat(const QString &path)
+{
+    QBuffer summary; // libcurl writes what it has learnt as if it were content.
+    summary.open(QIODevice::WriteOnly);
+    prepare(m_handle, urlOf(path));
+    receiveInto(m_handle, summary);
+    curl_easy_setopt(m_handle, CURLOPT_NOBODY, 1L);
+    curl_easy_setopt(m_handle, CURLOPT_FILETIME, 1L);
+    if (!perform())
+        return std::nullopt;
+    curl_off_t size = -1;
+    curl_off_t time = -1;
+    curl_easy_getinfo(m_handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size);
+    curl_easy_getinfo(m_handle, CURLINFO_FILETIME_T, &time);
+    if (size >= 0 && time >= 0)
+        return FtpItem{.name = path.section(u'/', -1), .size = size, .modified = QDateTime::fromSecsSinceEpoch(time)};
+    refuse(u"The server does not tell the size and time of a file"_s);
+    return std::nullopt;
+}
+
+bool FtpConnection::download(const QString &path, QIODevice &into)
+{
+    prepare(m_handle, urlOf(path));
+    receiveInto(m_handle, into);
+    return transferFile(path, into);
+}
+
+bool FtpConnection::upload(QIODevice &from, const QString &path)
+{
+    prepare(m_handle, urlOf(path));
+    curl_easy_setopt(m_handle, CURLOPT_UPLOAD, 1L);
+    curl_easy_setopt(m_handle, CURLOPT_READFUNCTION, readFromDevice);
+    curl_easy_setopt(m_handle, CURLOPT_READDATA, &from);
+    if (m_options.binary)
+        curl_easy_setopt(m_handle, CURLOPT_INFILESIZE_LARGE, curl_off_t(from.size()));
+    return transferFile(path, from);
+}
+
+void FtpConnection::setTransferSize(qint64 bytes)
+{
+    m_transferSize = bytes;
+    m_transferred = 0;
+    m_reportedPercent.reset();
+}
+
+bool FtpConnection::fail(const QString &reason)
+{
+    m_lastError = reason;
+    m_wasRefused = false;
+    return false;
+}
+
+bool FtpConnection::refuse(const QString &reason)
+{
+    m_lastError = reason;
+    m_wasRefused = true;
+    return false;
+}
+
+QByteArray FtpConnection::urlOf(const QString &path) const
+{
+    const QByteArray host = m_options.host.contains(':') ? '[' + m_options.host + ']' : m_options.host;
+    const QByteArray base = "ftp://" + host + ':' + QByteArray::number(qlonglong(m_options.port)) + '/';
+    const QByteArray place = commandPath(path);
+    if (place == ".")
+        return base;
+    return place.startsWith('/') ? base + "%2F" + place.mid(1).toPercentEncoding("/") : base + place.toPercentEncoding("/");
+}
+
+void FtpConnection::prepare(CURL *handle, const QByteArray &url)
+{
+    curl_easy_reset(handle);
+    curl_easy_setopt(handle, CURLOPT_URL, url.constData());
+    curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, m_isCleaningUp ? ftpCleanUpSeconds : ftpConnectSeconds);
+    curl_easy_setopt(handle, CURLOPT_SERVER_RESPONSE_TIMEOUT, m_isCleaningUp ? ftpCleanUpSeconds : ftpStalledSeconds);
+    curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
+    curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, ftpStalledSeconds);
+    curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, watchProgress);
+    curl_easy_setopt(handle, CURLOPT_XFERINFODATA, this);
+    curl_easy_setopt(handle, CURLOPT_PROXY, m_options.proxyHost.constData());
+    curl_easy_setopt(handle, CURLOPT_PROXYPORT, m_options.proxyPort);
+    curl_easy_setopt(handle, CURLOPT_PROXYTYPE, m_options.proxyType);
+    curl_easy_setopt(handle, CURLOPT_HTTPPROXYTUNNEL, 1L);
+    if (!m_options.proxyUser.isEmpty()) {
+        curl_easy_setopt(handle, CURLOPT_PROXYUSERNAME, m_options.proxyUser.constData());
+        curl_easy_setopt(handle, CURLOPT_PROXYPASSWORD, m_options.proxyPassword.constData());
+    }
+}
+
+std::optional<QByteArray> FtpConnection::receiveListing(const char *command, const QByteArray &url,
+                                                        const QByteArrayList &commandsBefore)
+{
+    const FtpCommandList before = makeCommandList(commandsBefore);
+    QBuffer lines;
+    lines.open(QIODevice::WriteOnly);
+    prepare(m_handle, url);
+    receiveInto(m_handle, lines);
+    curl_easy_setopt(m_handle, CURLOPT_QUOTE, before.get());
+    curl_easy_setopt(m_handle, CURLOPT_CUSTOMREQUEST, command);
+    return perform() ? std::optional(lines.data()) : std::nullopt;
+}
+
+bool FtpConnection::transferFile(const QString &path, const QIODevice &file)
+{
+    curl_easy_setopt(m_handle, CURLOPT_TRANSFERTEXT, long(!m_options.binary));
+    m_fileInTransfer = Helmfern::Encode::decode(path.section(u'/', -1).toLatin1());
+    const bool isDone = perform();
+    m_fileInTransfer.clear();
+    if (isDone)
+        m_transferred += file.pos();
+    return isDone;
+}
+
+bool FtpConnection::perform()
+{
+    char problem[CURL_ERROR_SIZE] = "";
+    curl_easy_setopt(m_handle, CURLOPT_USERNAME, m_options.user.constData());
+    curl_easy_setopt(m_handle, CURLOPT_PASSWORD, m_options.password.constData());
+    curl_easy_setopt(m_handle, CURLOPT_FTP_FILEMETHOD, CURLFTPMETHOD_NOCWD);
+    curl_easy_setopt(m_handle, CURLOPT_FTPPORT, m_options.passive ? nullptr : "-");
+    curl_easy_setopt(m_handle, CURLOPT_HEADERFUNCTION, takeReply);
+    curl_easy_setopt(m_handle, CURLOPT_HEADERDATA, this);
+    curl_easy_setopt(m_handle, CURLOPT_ERRORBUFFER, problem);
+    m_lastReply.clear();
+    const CURLcode result = m_aborted && !m_isCleaningUp ? CURLE_ABORTED_BY_CALLBACK : run();
+    curl_easy_setopt(m_handle, CURLOPT_ERRORBUFFER, nullptr);
+    if (result == CURLE_OK)
+        return true;
+    QString reason = QString::fromLatin1(*problem ? problem : curl_easy_strerror(result));
+    if (m_lastReply.startsWith('4') || m_lastReply.startsWith('5'))
+        reason += u" (%1)"_s.arg(Helmfern::Encode::decode(m_lastReply));
+    // 530 is about the login, not about the request: the server may have too many guests just now.
+    return m_lastReply.startsWith('5') && !m_lastReply.startsWith("530") ? refuse(reason) : fail(reason);
+}
+
+// curl_easy_perform is not used because it sometimes sleeps for a second before it opens a data connection.
+CURLcode FtpConnection::run()
+{
+    curl_multi_add_handle(m_multi, m_handle);
+    for (int running = 1; running > 0;) {
+        if (curl_multi_perform(m_multi, &running) != CURLM_OK)
+            break;
+        if (running > 0)
+            curl_multi_poll(m_multi, nullptr, 0, ftpPollMilliseconds, nullptr);
+    }
+    int messagesLeft = 0;
+    const CURLMsg *end = curl_multi_info_read(m_multi, &messagesLeft);
+    const CURLcode result = end ? end->data.result : CURLE_FAILED_INIT;
+    const char *entryPath = nullptr;
+    if (result == CURLE_OK && curl_easy_getinfo(m_handle, CURLINFO_FTP_ENTRY_PATH, &entryPath) == CURLE_OK && entryPath)
+        m_loginFolder = u'/' + QString::fromLatin1(entryPath);
+    curl_multi_remove_handle(m_multi, m_handle);
+    return result;
+}
+
+// If the way back fails, the connection is dropped: a relative path must never be read in another folder.
+void FtpConnection::returnToLoginFolder()
+{
+    const auto lastCall = std::tuple(m_lastError, m_lastReply, m_wasRefused);
+    if (!m_loginFolder.startsWith(u"//") || !command({"CWD " + commandPath(m_loginFolder)})) {
+        curl_multi_cleanup(m_multi);
+        m_multi = curl_multi_init();
+    }
+    std::tie(m_lastError, m_lastReply, m_wasRefused) = lastCall;
+}
+
+void FtpConnection::reportProgress(qint64 bytesOfFile)
+{
+    constexpr qint64 whole = 100;
+    if (!m_log || m_transferSize <= 0 || m_fileInTransfer.isEmpty())
+        return;
+    const int percent = int(std::min(whole, (m_transferred + bytesOfFile) * whole / m_transferSize));
+    if (std::exchange(m_reportedPercent, percent) == percent)
+        return;
+    m_log->log({.type = LogType::Progress,
+                .text = u"Transferring file '%4'..."_s,
+                .argument = QString::number(percent),
+                .outfile = m_fileInTransfer});
+}
+
+size_t FtpConnection::takeReply(char *buffer, size_t size, size_t count, void *self)
+{
+    static_cast<FtpConnection *>(self)->m_lastReply = QByteArray(buffer, qsizetype(size * count)).trimmed();
+    return size * count;
+}
+
+int FtpConnection::watchProgress(void *self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent)
+{
+    auto &connection = *static_cast<FtpConnection *>(self);
+    connection.reportProgress(received + sent);
+    return connection.m_aborted && !connection.m_isCleaningUp;
+}
+
+} // namespace ZECore

@@ -1,0 +1,122 @@
+#pragma once
+
+#include "corekit/ftp/ftp_manager.h"
+
+#include <QByteArrayList>
+
+#include <atomic>
+#include <curl/curl.h>
+
+class QIODevice;
+
+namespace ZECore {
+
+// The libcurl side of FtpManager: runs commands and transfers on one control connection, and opens it again when it is lost.
+// Between calls the server's working folder is the one that the login leads to.
+class FtpConnection
+{
+public:
+    struct Options
+    {
+        QByteArray host;
+        long port = 0;
+        QByteArray user;
+        QByteArray password;
+        bool passive = true;
+        bool binary = true;
+
+        // An empty host means no proxy, whatever the environment says.
+        QByteArray proxyHost = "";
+
+        long proxyPort = 0;
+        long proxyType = CURLPROXY_HTTP;
+        QByteArray proxyUser;
+        QByteArray proxyPassword;
+    };
+
+    FtpConnection();
+    ~FtpConnection();
+    FtpConnection(const FtpConnection &) = delete;
+    FtpConnection &operator=(const FtpConnection &) = delete;
+
+    // A path as it stands in a command: with a slash from the root, else relative to the login folder.
+    static QByteArray commandPath(const QString &path);
+
+    Options &options() { return m_options; }
+
+    // Only checks that something listens at the server's port.
+    bool probe();
+
+    // Sends the commands in turn until one fails.
+    bool command(const QByteArrayList &commands);
+
+    // Like command, but it is also tried after an abort, and its failure does not replace the last error.
+    void cleanUp(const QByteArray &command);
+
+    // Whether the server lets us into the folder.
+    bool visit(const QString &folder);
+
+    // Runs a listing command with the folder as its argument.
+    std::optional<QByteArray> list(const char *command, const QString &folder);
+
+    // Runs a listing command without argument, inside the folder.
+    std::optional<QByteArray> listInside(const char *command, const QString &folder);
+
+    // Asks with SIZE and MDTM. Nothing is returned unless the server answers both.
+    std::optional<FtpItem> stat(const QString &path);
+
+    bool download(const QString &path, QIODevice &into);
+    bool upload(QIODevice &from, const QString &path);
+    QString loginFolder() const { return m_loginFolder; }
+
+    void setLog(std::shared_ptr<ILogInterface> log) { m_log = std::move(log); }
+    void setTransferSize(qint64 bytes);
+
+    // Records the reason for a failure that the server has no part in, and returns false.
+    bool fail(const QString &reason);
+
+    // Records the reason as a refusal by the server, and returns false.
+    bool refuse(const QString &reason);
+
+    QString lastError() const { return m_lastError; }
+    bool wasRefused() const { return m_wasRefused; }
+
+    // The last line that the server sent in the last call.
+    QByteArray lastReply() const { return m_lastReply; }
+
+    void abort() { m_aborted = true; }
+    bool isAborted() const { return m_aborted; }
+
+private:
+    QByteArray urlOf(const QString &path) const;
+    void prepare(CURL *, const QByteArray &url);
+    std::optional<QByteArray> receiveListing(const char *command, const QByteArray &url, const QByteArrayList &commandsBefore);
+    bool transferFile(const QString &path, const QIODevice &file);
+    bool perform();
+    CURLcode run();
+    void returnToLoginFolder();
+    void reportProgress(qint64 bytesOfFile);
+    static size_t takeReply(char *buffer, size_t size, size_t count, void *self);
+    static int watchProgress(void *self, curl_off_t toReceive, curl_off_t received, curl_off_t toSend, curl_off_t sent);
+
+    CURL *m_handle = nullptr;
+
+    // Holds the connection between calls.
+    CURLM *m_multi = nullptr;
+
+    Options m_options;
+    QString m_loginFolder = QStringLiteral("/");
+    QString m_lastError;
+    QByteArray m_lastReply;
+    bool m_wasRefused = false;
+    bool m_isCleaningUp = false;
+    std::atomic<bool> m_aborted = false;
+
+    std::shared_ptr<ILogInterface> m_log;
+    QString m_fileInTransfer;
+    qint64 m_transferSize = 0;
+    qint64 m_transferred = 0;
+    std::optional<int> m_reportedPercent;
+};
+
+} // namespace ZECore

@@ -1,0 +1,35 @@
+#include "server/watch/ftp_login.h"
+
+#include "corekit/problems/alert_manager.h"
+#include "corekit/text/encode.h"
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access, FtpDirection direction)
+{
+    const auto failure = [&](const QString &text) { return LogMessage{LogType::Error, text, server.getLastError()}; };
+    server.setBinary(access.binary);
+    server.setPassive(access.passive);
+    if (!server.setProxySettings(access.proxyHost, access.proxyType, access.proxyUser, access.proxyPassword, access.proxyPort)) {
+        return failure(direction == FtpDirection::Send ? u"Can't set FTP proxy settings; error message: %1"_s
+                                                       : u"Can't set proxy FTP settings; error message: %1"_s);
+    }
+    const bool isConnected = server.connectToHost(access.server, access.port);
+    if (isConnected && server.login(access.login, access.password)) {
+        AlertManager::instance().setServerUp(access.server, AlertManager::Ftp);
+        return std::nullopt;
+    }
+    if (!server.isAborted())
+        AlertManager::instance().setServerDown(access.server, AlertManager::Ftp);
+    return failure(isConnected ? u"Can't login to the FTP server; error message: %1"_s
+                               : u"Can't connect to the FTP server; error message: %1"_s);
+}
+
+QString readableRemotePath(const QString &path)
+{
+    return Helmfern::Encode::decode((path.startsWith(u"//") ? path.mid(1) : path).toLatin1());
+}
+
+} // namespace ZECore

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "corekit/ftp/ftp_manager.h"
+
+namespace ZECore {
+
+// What is needed to reach a folder on an FTP server.
+struct FtpAccess
+{
+    QString server;
+    QString login;
+    QString password;
+
+    // A remote path, with one character per byte.
+    QString directory;
+
+    quint16 port = 21;
+    bool passive = true;
+    bool binary = true;
+    QString proxyHost;
+    QString proxyType;
+    QString proxyUser;
+    QString proxyPassword;
+    int proxyPort = 0;
+};
+
+enum class FtpDirection { Receive, Send };
+
+// Connects and logs in, and tells the alert manager whether the site is up. Returns the error record when that fails.
+std::optional<LogMessage> logInToFtp(FtpManager &, const FtpAccess &, FtpDirection);
+
+// A remote path as people read it.
+QString readableRemotePath(const QString &path);
+
+} // namespace ZECore

@@ -1,0 +1,91 @@
+#include "server/watch/ftp_originals.h"
+
+#include "corekit/jobs/leave_originals_list.h"
+
+namespace ZECore {
+
+namespace {
+
+using RemovalOutcome = RemoteRemoval::Outcome;
+
+std::optional<FtpTree> entriesOfRemote(FtpManager &server, const QString &path, bool isDir)
+{
+    std::optional<FtpTree> tree = isDir ? server.listTree(path) : FtpTree();
+    if (tree)
+        tree->insert(path, {.isDir = isDir, .name = path.section(u'/', -1)});
+    return tree;
+}
+
+RemovalOutcome removeIfFetched(FtpManager &server, LeaveOriginalsList &originals, const QString &path, bool isDir)
+{
+    const QString key = fetchedEntryKey(path);
+    if (!originals.hasFile(key))
+        return RemovalOutcome::NewContentLeft;
+    if (!isDir) {
+        const auto file = server.statFile(path);
+        if (!file)
+            return RemovalOutcome::Failed;
+        if (originals.hasChanged(key, file->modified, file->size))
+            return RemovalOutcome::NewContentLeft;
+    }
+    if (!(isDir ? server.removeEmptyDir(path) : server.del(path)))
+        return RemovalOutcome::Failed;
+    originals.removeFile(key);
+    return RemovalOutcome::Removed;
+}
+
+void forgetRemoteJob(LeaveOriginalsList &originals, const QString &job)
+{
+    for (const QString &key : originals.getStoredFilesPath()) {
+        if (key.startsWith(fetchedEntryKey(job)))
+            originals.removeFile(key);
+    }
+    originals.removeFile(job);
+}
+
+} // namespace
+
+std::optional<FtpTree> snapshotOfRemote(FtpManager &server, const QString &path, bool isDir)
+{
+    std::optional<FtpTree> tree = entriesOfRemote(server, path, isDir);
+    if (!tree)
+        return std::nullopt;
+    for (auto entry = tree->begin(); entry != tree->end(); ++entry) {
+        const FtpItem folder{.isDir = true, .name = entry->name, .size = 0, .modified = QDateTime::fromSecsSinceEpoch(0)};
+        const auto exact = entry->isDir ? folder : server.statFile(entry.key());
+        if (!exact)
+            return std::nullopt;
+        *entry = *exact;
+    }
+    return tree;
+}
+
+QString fetchedEntryKey(const QString &path)
+{
+    return path + u'/';
+}
+
+RemoteRemoval removeFetchedEntries(FtpManager &server, LeaveOriginalsList &originals, const QString &job, bool isDir)
+{
+    const auto tree = entriesOfRemote(server, job, isDir);
+    if (!tree)
+        return {RemovalOutcome::Failed, server.getLastError()};
+    bool hasNewContent = false;
+    std::optional<QString> firstRefusal;
+    for (auto entry = tree->cend(); entry != tree->cbegin();) {
+        --entry;
+        const RemovalOutcome outcome = removeIfFetched(server, originals, entry.key(), entry->isDir);
+        hasNewContent |= outcome == RemovalOutcome::NewContentLeft;
+        if (outcome == RemovalOutcome::Failed && !server.wasRefused())
+            return {RemovalOutcome::Failed, server.getLastError()};
+        if (outcome == RemovalOutcome::Failed && !firstRefusal)
+            firstRefusal = server.getLastError();
+    }
+    // New content must be received even where nothing may be deleted.
+    if (firstRefusal && !hasNewContent)
+        return {RemovalOutcome::Failed, *firstRefusal};
+    forgetRemoteJob(originals, job);
+    return {hasNewContent ? RemovalOutcome::NewContentLeft : RemovalOutcome::Removed};
+}
+
+} // namespace ZECore
