@@ -10,25 +10,30 @@ namespace ZECore {
 
 namespace {
 
+// As in a browser, white space counts as one blank, and not at all at the start of a line.
+void addWords(const QString &piece, QString &text)
+{
+    for (const QChar c : piece) {
+        if (!c.isSpace() || c == QChar::Nbsp)
+            text += c.isSpace() ? QChar(u' ') : c;
+        else if (!text.isEmpty() && !text.back().isSpace())
+            text += u' ';
+    }
+}
+
 void addText(const xmlNode *node, QString &text)
 {
-    static const QSet<QByteArray> unseen{"head", "style", "script", "title"},
-        blocks{"p", "div", "tr", "li", "h1", "h2", "h3", "table", "ul"};
+    static const QSet<QByteArray> invisible{"head", "style", "script", "title"};
+    static const QSet<QByteArray> blocks{"p", "div", "tr", "li", "h1", "h2", "h3", "table", "ul"};
+    if (node->type == XML_TEXT_NODE)
+        return addWords(QString::fromUtf8(reinterpret_cast<const char *>(node->content)), text);
     const QByteArray name(reinterpret_cast<const char *>(node->name));
-    if (node->type == XML_TEXT_NODE) {
-        const QString piece = QString::fromUtf8(reinterpret_cast<const char *>(node->content));
-        const QString words = piece.simplified();
-        text += (piece.startsWith(u' ') || piece.startsWith(u'\n')) && !text.isEmpty() && !text.back().isSpace()
-                    ? QStringLiteral(" ")
-                    : QString();
-        text += words + (piece.size() > 1 && piece.back().isSpace() && !words.isEmpty() ? QStringLiteral(" ") : QString());
-        return;
-    }
-    if (unseen.contains(name))
+    if (invisible.contains(name))
         return;
     for (const xmlNode *child = node->children; child; child = child->next)
         addText(child, text);
-    if (name == "br" || (blocks.contains(name) && !text.isEmpty() && !text.endsWith(u'\n')))
+    const bool endsBlock = blocks.contains(name) && !text.isEmpty() && !text.endsWith(u'\n');
+    if (name == "br" || endsBlock)
         text += u'\n';
 }
 

@@ -52,12 +52,39 @@ bool ImapMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
             validity = value;
         return true;
     });
-    return isSelected && command("UID SEARCH NOT DELETED", [this](const QByteArray &line) {
-               if (line.startsWith("* SEARCH"))
-                   uids = line.mid(8).simplified().split(' ');
-               uids.removeAll(QByteArray());
-               return true;
-           });
+    QList<QByteArray> marked;
+    if (!isSelected || !search("ALL", uids) || !search("DELETED", marked))
+        return false;
+    markedEarlier = {marked.begin(), marked.end()};
+    return true;
+}
+
+bool ImapMailbox::search(const QByteArray &criteria, QList<QByteArray> &found)
+{
+    static const QByteArray start = "* SEARCH";
+    return command("UID SEARCH " + criteria, [&](const QByteArray &line) {
+        if (line.startsWith(start))
+            found += line.mid(start.size()).simplified().split(' ');
+        found.removeAll(QByteArray());
+        return true;
+    });
+}
+
+bool ImapMailbox::isMarkedDeleted(int message) const
+{
+    return markedEarlier.contains(uids.value(message - 1));
+}
+
+qint64 ImapMailbox::getMessageSize(int message)
+{
+    static const QRegularExpression sizeItem(QStringLiteral("RFC822\\.SIZE (\\d+)"));
+    qint64 size = 0;
+    connection.allow(MailConnection::commandTimeout);
+    command("UID FETCH " + uids.value(message - 1) + " (RFC822.SIZE)", [&](const QByteArray &line) {
+        size = std::max(size, sizeItem.match(QString::fromLatin1(line)).captured(1).toLongLong());
+        return true;
+    });
+    return size;
 }
 
 QString ImapMailbox::getMessageKey(int message)
@@ -91,14 +118,14 @@ bool ImapMailbox::fetchMessage(int message, const QString &path)
 bool ImapMailbox::deleteMessage(int message)
 {
     const QByteArray uid = uids.value(message - 1);
-    connection.allow(std::chrono::seconds(60));
+    connection.allow(MailConnection::commandTimeout);
     if (uid.isEmpty() || !command("UID STORE " + uid + " +FLAGS.SILENT (\\Deleted)"))
         return false;
     deleted.append(uid);
     return true;
 }
 
-// Removes ours alone where the server can do that: a person may have marked others.
+// Where the server can do that, only our own messages are expunged, since a person may have marked others.
 bool ImapMailbox::disconnectFromHost()
 {
     const QList<QByteArray> gone = std::exchange(deleted, {});

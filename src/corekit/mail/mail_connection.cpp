@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int longestLine = 64 << 20; // some mailers put a whole picture into one
+constexpr int longestLine = 64 << 20; // Some mailers put a whole picture into one line.
 constexpr auto stalledAfter = 60s;
 
 } // namespace
@@ -24,7 +24,7 @@ bool MailConnection::open(const MailboxLogin &login, std::stop_token stopToken)
     session.setServer(login.server, 0, login.secureConnection);
     session.setLogin(login.login, login.password, login.securePasswordVerification);
     isConnected = session.logIn([](CURL *curl) { curl_easy_setopt(curl, CURLOPT_CONNECT_ONLY, 1L); });
-    allow(60s);
+    allow(commandTimeout);
     return isConnected || fail(session.lastError());
 }
 
@@ -52,7 +52,7 @@ bool MailConnection::fail(const QString &reason)
     return false;
 }
 
-// Looks every quarter of a second whether to go on.
+// Waits until the socket is ready, and checks for a stop request every quarter of a second.
 bool MailConnection::wait(bool toSend)
 {
     curl_socket_t socket = CURL_SOCKET_BAD;
@@ -79,7 +79,9 @@ bool MailConnection::send(const QByteArray &line)
         size_t sent = 0;
         const CURLcode result = curl_easy_send(session.handle(), bytes.constData() + done, size_t(bytes.size() - done), &sent);
         done += qsizetype(sent);
-        if (result == CURLE_AGAIN ? !wait(true) : result != CURLE_OK && !fail(QString::fromUtf8(curl_easy_strerror(result))))
+        if (result != CURLE_OK && result != CURLE_AGAIN)
+            return fail(QString::fromUtf8(curl_easy_strerror(result)));
+        if (result == CURLE_AGAIN && !wait(true))
             return false;
     }
     return true;

@@ -16,6 +16,8 @@ namespace ZECore {
 class MailConnection
 {
 public:
+    static constexpr std::chrono::seconds commandTimeout{60};
+
     explicit MailConnection(MailProtocol protocol) : session(protocol) {}
     bool open(const MailboxLogin &, std::stop_token);
     void close();

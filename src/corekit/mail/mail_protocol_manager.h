@@ -38,6 +38,12 @@ public:
     // Identifies the message for good. The key is made of the login, the mailbox's validity and the message's id.
     virtual QString getMessageKey(int message) = 0;
 
+    // The size in bytes, or 0 when the server does not tell it.
+    virtual qint64 getMessageSize(int message) = 0;
+
+    // True for a message that somebody has deleted, but that is still in the mailbox.
+    virtual bool isMarkedDeleted(int message) const = 0;
+
     // A failure leaves no file behind.
     [[nodiscard]] virtual bool fetchMessage(int message, const QString &file) = 0;
 

@@ -2,30 +2,55 @@
 
 #include "corekit/log/log_message.h"
 
-#include <QList>
+#include <QStringList>
+
+using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
 namespace {
 
-constexpr long connectSeconds = 30, stalledSeconds = 60;
+constexpr long mailConnectSeconds = 30;
+constexpr long mailStalledSeconds = 60;
 
-struct Schemes
+struct ProtocolInfo
 {
     MailProtocol protocol;
-    const char *plain, *secure;
-    int plainPort, securePort;
+    const char *plainScheme;
+    const char *secureScheme;
+    int plainPort;
+    int securePort;
+
+    // The place that debug records name.
+    const char *loginPlace;
 };
 
-constexpr Schemes schemes[] = {
-    {MailProtocol::Smtp, "smtp", "smtps", 25, 465},
-    {MailProtocol::Pop3, "pop3", "pop3s", 110, 995},
-    {MailProtocol::Imap4, "imap", "imaps", 143, 993},
+constexpr ProtocolInfo mailProtocols[] = {
+    {MailProtocol::Smtp, "smtp", "smtps", 25, 465, "FileMailerManager::connectToHost"},
+    {MailProtocol::Pop3, "pop3", "pop3s", 110, 995, "POPManager::connectToHost"},
+    {MailProtocol::Imap4, "imap", "imaps", 143, 993, "IMAPManager::connectToHost"},
 };
 
-const Schemes &schemesOf(MailProtocol protocol)
+struct LoginMechanism
 {
-    return *std::find_if(std::begin(schemes), std::end(schemes), [&](const Schemes &s) { return s.protocol == protocol; });
+    const char *curlName;
+    const char *name;
+    bool isOnlyForPop = false;
+    bool needsTls = false;
+};
+
+// In the order in which they are tried when the password is to be secured.
+constexpr LoginMechanism loginMechanisms[] = {
+    {"NTLM", "NTLM"},
+    {"DIGEST-MD5", "SASL DIGEST-MD5"},
+    {"CRAM-MD5", "CRAM-MD5"},
+    {.curlName = "+APOP", .name = "APOP", .isOnlyForPop = true},
+    {.curlName = "PLAIN", .name = "SASL Plain", .needsTls = true},
+};
+
+const ProtocolInfo &infoOf(MailProtocol protocol)
+{
+    return *std::ranges::find(mailProtocols, protocol, &ProtocolInfo::protocol);
 }
 
 QByteArray withoutLineBreaks(const QString &text)
@@ -39,107 +64,149 @@ CURL *makeHandle()
     return initialized == CURLE_OK ? curl_easy_init() : nullptr;
 }
 
+// No other mechanism can help after these.
+bool isConnectionFailure(CURLcode result)
+{
+    return result == CURLE_COULDNT_RESOLVE_HOST || result == CURLE_COULDNT_CONNECT || result == CURLE_OPERATION_TIMEDOUT ||
+           result == CURLE_PEER_FAILED_VERIFICATION || result == CURLE_SSL_CONNECT_ERROR || result == CURLE_ABORTED_BY_CALLBACK;
+}
+
+QString certificateField(const curl_slist *fields, QLatin1StringView label)
+{
+    for (; fields; fields = fields->next) {
+        if (const QString field = QString::fromUtf8(fields->data); field.startsWith(label))
+            return field.mid(label.size());
+    }
+    return {};
+}
+
 } // namespace
 
-MailSession::MailSession(MailProtocol theProtocol) : protocol(theProtocol), curl(makeHandle()) {}
+MailSession::MailSession(MailProtocol protocol) : m_protocol(protocol), m_curl(makeHandle()) {}
 
 MailSession::~MailSession()
 {
-    curl_easy_cleanup(curl);
+    curl_easy_cleanup(m_curl);
 }
 
 void MailSession::close()
 {
-    curl_easy_cleanup(curl);
-    curl = makeHandle();
+    curl_easy_cleanup(m_curl);
+    m_curl = makeHandle();
 }
 
-void MailSession::setServer(const QString &server, int port, bool secure)
+void MailSession::setServer(const QString &server, int port, bool isSecure)
 {
-    const Schemes &names = schemesOf(protocol);
-    const QByteArray host = withoutLineBreaks(server.trimmed());
-    const qsizetype colon = host.lastIndexOf(':');
-    const bool bringsPort = colon > 0 && host.indexOf(':') == colon;
-    const int ownPort = bringsPort ? host.mid(colon + 1).toInt() : port > 0 ? port : secure ? names.securePort : names.plainPort;
-    // Mail is also handed over on ports where a server begins readable and then turns to TLS.
-    const bool isSecureFromTheStart = secure && (protocol != MailProtocol::Smtp || ownPort == names.securePort);
-    isSecure = secure;
-    url = QByteArray(isSecureFromTheStart ? names.secure : names.plain) + "://" + (bringsPort ? host.left(colon) : host) + ':' +
-          QByteArray::number(ownPort) + '/';
+    const ProtocolInfo &info = infoOf(m_protocol);
+    QByteArray host = withoutLineBreaks(server.trimmed());
+    if (host.count(':') == 1) {
+        port = host.split(':').last().toInt();
+        host = host.split(':').first();
+    }
+    if (port <= 0)
+        port = isSecure ? info.securePort : info.plainPort;
+    // On other ports than 465, SMTP begins in the clear and then turns to TLS.
+    const bool isSecureFromTheStart = isSecure && (m_protocol != MailProtocol::Smtp || port == info.securePort);
+    m_isSecure = isSecure;
+    m_url = (isSecureFromTheStart ? info.secureScheme : info.plainScheme) + ("://" + host) + ':' + QByteArray::number(port) + '/';
 }
 
-void MailSession::setLogin(const QString &name, const QString &secret, bool secured)
+void MailSession::setLogin(const QString &user, const QString &password, bool isPasswordSecured)
 {
-    user = withoutLineBreaks(name);
-    password = withoutLineBreaks(secret);
-    isPasswordSecured = secured;
+    m_user = withoutLineBreaks(user);
+    m_password = withoutLineBreaks(password);
+    m_isPasswordSecured = isPasswordSecured;
 }
 
-// Empty: what the server offers and curl likes best.
-QList<QByteArray> MailSession::waysToLogIn() const
+bool MailSession::logIn(const Request &request)
 {
-    if (!isPasswordSecured || user.isEmpty())
-        return {""};
-    QList<QByteArray> ways{"NTLM", "DIGEST-MD5", "CRAM-MD5"};
-    if (protocol == MailProtocol::Pop3)
-        ways.append("+APOP");
-    if (isSecure)
-        ways.append("PLAIN");
-    return ways;
-}
-
-bool MailSession::logIn(const std::function<void(CURL *)> &prepare)
-{
+    m_mechanism.clear();
+    if (!m_isPasswordSecured || m_user.isEmpty())
+        return perform(request);
+    const char *place = infoOf(m_protocol).loginPlace;
     QStringList errors;
-    for (const QByteArray &way : waysToLogIn()) {
-        wayToLogIn = way;
-        if (perform(prepare))
+    for (const LoginMechanism &mechanism : loginMechanisms) {
+        if ((mechanism.isOnlyForPop && m_protocol != MailProtocol::Pop3) || (mechanism.needsTls && !m_isSecure))
+            continue;
+        m_mechanism = mechanism.curlName;
+        const QString label = QLatin1StringView(mechanism.name) + " authentication"_L1;
+        if (perform(request)) {
+            log_debug("Successfully connected to mail server by using "_L1 + label, place);
             return true;
-        errors.append(way.isEmpty() ? error : QStringLiteral("%1 authentication: %2").arg(QString::fromLatin1(way), error));
-        if (aborted)
+        }
+        log_debug("Failed to connect to mail server by using "_L1 + label, place);
+        errors.append(label + ": "_L1 + m_error);
+        if (isConnectionFailure(m_result))
             break;
     }
-    error = errors.join(QStringLiteral("; "));
+    m_error = errors.join("; "_L1);
     return false;
 }
 
-bool MailSession::perform(const std::function<void(CURL *)> &prepare)
+bool MailSession::perform(const Request &request)
 {
     char problem[CURL_ERROR_SIZE] = "";
-    curl_easy_reset(curl);
-    curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, problem);
-    const CURLcode result = run(prepare);
-    curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, nullptr);
-    if (result != CURLE_OK)
-        error = QString::fromUtf8(*problem ? problem : curl_easy_strerror(result));
-    return result == CURLE_OK;
+    curl_easy_reset(m_curl);
+    curl_easy_setopt(m_curl, CURLOPT_ERRORBUFFER, problem);
+    m_result = run(request);
+    curl_easy_setopt(m_curl, CURLOPT_ERRORBUFFER, nullptr);
+    if (m_result != CURLE_OK)
+        m_error = QString::fromUtf8(*problem ? problem : curl_easy_strerror(m_result));
+    if (m_result == CURLE_PEER_FAILED_VERIFICATION)
+        describeRefusedCertificate();
+    return m_result == CURLE_OK;
 }
 
-CURLcode MailSession::run(const std::function<void(CURL *)> &prepare)
+CURLcode MailSession::run(const Request &request)
 {
-    const QByteArray loginOptions = "AUTH=" + wayToLogIn;
-    curl_easy_setopt(curl, CURLOPT_URL, url.constData());
+    prepareConnection(m_curl);
+    if (!m_user.isEmpty()) {
+        curl_easy_setopt(m_curl, CURLOPT_USERNAME, m_user.constData());
+        curl_easy_setopt(m_curl, CURLOPT_PASSWORD, m_password.constData());
+    }
+    if (!m_mechanism.isEmpty())
+        curl_easy_setopt(m_curl, CURLOPT_LOGIN_OPTIONS, QByteArray("AUTH=" + m_mechanism).constData());
+    request(m_curl);
+    return m_aborted ? CURLE_ABORTED_BY_CALLBACK : curl_easy_perform(m_curl);
+}
+
+void MailSession::prepareConnection(CURL *curl) const
+{
+    curl_easy_setopt(curl, CURLOPT_URL, m_url.constData());
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_PROXY, "");
-    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, connectSeconds);
-    curl_easy_setopt(curl, CURLOPT_SERVER_RESPONSE_TIMEOUT, stalledSeconds);
-    curl_easy_setopt(curl, CURLOPT_USE_SSL, long(isSecure ? CURLUSESSL_ALL : CURLUSESSL_NONE));
+    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, mailConnectSeconds);
+    curl_easy_setopt(curl, CURLOPT_SERVER_RESPONSE_TIMEOUT, mailStalledSeconds);
+    curl_easy_setopt(curl, CURLOPT_USE_SSL, long(m_isSecure ? CURLUSESSL_ALL : CURLUSESSL_NONE));
     curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
     curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, watch);
     curl_easy_setopt(curl, CURLOPT_XFERINFODATA, this);
-    if (!user.isEmpty()) {
-        curl_easy_setopt(curl, CURLOPT_USERNAME, user.constData());
-        curl_easy_setopt(curl, CURLOPT_PASSWORD, password.constData());
+}
+
+// libcurl tells nothing about a certificate that it has refused. So it is fetched again, over a connection that trusts any
+// certificate and therefore gets neither the login nor a mail.
+void MailSession::describeRefusedCertificate() const
+{
+    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> probe(makeHandle(), curl_easy_cleanup);
+    prepareConnection(probe.get());
+    curl_easy_setopt(probe.get(), CURLOPT_SSL_VERIFYPEER, 0L);
+    curl_easy_setopt(probe.get(), CURLOPT_SSL_VERIFYHOST, 0L);
+    curl_easy_setopt(probe.get(), CURLOPT_CERTINFO, 1L);
+    curl_easy_setopt(probe.get(), CURLOPT_CONNECT_ONLY, 1L);
+    curl_easy_perform(probe.get());
+    const char *place = infoOf(m_protocol).loginPlace;
+    const curl_certinfo *chain = nullptr;
+    if (curl_easy_getinfo(probe.get(), CURLINFO_CERTINFO, &chain) == CURLE_OK && chain && chain->num_of_certs > 0) {
+        log_debug(u"Server provided the following certificate: Issuer: %1; Subject: %2"_s.arg(
+                      certificateField(chain->certinfo[0], "Issuer:"_L1), certificateField(chain->certinfo[0], "Subject:"_L1)),
+                  place);
     }
-    if (!wayToLogIn.isEmpty())
-        curl_easy_setopt(curl, CURLOPT_LOGIN_OPTIONS, loginOptions.constData());
-    prepare(curl);
-    return aborted ? CURLE_ABORTED_BY_CALLBACK : curl_easy_perform(curl);
+    log_debug("The following problems have been determined for this certificate: "_L1 + m_error, place);
 }
 
 int MailSession::watch(void *self, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
 {
-    return static_cast<const MailSession *>(self)->aborted;
+    return static_cast<const MailSession *>(self)->m_aborted;
 }
 
 } // namespace ZECore

@@ -11,51 +11,59 @@ namespace ZECore {
 
 enum class MailProtocol { Smtp, Pop3, Imap4 };
 
-// One connection to a mail server, up to the login: which port, which protection, which way to show the password.
-// What happens on it afterwards is its owner's business. Used by one thread, aborted by any.
+// One connection to a mail server, up to the login: it chooses the port, the encryption and the login mechanism. What happens on
+// the connection afterwards is its owner's business. It is used by one thread and may be aborted by any.
 class MailSession
 {
 public:
+    // Sets the options for a request on the libcurl handle.
+    using Request = std::function<void(CURL *)>;
+
     explicit MailSession(MailProtocol);
     ~MailSession();
     MailSession(const MailSession &) = delete;
     MailSession &operator=(const MailSession &) = delete;
 
-    // The server may bring its port, "mail.example:2525"; port 0 is the usual one.
+    // The server's name may include a port: "mail.example:2525". Port 0 means the protocol's usual one.
     void setServer(const QString &server, int port, bool isSecure);
 
     // A secured password is never sent in readable form without TLS.
     void setLogin(const QString &user, const QString &password, bool isPasswordSecured);
 
-    // Connects and logs in, trying the login mechanisms in turn. `prepare` sets further options on the handle.
-    bool logIn(const std::function<void(CURL *)> &prepare);
+    // Connects and logs in, trying the login mechanisms in turn. Each attempt and a refused certificate leave debug records.
+    bool logIn(const Request &);
 
     // Runs another request with the mechanism that worked.
-    bool perform(const std::function<void(CURL *)> &prepare);
+    bool perform(const Request &);
 
     // Logs out and closes the connection.
     void close();
 
-    CURL *handle() const { return curl; }
-    QString lastError() const { return error; }
-    void abort() { aborted = true; }
-    bool isAborted() const { return aborted; }
+    CURL *handle() const { return m_curl; }
+    QString lastError() const { return m_error; }
+    void abort() { m_aborted = true; }
+    bool isAborted() const { return m_aborted; }
 
 private:
-    CURLcode run(const std::function<void(CURL *)> &prepare);
-    QList<QByteArray> waysToLogIn() const;
+    CURLcode run(const Request &);
+    void prepareConnection(CURL *) const;
+    void describeRefusedCertificate() const;
     static int watch(void *self, curl_off_t toReceive, curl_off_t received, curl_off_t toSend, curl_off_t sent);
 
-    const MailProtocol protocol;
-    CURL *curl;
-    QByteArray url;
-    QByteArray user;
-    QByteArray password;
-    QByteArray wayToLogIn;
-    bool isSecure = false;
-    bool isPasswordSecured = false;
-    QString error;
-    std::atomic<bool> aborted = false;
+    const MailProtocol m_protocol;
+    CURL *m_curl;
+    QByteArray m_url;
+    QByteArray m_user;
+    QByteArray m_password;
+
+    // libcurl's name of the login mechanism. Empty lets libcurl choose among those that the server offers.
+    QByteArray m_mechanism;
+
+    bool m_isSecure = false;
+    bool m_isPasswordSecured = false;
+    CURLcode m_result = CURLE_OK;
+    QString m_error;
+    std::atomic<bool> m_aborted = false;
 };
 
 } // namespace ZECore

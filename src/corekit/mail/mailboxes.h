@@ -4,6 +4,7 @@
 
 #include <QHash>
 #include <QList>
+#include <QSet>
 
 #include <functional>
 
@@ -15,6 +16,8 @@ public:
     bool connectToHost(const MailboxLogin &, std::stop_token) override;
     int getMessageCount() const override { return int(uids.size()); }
     QString getMessageKey(int message) override;
+    qint64 getMessageSize(int message) override;
+    bool isMarkedDeleted(int message) const override;
     bool fetchMessage(int message, const QString &file) override;
     bool deleteMessage(int message) override;
     bool disconnectFromHost() override;
@@ -24,6 +27,7 @@ private:
     using Answer = std::function<bool(const QByteArray &line)>;
 
     bool command(const QByteArray &text, const Answer & = {});
+    bool search(const QByteArray &criteria, QList<QByteArray> &found);
 
     MailConnection connection{MailProtocol::Imap4};
     MailboxLogin account;
@@ -32,6 +36,7 @@ private:
     // Indexed by the number of the message.
     QList<QByteArray> uids;
 
+    QSet<QByteArray> markedEarlier;
     QList<QByteArray> deleted;
     int commands = 0;
 };
@@ -42,6 +47,8 @@ public:
     bool connectToHost(const MailboxLogin &, std::stop_token) override;
     int getMessageCount() const override { return messages; }
     QString getMessageKey(int message) override;
+    qint64 getMessageSize(int message) override;
+    bool isMarkedDeleted(int) const override { return false; }
     bool fetchMessage(int message, const QString &file) override;
     bool deleteMessage(int message) override;
     bool disconnectFromHost() override;

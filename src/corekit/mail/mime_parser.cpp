@@ -42,7 +42,7 @@ QString addressText(InternetAddressList *list)
     return list ? takeText(internet_address_list_to_string(list, nullptr, FALSE)) : QString();
 }
 
-// As it stands, decoded by us: many mailers break the rules that gmime keeps.
+// We decode the raw header ourselves, since many mailers break the rules that gmime insists on.
 QString headerText(GMimeMessage *message, const char *name)
 {
     GMimeHeader *header = g_mime_header_list_get_header(g_mime_object_get_header_list(GMIME_OBJECT(message)), name);
@@ -57,6 +57,8 @@ void readHeaders(GMimeMessage *message, EmailData &mail)
     mail.date = headerText(message, "Date");
     mail.from = addressText(g_mime_message_get_from(message));
     mail.sender = addressText(g_mime_message_get_sender(message));
+    if (mail.sender.isEmpty())
+        mail.sender = headerText(message, "X-Sender");
     mail.replyTo = addressText(g_mime_message_get_reply_to(message));
     mail.to = addressText(g_mime_message_get_to(message));
     mail.cc = addressText(g_mime_message_get_cc(message));
@@ -82,7 +84,7 @@ public:
     QString problem;
 
 private:
-    // The first text without a name is what the mail says, the first HTML the same in other words.
+    // The first plain part and the first HTML part without a file name are the body. Returns false for any other part.
     bool takeText(GMimePart *part)
     {
         GMimeContentType *type = g_mime_object_get_content_type(GMIME_OBJECT(part));
@@ -196,7 +198,7 @@ std::optional<MailPart> MimeParser::saveText(const EmailData &mail, const QStrin
     const QString name = shortenName(subject, 200) + QStringLiteral(".txt");
     QFile file(folder + u'/' + name);
     const QByteArray text = Helmfern::Encode::encodeUtf8(mail.text, true);
-    if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush())
+    if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush() && FileHandler::flush(file.fileName()))
         return MailPart{file.fileName(), name, QStringLiteral("text/plain")};
     error = file.errorString();
     return std::nullopt;

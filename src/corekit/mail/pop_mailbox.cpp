@@ -16,11 +16,11 @@ bool PopMailbox::command(const QByteArray &text, QByteArray *answer)
     return line->startsWith("+OK") || fail(QString::fromUtf8(*line));
 }
 
-// Up to a line that holds a dot alone; others that begin with a dot have one more than they should.
+// The text ends with a line that holds only a dot. Other lines that begin with a dot have had one added.
 bool PopMailbox::readText(QIODevice &into)
 {
     isInText = true;
-    bool isGood = true; // what can't be written is still read to its end
+    bool isGood = true; // What can't be written is still read to its end.
     while (const auto line = connection.readLine()) {
         if (*line == ".") {
             isInText = false;
@@ -47,7 +47,7 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
     QBuffer buffer(&list);
     buffer.open(QIODevice::WriteOnly);
     if (!command("UIDL"))
-        return connection.isOpen(); // an old server: keys are made from the headers
+        return connection.isOpen(); // An old server has no ids; keys are then made from the headers.
     if (!readText(buffer))
         return false;
     for (const QByteArray &line : list.split('\n'))
@@ -70,6 +70,13 @@ QString PopMailbox::getMessageKey(int message)
     return account.login + u'/' + QString::fromLatin1(ids.value(message));
 }
 
+qint64 PopMailbox::getMessageSize(int message)
+{
+    QByteArray answer; // "+OK <number> <size>"
+    connection.allow(MailConnection::commandTimeout);
+    return command("LIST " + QByteArray::number(message), &answer) ? answer.split(' ').value(2).toLongLong() : 0;
+}
+
 bool PopMailbox::fetchMessage(int message, const QString &path)
 {
     QFile file(path);
@@ -84,7 +91,7 @@ bool PopMailbox::fetchMessage(int message, const QString &path)
 
 bool PopMailbox::deleteMessage(int message)
 {
-    connection.allow(std::chrono::seconds(60));
+    connection.allow(MailConnection::commandTimeout);
     return command("DELE " + QByteArray::number(message));
 }
 
@@ -93,7 +100,7 @@ bool PopMailbox::disconnectFromHost()
     if (!connection.isOpen())
         return true;
     connection.beginLogout();
-    QFile rest(QStringLiteral("/dev/null")); // it may be large
+    QFile rest(QStringLiteral("/dev/null")); // The rest of an interrupted message may be large.
     const bool isOut =
         (!std::exchange(isInText, false) || (rest.open(QIODevice::WriteOnly) && readText(rest))) && command("QUIT");
     connection.close();

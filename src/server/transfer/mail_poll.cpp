@@ -9,6 +9,7 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 MailPoll::MailPoll(const FlowObject &element, const SettingsValues &settings, std::shared_ptr<LeaveOriginalsList> originals,
@@ -22,20 +23,23 @@ MailPoll::MailPoll(const FlowObject &element, const SettingsValues &settings, st
 void MailPoll::run()
 {
     m_log.log(LogType::Started, QStringLiteral("Mail receive was started"));
+    m_log.log(LogType::Progress, u"Preparing for mail downloading..."_s);
     if (m_element.getFieldAsString(QStringLiteral("POP3Server")).trimmed().isEmpty()) {
         fail(QStringLiteral("No mail server specified in Mail receive properties"));
     } else {
         for (const QString &account : m_element.getPOP3Accounts())
-            lookInto(account);
+            pollAccount(account);
     }
     if (m_stop.stop_requested())
         m_log.log(LogType::Info, QStringLiteral("Mail receive was aborted"));
+    else if (!m_hasFailed)
+        ProblemTransferManager::instance().removeProblemObject(m_element.getFlow()->getId(), m_element.getId(), {});
     m_log.log(LogType::Finished, QStringLiteral("Mail receive was finished"));
 }
 
-void MailPoll::lookInto(const QString &account)
+void MailPoll::pollAccount(const QString &account)
 {
-    const qsizetype end = account.indexOf(u';'); // a password may hold one
+    const qsizetype end = account.indexOf(u';'); // The password may hold further semicolons.
     const MailboxLogin login{.server = m_element.getFieldAsString(QStringLiteral("POP3Server")).trimmed(),
                              .login = account.left(end),
                              .password = account.mid(end + 1),
@@ -70,25 +74,29 @@ bool MailPoll::connect(const MailboxLogin &login)
     return false;
 }
 
-// False: the connection was lost over a message. The others are fetched over a new one.
+// Returns false when the connection was lost over a message. The others are then fetched over a new one.
 bool MailPoll::receiveMessages(const MailboxLogin &login)
 {
+    log_debug(u"There are %1 messages in the box; flow: %2; flowelement: %3; login: %4; host: %5"_s.arg(
+                  QString::number(m_server->getMessageCount()), m_element.getFlow()->getFlowName(), m_element.getName(), login.login, login.server),
+              "MailReceive::onTimer");
     Mailbox mailbox;
     for (int message = 1; message <= m_server->getMessageCount(); ++message) {
         const QString key = m_stop.stop_requested() ? QString() : m_server->getMessageKey(message);
         if (key.isEmpty()) {
             if (!m_stop.stop_requested())
                 fail(QStringLiteral("Failed to receive message; error message: %1"), m_server->getLastError());
-            leave(login, mailbox);
+            logOut(login, mailbox);
             return true;
         }
         mailbox.messages << key;
-        if (m_passedOver.contains(key))
+        // A marked message that is in the list is one whose removal a kill has cut short. Other marks are somebody else's.
+        if (m_passedOver.contains(key) || (m_server->isMarkedDeleted(message) && !m_originals->hasFile(key)))
             continue;
         const Taken taken = m_originals->hasFile(key) ? Taken::Yes : take(message, key, login.login);
         if (taken == Taken::ConnectionLost) {
             m_passedOver.insert(key);
-            leave(login, mailbox);
+            logOut(login, mailbox);
             return false;
         }
         if (taken == Taken::No || m_leavesOriginals)
@@ -99,7 +107,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
             fail(QStringLiteral("Failed to remove message; error message: %1"), m_server->getLastError());
     }
     mailbox.isComplete = true;
-    leave(login, mailbox);
+    logOut(login, mailbox);
     return true;
 }
 
@@ -113,6 +121,7 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
         fail(QStringLiteral("Can't create temp folder"));
         return Taken::No;
     }
+    m_log.log(LogType::Started, u"Starting mail transfer operation..."_s, QString::number(m_server->getMessageSize(message)));
     if (!m_server->fetchMessage(message, file)) {
         if (!m_stop.stop_requested())
             fail(QStringLiteral("Failed to receive message; error message: %1"), m_server->getLastError());
@@ -129,8 +138,8 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
     return Taken::Yes;
 }
 
-// Only now the server removes what was deleted, and the list can forget it.
-void MailPoll::leave(const MailboxLogin &login, const Mailbox &mailbox)
+// The server removes deleted messages only at the logout, so only then may the list forget them.
+void MailPoll::logOut(const MailboxLogin &login, const Mailbox &mailbox)
 {
     m_log.log(LogType::Progress, QStringLiteral("Disconnecting from mail server %1..."), login.server);
     if (!m_server->disconnectFromHost()) {
@@ -141,13 +150,15 @@ void MailPoll::leave(const MailboxLogin &login, const Mailbox &mailbox)
     m_log.log(LogType::Info, QStringLiteral("Disconnected from mail server %1"), login.server);
     for (const QString &key : mailbox.removed)
         m_originals->removeFile(key);
-    for (const QString &key : mailbox.isComplete ? m_originals->getStoredFilesPath() : QStringList()) // somebody has removed it
+    // The list also forgets what somebody else has removed from the mailbox.
+    for (const QString &key : mailbox.isComplete ? m_originals->getStoredFilesPath() : QStringList())
         if (key.startsWith(login.login + u'/') && !mailbox.messages.contains(key))
             m_originals->removeFile(key);
 }
 
 void MailPoll::fail(const QString &text, const QString &reason)
 {
+    m_hasFailed = true;
     m_log.log(LogType::Error, text, reason, LogWeight::Decisive);
     ProblemTransferManager::instance().addProblemObject(
         m_element.getFlow()->getId(), QStringLiteral("MailReceive"), m_element.getId(), m_log.moduleName(),

@@ -13,8 +13,8 @@
 
 struct SettingsValues;
 
-// One look into all mailboxes of an element. Each message first becomes jobs, then goes from the server, then from the list of
-// originals: killed in between, the server knows what it has.
+// One poll of all mailboxes of an element. Each message first becomes jobs, then is removed from the server, and last from the list
+// of originals. So after a kill at any point, nothing is lost and nothing is taken twice.
 class MailPoll
 {
 public:
@@ -33,11 +33,11 @@ private:
         bool isComplete = false;
     };
 
-    void lookInto(const QString &account);
+    void pollAccount(const QString &account);
     bool connect(const ZECore::MailboxLogin &);
     bool receiveMessages(const ZECore::MailboxLogin &);
     Taken take(int message, const QString &key, const QString &login);
-    void leave(const ZECore::MailboxLogin &, const Mailbox &);
+    void logOut(const ZECore::MailboxLogin &, const Mailbox &);
     void fail(const QString &text, const QString &reason = {});
 
     const ZECore::FlowObject m_element;
@@ -50,4 +50,6 @@ private:
 
     // The messages that could not be fetched in this poll.
     QSet<QString> m_passedOver;
+
+    bool m_hasFailed = false;
 };

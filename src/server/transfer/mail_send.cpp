@@ -64,7 +64,7 @@ bool connectTo(const AlertSettings &account, const JobRun &run, FileMailerManage
                                 account.secureConnection);
 }
 
-// False: why is logged, unless the run was asked to stop.
+// A failure is logged, unless the run was asked to stop.
 bool sendMail(const AlertSettings &account, const JobRun &run, const FileMailerSendParams &mail)
 {
     FileMailerManager mailer;
@@ -123,6 +123,7 @@ JobResult MailSend::executeJobImpl(JobRun &run)
     if (sendMail(account, run, mail)) {
         sent.target = mail.cc.isEmpty() ? mail.to : mail.to + QStringLiteral(", ") + mail.cc;
         run.log().log(LogType::Info, QStringLiteral("Finished sending message to %1"), sent.target);
+        run.log().log(LogType::Progress, QStringLiteral("Disconnecting from mail server %1..."), account.smtpServer);
         return finishSending(run, sent);
     }
     if (!run.stopToken().stop_requested())

@@ -27,14 +27,19 @@ QString contentsOf(const std::filesystem::path &folder, int level)
     return lines;
 }
 
-// Names the job, and what is in it.
+const char *triggerText(bool isFolder, bool isAttached)
+{
+    if (isFolder)
+        return isAttached ? "\n\nAttached archive contains :\n" : "\n\nEmail was triggered by this folder :\n";
+    return isAttached ? "\n\nAttached file :\n" : "\n\nEmail was triggered by this file :\n";
+}
+
+// Names the job and lists its content.
 QString describeJob(const JobRun &run)
 {
-    const bool isFolder = QFileInfo(run.jobPath()).isDir(),
-               attaches = run.element().getFieldAsBool(QStringLiteral("AttachFiles"));
-    const char *text = isFolder ? (attaches ? "\n\nAttached archive contains :\n" : "\n\nEmail was triggered by this folder :\n")
-                                : (attaches ? "\n\nAttached file :\n" : "\n\nEmail was triggered by this file :\n");
-    const QString title = LocalizeManager::instance().translate(QLatin1String(text), QStringLiteral("Mail"));
+    const bool isFolder = QFileInfo(run.jobPath()).isDir();
+    const char *text = triggerText(isFolder, run.element().getFieldAsBool(u"AttachFiles"_s));
+    const QString title = LocalizeManager::instance().translate(QLatin1String(text), u"Mail"_s);
     return title + jobNameInMail(run) + (isFolder ? u'\n' + contentsOf(diskPath(run.jobPath()), 1) : QString());
 }
 
@@ -60,11 +65,15 @@ void writeBuiltIn(const JobRun &run, FileMailerSendParams &mail)
         mail.body = text + describeJob(run);
         return;
     }
-    // One pass: a text that looks like the other placeholder stays what it is.
-    const QString page = QString::fromUtf8(FileHandler::readFile(QStringLiteral(":/mail/message.html")).value());
-    const qsizetype textAt = page.indexOf(u"%text%"), jobAt = page.indexOf(u"%job%");
-    mail.body = page.left(textAt) + inHtml(text) + page.mid(textAt + 6, jobAt - textAt - 6) + inHtml(describeJob(run).trimmed()) +
-                page.mid(jobAt + 5);
+    QString page = QString::fromUtf8(FileHandler::readFile(u":/htmlmailtemplate/index.html"_s).value());
+    // The later placeholder is filled first, so that a text which looks like a placeholder stays what it is.
+    const QString jobPlaceholder = u"%%z%Tidewell_HTML_Text_002%%z%"_s;
+    const QString textPlaceholder = u"%%z%Tidewell_HTML_Text_001%%z%"_s;
+    page.replace(page.indexOf(jobPlaceholder), jobPlaceholder.size(), inHtml(describeJob(run).trimmed()));
+    page.replace(page.indexOf(textPlaceholder), textPlaceholder.size(), inHtml(text));
+    mail.body = page;
+    for (const char *picture : {"bottom", "header", "image_1", "left", "line", "right"})
+        mail.embeddedImages << u":/htmlmailtemplate/tidewell_html_img_%1.jpg"_s.arg(QLatin1StringView(picture));
     mail.plainAlternative = text + describeJob(run);
 }
 
@@ -116,7 +125,7 @@ QString jobNameInMail(const JobRun &run)
 
 bool writeMailText(const JobRun &run, FileMailerSendParams &mail)
 {
-    Q_INIT_RESOURCE(mail); // from a static library it is not there by itself
+    Q_INIT_RESOURCE(mail); // A resource in a static library does not register itself.
     mail.html = run.element().getFieldAsString(QStringLiteral("MessageFormat")) == u"HTML";
     const QString kind = run.element().getFieldAsString(QStringLiteral("BodyTemplate"));
     if (kind == u"Fixed file")

@@ -86,7 +86,9 @@ void ReceivedMail::fill(IJT &ticket) const
 QString ReceivedMail::choice(const char *field) const
 {
     const QString wanted = m_element.getFieldAsString(QLatin1String(field));
-    return wanted == u"Sender's email address" ? m_sender : wanted == u"Message subject" ? m_mail.subject : m_login;
+    if (wanted == u"Sender's email address")
+        return m_sender;
+    return wanted == u"Message subject" ? m_mail.subject : m_login;
 }
 
 // For everybody, and by the part of the message that the element goes by; of an address also each of its halves.
