@@ -2,20 +2,37 @@
 
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
+#include <QDir>
+
+static QString createdFolder(const QString &folder)
+{
+    EXPECT_TRUE(QDir().mkpath(folder));
+    return folder;
+}
+
 TestServer::TestServer(const QString &script, const QStringList &arguments)
 {
-    const QString path = QStringLiteral(TEST_FOLDER "/") + script;
-    process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-    process.start("python3", QStringList{path} + arguments);
-    process.waitForReadyRead(20000);
-    port = process.readLine().trimmed().toUShort();
-    EXPECT_GT(port, 0) << "python3 " << path.toStdString();
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("TEST_SERVERS", QDir::cleanPath(QCoreApplication::applicationDirPath() + "/../test-servers"));
+    m_process.setProcessEnvironment(environment);
+    m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    m_process.start("/usr/bin/python3", QStringList{QStringLiteral(TEST_FOLDER "/") + script} + arguments);
+    while (!m_process.canReadLine() && m_process.waitForReadyRead(60'000)) {
+    }
+    port = m_process.readLine().trimmed().toUShort();
+    EXPECT_GT(port, 0) << qPrintable(script + ' ' + arguments.join(' '));
 }
 
 TestServer::~TestServer()
 {
-    process.closeWriteChannel();
-    if (!process.waitForFinished(5000))
-        process.kill();
-    process.waitForFinished(1000);
+    m_process.closeWriteChannel();
+    if (!m_process.waitForFinished(10'000))
+        m_process.kill();
+    m_process.waitForFinished();
+}
+
+RealServer::RealServer(const QString &kind, const QString &folder, const QStringList &options)
+    : TestServer("real_server.py", QStringList{kind, createdFolder(folder)} + options)
+{
 }

@@ -1,0 +1,211 @@
+"""Runs a real server on loopback for a test: real_server.py KIND FOLDER [OPTION=VALUE ...]
+
+Prints the port once the server answers, and stops the server when its own input ends. "anna" has the password "secret".
+
+    vsftpd      serves FOLDER to the anonymous login; knows no MLSD. upload_only=1 forbids renaming and deleting.
+    pyftpdlib   serves FOLDER. rights=LETTERS as pyftpdlib spells them. While a file "hold" lies beside FOLDER, each download
+                stops at its end, renames that file to "holding", and goes on when it is gone.
+    imap, pop3  dovecot, with FOLDER as the maildir. tls=1 offers a certificate that nobody trusts.
+    smtp        aiosmtpd, which writes to the maildir FOLDER.
+    tinyproxy, microsocks   proxies; FOLDER is not used.
+"""
+import ctypes
+import grp
+import logging
+import os
+import pwd
+import signal
+import socket
+import subprocess
+import sys
+import tempfile
+import threading
+import time
+
+KIND, FOLDER = sys.argv[1:3]
+OPTIONS = dict(option.split("=", 1) for option in sys.argv[3:])
+UNPACKED = os.environ["TEST_SERVERS"]
+WORK = tempfile.TemporaryDirectory()
+
+
+def free_port():
+    with socket.create_server(("127.0.0.1", 0)) as listener:
+        return listener.getsockname()[1]
+
+
+def write(name, text):
+    path = os.path.join(WORK.name, name)
+    with open(path, "w") as file:
+        file.write(text)
+    return path
+
+
+def unpacked(path):
+    if not os.path.isdir(UNPACKED):
+        sys.exit("Run cmake/unpack_test_servers " + os.path.dirname(UNPACKED))
+    return os.path.join(UNPACKED, path)
+
+
+def vsftpd(port):
+    may_change = "NO" if "upload_only" in OPTIONS else "YES"
+    return [unpacked("usr/sbin/vsftpd"), write("vsftpd.conf", f"""listen=YES
+listen_address=127.0.0.1
+listen_port={port}
+run_as_launching_user=YES
+seccomp_sandbox=NO
+isolate=NO
+isolate_network=NO
+anonymous_enable=YES
+anon_root={FOLDER}
+write_enable=YES
+anon_upload_enable=YES
+anon_mkdir_write_enable=YES
+anon_other_write_enable={may_change}
+anon_world_readable_only=NO
+anon_umask=022
+connect_from_port_20=NO
+""")]
+
+
+def dovecot(port):
+    user = pwd.getpwnam("nobody") if os.getuid() == 0 else pwd.getpwuid(os.getuid())
+    os.chmod(WORK.name, 0o755)
+    for name in ("", "cur", "new", "tmp"):
+        os.makedirs(os.path.join(FOLDER, name), exist_ok=True)
+        os.chown(os.path.join(FOLDER, name), user.pw_uid, user.pw_gid)
+    programs = unpacked("usr/lib/dovecot")
+    os.environ["LD_LIBRARY_PATH"] = programs + ":" + programs + "/modules/old-stats"
+    tls = "ssl = no"
+    if "tls" in OPTIONS:
+        key = os.path.join(WORK.name, "key.pem")
+        subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes", "-subj",
+                        "/CN=mail.example", "-keyout", key, "-out", key + ".crt"], check=True, capture_output=True)
+        tls = f"ssl = yes\nssl_key = <{key}\nssl_cert = <{key}.crt"
+    plain_port, tls_port = (0, port) if "tls" in OPTIONS else (port, 0)
+    return [programs + "/../../sbin/dovecot", "-F", "-c", write("dovecot.conf", f"""protocols = {KIND}
+listen = 127.0.0.1
+base_dir = {WORK.name}/run
+state_dir = {WORK.name}/state
+log_path = {OPTIONS.get("log", WORK.name + "/log")}
+libexec_dir = {programs}
+import_environment = LD_LIBRARY_PATH
+default_internal_user = {user.pw_name}
+default_login_user = {user.pw_name}
+default_internal_group = {grp.getgrgid(user.pw_gid).gr_name}
+first_valid_uid = 1
+{tls}
+auth_mechanisms = plain cram-md5
+auth_failure_delay = 0
+mail_location = maildir:{FOLDER}
+maildir_very_dirty_syncs = no
+passdb {{
+  driver = static
+  args = password=secret nodelay=y
+}}
+userdb {{
+  driver = static
+  args = uid={user.pw_uid} gid={user.pw_gid} home={FOLDER}
+}}
+service anvil {{
+  chroot =
+  unix_listener anvil-auth-penalty {{
+    mode = 0
+  }}
+}}
+service {KIND}-login {{
+  chroot =
+  inet_listener {KIND} {{
+    port = {plain_port}
+  }}
+  inet_listener {KIND}s {{
+    port = {tls_port}
+  }}
+}}
+""")]
+
+
+def tinyproxy(port):
+    return ["tinyproxy", "-d", "-c", write("tinyproxy.conf", f"Port {port}\nListen 127.0.0.1\nLogLevel Critical\n")]
+
+
+def microsocks(port):
+    return ["microsocks", "-i", "127.0.0.1", "-p", str(port), "-u", "anna", "-P", "secret"]
+
+
+def end_with_parent():
+    set_parent_death_signal = 1
+    ctypes.CDLL(None).prctl(set_parent_death_signal, signal.SIGTERM)
+
+
+def answers(port):
+    with socket.socket() as probe:
+        return probe.connect_ex(("127.0.0.1", port)) == 0
+
+
+def run_program(command_for):
+    for _ in range(3):  # Somebody else may take the port first.
+        port = free_port()
+        server = subprocess.Popen(command_for(port), stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL,
+                                  start_new_session=True, preexec_fn=end_with_parent)
+        while server.poll() is None and not answers(port):
+            time.sleep(0.02)
+        if server.poll() is None:
+            serve_until_input_ends(port)
+            os.killpg(server.pid, signal.SIGKILL)
+            server.wait()
+            return
+    sys.exit(KIND + " does not start")
+
+
+def run_pyftpdlib():
+    from pyftpdlib.authorizers import DummyAuthorizer
+    from pyftpdlib.handlers import FTPHandler
+    from pyftpdlib.servers import ThreadedFTPServer
+
+    class Handler(FTPHandler):
+        authorizer = DummyAuthorizer()
+        auth_failed_timeout = 0
+
+        def on_file_sent(self, _):
+            hold = os.path.join(os.path.dirname(FOLDER), "hold")
+            if os.path.exists(hold):
+                os.rename(hold, hold + "ing")
+                while os.path.exists(hold + "ing"):
+                    time.sleep(0.02)
+
+    logging.basicConfig(level=logging.CRITICAL)
+    Handler.authorizer.add_user("anna", "secret", FOLDER, perm=OPTIONS.get("rights", "elradfmw"))
+    server = ThreadedFTPServer(("127.0.0.1", 0), Handler)
+    threading.Thread(target=server.serve_forever, daemon=True).start()
+    serve_until_input_ends(server.address[1])
+    WORK.cleanup()
+    os._exit(0)  # The threads of open sessions would keep the process alive.
+
+
+def run_aiosmtpd():
+    from aiosmtpd.controller import Controller
+    from aiosmtpd.handlers import Mailbox
+    from aiosmtpd.smtp import AuthResult
+
+    def check(_server, _session, _envelope, _mechanism, login):
+        return AuthResult(success=(login.login, login.password) == (b"anna", b"secret"), handled=False)
+
+    logging.basicConfig(level=logging.CRITICAL)
+    server = Controller(Mailbox(FOLDER), "127.0.0.1", free_port(), ready_timeout=60, authenticator=check, auth_require_tls=False)
+    server.start()
+    serve_until_input_ends(server.port)
+    server.stop()
+
+
+def serve_until_input_ends(port):
+    print(port, flush=True)
+    sys.stdin.read()
+
+
+with WORK:
+    if KIND == "pyftpdlib":
+        run_pyftpdlib()
+    elif KIND == "smtp":
+        run_aiosmtpd()
+    else:
+        run_program({"vsftpd": vsftpd, "imap": dovecot, "pop3": dovecot, "tinyproxy": tinyproxy, "microsocks": microsocks}[KIND])
