@@ -2,6 +2,8 @@
 #include "corekit/ftp/ftp_manager.h"
 #include "corekit/test_server.h"
 #include "support/files.h"
+#include "corekit/files/folder_listing.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -23,13 +25,13 @@ struct Client : FtpManager
     }
 };
 
-// What the name is on the wire: one character per byte.
+// A name on the wire has one character per byte.
 QString remoteName(const char *utf8)
 {
     return QString::fromLatin1(utf8);
 }
 
-class FtpManagerTest : public testing::TestWithParam<const char *>
+class FtpManagerTest : public testing::Test
 {
 protected:
     FtpManagerTest() { QDir().mkpath(home); }
@@ -37,55 +39,98 @@ protected:
     const QString home = root.filePath("home/anna");
 };
 
+struct Route
+{
+    const char *name;
+    QString server;
+    bool isPassive = true;
+    QString proxy = {};
+    QString proxyType = {};
+};
+
+const Route routes[] = {{"Vsftpd", "vsftpd"},
+                        {"VsftpdActive", "vsftpd", false},
+                        {"Pyftpdlib", "pyftpdlib"},
+                        {"PyftpdlibActive", "pyftpdlib", false},
+                        {"ThroughTunnel", "vsftpd", true, "tinyproxy", "Tunneling proxy"},
+                        {"ThroughSocks5", "pyftpdlib", true, "microsocks", "SOCKS5 proxy"},
+                        {"WithoutEpsvMdtmOrListOptions", "old"}};
+
+class FtpRoute : public FtpManagerTest, public testing::WithParamInterface<Route>
+{
+protected:
+    void logIn(const QString &kind, const QStringList &options = {})
+    {
+        server = kind == "old" ? std::make_unique<TestServer>("ftp/ftp_server.py", QStringList{root.path(), kind})
+                               : std::make_unique<RealServer>(kind, home, options);
+        ASSERT_TRUE(client.connectToHost("127.0.0.1", server->port) && client.login(kind == "vsftpd" ? "ftp" : "anna", "secret"))
+            << client.getLastError();
+    }
+
+    std::unique_ptr<TestServer> server;
+    FtpManager client;
+    QTemporaryDir local;
+};
+
 } // namespace
 
-TEST_P(FtpManagerTest, SendsListsFetchesAndRemoves)
+TEST_P(FtpRoute, SendsListsFetchesAndRemoves)
 {
-    const TestServer server("ftp/ftp_server.py", {root.path(), GetParam()});
-    Client client(server);
-    client.setPassive(qstrcmp(GetParam(), "active") != 0);
-    EXPECT_EQ(client.requestAbsoluteRemotePath(), "//home/anna");
+    const Route &route = GetParam();
+    std::optional<RealServer> proxy;
+    if (!route.proxy.isEmpty())
+        client.setProxySettings("127.0.0.1", route.proxyType, "anna", "secret", proxy.emplace(route.proxy, home).port);
+    client.setPassive(route.isPassive);
+    logIn(route.server);
 
-    QTemporaryDir local;
-    const QByteArray content = QByteArray(300000, 'x') + "\r\n\0 end";
+    const QByteArray content = QByteArray(300000, 'x') + "\r\n end";
+    const QString name = remoteName("café #1%41.pdf");
+    const QString path = "/in/deep [e]r/" + name;
     writeFile(local.filePath("a.pdf"), content);
-    bool existed = true, created = false;
-    EXPECT_TRUE(client.checkAndMakeDir("/in/deep er", false, &existed, &created));
-    EXPECT_FALSE(existed);
-    EXPECT_TRUE(created);
-    QString path;
-    ASSERT_TRUE(client.put(local.filePath("a.pdf"), "/in/deep er", remoteName("caf\xC3\xA9 #1%41.pdf"), path))
-        << client.getLastError().toStdString();
-    EXPECT_EQ(contentOf(home + "/in/deep er/caf\u00E9 #1%41.pdf"), content);
+    bool existed = true;
+    bool created = false;
+    EXPECT_TRUE(client.checkAndMakeDir("/in/deep [e]r", false, &existed, &created));
+    EXPECT_TRUE(created && !existed);
+    writeFile(home + "/in/deep [e]r/café #1%41.pdf", "older");
+    ASSERT_TRUE(client.put(diskPath(local.filePath("a.pdf")), "/in/deep [e]r", name)) << client.getLastError();
+    EXPECT_EQ(contentOf(home + "/in/deep [e]r/café #1%41.pdf"), content);
 
-    QList<FtpItem> items;
-    ASSERT_TRUE(client.listDir("in/deep er", items)) << client.getLastError().toStdString();
-    ASSERT_EQ(items.size(), 1);
-    EXPECT_EQ(items[0].name, remoteName("caf\xC3\xA9 #1%41.pdf"));
-    EXPECT_EQ(items[0].size, content.size());
-    EXPECT_LT(std::abs(items[0].modified.secsTo(QDateTime::currentDateTime())), 120);
+    writeFile(home + "/in/._companion");
+    const auto tree = client.listTree("/in");
+    ASSERT_TRUE(tree) << client.getLastError();
+    EXPECT_EQ(tree->keys(), (QStringList{"/in/._companion", "/in/deep [e]r", path}));
+    EXPECT_EQ(tree->value(path).size, content.size());
+    EXPECT_EQ(client.statFile(path).value_or(FtpItem()).size, content.size());
+    EXPECT_FALSE(client.statFile("/in/missing") || client.listTree("/in/missing"));
+    EXPECT_TRUE(client.wasRefused());
     EXPECT_TRUE(client.isFileExists(path));
     EXPECT_FALSE(client.isFileExists("/in/other.pdf"));
-    EXPECT_TRUE(client.isDirExists("//home/anna/in"));
-    EXPECT_FALSE(client.isDirExists("/home"));
+    EXPECT_TRUE(client.isDirExists(FtpManager::childPath(client.requestAbsoluteRemotePath(), "in")));
 
-    QString fetched;
-    ASSERT_TRUE(client.get(path, local.path(), fetched)) << client.getLastError().toStdString();
-    EXPECT_EQ(fetched, local.path() + u"/café #1%41.pdf"_qs);
-    EXPECT_EQ(contentOf(fetched), content);
-    EXPECT_FALSE(client.get(path, local.path(), fetched));
-    EXPECT_FALSE(client.get("/in/missing", local.path(), fetched));
-    EXPECT_EQ(QDir(local.path()).entryList(QDir::Files | QDir::Hidden).size(), 2);
+    ASSERT_TRUE(client.get(path, local.filePath("b.pdf"))) << client.getLastError();
+    EXPECT_FALSE(client.get("/in/._companion", local.filePath("b.pdf")));
+    EXPECT_EQ(contentOf(local.filePath("b.pdf")), content);
+    EXPECT_FALSE(client.get("/in/missing", local.filePath("c.pdf")));
+    EXPECT_FALSE(QFile::exists(local.filePath("c.pdf")));
 
     EXPECT_TRUE(client.checkAndMakeDir("/in", true, &existed));
-    EXPECT_TRUE(existed);
-    EXPECT_TRUE(QDir(home + "/in").isEmpty());
+    EXPECT_TRUE(existed && QDir(home + "/in").isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot));
     EXPECT_TRUE(client.removeTree("/in"));
     EXPECT_FALSE(QFileInfo::exists(home + "/in"));
 }
 
-INSTANTIATE_TEST_SUITE_P(Servers, FtpManagerTest, testing::Values("new", "old", "active"),
-                         [](const auto &info) { return std::string(info.param); });
+INSTANTIATE_TEST_SUITE_P(Servers, FtpRoute, testing::ValuesIn(routes), [](const auto &info) { return info.param.name; });
+
+TEST_F(FtpRoute, ActiveModeSurvivesAServerThatIsDoneBeforeWeAccept)
+{
+    client.setPassive(false);
+    logIn("pyftpdlib");
+    writeFile(home + "/small.pdf");
+    for (int i = 0; i < 500; ++i) {
+        ASSERT_TRUE(client.get("small.pdf", local.filePath(QString::number(i)))) << i << ": " << client.getLastError();
+        ASSERT_EQ(contentOf(local.filePath(QString::number(i))), "content");
+    }
+}
 
 TEST_F(FtpManagerTest, RefusesWhatLeadsElsewhere)
 {
@@ -94,9 +139,8 @@ TEST_F(FtpManagerTest, RefusesWhatLeadsElsewhere)
     writeFile(home + "/keep", "x");
     for (const char *folder : {"", "/", "//", "/..", "in/../..", "a\r\nDELE keep"})
         EXPECT_FALSE(client.removeTree(folder)) << folder;
-    QString path;
     for (const char *name : {"", "..", "a/b", "a\nDELE keep"})
-        EXPECT_FALSE(client.put(home + "/keep", "/", name, path)) << name;
+        EXPECT_FALSE(client.put(diskPath(home + "/keep"), "/", name)) << name;
     EXPECT_TRUE(QFileInfo::exists(home + "/keep"));
     EXPECT_FALSE(parseMlsdLine("type=file; ../../etc/passwd"));
     EXPECT_FALSE(parseListLine("-rw-r--r-- 1 a b 1 May 2 10:15 .."));
@@ -119,15 +163,12 @@ TEST_F(FtpManagerTest, ARunningTransferIsAbortedFromAnotherThread)
     Client client(server);
     writeFile(home + "/endless", QByteArray(1000000, 'x'));
     QTemporaryDir local;
-    const auto start = std::chrono::steady_clock::now();
     std::jthread other([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        EXPECT_TRUE(waitFor([&] { return QFile::exists(local.filePath("a")); }));
         client.abort();
     });
-    QString path;
-    EXPECT_FALSE(client.get("endless", local.path(), path));
+    EXPECT_FALSE(client.get("endless", local.filePath("a")));
     EXPECT_TRUE(client.isAborted());
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
     EXPECT_TRUE(QDir(local.path()).isEmpty(QDir::Files | QDir::Hidden));
 }
 

@@ -141,7 +141,9 @@ class Session(socketserver.StreamRequestHandler):
                 read_only = command == "EXAMINE"
                 self.reply("* %d EXISTS\r\n* OK [UIDVALIDITY 7] valid" % len(messages))
             elif command == "UID SEARCH":
-                self.reply("* SEARCH " + " ".join(str(100 + i) for i in range(len(messages))))
+                self.reply("* SEARCH " + " ".join(str(100 + i) for i in range(len(messages)) if words[2] == "ALL"))
+            elif command == "UID FETCH" and "SIZE" in text:
+                pass
             elif command == "UID FETCH":
                 number = int(words[2]) - 100
                 content = messages[number][1]

@@ -6,6 +6,7 @@
 
 #include "platform/secrets.h"
 #include "support/wait.h"
+#include "server/support/designer_caller.h"
 
 #include <gtest/gtest.h>
 
@@ -18,37 +19,6 @@ using namespace ZECore;
 using namespace ostrelservice;
 
 namespace {
-
-// Calls like a designer, with the generated functions.
-class Designer
-{
-public:
-    explicit Designer(const ServerProcess &server, const char *user = "RootDesigner;Nevaro", QString password = {})
-        : url_("http://127.0.0.1:" + std::to_string(server.designerPort())), user_(user), password_(password.toStdString())
-    {
-        qputenv("NEVARO_ROOT", server.root().toUtf8());
-        if (password.isEmpty())
-            password_ = platform::installationSecret("designer-login").toStdString();
-    }
-
-    // 0, or the error of gSOAP
-    template<typename Function, typename... Arguments>
-    int operator()(Function function, Arguments &&...arguments)
-    {
-        const SoapContext context = newSoapClient(ostrelservice::namespaces, 20);
-        context->userid = user_.c_str();
-        context->passwd = password_.c_str();
-        const int error = function(context.get(), url_.c_str(), nullptr, std::forward<Arguments>(arguments)...);
-        fault = error && soap_fault_string(context.get()) ? soap_fault_string(context.get()) : "";
-        return error;
-    }
-
-    std::string fault;
-
-private:
-    const std::string url_, user_;
-    std::string password_;
-};
 
 class DesignerCalls : public testing::Test
 {

@@ -141,3 +141,35 @@ TEST_F(Exchange, APackageReachesNothingOutsideItself)
     EXPECT_TRUE(importer.importFlow(secret).resultXml.contains("Input file is not a valid archive"));
     EXPECT_TRUE(importer.importFlow(package("<Flow")).resultXml.contains("Flow definition is not valid XML"));
 }
+
+TEST_F(Exchange, HiddenFieldsNeverNameAnythingOutside)
+{
+    const QString victim = place.path() + "/victim";
+    FlowMaker maker("1", "Hostile");
+    const Fields hidden{{"InjectedPath", victim}, {"LeaveOriginalsListPathExported", victim + "/leaveOriginalsList.xml"}};
+    for (const char *type : {"Folder", "JobDismantler", "SubmitPoint", "FTPReceive", "Compress"}) {
+        for (const char *kind : {"object", "connection", "other"}) {
+            FlowObject element = maker.element(type, type);
+            element.setProperty("Class", kind);
+            setFields(element, hidden);
+            element.getField("Path").setProperty("AutomanagedPath", victim);
+            if (element.is(ElementType::SubmitPoint))
+                setFields(element, {{"Path", victim}});
+        }
+    }
+    setFields(maker.connect(maker.element("Folder", "In"), maker.element("Folder", "Out")), hidden);
+    setFields(maker.flow().getHeader(), {{"Renames", victim}});
+
+    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
+    ASSERT_TRUE(importer.importFlow(package(maker.flow().toXmlString().toUtf8())).done);
+    for (const char *id : {"1", "2"})
+        EXPECT_FALSE(flows.getFlowXml(id).contains(victim)) << id;
+}
+
+TEST_F(Exchange, APackageWithoutAFlowHasInvalidSyntax)
+{
+    writeFile(place.path() + "/made/deeper/flow.xml");
+    ASSERT_TRUE(ZipHelper::compressFolderContents(place.path() + "/made", place.filePath("deep.sflow")));
+    for (const char *name : {"deep.sflow", "missing.sflow"})
+        EXPECT_TRUE(importer.importFlow(place.filePath(name)).resultXml.contains("Invalid flow syntax")) << name;
+}

@@ -119,6 +119,8 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     ASSERT_TRUE(first.submit(submission({{key, chosen}})));
     EXPECT_EQ(first.values()->root, old);
 
+    writeFile(old + "/scripted-plugins/Count/Count.sscript", "a script");
+    writeFile(old + "/notes.txt", "a file");
     writeFile(first.values()->backing + "/Jobs/In/a.pdf", "a whole job");
     writeFile(first.values()->backing + "/Jobs/In/b.pdf", "another");
     writeFile(chosen + "/backing/Jobs/In/a.pdf", "a who"); // so far came a start that was killed
@@ -130,6 +132,8 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
         EXPECT_EQ(contentOf(second.values()->flows + "/Flow_1.xml"), "<Flow/>");
         EXPECT_EQ(contentOf(second.values()->backing + "/Jobs/In/a.pdf"), "a whole job");
         EXPECT_EQ(contentOf(second.values()->backing + "/Jobs/In/b.pdf"), "another");
+        EXPECT_EQ(contentOf(chosen + "/scripted-plugins/Count/Count.sscript"), "a script");
+        EXPECT_EQ(contentOf(chosen + "/notes.txt"), "a file");
         EXPECT_EQ(second.getAppDataMoveInfo(), std::pair(old, chosen));
         EXPECT_TRUE(QDir(old).exists());
     }

@@ -1,7 +1,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
-#include "server/support/flow_maker.h"
-#include "server/support/server_process.h"
+#include "corekit/files/folder_listing.h"
+#include "server/support/flow_bench.h"
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
 #include "support/files.h"
@@ -10,104 +10,223 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QFile>
+
+#include <fstream>
+#include <unistd.h>
 
 using namespace ZECore;
 
-// One flow for each tool: a folder, the tool, a folder. All run at once.
-class ToolFlows : public testing::Test
+namespace {
+
+using Files = QMap<QString, QByteArray>;
+
+const QString longestName = QString(251, 'n') + ".txt";
+
+QByteArray stylesheet(const QByteArray &content)
 {
-protected:
-    FlowObject addTool(const QString &type, const Fields &fields = {})
-    {
-        const QString id = QString::number(++flows_);
-        FlowMaker maker(id, type + id);
-        const FlowObject in = maker.folder("In", in_(type)), out = maker.folder("Out", out_(type));
-        setFields(out, {{"StripUnikName", "Yes"}});
-        FlowObject tool = maker.element(type, type, type == "RecycleBin" || type == "ArchiveHierarchy" ? out_(type) : QString());
-        if (type == "JobDismantler") {
-            setFields(tool, {{"InjectedPath", server_.root() + "/hidden"}});
-            QDir().mkpath(server_.root() + "/hidden");
-        }
-        setFields(tool, fields);
-        maker.connect(in, tool);
-        if (type != "RecycleBin" && type != "ArchiveHierarchy")
-            maker.connect(tool, out, type == "JobDismantler" ? "Filter" : "Move");
-        EXPECT_TRUE(maker.save(server_.dataFolder("flows")));
-        ids_ << id;
-        return tool;
-    }
+    return R"(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">)" + content + "</xsl:stylesheet>";
+}
 
-    void start()
-    {
-        server_.reactivate(ids_.join(';'));
-        ASSERT_TRUE(server_.start());
-    }
+QByteArray printing(const QByteArray &expression)
+{
+    return R"(<xsl:output method="text"/><xsl:template match="/"><xsl:value-of select=")" + expression + R"("/></xsl:template>)";
+}
 
-    QString in_(const QString &type) const { return server_.root() + "/in/" + type; }
-    QString out_(const QString &type) const { return server_.root() + "/out/" + type; }
-    QStringList results(const QString &type) const { return FileHandler::getFileList(out_(type)); }
+// The stylesheet of these tests prints the job's client and the file that the job names.
+const Files styles{{"my style%20/s.xsl", stylesheet(printing("concat(/job/@client, '|', document(string(/job/@prices)))"))},
+                   {"my style%20/prices.xml", "<price>7</price>"},
+                   {"secret.xml", "<secret>42</secret>"}};
 
-    ServerProcess server_;
-    int flows_ = 0;
-    QStringList ids_;
+Files with(Files files, const Files &more)
+{
+    files.insert(more);
+    return files;
+}
+
+struct ToolCase
+{
+    const char *name;
+    QString type;
+    Fields fields;
+
+    // Paths below the server's root; jobs lie in "in/".
+    Files files;
+
+    // The files that arrive; an empty content is not compared.
+    Files results = {};
+
+    // For a job that must fail: a part of its message on the dashboard, and one of the log.
+    QString problem = {};
+
+    QByteArray logged = {};
 };
 
-TEST_F(ToolFlows, EachToolHandsItsResultOn)
-{
-    addTool("Compress", {{"UsePassword", "Yes"}, {"Password", "geheim"}});
-    addTool("Uncompress", {{"RemoveRedundantFolders", "Yes"}});
-    addTool("FileType", {{"FileType", "PDF document (*.pdf)"}});
-    addTool("XSLTTransform", {{"XSLTStylesheet", server_.root() + "/my style%20/s.xsl"}, {"FileType", "txt"}});
-    addTool("JobDismantler", {{"SubfolderLevels", "2"}});
-    addTool("ArchiveHierarchy", {});
-    addTool("RecycleBin", {{"SaveNrOfJobs", "1"}, {"SaveHoursOfJobs", "0"}});
+const ToolCase toolCases[] = {
+    {"CompressTakesTheLongestName", "Compress", {}, {{"in/" + longestName, "packed"}}, {}},
+    {"UncompressGivesTheTextOfAMail", "Uncompress", {}, {{"in/mail.eml", "Subject: Plates\n\n500 more"}}, {{"Plates.txt", {}}}},
+    {"FileTypeReplacesTheSuffix", "FileType", {{"FileType", "PDF document (*.pdf)"}}, {{"in/c.v2.eps", "x"}}, {{"c.pdf", "x"}}},
+    {"ArchiveKeepsTheJob", "ArchiveHierarchy", {{"StripUnikName", "Yes"}}, {{"in/e.pdf", "kept"}}, {{"e.pdf", "kept"}}},
+    {"DismantlerGivesPiecesAndExtendsOnlyBareNames",
+     "JobDismantler",
+     {{"SubfolderLevels", "2"}},
+     {{"in/job/orders.csv", "a,b\n"}, {"in/job/sub/bare", "%PDF-1.4\n"}, {"in/job/.hidden", "goes with the folder"}},
+     {{"orders.csv", "a,b\n"}, {"bare.pdf", {}}}},
+    {"XsltReadsBesideItsStylesheet",
+     "XSLTTransform",
+     {},
+     with(styles, {{"in/d%20.xml", R"(<!DOCTYPE job SYSTEM "http://127.0.0.1:1/job.dtd"><job client="Acme" prices="prices.xml"/>)"}}),
+     {{"d%20.txt", "Acme|7"}}},
+    {"XsltImportsAndReadsWhatItNamesAboveItsFolder",
+     "XSLTTransform",
+     {},
+     {{"my style%20/s.xsl", stylesheet(R"(<xsl:import href="../common/b.xsl"/>)")},
+      {"common/b.xsl", stylesheet(printing("document('../prices.xml')"))},
+      {"prices.xml", "<price>9</price>"},
+      {"in/a.xml", "<job/>"}},
+     {{"a.txt", "9"}}},
+    {"XsltRefusesAFileThatOnlyTheJobNames", "XSLTTransform", {}, with(styles, {{"in/a.xml", R"(<job prices="../secret.xml"/>)"}}), {}, "Error while applying stylesheet to file '/", "secret.xml"},
+    {"XsltRefusesForeignEntities",
+     "XSLTTransform",
+     {},
+     with(styles, {{"in/a.xml", R"(<!DOCTYPE job [<!ENTITY x SYSTEM "../secret.xml">]><job prices="prices.xml">&x;</job>)"}}),
+     {},
+     "Can't parse input XML file '/"},
+    {"XsltRefusesEntitiesThatGrowWithoutEnd", // The encoding hides the "<!".
+     "XSLTTransform",
+     {},
+     with(styles, {{"in/a.xml", R"(<?xml version="1.0" encoding="UTF-7"?><+ACE-DOCTYPE job [<!ENTITY a ")" + QByteArray(100, 'x') +
+                                    R"("><!ENTITY b ")" + QByteArray("&a;").repeated(100) + R"("><!ENTITY c ")" +
+                                    QByteArray("&b;").repeated(100) + R"(">]><job client="&c;" prices="prices.xml"/>)"}}),
+     {},
+     "Can't parse input XML file '/"},
+};
 
-    writeFile(server_.root() + "/my style%20/s.xsl",
-              R"xml(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
-<xsl:output method="text"/><xsl:template match="/"><xsl:value-of select="/job/@client"/>|<xsl:value-of
-select="document(string(/job/@prices))"/></xsl:template></xsl:stylesheet>)xml");
-    writeFile(server_.root() + "/my style%20/prices.xml", "<price>7</price>");
-    writeFile(in_("Compress") + "/a.txt", "packed");
-    writeFile(in_("Compress") + '/' + QString(251, 'n') + ".txt", "packed, too");
-    writeFile(server_.root() + "/pack/outer/inner/b.txt", "unpacked");
-    writeFile(server_.root() + "/pack/outer/inner/c.txt", "too");
-    ASSERT_TRUE(ZipHelper::compressItem(server_.root() + "/pack/outer", in_("Uncompress") + "/b.zip"));
-    writeFile(in_("Uncompress") + "/mail.eml", "Subject: Plates\n\n500 more, please");
-    writeFile(in_("FileType") + "/c.v2.eps", "typed");
-    writeFile(in_("XSLTTransform") + "/d%20.xml",
-              "<!DOCTYPE job SYSTEM \"http://127.0.0.1:1/job.dtd\"><job client=\"Acme\" prices=\"prices.xml\"/>");
-    writeFile(in_("XSLTTransform") + "/evil.xml", "<job client=\"Acme\" prices=\"/etc/fonts/fonts.conf\"/>");
-    writeFile(in_("XSLTTransform") + "/xxe.xml",
-              "<!DOCTYPE job [<!ENTITY x SYSTEM \"/etc/fonts/fonts.conf\">]><job prices=\"prices.xml\">&x;</job>");
-    writeFile(in_("XSLTTransform") + "/bomb.xml", // "<!" is hidden by the encoding
-              "<?xml version=\"1.0\" encoding=\"UTF-7\"?><+ACE-DOCTYPE job [<!ENTITY a \"" + QByteArray(100, 'x') +
-                  "\"><!ENTITY b \"" + QByteArray("&a;").repeated(100) + "\"><!ENTITY c \"" + QByteArray("&b;").repeated(100) +
-                  "\">]><job client=\"&c;\" prices=\"prices.xml\"/>");
-    writeFile(in_("JobDismantler") + "/job/one.txt", "1");
-    writeFile(in_("JobDismantler") + "/job/sub/two.txt", "2");
-    writeFile(in_("JobDismantler") + "/job/.hidden", "goes with the folder");
-    writeFile(in_("ArchiveHierarchy") + "/e.pdf", "kept");
-    writeFile(in_("RecycleBin") + "/old.txt", "old");
-    writeFile(in_("RecycleBin") + "/new.txt", "new");
+class EachTool : public testing::TestWithParam<ToolCase>, protected FlowBench
+{
+protected:
+    EachTool() : FlowBench({{"MacFileTypes/AddExtension", "Yes"}}) {}
+};
+
+class ToolFlow : public testing::Test, protected FlowBench
+{
+};
+
+} // namespace
+
+TEST_P(EachTool, HandsItsResultOnOrFailsTheJob)
+{
+    const ToolCase &row = GetParam();
+    const FlowObject tool = build(row.type, row.fields);
+    if (tool.is(ElementType::XSLTTransform))
+        setFields(tool, {{"XSLTStylesheet", server.root() + "/my style%20/s.xsl"}, {"FileType", "txt"}});
+    for (const auto &[path, content] : row.files.asKeyValueRange())
+        writeFile(server.root() + '/' + path, content);
     start();
 
-    EXPECT_TRUE(waitFor([&] { return results("Compress").contains("a.txt.zip") && results("Compress").size() == 2; }));
-    QDir().mkpath(server_.root() + "/check");
-    EXPECT_FALSE(ZipHelper::extractFiles(out_("Compress") + "/a.txt.zip", server_.root() + "/check"));
-    EXPECT_TRUE(ZipHelper::extractFiles(out_("Compress") + "/a.txt.zip", server_.root() + "/check", "geheim"));
-    EXPECT_EQ(contentOf(server_.root() + "/check/a.txt"), "packed");
-    EXPECT_TRUE(waitFor([&] { return results("Uncompress") == QStringList{"Plates.txt", "inner/b.txt", "inner/c.txt"}; }));
-    EXPECT_TRUE(waitFor([&] { return results("FileType") == QStringList{"c.pdf"}; }));
-    EXPECT_TRUE(waitFor([&] { return results("XSLTTransform") == QStringList{"d%20.txt"}; }));
-    EXPECT_EQ(contentOf(out_("XSLTTransform") + "/d%20.txt").toStdString(), "Acme|7");
-    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(server_.dataFolder("ProblemFiles")).size() == 3; }))
-        << "jobs that read outside the stylesheet's folder, or grow without end, are problem jobs";
-    EXPECT_TRUE(waitFor([&] { return results("JobDismantler") == QStringList{"one.txt", "two.txt"}; }));
-    EXPECT_TRUE(waitFor([&] { return results("ArchiveHierarchy") == QStringList{"e.pdf"}; }));
-    EXPECT_TRUE(waitFor([&] { return QDir(in_("RecycleBin")).isEmpty() && results("RecycleBin").size() == 1; }));
-    EXPECT_TRUE(QDir(in_("JobDismantler")).isEmpty());
-    EXPECT_TRUE(server_.stop());
+    if (!row.problem.isEmpty()) {
+        const QString message = dashboardItem().attribute("Message");
+        EXPECT_TRUE(message.contains(row.problem)) << message;
+        EXPECT_TRUE(waitFor([&] { return server.logHolds(row.logged); }));
+        EXPECT_EQ(results(), QStringList());
+    } else if (row.results.isEmpty()) {
+        EXPECT_TRUE(waitFor([&] { return results().size() == 1; }));
+    } else {
+        expectResults(row.results.keys());
+    }
+    for (const auto &[path, content] : row.results.asKeyValueRange())
+        EXPECT_TRUE(content.isEmpty() || contentOf(out() + '/' + path) == content) << path;
+    EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty(); }));
+}
+
+INSTANTIATE_TEST_SUITE_P(Tools, EachTool, testing::ValuesIn(toolCases), [](const auto &info) { return info.param.name; });
+
+TEST_F(ToolFlow, CompressProtectsWithThePassword)
+{
+    build("Compress", {{"UsePassword", "Yes"}, {"Password", "geheim"}});
+    writeFile(in() + "/a.txt", "packed");
+    start();
+    expectResults({"a.txt.zip"});
+    EXPECT_FALSE(ZipHelper::extractFiles(out() + "/a.txt.zip", out()));
+    EXPECT_TRUE(ZipHelper::extractFiles(out() + "/a.txt.zip", out(), "geheim"));
+    EXPECT_EQ(contentOf(out() + "/a.txt"), "packed");
+}
+
+TEST_F(ToolFlow, CompressFailsAJobWithALinkAndNamesIt)
+{
+    build("Compress");
+    writeFile(in() + "/job/a.txt");
+    ASSERT_TRUE(QFile::link("a.txt", in() + "/job/font.otf"));
+    start();
+    const QString message = dashboardItem().attribute("Message");
+    EXPECT_TRUE(message.endsWith("job/font.otf' is a link")) << message;
+    EXPECT_EQ(problemFiles().size(), 1);
+}
+
+TEST_F(ToolFlow, UncompressDropsRedundantFolders)
+{
+    build("Uncompress", {{"RemoveRedundantFolders", "Yes"}});
+    writeFile(server.root() + "/outer/inner/b.txt");
+    writeFile(server.root() + "/outer/inner/c.txt");
+    ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/outer", in() + "/b.zip"));
+    start();
+    expectResults({"inner/b.txt", "inner/c.txt"});
+}
+
+TEST_F(ToolFlow, DismantlerKeepsNamesThatAreNotUtf8)
+{
+    build("JobDismantler", {{"SubfolderLevels", "2"}});
+    const std::filesystem::path folder = diskPath(in()) / "job" / "Entw\xFCrfe";
+    std::filesystem::create_directories(folder);
+    std::ofstream(folder / "Brosch\xFCre.pdf") << "Latin-1";
+    std::ofstream(folder / "Broschüre.pdf") << "UTF-8";
+    start();
+    expectResults({"Broschüre-2.pdf", "Broschüre.pdf"});
+}
+
+TEST_F(ToolFlow, DismantlerFailsAJobWithAClosedFolder)
+{
+    if (::geteuid() == 0)
+        GTEST_SKIP() << "No folder is closed to root.";
+    build("JobDismantler", {{"SubfolderLevels", "2"}});
+    writeFile(in() + "/job/a.txt");
+    writeFile(in() + "/job/closed/b.txt");
+    QFile::setPermissions(in() + "/job/closed", {});
+    start();
+    const XmlNode problem = dashboardItem();
+    QFile::setPermissions(problem.attribute("PathInProblemJobsFolder") + "/closed", QFile::permissions(in()));
+    EXPECT_TRUE(problem.attribute("Message").endsWith("closed'")) << problem.attribute("Message");
+    EXPECT_EQ(problemFiles().size(), 2);
+}
+
+TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatIsNoJob)
+{
+    build("RecycleBin", {{"SaveNrOfJobs", "1"}, {"SaveHoursOfJobs", "24"}});
+    writeFile(out() + "/letter.txt");
+    writeFile(in() + "/one.txt");
+    writeFile(in() + "/two.txt");
+    start();
+    EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty() && results().size() == 2; })) << results().join(' ');
+    EXPECT_TRUE(results().contains("letter.txt"));
+}
+
+TEST_F(ToolFlow, SystemBinIsMadeForAnAccountThatHasNone)
+{
+    build("RecycleBin", {{"SaveNrOfJobs", "0"}, {"SaveMbOfJobs", "0"}, {"SaveHoursOfJobs", "0"}, {"SystemRecBin", "Yes"}, {"StripUnikName", "Yes"}});
+    writeFile(in() + "/a.txt");
+    ASSERT_TRUE(QDir().mkdir(server.root() + "/home"));
+    const QByteArray home = qgetenv("HOME");
+    qputenv("HOME", server.root().toUtf8() + "/home");
+    qunsetenv("XDG_DATA_HOME");
+    start();
+    qputenv("HOME", home);
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(server.root() + "/home/.local/share/Trash/files/a.txt"); }));
+}
+
+TEST_F(ToolFlow, AFlowIsReactivatedAlthoughItsStylesheetIsAway)
+{
+    build("XSLTTransform", {{"XSLTStylesheet", server.root() + "/later.xsl"}});
+    start();
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was activated"); }));
 }
 
 TEST(DismantleJob, HierarchyIsTakenFromTheTopOrFromTheJob)

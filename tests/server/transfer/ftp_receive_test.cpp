@@ -27,8 +27,7 @@ protected:
                                    {"FTPPort", QString::number(ftpServer_.port)},
                                    {"FTPLogin", "anna"},
                                    {"FTPPassword", "secret"},
-                                   {"InjectedPath", server_.root() + "/internal/" + name},
-                                   {"LeaveOriginalsListPathExported", server_.root() + "/lists/" + name + ".xml"}} +
+                                   } +
                                 fields);
         setFields(out, outFields);
         maker.connect(receiver, out);

@@ -44,8 +44,7 @@ protected:
         setFields(receiver, Fields{{"ServerType", protocol},
                                    {"POP3Server", QStringLiteral("127.0.0.1:%1").arg(servers_.back()->port)},
                                    {"UseSecurePasswordVerification", "Yes"},
-                                   {"InjectedPath", server_.root() + "/internal/" + name},
-                                   {"LeaveOriginalsListPathExported", server_.root() + "/lists/" + name + ".xml"}} +
+                                   } +
                                 fields);
         receiver.getField("POP3Server").setProperty("Validation", "None"); // people enter no port
         receiver.createField("POP3Accounts")

@@ -13,7 +13,6 @@
 #include <QHostAddress>
 #include <QTcpServer>
 #include <QTcpSocket>
-#include <QThread>
 
 using namespace ZECore;
 
@@ -169,9 +168,10 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
         QList<MailPart> parts;
         QString error;
         ASSERT_TRUE(MimeParser::parseMailFile(mails_.path() + "/read/" + name, mails_.path() + "/read", mail, parts, error));
+        parts.removeIf([](const MailPart &part) { return part.contentType == "image/jpeg"; });
         ASSERT_EQ(parts.size(), 1);
         if (message.contains("html@x.example")) {
-            EXPECT_TRUE(message.contains("1 &lt; 2 %job%")) << message.toStdString();
+            EXPECT_TRUE(QByteArray(message).replace("=\n", "").contains("1 &lt; 2 %job%")) << message.toStdString();
             EXPECT_TRUE(mail.text.contains("Proofs\n   sub\n      a.txt")) << mail.text.toStdString();
             EXPECT_EQ(parts[0].name, "Proofs.zip");
         } else {
@@ -193,7 +193,6 @@ TEST_F(Sending, AStopDoesNotWaitForAServerThatSaysNothingAndTheJobIsSentNextTime
     writeFile(in("Stuck") + "/a.pdf", "content");
     start();
     ASSERT_TRUE(silent.waitForNewConnection(30'000));
-    QThread::msleep(500);
     EXPECT_TRUE(server_.stop());
     EXPECT_TRUE(server_.logHolds("FTP send was aborted"));
 

@@ -1,6 +1,7 @@
 #include "corekit/test_server.h"
 #include "server/watch/ftp_watch_folder.h"
 #include "support/wait.h"
+#include "server/watch/ftp_originals.h"
 
 #include <gtest/gtest.h>
 
@@ -82,10 +83,8 @@ protected:
     const TestServer server{"ftp/ftp_server.py", {root.path()}};
     const std::shared_ptr<Listener> listener = std::make_shared<Listener>();
     const std::shared_ptr<LeaveOriginalsList> originals = LeaveOriginalsList::create(root.filePath("list.xml"), "in");
-    FtpWatchFolder folder{{.server = "127.0.0.1", .login = "anna", .password = "secret", .directory = "/in", .port = server.port},
-                          1,
-                          std::chrono::hours(1),
-                          nullptr};
+    const FtpAccess access{.server = "127.0.0.1", .login = "anna", .password = "secret", .directory = "/in", .port = server.port};
+    FtpWatchFolder folder{access, 1, std::chrono::hours(1), nullptr};
 };
 
 } // namespace
@@ -124,10 +123,32 @@ TEST_F(FtpWatchFolderTest, WhatWasTakenButNotRemovedIsRemovedNow)
     folder.start();
     nextEvents();
     originals->addFile("/in/ads/job", folder.getItemLastModified("/in/ads/job"), 1);
+    FtpManager client;
+    ASSERT_FALSE(logInToFtp(client, access, FtpDirection::Receive));
+    const FtpTree fetched = snapshotOfRemote(client, "/in/ads/job", true).value();
+    for (const auto &[path, item] : fetched.asKeyValueRange())
+        originals->addFile(fetchedEntryKey(path), item.modified, item.size);
     folder.setUnmarked("/in/ads/job");
     folder.forceUpdate();
     EXPECT_TRUE(waitFor([&] { return !exists("ads/job"); }));
     EXPECT_TRUE(waitFor([&] { return !originals->hasFile("/in/ads/job"); }));
     EXPECT_TRUE(exists("ads/c.pdf"));
     EXPECT_EQ(listener->takeEvents(), QStringList());
+}
+
+TEST_F(FtpWatchFolderTest, WhatCameAfterTheDownloadIsNeverRemoved)
+{
+    write("ads/job/replaced.pdf");
+    FtpManager client;
+    ASSERT_FALSE(logInToFtp(client, access, FtpDirection::Receive));
+    const FtpTree fetched = snapshotOfRemote(client, "/in/ads/job", true).value();
+    for (const auto &[path, item] : fetched.asKeyValueRange())
+        originals->addFile(fetchedEntryKey(path), item.modified, item.size);
+    write("ads/job/replaced.pdf", "version 2");
+    write("ads/job/late/added.pdf", "");
+
+    EXPECT_EQ(removeFetchedEntries(client, *originals, "/in/ads/job", true).outcome, RemoteRemoval::Outcome::NewContentLeft);
+    EXPECT_TRUE(exists("ads/job/replaced.pdf") && exists("ads/job/late/added.pdf"));
+    EXPECT_FALSE(exists("ads/job/d.pdf"));
+    EXPECT_EQ(originals->getStoredFilesPath(), QStringList());
 }

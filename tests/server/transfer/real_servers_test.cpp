@@ -1,0 +1,238 @@
+#include "corekit/files/file_handler.h"
+#include "corekit/mail/mail_protocol_manager.h"
+#include "corekit/mail/mime_parser.h"
+#include "corekit/test_server.h"
+#include "server/support/designer_caller.h"
+#include "server/support/flow_bench.h"
+#include "support/files.h"
+#include "support/wait.h"
+#include "corekit/jobs/leave_originals_list.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+
+using namespace ZECore;
+using namespace ostrelservice;
+
+namespace {
+
+struct Account
+{
+    const char *name;
+    QString server;
+    QStringList options = {};
+};
+
+const auto nameOfAccount = [](const auto &info) { return info.param.name; };
+
+class RealFtp : public testing::TestWithParam<Account>, protected FlowBench
+{
+protected:
+    FlowObject build(const QString &type, const Account &account, const Fields &fields = {})
+    {
+        ftp.emplace(account.server, remote(), account.options);
+        return FlowBench::build(type, Fields{{"FTPServer", "127.0.0.1"},
+                                             {"FTPPort", QString::number(ftp->port)},
+                                             {"FTPLogin", account.server == "vsftpd" ? "ftp" : "anna"},
+                                             {"FTPPassword", "secret"}} +
+                                          fields);
+    }
+
+    void checkNow() const
+    {
+        bool done = false;
+        Designer{server}(soap_call_ostrelservice__CheckAllFTPsNow, "1", done);
+    }
+
+    QString remote() const { return server.root() + "/remote"; }
+    QStringList remoteFiles() const { return FileHandler::getFileList(remote()); }
+
+    std::optional<RealServer> ftp;
+};
+
+using RealFtpReceive = RealFtp;
+using RealFtpUploadOnly = RealFtp;
+
+QByteArray mailWithFile(const QByteArray &name)
+{
+    return "From: anna@acme.example\r\nSubject: Job\r\nContent-Type: application/pdf\r\nContent-Disposition: attachment; filename=" +
+           name + "\r\n\r\ncontent\r\n";
+}
+
+class RealMailbox : public testing::TestWithParam<QString>, protected FlowBench
+{
+protected:
+    RealMailbox() { QFile::setPermissions(mails.path(), QFile::permissions("/usr")); }
+
+    void build(const QString &protocol, const QStringList &options = {}, const Fields &fields = {})
+    {
+        dovecot.emplace(protocol == "POP3" ? "pop3" : "imap", maildir(), options);
+        const QString account = XMLValueProcessor::generateXMLValue("accountsdef", QStringList{"anna;secret"});
+        FlowBench::build("MailReceive", Fields{{"ServerType", protocol},
+                                               {"POP3Server", QStringLiteral("127.0.0.1:%1").arg(dovecot->port)},
+                                               {"POP3Accounts", account},
+                                               {"UseSecurePasswordVerification", "Yes"}} +
+                                            fields);
+    }
+
+    QString maildir() const { return mails.filePath("maildir"); }
+    QStringList messages() const { return FileHandler::getFileList(maildir() + "/cur") + FileHandler::getFileList(maildir() + "/new"); }
+
+    QTemporaryDir mails;
+    std::optional<RealServer> dovecot;
+};
+
+} // namespace
+
+TEST_P(RealFtpReceive, AFolderArrivesWholeAndLeavesNothingBehind)
+{
+    build("FTPReceive", GetParam(), {{"FTPDirectory", "/Aufträge"}});
+    for (const char *name : {"Job/a:b.pdf", "Job/a_b.pdf", "Job/sub/._c.pdf", "Job/sub/c.pdf", "日本.pdf"})
+        writeFile(remote() + "/Aufträge/" + name);
+    start();
+    expectResults({"Job/a_b-2.pdf", "Job/a_b.pdf", "Job/sub/._c.pdf", "Job/sub/c.pdf", "日本.pdf"});
+    EXPECT_TRUE(waitFor([&] { return QDir(remote() + "/Aufträge").isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot); }));
+}
+
+INSTANTIATE_TEST_SUITE_P(Accounts, RealFtpReceive,
+                         testing::Values(Account{"Vsftpd", "vsftpd"}, Account{"MayNotRename", "pyftpdlib", {"rights=elrd"}}),
+                         nameOfAccount);
+
+TEST_P(RealFtpUploadOnly, JobsArriveUnderTheirRealNames)
+{
+    build("FTPSend", GetParam());
+    writeFile(in() + "/a.pdf");
+    writeFile(in() + "/Job/sub/b.pdf");
+    start();
+    EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty(); })) << dashboard().toXml().toStdString();
+    EXPECT_EQ(remoteFiles(), (QStringList{"Job/sub/b.pdf", "a.pdf"}));
+}
+
+INSTANTIATE_TEST_SUITE_P(Accounts, RealFtpUploadOnly,
+                         testing::Values(Account{"Vsftpd", "vsftpd", {"upload_only=1"}}, Account{"MayNotList", "pyftpdlib", {"rights=emw"}}),
+                         nameOfAccount);
+
+TEST_F(RealFtp, AFolderThatGrowsDuringItsDownloadIsLeftForTheNextCheck)
+{
+    build("FTPReceive", {"", "pyftpdlib"});
+    writeFile(remote() + "/Job/a.pdf");
+    writeFile(server.root() + "/hold");
+    start();
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(server.root() + "/holding"); }));
+    writeFile(remote() + "/Job/b.pdf");
+    QFile::remove(server.root() + "/holding");
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("is left for the next check"); }));
+    EXPECT_EQ(remoteFiles().size(), 2);
+    EXPECT_TRUE(waitFor([&] {
+        checkNow();
+        return results() == QStringList{"Job/a.pdf", "Job/b.pdf"};
+    }));
+}
+
+TEST_F(RealFtp, AWrongPasswordIsShownOnTheDashboard)
+{
+    build("FTPReceive", {"", "pyftpdlib"}, {{"FTPPassword", "wrong"}});
+    start();
+    const QString message = dashboardItem().attribute("Message");
+    EXPECT_TRUE(message.startsWith("Can't login to the FTP server") && message.contains("530")) << message;
+}
+
+TEST_F(RealFtp, AFailedDownloadIsRetriedFromTheDashboard)
+{
+    build("FTPReceive", {"", "vsftpd"});
+    ASSERT_TRUE(QFile::link(".later", remote() + "/a.pdf"));
+    start();
+    const XmlNode problem = dashboardItem();
+    EXPECT_TRUE(problem.attribute("Message").startsWith("Can't download file '/a.pdf'")) << problem.attribute("Message");
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("Job was finished"); }));
+    writeFile(remote() + "/.later");
+    EXPECT_TRUE(retry(problem.attribute("ID")));
+    expectResults({"a.pdf"});
+    EXPECT_TRUE(dashboard().children.empty());
+}
+
+TEST_F(RealFtp, AFolderWithHiddenFilesIsOverwrittenInADirectoryFromAVariable)
+{
+    const FlowObject sender = build("FTPSend", {"", "vsftpd"}, {{"FTPDirectory", "/Aufträge/[Job.NameProper]"}});
+    sender.getField("FTPDirectory").setProperty("Subtype", "sltextwithvar");
+    writeFile(remote() + "/Aufträge/日本/日本/._old.pdf");
+    writeFile(in() + "/日本/new.pdf");
+    start();
+    EXPECT_TRUE(waitFor([&] { return remoteFiles() == QStringList{"Aufträge/日本/日本/new.pdf"}; })) << remoteFiles().join(' ');
+}
+
+TEST_F(RealFtp, AJobWithALinkIsNotSentInPart)
+{
+    build("FTPSend", {"", "pyftpdlib"});
+    writeFile(in() + "/Job/a.pdf");
+    ASSERT_TRUE(QFile::link("a.pdf", in() + "/Job/font.otf"));
+    start();
+    EXPECT_TRUE(dashboardItem().attribute("Message").endsWith("font.otf' is a link"));
+    EXPECT_EQ(remoteFiles(), QStringList());
+}
+
+TEST_P(RealMailbox, MessagesBecomeJobsAndLeaveTheMailbox)
+{
+    build(GetParam());
+    writeFile(maildir() + "/new/1", mailWithFile("a.pdf"));
+    writeFile(maildir() + "/new/2", mailWithFile("b.pdf"));
+    start();
+    expectResults({"a.pdf", "b.pdf"});
+    EXPECT_TRUE(waitFor([&] { return messages().isEmpty(); }));
+}
+
+TEST_P(RealMailbox, AnUnknownCertificateIsRefusedAndDescribed)
+{
+    build(GetParam(), {"tls=1"}, {{"UseSecureConnection", "Yes"}});
+    start();
+    EXPECT_TRUE(dashboardItem().attribute("Message").contains("certificate"));
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("Subject: CN = mail.example"); }));
+}
+
+INSTANTIATE_TEST_SUITE_P(Dovecot, RealMailbox, testing::Values("POP3", "IMAP4"), [](const auto &info) { return info.param.toStdString(); });
+
+TEST_F(RealMailbox, AMessageThatWeMarkedBeforeAKillIsExpungedAndOtherMarksStay)
+{
+    build("IMAP4");
+    writeFile(maildir() + "/cur/1:2,T", mailWithFile("ours.pdf"));
+    writeFile(maildir() + "/cur/2:2,T", mailWithFile("theirs.pdf"));
+    const auto mailbox = MailProtocolManager::create("IMAP4");
+    ASSERT_TRUE(mailbox->connectToHost({QStringLiteral("127.0.0.1:%1").arg(dovecot->port), "anna", "secret"}, {}));
+    const QString list = server.dataFolder("PropertySets/1") + "/leaveOriginalsList.xml";
+    LeaveOriginalsList::create(list, "unnecessary (taken)")->addFile(mailbox->getMessageKey(1), QDateTime::currentDateTime(), 0);
+    setFields(maker.flow().getFlowObjects(ElementType::MailReceive).first(), {{"LeaveOriginalsListPathExported", list}});
+    start();
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("Mail receive was finished"); }));
+    EXPECT_EQ(messages(), QStringList{"2:2,T"});
+    EXPECT_FALSE(server.logHolds("Started receiving message"));
+}
+
+TEST(RealSmtp, TheBuiltInPageArrivesWithItsPictures)
+{
+    QTemporaryDir mails;
+    const RealServer smtp("smtp", mails.filePath("maildir"));
+    for (const char *part : {"cur", "new", "tmp"})
+        QDir(mails.filePath("maildir")).mkdir(part);
+    FlowBench bench({{"MailSend/SMTPServerAddress", "127.0.0.1"},
+                     {"MailSend/SMTPPort", QString::number(smtp.port)},
+                     {"MailSend/SMTPAuth", "Yes"},
+                     {"MailSend/SMTPUserName", "anna"},
+                     {"MailSend/SMTPPassword", "secret"}});
+    bench.build("MailSend", {{"ToAddresses", "a@x.example"}, {"MessageFormat", "HTML"}, {"AttachFiles", "Yes"}});
+    writeFile(bench.in() + "/Größe.pdf");
+    bench.start();
+
+    const QDir inbox(mails.filePath("maildir/new"));
+    ASSERT_TRUE(waitFor([&] { return !FileHandler::getFileList(inbox.path()).isEmpty(); }));
+    const QString file = inbox.filePath(FileHandler::getFileList(inbox.path()).first());
+    EmailData mail;
+    QList<MailPart> parts;
+    QString error;
+    ASSERT_TRUE(MimeParser::parseMailFile(file, mails.path(), mail, parts, error));
+    ASSERT_EQ(parts.size(), 7);
+    EXPECT_EQ(parts.last().name, "Größe.pdf");
+    const QByteArray unfolded = contentOf(file).replace("\r", "").replace("=\n", "");
+    for (const MailPart &picture : parts.first(6))
+        EXPECT_TRUE(unfolded.contains("cid:" + picture.name.toLatin1())) << picture.name;
+}
