@@ -74,7 +74,9 @@ void copyPropertySets(const PropertySets &sets, const QDir &folder, Manifest &ma
     int n = 0;
     for (const PropertySet &set : sets) {
         const QString place = "Property Sets/" + QString::number(++n), inside = place + '/' + QFileInfo(set.path).fileName();
-        if (folder.mkpath(place) && FileHandler::copy(set.path, folder.filePath(inside)))
+        if (!folder.mkpath(place))
+            Logging::instance().log(LogType::Error, "Export error: can't create folder '%1' for property set", place);
+        else if (FileHandler::copy(set.path, folder.filePath(inside)))
             manifest.addPropertySet(set, inside);
         else
             Logging::instance().log(LogType::Warning, "Export error: can't copy property set '%1'", set.value);
@@ -132,5 +134,7 @@ bool FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegi
     Logging::instance().log({.type = isWritten ? LogType::Info : LogType::Error,
                              .text = isWritten ? "Flow was successfully exported" : "Failed to export flow",
                              .flow = flow->getFlowName()});
+    if (isWritten)
+        log_debug("Flow was exported to file: " + package, "FlowExport::exportFlow");
     return isWritten;
 }

@@ -148,7 +148,9 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
     FlowRepair(*flow, m_tools, findings).run();
     keepWeeksOpen(*flow, manifest);
     const SubmitAnswer answer = m_submission.addImported(flow, findings);
-    if (!answer.done)
+    if (answer.done)
+        log_debug("Flow was imported from file: " + package, "FlowImport::importFlow");
+    else
         propertySets.takeBack();
     logImport(findings, flow->getFlowName(), answer.done);
     return answer;

@@ -190,6 +190,7 @@ bool FlowSubmission::store(Call &call)
     if (call.isStrict ? !findings.isEmpty() : std::any_of(findings.begin(), findings.end(), isAbort))
         return refuse(findings);
     call.tell("create flow base folder");
+    call.tell("creating automanaged folders");
     if (!folders.carryOut())
         return refuse({folders.failure()});
     call.tell("saving flow to file");

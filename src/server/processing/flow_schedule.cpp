@@ -8,6 +8,7 @@
 
 #include <QSettings>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -101,6 +102,7 @@ bool FlowSchedule::startFlowById(const QString &id)
         m_starting << id;
         m_recalled.removeOne(id);
     }
+    log_debug(u"Flow has been scheduled for starting: "_s + id, "FlowSchedule::startFlowById");
     remember();
     if (m_wakeUp)
         m_wakeUp();
@@ -128,6 +130,7 @@ bool FlowSchedule::stopFlowById(const QString &id)
         const std::lock_guard lock(m_mutex);
         m_stopping.insert(id, false);
     }
+    log_debug(u"Flow has been scheduled for stopping: "_s + id, "FlowSchedule::stopFlowById");
     remember();
     if (m_wakeUp)
         m_wakeUp();
@@ -283,11 +286,21 @@ void FlowSchedule::reactivateFlows(const Check &check)
         if (flow && readiness == Readiness::Invalid)
             reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is invalid", flow->getFlowName(),
                        flow->getFlowName());
-        if (readiness == Readiness::Ready && m_flows.getFlowState(id) == FlowState::Ready && startFlowById(id))
+        if (readiness == Readiness::Ready && reactivate(*flow))
             continue;
         const std::lock_guard lock(m_mutex);
         m_recalled.removeOne(id);
     }
+}
+
+bool FlowSchedule::reactivate(const Flow &flow)
+{
+    if (m_flows.getFlowState(flow.getId()) != FlowState::Ready) {
+        reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is not ready", flow.getFlowName(), flow.getFlowName());
+        return false;
+    }
+    log_debug(u"Reactivating memorized flow: "_s + flow.getId(), "FlowSchedule::reactivateFlows");
+    return startFlowById(flow.getId());
 }
 
 QStringList FlowSchedule::recalledFlows() const

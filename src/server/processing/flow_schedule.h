@@ -61,6 +61,7 @@ private:
     bool mayStart(const ZECore::Flow &) const;
     void carryOutStart(const QString &id);
     void carryOutStop(const QString &id);
+    bool reactivate(const ZECore::Flow &);
     void remember() const;
     bool activeWithGlobalFolder(const QString &exceptId) const;
 

@@ -122,3 +122,15 @@ TEST_F(DesignerCalls, AFlowIsSubmittedStartedAndCarriesJobs)
     EXPECT_TRUE(waitFor([&] { return !server.isRunning(); }));
     EXPECT_LT(time.elapsed(), 3000); // usually well under a second
 }
+
+TEST_F(DesignerCalls, AClientThatZeepGeneratesHasEveryOperationAndStoresFlows)
+{
+    FlowMaker maker("1", "Zeep");
+    maker.connect(maker.element("Folder", "In"), maker.element("Folder", "Out"));
+    ASSERT_TRUE(maker.save(server.root()));
+    EXPECT_EQ(QProcess::execute("/usr/bin/python3", {ZEEP_CLIENT, WSDL_FOLDER, QString::number(server.designerPort()),
+                                                     platform::installationSecret("designer-login"),
+                                                     server.root() + "/Flow_1.xml", server.root() + "/exported.sflow"}),
+              0);
+    EXPECT_TRUE(waitFor([this] { return stateOf("1") == "Running"; }));
+}
