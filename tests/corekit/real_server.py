@@ -56,6 +56,7 @@ seccomp_sandbox=NO
 isolate=NO
 isolate_network=NO
 anonymous_enable=YES
+ftp_username={pwd.getpwuid(os.getuid()).pw_name}
 anon_root={FOLDER}
 write_enable=YES
 anon_upload_enable=YES
@@ -75,6 +76,9 @@ def dovecot(port):
         os.chown(os.path.join(FOLDER, name), user.pw_uid, user.pw_gid)
     programs = unpacked("usr/lib/dovecot")
     os.environ["LD_LIBRARY_PATH"] = programs + ":" + programs + "/modules/old-stats"
+    if not os.path.isdir(WORK.name + "/run"):
+        os.mkdir(WORK.name + "/run")
+        os.symlink(programs + "/modules", WORK.name + "/run/modules")
     tls = "ssl = no"
     if "tls" in OPTIONS:
         key = os.path.join(WORK.name, "key.pem")
@@ -82,7 +86,7 @@ def dovecot(port):
                         "/CN=mail.example", "-keyout", key, "-out", key + ".crt"], check=True, capture_output=True)
         tls = f"ssl = yes\nssl_key = <{key}\nssl_cert = <{key}.crt"
     plain_port, tls_port = (0, port) if "tls" in OPTIONS else (port, 0)
-    return [programs + "/../../sbin/dovecot", "-F", "-c", write("dovecot.conf", f"""protocols = {KIND}
+    settings = write("dovecot.conf", f"""protocols = {KIND}
 listen = 127.0.0.1
 base_dir = {WORK.name}/run
 state_dir = {WORK.name}/state
@@ -121,7 +125,10 @@ service {KIND}-login {{
     port = {tls_port}
   }}
 }}
-""")]
+""")
+    # By itself dovecot would look for doveconf where the package installs it.
+    return [unpacked("usr/bin/doveconf"), "-f", "service=master", "-c", settings, "-m", "master", "-e",
+            unpacked("usr/sbin/dovecot"), "-F", "-c", settings]
 
 
 def tinyproxy(port):

@@ -2,7 +2,9 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/unpacking.h"
 #include "corekit/files/utf8_locale.h"
+#include "platform/files.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -62,7 +64,14 @@ public:
             add(entries->at(i).path, before + entries->at(i).name);
     }
 
-    bool finish() { return archive_write_close(writer.get()) == ARCHIVE_OK && isGood; }
+    bool finish()
+    {
+        noteWriteError(isGood ? 0 : archive_errno(writer.get()));
+        if (archive_write_close(writer.get()) == ARCHIVE_OK)
+            return isGood;
+        noteWriteError(archive_errno(writer.get()));
+        return false;
+    }
 
 private:
     static QByteArray optionsFor(const QString &password, int level)
@@ -117,6 +126,18 @@ bool writeZip(const QString &archive, const QString &password, int level, const 
 }
 
 } // namespace
+
+static thread_local bool archiveLackedSpace = false;
+
+void noteWriteError(int error)
+{
+    archiveLackedSpace |= platform::meansNoSpace(error);
+}
+
+bool takeArchiveLackOfSpace()
+{
+    return std::exchange(archiveLackedSpace, false);
+}
 
 bool ZipHelper::compressItem(const QString &item, const QString &archive, const QString &password, int level,
                              const QString &innerName)

@@ -29,6 +29,10 @@ struct RarHelper
     static bool isProtected(const QString &archive); // what is in it needs a password
 };
 
+// True when packing or unpacking on this thread has failed for lack of disk space since the last call. The partial result is gone
+// by then, so the disk no longer looks full.
+bool takeArchiveLackOfSpace();
+
 // "._name" companions, which hold what other file systems cannot.
 struct AppleDouble
 {

@@ -53,7 +53,8 @@ class Unpacking
 {
 public:
     Unpacking(::archive *reader, const QString &folder, ArchiveLimits limits, const RarIndex *index = nullptr)
-        : reader(reader), folder(folder), limits(withinFreeSpace(limits, folder)), index(index)
+        : reader(reader), folder(folder), limits(withinFreeSpace(limits, folder)), index(index),
+          isLimitedByDisk(this->limits.bytes < limits.bytes)
     {
     }
 
@@ -103,19 +104,36 @@ private:
             if (result == ARCHIVE_EOF)
                 return true;
             limits.bytes -= qint64(size);
-            if (result != ARCHIVE_OK || limits.bytes < 0 || !file.seek(offset) ||
-                file.write(static_cast<const char *>(data), qint64(size)) != qint64(size))
+            if (result != ARCHIVE_OK)
                 return false;
+            if (limits.bytes < 0)
+                return failToWrite(isLimitedByDisk ? ENOSPC : 0);
+            if (!file.seek(offset) || file.write(static_cast<const char *>(data), qint64(size)) != qint64(size))
+                return failToWrite(errno);
             if (index && size > 0)
                 checksum = quint32(crc32_z(checksum, static_cast<const Bytef *>(data), size));
         }
     }
 
+    static bool failToWrite(int error)
+    {
+        noteWriteError(error);
+        return false;
+    }
+
     ::archive *const reader;
     const QString folder;
-    ArchiveLimits limits;        // what is left of them
-    const RarIndex *const index; // null: the library compares the checksums itself
-    quint32 checksum = 0;        // of the entry in hand
+
+    // What is left of the limits.
+    ArchiveLimits limits;
+
+    // Null when the library compares the checksums itself.
+    const RarIndex *const index;
+
+    const bool isLimitedByDisk;
+
+    // The checksum of the current entry so far.
+    quint32 checksum = 0;
 };
 
 using Reader = std::unique_ptr<::archive, decltype(&archive_read_free)>;

@@ -14,6 +14,9 @@ struct RarIndex;
 // The entries of a protected RAR archive pass the same checks, as far as they can be read without a password.
 bool isPlainRar(const QString &archive, ArchiveLimits);
 
+// Remembers for takeArchiveLackOfSpace when the error number means a full disk.
+void noteWriteError(int error);
+
 // No more than the disk of `folder` can spare.
 ArchiveLimits withinFreeSpace(ArchiveLimits, const QString &folder);
 

@@ -92,7 +92,10 @@ OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
     IFlowManager::setInstance(&flows_);
     ProblemProcessManager::instance().setQueue(&queue_);
     ProblemTransferManager::instance().setFtpMailManager(&processor_);
-    schedule_.setFlowStarts([this](const QString &flowId) { remote_.invalidateFlow(flowId); });
+    schedule_.setFlowStarts([this](const QString &flowId) {
+        lastActivity_ = std::chrono::steady_clock::now();
+        remote_.invalidateFlow(flowId);
+    });
     parts_.answerJobDetails = [this](ServerRequest &request) { return answerJobDetailRequest(request, remote_); };
 }
 
@@ -369,12 +372,15 @@ void OstrelServer::setStopped(std::function<void()> stopped)
     stopped_ = std::move(stopped);
 }
 
-bool OstrelServer::isNoActivity() const
+// Files that lie in a watched folder count as activity for a while only: they may be held, or left there for good.
+bool OstrelServer::isNoActivity()
 {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    constexpr auto idleDespiteFilesAfter = 25s;
+    const auto now = std::chrono::steady_clock::now();
     if (!queue_.isEmpty())
-        lastActivity_ = now.count();
-    return now - std::chrono::steady_clock::duration(lastActivity_) > idleAfter;
+        lastActivity_ = now;
+    const auto quietFor = now - std::max(lastActivity_.load(), dispatcher_.lastRunEnded());
+    return quietFor > idleDespiteFilesAfter || (!processor_.hasWaitingItems() && quietFor > idleAfter);
 }
 
 void OstrelServer::shutdownServer()

@@ -50,8 +50,8 @@ public:
     // Begins the shutdown and returns at once. Any thread may call it; a second call does nothing.
     void shutdownServer();
 
-    // True when no job has run or waited in the last five seconds.
-    bool isNoActivity() const;
+    // True when no job has run or waited in the last five seconds, and the watched folders have nothing to offer.
+    bool isNoActivity();
 
     // The function is called on the shutdown thread when nothing runs any more.
     void setStopped(std::function<void()> stopped);
@@ -116,6 +116,6 @@ private:
     std::function<void()> stopped_;
     mutable std::mutex mutex_;
     QString status_;
-    mutable std::atomic<std::chrono::steady_clock::rep> lastActivity_{0};
+    std::atomic<std::chrono::steady_clock::time_point> lastActivity_ = std::chrono::steady_clock::now();
     std::thread shutdown_;
 };

@@ -8,6 +8,7 @@
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/mail_receive.h"
+#include "server/watch/ftp_watch_folder.h"
 #include "server/watch/submit_hierarchy.h"
 
 #include <QDir>

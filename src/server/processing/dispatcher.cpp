@@ -269,6 +269,7 @@ JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
 
 void Dispatcher::ended(const JobRun &run)
 {
+    m_lastRunEnded = Clock::now();
     {
         const std::lock_guard lock(m_mutex);
         std::erase_if(m_active, [&](const Active &active) { return active.run.get() == &run; });

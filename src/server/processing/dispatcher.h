@@ -49,6 +49,9 @@ public:
     // Of one flow, or of all.
     QList<RunningJob> runningJobs(const QString &flowId = {}) const;
 
+    // When the latest run ended.
+    std::chrono::steady_clock::time_point lastRunEnded() const { return m_lastRunEnded; }
+
     // Aborts the flow's uploads and downloads.
     void stopTransfers(const QString &flowId);
 
@@ -92,6 +95,7 @@ private:
     QSet<QString> m_dueTypes;
     bool m_isAllDue = false;
     std::atomic<bool> m_isPoolFull = false;
+    std::atomic<Clock::time_point> m_lastRunEnded = Clock::time_point();
     std::vector<Active> m_active;
     QThreadPool m_pool;
 

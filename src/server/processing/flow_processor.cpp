@@ -192,6 +192,21 @@ std::vector<std::shared_ptr<Runnable>> FlowProcessor::runnablesOf(const QString 
     return found == active_.end() ? std::vector<std::shared_ptr<Runnable>>() : found->second->runnables;
 }
 
+bool FlowProcessor::hasWaitingItems()
+{
+    bool found = false;
+    for (const QString &flowId : getActiveFlowIds()) {
+        for (const auto &runnable : runnablesOf(flowId)) {
+            const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable);
+            if (!folder)
+                continue;
+            folder->forceUpdate();
+            found |= folder->getNumberOfItems() > 0;
+        }
+    }
+    return found;
+}
+
 void FlowProcessor::scanFoldersNow(const QString &flowId, const QString &elementId)
 {
     for (const auto &runnable : runnablesOf(flowId)) {

@@ -44,6 +44,10 @@ public:
     bool checkFtpNow(const QString &flowId, const QString &elementId) override;
     bool checkMailNow(const QString &flowId, const QString &elementId) override;
     std::shared_ptr<ZECore::FtpWatchFolder> getFtpWatchFolder(const QString &flowId, const QString &elementId) const;
+
+    // Makes the watched folders scan, and tells whether their last scan found anything.
+    bool hasWaitingItems();
+
     void endOverdueApplications();
 
     // For the end of the server: no folder is scanned after this.

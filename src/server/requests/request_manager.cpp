@@ -172,6 +172,7 @@ QString RequestManager::getStatusList(const QList<int> &ids) const
             if (ids.contains(id))
                 asked.push_back(entry.request);
     }
+    std::ranges::sort(asked, {}, [](const auto &request) { return QString::number(request->id()); });
     std::vector<XmlNode> answers;
     for (const auto &request : asked)
         answers.push_back(request->status());

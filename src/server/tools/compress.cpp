@@ -3,6 +3,7 @@
 #include "corekit/element/delivery.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/folder_listing.h"
+#include "server/tools/move_failure.h"
 
 #include <QFileInfo>
 
@@ -30,7 +31,10 @@ JobResult Compress::executeJobImpl(JobRun &run)
     const QString archive = run.workFolder() + QStringLiteral("/packed.zip"); // the job's name may be as long as a name can be
     LogMessage record{LogType::Info, QStringLiteral("Job was compressed")};
     record.file = name + QStringLiteral(".zip");
+    takeArchiveLackOfSpace();
     if (!ZipHelper::compressItem(run.jobPath(), archive, password, level, JobName::fileNameWithoutPrefix(name))) {
+        if (takeArchiveLackOfSpace())
+            return holdForLackOfSpace(run);
         record.type = LogType::Error;
         record.text = QStringLiteral("Job can't be compressed: internal library error");
         run.log().log(record, LogWeight::Decisive);

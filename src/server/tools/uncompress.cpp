@@ -4,6 +4,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/mail/mime_parser.h"
+#include "server/tools/move_failure.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -103,7 +104,10 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
     }
 
     const QString folder = run.workFolder() + QStringLiteral("/unpacked");
+    takeArchiveLackOfSpace();
     if (!QDir().mkpath(folder) || !unpackWithAny(packing, run, folder)) {
+        if (takeArchiveLackOfSpace())
+            return holdForLackOfSpace(run);
         if (isProtected(packing, run.jobPath()))
             run.log().log(LogType::Warning, QStringLiteral("The archive is protected, and no password of this element opens it"));
         run.log().log(LogType::Error, QStringLiteral("Failed to uncompress file or folder: internal library error"),

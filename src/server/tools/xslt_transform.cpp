@@ -2,6 +2,8 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
+#include "platform/files.h"
+#include "server/tools/move_failure.h"
 #include "server/tools/xslt_file_access.h"
 
 #include <QFile>
@@ -80,6 +82,7 @@ struct Failure
 {
     QString text;
     QString argument;
+    bool lacksSpace = false;
 };
 
 std::optional<Failure> transform(const QString &job, const QString &stylesheetPath, const QString &output, XsltFileAccess &access)
@@ -103,8 +106,9 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
                           xmlFreeDoc);
     if (!result || context->state != XSLT_STATE_OK)
         return Failure{QStringLiteral("Error while applying stylesheet to file '%1'"), job};
+    errno = 0;
     if (!save(result.get(), stylesheet.get(), output))
-        return Failure{QStringLiteral("Can't save output file '%1'"), output};
+        return Failure{QStringLiteral("Can't save output file '%1'"), output, platform::meansNoSpace(errno)};
     return std::nullopt;
 }
 
@@ -124,6 +128,8 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
     const auto failure = QFileInfo(stylesheet).isFile()
                              ? transform(run.jobPath(), stylesheet, output, access)
                              : Failure{QStringLiteral("XSLT stylesheet '%1' does not exist"), stylesheet};
+    if (failure && failure->lacksSpace)
+        return holdForLackOfSpace(run);
     if (failure) {
         for (const QString &address : access.refusedAddresses())
             run.log().log(LogType::Warning, u"File '%1' is missing, or the transformation is not allowed to read it"_s, address);

@@ -78,7 +78,8 @@ bool MailPoll::connect(const MailboxLogin &login)
 bool MailPoll::receiveMessages(const MailboxLogin &login)
 {
     log_debug(u"There are %1 messages in the box; flow: %2; flowelement: %3; login: %4; host: %5"_s.arg(
-                  QString::number(m_server->getMessageCount()), m_element.getFlow()->getFlowName(), m_element.getName(), login.login, login.server),
+                  QString::number(m_server->getMessageCount()), m_element.getFlow()->getFlowName(), m_element.getName(),
+                  login.login, login.server),
               "MailReceive::onTimer");
     Mailbox mailbox;
     for (int message = 1; message <= m_server->getMessageCount(); ++message) {
@@ -113,7 +114,8 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
 
 MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &login)
 {
-    m_log.log(LogType::Progress, QStringLiteral("Started receiving message..."));
+    for (const LogType type : {LogType::Started, LogType::Progress})
+        m_log.log(type, u"Started receiving message..."_s);
     const QString folder = FileHandler::createTempFolderForFile(QStringLiteral("mailrecv"), m_settings.temp);
     const FileAutoCleaner cleaner(folder);
     const QString file = folder + QStringLiteral("/message.eml"), parts = folder + QStringLiteral("/parts");
@@ -134,7 +136,8 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
     }
     if (!mail.becomeJobs(m_originals, key))
         return Taken::No;
-    m_log.log(LogType::Info, QStringLiteral("Finished receiving message"));
+    for (const LogType type : {LogType::Finished, LogType::Info})
+        m_log.log(type, u"Finished receiving message"_s);
     return Taken::Yes;
 }
 

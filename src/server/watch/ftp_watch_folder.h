@@ -1,8 +1,8 @@
 #pragma once
 
 #include "corekit/base/timer_thread.h"
+#include "server/watch/basic_watch_folder.h"
 #include "server/watch/ftp_login.h"
-#include "server/watch/watch_folder.h"
 
 #include <QDateTime>
 #include <QHash>
@@ -17,9 +17,10 @@
 
 namespace ZECore {
 
-// A folder on an FTP server, scanned by a thread of its own. Files, and folders below the levels to search, are announced by their
-// remote paths ("<directory>/a/b.pdf") once two listings in a row show them unchanged. An announced item stays marked until
-// setUnmarked. Unless originals stay, an item that is in the list of originals was received before and is removed from the server.
+// A folder on an FTP server, scanned by a thread of its own. Files, and folders below the levels to search, are announced by
+// their remote paths ("<directory>/a/b.pdf") once two listings in a row show them unchanged. An announced item stays marked until
+// setUnmarked. Unless originals stay, an item that is in the list of originals was received before and is removed from the
+// server.
 class FtpWatchFolder : public BasicWatchFolder
 {
 public:
