@@ -54,7 +54,7 @@ int designerCall(soap *context, const std::function<void(DesignerCall &)> &handl
     try {
         handler(call);
         return SOAP_OK;
-    } catch (const std::exception &error) { // out of memory for example: this call fails, the server goes on
+    } catch (const std::exception &error) { // This call fails, for lack of memory for example, and the server goes on.
         log_assert(QString::fromLocal8Bit(error.what()), "designerCall");
         return soap_receiver_fault(context, "Internal server error", nullptr);
     }

@@ -204,7 +204,7 @@ int ostrelservice__GetFlowElements(soap *s, std::string id, ostrelservice__GetFl
 int ostrelservice__StartFlow(soap *s, std::string id, bool &result)
 {
     return designerCall(s, [&](DesignerCall &c) {
-        c.server.schedule.startFlowById(fromWire(id)); // a failure is in the log
+        c.server.schedule.startFlowById(fromWire(id)); // A failure is reported in the log.
         result = true;
     });
 }
@@ -275,7 +275,7 @@ int ostrelservice__ClearLeaveOriginalsList(soap *s, std::string flowId, std::str
         const FlowObject element = flow ? flow->getFlowObject(fromWire(objectId)) : FlowObject();
         const QString file = originalsListOf(element, *c.server.settings.values());
         const auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::open(file);
-        result = !list || list->clear(); // also that of the running folder
+        result = !list || list->clear(); // A running folder shares this list.
         if (!flow)
             Logging::instance().log(LogType::Error, "Flow with internal ID = %1 does not exist", fromWire(flowId));
         else if (element.isNull())
@@ -322,7 +322,7 @@ int ostrelservice__IsConnectionPropertyValid(soap *s, std::string flowXml, std::
                                              std::string tag, std::string value, bool &values)
 {
     return designerCall(s, [&](DesignerCall &c) {
-        const auto flow = Flow::openFromString(fromWire(flowXml)); // what can't be read is not refused here
+        const auto flow = Flow::openFromString(fromWire(flowXml)); // A flow that cannot be read is refused at its submission.
         values = !flow ||
                  c.server.questions.isPropertyValid(*flow, fromWire(objectId), fromWire(tag), fromWire(value), fromWire(connId));
     });
@@ -477,7 +477,7 @@ int ostrelservice__SubmitSettings(soap *s, std::string settingsXml, bool &result
 
 int ostrelservice__GetServerStatus(soap *s, std::string &result)
 {
-    if (!isOurDesigner(s)) { // it learns why its own server can't be reached
+    if (!isOurDesigner(s)) { // Another product's designer learns why its own server cannot be reached.
         result = "Incorrect Server. Another Tidewell server is Running on the same port.";
         return SOAP_OK;
     }

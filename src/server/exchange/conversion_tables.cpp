@@ -7,6 +7,7 @@
 #include <QRegularExpression>
 #include <QSet>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace conversion {
@@ -25,7 +26,7 @@ void set(const FlowObject &object, const char *field, const QString &value, cons
 
 QString correctLanguage(const QString &language)
 {
-    return language == "Svedish" ? QStringLiteral("Swedish") : language;
+    return language == "Svedish" ? u"Swedish"_s : language;
 }
 
 void finishInspector(const FlowObject &old, const FlowObject &made)

@@ -9,7 +9,7 @@ using namespace ZECore;
 
 namespace {
 
-using Fields = QMap<QString, FlowObjectField>; // by name
+using Fields = QMap<QString, FlowObjectField>; // The keys are the names.
 
 // What describes a field comes from its definition, what was chosen for it stays.
 void describe(FlowObjectField field, const FlowObjectField &definition)
@@ -21,7 +21,7 @@ void describe(FlowObjectField field, const FlowObjectField &definition)
             field.setProperty(name, definition.getProperty(name));
     static const QSet<QString> settled{"Category", "LogModuleName", "ConnectionType", "IncomingConnections",
                                        "OutgoingConnections"};
-    if (settled.contains(field.getName())) // what can be connected, and how
+    if (settled.contains(field.getName())) // These say what can be connected, and how.
         field.setValue(definition.getValue());
 }
 
@@ -123,7 +123,8 @@ void updateFields(FlowObject object, const FlowObject &definition, QList<Finding
         if (!isMadeFromOldFields(object, field))
             findings.append(
                 about(object, "Info", "Missing property '%1' for object '%2'; default value was used", field, {field, name}));
-    if (missing.contains("CorneringFactor") && !missing.contains("Straightline")) // once a connection was bent or not
+    // Older flows only knew bent and straight connections.
+    if (missing.contains("CorneringFactor") && !missing.contains("Straightline"))
         object.getField("CorneringFactor").setValue(object.getFieldAsBool("Straightline") ? "0" : "-90");
     convertMailFields(object, old, findings);
     convertFolderFilters(object, old);

@@ -15,7 +15,7 @@ using namespace ZECore;
 
 namespace {
 
-using PropertySets = QMap<QString, PropertySet>; // by the value that names them
+using PropertySets = QMap<QString, PropertySet>; // The keys are the field values that name them.
 
 const std::pair<QString, QString> manifestFields[] = {
     {"ProductInfo", "NEVARO Version 9"}, {"ExportFormatVersion", "1.0"},        {"FlowFile", "flow.xml"},

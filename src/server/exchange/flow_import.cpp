@@ -38,7 +38,7 @@ QString newPropertySet(const QDir &folder)
 {
     int n = 1;
     while (!folder.mkdir(QString::number(n))) {
-        if (!folder.exists(QString::number(n))) // not taken: nothing can be made here
+        if (!folder.exists(QString::number(n))) // The number is free, so the folder is not writable.
             return {};
         ++n;
     }

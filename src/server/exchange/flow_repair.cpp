@@ -147,7 +147,7 @@ void FlowRepair::replaceOldTypes()
 void FlowRepair::replaceElement(const FlowObject &old)
 {
     const QString name = old.getName(), type = old.getType(), id = old.getId();
-    if (m_flow.getFlowObject(id).isNull()) // a connection that has gone with its element
+    if (m_flow.getFlowObject(id).isNull()) // This connection was removed with its element.
         return;
     if (isConnection(old))
         report("Fatal", "Skipped unsupported connection between '%1' and '%2'",
@@ -230,7 +230,7 @@ void FlowRepair::updateAllFields()
 {
     const auto &definitions = FlowStaticInfoManager::instance();
     const QList<FlowObject> objects = m_flow.getFlowObjects();
-    QHash<QString, FlowObject> byId; // the flow would look through all objects again after each change
+    QHash<QString, FlowObject> byId; // The flow would rebuild its own index after each change.
     for (const FlowObject &object : objects)
         byId.insert(object.getId(), object);
     for (const FlowObject &object : objects) {

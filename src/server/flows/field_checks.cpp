@@ -83,7 +83,7 @@ QString faultOfType(const FlowObjectField &field, const QString &elementType)
     value.toInt(&isNumber);
     if (type == "number" && isInline && !isNumber)
         return "Invalid number value";
-    static const QStringList keepFolders{"Folder", "SubmitHierarchy", "ArchiveHierarchy"}; // checked with the flow's folders
+    static const QStringList keepFolders{"Folder", "SubmitHierarchy", "ArchiveHierarchy"}; // FlowFolders checks these.
     if (type == "path" && !keepFolders.contains(elementType) && !QFileInfo::exists(value))
         return "Specified file does not exist";
     if (type == "bool" && isInline && value != "Yes" && value != "No")

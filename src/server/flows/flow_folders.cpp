@@ -18,8 +18,8 @@ using namespace ZECore;
 
 namespace {
 
-const QString marker = "this_folder_is_marked_for_deletion.txt"; // a flow was removed, but this folder couldn't be
-constexpr int longestName = 245; // bytes; leaves room for the number that tells it from a namesake
+const QString marker = "this_folder_is_marked_for_deletion.txt"; // It marks a removed flow's leftover.
+constexpr int longestName = 245;                                 // In bytes. This leaves room for a number such as "#2".
 
 bool isTaken(const QString &folder)
 {
@@ -48,7 +48,7 @@ bool leavesOriginals(const Flow &flow, const FlowObject &element)
 
 bool keepsJobs(const FlowObject &element)
 {
-    return element.hasField("Path") && !element.is(ElementType::Application); // its path is that of a program
+    return element.hasField("Path") && !element.is(ElementType::Application); // An application's path names a program.
 }
 
 bool receives(const FlowObject &element)
@@ -201,7 +201,7 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
         return;
     }
     const QString root = base() + '/' + kind.folder;
-    const QString wanted = name.isEmpty() ? QStringLiteral("[EmptyName]") : shortenName(sanitizeNameKeepTail(name), longestName);
+    const QString wanted = name.isEmpty() ? u"[EmptyName]"_s : shortenName(sanitizeNameKeepTail(name), longestName);
     const QString recorded = recordedFolder(kind, element);
     const bool stays = !recorded.isEmpty() && belongsTo(recorded, wanted);
     const QString folder = stays ? recorded : freeFolder(root, wanted);
@@ -238,7 +238,7 @@ QString FlowFolders::freeFolder(const QString &root, const QString &name)
         return m_used.contains(root + file) || QFileInfo::exists(root + file) ||
                (!m_oldBase.isEmpty() && QFileInfo::exists(oldRoot + file));
     };
-    int &number = m_namesakes[root + '/' + name]; // those before it have been looked at
+    int &number = m_namesakes[root + '/' + name]; // Lower numbers are known to be taken.
     const auto file = [&] { return '/' + name + (number ? '#' + QString::number(number) : QString()); };
     while (isTakenHere(file()))
         ++number;
@@ -347,7 +347,7 @@ void FlowFolders::takeBack()
     bool isBack = true;
     for (const Step &step : std::as_const(m_done))
         if (step.from.isEmpty())
-            QDir().rmdir(step.to); // only while it is empty
+            QDir().rmdir(step.to); // This succeeds only while the folder is empty.
         else
             isBack &= putBack(step.from, step.to);
     if (m_isNoted && isBack && !m_stored->save(m_settings.flows + '/' + m_stored->getFileName()))

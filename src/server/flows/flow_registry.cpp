@@ -28,7 +28,7 @@ std::vector<std::shared_ptr<Flow>> openFlows(const QDir &folder, const QStringLi
     for (unsigned i = 1; i < std::min<qsizetype>(std::thread::hardware_concurrency(), names.size()); ++i)
         readers.emplace_back(readOn);
     readOn();
-    readers.clear(); // joins
+    readers.clear(); // The threads are joined here.
     return flows;
 }
 

@@ -142,7 +142,7 @@ SubmitAnswer FlowSubmission::addImported(std::shared_ptr<Flow> flow, QList<Findi
 QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &progress) const
 {
     const auto values = m_settings.values();
-    const FlowPtr snapshot = submitted.clone()->freeze(); // a script that hangs goes on reading it
+    const FlowPtr snapshot = submitted.clone()->freeze(); // A script that hangs may outlive this call.
     const Flow &flow = *snapshot;
     FlowValidator validator(flow, m_tools, m_questions, values->mail, progress);
     if (validator.hasDuplicateIds())
@@ -247,7 +247,7 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 
 bool FlowSubmission::removeFlow(const QString &id)
 {
-    FileAutoCleaner files; // many may take a while: they go when the lock is open again
+    FileAutoCleaner files; // Deleting may take long, so it happens after the lock is released.
     std::lock_guard lock(m_changes);
     const FlowPtr flow = m_flows.getFlow(id);
     const Lease reservation = m_flows.reserve(id);

@@ -87,7 +87,7 @@ void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
     }
     removeFoldersOfNobody(settings.backing, flowFolders);
     removeFoldersOfNobody(settings.problemFiles, flowFolders);
-    if (flowFolders.isEmpty()) // the flows may have been put aside, and come back
+    if (flowFolders.isEmpty()) // The flow files may have been moved away for a while.
         return;
     static const QRegularExpression ours("^[0-9]+$");
     for (const QString &set : QDir(settings.propertySets).entryList(QDir::Dirs).filter(ours))

@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-const QString toReactivate = QStringLiteral("FlowsToReactivate"), toSkip = QStringLiteral("FlowsToSkip");
+const QString toReactivate = u"FlowsToReactivate"_s, toSkip = u"FlowsToSkip"_s;
 
 void reportFlow(LogType type, const char *text, const QString &argument, const QString &flowName = {})
 {
@@ -45,7 +45,7 @@ void FlowSchedule::setWakeUp(std::function<void()> wakeUp)
 bool FlowSchedule::hasGlobalProblemFolder(const Flow &flow)
 {
     for (const FlowObject &element : flow.getFlowObjects(ElementType::ProblemFilesFolder))
-        if (element.getFieldAsString(QStringLiteral("ProblemFilesFolderScope")) == u"All flows")
+        if (element.getFieldAsString(u"ProblemFilesFolderScope"_s) == u"All flows")
             return true;
     return false;
 }
@@ -172,7 +172,7 @@ void FlowSchedule::processScheduledFlows()
 
 void FlowSchedule::carryOutStart(const QString &id)
 {
-    if (m_flows.isReserved(id)) { // a submission is just ending
+    if (m_flows.isReserved(id)) { // A submission has not finished yet.
         const std::lock_guard lock(m_mutex);
         m_starting << id;
         return;
@@ -296,7 +296,8 @@ void FlowSchedule::reactivateFlows(const Check &check)
 bool FlowSchedule::reactivate(const Flow &flow)
 {
     if (m_flows.getFlowState(flow.getId()) != FlowState::Ready) {
-        reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is not ready", flow.getFlowName(), flow.getFlowName());
+        reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is not ready", flow.getFlowName(),
+                   flow.getFlowName());
         return false;
     }
     log_debug(u"Reactivating memorized flow: "_s + flow.getId(), "FlowSchedule::reactivateFlows");

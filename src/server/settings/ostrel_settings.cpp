@@ -19,8 +19,8 @@ namespace {
 const QString rootKey = "ApplicationData/ApplicationDataRoot";
 const QString exportKey = "Logging/DestinationFolder";
 const QString serverNameKey = "InternalCommunication/ServerName";
-const QString previousRoot = "Path";  // attribute of the root while its data are being moved
-const QString isStandard = "Default"; // attribute of the export folder while it follows the root
+const QString previousRoot = "Path";  // The root has this attribute while its data are being moved.
+const QString isStandard = "Default"; // The export folder has this attribute while it follows the root.
 
 const QString fileName = "settingsNew.xml";
 
@@ -141,7 +141,7 @@ OstrelSettings::Loaded OstrelSettings::load()
 
     if (!store())
         m_notice = {"Failed save file: " + m_current->settings + '/' + fileName};
-    machineSettings()->setValue("SettingsFolder", m_current->settings); // last: until now the old place counted
+    machineSettings()->setValue("SettingsFolder", m_current->settings); // This switches to a new root, so it comes last.
     return result;
 }
 

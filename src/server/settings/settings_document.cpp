@@ -68,7 +68,7 @@ void forEachEntry(Node &root, const Visit &visit)
 
 SettingsDocument SettingsDocument::firstValues()
 {
-    Q_INIT_RESOURCE(preferences); // from a static library it is not there by itself
+    Q_INIT_RESOURCE(preferences); // A resource in a static library does not register itself.
     const auto resource = FileHandler::readFile(":xml/xml_UserPreferences_NEVARO.xml");
     return parse(resource.value_or(QByteArray())).value_or(SettingsDocument());
 }
@@ -139,7 +139,7 @@ QStringList SettingsDocument::merge(const SettingsDocument &other)
         if (!ours)
             return;
         if (fits(*ours, readable(theirs)))
-            write(*ours, theirs.text); // a protected password stays as it is
+            write(*ours, theirs.text); // A password that is already protected stays as it is.
         else
             unfit.append(key);
     });

@@ -37,7 +37,7 @@ bool flag(SettingsValues &values, const QString &value)
     return value == "Yes" || value == "No";
 }
 
-constexpr int largest = 100'000'000; // no clock overflows with so many minutes
+constexpr int largest = 100'000'000; // No clock overflows with this many minutes.
 
 template<auto which, int lowest = 0>
 bool number(SettingsValues &values, const QString &value)
@@ -164,7 +164,7 @@ const QMap<QString, Put> members{
     {"InternalCommunication/DesignerUserName", text<&V::designerUser>},
     {"InternalCommunication/DesignerPassword", text<&V::designerPassword>},
     {"InternalCommunication/SSLKeyPassword", text<&V::sslKeyPassword>},
-    {"RemountVolumes/VolumesInfo", ignored}, // for a system on which we don't run
+    {"RemountVolumes/VolumesInfo", ignored}, // This is for an operating system that we do not run on.
 };
 
 } // namespace

@@ -25,18 +25,17 @@ JobResult Compress::executeJobImpl(JobRun &run)
     }
     run.log().log(LogType::Progress, u"Compressing job '%1'"_s, name);
     const FlowObject element = run.element();
-    const QString password =
-        element.getFieldAsBool(QStringLiteral("UsePassword")) ? element.getFieldAsString(QStringLiteral("Password")) : QString();
-    const int level = element.getFieldAsBool(QStringLiteral("CompressionLevel")) ? defaultCompression : noCompression;
-    const QString archive = run.workFolder() + QStringLiteral("/packed.zip"); // the job's name may be as long as a name can be
-    LogMessage record{LogType::Info, QStringLiteral("Job was compressed")};
-    record.file = name + QStringLiteral(".zip");
+    const QString password = element.getFieldAsBool(u"UsePassword"_s) ? element.getFieldAsString(u"Password"_s) : QString();
+    const int level = element.getFieldAsBool(u"CompressionLevel"_s) ? defaultCompression : noCompression;
+    const QString archive = run.workFolder() + u"/packed.zip"_s; // The job's name may leave no room for a suffix.
+    LogMessage record{LogType::Info, u"Job was compressed"_s};
+    record.file = name + u".zip"_s;
     takeArchiveLackOfSpace();
     if (!ZipHelper::compressItem(run.jobPath(), archive, password, level, JobName::fileNameWithoutPrefix(name))) {
         if (takeArchiveLackOfSpace())
             return holdForLackOfSpace(run);
         record.type = LogType::Error;
-        record.text = QStringLiteral("Job can't be compressed: internal library error");
+        record.text = u"Job can't be compressed: internal library error"_s;
         run.log().log(record, LogWeight::Decisive);
         return JobResult::Discard;
     }

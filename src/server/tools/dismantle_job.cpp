@@ -92,13 +92,13 @@ private:
 
 QString locationOf(const FlowObject &dismantler, const IJT &job, const QString &jobName, const QString &place)
 {
-    QString location = hierarchyOf(place, dismantler.getFieldAsInt(QStringLiteral("IncludeSubfolderLevels")),
-                                   dismantler.getFieldAsBool(QStringLiteral("SaveTopSubfolders")));
-    if (dismantler.getFieldAsBool(QStringLiteral("IncludeJobName")) && !jobName.isEmpty())
+    QString location = hierarchyOf(place, dismantler.getFieldAsInt(u"IncludeSubfolderLevels"_s),
+                                   dismantler.getFieldAsBool(u"SaveTopSubfolders"_s));
+    if (dismantler.getFieldAsBool(u"IncludeJobName"_s) && !jobName.isEmpty())
         location = u'/' + jobName + location;
-    if (dismantler.getFieldAsBool(QStringLiteral("IncludeDismantlerName")))
+    if (dismantler.getFieldAsBool(u"IncludeDismantlerName"_s))
         location = u'/' + dismantler.getName() + location;
-    if (dismantler.getFieldAsBool(QStringLiteral("KeepExistingInfo")))
+    if (dismantler.getFieldAsBool(u"KeepExistingInfo"_s))
         location = job.getLocationPath() + location;
     return location;
 }
@@ -122,11 +122,11 @@ ActionDismantleJob::ActionDismantleJob(const OstrelSettings &settings)
 
 JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
 {
-    run.log().log(LogType::Progress, QStringLiteral("Dismantling job..."));
+    run.log().log(LogType::Progress, u"Dismantling job..."_s);
     const FlowObject dismantler = run.element();
     const QString folder = internalFolderOf(dismantler, *m_settings.values());
     if (folder.isEmpty() || !QFileInfo(folder).isDir()) {
-        const QString message = QStringLiteral("Failed to find Job dismantler backing folder");
+        const QString message = u"Failed to find Job dismantler backing folder"_s;
         run.log().log(LogType::Error, message);
         return holdForRetry(run, message);
     }
@@ -143,7 +143,7 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
     const QList<Piece> pieces = isFolder ? collector.pieces() : QList{Piece{run.jobPath(), {}}};
     const bool addsExtension = m_settings.values()->addExtension;
 
-    const bool attaches = dismantler.getFieldAsBool(QStringLiteral("AttachHierarchyInfo"));
+    const bool attaches = dismantler.getFieldAsBool(u"AttachHierarchyInfo"_s);
     const QList<EmailInfo> emails = dismantler.getEmailInfoFromMap(jobName, &run.ticket(), &run.log());
     JobStep step = run.step();
     for (const Piece &piece : pieces) {
@@ -157,7 +157,7 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
         ticket.setOriginalPath(piece.place);
         ticket.addEmailInfo(emails);
         OccurrenceFullInfo processed;
-        processed.type = QStringLiteral("Processed");
+        processed.type = u"Processed"_s;
         processed.module = getName();
         processed.flow = run.flow().getFlowName();
         processed.element = dismantler.getName();
@@ -165,9 +165,9 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
         ticket.addOccurrence(processed);
     }
     if (!step.commit(run.log())) {
-        run.log().log(LogType::Error, QStringLiteral("Can't rename file %1 from the job"), run.jobPath(), LogWeight::Decisive);
+        run.log().log(LogType::Error, u"Can't rename file %1 from the job"_s, run.jobPath(), LogWeight::Decisive);
         return step.failure() == JobStep::Failure::RunClosed ? JobResult::Suspend : JobResult::Discard;
     }
-    run.log().log(LogType::Info, QStringLiteral("Job dismantler operation completed"));
+    run.log().log(LogType::Info, u"Job dismantler operation completed"_s);
     return JobResult::Finalize;
 }

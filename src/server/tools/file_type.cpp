@@ -5,6 +5,7 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace Ostrel {
@@ -31,23 +32,22 @@ QString nameForType(const QString &fileName, bool isFolder, const QString &type)
 
 JobResult FileType::executeJobImpl(JobRun &run)
 {
-    run.log().log(LogType::Progress, QStringLiteral("Changing file type..."));
+    run.log().log(LogType::Progress, u"Changing file type..."_s);
     const QFileInfo job(run.jobPath());
     const QList<FlowObject> connections = run.flow().getOutgoingConnections(run.elementId());
     if (connections.isEmpty()) {
-        run.log().log(LogType::Error, QStringLiteral("No outgoing connection accepts this job"), LogWeight::Decisive);
+        run.log().log(LogType::Error, u"No outgoing connection accepts this job"_s, LogWeight::Decisive);
         return JobResult::Discard;
     }
     JobStep step = run.step();
-    const QString type = run.element().getFieldAsString(QStringLiteral("FileType"));
+    const QString type = run.element().getFieldAsString(u"FileType"_s);
     addResult(step, connections.first(), run.jobPath(), nameForType(job.fileName(), job.isDir(), type));
     const bool placed = step.commit(run.log());
     if (step.failure() == JobStep::Failure::RunClosed)
         return JobResult::Suspend;
     const QFileInfo target(step.tickets().first().getActiveFileName());
-    LogMessage record{placed ? LogType::Info : LogType::Error, placed
-                                                                   ? QStringLiteral("Job '%4' was placed in folder '%1'")
-                                                                   : QStringLiteral("Failed to place job '%4' in folder '%1'")};
+    LogMessage record{placed ? LogType::Info : LogType::Error,
+                      placed ? u"Job '%4' was placed in folder '%1'"_s : u"Failed to place job '%4' in folder '%1'"_s};
     record.argument = QFileInfo(target.path()).fileName();
     record.file = target.fileName();
     record.folder = target.path();

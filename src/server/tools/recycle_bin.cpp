@@ -7,6 +7,7 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -26,8 +27,8 @@ Lease RecycleBins::open(const QString &flowId, const QString &elementId)
     if (!flow)
         return {};
     const FlowObject element = flow->getFlowObject(elementId);
-    const auto log = LogManager::instance().createLogInterface(QStringLiteral("Recycle bin"), flow->getFlowName(),
-                                                               element.getName(), flowId, elementId);
+    const auto log =
+        LogManager::instance().createLogInterface(u"Recycle bin"_s, flow->getFlowName(), element.getName(), flowId, elementId);
     const auto bin = std::make_shared<BinContents>(element, log);
     const QString key = keyOf(flowId, elementId);
     {
@@ -73,7 +74,7 @@ JobResult RecycleBins::acceptJob(JobRun &run)
     if (!step.commit(run.log()))
         return explainFailedMove(run, step, bin->folder());
     const QFileInfo job(step.tickets().first().getActiveFileName());
-    LogMessage record{LogType::Info, QStringLiteral("Job '%4' was moved to the recycle bin's backing folder")};
+    LogMessage record{LogType::Info, u"Job '%4' was moved to the recycle bin's backing folder"_s};
     record.file = job.fileName();
     record.folder = job.path();
     run.log().log(record);
@@ -87,6 +88,6 @@ ActionRecycle::ActionRecycle(RecycleBins &bins) : BuiltInTool("RecycleBin", "Rec
 
 JobResult ActionRecycle::executeJobImpl(JobRun &run)
 {
-    run.log().log(LogType::Progress, QStringLiteral("Moving job into recycle bin..."));
+    run.log().log(LogType::Progress, u"Moving job into recycle bin..."_s);
     return m_bins.acceptJob(run);
 }

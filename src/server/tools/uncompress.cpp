@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -51,7 +52,7 @@ bool isProtected(Packing packing, const QString &job)
 // Without a password first, then with each one in order; what a wrong one has left is removed before the next.
 bool unpackWithAny(Packing packing, const JobRun &run, const QString &folder)
 {
-    QStringList passwords = run.element().getFieldAsValues(QStringLiteral("Passwords"), &run.ticket(), &run.log()).values;
+    QStringList passwords = run.element().getFieldAsValues(u"Passwords"_s, &run.ticket(), &run.log()).values;
     passwords.prepend({});
     for (const QString &password : std::as_const(passwords)) {
         if (run.stopToken().stop_requested())
@@ -90,7 +91,7 @@ UnCompress::UnCompress() : BuiltInTool("Uncompress", "Uncompress", TaskCategory:
 
 JobResult UnCompress::executeJobImpl(JobRun &run)
 {
-    run.log().log(LogType::Progress, QStringLiteral("Performing uncompress..."));
+    run.log().log(LogType::Progress, u"Performing uncompress..."_s);
     const QFileInfo job(run.jobPath());
     CustomPartData result;
     result.workFolder = run.workFolder();
@@ -98,27 +99,26 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
     result.element = run.element();
     const Packing packing = packingOf(job);
     if (packing == Packing::None) {
-        run.log().log(LogType::Warning, QStringLiteral("File or folder '%1' is not compressed"), run.jobPath());
+        run.log().log(LogType::Warning, u"File or folder '%1' is not compressed"_s, run.jobPath());
         result.dataPaths << run.jobPath();
         return deliver(run, result);
     }
 
-    const QString folder = run.workFolder() + QStringLiteral("/unpacked");
+    const QString folder = run.workFolder() + u"/unpacked"_s;
     takeArchiveLackOfSpace();
     if (!QDir().mkpath(folder) || !unpackWithAny(packing, run, folder)) {
         if (takeArchiveLackOfSpace())
             return holdForLackOfSpace(run);
         if (isProtected(packing, run.jobPath()))
-            run.log().log(LogType::Warning, QStringLiteral("The archive is protected, and no password of this element opens it"));
-        run.log().log(LogType::Error, QStringLiteral("Failed to uncompress file or folder: internal library error"),
-                      LogWeight::Decisive);
+            run.log().log(LogType::Warning, u"The archive is protected, and no password of this element opens it"_s);
+        run.log().log(LogType::Error, u"Failed to uncompress file or folder: internal library error"_s, LogWeight::Decisive);
         return JobResult::Discard;
     }
     (void)AppleDouble::dismantle__MACOSXFolder(folder);
-    const QString unpacked = unpackedJob(folder, run.element().getFieldAsBool(QStringLiteral("RemoveRedundantFolders")));
+    const QString unpacked = unpackedJob(folder, run.element().getFieldAsBool(u"RemoveRedundantFolders"_s));
     const QString name =
         unpacked == folder ? JobName::fileNameWithoutPrefix(job.fileName()).section(u'.', 0, 0) : QFileInfo(unpacked).fileName();
-    LogMessage record{LogType::Info, QStringLiteral("File or folder was uncompressed")};
+    LogMessage record{LogType::Info, u"File or folder was uncompressed"_s};
     record.file = name;
     run.log().log(record);
     result.dataPaths << unpacked;

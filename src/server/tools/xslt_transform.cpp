@@ -92,12 +92,12 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
     Document stylesheetText = readDocument(stylesheetPath, access);
     const Stylesheet stylesheet(stylesheetText ? xsltParseStylesheetDoc(stylesheetText.get()) : nullptr, xsltFreeStylesheet);
     if (!stylesheet)
-        return Failure{QStringLiteral("Can't parse XSLT stylesheet '%1'"), stylesheetPath};
+        return Failure{u"Can't parse XSLT stylesheet '%1'"_s, stylesheetPath};
     (void)stylesheetText.release(); // The stylesheet owns the document now.
     access.restrictToJob();
     const Document document = readDocument(job, access);
     if (!document)
-        return Failure{QStringLiteral("Can't parse input XML file '%1'"), job};
+        return Failure{u"Can't parse input XML file '%1'"_s, job};
     access.allowAddressesIn(*stylesheet);
     const Rights rights = narrowRights();
     const Context context(xsltNewTransformContext(stylesheet.get(), document.get()), xsltFreeTransformContext);
@@ -105,10 +105,10 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
     const Document result(xsltApplyStylesheetUser(stylesheet.get(), document.get(), nullptr, nullptr, nullptr, context.get()),
                           xmlFreeDoc);
     if (!result || context->state != XSLT_STATE_OK)
-        return Failure{QStringLiteral("Error while applying stylesheet to file '%1'"), job};
+        return Failure{u"Error while applying stylesheet to file '%1'"_s, job};
     errno = 0;
     if (!save(result.get(), stylesheet.get(), output))
-        return Failure{QStringLiteral("Can't save output file '%1'"), output, platform::meansNoSpace(errno)};
+        return Failure{u"Can't save output file '%1'"_s, output, platform::meansNoSpace(errno)};
     return std::nullopt;
 }
 
@@ -118,16 +118,15 @@ XsltTransform::XsltTransform() : BuiltInTool("XSLTTransform", "XSLT transform", 
 
 JobResult XsltTransform::executeJobImpl(JobRun &run)
 {
-    run.log().log(LogType::Progress, QStringLiteral("Performing XSLT transformation..."));
+    run.log().log(LogType::Progress, u"Performing XSLT transformation..."_s);
     const FlowObject element = run.element();
-    const QString stylesheet = element.getFieldAsString(QStringLiteral("XSLTStylesheet"), &run.ticket(), &run.log());
-    const QString type = element.getFieldAsString(QStringLiteral("FileType"), &run.ticket(), &run.log());
+    const QString stylesheet = element.getFieldAsString(u"XSLTStylesheet"_s, &run.ticket(), &run.log());
+    const QString type = element.getFieldAsString(u"FileType"_s, &run.ticket(), &run.log());
     const QFileInfo job(run.jobPath());
-    const QString output = run.workFolder() + QStringLiteral("/result");
+    const QString output = run.workFolder() + u"/result"_s;
     XsltFileAccess access(stylesheet);
-    const auto failure = QFileInfo(stylesheet).isFile()
-                             ? transform(run.jobPath(), stylesheet, output, access)
-                             : Failure{QStringLiteral("XSLT stylesheet '%1' does not exist"), stylesheet};
+    const auto failure = QFileInfo(stylesheet).isFile() ? transform(run.jobPath(), stylesheet, output, access)
+                                                        : Failure{u"XSLT stylesheet '%1' does not exist"_s, stylesheet};
     if (failure && failure->lacksSpace)
         return holdForLackOfSpace(run);
     if (failure) {
@@ -136,7 +135,7 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
         run.log().log(LogType::Error, failure->text, failure->argument, LogWeight::Decisive);
         return JobResult::Discard;
     }
-    run.log().log(LogType::Info, QStringLiteral("XML file '%1' successfully transformed"), run.jobPath());
+    run.log().log(LogType::Info, u"XML file '%1' successfully transformed"_s, run.jobPath());
     CustomPartData result;
     result.workFolder = run.workFolder();
     result.inputPath = run.jobPath();

@@ -7,8 +7,8 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
-// The designer stores a folder that was picked or typed as the bytes that the server knows. Any other value is text, above all one
-// that comes from variables.
+// The designer stores a folder that was picked or typed as the bytes that the server knows. Any other value is text, above all
+// one that comes from variables.
 static QString remoteDirectoryOf(const FlowObject &element, const IJT *ticket, ILogInterface *log)
 {
     const FlowObjectField field = element.getField(u"FTPDirectory"_s);
@@ -21,13 +21,13 @@ static QString remoteDirectoryOf(const FlowObject &element, const IJT *ticket, I
 
 FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings, const IJT *ticket, ILogInterface *log)
 {
-    return {.server = element.getFieldAsString(QStringLiteral("FTPServer"), ticket, log).trimmed(),
-            .login = element.getFieldAsString(QStringLiteral("FTPLogin"), ticket, log),
-            .password = element.getFieldAsString(QStringLiteral("FTPPassword"), ticket), // An error must not reach the log.
+    return {.server = element.getFieldAsString(u"FTPServer"_s, ticket, log).trimmed(),
+            .login = element.getFieldAsString(u"FTPLogin"_s, ticket, log),
+            .password = element.getFieldAsString(u"FTPPassword"_s, ticket), // An error must not reach the log.
             .directory = remoteDirectoryOf(element, ticket, log),
-            .port = quint16(element.getFieldAsInt(QStringLiteral("FTPPort"), ticket, log)),
-            .passive = element.getFieldAsBool(QStringLiteral("FTPPassive"), ticket, log),
-            .binary = element.getFieldAsBool(QStringLiteral("FTPTransferMode"), ticket, log),
+            .port = quint16(element.getFieldAsInt(u"FTPPort"_s, ticket, log)),
+            .passive = element.getFieldAsBool(u"FTPPassive"_s, ticket, log),
+            .binary = element.getFieldAsBool(u"FTPTransferMode"_s, ticket, log),
             .proxyHost = settings.proxyHost,
             .proxyType = settings.proxyType,
             .proxyUser = settings.proxyUser,
@@ -38,8 +38,7 @@ FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings,
 Lease acquireFtpServer(const QString &flowId, const QString &elementId, const IJT *ticket)
 {
     const FlowPtr flow = IFlowManager::instance()->getFlow(flowId);
-    const QString server =
-        flow ? flow->getFlowObject(elementId).getFieldAsString(QStringLiteral("FTPServer"), ticket) : QString();
+    const QString server = flow ? flow->getFlowObject(elementId).getFieldAsString(u"FTPServer"_s, ticket) : QString();
     return server.isEmpty() ? Lease([] {}) : FtpServersAcquisition::instance().acquire(server);
 }
 
@@ -56,4 +55,3 @@ QString toRemoteName(const QString &name)
 {
     return QString::fromLatin1(name.toUtf8());
 }
-

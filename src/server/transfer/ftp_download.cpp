@@ -1,11 +1,11 @@
 #include "server/transfer/ftp_download.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/text/name_text.h"
 #include "server/tools/dismantle_job.h"
 #include "server/transfer/ftp_access.h"
-#include "corekit/log/message_text.h"
 #include "server/watch/ftp_originals.h"
 
 #include <QDir>
@@ -18,20 +18,19 @@ namespace {
 
 QString locationOf(const FlowObject &element, const QString &place)
 {
-    const QString name = element.getFieldAsBool(QStringLiteral("IncludeFTPName"))
-                             ? u'/' + JobName::fixupUnallowedSymbols(element.getName())
-                             : QString();
-    return name + hierarchyOf(place, element.getFieldAsInt(QStringLiteral("IncludeSubfolderLevels")),
-                              element.getFieldAsBool(QStringLiteral("SaveTopSubfolders")));
+    const QString name =
+        element.getFieldAsBool(u"IncludeFTPName"_s) ? u'/' + JobName::fixupUnallowedSymbols(element.getName()) : QString();
+    return name +
+           hierarchyOf(place, element.getFieldAsInt(u"IncludeSubfolderLevels"_s), element.getFieldAsBool(u"SaveTopSubfolders"_s));
 }
 
 // The entries of the element's map for "<all>" and for each folder above the job.
-QList<EmailInfo> emailInfoFor(const FlowObject &element, const QString &directory, const QString &place, const IJT &ticket, ILogInterface &log)
+QList<EmailInfo> emailInfoFor(const FlowObject &element, const QString &directory, const QString &place, const IJT &ticket,
+                              ILogInterface &log)
 {
-    QStringList keys =
-        readableRemotePath(directory).split(u'/', Qt::SkipEmptyParts);
+    QStringList keys = readableRemotePath(directory).split(u'/', Qt::SkipEmptyParts);
     keys = keys.last(std::min<qsizetype>(1, keys.size())) + place.split(u'/', Qt::SkipEmptyParts);
-    keys.last() = QStringLiteral("<all>");
+    keys.last() = u"<all>"_s;
     QList<EmailInfo> found;
     for (const QString &key : std::as_const(keys))
         found += element.getEmailInfoFromMap(key, &ticket, &log);
@@ -84,7 +83,8 @@ void FtpDownload::run()
 FtpDownload::Fetched FtpDownload::fetch()
 {
     m_run.log().log(LogType::Info, u"Connected to FTP server %1"_s, m_access.server);
-    m_run.log().log(LogType::Progress, m_isFolder ? u"Started downloading folder '%1'..."_s : u"Started downloading file '%1'..."_s,
+    m_run.log().log(LogType::Progress,
+                    m_isFolder ? u"Started downloading folder '%1'..."_s : u"Started downloading file '%1'..."_s,
                     readableRemotePath(m_remote));
     m_server.setTransferSize(m_size);
     if (const auto before = snapshotOfRemote(m_server, m_remote, m_isFolder)) {
@@ -149,13 +149,13 @@ bool FtpDownload::handOver()
     ticket.setState(IJTState::New);
     QUrl origin = m_folder.getUrl();
     origin.setPath(u'/' + FileHandler::splitOffSlashesFromPath(readableRemotePath(m_remote)));
-    ticket.addOccurrence({.type = QStringLiteral("Produced"),
-                          .module = QStringLiteral("FTPReceive"),
+    ticket.addOccurrence({.type = u"Produced"_s,
+                          .module = u"FTPReceive"_s,
                           .flow = m_run.flow().getFlowName(),
                           .element = element.getName(),
                           .elementId = element.getId(),
                           .origin = origin.toString()});
-    if (element.getFieldAsBool(QStringLiteral("AttachHierarchyInfo")))
+    if (element.getFieldAsBool(u"AttachHierarchyInfo"_s))
         ticket.setLocationPath(locationOf(element, place));
     ticket.addEmailInfo(emailInfoFor(element, m_access.directory, place, ticket, m_run.log()));
     ticket.setOriginalPath(place);
@@ -168,7 +168,7 @@ bool FtpDownload::handOver()
         return true;
     const QFileInfo target(ticket.getActiveFileName());
     m_run.log().log({.type = LogType::Error,
-                     .text = QStringLiteral("Can't rename file '%1' to '%4' in folder '%3'"),
+                     .text = u"Can't rename file '%1' to '%4' in folder '%3'"_s,
                      .argument = QFileInfo(m_local).fileName(),
                      .outfolder = target.path(),
                      .outfile = target.fileName()},
@@ -184,8 +184,9 @@ void FtpDownload::removeOriginal()
     case RemoteRemoval::Outcome::Removed:
         return m_run.log().log(record(LogType::Info, "Removed file '%4' on FTP server", "Removed folder '%4' on FTP server"));
     case RemoteRemoval::Outcome::NewContentLeft:
-        return m_run.log().log(record(LogType::Warning, "File '%4' has been replaced on the FTP server and will be received again",
-                                      "Folder '%4' has new content on the FTP server, which will be received as a job of its own"));
+        return m_run.log().log(
+            record(LogType::Warning, "File '%4' has been replaced on the FTP server and will be received again",
+                   "Folder '%4' has new content on the FTP server, which will be received as a job of its own"));
     case RemoteRemoval::Outcome::Failed:
         return m_run.log().log(record(LogType::Warning, "Can't remove file '%4' on FTP server; error message: %1",
                                       "Can't remove folder '%4' on FTP server; error message: %1", removal.error));
@@ -195,18 +196,19 @@ void FtpDownload::removeOriginal()
 void FtpDownload::reportFailure()
 {
     if (m_run.stopToken().stop_requested())
-        m_run.log().log(LogType::Info, QStringLiteral("FTP receive was aborted"));
+        m_run.log().log(LogType::Info, u"FTP receive was aborted"_s);
     if (m_run.stopToken().stop_requested() && !m_run.isTimeOver())
         return;
     const LogMessage reason = m_run.log().lastRecord();
     ProblemTransferManager::instance().addProblemObject(
-        m_run.flow().getId(), QStringLiteral("FTPReceive"), m_run.elementId(), m_run.log().moduleName(),
-        {.jobPath = readableRemotePath(m_remote),
-         .message = fillMessage(reason),
-         .logMessage = reason});
+        m_run.flow().getId(), u"FTPReceive"_s, m_run.elementId(), m_run.log().moduleName(),
+        {.jobPath = readableRemotePath(m_remote), .message = fillMessage(reason), .logMessage = reason});
 }
 
 LogMessage FtpDownload::record(LogType type, const char *fileText, const char *folderText, const QString &error) const
 {
-    return {.type = type, .text = QLatin1String(m_isFolder ? folderText : fileText), .argument = error, .outfile = readableRemotePath(m_remote)};
+    return {.type = type,
+            .text = QLatin1String(m_isFolder ? folderText : fileText),
+            .argument = error,
+            .outfile = readableRemotePath(m_remote)};
 }

@@ -4,6 +4,7 @@
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/ftp_download.h"
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 FTPReceive::FTPReceive(const OstrelSettings &settings, FindFolder findFolder)
@@ -17,13 +18,14 @@ Lease FTPReceive::acquirePlugin(const QString &flowId, const QString &elementId,
     return acquireFtpServer(flowId, elementId, ticket);
 }
 
-// The result is always Finalize: until the item is fetched there is no job that could fail, and the next scan finds the item again.
+// The result is always Finalize: until the item is fetched there is no job that could fail, and the next scan finds the item
+// again.
 JobResult FTPReceive::executeJobImpl(JobRun &run)
 {
-    run.log().log(LogType::Progress, QStringLiteral("Preparing for downloading file or folder from FTP..."));
+    run.log().log(LogType::Progress, u"Preparing for downloading file or folder from FTP..."_s);
     const auto folder = m_findFolder(run.flow().getId(), run.elementId());
     if (!folder) {
-        run.log().log(LogType::Error, QStringLiteral("Can't find FTP folder"), LogWeight::Decisive);
+        run.log().log(LogType::Error, u"Can't find FTP folder"_s, LogWeight::Decisive);
         return JobResult::Finalize;
     }
     const Lease unmark([&] { folder->setUnmarked(run.jobPath()); });

@@ -25,13 +25,13 @@ Lease FTPSend::acquirePlugin(const QString &flowId, const QString &elementId, co
 
 JobResult FTPSend::executeJobImpl(JobRun &run)
 {
-    run.log().log(LogType::Progress, QStringLiteral("Preparing for uploading file or folder to FTP server..."));
+    run.log().log(LogType::Progress, u"Preparing for uploading file or folder to FTP server..."_s);
     const FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), &run.ticket(), &run.log());
     if (leadsUpwards(access.directory) && !run.element().getFieldAsString(u"FTPDirectory"_s).contains(".."_L1))
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))
         return *refusal;
-    SentTo sent{.kind = QStringLiteral("FtpSend"),
+    SentTo sent{.kind = u"FtpSend"_s,
                 .server = access.server,
                 .user = access.login,
                 .port = access.port,
@@ -43,6 +43,6 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
     }
     if (!run.stopToken().stop_requested())
         return failSending(run);
-    run.log().log(LogType::Info, QStringLiteral("FTP send was aborted"));
+    run.log().log(LogType::Info, u"FTP send was aborted"_s);
     return JobResult::Suspend;
 }

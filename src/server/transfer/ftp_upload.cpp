@@ -1,9 +1,9 @@
 #include "server/transfer/ftp_upload.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/text/name_text.h"
 #include "server/transfer/ftp_access.h"
-#include "corekit/files/folder_listing.h"
 
 #include <QFileInfo>
 
@@ -21,7 +21,7 @@ bool FtpUpload::send()
 {
     if (!logInForJob(m_server, m_access, FtpDirection::Send, m_run.log()))
         return false;
-    m_run.log().log(LogType::Info, QStringLiteral("Logged in to FTP server %1"), m_access.server);
+    m_run.log().log(LogType::Info, u"Logged in to FTP server %1"_s, m_access.server);
     if (!openFolder() || !chooseName())
         return false;
     m_server.setTransferSize(FileHandler::getByteCount(m_run.jobPath()));
@@ -33,10 +33,10 @@ bool FtpUpload::openFolder()
 {
     const QString directory = FileHandler::splitOffSlashesFromPath(m_access.directory);
     m_folder =
-        FtpManager::childPath(m_access.directory.startsWith(u"//") ? QStringLiteral("//") : m_server.requestAbsoluteRemotePath(), directory);
+        FtpManager::childPath(m_access.directory.startsWith(u"//") ? u"//"_s : m_server.requestAbsoluteRemotePath(), directory);
     if (!directory.isEmpty() && !makeFolder(m_folder))
         return false;
-    const int levels = std::max(0, m_run.element().getFieldAsInt(QStringLiteral("SubfolderLevels")));
+    const int levels = std::max(0, m_run.element().getFieldAsInt(u"SubfolderLevels"_s));
     for (const QString &level : m_run.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts).mid(0, levels)) {
         m_folder = FtpManager::childPath(m_folder, toRemoteName(level));
         if (!makeFolder(m_folder))
@@ -52,14 +52,14 @@ bool FtpUpload::makeFolder(const QString &path)
     if (!m_server.checkAndMakeDir(path, false, nullptr, &created) && !m_server.isDirExists(path))
         return fail("Can't create directory on the FTP server; error message: %1");
     if (created)
-        m_run.log().log(LogType::Info, QStringLiteral("Remote directory '%1' has been created"), readableRemotePath(path));
+        m_run.log().log(LogType::Info, u"Remote directory '%1' has been created"_s, readableRemotePath(path));
     return true;
 }
 
 bool FtpUpload::chooseName()
 {
     const QString own = QFileInfo(m_run.jobPath()).fileName();
-    const bool strips = m_run.element().getFieldAsBool(QStringLiteral("StripUnikName"));
+    const bool strips = m_run.element().getFieldAsBool(u"StripUnikName"_s);
     const QString name = strips ? JobName::fileNameWithoutPrefix(own) : own;
     if (!reserve(toRemoteName(m_isFolder ? sanitizeFileName(name) : name)))
         return false;
@@ -75,7 +75,8 @@ bool FtpUpload::reserve(const QString &name)
 {
     m_name = name;
     m_reserved.release();
-    m_reserved = m_names.take(m_access.server.toLower() + u':' + QString::number(m_access.port) + remotePath(), m_run.stopToken());
+    m_reserved =
+        m_names.take(m_access.server.toLower() + u':' + QString::number(m_access.port) + remotePath(), m_run.stopToken());
     return bool(m_reserved);
 }
 
@@ -120,9 +121,8 @@ bool FtpUpload::resolveDuplicate()
                warn("A file or a folder with the same name exists on the FTP site. The new file '%1' got the version number",
                     m_name);
     m_run.log().log(LogType::Error,
-                    rule == u"Fail"
-                        ? QStringLiteral("Can't upload. A file or a folder with the same name already exists on the FTP site")
-                        : QStringLiteral("Unsupported strip unique name option"),
+                    rule == u"Fail" ? u"Can't upload. A file or a folder with the same name already exists on the FTP site"_s
+                                    : u"Unsupported strip unique name option"_s,
                     readableRemotePath(m_name), LogWeight::Decisive);
     return false;
 }
@@ -144,17 +144,17 @@ bool FtpUpload::addVersionNumber()
 
 bool FtpUpload::sendFile()
 {
-    m_run.log().log(LogType::Progress, QStringLiteral("Started uploading file '%1'..."), m_run.jobPath());
+    m_run.log().log(LogType::Progress, u"Started uploading file '%1'..."_s, m_run.jobPath());
     if (!m_server.put(diskPath(m_run.jobPath()), m_folder, m_name))
         return fail("Failed to upload file to the FTP server; error message: %1");
-    m_run.log().log(LogType::Info, QStringLiteral("Finished uploading file '%1'"), m_run.jobPath());
+    m_run.log().log(LogType::Info, u"Finished uploading file '%1'"_s, m_run.jobPath());
     return true;
 }
 
 // A folder of this name can only be what an earlier attempt has left: names without prefix were looked for before.
 bool FtpUpload::sendFolder()
 {
-    m_run.log().log(LogType::Progress, QStringLiteral("Started uploading folder '%1'..."), m_run.jobPath());
+    m_run.log().log(LogType::Progress, u"Started uploading folder '%1'..."_s, m_run.jobPath());
     bool existed = false;
     const bool isMade = m_server.checkAndMakeDir(remotePath(), true, &existed);
     if (isMade && existed)
@@ -165,7 +165,7 @@ bool FtpUpload::sendFolder()
             removeRemains();
         return false;
     }
-    m_run.log().log(LogType::Info, QStringLiteral("Finished uploading folder '%1'"), m_run.jobPath());
+    m_run.log().log(LogType::Info, u"Finished uploading folder '%1'"_s, m_run.jobPath());
     return true;
 }
 
@@ -208,7 +208,8 @@ QString FtpUpload::remotePath() const
 bool FtpUpload::fail(const char *text)
 {
     if (!m_server.isAborted())
-        m_run.log().log(LogType::Error, QLatin1String(text), m_localError.isEmpty() ? m_server.getLastError() : m_localError, LogWeight::Decisive);
+        m_run.log().log(LogType::Error, QLatin1String(text), m_localError.isEmpty() ? m_server.getLastError() : m_localError,
+                        LogWeight::Decisive);
     return false;
 }
 

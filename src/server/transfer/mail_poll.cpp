@@ -15,43 +15,42 @@ using namespace ZECore;
 MailPoll::MailPoll(const FlowObject &element, const SettingsValues &settings, std::shared_ptr<LeaveOriginalsList> originals,
                    ILogInterface &log, std::stop_token stop)
     : m_element(element), m_settings(settings), m_originals(std::move(originals)), m_log(log), m_stop(stop),
-      m_leavesOriginals(element.getFieldAsBool(QStringLiteral("LeaveOriginals"))),
-      m_server(MailProtocolManager::create(element.getFieldAsString(QStringLiteral("ServerType"))))
+      m_leavesOriginals(element.getFieldAsBool(u"LeaveOriginals"_s)),
+      m_server(MailProtocolManager::create(element.getFieldAsString(u"ServerType"_s)))
 {
 }
 
 void MailPoll::run()
 {
-    m_log.log(LogType::Started, QStringLiteral("Mail receive was started"));
+    m_log.log(LogType::Started, u"Mail receive was started"_s);
     m_log.log(LogType::Progress, u"Preparing for mail downloading..."_s);
-    if (m_element.getFieldAsString(QStringLiteral("POP3Server")).trimmed().isEmpty()) {
-        fail(QStringLiteral("No mail server specified in Mail receive properties"));
+    if (m_element.getFieldAsString(u"POP3Server"_s).trimmed().isEmpty()) {
+        fail(u"No mail server specified in Mail receive properties"_s);
     } else {
         for (const QString &account : m_element.getPOP3Accounts())
             pollAccount(account);
     }
     if (m_stop.stop_requested())
-        m_log.log(LogType::Info, QStringLiteral("Mail receive was aborted"));
+        m_log.log(LogType::Info, u"Mail receive was aborted"_s);
     else if (!m_hasFailed)
         ProblemTransferManager::instance().removeProblemObject(m_element.getFlow()->getId(), m_element.getId(), {});
-    m_log.log(LogType::Finished, QStringLiteral("Mail receive was finished"));
+    m_log.log(LogType::Finished, u"Mail receive was finished"_s);
 }
 
 void MailPoll::pollAccount(const QString &account)
 {
     const qsizetype end = account.indexOf(u';'); // The password may hold further semicolons.
-    const MailboxLogin login{.server = m_element.getFieldAsString(QStringLiteral("POP3Server")).trimmed(),
+    const MailboxLogin login{.server = m_element.getFieldAsString(u"POP3Server"_s).trimmed(),
                              .login = account.left(end),
                              .password = account.mid(end + 1),
-                             .securePasswordVerification =
-                                 m_element.getFieldAsBool(QStringLiteral("UseSecurePasswordVerification")),
-                             .secureConnection = m_element.getFieldAsBool(QStringLiteral("UseSecureConnection")),
+                             .securePasswordVerification = m_element.getFieldAsBool(u"UseSecurePasswordVerification"_s),
+                             .secureConnection = m_element.getFieldAsBool(u"UseSecureConnection"_s),
                              .leaveOriginals = m_leavesOriginals,
                              .secondsPerMessage = 60 * m_settings.abortTransfersMinutes};
     if (login.login.isEmpty())
-        return fail(QStringLiteral("No login specified in Mail receive properties"));
+        return fail(u"No login specified in Mail receive properties"_s);
     if (login.password.isEmpty())
-        return fail(QStringLiteral("No password specified in Mail receive properties"));
+        return fail(u"No password specified in Mail receive properties"_s);
     m_passedOver.clear();
     while (connect(login) && !receiveMessages(login)) {
     }
@@ -61,15 +60,15 @@ bool MailPoll::connect(const MailboxLogin &login)
 {
     if (m_stop.stop_requested())
         return false;
-    m_log.log(LogType::Progress, QStringLiteral("Connecting to mail server %1..."), login.server);
+    m_log.log(LogType::Progress, u"Connecting to mail server %1..."_s, login.server);
     if (m_server->connectToHost(login, m_stop)) {
         AlertManager::instance().setServerUp(login.server, AlertManager::Mail);
-        m_log.log(LogType::Info, QStringLiteral("Connected to mail server %1"), login.server);
+        m_log.log(LogType::Info, u"Connected to mail server %1"_s, login.server);
         return true;
     }
     if (!m_stop.stop_requested()) {
         AlertManager::instance().setServerDown(login.server, AlertManager::Mail);
-        fail(QStringLiteral("Failed to connect to mail server; error message: %1"), m_server->getLastError());
+        fail(u"Failed to connect to mail server; error message: %1"_s, m_server->getLastError());
     }
     return false;
 }
@@ -86,7 +85,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
         const QString key = m_stop.stop_requested() ? QString() : m_server->getMessageKey(message);
         if (key.isEmpty()) {
             if (!m_stop.stop_requested())
-                fail(QStringLiteral("Failed to receive message; error message: %1"), m_server->getLastError());
+                fail(u"Failed to receive message; error message: %1"_s, m_server->getLastError());
             logOut(login, mailbox);
             return true;
         }
@@ -105,7 +104,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
         if (m_server->deleteMessage(message))
             mailbox.removed << key;
         else
-            fail(QStringLiteral("Failed to remove message; error message: %1"), m_server->getLastError());
+            fail(u"Failed to remove message; error message: %1"_s, m_server->getLastError());
     }
     mailbox.isComplete = true;
     logOut(login, mailbox);
@@ -116,22 +115,22 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
 {
     for (const LogType type : {LogType::Started, LogType::Progress})
         m_log.log(type, u"Started receiving message..."_s);
-    const QString folder = FileHandler::createTempFolderForFile(QStringLiteral("mailrecv"), m_settings.temp);
+    const QString folder = FileHandler::createTempFolderForFile(u"mailrecv"_s, m_settings.temp);
     const FileAutoCleaner cleaner(folder);
-    const QString file = folder + QStringLiteral("/message.eml"), parts = folder + QStringLiteral("/parts");
+    const QString file = folder + u"/message.eml"_s, parts = folder + u"/parts"_s;
     if (folder.isEmpty() || !QDir().mkpath(parts)) {
-        fail(QStringLiteral("Can't create temp folder"));
+        fail(u"Can't create temp folder"_s);
         return Taken::No;
     }
     m_log.log(LogType::Started, u"Starting mail transfer operation..."_s, QString::number(m_server->getMessageSize(message)));
     if (!m_server->fetchMessage(message, file)) {
         if (!m_stop.stop_requested())
-            fail(QStringLiteral("Failed to receive message; error message: %1"), m_server->getLastError());
+            fail(u"Failed to receive message; error message: %1"_s, m_server->getLastError());
         return Taken::ConnectionLost;
     }
     ReceivedMail mail(m_element, login, m_log);
     if (!mail.read(file, parts)) {
-        fail(QStringLiteral("Failed to receive message; error message: %1"), mail.error());
+        fail(u"Failed to receive message; error message: %1"_s, mail.error());
         return Taken::No;
     }
     if (!mail.becomeJobs(m_originals, key))
@@ -144,13 +143,13 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
 // The server removes deleted messages only at the logout, so only then may the list forget them.
 void MailPoll::logOut(const MailboxLogin &login, const Mailbox &mailbox)
 {
-    m_log.log(LogType::Progress, QStringLiteral("Disconnecting from mail server %1..."), login.server);
+    m_log.log(LogType::Progress, u"Disconnecting from mail server %1..."_s, login.server);
     if (!m_server->disconnectFromHost()) {
         if (!m_stop.stop_requested())
-            fail(QStringLiteral("Failed to disconnect from mail server; error message: %1"), m_server->getLastError());
+            fail(u"Failed to disconnect from mail server; error message: %1"_s, m_server->getLastError());
         return;
     }
-    m_log.log(LogType::Info, QStringLiteral("Disconnected from mail server %1"), login.server);
+    m_log.log(LogType::Info, u"Disconnected from mail server %1"_s, login.server);
     for (const QString &key : mailbox.removed)
         m_originals->removeFile(key);
     // The list also forgets what somebody else has removed from the mailbox.
@@ -164,6 +163,6 @@ void MailPoll::fail(const QString &text, const QString &reason)
     m_hasFailed = true;
     m_log.log(LogType::Error, text, reason, LogWeight::Decisive);
     ProblemTransferManager::instance().addProblemObject(
-        m_element.getFlow()->getId(), QStringLiteral("MailReceive"), m_element.getId(), m_log.moduleName(),
+        m_element.getFlow()->getId(), u"MailReceive"_s, m_element.getId(), m_log.moduleName(),
         {.message = fillMessage(m_log.lastRecord()), .logMessage = m_log.lastRecord()});
 }

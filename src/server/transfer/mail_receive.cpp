@@ -7,6 +7,7 @@
 #include "server/tools/task_slots.h"
 #include "server/transfer/mail_poll.h"
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 MailReceive::MailReceive(const QString &flowId, const QString &elementId, std::chrono::minutes interval,
@@ -46,7 +47,7 @@ void MailReceive::poll(std::stop_token stop)
     m_timer.setInterval(slot ? m_interval : std::min<std::chrono::milliseconds>(m_interval, std::chrono::minutes(1)));
     if (!slot)
         return;
-    const auto log = LogManager::instance().createLogInterface(QStringLiteral("Mail receive"), flow->getFlowName(),
-                                                               element.getName(), m_flowId, m_elementId);
+    const auto log = LogManager::instance().createLogInterface(u"Mail receive"_s, flow->getFlowName(), element.getName(),
+                                                               m_flowId, m_elementId);
     MailPoll(element, *m_settings.values(), m_originals, *log, stop).run();
 }

@@ -9,6 +9,7 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -21,16 +22,16 @@ QString addressesFor(const JobRun &run, const char *field)
 QString recipientsOf(const JobRun &run)
 {
     QStringList lists{addressesFor(run, "ToAddresses")};
-    if (run.element().getFieldAsBool(QStringLiteral("IncludeAttachedAddresses")))
+    if (run.element().getFieldAsBool(u"IncludeAttachedAddresses"_s))
         for (const EmailInfo &info : run.ticket().getEmailList())
-            lists << info.addresses.join(QStringLiteral(", "));
+            lists << info.addresses.join(u", "_s);
     lists.removeAll(QString());
-    return lists.join(QStringLiteral(", "));
+    return lists.join(u", "_s);
 }
 
 bool attachesJob(const JobRun &run)
 {
-    return run.element().getFieldAsBool(QStringLiteral("AttachFiles"));
+    return run.element().getFieldAsBool(u"AttachFiles"_s);
 }
 
 // A file goes as it stands, a folder as an archive.
@@ -44,14 +45,14 @@ bool attachJob(const JobRun &run, FileMailerSendParams &mail)
         mail.attachmentNames << name;
         return true;
     }
-    const QString archive = run.workFolder() + QStringLiteral("/attachment.zip");
+    const QString archive = run.workFolder() + u"/attachment.zip"_s;
     if (!ZipHelper::compressItem(run.jobPath(), archive, {}, -1, name)) {
-        run.log().log(LogType::Error, QStringLiteral("Can't compress job folder '%1': internal library error"), run.jobPath(),
+        run.log().log(LogType::Error, u"Can't compress job folder '%1': internal library error"_s, run.jobPath(),
                       LogWeight::Decisive);
         return false;
     }
     mail.attachmentPaths << archive;
-    mail.attachmentNames << name + QStringLiteral(".zip");
+    mail.attachmentNames << name + u".zip"_s;
     return true;
 }
 
@@ -77,11 +78,11 @@ bool sendMail(const AlertSettings &account, const JobRun &run, const FileMailerS
         run.log().log(LogType::Error, QLatin1String(text), mailer.getLastError(), LogWeight::Decisive);
         return false;
     };
-    run.log().log(LogType::Progress, QStringLiteral("Connecting to mail server %1..."), account.smtpServer);
+    run.log().log(LogType::Progress, u"Connecting to mail server %1..."_s, account.smtpServer);
     if (!connectTo(account, run, mailer))
         return fail("Failed to connect to mail server; error message: %1");
-    run.log().log(LogType::Info, QStringLiteral("Connected to mail server %1"), account.smtpServer);
-    run.log().log(LogType::Progress, QStringLiteral("Started sending message to %1..."), mail.to);
+    run.log().log(LogType::Info, u"Connected to mail server %1"_s, account.smtpServer);
+    run.log().log(LogType::Progress, u"Started sending message to %1..."_s, mail.to);
     if (!mailer.send(mail))
         return fail("Failed to send message; error message: %1");
     mailer.disconnectFromHost();
@@ -98,20 +99,19 @@ MailSend::MailSend(const OstrelSettings &settings)
 
 JobResult MailSend::executeJobImpl(JobRun &run)
 {
-    run.log().log(LogType::Progress, QStringLiteral("Preparing for sending mail..."));
+    run.log().log(LogType::Progress, u"Preparing for sending mail..."_s);
     const AlertSettings account = m_settings.values()->mail;
-    SentTo sent{.kind = QStringLiteral("MailSend"),
+    SentTo sent{.kind = u"MailSend"_s,
                 .server = account.smtpServer,
                 .user = account.smtpUser,
                 .port = uint(account.smtpPort),
                 .started = QDateTime::currentDateTime()};
-    FileMailerSendParams mail{.subject = run.element().getFieldAsString(QStringLiteral("Subject"), &run.ticket(), &run.log()),
+    FileMailerSendParams mail{.subject = run.element().getFieldAsString(u"Subject"_s, &run.ticket(), &run.log()),
                               .to = recipientsOf(run),
                               .cc = addressesFor(run, "CCAddresses"),
                               .bcc = addressesFor(run, "BCCAddresses")};
     if (parseMailAddresses(mail.to).isEmpty()) {
-        run.log().log(LogType::Error, QStringLiteral("No destination email addresses for job '%1'"), run.jobPath(),
-                      LogWeight::Decisive);
+        run.log().log(LogType::Error, u"No destination email addresses for job '%1'"_s, run.jobPath(), LogWeight::Decisive);
         return JobResult::Discard;
     }
     if (!writeMailText(run, mail))
@@ -121,13 +121,13 @@ JobResult MailSend::executeJobImpl(JobRun &run)
     if (!attachJob(run, mail))
         return failSending(run);
     if (sendMail(account, run, mail)) {
-        sent.target = mail.cc.isEmpty() ? mail.to : mail.to + QStringLiteral(", ") + mail.cc;
-        run.log().log(LogType::Info, QStringLiteral("Finished sending message to %1"), sent.target);
-        run.log().log(LogType::Progress, QStringLiteral("Disconnecting from mail server %1..."), account.smtpServer);
+        sent.target = mail.cc.isEmpty() ? mail.to : mail.to + u", "_s + mail.cc;
+        run.log().log(LogType::Info, u"Finished sending message to %1"_s, sent.target);
+        run.log().log(LogType::Progress, u"Disconnecting from mail server %1..."_s, account.smtpServer);
         return finishSending(run, sent);
     }
     if (!run.stopToken().stop_requested())
         return failSending(run);
-    run.log().log(LogType::Info, QStringLiteral("Mail send was aborted"));
+    run.log().log(LogType::Info, u"Mail send was aborted"_s);
     return JobResult::Suspend;
 }

@@ -47,20 +47,20 @@ QString inHtml(const QString &text)
 {
     return text.toHtmlEscaped()
         .remove(u'\r')
-        .replace(u'\n', QStringLiteral("<br>"))
-        .replace(u'\t', QStringLiteral("&nbsp;&nbsp;&nbsp;"))
-        .replace(QStringLiteral("  "), QStringLiteral("&nbsp; "));
+        .replace(u'\n', u"<br>"_s)
+        .replace(u'\t', u"&nbsp;&nbsp;&nbsp;"_s)
+        .replace(u"  "_s, u"&nbsp; "_s);
 }
 
 void writeBuiltIn(const JobRun &run, FileMailerSendParams &mail)
 {
     const FlowObject element = run.element();
-    QStringList texts{element.getFieldAsString(QStringLiteral("BodyText"), &run.ticket(), &run.log())};
-    if (element.getFieldAsBool(QStringLiteral("IncludeAttachedBodyText")))
+    QStringList texts{element.getFieldAsString(u"BodyText"_s, &run.ticket(), &run.log())};
+    if (element.getFieldAsBool(u"IncludeAttachedBodyText"_s))
         for (const EmailInfo &info : run.ticket().getEmailList())
             texts << info.bodyText;
     texts.removeAll(QString());
-    const QString text = texts.isEmpty() ? QString() : texts.join(QStringLiteral("\r\n")) + QStringLiteral("\r\n");
+    const QString text = texts.isEmpty() ? QString() : texts.join(u"\r\n"_s) + u"\r\n"_s;
     if (!mail.html) {
         mail.body = text + describeJob(run);
         return;
@@ -86,8 +86,7 @@ bool fail(const JobRun &run, const char *text, const QString &argument)
 bool writeFromTemplate(const JobRun &run, const QByteArray &content, FileMailerSendParams &mail)
 {
     const QString text = Helmfern::Encode::decode(content);
-    const QString property =
-        run.element().getField(QStringLiteral("TemplateFile")).getProperty(QStringLiteral("LocalizedTagName"));
+    const QString property = run.element().getField(u"TemplateFile"_s).getProperty(u"LocalizedTagName"_s);
     IVariableEvaluator *variables = IVariableEvaluator::instance();
     mail.body =
         variables ? variables->evaluateText(text, property, &run.flow(), run.elementId(), &run.ticket(), &run.log()) : text;
@@ -98,14 +97,14 @@ bool writeFromTemplate(const JobRun &run, const QByteArray &content, FileMailerS
 
 bool writeFromFile(const JobRun &run, FileMailerSendParams &mail)
 {
-    const QString path = run.element().getFieldAsString(QStringLiteral("TemplateFile"), &run.ticket(), &run.log());
+    const QString path = run.element().getFieldAsString(u"TemplateFile"_s, &run.ticket(), &run.log());
     const auto content = QFileInfo(path).isFile() ? FileHandler::readFile(path) : std::nullopt;
     return content ? writeFromTemplate(run, *content, mail) : fail(run, "Can't find template file '%1'", path);
 }
 
 bool writeFromDataset(const JobRun &run, FileMailerSendParams &mail)
 {
-    const QString name = run.element().getFieldAsString(QStringLiteral("TemplateDataset"));
+    const QString name = run.element().getFieldAsString(u"TemplateDataset"_s);
     const QString path = MetadataManager::instance().getDatasetPath(run.ticket(), name);
     if (path.isEmpty())
         return fail(run, "Can't find template dataset '%1'", name);
@@ -120,14 +119,14 @@ bool writeFromDataset(const JobRun &run, FileMailerSendParams &mail)
 QString jobNameInMail(const JobRun &run)
 {
     const QString name = QFileInfo(run.jobPath()).fileName();
-    return run.element().getFieldAsBool(QStringLiteral("StripUnikName")) ? JobName::fileNameWithoutPrefix(name) : name;
+    return run.element().getFieldAsBool(u"StripUnikName"_s) ? JobName::fileNameWithoutPrefix(name) : name;
 }
 
 bool writeMailText(const JobRun &run, FileMailerSendParams &mail)
 {
     Q_INIT_RESOURCE(mail); // A resource in a static library does not register itself.
-    mail.html = run.element().getFieldAsString(QStringLiteral("MessageFormat")) == u"HTML";
-    const QString kind = run.element().getFieldAsString(QStringLiteral("BodyTemplate"));
+    mail.html = run.element().getFieldAsString(u"MessageFormat"_s) == u"HTML";
+    const QString kind = run.element().getFieldAsString(u"BodyTemplate"_s);
     if (kind == u"Fixed file")
         return writeFromFile(run, mail);
     if (kind == u"Associated with job")

@@ -6,6 +6,7 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 ReceivedMail::ReceivedMail(const FlowObject &element, const QString &login, ILogInterface &log)
@@ -18,7 +19,7 @@ bool ReceivedMail::read(const QString &file, const QString &folder)
     if (!MimeParser::parseMailFile(file, folder, m_mail, m_parts, m_error))
         return false;
     m_sender = parseMailAddresses(m_mail.from).value(0).address;
-    const QString wanted = m_element.getFieldAsString(QStringLiteral("InjectMessageAsFile"));
+    const QString wanted = m_element.getFieldAsString(u"InjectMessageAsFile"_s);
     const bool wantsBody = wanted == u"Always" || (wanted == u"If no attachments" && m_parts.isEmpty());
     return !wantsBody || addBody(QFileInfo(file).path());
 }
@@ -33,17 +34,17 @@ bool ReceivedMail::addBody(const QString &folder)
 
 bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, const QString &key)
 {
-    if (m_parts.isEmpty()) // nothing in it is wanted
+    if (m_parts.isEmpty()) // The element wants nothing of this message.
         return originals->addFile(key, QDateTime::currentDateTime(), 0);
     const FlowPtr flow = m_element.getFlow();
-    const QString folder = m_element.getFieldAsString(QStringLiteral("InjectedPath"));
+    const QString folder = m_element.getFieldAsString(u"InjectedPath"_s);
     JobStep step(flow->getId(), flow->getFlowName());
     for (const MailPart &part : std::as_const(m_parts))
         fill(step.putNewJob(part.path, folder, part.name));
     step.takeOriginal(originals, key, QDateTime::currentDateTime(), 0);
     if (!step.commit(m_log)) {
         m_log.log({.type = LogType::Error,
-                   .text = QStringLiteral("Can't rename file '%1' to '%4' in folder '%3'"),
+                   .text = u"Can't rename file '%1' to '%4' in folder '%3'"_s,
                    .argument = m_parts.first().name,
                    .outfolder = folder,
                    .outfile = QFileInfo(step.tickets().first().getActiveFileName()).fileName()},
@@ -53,7 +54,7 @@ bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, con
     for (const IJT &job : step.tickets()) {
         const QString name = QFileInfo(job.getActiveFileName()).fileName();
         m_log.log({.type = LogType::Info,
-                   .text = QStringLiteral("File '%1' was renamed to '%4' in folder '%3'"),
+                   .text = u"File '%1' was renamed to '%4' in folder '%3'"_s,
                    .argument = JobName::fileNameWithoutPrefix(name),
                    .ticket = job.getJobId(),
                    .outfolder = folder,
@@ -66,21 +67,21 @@ bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, con
 void ReceivedMail::fill(IJT &ticket) const
 {
     ticket.setState(IJTState::New);
-    if (m_element.getFieldAsBool(QStringLiteral("AttachHierarchyInfo")))
+    if (m_element.getFieldAsBool(u"AttachHierarchyInfo"_s))
         ticket.setLocationPath(u'/' + JobName::fixupUnallowedSymbols(choice("BaseOn")));
-    if (m_element.getFieldAsBool(QStringLiteral("AttEmailInfo")) && !m_sender.isEmpty())
+    if (m_element.getFieldAsBool(u"AttEmailInfo"_s) && !m_sender.isEmpty())
         ticket.addEmailInfo({EmailInfo{.addresses = {m_sender}}});
-    if (m_element.getFieldAsBool(QStringLiteral("ExtraEmailInfo")))
+    if (m_element.getFieldAsBool(u"ExtraEmailInfo"_s))
         ticket.addEmailInfo(extraInfo(ticket));
-    ticket.addOccurrence({.type = QStringLiteral("Produced"),
+    ticket.addOccurrence({.type = u"Produced"_s,
                           .module = m_log.moduleName(),
                           .flow = m_element.getFlow()->getFlowName(),
                           .element = m_element.getName(),
                           .elementId = m_element.getId(),
                           .origin = m_mail.from});
     const QByteArray data = MetadataManager::createEmailMetadata(m_mail).toXml();
-    if (!MetadataManager::instance().createDataset(ticket, QStringLiteral("Email"), QStringLiteral("XML"), data))
-        log_assert(QStringLiteral("Failed to attach dataset"), "ReceivedMail::fill");
+    if (!MetadataManager::instance().createDataset(ticket, u"Email"_s, u"XML"_s, data))
+        log_assert(u"Failed to attach dataset"_s, "ReceivedMail::fill");
 }
 
 QString ReceivedMail::choice(const char *field) const
@@ -95,7 +96,7 @@ QString ReceivedMail::choice(const char *field) const
 QList<EmailInfo> ReceivedMail::extraInfo(const IJT &ticket) const
 {
     const QString key = choice("BaseKeyOn");
-    QStringList keys{QStringLiteral("<all>"), key};
+    QStringList keys{u"<all>"_s, key};
     if (key == m_sender && key.contains(u'@'))
         keys << key.section(u'@', 0, 0) << key.section(u'@', 1);
     QList<EmailInfo> found;

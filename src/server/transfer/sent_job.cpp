@@ -2,9 +2,9 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
-#include "corekit/files/folder_listing.h"
 
 #include <QFileInfo>
 
@@ -62,10 +62,10 @@ JobResult finishSending(JobRun &run, const SentTo &sent)
         Connections::hasDataWithLogSuccessConnection(run.flow(), run.elementId())) {
         const QString summary = Connections::generateXmlResult(summaryOf(run, sent), run.workFolder());
         if (summary.isEmpty()) {
-            run.log().log(LogType::Error, QStringLiteral("Can't save the XML summary file '%1'"), run.workFolder());
+            run.log().log(LogType::Error, u"Can't save the XML summary file '%1'"_s, run.workFolder());
         } else {
             result.logPaths << summary;
-            result.logNames << QFileInfo(run.jobPath()).completeBaseName() + QStringLiteral(".xml");
+            result.logNames << QFileInfo(run.jobPath()).completeBaseName() + u".xml"_s;
             result.logPath = summary;
         }
     }
