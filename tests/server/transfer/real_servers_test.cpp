@@ -1,4 +1,5 @@
 #include "corekit/files/file_handler.h"
+#include "corekit/jobs/leave_originals_list.h"
 #include "corekit/mail/mail_protocol_manager.h"
 #include "corekit/mail/mime_parser.h"
 #include "corekit/test_server.h"
@@ -6,7 +7,6 @@
 #include "server/support/flow_bench.h"
 #include "support/files.h"
 #include "support/wait.h"
-#include "corekit/jobs/leave_originals_list.h"
 
 #include <gtest/gtest.h>
 
@@ -56,14 +56,18 @@ using RealFtpUploadOnly = RealFtp;
 
 QByteArray mailWithFile(const QByteArray &name)
 {
-    return "From: anna@acme.example\r\nSubject: Job\r\nContent-Type: application/pdf\r\nContent-Disposition: attachment; filename=" +
+    return "From: anna@acme.example\r\nSubject: Job\r\nContent-Type: application/pdf\r\nContent-Disposition: attachment; "
+           "filename=" +
            name + "\r\n\r\ncontent\r\n";
 }
 
 class RealMailbox : public testing::TestWithParam<QString>, protected FlowBench
 {
 protected:
-    RealMailbox() { QFile::setPermissions(mails.path(), QFile::permissions("/usr")); }
+    RealMailbox() : FlowBench({{"Logging/LogDebugMessages", "Yes"}})
+    {
+        QFile::setPermissions(mails.path(), QFile::permissions("/usr"));
+    }
 
     void build(const QString &protocol, const QStringList &options = {}, const Fields &fields = {})
     {
@@ -77,7 +81,10 @@ protected:
     }
 
     QString maildir() const { return mails.filePath("maildir"); }
-    QStringList messages() const { return FileHandler::getFileList(maildir() + "/cur") + FileHandler::getFileList(maildir() + "/new"); }
+    QStringList messages() const
+    {
+        return FileHandler::getFileList(maildir() + "/cur") + FileHandler::getFileList(maildir() + "/new");
+    }
 
     QTemporaryDir mails;
     std::optional<RealServer> dovecot;
@@ -92,7 +99,8 @@ TEST_P(RealFtpReceive, AFolderArrivesWholeAndLeavesNothingBehind)
         writeFile(remote() + "/Aufträge/" + name);
     start();
     expectResults({"Job/a_b-2.pdf", "Job/a_b.pdf", "Job/sub/._c.pdf", "Job/sub/c.pdf", "日本.pdf"});
-    EXPECT_TRUE(waitFor([&] { return QDir(remote() + "/Aufträge").isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot); }));
+    EXPECT_TRUE(
+        waitFor([&] { return QDir(remote() + "/Aufträge").isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot); }));
 }
 
 INSTANTIATE_TEST_SUITE_P(Accounts, RealFtpReceive,
@@ -110,7 +118,8 @@ TEST_P(RealFtpUploadOnly, JobsArriveUnderTheirRealNames)
 }
 
 INSTANTIATE_TEST_SUITE_P(Accounts, RealFtpUploadOnly,
-                         testing::Values(Account{"Vsftpd", "vsftpd", {"upload_only=1"}}, Account{"MayNotList", "pyftpdlib", {"rights=emw"}}),
+                         testing::Values(Account{"Vsftpd", "vsftpd", {"upload_only=1"}},
+                                         Account{"MayNotList", "pyftpdlib", {"rights=emw"}}),
                          nameOfAccount);
 
 TEST_F(RealFtp, AFolderThatGrowsDuringItsDownloadIsLeftForTheNextCheck)
@@ -190,7 +199,8 @@ TEST_P(RealMailbox, AnUnknownCertificateIsRefusedAndDescribed)
     EXPECT_TRUE(waitFor([&] { return server.logHolds("Subject: CN = mail.example"); }));
 }
 
-INSTANTIATE_TEST_SUITE_P(Dovecot, RealMailbox, testing::Values("POP3", "IMAP4"), [](const auto &info) { return info.param.toStdString(); });
+INSTANTIATE_TEST_SUITE_P(Dovecot, RealMailbox, testing::Values("POP3", "IMAP4"),
+                         [](const auto &info) { return info.param.toStdString(); });
 
 TEST_F(RealMailbox, AMessageThatWeMarkedBeforeAKillIsExpungedAndOtherMarksStay)
 {
