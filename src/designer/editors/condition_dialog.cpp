@@ -32,7 +32,7 @@ Condition storedOrNew(const QString &xml)
         return condition;
     condition = {};
     condition.terms << newTerm();
-    condition.precedence = JoinedByOr;
+    condition.precedence = ZECore::Combination::Or;
     return condition;
 }
 
@@ -66,8 +66,8 @@ VariablesConditionDialog::VariablesConditionDialog(const EditorRequest &request)
 
     const Condition condition = storedOrNew(request.value);
     for (qsizetype i = 0; i < condition.terms.size(); ++i)
-        addRow(condition.terms[i], i > 0 && condition.combinations[i - 1] == JoinedByOr ? JoinedByOr : JoinedByAnd);
-    m_precedence->button(condition.precedence == JoinedByOr ? JoinedByOr : JoinedByAnd)->setChecked(true);
+        addRow(condition.terms[i], i > 0 && condition.combinations[i - 1] == ZECore::Combination::Or ? JoinedByOr : JoinedByAnd);
+    m_precedence->button(condition.precedence == ZECore::Combination::Or ? JoinedByOr : JoinedByAnd)->setChecked(true);
     finishLayout();
 
     connect(m_add, &QPushButton::clicked, this, &VariablesConditionDialog::addNewRow);
@@ -176,10 +176,10 @@ void VariablesConditionDialog::check()
 QString VariablesConditionDialog::value() const
 {
     Condition condition;
-    condition.precedence = m_precedence->checkedId();
+    condition.precedence = ZECore::Combination(m_precedence->checkedId());
     for (const ConditionRow *row : m_rows) {
         if (!condition.terms.isEmpty())
-            condition.combinations << row->junction();
+            condition.combinations << ZECore::Combination(row->junction());
         condition.terms << row->term();
     }
     return VariableManager::getXMLfromCondition(condition);

@@ -29,7 +29,8 @@ QString conditionOn(const QString &variable)
 {
     const ZECore::ConditionTerm term{
         .variable = {variable, {}}, .operation = ZECore::VariableOperation::Contains, .value = u"a & <b>"_s};
-    return ZECore::VariableManager::getXMLfromCondition({.terms = {term, term}, .combinations = {1}, .precedence = 1});
+    return ZECore::VariableManager::getXMLfromCondition(
+        {.terms = {term, term}, .combinations = {ZECore::Combination::Or}, .precedence = ZECore::Combination::Or});
 }
 
 } // namespace

@@ -92,7 +92,8 @@ TEST(VariablesCondition, TheSelectedRowAndTheViewFollowEachOther)
 {
     const ZECore::ConditionTerm unknown{
         .variable = {u"Unheard.Of"_s, {}}, .operation = VariableOperation::Contains, .value = u"x"_s};
-    Editing editing("conditionwithvar", VariableManager::getXMLfromCondition({.terms = {unknown}, .precedence = 1}));
+    Editing editing("conditionwithvar",
+                    VariableManager::getXMLfromCondition({.terms = {unknown}, .precedence = ZECore::Combination::Or}));
     press(*editing, u"Add"_s);
     pick(*editing, "variable", u"PrivateData"_s);
     type(*editing, "Tag", u"Client"_s);
@@ -112,6 +113,6 @@ TEST(VariablesCondition, TheSelectedRowAndTheViewFollowEachOther)
         variables << VariableManager::formatVariable(term.variable);
     EXPECT_EQ(variables.join(u' '), R"([Unheard.Of] [Job.PrivateData:Tag="Client"] [Job.IsFile])");
     EXPECT_EQ(condition.terms.first().operation, VariableOperation::Contains);
-    EXPECT_EQ(condition.combinations, QList<int>({0, 1}));
-    EXPECT_EQ(condition.precedence, 0);
+    EXPECT_EQ(condition.combinations, QList({ZECore::Combination::And, ZECore::Combination::Or}));
+    EXPECT_EQ(condition.precedence, ZECore::Combination::And);
 }

@@ -49,8 +49,8 @@ QString exampleValue(const QString &editor)
             {.terms = {{{u"Job.Name"_s, {}}, VariableOperation::Matches, u"^cover"_s},
                        {{u"Job.Size"_s, {}}, VariableOperation::Equal, {}},
                        {{u"Job.IsFile"_s, {}}, VariableOperation::True, {}}},
-             .combinations = {1, 0},
-             .precedence = 1});
+             .combinations = {ZECore::Combination::Or, ZECore::Combination::And},
+             .precedence = ZECore::Combination::Or});
     if (editor == "sltextwithvar"_L1)
         return uR"([Job.Name] by [Metadata.TextIndexed:Path="dc:creator",Separator=", "])"_s;
     return editor == "mltextwithvar"_L1 ? u"Dear [Job.Client],\n\n[Job.Name] has arrived."_s : QString();
