@@ -67,7 +67,8 @@ void FtpManager::setPassive(bool passive)
     m_connection->options().passive = passive;
 }
 
-bool FtpManager::setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password, int port)
+bool FtpManager::setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password,
+                                  int port)
 {
     static const QHash<QString, long> types{{u"Tunneling proxy"_s, CURLPROXY_HTTP},
                                             {u"SOCKS4 proxy"_s, CURLPROXY_SOCKS4A},
@@ -262,7 +263,9 @@ bool FtpManager::get(const QString &remote, const QString &localFile)
     if (!checkPath(remote))
         return false;
     QFile file(localFile);
-    const auto failToWrite = [&] { return m_connection->fail(u"Can't write file '%1': %2"_s.arg(localFile, file.errorString())); };
+    const auto failToWrite = [&] {
+        return m_connection->fail(u"Can't write file '%1': %2"_s.arg(localFile, file.errorString()));
+    };
     if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly))
         return failToWrite();
     if (m_connection->download(remote, file) && file.flush())

@@ -36,8 +36,8 @@ using FtpTree = QMap<QString, FtpItem>;
 // A client for one FTP server. Its calls block and belong to one thread; abort may come from any. A call that fails leaves its
 // reason in getLastError, which never holds the password.
 //
-// Remote names and paths hold one character per byte (Latin-1), as they came and as flows store them. A path that begins with "//"
-// starts at the server's root, every other one in the folder that the login leads to.
+// Remote names and paths hold one character per byte (Latin-1), as they came and as flows store them. A path that begins with
+// "//" starts at the server's root, every other one in the folder that the login leads to.
 class FtpManager
 {
 public:
@@ -93,8 +93,8 @@ public:
     // Downloads into a new file. Nothing is replaced, and a failure leaves no file.
     [[nodiscard]] bool get(const QString &remote, const QString &localFile);
 
-    // Uploads a file and replaces one of the same name. It is sent as "<name>.part" and then renamed, so that the other side never
-    // sees half a file. For an account that may not rename, it is sent under its real name.
+    // Uploads a file and replaces one of the same name. It is sent as "<name>.part" and then renamed, so that the other side
+    // never sees half a file. For an account that may not rename, it is sent under its real name.
     [[nodiscard]] bool put(const std::filesystem::path &local, const QString &remoteFolder, const QString &name);
 
     [[nodiscard]] bool del(const QString &path);

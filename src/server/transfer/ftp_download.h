@@ -11,8 +11,8 @@ class FtpDownload
 public:
     FtpDownload(ZECore::JobRun &, ZECore::FtpWatchFolder &, const ZECore::FtpAccess &);
 
-    // Fetches the item, makes a job of it, and only then removes it from the server, unless originals stay. A failure is put on the
-    // dashboard. An item that changes meanwhile is left for the next scan.
+    // Fetches the item, makes a job of it, and only then removes it from the server, unless originals stay. A failure is put on
+    // the dashboard. An item that changes meanwhile is left for the next scan.
     void run();
 
 private:

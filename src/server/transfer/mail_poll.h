@@ -13,8 +13,8 @@
 
 struct SettingsValues;
 
-// One poll of all mailboxes of an element. Each message first becomes jobs, then is removed from the server, and last from the list
-// of originals. So after a kill at any point, nothing is lost and nothing is taken twice.
+// One poll of all mailboxes of an element. Each message first becomes jobs, then is removed from the server, and last from the
+// list of originals. So after a kill at any point, nothing is lost and nothing is taken twice.
 class MailPoll
 {
 public:

@@ -238,7 +238,8 @@ bool FtpWatchFolder::addItem(FtpManager &server, const QString &path, FtpItem it
     return true;
 }
 
-// A folder that is closed to us, or has just gone, is no reason to leave the others. False when the connection has failed instead.
+// A folder that is closed to us, or has just gone, is no reason to leave the others. False when the connection has failed
+// instead.
 bool FtpWatchFolder::skipUnreadable(FtpManager &server, const QString &folder)
 {
     if (!server.wasRefused())

@@ -1,8 +1,8 @@
+#include "corekit/files/folder_listing.h"
 #include "corekit/ftp/ftp_listing.h"
 #include "corekit/ftp/ftp_manager.h"
 #include "corekit/test_server.h"
 #include "support/files.h"
-#include "corekit/files/folder_listing.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>

@@ -5,8 +5,8 @@
 #include "services/soap_context.h"
 
 #include "platform/secrets.h"
-#include "support/wait.h"
 #include "server/support/designer_caller.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 

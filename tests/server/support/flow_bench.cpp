@@ -44,7 +44,8 @@ QStringList FlowBench::problemFiles() const
 
 void FlowBench::expectResults(const QStringList &files) const
 {
-    EXPECT_TRUE(waitFor([&] { return results() == files; })) << "There are: " << results().join(", ") << '\n' << dashboard().toXml().toStdString();
+    EXPECT_TRUE(waitFor([&] { return results() == files; })) << "There are: " << results().join(", ") << '\n'
+                                                             << dashboard().toXml().toStdString();
 }
 
 XmlNode FlowBench::dashboard() const

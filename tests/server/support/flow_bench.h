@@ -10,8 +10,8 @@ class FlowBench
 public:
     explicit FlowBench(const QMap<QString, QString> &preferences = {});
 
-    // Builds "In -> element -> Out", leaving out a folder that the element cannot be connected to. An element that keeps jobs gets
-    // Out as its own folder.
+    // Builds "In -> element -> Out", leaving out a folder that the element cannot be connected to. An element that keeps jobs
+    // gets Out as its own folder.
     ZECore::FlowObject build(const QString &type, const Fields &fields = {});
 
     // Stores the flow and starts the server with it.

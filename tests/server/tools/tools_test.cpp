@@ -74,7 +74,8 @@ const ToolCase toolCases[] = {
     {"XsltReadsBesideItsStylesheet",
      "XSLTTransform",
      {},
-     with(styles, {{"in/d%20.xml", R"(<!DOCTYPE job SYSTEM "http://127.0.0.1:1/job.dtd"><job client="Acme" prices="prices.xml"/>)"}}),
+     with(styles,
+          {{"in/d%20.xml", R"(<!DOCTYPE job SYSTEM "http://127.0.0.1:1/job.dtd"><job client="Acme" prices="prices.xml"/>)"}}),
      {{"d%20.txt", "Acme|7"}}},
     {"XsltImportsAndReadsWhatItNamesAboveItsFolder",
      "XSLTTransform",
@@ -84,7 +85,13 @@ const ToolCase toolCases[] = {
       {"prices.xml", "<price>9</price>"},
       {"in/a.xml", "<job/>"}},
      {{"a.txt", "9"}}},
-    {"XsltRefusesAFileThatOnlyTheJobNames", "XSLTTransform", {}, with(styles, {{"in/a.xml", R"(<job prices="../secret.xml"/>)"}}), {}, "Error while applying stylesheet to file '/", "secret.xml"},
+    {"XsltRefusesAFileThatOnlyTheJobNames",
+     "XSLTTransform",
+     {},
+     with(styles, {{"in/a.xml", R"(<job prices="../secret.xml"/>)"}}),
+     {},
+     "Error while applying stylesheet to file '/",
+     "secret.xml"},
     {"XsltRefusesForeignEntities",
      "XSLTTransform",
      {},
@@ -94,9 +101,10 @@ const ToolCase toolCases[] = {
     {"XsltRefusesEntitiesThatGrowWithoutEnd", // The encoding hides the "<!".
      "XSLTTransform",
      {},
-     with(styles, {{"in/a.xml", R"(<?xml version="1.0" encoding="UTF-7"?><+ACE-DOCTYPE job [<!ENTITY a ")" + QByteArray(100, 'x') +
-                                    R"("><!ENTITY b ")" + QByteArray("&a;").repeated(100) + R"("><!ENTITY c ")" +
-                                    QByteArray("&b;").repeated(100) + R"(">]><job client="&c;" prices="prices.xml"/>)"}}),
+     with(styles,
+          {{"in/a.xml", R"(<?xml version="1.0" encoding="UTF-7"?><+ACE-DOCTYPE job [<!ENTITY a ")" + QByteArray(100, 'x') +
+                            R"("><!ENTITY b ")" + QByteArray("&a;").repeated(100) + R"("><!ENTITY c ")" +
+                            QByteArray("&b;").repeated(100) + R"(">]><job client="&c;" prices="prices.xml"/>)"}}),
      {},
      "Can't parse input XML file '/"},
 };
@@ -211,7 +219,11 @@ TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatIsNoJob)
 
 TEST_F(ToolFlow, SystemBinIsMadeForAnAccountThatHasNone)
 {
-    build("RecycleBin", {{"SaveNrOfJobs", "0"}, {"SaveMbOfJobs", "0"}, {"SaveHoursOfJobs", "0"}, {"SystemRecBin", "Yes"}, {"StripUnikName", "Yes"}});
+    build("RecycleBin", {{"SaveNrOfJobs", "0"},
+                         {"SaveMbOfJobs", "0"},
+                         {"SaveHoursOfJobs", "0"},
+                         {"SystemRecBin", "Yes"},
+                         {"StripUnikName", "Yes"}});
     writeFile(in() + "/a.txt");
     ASSERT_TRUE(QDir().mkdir(server.root() + "/home"));
     const QByteArray home = qgetenv("HOME");

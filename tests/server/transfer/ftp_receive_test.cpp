@@ -23,12 +23,12 @@ protected:
         const QString id = QString::number(ids_.size() + 1);
         FlowMaker maker(id, name);
         FlowObject receiver = maker.element("FTPReceive", name), out = maker.folder("Out", outOf(name));
-        setFields(receiver, Fields{{"FTPServer", "127.0.0.1"},
-                                   {"FTPPort", QString::number(ftpServer_.port)},
-                                   {"FTPLogin", "anna"},
-                                   {"FTPPassword", "secret"},
-                                   } +
-                                fields);
+        setFields(receiver, Fields{
+                                {"FTPServer", "127.0.0.1"},
+                                {"FTPPort", QString::number(ftpServer_.port)},
+                                {"FTPLogin", "anna"},
+                                {"FTPPassword", "secret"},
+                            } + fields);
         setFields(out, outFields);
         maker.connect(receiver, out);
         ASSERT_TRUE(maker.save(server_.dataFolder("flows")));

@@ -41,11 +41,11 @@ protected:
             std::make_unique<TestServer>("mail/mail_server.py", QStringList{protocol.left(4).toLower(), box(name)}));
         FlowMaker maker(id, name);
         FlowObject receiver = maker.element("MailReceive", name), out = maker.element("ArchiveHierarchy", "Out", outOf(name));
-        setFields(receiver, Fields{{"ServerType", protocol},
-                                   {"POP3Server", QStringLiteral("127.0.0.1:%1").arg(servers_.back()->port)},
-                                   {"UseSecurePasswordVerification", "Yes"},
-                                   } +
-                                fields);
+        setFields(receiver, Fields{
+                                {"ServerType", protocol},
+                                {"POP3Server", QStringLiteral("127.0.0.1:%1").arg(servers_.back()->port)},
+                                {"UseSecurePasswordVerification", "Yes"},
+                            } + fields);
         receiver.getField("POP3Server").setProperty("Validation", "None"); // people enter no port
         receiver.createField("POP3Accounts")
             .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value></ValueDescription>", true);

@@ -1,7 +1,7 @@
 #include "corekit/test_server.h"
+#include "server/watch/ftp_originals.h"
 #include "server/watch/ftp_watch_folder.h"
 #include "support/wait.h"
-#include "server/watch/ftp_originals.h"
 
 #include <gtest/gtest.h>
 
