@@ -89,8 +89,8 @@ private:
         entries.Add("Encoding", WriteEncoding());
         Copy(entries, Dict::Font, "PaintType", Form::Integer);
         Copy(entries, Dict::Font, "FontType", Form::Integer);
-        entries.Add("FontMatrix", "[" + font_.GetFontMatrixText() + "]", "readonly def");
-        entries.Add("FontBBox", "{" + WriteBox() + "}", "readonly def");
+        entries.Add("FontMatrix", std::string("[").append(font_.GetFontMatrixText()).append("]"), "readonly def");
+        entries.Add("FontBBox", std::string("{").append(WriteBox()).append("}"), "readonly def");
         Copy(entries, Dict::Font, "UniqueID", Form::Integer);
         Copy(entries, Dict::Font, "StrokeWidth", Form::Real);
         return entries;
