@@ -17,9 +17,11 @@ static const bool kTakesAll = std::getenv("NEVARO_ALL_FONTS") != nullptr;
 static std::vector<std::string> fontsIn(const std::string &folder, const std::string &extension)
 {
     constexpr std::size_t kSampleSize = 3;
+    // Latin Modern is linked into this folder too.
+    const std::string skipped = folder == kURWPFB ? "lm" : ".";
     std::vector<std::string> all;
     for (const auto &entry : std::filesystem::directory_iterator(folder))
-        if (entry.path().extension() == extension && !entry.path().filename().string().starts_with(folder == kURWPFB ? "l" : "."))
+        if (entry.path().extension() == extension && !entry.path().filename().string().starts_with(skipped))
             all.push_back(entry.path());
     std::ranges::sort(all);
     EXPECT_GE(all.size(), kSampleSize) << folder;
