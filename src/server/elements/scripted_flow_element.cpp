@@ -149,7 +149,7 @@ public:
 };
 
 // Empty when the package can be used.
-QString faultOf(const ScriptPackageDeclaration &declaration)
+QString faultOfPackage(const ScriptPackageDeclaration &declaration)
 {
     constexpr int supportedLanguages = int(::ScriptLanguage::JavaScript) | int(::ScriptLanguage::VBScript);
     if (declaration.getScriptLanguages() == 0)
@@ -170,7 +170,7 @@ QString faultOf(const ScriptPackageDeclaration &declaration)
 std::shared_ptr<FlowElementInterface> createScriptedFlowElement(const QString &package, QString &error)
 {
     const ScriptPackageDeclaration declaration = ScriptPackageDeclaration::fromPackage(package);
-    error = faultOf(declaration);
+    error = faultOfPackage(declaration);
     if (!error.isEmpty())
         return nullptr;
     if (declaration.getExecutionMode() == "Persistent"_L1)
