@@ -42,8 +42,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-const QString runningText = QStringLiteral("Server is Running"), stoppingText = QStringLiteral("Server is Stopping");
-constexpr auto idleAfter = 5s, forceQuitAfter = 10s;
+const QString runningText = QStringLiteral("Server is Running");
+const QString stoppingText = QStringLiteral("Server is Stopping");
+constexpr auto idleAfter = 5s;
+constexpr auto forceQuitAfter = 10s;
 
 void report(LogType type, const QString &text, const QString &argument = {}, const QString &folder = {})
 {
@@ -336,9 +338,11 @@ void OstrelServer::checkDiskSpace()
     if (!space)
         return;
     const quint64 megabytes = *space >> 20;
-    const DiskSpace now = megabytes < quint64(values->stopBelowMB)    ? DiskSpace::TooLittle
-                          : megabytes < quint64(values->alertBelowMB) ? DiskSpace::Little
-                                                                      : DiskSpace::Enough;
+    DiskSpace now = DiskSpace::Enough;
+    if (megabytes < quint64(values->stopBelowMB))
+        now = DiskSpace::TooLittle;
+    else if (megabytes < quint64(values->alertBelowMB))
+        now = DiskSpace::Little;
     const DiskSpace before = std::exchange(diskSpace_, now);
     if (now == DiskSpace::TooLittle && before != now) {
         const char *text = "There is not enough free disk space (%1 MB). All active flows will be stopped.";
