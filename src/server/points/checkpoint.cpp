@@ -36,13 +36,13 @@ CheckpointConnection CheckpointConnection::of(const FlowObject &connection)
 {
     if (!connection.getName().isEmpty() || !connection.getFlow())
         return {connection.getId(), connection.getName()};
-    return {connection.getId(), connection.getFlow()->getFlowObject(connection.getFieldAsString(u"Destobject"_s)).getName()};
+    return {connection.getId(), connection.getFlow()->getFlowObject(connection.destinationId()).getName()};
 }
 
 QList<FlowObject> Checkpoint::allowedTo(const QString &user, const Flow &flow)
 {
     const Permission permission = UserDBManager::instance().selectUserCheckpoints(user, flow.getId());
-    QList<FlowObject> points = flow.getFlowObjects(u"Checkpoint"_s);
+    QList<FlowObject> points = flow.getFlowObjects(ElementType::Checkpoint);
     points.removeIf([&](const FlowObject &point) { return !permission.allows(point.getId()); });
     return points;
 }

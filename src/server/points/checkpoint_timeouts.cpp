@@ -66,7 +66,7 @@ void sendOverdueJobsOf(const FlowObject &element, IJTQueue &queue, const std::st
 
 void sendOverdueJobs(const Flow &flow, IJTQueue &queue, std::stop_token stop, const QDateTime &now)
 {
-    for (const FlowObject &element : flow.getFlowObjects(u"Checkpoint"_s))
+    for (const FlowObject &element : flow.getFlowObjects(ElementType::Checkpoint))
         if (element.getFieldAsBool(u"FailJobsAfterTimeout"_s) && element.getFieldAsInt(u"TimeoutDelay"_s) != 0)
             sendOverdueJobsOf(element, queue, stop, now);
 }

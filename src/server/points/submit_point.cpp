@@ -14,7 +14,7 @@ using namespace Qt::StringLiterals;
 QList<FlowObject> SubmitPoint::allowedTo(const QString &user, const Flow &flow)
 {
     const Permission permission = UserDBManager::instance().selectUserSubmitPoints(user, flow.getId());
-    QList<FlowObject> points = flow.getFlowObjects(u"SubmitPoint"_s);
+    QList<FlowObject> points = flow.getFlowObjects(ElementType::SubmitPoint);
     points.removeIf([&](const FlowObject &point) { return !permission.allows(point.getId()); });
     return points;
 }

@@ -66,7 +66,7 @@ bool FlowProcessor::process(FlowPtr flow)
         const std::lock_guard lock(mutex_);
         active_.emplace(flow->getId(), active);
     }
-    for (const FlowObject &element : flow->getFlowObjects(QStringLiteral("Checkpoint")))
+    for (const FlowObject &element : flow->getFlowObjects(ElementType::Checkpoint))
         if (const std::optional<Checkpoint> checkpoint = Checkpoint::of(element))
             checkpoint->processCopiedJobs();
     takeUpWaitingJobs(*flow);

@@ -64,7 +64,7 @@ FlowPtr flowOfJob(const IJT &ticket)
 FlowObject checkpointOfJob(const IJT &ticket)
 {
     const FlowPtr flow = flowOfJob(ticket);
-    if (!flow || ticket.getState() != IJTState::New || ticket.getActiveActionType() != u"Checkpoint")
+    if (!flow || ticket.getState() != IJTState::New || ticket.getActiveActionType() != elementTypeText(ElementType::Checkpoint))
         return {};
     return flow->getFlowObject(ticket.getActiveAction().elementId());
 }

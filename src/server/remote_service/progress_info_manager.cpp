@@ -103,7 +103,7 @@ ProgressInfoManager::Item ProgressInfoManager::itemOf(const IJT &ticket)
         entry.enteredState = ticketTime(ticket.getJobStateTime());
     if (ticket.isHeld())
         entry.onHold = nameOrYes(flow, ticket.getCopiedForConnection());
-    if (ticket.getActiveActionType() == u"Checkpoint" && ticket.getState() == IJTState::New)
+    if (ticket.getActiveActionType() == elementTypeText(ElementType::Checkpoint) && ticket.getState() == IJTState::New)
         entry.checkpoint = nameOrYes(flow, ticket.getActiveAction().elementId());
 
     // The file of a claimed job may be between two folders just now.

@@ -37,7 +37,8 @@ QString evaluate(const JobInfoPair &column, const Flow *flow, const QString &ele
 QList<FlowElementInfo> getFlowElements(const Flow &flow, const SettingsValues &settings)
 {
     QList<FlowElementInfo> elements{{"Problems", settings.problemFiles + '/' + flow.getFolderName()}};
-    for (const char *type : {"Folder", "SubmitPoint", "Checkpoint", "RecycleBin", "SubmitHierarchy", "ArchiveHierarchy"})
+    for (const ElementType type : {ElementType::Folder, ElementType::SubmitPoint, ElementType::Checkpoint,
+                                   ElementType::RecycleBin, ElementType::SubmitHierarchy, ElementType::ArchiveHierarchy})
         for (const FlowObject &element : flow.getFlowObjects(type))
             if (const QString folder = element.getFolderPath(); !folder.isEmpty())
                 elements.append({element.getName(), folder, int(flow.getIncomingConnections(element.getId()).size())});
