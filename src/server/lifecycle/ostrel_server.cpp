@@ -73,46 +73,47 @@ std::chrono::system_clock::time_point nextCleanUp(const SettingsValues &values)
 } // namespace
 
 OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
-    : variables_([this] { return settings_.globalUserPreferences(); }), slots_(settings_),
-      processor_(queue_, tools_, slots_, groups_, recycleBins_, settings_),
-      dispatcher_(queue_, tools_, slots_, groups_, settings_), schedule_(flows_, processor_, queue_, dispatcher_, settings_),
-      questions_(tools_), submission_(flows_, tools_, questions_, settings_, queue_),
-      importer_(submission_, tools_, settings_), parts_{.settings = settings_,
-                                                        .tools = tools_,
-                                                        .questions = questions_,
-                                                        .flows = flows_,
-                                                        .submission = submission_,
-                                                        .importer = importer_,
-                                                        .schedule = schedule_,
-                                                        .processor = processor_,
-                                                        .getServerStatus = [this] { return getServerStatus(); },
-                                                        .isNoActivity = [this] { return isNoActivity(); },
-                                                        .requestCleanUp = [this] { housekeeping_.wake("clean-up"); },
-                                                        .shutdownServer = [this] { shutdownServer(); }},
-      designerService_(parts_), watchedAppService_(parts_.shutdownServer), csvLog_(csvLog), verboseLog_(verboseLog)
+    : m_variables([this] { return m_settings.globalUserPreferences(); }), m_slots(m_settings),
+      m_processor(m_queue, m_tools, m_slots, m_groups, m_recycleBins, m_settings),
+      m_dispatcher(m_queue, m_tools, m_slots, m_groups, m_settings),
+      m_schedule(m_flows, m_processor, m_queue, m_dispatcher, m_settings), m_questions(m_tools),
+      m_submission(m_flows, m_tools, m_questions, m_settings, m_queue),
+      m_importer(m_submission, m_tools, m_settings), m_parts{.settings = m_settings,
+                                                             .tools = m_tools,
+                                                             .questions = m_questions,
+                                                             .flows = m_flows,
+                                                             .submission = m_submission,
+                                                             .importer = m_importer,
+                                                             .schedule = m_schedule,
+                                                             .processor = m_processor,
+                                                             .getServerStatus = [this] { return getServerStatus(); },
+                                                             .isNoActivity = [this] { return isNoActivity(); },
+                                                             .requestCleanUp = [this] { m_housekeeping.wake("clean-up"); },
+                                                             .shutdownServer = [this] { shutdownServer(); }},
+      m_designerService(m_parts), m_watchedAppService(m_parts.shutdownServer), m_csvLog(csvLog), m_verboseLog(verboseLog)
 {
-    IFlowManager::setInstance(&flows_);
-    ProblemProcessManager::instance().setQueue(&queue_);
-    ProblemTransferManager::instance().setFtpMailManager(&processor_);
-    schedule_.setFlowStarts([this](const QString &flowId) {
-        lastActivity_ = std::chrono::steady_clock::now();
-        remote_.invalidateFlow(flowId);
+    IFlowManager::setInstance(&m_flows);
+    ProblemProcessManager::instance().setQueue(&m_queue);
+    ProblemTransferManager::instance().setFtpMailManager(&m_processor);
+    m_schedule.setFlowStarts([this](const QString &flowId) {
+        m_lastActivity = std::chrono::steady_clock::now();
+        m_remote.invalidateFlow(flowId);
     });
-    parts_.answerJobDetails = [this](ServerRequest &request) { return answerJobDetailRequest(request, remote_); };
+    m_parts.answerJobDetails = [this](ServerRequest &request) { return answerJobDetailRequest(request, m_remote); };
 }
 
 OstrelServer::~OstrelServer()
 {
-    if (shutdown_.joinable())
-        shutdown_.join();
+    if (m_shutdown.joinable())
+        m_shutdown.join();
     IFlowManager::setInstance(nullptr);
 }
 
 bool OstrelServer::fail(const char *why)
 {
-    errorText_ = QLatin1String(why);
-    report(LogType::Error, errorText_);
-    if (!lastRunWasKilled_) // else the next start still has to tell of it
+    m_errorText = QLatin1String(why);
+    report(LogType::Error, m_errorText);
+    if (!m_lastRunWasKilled) // else the next start still has to tell of it
         LogManager::instance().closeDatabase();
     LogManager::instance().stopServerLog();
     return false;
@@ -120,7 +121,7 @@ bool OstrelServer::fail(const char *why)
 
 bool OstrelServer::startWork()
 {
-    if (settings_.load() == OstrelSettings::Loaded::Failed)
+    if (m_settings.load() == OstrelSettings::Loaded::Failed)
         return fail("Server can't start because settings can't be loaded");
     if (!openData())
         return false;
@@ -131,24 +132,24 @@ bool OstrelServer::startWork()
         return false;
     addMaintenance();
     addHousekeeping();
-    settings_.setChanged([this](const SettingsValues &values) { applySettings(values); });
-    if (lastRunWasKilled_)
+    m_settings.setChanged([this](const SettingsValues &values) { applySettings(values); });
+    if (m_lastRunWasKilled)
         report(LogType::Warning,
                QStringLiteral("Execution log was not properly finalized; probably the server was terminated unexpectedly"));
-    if (lastRunWasKilled_ && AlertManager::instance().acceptNotFinalizedMessage())
+    if (m_lastRunWasKilled && AlertManager::instance().acceptNotFinalizedMessage())
         alert("Execution log was not properly finalized; probably the server was terminated unexpectedly\n"
               "The problem was detected during server startup at: %1\n",
               QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss")));
-    if (const auto [text, type] = settings_.loadNotice(); !text.isEmpty())
+    if (const auto [text, type] = m_settings.loadNotice(); !text.isEmpty())
         report(type, QStringLiteral("Server settings notification: %1"), text);
-    AlertManager::instance().start(settings_.values()->serverName); // the subject of its mails
+    AlertManager::instance().start(m_settings.values()->serverName); // the subject of its mails
     ProblemJobManager::instance().startScanning();
-    dispatcher_.start();
-    maintenance_.start();
-    schedule_.recallFlows(lastRunWasKilled_);
-    housekeeping_.wake("reactivation");
-    housekeeping_.setNext("clean-up", std::chrono::system_clock::now() + 1min); // it may have been off at the set time
-    housekeeping_.start();
+    m_dispatcher.start();
+    m_maintenance.start();
+    m_schedule.recallFlows(m_lastRunWasKilled);
+    m_housekeeping.wake("reactivation");
+    m_housekeeping.setNext("clean-up", std::chrono::system_clock::now() + 1min); // it may have been off at the set time
+    m_housekeeping.start();
     setStatus(runningText);
     startServices();
     log_debug(QStringLiteral("Server has been started successfully"), "OstrelServer::startWork");
@@ -158,37 +159,37 @@ bool OstrelServer::startWork()
 // A port that is taken is an error in the log; the server works on.
 void OstrelServer::startServices()
 {
-    const auto values = settings_.values();
-    if (!watchedAppService_.start(values->watchdogServerPort))
+    const auto values = m_settings.values();
+    if (!m_watchedAppService.start(values->watchdogServerPort))
         report(LogType::Error, QStringLiteral("Port %1 for the watchdog is not to be had"),
                QString::number(values->watchdogServerPort));
-    if (!designerService_.start(values->designerPort))
+    if (!m_designerService.start(values->designerPort))
         report(LogType::Error, QStringLiteral("Port %1 for the designer is not to be had"),
                QString::number(values->designerPort));
-    if (remoteService_.start(values->clientPort, values->secureCommunication))
-        responder_.start();
+    if (m_remoteService.start(values->clientPort, values->secureCommunication))
+        m_responder.start();
 }
 
 bool OstrelServer::openData()
 {
-    const auto values = settings_.values();
-    LogManager::instance().initialize(csvLog_, verboseLog_, values->logs + QStringLiteral("/ServerLog.txt"));
+    const auto values = m_settings.values();
+    LogManager::instance().initialize(m_csvLog, m_verboseLog, values->logs + QStringLiteral("/ServerLog.txt"));
     if (!CountManager::instance().setFileName(values->settings + QStringLiteral("/CountSettings.xml")))
         return fail("Server can't start because counters can't be loaded");
     const auto log = LogManager::instance().setDatabaseFiles(values->logs);
     if (log == LogManager::Opened::Failed)
         return fail("Server can't start because log database can't be initialized");
-    lastRunWasKilled_ = log == LogManager::Opened::NotClosed;
+    m_lastRunWasKilled = log == LogManager::Opened::NotClosed;
     MetadataManager::instance().setDatasetsFolder(values->datasets);
     ProblemJobManager::instance().setProblemFilesFolder(values->problemFiles);
-    const auto moved = settings_.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
+    const auto moved = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
     if (!FileManager::instance().open(values->tickets, moved.first, moved.second))
         return fail("Server can't start because job tickets can't be loaded");
     emptyTemporaryFolder();
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))
         return fail("Server can't start because user database can't be initialized");
     report(LogType::Info, QStringLiteral("Opened user database in folder '%1'"), values->settings);
-    if (!remote_.jobDb.setDatabaseFiles(values->settings))
+    if (!m_remote.jobDb.setDatabaseFiles(values->settings))
         return fail("Server can't start because job database can't be initialized");
     report(LogType::Info, QStringLiteral("Opened job database in folder '%1'"), values->settings);
     return true;
@@ -197,7 +198,7 @@ bool OstrelServer::openData()
 // Steps that were still open have been finished by now: nothing in it is needed any more. Emptying may take long.
 void OstrelServer::emptyTemporaryFolder()
 {
-    const QString folder = settings_.values()->temp;
+    const QString folder = m_settings.values()->temp;
     const QString old = folder + QStringLiteral(".old-") + QUuid::createUuid().toString(QUuid::Id128);
     if (!QFileInfo(folder).isDir() || !QDir().rename(folder, old) || !QDir().mkpath(folder))
         return;
@@ -210,37 +211,37 @@ void OstrelServer::emptyTemporaryFolder()
 
 bool OstrelServer::addTools()
 {
-    expressions_.emplace([this] { return settings_.globalUserPreferences(); }, settings_.values()->root);
-    scripts_.emplace(settings_, queue_);
-    tools_.addBuiltIn(QStringLiteral("Arrival"), std::make_shared<ActionArrival>(queue_));
+    m_expressions.emplace([this] { return m_settings.globalUserPreferences(); }, m_settings.values()->root);
+    m_scripts.emplace(m_settings, m_queue);
+    m_tools.addBuiltIn(QStringLiteral("Arrival"), std::make_shared<ActionArrival>(m_queue));
     const auto move = std::make_shared<ActionMove>();
-    tools_.addBuiltIn(QStringLiteral("Folder"), move);
-    tools_.addBuiltIn(QStringLiteral("Checkpoint"), move);
-    tools_.addBuiltIn(QStringLiteral("ArchiveHierarchy"), std::make_shared<ArchiveHierarchy>());
-    tools_.addBuiltIn(QStringLiteral("RecycleBin"), std::make_shared<ActionRecycle>(recycleBins_));
+    m_tools.addBuiltIn(QStringLiteral("Folder"), move);
+    m_tools.addBuiltIn(QStringLiteral("Checkpoint"), move);
+    m_tools.addBuiltIn(QStringLiteral("ArchiveHierarchy"), std::make_shared<ArchiveHierarchy>());
+    m_tools.addBuiltIn(QStringLiteral("RecycleBin"), std::make_shared<ActionRecycle>(m_recycleBins));
     const auto findFtpFolder = [this](const QString &flowId, const QString &elementId) {
-        return processor_.getFtpWatchFolder(flowId, elementId);
+        return m_processor.getFtpWatchFolder(flowId, elementId);
     };
     for (const ToolRegistry::ToolPtr &tool :
-         {ToolRegistry::ToolPtr(std::make_shared<ActionDismantleJob>(settings_)),
+         {ToolRegistry::ToolPtr(std::make_shared<ActionDismantleJob>(m_settings)),
           ToolRegistry::ToolPtr(std::make_shared<Ostrel::FileType>()), ToolRegistry::ToolPtr(std::make_shared<Compress>()),
           ToolRegistry::ToolPtr(std::make_shared<UnCompress>()), ToolRegistry::ToolPtr(std::make_shared<XsltTransform>()),
-          ToolRegistry::ToolPtr(std::make_shared<FTPSend>(settings_)),
-          ToolRegistry::ToolPtr(std::make_shared<MailSend>(settings_)),
-          ToolRegistry::ToolPtr(std::make_shared<FTPReceive>(settings_, findFtpFolder))})
-        tools_.addBuiltIn(tool->getName(), tool);
+          ToolRegistry::ToolPtr(std::make_shared<FTPSend>(m_settings)),
+          ToolRegistry::ToolPtr(std::make_shared<MailSend>(m_settings)),
+          ToolRegistry::ToolPtr(std::make_shared<FTPReceive>(m_settings, findFtpFolder))})
+        m_tools.addBuiltIn(tool->getName(), tool);
     // Plug-ins come after all built-in tools, so that a clash of names is noticed.
-    const bool hasPlugins = PluginLoader::load(tools_, settings_);
-    for (const QString &type : tools_.elementTypes())
-        if (tools_.findTool(type)->getExecutionMode() == ExecutionMode::Concurrent)
-            queue_.addConcurrentPlugin(type);
+    const bool hasPlugins = PluginLoader::load(m_tools, m_settings);
+    for (const QString &type : m_tools.elementTypes())
+        if (m_tools.findTool(type)->getExecutionMode() == ExecutionMode::Concurrent)
+            m_queue.addConcurrentPlugin(type);
     return hasPlugins;
 }
 
 bool OstrelServer::loadFlows()
 {
-    const auto values = settings_.values();
-    const auto loaded = flows_.loadFlows(values->flows);
+    const auto values = m_settings.values();
+    const auto loaded = m_flows.loadFlows(values->flows);
     if (!loaded)
         return fail("Server can't start because flow definitions can't be loaded");
     if (!loaded->names.isEmpty())
@@ -248,11 +249,11 @@ bool OstrelServer::loadFlows()
     if (!loaded->duplicates.isEmpty())
         report(LogType::Info, QStringLiteral("Following duplicate flows can't be loaded: %1"),
                loaded->duplicates.join(QStringLiteral("; ")), values->flows);
-    const auto [oldRoot, newRoot] = settings_.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
-    submission_.repairPaths(oldRoot, newRoot);
+    const auto [oldRoot, newRoot] = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
+    m_submission.repairPaths(oldRoot, newRoot);
     if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // nobody knows what the others name
-        removeLeftovers(flows_, *values);
-    settings_.finishAppDataMove();
+        removeLeftovers(m_flows, *values);
+    m_settings.finishAppDataMove();
     return true;
 }
 
@@ -260,80 +261,81 @@ bool OstrelServer::loadFlows()
 void OstrelServer::applySettings(const SettingsValues &values)
 {
     putInForce(values);
-    housekeeping_.setNext("clean-up", nextCleanUp(values));
+    m_housekeeping.setNext("clean-up", nextCleanUp(values));
 }
 
 void OstrelServer::addMaintenance()
 {
-    maintenance_.add("flows", 1min, [this](std::stop_token) {
-        schedule_.processScheduledFlows();
-        if (schedule_.hasWork())
-            maintenance_.setNext("flows", std::chrono::system_clock::now() + 100ms);
+    m_maintenance.add("flows", 1min, [this](std::stop_token) {
+        m_schedule.processScheduledFlows();
+        if (m_schedule.hasWork())
+            m_maintenance.setNext("flows", std::chrono::system_clock::now() + 100ms);
         else
-            housekeeping_.wake("folders"); // those of a flow that has just started, and all every minute
+            m_housekeeping.wake("folders"); // those of a flow that has just started, and all every minute
     });
-    maintenance_.add("overdue runs", 10s, [this](std::stop_token) {
-        dispatcher_.closeOverdueRuns();
-        processor_.endOverdueApplications();
+    m_maintenance.add("overdue runs", 10s, [this](std::stop_token) {
+        m_dispatcher.closeOverdueRuns();
+        m_processor.endOverdueApplications();
     });
-    maintenance_.add("disk space", 30s, [this](std::stop_token) { checkDiskSpace(); });
-    schedule_.setWakeUp([this] { maintenance_.wake("flows"); });
+    m_maintenance.add("disk space", 30s, [this](std::stop_token) { checkDiskSpace(); });
+    m_schedule.setWakeUp([this] { m_maintenance.wake("flows"); });
 }
 
 void OstrelServer::addHousekeeping()
 {
     constexpr auto onlyWhenAsked = 24h * 3650;
-    housekeeping_.add("reactivation", onlyWhenAsked, [this](std::stop_token) {
-        schedule_.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); });
-        if (!schedule_.recalledFlows().isEmpty())
-            housekeeping_.setNext("reactivation", std::chrono::system_clock::now() + 5s);
-        schedule_.startRemembering();
-        housekeeping_.wake("folders");
+    m_housekeeping.add("reactivation", onlyWhenAsked, [this](std::stop_token) {
+        m_schedule.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); });
+        if (!m_schedule.recalledFlows().isEmpty())
+            m_housekeeping.setNext("reactivation", std::chrono::system_clock::now() + 5s);
+        m_schedule.startRemembering();
+        m_housekeeping.wake("folders");
     });
-    housekeeping_.add("folders", onlyWhenAsked,
-                      [this](std::stop_token) { folderCheck_.look(processor_.getActiveFlowIds() + schedule_.recalledFlows()); });
-    housekeeping_.add("log", 1min, [this](std::stop_token) {
-        LogManager::instance().deleteLogItems(3600ll * settings_.values()->keepLogHours);
+    m_housekeeping.add("folders", onlyWhenAsked, [this](std::stop_token) {
+        m_folderCheck.look(m_processor.getActiveFlowIds() + m_schedule.recalledFlows());
     });
-    housekeeping_.add("checkpoints", 30s, [this](std::stop_token stop) {
+    m_housekeeping.add("log", 1min, [this](std::stop_token) {
+        LogManager::instance().deleteLogItems(3600ll * m_settings.values()->keepLogHours);
+    });
+    m_housekeeping.add("checkpoints", 30s, [this](std::stop_token stop) {
         sendOverdueCheckpointJobs(stop);
-        remote_.requests.dropIdle();
+        m_remote.requests.dropIdle();
     });
-    housekeeping_.add("clean-up", onlyWhenAsked, [this](std::stop_token stop) { cleanUp(stop); });
+    m_housekeeping.add("clean-up", onlyWhenAsked, [this](std::stop_token stop) { cleanUp(stop); });
 }
 
 FlowSchedule::Readiness OstrelServer::readinessOf(const Flow &flow)
 {
     const QList<FlowObject> elements = flow.getFlowObjects();
     const bool isSearched = std::any_of(elements.begin(), elements.end(), [this](const FlowObject &element) {
-        const auto *adaptor = dynamic_cast<FlowElementAdaptor *>(tools_.findPlugin(element.getType()));
+        const auto *adaptor = dynamic_cast<FlowElementAdaptor *>(m_tools.findPlugin(element.getType()));
         return adaptor && adaptor->isSearching();
     });
     if (isSearched || !findUnreachableFolders(flow).isEmpty())
         return FlowSchedule::Readiness::Later;
-    return submission_.restoreFolders(flow.getId()) ? FlowSchedule::Readiness::Ready : FlowSchedule::Readiness::Invalid;
+    return m_submission.restoreFolders(flow.getId()) ? FlowSchedule::Readiness::Ready : FlowSchedule::Readiness::Invalid;
 }
 
 void OstrelServer::cleanUp(std::stop_token stop)
 {
-    const auto values = settings_.values();
+    const auto values = m_settings.values();
     report(LogType::Info, QStringLiteral("Started cleaning up internal job tickets and logs"));
-    remote_.forgetJobs(cleanUpJobs(*values, stop));
+    m_remote.forgetJobs(cleanUpJobs(*values, stop));
     LogManager::instance().deleteLogItems(3600ll * values->keepLogHours);
     report(LogType::Info, QStringLiteral("Finished cleaning up internal job tickets and logs"));
-    housekeeping_.setNext("clean-up", nextCleanUp(*values));
+    m_housekeeping.setNext("clean-up", nextCleanUp(*values));
 }
 
 void OstrelServer::sendOverdueCheckpointJobs(std::stop_token stop)
 {
-    for (const QString &flowId : flows_.getFlowIdList())
-        if (const FlowPtr flow = flows_.getFlow(flowId); flow && flows_.isFlowRunning(flowId))
-            sendOverdueJobs(*flow, queue_, stop);
+    for (const QString &flowId : m_flows.getFlowIdList())
+        if (const FlowPtr flow = m_flows.getFlow(flowId); flow && m_flows.isFlowRunning(flowId))
+            sendOverdueJobs(*flow, m_queue, stop);
 }
 
 void OstrelServer::checkDiskSpace()
 {
-    const auto values = settings_.values();
+    const auto values = m_settings.values();
     const auto space = FileHandler::getFreeSpace(values->root);
     if (!space)
         return;
@@ -343,7 +345,7 @@ void OstrelServer::checkDiskSpace()
         now = DiskSpace::TooLittle;
     else if (megabytes < quint64(values->alertBelowMB))
         now = DiskSpace::Little;
-    const DiskSpace before = std::exchange(diskSpace_, now);
+    const DiskSpace before = std::exchange(m_diskSpace, now);
     if (now == DiskSpace::TooLittle && before != now) {
         const char *text = "There is not enough free disk space (%1 MB). All active flows will be stopped.";
         report(LogType::Error, QLatin1String(text), QString::number(megabytes));
@@ -356,24 +358,24 @@ void OstrelServer::checkDiskSpace()
     }
     QStringList running;
     if (now == DiskSpace::TooLittle) // also those that somebody has started since
-        (void)schedule_.stopAllFlows(running);
+        (void)m_schedule.stopAllFlows(running);
 }
 
 QString OstrelServer::getServerStatus() const
 {
-    const std::lock_guard lock(mutex_);
-    return status_;
+    const std::lock_guard lock(m_mutex);
+    return m_status;
 }
 
 void OstrelServer::setStatus(const QString &status)
 {
-    const std::lock_guard lock(mutex_);
-    status_ = status;
+    const std::lock_guard lock(m_mutex);
+    m_status = status;
 }
 
 void OstrelServer::setStopped(std::function<void()> stopped)
 {
-    stopped_ = std::move(stopped);
+    m_stopped = std::move(stopped);
 }
 
 // Files that lie in a watched folder count as activity for a while only: they may be held, or left there for good.
@@ -381,34 +383,34 @@ bool OstrelServer::isNoActivity()
 {
     constexpr auto idleDespiteFilesAfter = 25s;
     const auto now = std::chrono::steady_clock::now();
-    if (!queue_.isEmpty())
-        lastActivity_ = now;
-    const auto quietFor = now - std::max(lastActivity_.load(), dispatcher_.lastRunEnded());
-    return quietFor > idleDespiteFilesAfter || (!processor_.hasWaitingItems() && quietFor > idleAfter);
+    if (!m_queue.isEmpty())
+        m_lastActivity = now;
+    const auto quietFor = now - std::max(m_lastActivity.load(), m_dispatcher.lastRunEnded());
+    return quietFor > idleDespiteFilesAfter || (!m_processor.hasWaitingItems() && quietFor > idleAfter);
 }
 
 void OstrelServer::shutdownServer()
 {
-    const std::lock_guard lock(mutex_);
-    if (status_ == stoppingText || shutdown_.joinable())
+    const std::lock_guard lock(m_mutex);
+    if (m_status == stoppingText || m_shutdown.joinable())
         return;
-    status_ = stoppingText;
-    shutdown_ = std::thread([this] { stopWork(); });
+    m_status = stoppingText;
+    m_shutdown = std::thread([this] { stopWork(); });
 }
 
 // Running jobs finish. Who waits for them sees which they are.
 void OstrelServer::stopFlows()
 {
-    schedule_.refuseStarts();
+    m_schedule.refuseStarts();
     const auto began = std::chrono::steady_clock::now();
     QStringList running, remembered;
-    while (!schedule_.stopAllFlows(running)) {
+    while (!m_schedule.stopAllFlows(running)) {
         if (std::chrono::steady_clock::now() - began > forceQuitAfter) {
             setStatus(QStringLiteral("forcequit:") + describeRunningJobs(running));
             if (running != remembered)
-                schedule_.rememberToSkip(remembered = running);
+                m_schedule.rememberToSkip(remembered = running);
         }
-        maintenance_.wake("flows");
+        m_maintenance.wake("flows");
         std::this_thread::sleep_for(20ms);
     }
     setStatus(stoppingText);
@@ -416,30 +418,30 @@ void OstrelServer::stopFlows()
 
 void OstrelServer::stopWork()
 {
-    std::jthread remoteStop([this] { remoteService_.stop(); }); // beside the flows, since an upload may take a while
+    std::jthread remoteStop([this] { m_remoteService.stop(); }); // beside the flows, since an upload may take a while
     stopFlows();
     remoteStop.join();
-    remote_.requests.clear();
-    for (const auto &[name, tool] : tools_.plugins())
+    m_remote.requests.clear();
+    for (const auto &[name, tool] : m_tools.plugins())
         tool->finalize();
-    maintenance_.stop();
-    housekeeping_.stop();
-    dispatcher_.stop();
-    processor_.stopWatching();
+    m_maintenance.stop();
+    m_housekeeping.stop();
+    m_dispatcher.stop();
+    m_processor.stopWatching();
     ProblemJobManager::finalize();
     ProblemProcessManager::finalize();
     ProblemTransferManager::finalize();
     AlertManager::finalize();
-    remote_.jobInfo.stop();
+    m_remote.jobInfo.stop();
     FileManager::finalize();
-    remote_.jobDb.closeDatabase();
+    m_remote.jobDb.closeDatabase();
     UserDBManager::instance().closeDatabase();
     LogManager::instance().closeDatabase();
     LogManager::instance().stopServerLog();
-    designerService_.stop();
-    watchedAppService_.stop();
-    if (stopped_)
-        stopped_();
+    m_designerService.stop();
+    m_watchedAppService.stop();
+    if (m_stopped)
+        m_stopped();
 }
 
 QString OstrelServer::describeRunningJobs(const QStringList &flowIds) const
@@ -447,8 +449,8 @@ QString OstrelServer::describeRunningJobs(const QStringList &flowIds) const
     XmlNode data{QStringLiteral("Data")};
     for (const QString &id : flowIds) {
         XmlNode &flow = data.add(QStringLiteral("FlowElements"));
-        flow.setAttribute(QStringLiteral("FlowName"), flows_.getFlowName(id));
-        for (const RunningJob &job : dispatcher_.runningJobs(id)) {
+        flow.setAttribute(QStringLiteral("FlowName"), m_flows.getFlowName(id));
+        for (const RunningJob &job : m_dispatcher.runningJobs(id)) {
             flow.add(QStringLiteral("Action"))
                 .setAttribute(QStringLiteral("Plugin"), job.module)
                 .setAttribute(QStringLiteral("Object"), job.elementName)

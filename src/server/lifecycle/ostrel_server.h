@@ -43,7 +43,7 @@ public:
 
     // After a failure, errorText() says why.
     [[nodiscard]] bool startWork();
-    QString errorText() const { return errorText_; }
+    QString errorText() const { return m_errorText; }
 
     QString getServerStatus() const;
 
@@ -77,45 +77,45 @@ private:
     void setStatus(const QString &status);
     QString describeRunningJobs(const QStringList &flowIds) const;
 
-    OstrelSettings settings_;
-    FlowRegistry flows_;
-    ZECore::IJTQueue queue_;
-    VariableEvaluator variables_;
+    OstrelSettings m_settings;
+    FlowRegistry m_flows;
+    ZECore::IJTQueue m_queue;
+    VariableEvaluator m_variables;
 
     // These two need folders from the settings, so they are made after those are loaded.
-    std::optional<ScriptExpressionEvaluator> expressions_;
-    std::optional<ScriptEntriesManager> scripts_;
-    ToolRegistry tools_;
-    TaskSlots slots_;
-    ExecutionGroupCounter groups_;
-    RecycleBins recycleBins_;
-    FlowProcessor processor_;
-    Dispatcher dispatcher_;
-    FlowSchedule schedule_;
-    FolderCheck folderCheck_;
+    std::optional<ScriptExpressionEvaluator> m_expressions;
+    std::optional<ScriptEntriesManager> m_scripts;
+    ToolRegistry m_tools;
+    TaskSlots m_slots;
+    ExecutionGroupCounter m_groups;
+    RecycleBins m_recycleBins;
+    FlowProcessor m_processor;
+    Dispatcher m_dispatcher;
+    FlowSchedule m_schedule;
+    FolderCheck m_folderCheck;
 
     // Tasks that must be punctual, and tasks that may take long, each on their own thread.
-    Maintenance maintenance_;
-    Maintenance housekeeping_;
+    Maintenance m_maintenance;
+    Maintenance m_housekeeping;
 
-    ElementQuestions questions_;
-    FlowSubmission submission_;
-    FlowImport importer_;
-    ServerParts parts_;
-    DesignerService designerService_;
-    WatchedAppService watchedAppService_;
-    RemoteParts remote_{parts_, queue_};
-    RemoteService remoteService_{remote_};
-    ClientServerLib09::ClientResponder responder_{settings_};
+    ElementQuestions m_questions;
+    FlowSubmission m_submission;
+    FlowImport m_importer;
+    ServerParts m_parts;
+    DesignerService m_designerService;
+    WatchedAppService m_watchedAppService;
+    RemoteParts m_remote{m_parts, m_queue};
+    RemoteService m_remoteService{m_remote};
+    ClientServerLib09::ClientResponder m_responder{m_settings};
 
-    const bool csvLog_;
-    const bool verboseLog_;
-    QString errorText_;
-    bool lastRunWasKilled_ = false;
-    DiskSpace diskSpace_ = DiskSpace::Enough;
-    std::function<void()> stopped_;
-    mutable std::mutex mutex_;
-    QString status_;
-    std::atomic<std::chrono::steady_clock::time_point> lastActivity_ = std::chrono::steady_clock::now();
-    std::thread shutdown_;
+    const bool m_csvLog;
+    const bool m_verboseLog;
+    QString m_errorText;
+    bool m_lastRunWasKilled = false;
+    DiskSpace m_diskSpace = DiskSpace::Enough;
+    std::function<void()> m_stopped;
+    mutable std::mutex m_mutex;
+    QString m_status;
+    std::atomic<std::chrono::steady_clock::time_point> m_lastActivity = std::chrono::steady_clock::now();
+    std::thread m_shutdown;
 };
