@@ -1,5 +1,5 @@
-# `cmake --install` copies the build's folder bin as it is to <prefix>/lib/nevaro, apart from what only tests need. So whatever a
-# target puts there is installed without a rule of its own, and the programs find each other as they do in the build.
+# `cmake --install` copies the build's folder bin as it is to <prefix>/lib/nevaro, apart from what only tests and the build
+# need. So whatever a target puts there is installed without a rule of its own, and the programs find each other as in the build.
 set(NEVARO_PROGRAM_FOLDER lib/nevaro)
 
 # The targets of this folder and all below it.
@@ -13,7 +13,7 @@ function(nevaro_targets_below folder result)
     set(${result} ${targets} PARENT_SCOPE)
 endfunction()
 
-set(test_targets stand_ins)
+set(test_targets stand_ins write_sample_flows)
 if(NEVARO_TESTS)
     nevaro_targets_below(${CMAKE_SOURCE_DIR}/tests targets)
     list(APPEND test_targets ${targets})
