@@ -9,6 +9,7 @@
 #include "env/xml_values.h"
 #include "platform/settings_store.h"
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
 #include <QLocale>

@@ -127,3 +127,12 @@ TEST(LocationPath, TellsOfDatasetsThatCannotBeUsedAndReadsNoOtherFile)
         EXPECT_EQ(canPressOk(dialog), std::get<2>(each) == "&e;"_L1);
     }
 }
+
+TEST(LocationPath, FindsTheLastNodeOfALargeDataset)
+{
+    const QByteArray item = "<item id='1'>" + QByteArray(80, 'x') + "</item>";
+    const auto owner = ownerOf("<a>" + item.repeated(100'000) + "<last>end</last></a>");
+    LocationPathDialog dialog(owner, {{}, {}, u"/a/last"_s, u"Text"_s}, nullptr);
+    dialog.show();
+    EXPECT_TRUE(waitFor([&] { return textOf(dialog, "pathValue") == "end"_L1; }));
+}

@@ -117,8 +117,8 @@ void takeFilledPanes(Album &album)
     StandIn server;
     server.setAnswer(u"GetDatabase"_s, makeExampleLog(folder.path()));
     OstrelConnection connection(u"Nevaro"_s, {}, server.port());
-    Pictora::ServerOperationDialog dialog(connection);
-    Pictora::RequestCollector requests(connection, dialog);
+    ServerOperationDialog dialog(connection);
+    RequestCollector requests(connection, dialog);
 
     Pictora::FilesView files(requests, connection);
     files.showBackingFolders(
