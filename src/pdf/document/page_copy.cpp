@@ -9,7 +9,7 @@
 #include <unordered_set>
 
 namespace {
-// Knows where the pages of a run end.
+// Stops the copy at everything that belongs to other pages or to the whole document.
 class PageCloneStrategy : public GACloneStrategy
 {
 public:
@@ -65,7 +65,7 @@ private:
     GODocument &source_;
     GODocument &target_;
     PageCloneStrategy strategy_;
-    std::unordered_set<std::uint32_t> listed_; // the widgets and fields that their fields know again
+    std::unordered_set<std::uint32_t> listed_; // the widgets and fields already entered in their parent's Kids
 };
 } // namespace
 

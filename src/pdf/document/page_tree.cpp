@@ -17,7 +17,7 @@ void GOPageTree::Read()
     if (isRead_)
         return;
     const bool isComplete = ReadOnce() || (document_.Repair() && ReadOnce());
-    // Better no pages than some of them: whoever counts on the rest would never know.
+    // A tree that lacks pages is refused, or they would be lost without notice.
     if (nodes_.empty() || (!isComplete && nodes_[0].dict.FindInteger(kNameCount) > GetSize()))
         throw GOSimpleException(GError::PageCountUnknown);
     isRead_ = true;

@@ -40,7 +40,8 @@ static std::string readPacket(const GADoc &document)
 GOXMPMetadata::GOXMPMetadata(const GADoc &document) : packet_(parsePacket(readPacket(document))) {}
 
 namespace {
-class Text // of the toolkit
+// Owns a string of the XMP library.
+class Text
 {
 public:
     Text() : text_(xmp_string_new()) {}

@@ -91,7 +91,7 @@ bool GADocCore::Repair()
         if (page)
             for (GAObject &place : *page)
                 if (GANode::IsMissing(place))
-                    place = {}; // worth another look
+                    place = {}; // the scan may have found it
     declaredXRef_ = std::exchange(xref_, scanner->BuildXRef(security ? &*security : nullptr));
     if (HasReadableRoot())
         return true;
@@ -341,7 +341,7 @@ static std::optional<std::int64_t> findStatedLength(const GADict &stream)
 GBytes GADocCore::ReadStreamData(const GAStreamNode &stream)
 {
     const std::uint64_t end = measurer_->FindEnd(stream.start, findStatedLength(stream.dict));
-    if (end == file.Size()) // some of it is missing
+    if (end == file.Size()) // the file is truncated inside the stream
         throw GSimpleException(GError::UnexpectedEnd);
     GBytes data = file.Part(stream.start, end - stream.start);
     if (!security || !IsEncrypted(stream.dict, *security) || data.Size() == 0)

@@ -29,10 +29,10 @@ private:
     void AddStreamData();
     void Refine();
     std::vector<std::uint64_t> GetNextHashes() const;
-    std::size_t KeepShared(); // forgets who is alone in its class; gives the number of classes left
+    std::size_t KeepShared(); // drops the objects that are alone in their class, and returns the number of classes left
     void SetUndecidedApart();
     void SetApart(std::uint32_t item) { items_[item].hash = MixHash(item, 0x5851f42d4c957f2d); }
-    bool SetUnequalApart(); // those that only share a hash; true when there were some
+    bool SetUnequalApart(); // separates objects that only share a hash, and returns true when there were some
     bool AreEqual(const GAObject &a, const GAObject &b);
     bool AreDictsEqual(const GADictNode &a, const GADictNode &b);
     bool HaveEqualData(const GAStream &a, const GAStream &b);
@@ -42,7 +42,7 @@ private:
     std::unordered_map<std::uint32_t, std::uint32_t> places_; // by object number
     std::vector<Item> items_;
     GAMemoryRelief relief_;
-    std::vector<std::uint32_t> shared_; // whose class has other members, by class
+    std::vector<std::uint32_t> shared_; // the objects whose class has other members, sorted by class
 };
 } // namespace
 
@@ -202,7 +202,7 @@ void Refinement::Refine()
     SetUndecidedApart();
 }
 
-// Undecided is who would still be told apart in one more round, and who refers to such a one, over any distance.
+// An object is undecided when one more round would still split its class, or when it refers to an undecided object.
 void Refinement::SetUndecidedApart()
 {
     const std::vector<std::uint64_t> next = GetNextHashes();

@@ -7,7 +7,7 @@
 std::string GADecodeBudget::ReadAll(GInStream &source)
 {
     const std::uint64_t most = std::min(left_, GLimits::Get().decodedStream);
-    left_ -= most; // gone for good when it is not enough
+    left_ -= most; // stays spent when reading throws
     std::string bytes = source.ReadAll(most);
     left_ += most - bytes.size();
     return bytes;

@@ -6,9 +6,9 @@
 
 #include <algorithm>
 
-// What changes is the dictionary's account of the filters, and it takes some bytes.
+// Streams outside these sizes are left alone. Naming the filter in the dictionary costs some bytes too.
 static constexpr std::size_t smallest = 100;
-static constexpr std::size_t accountOfFilter = 20;
+static constexpr std::size_t filterEntrySize = 20;
 static constexpr std::size_t largest = 64 << 20;
 
 static int countFilters(const GADict &dict)
@@ -19,7 +19,7 @@ static int countFilters(const GADict &dict)
     return filter.IsNull() ? 0 : 1;
 }
 
-static bool isOfOld(const GAFilter &filter)
+static bool isOutdated(const GAFilter &filter)
 {
     return filter.kind == GAFilterKind::ASCIIHex || filter.kind == GAFilterKind::ASCII85 || filter.kind == GAFilterKind::LZW ||
            filter.kind == GAFilterKind::RunLength;
@@ -34,18 +34,18 @@ static bool isPackable(const GADict &dict, const std::vector<GAFilter> &filters)
 {
     if (dict.HasKey(kNameF) || dict.Get(kNameType) == kNameMetadata || countFilters(dict) != static_cast<int>(filters.size()))
         return false;
-    const auto old = std::ranges::count_if(filters, isOfOld);
+    const auto old = std::ranges::count_if(filters, isOutdated);
     return filters.empty() || (old > 0 && old + isFlate(filters) == std::ssize(filters));
 }
 
-// Flate below filters of old is kept byte for byte, damage and all.
+// Flate data inside outdated filters are kept byte for byte, even when they are damaged.
 static std::string repack(const std::vector<GAFilter> &filters, const GBytes &data)
 {
     if (filters.empty())
         return Deflate(data.View());
     GSource source = NewMemoryInStream(data);
     for (const GAFilter &filter : filters)
-        if (isOfOld(filter))
+        if (isOutdated(filter))
             source = filter.NewDecodeStream(std::move(source));
     std::string undone = source->ReadAll(largest);
     return isFlate(filters) ? std::move(undone) : Deflate(undone);
@@ -59,13 +59,13 @@ static std::string pack(const GADict &dict, const GBytes &data)
     try {
         const std::vector<GAFilter> filters = ReadFilters(dict);
         std::string packed = isPackable(dict, filters) ? repack(filters, data) : std::string();
-        return packed.size() + accountOfFilter < data.Size() ? std::move(packed) : std::string();
+        return packed.size() + filterEntrySize < data.Size() ? std::move(packed) : std::string();
     } catch (const GException &) { // damaged data stay as they came
         return {};
     }
 }
 
-// Kept from the second time on: a font may go into every part, contents go into one.
+// The result is cached from the second request on, since a font may go into every part while contents go into one.
 static GBytes getPacked(const GADict &dict, GAStreamData &data)
 {
     if (data.packed)

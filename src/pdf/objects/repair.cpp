@@ -73,7 +73,7 @@ GAFileScanner::GAFileScanner(const GBytes &file) : file_(file), text_(file.View(
     }
 }
 
-// The more objects could not be read, the less text each further one is given: no file is read over and over.
+// The window shrinks with every failure, so that a hostile file cannot make the scan quadratic.
 std::string_view GAFileScanner::NextWindow(std::uint64_t position) const
 {
     return text_.substr(0, position + std::max<std::uint64_t>(512, (16u << 20) / (1 + failures_)));
@@ -190,6 +190,6 @@ void GAFileScanner::EnterPacked(GAXRef &xref, const PackedObjects &packed, const
                 catalog = GAObjectID{place.number, 0};
         }
     } catch (const GException &) {
-        // What cannot be decoded holds nothing for us.
+        // An object stream that cannot be decoded contributes no objects.
     }
 }
