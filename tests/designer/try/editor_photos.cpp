@@ -1,5 +1,6 @@
 #include "designer/try/editor_photos.h"
 
+#include "corekit/files/job_name.h"
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
 #include "designer/connection/server_operation_dialog.h"
@@ -112,8 +113,10 @@ void takeFilledPanes(Album &album)
 {
     using Pictora::FilesModel;
     const QTemporaryDir folder;
-    for (const char *job : {"_0000A3Q_cover.jpg", "_0000A4R_poster.pdf", "_0000A5S_book/page 1.pdf", "just arrived.pdf"})
-        writeFile(folder.filePath(u"In/"_s + QLatin1String(job)), QByteArray(240'000, ' '));
+    quint32 number = 70000;
+    for (const QString &job : {u"cover.jpg"_s, u"poster.pdf"_s, u"book/page 1.pdf"_s})
+        writeFile(folder.filePath(u"In/_%1_%2"_s.arg(ZECore::JobName::prefixFor(++number), job)), QByteArray(240'000, ' '));
+    writeFile(folder.filePath(u"In/just arrived.pdf"_s));
     StandIn server;
     server.setAnswer(u"GetDatabase"_s, makeExampleLog(folder.path()));
     OstrelConnection connection(u"Nevaro"_s, {}, server.port());
