@@ -98,6 +98,18 @@ void checkChoices(const FlowObject &element, QMap<QString, QString> &found)
     }
 }
 
+// The preflight element needs a profile or an action list. When it refuses both fields, one sentence takes their place.
+QStringList takePreflightFindings(const FlowObject &element, QMap<QString, QString> &found)
+{
+    const QString profile = u"PDFprofile"_s;
+    const QString actionLists = u"ActionList"_s;
+    if (!is(element, "Type", "Corvane~Velmora Server"_L1) || !found.contains(profile) || !found.contains(actionLists))
+        return {};
+    found.remove(profile);
+    found.remove(actionLists);
+    return {Checks::tr("At least one of the following fields shouldn't be empty: PDF Profile, Action List(s)")};
+}
+
 bool isFilled(const FlowObjectField &field)
 {
     return field.getProperty(u"Type"_s) == "bool"_L1 ? field.getValue() == "Yes"_L1 : !field.getValue().isEmpty();
@@ -187,6 +199,7 @@ QString warningText(const FlowObject &object, const FlowValidator &validator)
         else if (message.key() != wholeObject)
             found.insert(message.key(), text);
     }
+    lines += takePreflightFindings(object, found);
     for (const FlowObjectField &field : object.getFields()) {
         const auto finding = found.constFind(field.getName());
         if (finding == found.constEnd())
