@@ -107,7 +107,8 @@ void ElementCatalogue::addDeclared(const QString &group, const XmlNode &declarat
     const QString available = childText(declaration, "Available"_L1), settable = childText(declaration, "PluginSettable"_L1);
     type.available = available.isEmpty() || isYes(available);
     type.applicationPath = childText(declaration, "ApplicationPath"_L1);
-    type.searchable = !type.applicationPath.isEmpty();
+    // The path is empty while the application is missing, which is when the search is needed.
+    type.searchable = declaration.child(u"ApplicationPath"_s) != nullptr;
     type.settable = !settable.isEmpty();
     if (type.settable)
         type.applicationPath = settable;
