@@ -179,9 +179,10 @@ bool Dispatcher::takeWhatItNeeds(JobRun &run, IDawnlitPlugin &tool, const QStrin
     const bool sharesGroup = isSerialized && tool.getExecutionGroup() != tool.getName();
     const QStringList waitingTypes = sharesGroup ? QStringList() : QStringList{run.ticket().getActiveActionType()};
     run.keep(Lease([this, waitingTypes] { offerAgain(waitingTypes); }));
+    // The element is free before the place is, or the next job would wake one more instance of a pool than there are places.
+    run.keep(std::move(place));
     run.keep(std::move(element));
     run.keep(std::move(group));
-    run.keep(std::move(place));
     return true;
 }
 
