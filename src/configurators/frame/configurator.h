@@ -34,6 +34,9 @@ public:
     QString getFullName() const override { return m_facts.fullName; }
     ZECore::TaskCategory getTaskCategory() const override { return ZECore::TaskCategory::ExternalProcess; }
 
+    // The tool box shows the short name, and so is sorted by it.
+    QString getElementsPanePosition() const override { return m_facts.shortName.toLower(); }
+
 protected:
     // Does the work for one job. It may throw JobFailure and JobStopped.
     virtual ZECore::JobResult runJob(ZECore::JobRun &run) = 0;
