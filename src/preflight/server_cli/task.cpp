@@ -8,7 +8,7 @@ namespace preflight {
 
 namespace {
 
-using Words = QMap<QString, QString>;
+using Vocabulary = QMap<QString, QString>;
 
 // An element that is open as long as this object lives.
 class OpenElement
@@ -35,9 +35,9 @@ QString truth(bool value)
     return value ? u"true"_s : u"false"_s;
 }
 
-using Part = std::function<void(QXmlStreamWriter &)>;
+using SectionWriter = std::function<void(QXmlStreamWriter &)>;
 
-QByteArray writeCliConfig(const TaskPlaces &places, const Part &taskReportOptions, const Part &work)
+QByteArray writeCliConfig(const TaskPlaces &places, const SectionWriter &taskReportOptions, const SectionWriter &work)
 {
     QByteArray bytes;
     QXmlStreamWriter xml(&bytes);
@@ -61,7 +61,7 @@ QByteArray writeCliConfig(const TaskPlaces &places, const Part &taskReportOption
 void writeOutput(QXmlStreamWriter &xml, Parameters &parameters)
 {
     // The element says "None", "Web" and "Size"; the program's own words are understood too.
-    static const Words optimizations{
+    static const Vocabulary optimizations{
         {"None", "Disabled"}, {"Disabled", "Disabled"}, {"Web", "WebDownload"}, {"WebDownload", "WebDownload"}};
     const OpenElement output(xml, "OutputPDF");
     xml.writeTextElement("OutputPath", parameters.text("Output"));
@@ -94,7 +94,7 @@ void writeMutators(QXmlStreamWriter &xml, const ProcessFiles &files)
 
 void writeVarnet(QXmlStreamWriter &xml, Parameters &parameters)
 {
-    static const Words actions{{"Stop", "MakeUnvarnet"}, {"Start", "MakeVarnet"}};
+    static const Vocabulary actions{{"Stop", "MakeUnvarnet"}, {"Start", "MakeVarnet"}};
     const OpenElement varnet(xml, "VarnetPDF");
     xml.writeTextElement("VarnetPDFAction", parameters.choice("Varnet", actions, u"KeepStatusUnchanged"_s));
     xml.writeTextElement("KeepOriginalProfile", truth(false));
@@ -109,11 +109,11 @@ void writeVarnet(QXmlStreamWriter &xml, Parameters &parameters)
 void writeColourSet(QXmlStreamWriter &xml, const QString &name, const QString &suffix, Parameters &parameters,
                     const IccProfiles &profiles)
 {
-    static const Words intents{{"RelativeColorimetric", "Relative"},
-                               {"AbsoluteColorimetric", "Absolute"},
-                               {"Saturation", "Saturation"},
-                               {"Perceptual", "Perceptual"}};
-    static const Words engines{{"LittleCMS", "LittleCMS"}, {"Adobe", "AdobeCMM"}};
+    static const Vocabulary intents{{"RelativeColorimetric", "Relative"},
+                                    {"AbsoluteColorimetric", "Absolute"},
+                                    {"Saturation", "Saturation"},
+                                    {"Perceptual", "Perceptual"}};
+    static const Vocabulary engines{{"LittleCMS", "LittleCMS"}, {"Adobe", "AdobeCMM"}};
     const OpenElement set(xml, name);
     xml.writeTextElement("Enabled", truth(true));
     xml.writeTextElement("RenderingIntent", parameters.choice("RenderingIntent" + suffix, intents, u"ObjectDefined"_s));
@@ -147,7 +147,7 @@ void writeColourManagement(QXmlStreamWriter &xml, Parameters &parameters, const 
 QByteArray queryTask(const TaskPlaces &places, MutatorKind kind)
 {
     const QString database = kind == MutatorKind::Profile ? u"ProfileDB"_s : u"ActionDB"_s;
-    const Part queries = [&](QXmlStreamWriter &xml) {
+    const SectionWriter queries = [&](QXmlStreamWriter &xml) {
         writeGroup(xml, "QueryDefault" + database, {{"MutatorInfoOptions", "Name"}});
         writeGroup(xml, "QueryLocal" + database, {{"MutatorInfoOptions", "Name"}});
     };
@@ -156,8 +156,9 @@ QByteArray queryTask(const TaskPlaces &places, MutatorKind kind)
 
 QByteArray processTask(const TaskPlaces &places, Parameters &parameters, const ProcessFiles &files, const IccProfiles &profiles)
 {
-    static const Words units{{"Picas", "Pica"}, {"Inches", "Inch"}, {"Centimeters", "Centimeter"}, {"Millimeters", "Millimeter"}};
-    const Part logging = [](QXmlStreamWriter &xml) {
+    static const Vocabulary units{
+        {"Picas", "Pica"}, {"Inches", "Inch"}, {"Centimeters", "Centimeter"}, {"Millimeters", "Millimeter"}};
+    const SectionWriter logging = [](QXmlStreamWriter &xml) {
         xml.writeTextElement("LogProcessResults", truth(true));
         xml.writeTextElement("LogErrors", truth(true));
     };
