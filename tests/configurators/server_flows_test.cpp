@@ -163,6 +163,20 @@ TEST_F(ServerFlows, AJobInTheMiddleOfWhichTheServerIsKilledIsDeliveredOnce)
     EXPECT_EQ(filesIn(problemJobs()).size(), 0);
 }
 
+TEST_F(ServerFlows, PhotoshopDoesNotRasterizeAFileThatStatesItsResolution)
+{
+    const QByteArray metadata = "<?xpacket begin='' id='W5M0MpCehiHzreSzNTczkc9d'?><x:xmpmeta xmlns:x='adobe:ns:meta/'>"
+                                "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "
+                                "xmlns:tiff='http://ns.adobe.com/tiff/1.0/' tiff:XResolution='1500000/10000'/></rdf:RDF>"
+                                "</x:xmpmeta><?xpacket end='w'?>";
+    addFlow("F", "Photoshop", {});
+    writeFile(path("F/In/pixels.eps"), page + "% " + metadata);
+    writeFile(path("F/In/drawing.eps"), page);
+    ASSERT_TRUE(m_server.start());
+    EXPECT_FALSE(arrival("F/Success", "pixels.psd").contains("resolution=300"));
+    EXPECT_TRUE(arrival("F/Success", "drawing.psd").contains("resolution=300"));
+}
+
 TEST_F(ServerFlows, PreflightWritesEachKindOfReport)
 {
     m_standIns.installEngine(9);
