@@ -7,21 +7,24 @@
 
 #include <exception>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
 
-const QString yes = QStringLiteral("Yes"), no = QStringLiteral("No");
+const QString yes = u"Yes"_s;
+const QString no = u"No"_s;
 
 std::optional<XmlNode> definitionOf(const QString &name)
 {
-    return XmlNode::load(QStringLiteral(":/elements/") + name + QStringLiteral(".xml"));
+    return XmlNode::load(u":/elements/"_s + name + u".xml"_s);
 }
 
 QString objectOf(const XmlNode &definition, const QString &kind)
 {
     for (const XmlNode &object : definition.children)
-        if (object.name == u"Object" && object.attribute(QStringLiteral("Class")) == kind)
+        if (object.name == u"Object" && object.attribute(u"Class"_s) == kind)
             return QString::fromUtf8(object.toXml());
     return {};
 }
@@ -29,11 +32,11 @@ QString objectOf(const XmlNode &definition, const QString &kind)
 // A built-in element has them beside its object, a configurator as one of its fields.
 QString keywordsOf(const XmlNode &definition)
 {
-    const XmlNode *keywords = definition.child(QStringLiteral("Keywords"));
-    const XmlNode *object = definition.child(QStringLiteral("Object"));
-    const XmlNode *fields = object ? object->child(QStringLiteral("Fields")) : nullptr;
+    const XmlNode *keywords = definition.child(u"Keywords"_s);
+    const XmlNode *object = definition.child(u"Object"_s);
+    const XmlNode *fields = object ? object->child(u"Fields"_s) : nullptr;
     if (!keywords && fields)
-        keywords = fields->child(QStringLiteral("Keywords"));
+        keywords = fields->child(u"Keywords"_s);
     return keywords ? keywords->text : QString();
 }
 
@@ -57,18 +60,22 @@ QString IDawnlitPlugin::getFullName() const
 {
     return getName();
 }
+
 QString IDawnlitPlugin::getExecutionGroup() const
 {
     return getName();
 }
+
 ExecutionMode IDawnlitPlugin::getExecutionMode() const
 {
     return ExecutionMode::Serialized;
 }
+
 TaskCategory IDawnlitPlugin::getTaskCategory() const
 {
     return TaskCategory::Internal;
 }
+
 Lease IDawnlitPlugin::acquirePlugin(const QString &, const QString &, const IJT *)
 {
     return acquirePlugin();
@@ -86,11 +93,12 @@ QString IDawnlitPlugin::getUIXml() const
     const auto definition = definitionOf(getName());
     if (!definition)
         return {};
-    QString defaults, injected;
+    QString defaults;
+    QString injected;
     getPluginXml(defaults, injected);
-    XmlNode object{QStringLiteral("Object")};
-    object.setAttribute(QStringLiteral("Name"), definition->attribute(QStringLiteral("Name")));
-    object.add(QStringLiteral("ObjectId"), getName());
+    XmlNode object{u"Object"_s};
+    object.setAttribute(u"Name"_s, definition->attribute(u"Name"_s));
+    object.add(u"ObjectId"_s, getName());
     const auto addText = [&](const char *name, const QString &text, bool cdata = false) {
         object.add(QLatin1String(name), text).cdata = cdata;
     };
@@ -98,8 +106,7 @@ QString IDawnlitPlugin::getUIXml() const
         const XmlNode *child = definition->child(QLatin1String(name));
         return child ? child->text : QString();
     };
-    const auto picture =
-        FileHandler::readFile(QStringLiteral(":/elements/") + definition->attribute(QStringLiteral("DefaultIcon")));
+    const auto picture = FileHandler::readFile(u":/elements/"_s + definition->attribute(u"DefaultIcon"_s));
     addText("Keywords", keywordsOf(*definition));
     addText("LibraryRequiresAdditionalInfo", libraryRequiresAdditionalInfo() ? yes : no);
     addText("DefaultIconBody", QString::fromLatin1(picture.value_or(QByteArray()).toBase64()), true);
@@ -112,7 +119,7 @@ QString IDawnlitPlugin::getUIXml() const
     if (isSearchableAppPath())
         addText("ApplicationPath", path);
     if (isSettableAppPath())
-        addText("PluginSettable", path.isEmpty() ? QStringLiteral("/:PathNotFound:/") : path);
+        addText("PluginSettable", path.isEmpty() ? u"/:PathNotFound:/"_s : path);
     addText("PluginProcessing", yes);
     return QString::fromUtf8(object.toXml());
 }
@@ -122,8 +129,8 @@ bool IDawnlitPlugin::getPluginXml(QString &defaults, QString &injected) const
     const auto definition = definitionOf(getName());
     if (!definition)
         return false;
-    defaults = objectOf(*definition, QStringLiteral("object"));
-    injected = objectOf(*definition, QStringLiteral("injected"));
+    defaults = objectOf(*definition, u"object"_s);
+    injected = objectOf(*definition, u"injected"_s);
     return !defaults.isEmpty();
 }
 
@@ -131,42 +138,52 @@ QStringList IDawnlitPlugin::getData(const QString &, ILogInterface &, const QStr
 {
     return {};
 }
+
 QStringList IDawnlitPlugin::getData2(const QString &, ILogInterface &, const QString &)
 {
     return {};
 }
+
 bool IDawnlitPlugin::isSettableAppPath() const
 {
     return false;
 }
+
 bool IDawnlitPlugin::isSearchableAppPath() const
 {
     return false;
 }
+
 bool IDawnlitPlugin::isReadyForUse() const
 {
     return applicationFound;
 }
+
 bool IDawnlitPlugin::libraryRequiresAdditionalInfo() const
 {
     return false;
 }
+
 QString IDawnlitPlugin::getApplicationPath() const
 {
     return {};
 }
+
 QString IDawnlitPlugin::searchForApplication()
 {
     return {};
 }
+
 QString IDawnlitPlugin::getElementsPaneSection(bool) const
 {
-    return QStringLiteral("Processing");
+    return u"Processing"_s;
 }
+
 QString IDawnlitPlugin::getElementsPanePosition() const
 {
     return getFullName().toLower();
 }
+
 void IDawnlitPlugin::setApplicationPath(const QString &) {}
 void IDawnlitPlugin::stop(const QString &) {}
 void IDawnlitPlugin::finalize() {}
@@ -175,18 +192,22 @@ bool IDawnlitPlugin::needsOutgoingConnection(const FlowObject &) const
 {
     return false;
 }
+
 bool IDawnlitPlugin::hasProperty(const QString &, const QString &) const
 {
     return true;
 }
+
 bool IDawnlitPlugin::exportProperty(QString &, const QString &, QString &, bool &)
 {
     return false;
 }
+
 bool IDawnlitPlugin::importProperty(const QString &, const QString &)
 {
     return false;
 }
+
 bool IDawnlitPlugin::abortWork(const QString &)
 {
     return false;

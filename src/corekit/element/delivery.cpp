@@ -66,7 +66,8 @@ static IJT &sendOver(JobStep &step, const FlowObject &connection, const QString 
     const FlowPtr flow = connection.getFlow();
     const FlowObject source = flow->getFlowObject(connection.getFieldAsString(u"Sourceobject"_s));
     const FlowObject destination = flow->getFlowObject(connection.getFieldAsString(u"Destobject"_s));
-    const bool isHeld = !connection.acceptFile() || !destination.acceptFile(), waits = mustWait || isHeld;
+    const bool isHeld = !connection.acceptFile() || !destination.acceptFile();
+    const bool waits = mustWait || isHeld;
     const QString folder = waits ? QFileInfo(step.ticket().getActiveFileName()).path() : destination.getFolderPath();
     const FlowObject reached = waits ? FlowObject() : destination;
     IJT &ticket = place(step, path, folder, name, reached, isLog, take);
@@ -117,7 +118,8 @@ namespace {
 
 struct Result
 {
-    QString path, name;
+    QString path;
+    QString name;
 };
 
 QList<Result> filesOf(const QStringList &paths, const QStringList &names)
@@ -148,18 +150,18 @@ class Results
 {
 public:
     Results(JobStep &step, const CustomPartData &data, bool mustWait)
-        : step(step), mustWait(mustWait), occurrence(data.occurrence), level(data.level),
-          files(filesOf(data.dataPaths, data.dataNames)), logs(filesOf(data.logPaths, data.logNames))
+        : m_step(step), m_mustWait(mustWait), m_occurrence(data.occurrence), m_level(data.level),
+          m_files(filesOf(data.dataPaths, data.dataNames)), m_logs(filesOf(data.logPaths, data.logNames))
     {
-        if (level < ResultLevel::Error && files.isEmpty())
-            level = ResultLevel::Error;
-        if (files.isEmpty())
-            files = filesOf({data.inputPath}, {});
-        if (logs.isEmpty())
-            logs = logFileOf(data);
-        attached = data.logPath;
-        if (attached.isEmpty() && !logs.isEmpty())
-            attached = logs.first().path;
+        if (m_level < ResultLevel::Error && m_files.isEmpty())
+            m_level = ResultLevel::Error;
+        if (m_files.isEmpty())
+            m_files = filesOf({data.inputPath}, {});
+        if (m_logs.isEmpty())
+            m_logs = logFileOf(data);
+        m_attached = data.logPath;
+        if (m_attached.isEmpty() && !m_logs.isEmpty())
+            m_attached = m_logs.first().path;
     }
 
     bool send(const QList<FlowObject> &connections)
@@ -167,17 +169,17 @@ public:
         bool dataTaken = false;
         for (const FlowObject &connection : connections) {
             const bool isLight = connection.getType() == "TrafficLight"_L1;
-            if (!takesLevel(connection, level) ||
+            if (!takesLevel(connection, m_level) ||
                 connection.getFlow()->getFlowObject(connection.getFieldAsString(u"Destobject"_s)).isNull())
                 continue;
             const QString traffic = isLight ? connection.getFieldAsString(u"TrafficType"_s) : u"Data"_s;
             if (traffic == "Log"_L1) {
-                sendAll(connection, logs, true);
+                sendAll(connection, m_logs, true);
                 continue;
             }
             if (!isLight && dataTaken)
                 continue;
-            sendAll(connection, files, false,
+            sendAll(connection, m_files, false,
                     traffic == "Data with log"_L1 ? connection.getFieldAsString(u"DatasetName"_s) : QString());
             dataTaken = true;
         }
@@ -188,21 +190,21 @@ private:
     void sendAll(const FlowObject &connection, const QList<Result> &results, bool isLog, const QString &dataset = {})
     {
         for (const Result &result : results) {
-            const auto take = sent.contains(result.path) ? JobStep::Take::Copy : JobStep::Take::Move;
-            sent.append(result.path);
-            IJT &ticket = sendOver(step, connection, result.path, result.name, isLog, take, mustWait);
+            const auto take = m_sent.contains(result.path) ? JobStep::Take::Copy : JobStep::Take::Move;
+            m_sent.append(result.path);
+            IJT &ticket = sendOver(m_step, connection, result.path, result.name, isLog, take, m_mustWait);
             note(ticket);
-            if (!dataset.isEmpty() && QFileInfo::exists(attached))
+            if (!dataset.isEmpty() && QFileInfo::exists(m_attached))
                 attach(ticket, dataset);
         }
     }
 
     void note(IJT &ticket) const
     {
-        if (occurrence.type.isEmpty())
+        if (m_occurrence.type.isEmpty())
             return;
         const OccurrenceFullInfo way = ticket.takeLastOccurrence();
-        OccurrenceFullInfo entry = occurrence;
+        OccurrenceFullInfo entry = m_occurrence;
         entry.outElement = way.outElement;
         entry.connectionType = way.connectionType;
         ticket.addOccurrence(entry);
@@ -210,19 +212,20 @@ private:
 
     void attach(IJT &ticket, const QString &dataset) const
     {
-        const QString suffix = QFileInfo(attached).suffix().toUpper();
+        const QString suffix = QFileInfo(m_attached).suffix().toUpper();
         const QString model = suffix == "XML"_L1 || suffix == "XMP"_L1 || suffix == "JDF"_L1 ? suffix : u"Opaque"_s;
-        if (!MetadataManager::instance().createDataset(ticket, dataset, model, attached))
+        if (!MetadataManager::instance().createDataset(ticket, dataset, model, m_attached))
             log_assert("Dataset can't be created: "_L1 + dataset, "Results::attach");
     }
 
-    JobStep &step;
-    const bool mustWait;
-    const OccurrenceFullInfo occurrence;
-    ResultLevel level;
-    QList<Result> files, logs;
-    QString attached;
-    QStringList sent;
+    JobStep &m_step;
+    const bool m_mustWait;
+    const OccurrenceFullInfo m_occurrence;
+    ResultLevel m_level;
+    QList<Result> m_files;
+    QList<Result> m_logs;
+    QString m_attached;
+    QStringList m_sent;
 };
 
 QList<FlowObject> connectionsOf(const FlowObject &element)
@@ -262,7 +265,8 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
 {
     if (data.level == ResultLevel::Retry)
         return run.isProblemRegistered() ? JobResult::Hold : JobResult::Suspend;
-    for (const bool mustWait : {false, true}) { // a folder that cannot be reached now must not cost the work that is done
+    // A folder that cannot be reached now must not cost the work that is done: the second attempt lets the results wait.
+    for (const bool mustWait : {false, true}) {
         JobStep step = run.step();
         const bool taken = Results(step, data, mustWait).send(connectionsOf(data.element));
         const bool fails = !taken && !mayEndHere(data.element, data.level);
