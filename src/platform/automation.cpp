@@ -15,7 +15,9 @@ namespace platform {
 
 namespace {
 
-constexpr int generalFailure = int(0x80004005); // what scripts see of any error in an outside application
+// What scripts see of any error in an outside application.
+constexpr int generalFailure = int(0x80004005);
+constexpr int startAttempts = 5;
 
 // The running bridge; it lives as long as one of its objects.
 class Bridge : public std::enable_shared_from_this<Bridge>
@@ -83,7 +85,7 @@ bool Bridge::start(const QString &command)
     if (arguments.isEmpty())
         return false;
     const QString program = arguments.takeFirst();
-    if (!SystemProcess::repeatingStart(m_process, program, arguments << m_progId, 5))
+    if (!SystemProcess::repeatingStart(m_process, program, arguments << m_progId, startAttempts))
         return false;
     m_reference = SystemProcess::of(m_process);
     m_killer.emplace(m_stop, [process = m_reference] { SystemProcess::killGroup(process); });
