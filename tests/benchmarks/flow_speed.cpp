@@ -2,6 +2,7 @@
 //   flow_speed pass [files]    files of 10 KB through In -> Out, beside a plain loop that does the least possible
 //   flow_speed across [files]  the same into the folder that NEVARO_OTHER_VOLUME names
 //   flow_speed held [jobs]     processor time of a start with that many jobs behind one held connection
+//   flow_speed bin [jobs]      processor time of that many jobs into a recycle bin that keeps them, and into a folder
 //   flow_speed idle [flows]    processor time of active flows in which nothing happens
 //   flow_speed start [jobs]    a start with that many jobs on their way
 // TMPDIR chooses the volume on which it all happens.
@@ -112,6 +113,29 @@ void waitUntilIdle(const ServerProcess &server)
         before = server.processorSeconds();
 }
 
+double processorSecondsInto(const QString &type, int jobs)
+{
+    ServerProcess server;
+    FlowMaker maker("1", "Speed");
+    const QString in = server.root() + "/in";
+    const QString out = server.root() + "/out";
+    maker.connect(maker.folder("In", in), maker.element(type, "Out", out));
+    maker.save(server.dataFolder("flows"));
+    server.reactivate("1");
+    makeFiles(in, jobs);
+    server.start();
+    while (countFiles(out) < jobs && server.isRunning())
+        QThread::sleep(1);
+    return server.processorSeconds();
+}
+
+void bin(int jobs)
+{
+    const double intoBin = processorSecondsInto("RecycleBin", jobs);
+    std::printf("%d jobs: %.1f s of processor into a recycle bin, %.1f s into a folder\n", jobs, intoBin,
+                processorSecondsInto("Folder", jobs));
+}
+
 void held(int jobs)
 {
     ServerProcess server(ServerProcess::Pace::AsInstalled);
@@ -207,6 +231,8 @@ int main(int argc, char **argv)
         held(number(20'000));
     if (what.isEmpty() || what == "start")
         start(number(10'000));
+    if (what.isEmpty() || what == "bin")
+        bin(number(10'000));
     if (what.isEmpty() || what == "idle")
         idle(number(500));
     return 0;
