@@ -21,7 +21,7 @@ namespace ZECore {
 
 namespace {
 
-constexpr size_t pieceSize = 1 << 20;
+constexpr size_t readBlockSize = 1 << 20;
 constexpr quint64 spaceForOthers = 256ull << 20; // an archive never takes the last of a disk
 
 enum class ArchiveFormat { Zip, Rar };
@@ -149,7 +149,7 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
     }
     if (!password.isEmpty())
         archive_read_add_passphrase(reader.get(), password.toUtf8());
-    if (archive_read_open_filename(reader.get(), QFile::encodeName(path), pieceSize) != ARCHIVE_OK)
+    if (archive_read_open_filename(reader.get(), QFile::encodeName(path), readBlockSize) != ARCHIVE_OK)
         reader.reset();
     return reader;
 }

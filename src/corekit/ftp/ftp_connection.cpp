@@ -252,7 +252,9 @@ bool FtpConnection::perform()
     curl_easy_setopt(m_handle, CURLOPT_ERRORBUFFER, nullptr);
     if (result == CURLE_OK)
         return true;
-    QString reason = QString::fromLatin1(*problem ? problem : curl_easy_strerror(result));
+    // In active mode libcurl 7.88 always notes a harmless failure of inet_ntop first, which would hide the real reason.
+    const bool hasDetails = *problem && !QByteArray(problem).contains("inet_ntop");
+    QString reason = QString::fromLatin1(hasDetails ? problem : curl_easy_strerror(result));
     if (m_lastReply.startsWith('4') || m_lastReply.startsWith('5'))
         reason += u" (%1)"_s.arg(Helmfern::Encode::decode(m_lastReply));
     // 530 is about the login, not about the request: the server may have too many guests just now.
