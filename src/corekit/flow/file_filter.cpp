@@ -63,7 +63,7 @@ private:
 
     QRegularExpression names;
     bool allFolders = false, matchesNoName = false;
-    const bool alsoByContent; // a job folder has the type of the files directly in it
+    const bool alsoByContent; // A job folder has the type of the files directly in it.
 };
 
 class ExpressionsFilter : public FileFilter // the pattern may match anywhere in the name
@@ -155,7 +155,7 @@ std::shared_ptr<const FileFilter> sharedFilter(const FlowObject &object, const Q
             return *known;
     }
     const std::shared_ptr<const FileFilter> filter = FileFilter::getMetadataFilter(field);
-    if (!field.isDynamic()) { // a computed one belongs to its object
+    if (!field.isDynamic()) { // A computed filter refers to its object and cannot be shared.
         std::lock_guard lock(mutex);
         if (filters.size() > 1000)
             filters.clear();

@@ -19,9 +19,9 @@ namespace ZECore {
 
 struct Flow::Tables
 {
-    QHash<QString, std::shared_ptr<ObjectData>> byId; // the first one of each id
+    QHash<QString, std::shared_ptr<ObjectData>> byId; // The first object of each id.
     QHash<QString, ObjectList> outgoing, incoming;
-    mutable std::once_flag foldersAreListed; // in a frozen flow, by the first who asks
+    mutable std::once_flag foldersAreListed; // A frozen flow lists them at the first query.
     mutable QHash<QString, QString> idByFolder;
 };
 

@@ -68,7 +68,7 @@ void setAttribute(Attributes &attributes, const QString &name, const QString &va
 
 SharedAttributes shareAttributes(Attributes attributes)
 {
-    static AttributePool *pool = new AttributePool; // flows may outlive every static object
+    static AttributePool *pool = new AttributePool; // Flows may outlive every static object.
     return pool->share(std::move(attributes));
 }
 
@@ -101,7 +101,7 @@ std::shared_ptr<ObjectData> ObjectData::copy() const
     result->fields = fields;
     result->borrowsFields = true;
     if (!frozen && !borrowsFields)
-        result->ownFields(); // handles may still write to the fields of this object
+        result->ownFields(); // Handles may still write to the fields of this object.
     return result;
 }
 

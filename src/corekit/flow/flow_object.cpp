@@ -202,7 +202,7 @@ QList<FlowObjectField> FlowObject::getFieldsDepended(const QString &key, const Q
 bool FlowObject::applies(const FlowObjectField &field) const
 {
     const FieldData *current = field.data.get();
-    for (size_t steps = 0; data && current && steps <= data->fields->size(); ++steps) { // a ring of dependencies ends, too
+    for (size_t steps = 0; data && current && steps <= data->fields->size(); ++steps) { // The limit ends a cycle.
         const QString *master = findAttribute(*current->attributes, u"Dependency"_s);
         if (!master || master->isEmpty())
             return true;

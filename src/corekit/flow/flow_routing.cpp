@@ -9,7 +9,7 @@ namespace ZECore {
 QString FlowObject::getFolderPath() const
 {
     const FieldData *path = data ? data->find(u"Path"_s) : nullptr;
-    if (!path || is(ElementType::Application)) // there it is the program
+    if (!path || is(ElementType::Application)) // An application's path names a program.
         return {};
     if (path->value != "#automanaged#"_L1)
         return path->value;
@@ -29,7 +29,7 @@ bool FlowObject::acceptFile() const
     if (isConnection())
         return !getFieldAsBool(u"Hold"_s);
     if (getFieldAsString(u"Category"_s) == "folder"_L1)
-        return true; // jobs rest there, in front of the connections that are on hold
+        return true; // Jobs wait in the folder while its connections are on hold.
     const FlowPtr owner = getFlow();
     return !owner || owner->getOutgoingConnections(getId()).isEmpty() || hasNonHoldOutgoingConnection();
 }

@@ -15,7 +15,7 @@ namespace ZECore {
 static std::shared_ptr<ObjectData> frozenObject(const XmlNode &node)
 {
     std::shared_ptr<ObjectData> object = readObject(node);
-    object->frozen = true; // its copies share the fields until one is written
+    object->frozen = true; // Its copies share the fields until one is written.
     return object;
 }
 

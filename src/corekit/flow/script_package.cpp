@@ -21,7 +21,7 @@ namespace ZECore {
 
 namespace {
 
-constexpr qint64 largestEntry = 64 << 20; // nobody writes a longer script; a hostile package would exhaust the memory
+constexpr qint64 largestEntry = 64 << 20; // A hostile package could otherwise exhaust the memory.
 
 struct ScriptLanguage
 {

@@ -70,7 +70,7 @@ std::optional<FtpItem> parseListLine(const QByteArray &line)
         item.size = match.captured(2).toLongLong();
         item.modified = parseListTime(match.captured(3), match.captured(4).toInt(), match.captured(5));
         item.name = match.captured(6);
-        if (match.captured(1) == u"l") { // a link shows where it leads to, and its own size
+        if (match.captured(1) == u"l") { // A link shows where it leads to, and its own size.
             item.name = item.name.section(QStringLiteral(" -> "), 0, 0);
             item.size = FtpItem::unknownSize;
         }

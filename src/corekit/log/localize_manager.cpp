@@ -34,7 +34,7 @@ struct LocalizeManager::Private
     std::shared_mutex mutex;
     std::vector<std::unique_ptr<QTranslator>> catalogues;
     QLocale locale;
-    QHash<std::pair<QString, QString>, QString> known; // context and text
+    QHash<std::pair<QString, QString>, QString> known; // The key is made of context and text.
 };
 
 LocalizeManager::LocalizeManager() : d(std::make_unique<Private>()) {}

@@ -16,7 +16,7 @@ constexpr int recordsAtOnce = 5000;
 QByteArray messageElement(LogRecord record)
 {
     XmlNode message{QStringLiteral("message"), fillMessage(record.operation, record)};
-    record.operation.clear(); // the message says it
+    record.operation.clear(); // The message already includes it.
     record.argument.clear();
     writeAttributes(record, message);
     return message.toXml(0) + '\n';

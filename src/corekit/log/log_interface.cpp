@@ -25,7 +25,8 @@ void ILogInterface::log(const LogMessage &message, LogWeight weight)
 
 ILogInterface &Logging::instance()
 {
-    static auto &log = *new ManagedLog({.module = QStringLiteral("Server")}); // never dies: threads log to the end
+    // It is never destroyed, since threads log until the process ends.
+    static auto &log = *new ManagedLog({.module = QStringLiteral("Server")});
     return log;
 }
 

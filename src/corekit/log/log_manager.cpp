@@ -15,8 +15,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int manyQueued = 1000;    // worth a write before its time
-constexpr int mostQueued = 200'000; // the disk hangs: jobs go on, and what comes now is only counted
+constexpr int manyQueued = 1000;    // This many records are written without waiting for the timer.
+constexpr int mostQueued = 200'000; // When the disk hangs, further records are only counted.
 constexpr int mostRefused = 10'000;
 
 } // namespace
@@ -34,7 +34,7 @@ struct LogManager::Private
     struct Entry
     {
         LogMessage message;
-        qint64 time; // in milliseconds: the writing thread makes a text of it
+        qint64 time; // In milliseconds. The writing thread formats it.
     };
 
     std::mutex queueMutex;
@@ -45,10 +45,10 @@ struct LogManager::Private
         int lost = 0;
     } queue;
 
-    std::mutex writing; // held while records are written, and while the files are opened or closed
+    std::mutex writing; // It is held while records are written and while the files are opened or closed.
     TextLog textLog;
     LogDatabase database;
-    QList<LogRecord> refused; // by the database, or come before it was open
+    QList<LogRecord> refused; // The database has refused these, or was not open yet.
     bool isRefusalTold = false;
 
     std::mutex exportMutex;
@@ -69,7 +69,8 @@ void LogManager::Private::add(const LogMessage &message)
     qsizetype size = 0;
     {
         const std::lock_guard lock(queueMutex);
-        const qint64 now = QDateTime::currentMSecsSinceEpoch(); // under the lock: records are queued in the order of their times
+        // The time is taken under the lock, so that the queue is in order.
+        const qint64 now = QDateTime::currentMSecsSinceEpoch();
         running.note(message, now);
         size = queue.entries.size();
         if (size >= mostQueued) {

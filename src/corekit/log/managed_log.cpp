@@ -59,7 +59,7 @@ void ManagedLog::remember(const LogMessage &record, LogWeight weight)
     }
     for (const auto &other : others) {
         if (auto *managed = dynamic_cast<ManagedLog *>(other.get()))
-            managed->remember(record, weight); // the log manager has the record already
+            managed->remember(record, weight); // The log manager has the record already.
         else
             other->log(record, weight);
     }

@@ -35,7 +35,10 @@ void RunningJobs::note(const LogMessage &message, qint64 time)
     const double value = message.argument.toDouble(&isNumber);
     if (message.type == LogType::Started) {
         const Job fresh{message, time, isNumber && value > 0 ? value : 100};
-        job == jobs.end() ? jobs.push_back(fresh) : void(*job = fresh);
+        if (job == jobs.end())
+            jobs.push_back(fresh);
+        else
+            *job = fresh;
     } else if (job != jobs.end()) {
         job->latest = message;
         job->percent = isNumber ? std::clamp(int(value * 100 / job->whole), 0, 100) : -1;

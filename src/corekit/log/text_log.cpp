@@ -84,7 +84,7 @@ void TextLog::flush()
     if (file.isOpen() && !QFileInfo::exists(file.fileName()))
         file.close();
     if (!file.isOpen() && !file.open(QIODevice::Append | QIODevice::Unbuffered))
-        return; // the database has the records; there is nobody else to tell
+        return; // The database has the records, and a failure cannot be logged.
     file.write(text);
 }
 

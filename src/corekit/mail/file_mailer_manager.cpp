@@ -48,7 +48,7 @@ void setHeaders(curl_mimepart *part, const QByteArrayList &headers)
     curl_slist *list = nullptr;
     for (const QByteArray &header : headers)
         list = curl_slist_append(list, header);
-    curl_mime_headers(part, list, 1); // the part owns the list
+    curl_mime_headers(part, list, 1); // The part owns the list.
 }
 
 bool isAscii(const QString &text)
@@ -172,7 +172,7 @@ void FileMailerManager::Private::addText(curl_mime *parent, const FileMailerSend
     for (const QString &image : mail.embeddedImages) {
         QFile file(image);
         if (!file.open(QIODevice::ReadOnly))
-            continue; // the mail reads well without it
+            continue; // The mail can be read without the picture.
         const QString name = QFileInfo(image).fileName();
         setHeaders(addPart(related, file.readAll(), typeWithName(name), "base64"),
                    {"Content-ID: <" + name.toLatin1() + '>', disposition("inline", name)});

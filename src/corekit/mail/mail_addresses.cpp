@@ -28,7 +28,7 @@ QByteArray encodeMailHeader(const QString &text)
     const bool isAscii = std::all_of(line.begin(), line.end(), [](QChar c) { return c.unicode() >= 0x20 && c.unicode() < 0x7F; });
     if (isAscii && !line.contains(u"=?") && line.size() < 900)
         return line.toLatin1();
-    QByteArrayList words; // each at most 75 characters long, and of whole characters
+    QByteArrayList words; // An encoded word holds whole characters and is at most 75 long.
     QByteArray bytes;
     const auto endWord = [&] { words.append("=?UTF-8?B?" + std::exchange(bytes, {}).toBase64() + "?="); };
     for (const char32_t character : line.toUcs4()) {
@@ -48,7 +48,8 @@ QByteArray formatMailAddresses(const QList<MailAddress> &addresses)
         const QByteArray address = entry.address.simplified().remove(u' ').toUtf8();
         const QByteArray name = encodeMailHeader(QString(entry.name).remove(u'"').remove(u'\\'));
         const bool isPlain = !name.startsWith("=?");
-        entries.append(name.isEmpty() ? address : (isPlain ? '"' + name + '"' : name) + " <" + address + '>');
+        const QByteArray shownName = isPlain ? '"' + name + '"' : name;
+        entries.append(name.isEmpty() ? address : shownName + " <" + address + '>');
     }
     return entries.join(",\r\n ");
 }

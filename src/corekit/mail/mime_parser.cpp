@@ -11,7 +11,7 @@
 #include <QMimeDatabase>
 
 #include <fcntl.h>
-#pragma push_macro("signals") // a name in glib's headers
+#pragma push_macro("signals") // glib's headers use this name.
 #undef signals
 #include <gmime/gmime.h>
 #pragma pop_macro("signals")

@@ -61,7 +61,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         failed.elementId = info.elementId;
         ticket.addOccurrence(failed);
     };
-    JobStep step(claim), stay(claim); // better a problem job in the wrong place than none
+    JobStep step(claim), stay(claim); // If the move fails, it becomes a problem job where it lies.
     fill(step.putJob(path, folder));
     fill(stay.keepJob());
     if (!(QDir().mkpath(folder) && step.commit(log)) && !stay.commit(log))
@@ -71,12 +71,18 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
     return true;
 }
 
+static QString jobIdIn(const QString &idOrPath)
+{
+    const QString dashboardPrefix = QStringLiteral("Job_");
+    if (idOrPath.startsWith(dashboardPrefix))
+        return idOrPath.mid(dashboardPrefix.size());
+    const QString prefix = JobName::getPrefix(QFileInfo(idOrPath).fileName());
+    return prefix.isEmpty() ? idOrPath : prefix;
+}
+
 void ProblemJobManager::queueJobForRetry(const QString &id)
 {
-    const QString name = QFileInfo(id).fileName();
-    const QString jobId = id.startsWith(QStringLiteral("Job_")) ? id.mid(4)
-                          : JobName::getPrefix(name).isEmpty()  ? id
-                                                                : JobName::getPrefix(name);
+    const QString jobId = jobIdIn(id);
     if (!FileManager::instance().getFileIJTByPrefix(jobId))
         return;
     {
@@ -101,7 +107,7 @@ void ProblemJobManager::forceProcessingQueuedJobs()
     }
 }
 
-// False: somebody works on the job just now.
+// Returns false when the job is claimed just now and must stay in the queue.
 bool ProblemJobManager::sendBack(const QString &jobId)
 {
     JobClaim claim = FileManager::instance().claim(jobId);

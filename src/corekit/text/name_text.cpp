@@ -9,7 +9,7 @@ namespace ZECore {
 
 namespace {
 
-constexpr int longestName = 255; // bytes, on every file system that we meet
+constexpr int longestName = 255; // In bytes, on all usual file systems.
 constexpr int longestSuffix = 32;
 
 bool isForbiddenInNames(QStringView text, qsizetype at)
@@ -38,7 +38,7 @@ int byteCount(QStringView text)
 // Whole characters only, with the accents that belong to them.
 QString cutToBytes(QString text, int bytes)
 {
-    text.truncate(bytes); // no character takes less than one
+    text.truncate(bytes); // Each character takes at least one byte.
     while (byteCount(text) > bytes) {
         while (!text.isEmpty() && text.back().isMark())
             text.chop(1);
@@ -164,9 +164,9 @@ QString decodeMailHeaderText(const QByteArray &header, bool local8Bit)
         const QRegularExpressionMatch word = words.next();
         const auto bytes = decodePayload(word);
         if (!bytes)
-            continue; // stays as it stands
+            continue; // A malformed word stays as it is.
         const QString between = text.mid(done, word.capturedStart() - done);
-        const bool isBlank = between.trimmed().isEmpty(); // the blanks between two words belong to neither
+        const bool isBlank = between.trimmed().isEmpty(); // The blanks between two words belong to neither.
         const QByteArray charset = word.captured(1).toLatin1();
         if (!isBlank || charset.compare(pending.charset, Qt::CaseInsensitive) != 0)
             result += pending.take();

@@ -112,9 +112,9 @@ QString XMLValueProcessor::generateXMLValue(const QString &type, const QList<Ema
 
 QString XMLValueProcessor::generateXMLValue(const QString &type, const QList<UniversalData> &fields)
 {
-    const QString place = type == "globaldatafieldsedit"_L1         ? u"scope"_s
-                          : type == "scriptermetadatafieldsedit"_L1 ? u"model"_s
-                                                                    : QString();
+    static const QMap<QString, QString> placeByType{{u"globaldatafieldsedit"_s, u"scope"_s},
+                                                    {u"scriptermetadatafieldsedit"_s, u"model"_s}};
+    const QString place = placeByType.value(type);
     return generate(type, fields, [&](XmlNode &document, const UniversalData &field) {
         XmlNode &value = document.add(u"Value"_s, field.value);
         value.setAttribute(u"tag"_s, field.tag);

@@ -87,7 +87,7 @@ namespace {
 struct FoundVariable
 {
     Variable variable;
-    qsizetype start = 0, end = 0; // of the text; end is the place after it
+    qsizetype start = 0, end = 0; // These are positions in the text; `end` is exclusive.
 };
 
 // Reads one text from left to right.
@@ -254,7 +254,7 @@ QString VariableManager::formatVariableError(const VariableError &error, const Q
 {
     QString result;
     const QString &message = error.message;
-    for (qsizetype i = 0; i < message.size(); ++i) { // in one pass: a value may hold a placeholder, too
+    for (qsizetype i = 0; i < message.size(); ++i) { // One pass is needed, since a value may hold a placeholder too.
         const int number = message[i] == u'%' ? message.mid(i + 1, 2).toInt() : 0;
         if (number < 11 || number > 16) {
             result += message[i];

@@ -243,7 +243,7 @@ QList<SNode> SNode::evalToNodes(const QString &xpath, const SMap *map) const
     xmlXPathNodeSetSort(found->nodesetval);
     for (int i = 0; i < found->nodesetval->nodeNr; ++i) {
         xmlNode *selected = found->nodesetval->nodeTab[i];
-        if (selected->type != XML_NAMESPACE_DECL) // no node, and gone with the answer
+        if (selected->type != XML_NAMESPACE_DECL) // A namespace is no real node and is freed with the result.
             nodes.append(SNode(tree, selected));
     }
     return nodes;
@@ -326,7 +326,7 @@ SDocument::SDocument(const SNode &anyNode) : SNode(anyNode)
 bool SDocument::setContent(const QByteArray &bytes, bool formatted)
 {
     std::shared_ptr<XmlTree> content = XmlTree::parse(bytes);
-    if (content && formatted) // read again, for the lines of the formatted text
+    if (content && formatted) // It is parsed again, so that line numbers refer to the formatted text.
         content = XmlTree::parse(content->formatted());
     const bool isDocument = bool(content);
     tree = isDocument ? std::move(content) : XmlTree::empty();

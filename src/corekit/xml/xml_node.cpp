@@ -10,7 +10,7 @@ namespace ZECore {
 
 namespace {
 
-constexpr size_t deepestNesting = 500; // nobody writes deeper; a hostile document would exhaust the stack
+constexpr size_t deepestNesting = 500; // A hostile document could otherwise exhaust the stack.
 
 void readText(const QXmlStreamReader &reader, XmlNode &node)
 {
@@ -35,9 +35,9 @@ QString describeError(const QXmlStreamReader &reader, const QString &reason)
 std::optional<XmlNode> XmlNode::parse(const QByteArray &bytes, QString *error)
 {
     QXmlStreamReader reader(bytes);
-    reader.setNamespaceProcessing(false); // prefixes and their declarations stay as written
+    reader.setNamespaceProcessing(false); // Prefixes and their declarations stay as written.
     XmlNode document;
-    std::vector<XmlNode *> open{&document}; // each but the last is complete up to its open child
+    std::vector<XmlNode *> open{&document}; // Each but the last is complete up to its open child.
     while (!reader.atEnd()) {
         switch (reader.readNext()) {
         case QXmlStreamReader::StartElement: {
