@@ -4,6 +4,7 @@
 #include <QList>
 
 #include <algorithm>
+#include <chrono>
 #include <fcntl.h>
 #include <mutex>
 #include <poll.h>
@@ -65,21 +66,28 @@ private:
     QList<Mount> m_mounts;
 };
 
-QList<Mount> currentMounts()
+const QList<Mount> &mountsAsOf(MountsAsOf age)
 {
+    using Clock = std::chrono::steady_clock;
+    constexpr auto recentFor = std::chrono::milliseconds(100);
     // Never destroyed: a thread that hangs in a share may outlive main().
     static MountTable *const table = new MountTable;
-    return table->mounts();
+    thread_local QList<Mount> mounts;
+    thread_local Clock::time_point readAt;
+    if (age == MountsAsOf::Now || mounts.isEmpty() || Clock::now() - readAt > recentFor) {
+        mounts = table->mounts();
+        readAt = Clock::now();
+    }
+    return mounts;
 }
 
 } // namespace
 
-Mount mountOf(const QString &path)
+Mount mountOf(const QString &path, MountsAsOf age)
 {
     // In a chroot the table may lack the root. Of two mounts on one point, the later one hides the earlier.
     Mount innermost{u"/"_s, true};
-    const QList<Mount> mounts = currentMounts();
-    for (const Mount &mount : mounts) {
+    for (const Mount &mount : mountsAsOf(age)) {
         if (mount.point.size() >= innermost.point.size() && isWithin(path, mount.point))
             innermost = mount;
     }
@@ -88,8 +96,7 @@ Mount mountOf(const QString &path)
 
 bool isMountPoint(const QString &path)
 {
-    const QList<Mount> mounts = currentMounts();
-    return std::ranges::any_of(mounts, [&](const Mount &mount) { return mount.point == path; });
+    return std::ranges::any_of(mountsAsOf(MountsAsOf::Now), [&](const Mount &mount) { return mount.point == path; });
 }
 
 bool isWithin(const QString &path, const QString &folder)

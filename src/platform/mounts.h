@@ -13,10 +13,13 @@ struct Mount
     bool isLocal = false;
 };
 
-// The mount that holds the absolute path, going by its text: links are not followed.
-Mount mountOf(const QString &path);
+// Recent: the table may be a tenth of a second old, which saves a system call under a lock.
+enum class MountsAsOf { Now, Recent };
 
-// True while something is mounted exactly there.
+// The mount that holds the absolute path, going by its text: links are not followed.
+Mount mountOf(const QString &path, MountsAsOf);
+
+// True when something is mounted exactly there now.
 bool isMountPoint(const QString &path);
 
 // True when the path is the folder itself or lies below it.

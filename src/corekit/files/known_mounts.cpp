@@ -166,7 +166,7 @@ void KnownMounts::note(const QString &folder)
     if (file.isEmpty() || target.isEmpty())
         return;
     // The server does not run without the mount that holds its own data, nor without those above it.
-    const QString point = platform::mountOf(target).point;
+    const QString point = platform::mountOf(target, platform::MountsAsOf::Now).point;
     if (platform::isWithin(QFileInfo(folderOf(file)).canonicalFilePath(), point))
         return;
     if (!knownMountList().add({platform::isWithin(folder, point) ? point : folder, point}))
@@ -195,9 +195,9 @@ platform::Mount KnownMounts::mountOf(const QString &folder)
 {
     for (const KnownMount &mount : knownMountList().holding(folder)) {
         if (mount.isLink())
-            return platform::mountOf(mount.point);
+            return platform::mountOf(mount.point, platform::MountsAsOf::Recent);
     }
-    return platform::mountOf(folder);
+    return platform::mountOf(folder, platform::MountsAsOf::Recent);
 }
 
 } // namespace ZECore

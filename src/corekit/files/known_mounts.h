@@ -22,7 +22,7 @@ struct KnownMounts
     // True when the folder was on a mount that is not there now. The first such answer for a mount is logged.
     static bool isUnmounted(const QString &folder);
 
-    // As platform::mountOf(), but it also knows the noted folders that are reached through a link.
+    // The mount as of a moment ago. Unlike platform::mountOf() it also knows the noted folders that are reached through a link.
     static platform::Mount mountOf(const QString &folder);
 };
 
