@@ -18,6 +18,10 @@ add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Woverloaded-virtual>)
 if(CMAKE_UNITY_BUILD)
     add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-subobject-linkage>) # a batch looks like a header to the compiler
 endif()
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    # When it optimises, g++ 12 sees an overlap in every "text" + std::string.
+    add_compile_options($<$<CONFIG:Release>:-Wno-restrict>)
+endif()
 
 find_program(MOLD mold)
 if(MOLD)
