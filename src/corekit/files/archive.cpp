@@ -25,7 +25,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr size_t pieceSize = 1 << 20;
+constexpr size_t packedPieceSize = 1 << 20;
 
 // Packs what is on disk by the bytes of its names. A link, a device or a pipe fails the archive.
 class ZipWriter
@@ -100,7 +100,7 @@ private:
         const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
         isGood = isGood && handle >= 0 && file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle);
         while (isGood) {
-            const QByteArray piece = file.read(pieceSize);
+            const QByteArray piece = file.read(packedPieceSize);
             bytesLeft -= piece.size();
             if (piece.isEmpty())
                 break;

@@ -19,7 +19,7 @@ namespace Pictora {
 
 namespace {
 
-struct Texts
+struct ClipboardTexts
 {
     Q_DECLARE_TR_FUNCTIONS(Pictora::FlowClipboard)
 };
@@ -49,7 +49,7 @@ void forgetPast(Flow &flow, FlowObject element)
     path.removeProperty(u"AutomanagedPath"_s);
     for (const FlowObject &other : flow.getFlowObjects(element.getType()))
         if (other.getId() != element.getId() && other.getName() == element.getName())
-            return element.getField(u"Name"_s).setValue(element.getName() + Texts::tr(" (Copy)"));
+            return element.getField(u"Name"_s).setValue(element.getName() + ClipboardTexts::tr(" (Copy)"));
 }
 
 void moveGroup(const QList<FlowObject> &elements, std::optional<QPoint> at)
@@ -111,7 +111,7 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
     const QStringList oldIds = textsOf(formats::oldIds, formats::idsSeparator, Qt::SkipEmptyParts);
     if (texts.size() != oldIds.size())
         return;
-    FlowEdit edit(view, Texts::tr("Paste"));
+    FlowEdit edit(view, ClipboardTexts::tr("Paste"));
     QMap<QString, QString> newIds;
     QList<FlowObject> elements, connections;
     for (qsizetype i = 0; i < texts.size(); ++i) {
@@ -179,7 +179,7 @@ void FlowClipboard::pasteValues(FlowView &view, const QStringList &ids)
                       editors = textsOf(formats::editors, formats::valuesSeparator);
     if (values.size() != tags.size() || tags.size() != editors.size())
         return;
-    FlowEdit edit(view, Texts::tr("Paste Property Values"));
+    FlowEdit edit(view, ClipboardTexts::tr("Paste Property Values"));
     for (const QString &id : ids)
         for (qsizetype i = 0; i < tags.size(); ++i)
             if (tags[i] != "ScriptPackage"_L1)

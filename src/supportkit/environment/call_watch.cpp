@@ -8,14 +8,14 @@
 
 namespace {
 
-using Question = std::function<void()>;
+using WatchedCheck = std::function<void()>;
 
 class Watcher
 {
 public:
-    std::shared_ptr<void> add(Question question)
+    std::shared_ptr<void> add(WatchedCheck question)
     {
-        const auto owned = std::make_shared<Question>(std::move(question));
+        const auto owned = std::make_shared<WatchedCheck>(std::move(question));
         const std::lock_guard lock(m_mutex);
         // A thread that is already polling needs no notification, which would slow down every call.
         if (m_questions.empty())
@@ -41,11 +41,11 @@ private:
         return m_changed.wait(lock, stop, [this] { return !m_questions.empty(); });
     }
 
-    std::vector<std::shared_ptr<Question>> current()
+    std::vector<std::shared_ptr<WatchedCheck>> current()
     {
         const std::lock_guard lock(m_mutex);
         std::erase_if(m_questions, [](const auto &question) { return question.expired(); });
-        std::vector<std::shared_ptr<Question>> alive;
+        std::vector<std::shared_ptr<WatchedCheck>> alive;
         for (const auto &question : m_questions)
             if (auto owned = question.lock())
                 alive.push_back(std::move(owned));
@@ -54,7 +54,7 @@ private:
 
     std::mutex m_mutex;
     std::condition_variable_any m_changed;
-    std::vector<std::weak_ptr<Question>> m_questions;
+    std::vector<std::weak_ptr<WatchedCheck>> m_questions;
     std::jthread m_thread{[this](std::stop_token stop) { run(stop); }};
 };
 
