@@ -95,13 +95,21 @@ TEST(Charstrings, SubroutinesThatMultiplyEndAtTheLimit)
 TEST(Charstrings, HintingPutsStemsAndHeightsOnPixels)
 {
     SampleType1 sample;
-    sample.privateEntries = "/StdVW [100] def";
+    sample.privateEntries = "/StdVW [100] def /OtherBlues [-215 -200] def";
     const GFType1Font font(sample.Write());
     const std::string frame =
         "0 1000 hsbw -5 80 hstem 625 80 hstem 130 90 vstem 730 110 vstem 130 -5 rmoveto 90 hlineto 80 vlineto "
         "510 550 rlineto 110 hlineto 80 vlineto endchar";
     const std::string three =
         "0 1000 hsbw 100 100 440 100 780 100 vstem3 100 hmoveto 100 hlineto 240 hlineto 100 hlineto 240 hlineto endchar";
+    const auto rise = [](const std::string &hints, int start, std::initializer_list<int> steps) {
+        std::string text = "0 1000 hsbw " + hints + " " + std::to_string(start) + " vmoveto ";
+        for (const int step : steps)
+            text += std::to_string(step) + " vlineto ";
+        return text + "endchar";
+    };
+    const GMatrix small{0.02, 0, 0, 0.02, 0, 0};
+    const GMatrix tiny{0.004, 0, 0, 0.004, 0, 0};
     const std::tuple<std::string, GMatrix, std::string> cases[] = {
         // The overshoots are suppressed, and both vertical stems snap to the standard width.
         {frame, {0.02, 0, 0, 0.02, 0, 0}, "20: M 2 0 L 4 0 L 4 2 L 15 12 L 17 12 L 17 14 Z"},
@@ -111,6 +119,20 @@ TEST(Charstrings, HintingPutsStemsAndHeightsOnPixels)
         {three, {0.011, 0, 0, 0.011, 0, 0}, "11: M 1 0 L 2 0 L 5 0 L 6 0 L 9 0 Z"},
         {"0 100 hsbw 0 hmoveto " + kFlex + "endchar", {0.1, 0, 0, 0.1, 0, 0}, "10: M 0 0 L 10 0 Z"},
         {"0 100 hsbw 0 hmoveto " + kFlex + "endchar", {0.2, 0, 0, 0.2, 0, 0}, "20: M 0 0 C 4 0 6 -1 10 -1 C 14 -1 16 0 20 0 Z"},
+        {"0 100 hsbw 0 hmoveto " + kFlex + "endchar", {0.2, 0, 0, 0.2, 0, 0.25}, "20: M 0 0.25 C 4 0.25 6 -0.25 10 -0.25 C"},
+        // The free edges of ghosts at the zones lie in proportion.
+        {rise("0 20 hstem 300 80 hstem 680 20 hstem", 0, {20, 280, 80, 300, 20}), small,
+         "20: M 0 0 L 0 0.4 L 0 6 L 0 8 L 0 13.6 L 0 14 Z"},
+        // Between two bottom zones every edge gets its own pixel, except across a gap of 20 units.
+        {rise("-200 30 hstem -160 30 hstem 0 80 hstem", -200, {30, 10, 30, 130, 80}), small,
+         "20: M 0 -4 L 0 -3 L 0 -2 L 0 -1 L 0 0 L 0 2 Z"},
+        {rise("-200 30 hstem -150 30 hstem 0 80 hstem", -200, {30, 20, 30, 120}), small, "20: M 0 -4 L 0 -3 L 0 -2 L 0 0 Z"},
+        // Six edges in three pixels: only the outer two are fitted.
+        {rise("0 80 hstem 300 80 hstem 620 80 hstem", 0, {80, 220, 80, 240, 80}), tiny,
+         "4: M 0 0 L 0 0.32 L 0 1.2 L 0 1.52 L 0 2.68 L 0 3 Z"},
+        // Outer edges that round to the same pixel are parted, upward from 1.04 and downward from 0.84.
+        {rise("260 30 hstem 310 30 hstem", 260, {80}), tiny, "4: M 0 1 L 0 2 Z"},
+        {rise("210 30 hstem 260 30 hstem", 210, {80}), tiny, "4: M 0 0 L 0 1 Z"},
     };
     for (const auto &[text, matrix, expected] : cases)
         EXPECT_EQ(draw(text, font, &matrix).substr(0, expected.size()), expected) << text;

@@ -47,30 +47,54 @@ public:
             AppendSegment(outline.path, mapped);
     }
 
-    // A flex that is shallower than its height becomes a line. Any other is made a whole number of pixels deep.
+    // A flex that is shallower than its height is flattened. Any other is made a whole number of pixels deep.
     void Flex(const GFFlexPoints &given, double height) override
     {
-        enum { kReference = 1, kBeforeJoint = 3, kJoint, kAfterJoint, kEnd = 7 };
         Fit();
         GFFlexPoints points = given;
         const GPoint reference = points[kReference];
         const bool dipsVertically = std::abs(reference.y - points[kJoint].y) > std::abs(reference.x - points[kJoint].x);
-        double GPoint::*const axis = dipsVertically ? &GPoint::y : &GPoint::x;
+        const Axis axis = dipsVertically ? &GPoint::y : &GPoint::x;
         const double pixels = IRound(points[kJoint].*axis - reference.*axis) * (dipsVertically ? matrix_.d : matrix_.a);
-        if (points[kJoint].x == points[kEnd].x || points[kJoint].y == points[kEnd].y || std::abs(pixels) <= height / 100)
-            return Segment({GPathSegment::LineTo, {points[kEnd]}});
-
-        const StemGrid &grid = dipsVertically ? rows_ : columns_;
-        const double shift = grid.Unmap(grid.Map(reference.*axis) + RoundAwayFromZero(pixels)) - points[kJoint].*axis;
-        for (const int index : {kBeforeJoint, kJoint, kAfterJoint})
-            points[index].*axis += shift;
-        CharstringVisitor::Flex(points, height);
+        if (points[kJoint].*axis != points[kEnd].*axis) {
+            if (std::abs(pixels) < height / 100 + kFlexTolerance)
+                FlattenFlex(points, axis);
+            else
+                FitFlexDepth(points, axis, dipsVertically ? rows_ : columns_, pixels);
+        }
+        if (points[kJoint].x == points[kEnd].x || points[kJoint].y == points[kEnd].y)
+            Segment({GPathSegment::LineTo, {points[kEnd]}});
+        else
+            CharstringVisitor::Flex(points, height);
     }
 
     GFOutline outline;
 
 private:
+    using Axis = double GPoint::*;
+    enum FlexPoint { kReference = 1, kAfterStart, kBeforeJoint, kJoint, kAfterJoint, kBeforeEnd, kEnd };
+
     static constexpr std::uint64_t kStepsPerFitting = 5000;
+    static constexpr double kFlexTolerance = 0.00001;
+
+    // The joint moves onto the reference point, and the control points follow in proportion.
+    static void FlattenFlex(GFFlexPoints &points, Axis axis)
+    {
+        const double level = points[kEnd].*axis;
+        const double ratio = (points[kReference].*axis - level) / (points[kJoint].*axis - level);
+        for (const int index : {kAfterStart, kBeforeJoint, kAfterJoint, kBeforeEnd})
+            points[index].*axis = level + ratio * (points[index].*axis - level);
+        points[kJoint] = points[kReference];
+    }
+
+    // A joint that does not land on a pixel's border is mirrored within its pixel.
+    static void FitFlexDepth(GFFlexPoints &points, Axis axis, const StemGrid &grid, double pixels)
+    {
+        const double target = grid.Map(points[kReference].*axis) + RoundAwayFromZero(pixels);
+        const double shift = grid.Unmap(std::floor(target) + std::ceil(target) - target) - points[kJoint].*axis;
+        for (const int index : {kBeforeJoint, kJoint, kAfterJoint})
+            points[index].*axis += shift;
+    }
 
     // What is not 0 stays at least one pixel.
     static double RoundAwayFromZero(double pixels)

@@ -18,11 +18,18 @@ void StemGrid::SetMetrics(double sideBearing, double width)
     width_ = width;
 }
 
+static constexpr double kNarrowGhostWidth = 20;
+static constexpr double kWideGhostWidth = 21;
+
 // A stem of one of these two widths only marks one edge.
+static bool isGhostWidth(double width)
+{
+    return width == kNarrowGhostWidth || width == kWideGhostWidth;
+}
+
 bool StemGrid::Stem::IsGhost() const
 {
-    const double width = high.position - low.position;
-    return width == 20 || width == 21;
+    return isGhostWidth(high.position - low.position);
 }
 
 void StemGrid::Stem::Place(double lowPixel, double pixelWidth)
@@ -150,18 +157,16 @@ void StemGrid::AddThree(std::span<const GFStem> given)
     }
 }
 
-// Horizontal edges are remembered from the last set, vertical ones from all.
 void StemGrid::Reset()
 {
-    static constexpr std::size_t kMostRemembered = 192;
+    static constexpr std::size_t kMostRetained = 192;
     Fit();
-    if (horizontal_)
-        earlierEdges_.clear();
     for (const Edge &edge : edges_)
-        if (earlierEdges_.size() < kMostRemembered && std::ranges::count(earlierEdges_, edge.position, &Edge::position) == 0)
-            earlierEdges_.push_back(edge);
+        if (!horizontal_ && retainedEdges_.size() < kMostRetained &&
+            std::ranges::count(retainedEdges_, edge.position, &Edge::position) == 0)
+            retainedEdges_.push_back(edge);
+    previousEdges_ = std::exchange(edges_, {});
     stems_.clear();
-    edges_.clear();
     hasThree_ = false;
 }
 
@@ -169,41 +174,162 @@ void StemGrid::Fit()
 {
     if (!std::exchange(changed_, false) || stems_.empty())
         return;
-    if (!hasThree_ && horizontal_)
-        FitHorizontal();
-    else if (!hasThree_)
-        FitVertical();
+    if (!hasThree_ && !ReusePreviousSet()) {
+        if (horizontal_)
+            FitHorizontal();
+        else
+            FitVertical();
+    }
     CollectEdges();
 }
 
-// The stems in zones are fixed, or else the outermost ones. Those between the two innermost fixed ones share the room.
-void StemGrid::FitHorizontal()
+std::optional<double> StemGrid::FindPreviousPixel(const Edge &edge) const
 {
-    std::size_t lower = 0;
-    std::size_t upper = stems_.size() - 1;
-    for (std::size_t index = 0; index < stems_.size(); ++index) {
-        Stem &stem = stems_[index];
-        const double width = RoundWidth(stem);
-        const bool hangsFromTop = stem.zone == Zone::Top || (stem.zone == Zone::None && index > 0 && index + 1 == stems_.size());
-        stem.Place(hangsFromTop ? IRound(stem.high.pixel) - width : IRound(stem.low.pixel), width);
-        if (stem.zone == Zone::Top)
-            upper = std::min(upper, index);
-        else if (stem.zone == Zone::Bottom && index < upper)
-            lower = index;
-    }
-    if (upper > lower + 1)
-        PlaceBetween(std::span(stems_).subspan(lower + 1, upper - lower - 1), stems_[lower].low, stems_[upper].high);
+    const auto equal = std::ranges::find(previousEdges_, edge.position, &Edge::position);
+    return equal == previousEdges_.end() ? std::nullopt : std::optional(equal->pixel);
 }
 
-void StemGrid::PlaceBetween(std::span<Stem> stems, const Edge &lower, const Edge &upper)
+bool StemGrid::ReusePreviousSet()
 {
-    const double room = upper.pixel - lower.pixel;
-    if (room < 2.0 * static_cast<double>(stems.size() + 2))
-        return;
-    const double scale = room / (upper.position - lower.position);
+    const auto returns = [this](const Stem &stem) { return FindPreviousPixel(stem.low) && FindPreviousPixel(stem.high); };
+    if (!std::ranges::all_of(stems_, returns))
+        return false;
+    for (Stem &stem : stems_) {
+        stem.low.pixel = *FindPreviousPixel(stem.low);
+        stem.high.pixel = *FindPreviousPixel(stem.high);
+    }
+    return true;
+}
+
+// The edges in zones are fixed. The innermost bottom and top one are the limits for the stems between them; where there is
+// none, the outermost edge stands in for it.
+void StemGrid::FitHorizontal()
+{
+    const auto inZone = [](Zone zone) { return [zone](const Stem &stem) { return stem.zone == zone; }; };
+    const auto behindLastBottom = [&](auto end) {
+        return std::find_if(std::reverse_iterator(end), stems_.rend(), inZone(Zone::Bottom)).base();
+    };
+    const auto behindLower = behindLastBottom(std::ranges::find_if(stems_, inZone(Zone::Top)));
+    const auto lower = behindLower == stems_.begin() ? behindLower : std::prev(behindLower);
+    const auto highest = std::prev(stems_.end());
+    const auto upper = std::find_if(std::min(behindLastBottom(stems_.end()), highest), highest, inZone(Zone::Top));
+
+    FitGroup({stems_.begin(), lower + 1}, Zone::Bottom);
+    FitGroup({upper, stems_.end()}, Zone::Top);
+    if (lower == upper)
+        RoundStem(*lower);
+    else
+        FitBetweenLimits({lower, upper + 1});
+}
+
+// Gives the stem its rounded width without moving an edge that lies in a zone.
+void StemGrid::RoundStem(Stem &stem) const
+{
+    const double width = RoundWidth(stem);
+    stem.Place(stem.zone == Zone::Top ? IRound(stem.high.pixel) - width : IRound(stem.low.pixel), width);
+}
+
+// Fits the stems below the lower limit, or above the upper one. The group includes the limit's stem, of which only the fixed
+// edge is used.
+void StemGrid::FitGroup(std::span<Stem> group, Zone zone)
+{
+    const Stem *limit = zone == Zone::Bottom ? &group.back() : &group.front();
+    const Edge *lastFixed = nullptr;
+    std::vector<Edge *> between;
+    for (Stem &stem : group) {
+        if (&stem != limit && stem.zone != zone && !lastFixed)
+            RoundStem(stem);
+        const Edge *fixed = zone == Zone::Bottom ? &stem.low : &stem.high;
+        for (Edge *edge : {&stem.low, &stem.high}) {
+            if (stem.zone != zone || edge != fixed) {
+                between.push_back(edge);
+                continue;
+            }
+            if (lastFixed)
+                StackEdges(between, *lastFixed, *edge);
+            lastFixed = edge;
+            between.clear();
+        }
+    }
+    // Stems beyond the outermost zone have no neighbour to keep clear of.
+    for (Stem &stem : group)
+        if (&stem != limit && lastFixed && stem.low.position > lastFixed->position)
+            RoundStem(stem);
+}
+
+// Gives each edge between two fixed ones a pixel of its own, except across a ghost's width. Crowded edges stay unfitted.
+void StemGrid::StackEdges(std::span<Edge *const> edges, const Edge &lower, const Edge &upper) const
+{
+    const bool hasRoom = upper.pixel - lower.pixel >= static_cast<double>(edges.size());
+    const Edge *below = &lower;
+    for (Edge *edge : edges) {
+        if (hasRoom) {
+            const double gap = edge->position - below->position;
+            const bool keepsClear = below == &lower ? gap > kWideGhostWidth : !isGhostWidth(gap);
+            edge->pixel = std::max(FindPreviousPixel(*edge).value_or(IRound(edge->pixel)), below->pixel + (keepsClear ? 1 : 0));
+        }
+        edge->pixel = std::min(edge->pixel, upper.pixel);
+        below = edge;
+    }
+}
+
+static double pixelBetween(const StemGrid::Edge &lower, const StemGrid::Edge &upper, double position)
+{
+    if (upper.position == lower.position)
+        return lower.pixel;
+    return std::lerp(lower.pixel, upper.pixel, (position - lower.position) / (upper.position - lower.position));
+}
+
+// The limits are the lowest and the highest edge of these stems. With fewer pixels than edges only the limits are fitted.
+void StemGrid::FitBetweenLimits(std::span<Stem> stems)
+{
+    Stem &first = stems.front();
+    Stem &last = stems.back();
+    const bool startsInLowerHalfOfPixel = IRound(first.low.pixel) <= first.low.pixel;
+    if (first.zone == Zone::None)
+        first.Shift(IRound(first.low.pixel) - first.low.pixel);
+    if (last.zone == Zone::None)
+        last.Shift(IRound(last.high.pixel) - last.high.pixel);
+    first.low.pixel = IRound(first.low.pixel);
+    last.high.pixel = IRound(last.high.pixel);
+
+    if (last.high.pixel - first.low.pixel >= 2.0 * static_cast<double>(stems.size()))
+        ShareRoom(stems);
+    else if (last.high.pixel == first.low.pixel && (first.zone == Zone::Bottom || startsInLowerHalfOfPixel))
+        ++last.high.pixel;
+    else if (last.high.pixel == first.low.pixel)
+        --first.low.pixel;
+
+    // The free edge of a ghost marks nothing, so it must not bend the outline.
+    const Edge lower = first.low;
+    const Edge upper = last.high;
+    if (first.zone == Zone::Bottom && first.IsGhost())
+        first.high.pixel = pixelBetween(lower, upper, first.high.position);
+    if (last.zone == Zone::Top && last.IsGhost())
+        last.low.pixel = pixelBetween(lower, upper, last.low.position);
+    for (Stem &stem : stems)
+        for (Edge *edge : {&stem.low, &stem.high})
+            edge->pixel = std::max(lower.pixel, std::min(edge->pixel, upper.pixel));
+}
+
+void StemGrid::ShareRoom(std::span<Stem> stems) const
+{
+    const Edge lower = stems.front().low;
+    const Edge upper = stems.back().high;
     for (Stem &stem : stems) {
-        const double centre = (stem.low.position + stem.high.position) / 2;
-        stem.Center(lower.pixel + scale * (centre - lower.position), stem.GetPixelWidth());
+        const double width = RoundWidth(stem);
+        if (stem.zone != Zone::None)
+            RoundStem(stem);
+        else if (&stem == &stems.front())
+            stem.Place(lower.pixel, width);
+        else if (&stem == &stems.back())
+            stem.Place(upper.pixel - width, width);
+        else
+            stem.Center(pixelBetween(lower, upper, (stem.low.position + stem.high.position) / 2), width);
+        if (stem.zone != Zone::Bottom)
+            stem.low.pixel = FindPreviousPixel(stem.low).value_or(stem.low.pixel);
+        if (stem.zone != Zone::Top)
+            stem.high.pixel = FindPreviousPixel(stem.high).value_or(stem.high.pixel);
     }
 }
 
@@ -230,6 +356,7 @@ void StemGrid::FitVertical()
             stem.Place(IRound(spread(stem.high.pixel)) - width, width);
         else
             stem.Center(spread((stem.low.pixel + stem.high.pixel) / 2), width);
+        TakeRetainedPixels(stem);
     }
     if (evensGaps && std::abs(gapsDiffer()) == 2)
         stems_[1].Shift(gapsDiffer() / 2);
@@ -237,15 +364,20 @@ void StemGrid::FitVertical()
         stems_[2].Shift(-gapsDiffer());
 }
 
-// A vertical edge takes the pixel of an earlier one that is less than a pixel away, a horizontal one only that of its equal.
-bool StemGrid::TakeEarlierPixel(Edge &edge) const
+// Each edge takes the pixel of an earlier one that is less than a pixel away, but the stem does not vanish by that.
+void StemGrid::TakeRetainedPixels(Stem &stem) const
 {
-    const auto distance = [&](const Edge &earlier) { return scale_ * std::abs(earlier.position - edge.position); };
-    const auto nearest = std::ranges::min_element(earlierEdges_, {}, distance);
-    if (nearest == earlierEdges_.end() || (horizontal_ ? distance(*nearest) > 0 : distance(*nearest) >= 1))
-        return false;
-    edge.pixel = nearest->pixel;
-    return true;
+    const double width = stem.GetPixelWidth();
+    const auto take = [this](Edge &edge) {
+        const auto distance = [&](const Edge &earlier) { return scale_ * std::abs(earlier.position - edge.position); };
+        const auto nearest = std::ranges::min_element(retainedEdges_, {}, distance);
+        if (nearest != retainedEdges_.end() && distance(*nearest) < 1)
+            edge.pixel = nearest->pixel;
+    };
+    take(stem.low);
+    take(stem.high);
+    if (stem.GetPixelWidth() <= 0)
+        stem.Place(stem.low.pixel, width);
 }
 
 void StemGrid::CollectEdges()
@@ -255,12 +387,7 @@ void StemGrid::CollectEdges()
     // Without this edge the baseline would move with the lowest stem.
     if (horizontal_ && stems_[0].low.position > kHighestNearBaseline)
         edges_.push_back({0, offset_});
-    for (Stem stem : stems_) {
-        const double width = stem.GetPixelWidth();
-        if (stem.zone == Zone::None && !hasThree_ && TakeEarlierPixel(stem.low))
-            stem.Place(stem.low.pixel, width);
-        else if (stem.zone == Zone::None && !hasThree_ && TakeEarlierPixel(stem.high))
-            stem.Place(stem.high.pixel - width, width);
+    for (const Stem &stem : stems_) {
         for (Edge edge : {stem.low, stem.high}) {
             if (!edges_.empty())
                 edge = {std::max(edge.position, edges_.back().position), std::max(edge.pixel, edges_.back().pixel)};

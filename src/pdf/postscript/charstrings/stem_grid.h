@@ -2,6 +2,8 @@
 
 #include "pdf/postscript/charstrings/charstring.h"
 
+#include <optional>
+
 // The stems of one direction, fitted to whole pixels, and the piecewise linear map from font units to pixels that follows
 // from them. Horizontal stems map y, vertical ones x.
 class StemGrid
@@ -55,11 +57,17 @@ private:
     void AlignToZone(Stem &stem) const;
     double RoundWidth(const Stem &stem) const;
     void AddThree(std::span<const GFStem> given);
+    std::optional<double> FindPreviousPixel(const Edge &edge) const;
+    bool ReusePreviousSet();
     void FitHorizontal();
-    void PlaceBetween(std::span<Stem> stems, const Edge &lower, const Edge &upper);
+    void RoundStem(Stem &stem) const;
+    void FitGroup(std::span<Stem> group, Zone zone);
+    void StackEdges(std::span<Edge *const> edges, const Edge &lower, const Edge &upper) const;
+    void FitBetweenLimits(std::span<Stem> stems);
+    void ShareRoom(std::span<Stem> stems) const;
     void FitVertical();
+    void TakeRetainedPixels(Stem &stem) const;
     void CollectEdges();
-    bool TakeEarlierPixel(Edge &edge) const;
 
     bool horizontal_;
     const GFHintData &hints_;
@@ -70,7 +78,13 @@ private:
     double width_ = 0;
     std::vector<Stem> stems_;
     std::vector<Edge> edges_;
-    std::vector<Edge> earlierEdges_;
+
+    // The edges of the set before this one.
+    std::vector<Edge> previousEdges_;
+
+    // The vertical edges of all earlier sets.
+    std::vector<Edge> retainedEdges_;
+
     bool changed_ = false;
 
     // Three stems that came together are placed at once, and are the last of their set.
