@@ -16,6 +16,24 @@ TEST(GFFont, OpensFacesOfACollectionAndRefusesWhatIsNoFont)
     EXPECT_EQ(failureOf([] { GFFont{GBytes(std::string(300, 'x'))}; }), "700002: freetype internal error 2, unknown file format");
 }
 
+TEST(GFFont, CIDKeyedType1OpensButIsNotEmbedded)
+{
+    const std::string program = R"(%!PS-Adobe-3.0 Resource-CIDFont
+/CIDFontName /Foo def /CIDFontType 0 def /FontBBox [0 0 1000 1000] def
+/CIDMapOffset 0 def /FDBytes 1 def /GDBytes 1 def /CIDCount 1 def
+/FDArray 1 array dup 0
+%ADOBeginFontDict
+4 dict begin /FontMatrix [0.001 0 0 0.001 0 0] def
+/Private 4 dict dup begin /lenIV -1 def /SubrMapOffset 0 def /SDBytes 1 def /SubrCount 0 def end def
+currentdict end put def
+(Binary) 8 StartData )" + assemble("#00 #04 #00 #08 0 100 hsbw endchar") +
+                                "\n%%EndData\n%%EndResource\n";
+    const GFFont font{GBytes(program)};
+    EXPECT_EQ(font.GetKind(), GFFontKind::CIDType1);
+    EXPECT_EQ(failureOf([&] { font.CreateEmbeddableProgram(std::vector{0}, "Bar"); }),
+              "700103: CID-keyed Type 1 fonts cannot be embedded");
+}
+
 TEST(GFFont, NamesLoseSubsetPrefixesAndKnowTheirAliases)
 {
     EXPECT_EQ(StripSubsetPrefix("ABCDEF+GHIJKL+AbCDEF+Foo"), "AbCDEF+Foo");
