@@ -1,7 +1,9 @@
+#include "foundation/temporary_folder.h"
 #include "pdf/fonts/face.h"
 #include "pdf/fonts/font.h"
 #include "pdf/postscript/multiplemaster/blend_font.h"
 #include "pdf/postscript/multiplemaster/type1_program.h"
+#include "pdf/postscript/type1/other_subrs.h"
 #include "pdf/postscript/type1/type1_font.h"
 #include "postscript/font_checks.h"
 #include "postscript/sample_fonts.h"
@@ -38,6 +40,36 @@ TEST(MultipleMaster, InstanceEqualsFreeTypesBlendAndLoadsInGhostscript)
         const std::string boxes = measureWithGhostscript(instance, font.GetEntry(Dict::Font, "FontName", Form::Name), {"A", "B"});
         EXPECT_EQ(boxes.find("BoundingBox: 0 0 0 0"), std::string::npos) << boxes;
     }
+}
+
+TEST(MultipleMaster, GhostscriptDrawsFlexAndReplacesHintsInAnInstance)
+{
+    SampleType1 sample = multipleMasterSample();
+    sample.glyphs["flex"] = "0 600 hsbw 8 4 callsubr 0 hmoveto 1 callsubr 50 0 rmoveto 2 callsubr -30 0 rmoveto 2 callsubr "
+                            "10 -15 rmoveto 2 callsubr 20 0 rmoveto 2 callsubr 20 0 rmoveto 2 callsubr 10 15 rmoveto 2 callsubr "
+                            "20 0 rmoveto 2 callsubr 50 100 0 0 callsubr 7 callsubr -100 hlineto closepath endchar";
+    sample.glyphs["curves"] = "0 600 hsbw 8 callsubr 0 hmoveto 20 0 10 -15 20 0 rrcurveto 20 0 10 15 20 0 rrcurveto "
+                              "7 callsubr -100 hlineto closepath endchar";
+    const std::string instance = CreateMMInstance(sample.Write(), {{"Weight", 500}, {"Width", 600}}).value();
+    const std::string box = measureWithGhostscript(instance, "ABCMM_500_600_", {"flex"});
+    EXPECT_TRUE(box.starts_with("%%BoundingBox: 199 196 220 267")) << box;
+    EXPECT_EQ(box, measureWithGhostscript(instance, "ABCMM_500_600_", {"curves"}));
+}
+
+// Ghostscript has flex and hint replacement built in, so the procedures are called here as a rasterizer would call them.
+TEST(MultipleMaster, OtherSubrsDrawFlexAndChooseASubroutine)
+{
+    const TemporaryFolder folder;
+    const std::string program = "/subrs " + std::string(kStandardOtherSubrs) + R"( def
+        /call {subrs exch get exec} def
+        /show {count array astore {round cvi =only ( ) print} forall} def
+        0 0 moveto 1 call
+        [[50 0] [20 0] [30 -15] [50 -15] [70 -15] [80 0] [100 0]] {aload pop moveto 2 call} forall
+        0 100 50 0 call show
+        {show} {} {show} {} pathforall
+        8 3 call dup 8 eq exch 3 eq or =only count =only)";
+    const CommandResult result = runCommand("gs -q -dBATCH -dNODISPLAY " + folder.Write("call.ps", program).GetNativeString());
+    EXPECT_EQ(result.output, "0 100 0 0 20 0 30 -15 50 -15 70 -15 80 0 100 0 true0");
 }
 
 TEST(MultipleMaster, InstanceGetsItsOwnNameIdsAndBlendedEntries)
