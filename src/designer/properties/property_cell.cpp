@@ -204,10 +204,10 @@ bool PropertyCell::handleKey(const QKeyEvent &event)
     case Qt::Key_Enter: // not for the dialog in which the rows may stand
         commit();
         return true;
-    case Qt::Key_Escape:
-        if (!m_line || m_line->text() == m_value || m_line->isReadOnly())
-            return false;
-        m_line->setText(m_value);
+    case Qt::Key_Escape: // leaves the cell, not the dialog in which the rows may stand
+        if (m_line && !m_line->isReadOnly())
+            m_line->setText(m_value);
+        parentWidget()->setFocus();
         return true;
     default:
         return false;
