@@ -151,6 +151,7 @@ void PropertiesExplorer::fill(const Row &row)
     const bool isAccepted = row.property->isValueAccepted();
     row.item->setBackground(0, isAccepted ? QBrush() : tone(Tone::ProblemGround));
     row.item->setForeground(0, isAccepted ? palette().text() : tone(Tone::Problem));
+    row.item->setForeground(1, m_isReadOnly ? tone(Tone::Quiet) : palette().text());
 }
 
 IProperty *PropertiesExplorer::property(const QTreeWidgetItem *item) const
@@ -171,6 +172,8 @@ void PropertiesExplorer::select(const QString &tag)
 void PropertiesExplorer::setReadOnly(bool readOnly)
 {
     m_isReadOnly = readOnly;
+    for (const Row &row : m_rows)
+        fill(row);
     openCell();
 }
 
