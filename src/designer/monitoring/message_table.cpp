@@ -22,6 +22,10 @@ namespace GuiLib {
 
 namespace {
 
+// The message gets its width first. The names shrink for it, down to this share of their usual width.
+constexpr int leastMessageLetters = 46;
+constexpr double narrowestShare = 0.35;
+
 // As wide as such a text; the last column takes the rest.
 constexpr const char *usualTexts[] = {"28 Dec 2026 08:58:58",
                                       "Warning",
@@ -194,8 +198,9 @@ void MessageTable::fitColumns()
         widths[column] = std::max({width, m_header->sectionSizeHint(int(column)), space(20)});
     }
     const auto names = widths.begin() + int(LogColumn::Module);
-    const int room = viewport()->width() - std::accumulate(widths.begin(), names, 0) - space(80);
-    const double share = std::clamp(double(room) / std::accumulate(names, widths.end(), 0), 0.5, 1.0);
+    const int message = fontMetrics().averageCharWidth() * leastMessageLetters + space(4);
+    const int room = viewport()->width() - std::accumulate(widths.begin(), names, 0) - message;
+    const double share = std::clamp(double(room) / std::accumulate(names, widths.end(), 0), narrowestShare, 1.0);
     std::for_each(names, widths.end(), [share](int &width) { width = int(width * share); });
     const QScopedValueRollback fitting(m_isFitting, true);
     for (size_t column = 0; column < widths.size(); ++column)
