@@ -3,6 +3,7 @@
 #include "env/xml_values.h"
 #include "platform/paths.h"
 #include "platform/settings_store.h"
+#include "env/ports.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -10,9 +11,6 @@
 namespace ZECore {
 
 namespace {
-
-constexpr unsigned firstPrivatePort = 49152;
-constexpr unsigned lastPrivatePort = 65535;
 
 QString existingFile(const QString &path, const QString &standard)
 {
@@ -148,6 +146,11 @@ QString EnvManager::versionId()
     return "9.0..1";
 }
 
+QString EnvManager::releaseNumber()
+{
+    return "09";
+}
+
 unsigned EnvManager::appCustomClientPortN(unsigned standard)
 {
     const unsigned port = current().getCustomClientPortNumber();
@@ -202,7 +205,7 @@ quint16 EnvManager::port(const QString &settingsKey)
         const QString &settingsKey;
         const QString &customizationKey;
         quint16 standard;
-    } ports[] = {
+    } standards[] = {
         {XMLValues::UP_IC_PICTORAPORT, XMLKey::PORTNUMBER, 51003},
         {XMLValues::UP_IC_QUILLONPORT, XMLKey::CLIENTPORTNUMBER, 51004},
         {XMLValues::UP_IC_WATCHDOGPORT, XMLKey::WATCHDOGPORTNUMBER, 51053},
@@ -211,7 +214,7 @@ quint16 EnvManager::port(const QString &settingsKey)
     const quint16 stored = openSettings(platform::SettingsScope::User, designerId())->value(settingsKey).toString().toUShort();
     if (stored)
         return stored;
-    for (const auto &port : ports) {
+    for (const auto &port : standards) {
         if (port.settingsKey != settingsKey)
             continue;
         const unsigned customized = current().portNumber(port.customizationKey);
@@ -292,7 +295,7 @@ HelpMenuItem EnvManager::fileItem(const QString &key) const
 unsigned EnvManager::portNumber(const QString &key) const
 {
     const unsigned port = text(key).toUInt();
-    return port >= firstPrivatePort && port <= lastPrivatePort ? port : 0;
+    return ports::isPrivate(port) ? port : 0;
 }
 
 } // namespace ZECore

@@ -72,6 +72,10 @@ public:
 
     [[nodiscard]] static QString getServiceName();
     [[nodiscard]] static QString versionId();
+
+    // The release number with two digits, as titles and the folder of the languages have it.
+    [[nodiscard]] static QString releaseNumber();
+
     [[nodiscard]] static QString appID() { return current().getAppId(); }
     [[nodiscard]] static QString appCustomReleaseVN() { return current().getCustomReleaseVN(); }
     [[nodiscard]] static QString appCustomReleaseType() { return current().getCustomReleaseType(); }

@@ -4,6 +4,7 @@
 #include "env/xml_values.h"
 #include "foundation/errors/exception.h"
 #include "watchdog/dump.h"
+#include "env/ports.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -143,5 +144,7 @@ quint16 KRDPreferences::getWatchdogPort()
 
 quint16 KRDPreferences::getServerPort()
 {
-    return EnvManager::port(XMLValues::UP_IC_WATCHDOGSERVERPORT);
+    // The server may not have taken up a changed port yet, or may have fallen back from it.
+    const quint16 inForce = ZECore::ports::inForce(XMLValues::UP_IC_WATCHDOGSERVERPORT);
+    return inForce ? inForce : EnvManager::port(XMLValues::UP_IC_WATCHDOGSERVERPORT);
 }

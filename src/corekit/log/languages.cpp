@@ -10,8 +10,6 @@ namespace ZECore {
 
 namespace {
 
-const QString releaseFolder = QStringLiteral("09");
-
 QStringList languageFolders()
 {
     return QDir(languagesFolder()).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
@@ -35,7 +33,7 @@ QString languagesFolder()
         return QFileInfo(edition->applicationFilePath()).path() + QStringLiteral("/Customization/Translations");
     return QStringLiteral("%1/%2/%3/%4")
         .arg(platform::specialFolderPath(platform::SpecialFolder::MachineData), EnvManager::builtInCompany(),
-             EnvManager::builtInName(), releaseFolder);
+             EnvManager::builtInName(), EnvManager::releaseNumber());
 }
 
 QStringList installedLanguages()

@@ -3,9 +3,12 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/log/log_interface.h"
 #include "env/env_manager.h"
+#include "env/ports.h"
+#include "env/xml_values.h"
 #include "platform/secrets.h"
 #include "platform/settings_store.h"
 #include "server/settings/data_root.h"
+#include "server/settings/server_ports.h"
 #include "supportkit/environment/framework_environment.h"
 
 #include <QDir>
@@ -30,7 +33,7 @@ struct Port
     unsigned (EnvManager::*customized)() const;
     int SettingsValues::*member;
 };
-const Port ports[] = {
+const Port portSettings[] = {
     {"InternalCommunication/PortForListeningToPictora", &EnvManager::getCustomPortNumber, &SettingsValues::designerPort},
     {"InternalCommunication/PortForListeningToQuillon", &EnvManager::getCustomClientPortNumber, &SettingsValues::clientPort},
     {"InternalCommunication/PortForListeningByWatchdog", &EnvManager::getCustomWatchdogPortNumber, &SettingsValues::watchdogPort},
@@ -79,7 +82,7 @@ void setAside(const QString &path)
 // What these members name is bound when the server starts.
 void keepUntilRestart(const SettingsValues &old, SettingsValues &values)
 {
-    for (const Port &port : ports)
+    for (const Port &port : portSettings)
         values.*port.member = old.*port.member;
     values.secureCommunication = old.secureCommunication;
 }
@@ -193,14 +196,18 @@ void OstrelSettings::takePorts()
 {
     const EnvManager *names = EnvManager::instance();
     const auto chosen = designerSettings();
-    const auto shared = platform::openSettings(SettingsScope::Machine, EnvManager::designerId());
-    for (const Port &port : ports) {
+    for (const Port &port : portSettings) {
         const unsigned customized = names ? (names->*port.customized)() : 0;
         const unsigned number = chosen->value(port.key, customized).toUInt();
         if (number > 0 && number <= 0xffff)
             m_document.setValue(port.key, QString::number(number));
-        shared->setValue(port.key, m_document.value(port.key).toInt());
     }
+    QStringList fallbacks = serverPorts::settle(m_document);
+    if (fallbacks.isEmpty())
+        return;
+    if (!m_notice.text.isEmpty())
+        fallbacks.prepend(m_notice.text);
+    m_notice = {fallbacks.join("; "), LogType::Error};
 }
 
 bool OstrelSettings::store() const
@@ -236,7 +243,9 @@ bool OstrelSettings::submit(const QString &xml)
         return false;
     }
     SettingsDocument next = m_document;
-    const QStringList unfit = next.merge(*submitted);
+    QStringList unfit = next.merge(*submitted);
+    if (const QString key = serverPorts::findDuplicate(next); !key.isEmpty())
+        unfit << key;
     if (!unfit.isEmpty() || !chooseRoot(next, m_current->root) || !chooseExportFolder(next, m_current->root)) {
         Logging::instance().log(LogType::Error, "Server settings are refused: %1", unfit.value(0, rootKey));
         return false;
@@ -247,6 +256,8 @@ bool OstrelSettings::submit(const QString &xml)
         Logging::instance().log(LogType::Error, "Failed save file: %1", m_current->settings + '/' + fileName);
         return false;
     }
+    // The watchdog moves to its new port at once, without a restart.
+    ZECore::ports::publish(XMLValues::UP_IC_WATCHDOGPORT, next.value(XMLValues::UP_IC_WATCHDOGPORT).toUShort());
     std::unique_lock lock(m_mutex);
     m_document = std::move(next);
     m_current = std::make_shared<SettingsValues>(std::move(values));

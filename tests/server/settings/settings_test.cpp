@@ -2,6 +2,7 @@
 
 #include "corekit/xml/xml_node.h"
 #include "env/env_manager.h"
+#include "env/ports.h"
 #include "platform/settings_store.h"
 #include "support/files.h"
 
@@ -10,6 +11,7 @@
 #include <QDir>
 #include <QFile>
 #include <QSettings>
+#include <QTcpServer>
 #include <QTemporaryDir>
 
 using namespace ZECore;
@@ -100,11 +102,29 @@ TEST_F(ServerSettings, ASubmissionCountsAsAWholeOrNotAtAll)
                                      {"Logging/SavingLogMessages", "fast"},
                                      {"ApplicationData/RunCleanupStartingAt", "25:00"},
                                      {"ApplicationData/ApplicationDataRoot", "/does/not/exist"},
-                                     {"InternalCommunication/PortForListeningToQuillon", "70000"}})
+                                     {"InternalCommunication/PortForListeningToQuillon", "70000"},
+                                     {"InternalCommunication/PortForListeningToPictora", "51053"}})
         EXPECT_FALSE(settings.submit(submission({{"MailSend/SMTPServerAddress", "other"}, {key, value}}))) << key;
     EXPECT_FALSE(settings.submit("<UserPreferences><Group>"));
     EXPECT_EQ(contentOf(fileOf(settings)), before);
     EXPECT_EQ(settings.values()->mail.smtpServer, "");
+}
+
+TEST_F(ServerSettings, APortThatCannotBeOpenedFallsBackToTheOneThatWorked)
+{
+    const QString key = "InternalCommunication/PortForListeningToPictora";
+    ASSERT_EQ(OstrelSettings().load(), OstrelSettings::Loaded::New);
+    QTcpServer stranger;
+    ASSERT_TRUE(stranger.listen(QHostAddress::LocalHost));
+    const int watchdogPort = 51053;
+    for (const int wanted : {int(stranger.serverPort()), watchdogPort}) {
+        platform::openSettings(platform::SettingsScope::User, EnvManager::designerId())->setValue(key, wanted);
+        OstrelSettings settings;
+        ASSERT_EQ(settings.load(), OstrelSettings::Loaded::Ok);
+        EXPECT_EQ(settings.values()->designerPort, 51003);
+        EXPECT_EQ(ports::inForce(key), 51003);
+        EXPECT_TRUE(settings.loadNotice().text.contains(QString::number(wanted)));
+    }
 }
 
 TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
