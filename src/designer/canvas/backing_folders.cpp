@@ -14,26 +14,31 @@ namespace Pictora {
 
 namespace {
 
-// Beside the settings of the server on this machine; empty: there is none.
 QString serverFolder(const QString &name)
 {
-    const auto settings = platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
-    const QString settingsFolder = settings->value("SettingsFolder").toString();
-    return settingsFolder.isEmpty() ? QString() : QFileInfo(settingsFolder).path() + u'/' + name;
+    const QString root = serverDataRoot();
+    return root.isEmpty() ? QString() : root + u'/' + name;
 }
 
 } // namespace
 
+QString serverDataRoot()
+{
+    const auto settings = platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
+    const QString settingsFolder = settings->value("SettingsFolder").toString();
+    return settingsFolder.isEmpty() ? QString() : QFileInfo(settingsFolder).path();
+}
+
 bool hasBackingFolder(const FlowObject &element)
 {
-    const QString type = element.getType();
-    return type == "ProblemFilesFolder"_L1 ||
-           (element.hasField(u"Path"_s) && type != "Application"_L1 && type != "ScriptElement"_L1);
+    if (element.is(ZECore::ElementType::Application) || element.is(ZECore::ElementType::ScriptElement))
+        return false;
+    return element.is(ZECore::ElementType::ProblemFilesFolder) || element.hasField(u"Path"_s);
 }
 
 QString backingFolder(const FlowObject &element, bool whereJobsArrive)
 {
-    if (element.getType() == "ProblemFilesFolder"_L1)
+    if (element.is(ZECore::ElementType::ProblemFilesFolder))
         return problemJobsFolder(element);
     if (!hasBackingFolder(element))
         return {};
@@ -72,7 +77,7 @@ int countFilesOf(const ZECore::Flow &flow)
     return files;
 }
 
-// All entries; with the scope of all flows those one folder below.
+// With the scope "All flows", the jobs lie in one subfolder for each flow.
 QStringList problemJobs(const FlowObject &element)
 {
     const auto entries = [](const QString &folder, QDir::Filters filters) {

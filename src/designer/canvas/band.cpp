@@ -55,7 +55,8 @@ void FlowScene::Band::paint(QPainter *painter, const QStyleOptionGraphicsItem *,
         painter->drawRect(m_frame);
         return;
     }
-    const QColor ink = tone(!m_isAllowed ? Tone::Connection : m_copies ? Tone::Success : Tone::SelectedConnection);
+    const Tone allowed = m_copies ? Tone::Success : Tone::SelectedConnection;
+    const QColor ink = tone(m_isAllowed ? allowed : Tone::Connection);
     QPen pen(ink, 2, m_isAllowed ? Qt::SolidLine : Qt::CustomDashLine, Qt::RoundCap);
     if (!m_isAllowed)
         pen.setDashPattern({3, 3});

@@ -51,7 +51,8 @@ CanvasCommands::CanvasCommands(FlowView &view, OstrelConnection &connection)
 
 QFuture<void> CanvasCommands::managePath(QString id)
 {
-    QString path = automanaged, editor = u"automanaged"_s;
+    QString path = automanaged;
+    QString editor = u"automanaged"_s;
     if (object(id).getFieldAsString(u"Path"_s) == automanaged) {
         const auto chosen =
             co_await choose(Choose::Folder, tr("Choose Folder: Path"), {}, lastPathKey(object(id).getType(), u"Path"_s));
@@ -66,8 +67,10 @@ QFuture<void> CanvasCommands::managePath(QString id)
 
 QFuture<void> CanvasCommands::recreateFolder(QString id)
 {
-    const QString path = object(id).getFieldAsString(u"Path"_s), start = nearestExisting(path);
-    if (path.startsWith("//"_L1) && start == "/"_L1) { // a folder of another computer never becomes one of this disk
+    const QString path = object(id).getFieldAsString(u"Path"_s);
+    const QString start = nearestExisting(path);
+    // A network path must not be created on the local disk.
+    if (path.startsWith("//"_L1) && start == "/"_L1) {
         tell(tr("Recreate Folder"), tr("Failed to find computer '%1' in the network").arg(path.section(u'/', 0, 2)));
         co_return;
     }
@@ -142,7 +145,8 @@ QFuture<void> CanvasCommands::newScriptPackage(QString id)
         co_return;
     const QString path = chosen->first();
     QFile file(path);
-    if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly)) { // a package that is there is never emptied
+    // An existing package is never overwritten.
+    if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly)) {
         tell(tr("Script package cannot be created"),
              (file.exists() ? tr("'%1' exists already. Choose it, or give the new one another name.")
                             : tr("Failed to create script package '%1'; please, check your access rights"))
@@ -188,7 +192,8 @@ QFuture<void> CanvasCommands::addElement(QString type, QPoint position, QString 
 QFuture<void> CanvasCommands::editField(QString id, QString field, QString editor)
 {
     m_view.select({id});
-    const std::unique_ptr<GuiLib::PropertyCollection> properties = m_view.properties(); // an edit there comes back to the flow
+    // The property tree applies the edit to the flow.
+    const std::unique_ptr<GuiLib::PropertyCollection> properties = m_view.properties();
     GuiLib::IProperty *property = GuiLib::findPropertyByTag(properties.get(), field);
     const GuiLib::EditorRow *row = GuiLib::editorRow(editor);
     if (!property || !row)

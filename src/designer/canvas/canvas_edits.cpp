@@ -148,7 +148,7 @@ void edits::changeFields(FlowView &view, const QStringList &ids, const QList<Fie
 void edits::renameObject(FlowView &view, const QString &id, const QString &name)
 {
     const FlowObject object = view.flow()->getFlowObject(id);
-    const bool namesFolder = object.hasField(u"Path"_s) && object.getType() != "Application"_L1;
+    const bool namesFolder = object.hasField(u"Path"_s) && !object.is(ZECore::ElementType::Application);
     const QString fit = namesFolder ? ZECore::sanitizeNameKeepTail(name).trimmed() : name;
     if (!fit.isEmpty() || !namesFolder)
         changeFields(view, {id}, {{u"Name"_s, fit, {}}});
@@ -175,7 +175,8 @@ QString connectionUnder(const Flow &flow, const QString &element, const QStringL
         return {};
     for (const QString &id : touched) {
         const FlowObject connection = flow.getFlowObject(id);
-        const QString from = connection.getFieldAsString(u"Sourceobject"_s), to = connection.getFieldAsString(u"Destobject"_s);
+        const QString from = connection.sourceId();
+        const QString to = connection.destinationId();
         if (ConnectionRules::canConnect(flow, from, element) != Allowed::No &&
             ConnectionRules::canConnect(flow, element, to) != Allowed::No &&
             ConnectionRules::acceptsOutgoingConnection(flow, element))

@@ -40,11 +40,12 @@ struct Clicked
     FlowView &view;
     CanvasCommands &commands;
     OstrelConnection &connection;
-    QString id, problem;
+    QString id;
+    QString problem;
     QPoint point;
 
     FlowObject object() const { return view.flow()->getFlowObject(id); }
-    QString type() const { return object().getType(); }
+    bool is(ZECore::ElementType type) const { return object().is(type); }
     QString field(const QString &name) const { return object().getFieldAsString(name); }
     QString folder() const { return existingBackingFolder(object()); }
 };
@@ -54,8 +55,11 @@ using Act = void (*)(const Clicked &);
 
 struct Row // a row without a command is a separator
 {
-    const char *command, *text, *icon;
-    Test shown, enabled;
+    const char *command;
+    const char *text;
+    const char *icon;
+    Test shown;
+    Test enabled;
     Act run;
     Test checked = nullptr;
 };
@@ -74,17 +78,16 @@ bool atRest(const Clicked &clicked)
 }
 bool notRunning(const Clicked &clicked)
 {
-    return clicked.view.state() != "Running"_L1;
+    return clicked.view.state() != ZECore::FlowState::Running;
 }
-template<size_t N>
-bool isOneOf(const Clicked &clicked, const char *const (&types)[N])
+bool isOneOf(const Clicked &clicked, std::initializer_list<ZECore::ElementType> types)
 {
-    return std::any_of(std::begin(types), std::end(types),
-                       [&](const char *type) { return clicked.type() == QLatin1StringView(type); });
+    return std::ranges::any_of(types, [&](ZECore::ElementType type) { return clicked.is(type); });
 }
 bool isFolderLike(const Clicked &clicked)
 {
-    return isOneOf(clicked, {"Folder", "ArchiveHierarchy", "SubmitHierarchy", "RecycleBin"});
+    return isOneOf(clicked, {ZECore::ElementType::Folder, ZECore::ElementType::ArchiveHierarchy,
+                             ZECore::ElementType::SubmitHierarchy, ZECore::ElementType::RecycleBin});
 }
 bool isAutomanaged(const Clicked &clicked)
 {
@@ -92,7 +95,7 @@ bool isAutomanaged(const Clicked &clicked)
 }
 bool isScript(const Clicked &clicked)
 {
-    return clicked.type() == "ScriptElement"_L1;
+    return clicked.is(ZECore::ElementType::ScriptElement);
 }
 bool hasPackage(const Clicked &clicked)
 {
@@ -100,13 +103,15 @@ bool hasPackage(const Clicked &clicked)
 }
 bool leavesOriginals(const Clicked &clicked)
 {
-    const bool isEntrance = isOneOf(clicked, {"FTPReceive", "MailReceive", "SubmitHierarchy"}) ||
-                            (clicked.type() == "Folder"_L1 && clicked.view.flow()->getIncomingConnections(clicked.id).isEmpty());
+    const bool isEntrance =
+        isOneOf(clicked,
+                {ZECore::ElementType::FTPReceive, ZECore::ElementType::MailReceive, ZECore::ElementType::SubmitHierarchy}) ||
+        (clicked.is(ZECore::ElementType::Folder) && clicked.view.flow()->getIncomingConnections(clicked.id).isEmpty());
     return isEntrance && clicked.object().hasField(u"LeaveOriginals"_s);
 }
 bool isProblemFolder(const Clicked &clicked)
 {
-    return clicked.type() == "ProblemFilesFolder"_L1;
+    return clicked.is(ZECore::ElementType::ProblemFilesFolder);
 }
 bool hasFolder(const Clicked &clicked)
 {
@@ -215,14 +220,14 @@ const Row elementRows[] = {
      [](const Clicked &c) { c.commands.pasteFiles(c.id); }},
     {"CNT_SCANNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Scan now"), "scan",
      [](const Clicked &c) {
-         return isOneOf(c, {"Folder", "SubmitHierarchy"});
+         return isOneOf(c, {ZECore::ElementType::Folder, ZECore::ElementType::SubmitHierarchy});
      },
      atRest, [](const Clicked &c) { c.connection.scanNow(c.view.flowId(), c.id); }},
     {"CNT_CHECKFTPNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check now"), "scan",
-     [](const Clicked &c) { return c.type() == "FTPReceive"_L1; }, atRest,
+     [](const Clicked &c) { return c.is(ZECore::ElementType::FTPReceive); }, atRest,
      [](const Clicked &c) { c.connection.checkFTPNow(c.view.flowId(), c.id); }},
     {"CNT_CHECKMAILNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check now"), "scan",
-     [](const Clicked &c) { return c.type() == "MailReceive"_L1; }, atRest,
+     [](const Clicked &c) { return c.is(ZECore::ElementType::MailReceive); }, atRest,
      [](const Clicked &c) { c.connection.checkMailNow(c.view.flowId(), c.id); }},
     separator,
     {"CNT_RETRYPROCESS", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Retry"), "retry",
@@ -279,7 +284,8 @@ void addRows(QMenu &menu, const Clicked &clicked, const Row (&rows)[N])
 {
     for (const Row &row : rows) {
         if (!row.command) {
-            menu.addSeparator(); // the menu leaves out those that part nothing
+            // QMenu collapses separators that separate nothing.
+            menu.addSeparator();
             continue;
         }
         if (!row.shown(clicked))
@@ -323,7 +329,7 @@ void addElementTypes(QMenu &menu, const Clicked &clicked, const ElementCatalogue
 // What a traffic-light connection carries, and for which outcomes.
 void addTraffic(QMenu &menu, const Clicked &clicked)
 {
-    if (clicked.type() != "TrafficLight"_L1 || !clicked.view.isEditable() || !isAlone(clicked))
+    if (!clicked.is(ZECore::ElementType::TrafficLight) || !clicked.view.isEditable() || !isAlone(clicked))
         return;
     const TrafficLights lights(clicked.object());
     QMenu *carries = menu.addMenu(Texts::tr("Carry this type of files"));

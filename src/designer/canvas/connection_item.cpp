@@ -14,7 +14,11 @@ namespace Pictora {
 
 namespace {
 
-constexpr qreal grip = 12, pinRadius = 4.5, pinGrip = 8, nameGap = 5, lightsGap = 5;
+constexpr qreal grip = 12;
+constexpr qreal pinRadius = 4.5;
+constexpr qreal pinGrip = 8;
+constexpr qreal nameGap = 5;
+constexpr qreal lightsGap = 5;
 
 bool isNear(const QPointF &one, const QPointF &other)
 {
@@ -25,7 +29,8 @@ bool isNear(const QPointF &one, const QPointF &other)
 
 struct ConnectionItem::Colours
 {
-    QColor line, arrow;
+    QColor line;
+    QColor arrow;
 };
 
 ConnectionItem::ConnectionItem(const ZECore::FlowObject &connection, const ElementItem &source, const ElementItem &destination)
@@ -44,7 +49,7 @@ void ConnectionItem::setConnection(const ZECore::FlowObject &connection, const E
     if (isKnown && m_from == source.outline() && m_to == destination.outline())
         return;
     m_factor = connection.getFieldAsInt(u"CorneringFactor"_s);
-    m_isTrafficLight = connection.getType() == "TrafficLight"_L1;
+    m_isTrafficLight = connection.is(ZECore::ElementType::TrafficLight);
     m_isHeld = connection.getFieldAsBool(u"Hold"_s);
     const QString name = connection.getName().trimmed();
     m_name = QStaticText(name);
@@ -159,11 +164,14 @@ ConnectionItem::Colours ConnectionItem::colours() const
 
 void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *)
 {
-    if (marks().testFlag(Forbidden)) // one of its ends is on its way elsewhere
+    // One of its ends is being dragged elsewhere.
+    if (marks().testFlag(Forbidden))
         return;
     const Colours ink = colours();
-    m_isHeld ? paintHeldLine(*painter, ink.line)
-             : paintLine(*painter, QPen(ink.line, 2, Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin));
+    if (m_isHeld)
+        paintHeldLine(*painter, ink.line);
+    else
+        paintLine(*painter, QPen(ink.line, 2, Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin));
     if (!showsDetails(*painter))
         return;
     if (m_isHeld) {

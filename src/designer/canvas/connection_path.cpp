@@ -6,19 +6,24 @@ namespace Pictora {
 
 namespace {
 
-constexpr qreal roundness = 15, arrowLength = 7, arrowWidth = 9, farthestPin = 45;
+constexpr qreal roundness = 15;
+constexpr qreal arrowLength = 7;
+constexpr qreal arrowWidth = 9;
+constexpr qreal farthestPin = 45;
 
-// The part of the line that lies in the box, as fractions of its length; nothing: first above second.
+// The part of the line inside the box, as fractions of its length. The first is greater than the second when there is none.
 std::pair<qreal, qreal> within(const QLineF &line, const QRectF &box)
 {
-    qreal begin = 0, end = 1;
+    qreal begin = 0;
+    qreal end = 1;
     const auto cut = [&](qreal start, qreal step, qreal low, qreal high) {
         if (qFuzzyIsNull(step)) {
             if (start < low || start > high)
                 begin = 2;
             return;
         }
-        const qreal one = (low - start) / step, other = (high - start) / step;
+        const qreal one = (low - start) / step;
+        const qreal other = (high - start) / step;
         begin = std::max(begin, std::min(one, other));
         end = std::min(end, std::max(one, other));
     };
@@ -56,7 +61,8 @@ QLineF cutStart(const QLineF &line, qreal fraction)
 // The straight way from one element to the other; null when they touch.
 QLineF between(const Outline &source, const Outline &destination, const QPointF &from, const QPointF &to)
 {
-    const qreal begin = exitFrom({from, to}, source), end = 1 - exitFrom({to, from}, destination);
+    const qreal begin = exitFrom({from, to}, source);
+    const qreal end = 1 - exitFrom({to, from}, destination);
     return begin < end ? QLineF(QLineF(from, to).pointAt(begin), QLineF(from, to).pointAt(end)) : QLineF();
 }
 
@@ -75,14 +81,17 @@ bool isNearlyStraight(int factor)
 QPointF halfway(const QLineF &first, const QLineF &second)
 {
     const qreal half = (first.length() + second.length()) / 2;
-    return half <= first.length() ? first.pointAt(first.isNull() ? 0 : half / first.length())
-                                  : second.pointAt((half - first.length()) / second.length());
+    if (half > first.length())
+        return second.pointAt((half - first.length()) / second.length());
+    return first.pointAt(first.isNull() ? 0 : half / first.length());
 }
 
 QPolygonF arrowAt(const QLineF &line, qreal tipFromStart)
 {
-    const QPointF along(line.dx() / line.length(), line.dy() / line.length()), across(-along.y(), along.x());
-    const QPointF tip = line.p1() + along * tipFromStart, base = tip - along * arrowLength;
+    const QPointF along(line.dx() / line.length(), line.dy() / line.length());
+    const QPointF across(-along.y(), along.x());
+    const QPointF tip = line.p1() + along * tipFromStart;
+    const QPointF base = tip - along * arrowLength;
     return QPolygonF({tip, base + across * (arrowWidth / 2), base - across * (arrowWidth / 2)});
 }
 
@@ -97,7 +106,8 @@ QPointF pinBetween(const QPointF &end, const QPointF &corner)
 
 ConnectionPath::ConnectionPath(const Outline &source, const Outline &destination, int factor)
 {
-    const QPointF from = source[0].center(), to = destination[0].center();
+    const QPointF from = source[0].center();
+    const QPointF to = destination[0].center();
     corner = cornerFor(from, to, factor);
     sourcePin = pinBetween(from, corner);
     destinationPin = pinBetween(to, corner);
@@ -147,7 +157,9 @@ QPainterPath ConnectionPath::line() const
 int corneringFactorFor(const QPointF &source, const QPointF &destination, const QPointF &corner)
 {
     // The corner moves along the other diagonal of the rectangle between the two.
-    const QPointF low(source.x(), destination.y()), high(destination.x(), source.y()), diagonal = high - low;
+    const QPointF low(source.x(), destination.y());
+    const QPointF high(destination.x(), source.y());
+    const QPointF diagonal = high - low;
     const qreal length = QPointF::dotProduct(diagonal, diagonal);
     if (qFuzzyIsNull(length))
         return 0;

@@ -14,11 +14,6 @@ namespace {
 
 constexpr double roomForFolder = 64;
 
-bool isType(const FlowObject &element, QLatin1StringView type)
-{
-    return element.getType().compare(type, Qt::CaseInsensitive) == 0;
-}
-
 bool isField(const FlowObject &element, const QString &field, QLatin1StringView value)
 {
     return element.getFieldAsString(field).compare(value, Qt::CaseInsensitive) == 0;
@@ -34,7 +29,7 @@ bool areConnected(const Flow &flow, const QString &one, const QString &other)
     const auto leadsTo = [&](const QString &from, const QString &to) {
         const QList<FlowObject> leaving = flow.getOutgoingConnections(from);
         return std::any_of(leaving.begin(), leaving.end(),
-                           [&](const FlowObject &connection) { return connection.getFieldAsString(u"Destobject"_s) == to; });
+                           [&](const FlowObject &connection) { return connection.destinationId() == to; });
     };
     return leadsTo(one, other) || leadsTo(other, one);
 }
@@ -44,8 +39,8 @@ bool servesApplication(const Flow &flow, const FlowObject &folder)
 {
     const QList<FlowObject> leaving = flow.getOutgoingConnections(folder.getId());
     return std::any_of(leaving.begin(), leaving.end(), [&](const FlowObject &connection) {
-        return connection.getType() == "NoOp"_L1 ||
-               isType(flow.getFlowObject(connection.getFieldAsString(u"Destobject"_s)), "Application"_L1);
+        return connection.is(ZECore::ElementType::NoOp) ||
+               flow.getFlowObject(connection.destinationId()).is(ZECore::ElementType::Application);
     });
 }
 
@@ -54,9 +49,9 @@ Allowed canEnter(const Flow &flow, const FlowObject &source, const FlowObject &t
     if (isField(target, u"IncomingConnections"_s, "No"_L1) || isField(target, u"Category"_s, "producer"_L1) ||
         isField(source, u"Category"_s, "consumer"_L1) || areConnected(flow, source.getId(), target.getId()))
         return Allowed::No;
-    if (isType(target, "Application"_L1))
-        return isType(source, "Folder"_L1) && !otherConnections ? Allowed::Yes : Allowed::No;
-    if (isType(source, "Folder"_L1) || isType(target, "Folder"_L1))
+    if (target.is(ZECore::ElementType::Application))
+        return source.is(ZECore::ElementType::Folder) && !otherConnections ? Allowed::Yes : Allowed::No;
+    if (source.is(ZECore::ElementType::Folder) || target.is(ZECore::ElementType::Folder))
         return Allowed::Yes;
     return QLineF(placeOf(source), placeOf(target)).length() >= roomForFolder ? Allowed::WithFolder : Allowed::No;
 }
@@ -68,7 +63,7 @@ bool ConnectionRules::acceptsOutgoingConnection(const Flow &flow, const QString 
     const FlowObject source = flow.getFlowObject(from);
     if (source.isNull() || isField(source, u"Category"_s, "consumer"_L1))
         return false;
-    if (isType(source, "Folder"_L1))
+    if (source.is(ZECore::ElementType::Folder))
         return !servesApplication(flow, source);
     if (!source.hasField(u"ConnectionType"_s) || isField(source, u"OutgoingConnections"_s, "Unlimited"_L1))
         return true;
@@ -79,7 +74,8 @@ bool ConnectionRules::acceptsOutgoingConnection(const Flow &flow, const QString 
 
 Allowed ConnectionRules::canConnect(const Flow &flow, const QString &from, const QString &to)
 {
-    const FlowObject source = flow.getFlowObject(from), target = flow.getFlowObject(to);
+    const FlowObject source = flow.getFlowObject(from);
+    const FlowObject target = flow.getFlowObject(to);
     if (source.isNull() || target.isNull() || from == to)
         return Allowed::No;
     return canEnter(flow, source, target, int(flow.getOutgoingConnections(from).size()));
@@ -87,11 +83,14 @@ Allowed ConnectionRules::canConnect(const Flow &flow, const QString &from, const
 
 Allowed ConnectionRules::canRelocate(const Flow &flow, const QString &connection, bool destinationEnd, const QString &to)
 {
-    const FlowObject moved = flow.getFlowObject(connection), target = flow.getFlowObject(to);
-    const QString sourceId = moved.getFieldAsString(u"Sourceobject"_s), destinationId = moved.getFieldAsString(u"Destobject"_s);
+    const FlowObject moved = flow.getFlowObject(connection);
+    const FlowObject target = flow.getFlowObject(to);
+    const QString sourceId = moved.sourceId();
+    const QString destinationId = moved.destinationId();
     if (target.isNull() || to == sourceId || to == destinationId)
         return Allowed::No;
-    const FlowObject source = flow.getFlowObject(sourceId), destination = flow.getFlowObject(destinationId);
+    const FlowObject source = flow.getFlowObject(sourceId);
+    const FlowObject destination = flow.getFlowObject(destinationId);
     if (destinationEnd)
         return canEnter(flow, source, target, int(flow.getOutgoingConnections(sourceId).size()) - 1);
     const bool isOfSameKind = target.getType() == source.getType() &&

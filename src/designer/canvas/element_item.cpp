@@ -17,14 +17,17 @@ namespace Pictora {
 
 namespace {
 
-constexpr int nameWidth = 128, nameTop = 37, margin = 5;
+constexpr int nameWidth = 128;
+constexpr int nameTop = 37;
+constexpr int margin = 5;
 constexpr QRectF picture(0, 0, ElementItem::pictureSize, ElementItem::pictureSize);
 constexpr QRectF badge(20, 19, 15, 15), handle(40, 9, 14, 14), program(-4, 19, 15, 15);
 
 // Selected names are bold. Kept, since a new font costs more than painting with it.
 const QFont &nameFont(bool strong)
 {
-    static QFont plain, bold;
+    static QFont plain;
+    static QFont bold;
     if (const QFont now = QGuiApplication::font(); plain != now || bold.weight() != QFont::DemiBold) {
         plain = bold = now;
         bold.setWeight(QFont::DemiBold);
@@ -72,7 +75,7 @@ void ElementItem::setElement(const ZECore::FlowObject &element)
     setPos(element.getFieldAsInt(u"Xpos"_s), element.getFieldAsInt(u"Ypos"_s));
     if (isKnown)
         return;
-    const bool hasProgram = element.getType() == "Application"_L1 && element.getFieldAsBool(u"KnownApp"_s);
+    const bool hasProgram = element.is(ZECore::ElementType::Application) && element.getFieldAsBool(u"KnownApp"_s);
     const QString path = hasProgram ? element.getFieldAsString(u"Path"_s) : QString();
     m_program = path.isEmpty() ? QIcon() : QIcon::fromTheme(QFileInfo(path).completeBaseName());
     if (!m_picture || element.getType() != before.getType())
@@ -93,7 +96,8 @@ void ElementItem::layOutName()
 {
     prepareGeometryChange();
     const QFont &strong = nameFont(true); // its room counts: selecting must not move anything
-    const QFontMetricsF metrics(nameFont(false)), strongMetrics(strong);
+    const QFontMetricsF metrics(nameFont(false));
+    const QFontMetricsF strongMetrics(strong);
     m_nameLines.clear();
     qreal width = 0;
     for (const QString &line : linesOf(object().getName(), strong)) {
@@ -208,15 +212,17 @@ void ElementItem::paintName(QPainter &painter) const
 
 void ElementItem::paintMarks(QPainter &painter) const
 {
-    static const QIcon warning = GuiLib::icon(u"marks/warning"_s), problem = GuiLib::icon(u"marks/problem"_s),
-                       start = GuiLib::icon(u"marks/handle"_s), filledTray = GuiLib::icon(u"marks/jobs"_s);
+    static const QIcon warning = GuiLib::icon(u"marks/warning"_s);
+    static const QIcon problem = GuiLib::icon(u"marks/problem"_s);
+    static const QIcon start = GuiLib::icon(u"marks/handle"_s);
+    static const QIcon filledTray = GuiLib::icon(u"marks/jobs"_s);
     if (!m_program.isNull())
         m_program.paint(&painter, program.toRect());
     if (marks().testFlag(Problem))
         problem.paint(&painter, badge.toRect());
     else if (isIncomplete())
         warning.paint(&painter, badge.toRect());
-    else if (m_jobs > 0 && object().getType() == "ProblemFilesFolder"_L1)
+    else if (m_jobs > 0 && object().is(ZECore::ElementType::ProblemFilesFolder))
         filledTray.paint(&painter, badge.toRect());
     if (m_hasHandle && !PlainLook::isOn())
         start.paint(&painter, handle.toRect());

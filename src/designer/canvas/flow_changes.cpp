@@ -18,7 +18,7 @@ namespace Pictora {
 
 namespace {
 
-// Where it is, whom it joins, and what the server keeps there: no reset touches these.
+// A reset keeps position, the ends of a connection, and the fields that the server maintains.
 bool isItsOwn(const FlowObjectField &field)
 {
     return field.getProperty(u"Editor"_s) == "hide"_L1 || field.getName() == "ScriptPackage"_L1;
@@ -35,10 +35,11 @@ void settleConnection(const Flow &flow, const FlowObject &connection)
     for (const QString &sibling : heldTogether(flow, connection.getId()))
         if (sibling != connection.getId())
             connection.getField(u"Hold"_s).setValue(flow.getFlowObject(sibling).getFieldAsString(u"Hold"_s));
-    if (connection.getType() != "TrafficLight"_L1)
+    if (!connection.is(ZECore::ElementType::TrafficLight))
         return;
     const TrafficLights lights(connection);
-    const bool data = lights.offersTraffic(u"Data"_s), log = lights.offersTraffic(u"Log"_s);
+    const bool data = lights.offersTraffic(u"Data"_s);
+    const bool log = lights.offersTraffic(u"Log"_s);
     if (data != log)
         connection.getField(u"TrafficType"_s).setValue(data ? u"Data"_s : u"Log"_s);
 }
@@ -63,17 +64,12 @@ bool needsFolder(const Flow &flow, const QString &from, const QString &to)
     return ConnectionRules::canConnect(flow, from, to) == Allowed::WithFolder;
 }
 
-QString endField(bool destinationEnd)
-{
-    return destinationEnd ? u"Destobject"_s : u"Sourceobject"_s;
-}
-
 QString folderBetween(Flow &flow, const QString &one, const QString &other)
 {
     return placeElement(flow, u"Folder"_s, middleOf(flow.getFlowObject(one), flow.getFlowObject(other))).getId();
 }
 
-// Fields of the package that is chosen now; values of equal names stay, and all of them while it can't be read.
+// Takes the fields of the chosen package. Fields of the same name keep their values; an unreadable package changes nothing.
 void takeScriptFields(FlowObject element, const QString &package)
 {
     const FlowObject definition = ZECore::FlowStaticInfoManager::instance().getStaticObject(u"ScriptElement"_s);
@@ -99,9 +95,11 @@ void takeScriptFields(FlowObject element, const QString &package)
 QStringList heldTogether(const Flow &flow, const QString &id)
 {
     const FlowObject connection = flow.getFlowObject(id);
-    const QString source = connection.getFieldAsString(u"Sourceobject"_s);
-    const QStringList entrances{u"Folder"_s, u"SubmitHierarchy"_s, u"SubmitPoint"_s};
-    if (connection.getType() == "Filter"_L1 && entrances.contains(flow.getFlowObject(source).getType()))
+    const QString source = connection.sourceId();
+    const FlowObject element = flow.getFlowObject(source);
+    const bool isEntrance = element.is(ZECore::ElementType::Folder) || element.is(ZECore::ElementType::SubmitHierarchy) ||
+                            element.is(ZECore::ElementType::SubmitPoint);
+    if (connection.is(ZECore::ElementType::Filter) && isEntrance)
         return {id};
     QStringList ids;
     for (const FlowObject &sibling : flow.getOutgoingConnections(source))
@@ -124,10 +122,10 @@ QString nameForNew(Flow &flow, const FlowObject &element)
 {
     const QString type = element.getType();
     const QString name = GuiLib::translateWithContext("ElementName", element.getName().remove(u'\r'));
-    if (type == "SubmitPoint"_L1 || type == "Checkpoint"_L1)
+    if (element.is(ZECore::ElementType::SubmitPoint) || element.is(ZECore::ElementType::Checkpoint))
         return name + u' ' + QString::number(flow.getFlowObjects(type).size());
     const FlowObjectField path = element.getField(u"Path"_s);
-    if (path.isNull() || type == "RecycleBin"_L1)
+    if (path.isNull() || element.is(ZECore::ElementType::RecycleBin))
         return name;
     if (path.getValue() == automanaged) {
         FlowObjectField counter = flow.getHeader().createField(u"AutomanagedCounter"_s);
@@ -167,9 +165,9 @@ void removeObjects(Flow &flow, const QStringList &ids)
     QStringList sources;
     for (const QString &id : ids) {
         const FlowObject object = flow.getFlowObject(id);
-        sources << object.getFieldAsString(u"Sourceobject"_s);
+        sources << object.sourceId();
         for (const FlowObject &connection : flow.getIncomingConnections(id))
-            sources << connection.getFieldAsString(u"Sourceobject"_s);
+            sources << connection.sourceId();
         flow.removeFlowObject(id);
     }
     for (const QString &source : std::as_const(sources))
@@ -179,11 +177,13 @@ void removeObjects(Flow &flow, const QStringList &ids)
 // The connection leads to the element now, and a new one from there to where it went before.
 void insertElement(Flow &flow, const QString &element, const QString &connection)
 {
-    const FlowObject present = flow.getFlowObject(connection);
-    const QString from = present.getFieldAsString(u"Sourceobject"_s), to = present.getFieldAsString(u"Destobject"_s);
-    const bool folderBefore = needsFolder(flow, from, element), folderAfter = needsFolder(flow, element, to);
+    FlowObject present = flow.getFlowObject(connection);
+    const QString from = present.sourceId();
+    const QString to = present.destinationId();
+    const bool folderBefore = needsFolder(flow, from, element);
+    const bool folderAfter = needsFolder(flow, element, to);
     const QString entry = folderBefore ? folderBetween(flow, from, element) : element;
-    present.getField(u"Destobject"_s).setValue(entry);
+    present.setDestinationId(entry);
     if (folderBefore)
         joinDirectly(flow, entry, element);
     joinElements(flow, element, to, folderAfter);
@@ -191,18 +191,21 @@ void insertElement(Flow &flow, const QString &element, const QString &connection
 
 void leadTo(Flow &flow, const QString &connection, bool destinationEnd, const QString &element, bool withFolder)
 {
-    const FlowObject moved = flow.getFlowObject(connection);
-    const QString from = moved.getFieldAsString(u"Sourceobject"_s), to = moved.getFieldAsString(u"Destobject"_s);
-    if (!withFolder) {
-        moved.getField(endField(destinationEnd)).setValue(element);
+    FlowObject moved = flow.getFlowObject(connection);
+    const QString from = moved.sourceId();
+    const QString to = moved.destinationId();
+    if (!withFolder && destinationEnd) {
+        moved.setDestinationId(element);
+    } else if (!withFolder) {
+        moved.setSourceId(element);
     } else if (destinationEnd) {
         const QString folder = folderBetween(flow, from, element);
-        moved.getField(u"Destobject"_s).setValue(folder);
+        moved.setDestinationId(folder);
         joinDirectly(flow, folder, element);
     } else {
         const QString folder = folderBetween(flow, element, to);
-        moved.getField(u"Sourceobject"_s).setValue(element);
-        moved.getField(u"Destobject"_s).setValue(folder);
+        moved.setSourceId(element);
+        moved.setDestinationId(folder);
         joinDirectly(flow, folder, to);
     }
     settleFolder(flow, from);
@@ -245,12 +248,12 @@ void changeField(Flow &flow, const QString &id, const QString &name, const QStri
     FlowObjectField field = object.getField(name);
     if (field.isNull())
         return;
-    if (name == "TrafficType"_L1 && object.getType() == "TrafficLight"_L1)
+    if (name == "TrafficType"_L1 && object.is(ZECore::ElementType::TrafficLight))
         TrafficLights(object).turnTo(value);
     field.setValue(value, true);
     if (!editor.isEmpty())
         field.setProperty(u"Subtype"_s, editor);
-    if (name == "StripUnikName"_L1 && object.getType() == "Folder"_L1) {
+    if (name == "StripUnikName"_L1 && object.is(ZECore::ElementType::Folder)) {
         field.setProperty(u"ValueIsAutomanaged"_s, u"No"_s);
         field.setProperty(u"UserManagedValue"_s, value);
     } else if (name == "ScriptPackage"_L1) {

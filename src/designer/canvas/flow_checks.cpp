@@ -30,19 +30,22 @@ bool is(const FlowObject &object, const char *field, QLatin1StringView value)
 
 void read(const XmlNode &node, FlowValidator &result)
 {
-    const QString name = node.name.toLower(), message = node.attribute(u"Message"_s);
+    const QString name = node.name.toLower();
+    const QString message = node.attribute(u"Message"_s);
     if (name == "abort"_L1) {
         result.messages << message;
     } else if (name == "fatal"_L1) {
         result.fatalMessages << message;
     } else if (name == "submitresult"_L1 || name == "alert"_L1) {
-        const QString id = node.attribute(u"ObjectId"_s), field = node.attribute(u"FieldName"_s);
+        const QString id = node.attribute(u"ObjectId"_s);
+        const QString field = node.attribute(u"FieldName"_s);
         const bool isRefusal = node.attribute(u"Success"_s) != "true"_L1;
         if (!id.isEmpty()) {
             result.objectIds << id;
             result.fieldMessages.insert(id + u'_' + (field.isEmpty() ? wholeObject : field), message);
             result.accepted &= !isRefusal;
-        } else if (isRefusal && name == "submitresult"_L1) { // alerts about a whole flow tell of something that was settled
+        } else if (isRefusal && name == "submitresult"_L1) {
+            // An alert about the whole flow only reports something that the server has already corrected.
             result.messages << message;
             result.accepted = false;
         }
@@ -74,10 +77,13 @@ QStringList missingConnections(const FlowObject &element)
         missing << Checks::tr("the flow element requires at least one outgoing connection");
     else if (is(element, "ConnectionType", "TrafficLight"_L1) && std::none_of(leaving.begin(), leaving.end(), carriesData))
         missing << Checks::tr("the flow element requires at least one outgoing data connection");
+    const auto carriesLog = [](const FlowObject &connection) { return is(connection, "TrafficType", "Log"_L1); };
+    if (is(element, "Type", "ExportMetadata"_L1) && std::none_of(leaving.begin(), leaving.end(), carriesLog))
+        missing << Checks::tr("the flow element requires at least one outgoing log connection");
     return missing;
 }
 
-// Choices of outside programs that would do nothing.
+// Finds combinations of settings with which an outside application would do nothing.
 void checkChoices(const FlowObject &element, QMap<QString, QString> &found)
 {
     const auto flow = element.getFlow();
@@ -150,14 +156,30 @@ void FlowValidator::forgetChanged(const ZECore::Flow &before, const ZECore::Flow
         return flow.getIncomingConnections(id).size() + flow.getOutgoingConnections(id).size();
     };
     fieldMessages.removeIf([&](const auto &message) {
-        const QString id = message.key().section(u'_', 0, 0), field = message.key().section(u'_', 1);
-        const FlowObject old = before.getFlowObject(id), now = after.getFlowObject(id);
+        const QString id = message.key().section(u'_', 0, 0);
+        const QString field = message.key().section(u'_', 1);
+        const FlowObject old = before.getFlowObject(id);
+        const FlowObject now = after.getFlowObject(id);
         const bool isSame = field == wholeObject
                                 ? old.hasSameContent(now) && connectionsOf(before, id) == connectionsOf(after, id)
                                 : old.getFieldAsString(field) == now.getFieldAsString(field);
         return now.isNull() || !isSame;
     });
     objectIds.removeIf([this](const QString &id) { return messagesOf(id).isEmpty(); });
+}
+
+void FlowValidator::setRefusedFields(const QString &objectId, const QStringList &fields)
+{
+    const QString start = objectId + u'_';
+    const QString refusal = Checks::tr("Required field is not valid");
+    fieldMessages.removeIf([&](const auto &message) { return message.key().startsWith(start) && message.value() == refusal; });
+    for (const QString &field : fields)
+        if (!fieldMessages.contains(start + field))
+            fieldMessages.insert(start + field, refusal);
+    if (messagesOf(objectId).isEmpty())
+        objectIds.removeAll(objectId);
+    else if (!objectIds.contains(objectId))
+        objectIds << objectId;
 }
 
 QMap<QString, QString> FlowValidator::messagesOf(const QString &objectId) const
@@ -184,11 +206,29 @@ QMap<QString, QString> FlowObjectChecker::validateElement(const FlowObject &obje
     return found;
 }
 
+QStringList problemLines(const ZECore::Flow &flow, const FlowValidator &validator)
+{
+    QStringList lines;
+    for (const QString &message : validator.messages + validator.fatalMessages)
+        lines << GuiLib::translateWithContext("Logging", message);
+    for (const auto &[key, message] : validator.fieldMessages.asKeyValueRange()) {
+        const FlowObject object = flow.getFlowObject(key.section(u'_', 0, 0));
+        const QString label = object.getField(key.section(u'_', 1)).getProperty(u"LocalizedTagName"_s);
+        QStringList parts{object.getName().isEmpty() ? Checks::tr("Connection") : object.getName(),
+                          GuiLib::translateWithContext("PropertyTagName", label),
+                          GuiLib::translateWithContext("Logging", message)};
+        parts.removeAll(QString());
+        lines << parts.join(u": "_s);
+    }
+    return lines;
+}
+
 QString warningText(const FlowObject &object, const FlowValidator &validator)
 {
     QMap<QString, QString> found = FlowObjectChecker::validateElement(object);
     const QString plainFinding = Checks::tr("Required field is not valid");
-    QStringList lines = found.take(wholeObject).split(u'\n', Qt::SkipEmptyParts), invalid;
+    QStringList lines = found.take(wholeObject).split(u'\n', Qt::SkipEmptyParts);
+    QStringList invalid;
     const QMap<QString, QString> told = validator.messagesOf(object.getId());
     for (auto message = told.begin(); message != told.end(); ++message) {
         const QString text = GuiLib::translateWithContext("Logging", message.value());

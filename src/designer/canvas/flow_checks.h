@@ -25,6 +25,9 @@ struct FlowValidator
     // Drops the messages about objects and fields that differ between the two flows.
     void forgetChanged(const ZECore::Flow &before, const ZECore::Flow &after);
 
+    // Marks these fields of an object as not valid, and no others. What the server has said stays.
+    void setRefusedFields(const QString &objectId, const QStringList &fields);
+
     // The messages about one object, by field.
     QMap<QString, QString> messagesOf(const QString &objectId) const;
 };
@@ -35,6 +38,9 @@ struct FlowObjectChecker
 {
     static QMap<QString, QString> validateElement(const ZECore::FlowObject &object);
 };
+
+// What the validator has against a flow, a line for each problem, with the names of element and field.
+QStringList problemLines(const ZECore::Flow &flow, const FlowValidator &validator);
 
 // For tool tips: all that is wrong with an object, in the words of both; empty when all is well.
 QString warningText(const ZECore::FlowObject &object, const FlowValidator &validator);

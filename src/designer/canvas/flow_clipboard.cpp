@@ -44,7 +44,7 @@ void forgetPast(Flow &flow, FlowObject element)
         if (element.hasField(name))
             element.getField(name).setValue({});
     FlowObjectField path = element.getField(u"Path"_s);
-    if (path.isNull() || path.getValue() != automanaged || element.getType() == "RecycleBin"_L1)
+    if (path.isNull() || path.getValue() != automanaged || element.is(ZECore::ElementType::RecycleBin))
         return;
     path.removeProperty(u"AutomanagedPath"_s);
     for (const FlowObject &other : flow.getFlowObjects(element.getType()))
@@ -65,10 +65,10 @@ void moveGroup(const QList<FlowObject> &elements, std::optional<QPoint> at)
 // Values fit objects of the same kind; those of a connection depend on where it comes from.
 QString kindOf(const Flow &flow, const FlowObject &object)
 {
-    const FlowObject source = flow.getFlowObject(object.getFieldAsString(u"Sourceobject"_s));
+    const FlowObject source = flow.getFlowObject(object.sourceId());
     if (isElement(object))
         return QStringList{u"tidewell.designer.element"_s, object.getType(), u"dump"_s}.join(formats::valuesSeparator);
-    const bool fromScript = source.getType() == "ScriptElement"_L1;
+    const bool fromScript = source.is(ZECore::ElementType::ScriptElement);
     return QStringList{fromScript ? u"tidewell.designer.connectionfromscriptelement"_s : u"tidewell.designer.connection"_s,
                        object.getType(), fromScript ? source.getFieldAsString(u"ScriptPackage"_s) : source.getType()}
         .join(formats::valuesSeparator);
@@ -78,7 +78,8 @@ QString kindOf(const Flow &flow, const FlowObject &object)
 
 void FlowClipboard::copyElements(const FlowView &view)
 {
-    QStringList texts, ids;
+    QStringList texts;
+    QStringList ids;
     const auto add = [&](const FlowObject &object) {
         texts << object.toXmlString();
         ids << object.getId();
@@ -89,7 +90,7 @@ void FlowClipboard::copyElements(const FlowView &view)
             add(object);
     for (const QString &id : selected)
         for (const FlowObject &connection : view.flow()->getOutgoingConnections(id))
-            if (selected.contains(connection.getFieldAsString(u"Destobject"_s)))
+            if (selected.contains(connection.destinationId()))
                 add(connection);
     if (ids.isEmpty())
         return;
@@ -113,7 +114,8 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
         return;
     FlowEdit edit(view, ClipboardTexts::tr("Paste"));
     QMap<QString, QString> newIds;
-    QList<FlowObject> elements, connections;
+    QList<FlowObject> elements;
+    QList<FlowObject> connections;
     for (qsizetype i = 0; i < texts.size(); ++i) {
         const FlowObject object = edit.flow().createFromXml(texts[i]);
         if (object.isNull())
@@ -122,11 +124,10 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
         if (isElement(object))
             newIds.insert(oldIds[i], object.getId());
     }
-    for (const FlowObject &connection : std::as_const(connections)) {
-        FlowObjectField source = connection.getField(u"Sourceobject"_s), destination = connection.getField(u"Destobject"_s);
-        source.setValue(newIds.value(source.getValue()));
-        destination.setValue(newIds.value(destination.getValue()));
-        if (source.getValue().isEmpty() || destination.getValue().isEmpty())
+    for (FlowObject &connection : connections) {
+        connection.setSourceId(newIds.value(connection.sourceId()));
+        connection.setDestinationId(newIds.value(connection.destinationId()));
+        if (connection.sourceId().isEmpty() || connection.destinationId().isEmpty())
             edit.flow().removeFlowObject(connection.getId());
     }
     if (elements.isEmpty())
@@ -146,7 +147,9 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
 void FlowClipboard::copyValues(const FlowView &view, const QString &id)
 {
     const FlowObject object = view.flow()->getFlowObject(id);
-    QStringList values, tags, editors;
+    QStringList values;
+    QStringList tags;
+    QStringList editors;
     for (const FlowObjectField &field : object.getFields()) {
         if (field.getProperty(u"Editor"_s) == "hide"_L1 || field.getProperty(u"ValueIsAutomanaged"_s) == "Yes"_L1)
             continue;
@@ -174,9 +177,9 @@ bool FlowClipboard::hasValuesFor(const FlowView &view, const QStringList &ids)
 
 void FlowClipboard::pasteValues(FlowView &view, const QStringList &ids)
 {
-    const QStringList values = textsOf(formats::values, formats::valuesSeparator),
-                      tags = textsOf(formats::tags, formats::valuesSeparator),
-                      editors = textsOf(formats::editors, formats::valuesSeparator);
+    const QStringList values = textsOf(formats::values, formats::valuesSeparator);
+    const QStringList tags = textsOf(formats::tags, formats::valuesSeparator);
+    const QStringList editors = textsOf(formats::editors, formats::valuesSeparator);
     if (values.size() != tags.size() || tags.size() != editors.size())
         return;
     FlowEdit edit(view, ClipboardTexts::tr("Paste Property Values"));

@@ -6,6 +6,7 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_tiles.h"
 #include "designer/canvas/flow_view.h"
+#include "designer/canvas/state_badge.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
@@ -24,7 +25,9 @@ namespace Pictora {
 namespace {
 
 const QString scaledKey = u"General/ScaleToFitFlows"_s;
-constexpr qreal zoomStep = 1.25, smallest = 0.1, largest = 4;
+constexpr qreal zoomStep = 1.25;
+constexpr qreal smallest = 0.1;
+constexpr qreal largest = 4;
 constexpr int edge = 16;
 
 QMenu *trafficMenu(FlowView &view, const QString &connection)
@@ -48,7 +51,7 @@ QMenu *trafficMenu(FlowView &view, const QString &connection)
 
 FlowDesignArea::FlowDesignArea(ShownFlows &shown, ElementCatalogue &catalogue, OstrelConnection &connection, QWidget *parent)
     : QGraphicsView(parent), m_shown(shown), m_catalogue(catalogue), m_connection(connection), m_empty(new QGraphicsScene(this)),
-      m_tiles(new FlowTiles(this)), m_scrolling(new QTimer(this))
+      m_tiles(new FlowTiles(this)), m_badge(new StateBadge(this)), m_scrolling(new QTimer(this))
 {
     setObjectName(u"canvas"_s);
     setFrameShape(NoFrame);
@@ -65,7 +68,8 @@ FlowDesignArea::FlowDesignArea(ShownFlows &shown, ElementCatalogue &catalogue, O
     connect(&shown, &ShownFlows::changed, this, &FlowDesignArea::showFlows);
     connect(m_tiles, &FlowTiles::selected, this, [this](FlowView *flow) {
         if (flow)
-            flow->select({}); // the flow itself is in hand, no part of it
+            // The properties pane is to show the flow itself.
+            flow->select({});
         m_shown.pick(flow);
     });
     connect(m_tiles, &FlowTiles::opened, this, [this](FlowView *flow) { m_shown.show({flow}); });
@@ -89,7 +93,7 @@ FlowScene *FlowDesignArea::flowScene() const
     return qobject_cast<FlowScene *>(scene());
 }
 
-// Who comes back to a flow finds it as it was left.
+// Remembers zoom and scroll position for the next time that the flow is shown.
 void FlowDesignArea::keepPlace()
 {
     if (flowScene())
@@ -108,7 +112,6 @@ void FlowDesignArea::showPlace()
 void FlowDesignArea::showFlows()
 {
     keepPlace();
-    m_menuAt.reset();
     showBars();
     const QList<FlowView *> flows = m_shown.flows();
     const int maximum = FlowTiles::maximum();
@@ -128,7 +131,13 @@ void FlowDesignArea::showFlows()
     }
     if (m_createButton)
         m_createButton->setVisible(flows.isEmpty());
+    showBadge();
     viewport()->update();
+}
+
+void FlowDesignArea::showBadge()
+{
+    m_badge->showFor(m_shown.current(), viewport()->geometry());
 }
 
 void FlowDesignArea::watch(FlowScene &scene)
@@ -143,6 +152,7 @@ void FlowDesignArea::watch(FlowScene &scene)
     for (const auto changed : {&FlowView::stateChanged, &FlowView::flowChanged})
         connect(&flow, changed, m_watch.get(), [this] {
             countJobs();
+            showBadge();
             viewport()->update();
         });
     setProblems(m_problems);
@@ -156,7 +166,7 @@ void FlowDesignArea::setProblems(const QMap<std::pair<QString, QString>, QString
         return;
     QMap<QString, QString> ofFlow;
     for (auto problem = problems.begin(); problem != problems.end(); ++problem)
-        if (problem.key().first == flow->flowId() && flow->state() == "Running"_L1)
+        if (problem.key().first == flow->flowId() && flow->state() == ZECore::FlowState::Running)
             ofFlow.insert(problem.key().second, problem.value());
     flow->scene().showProblems(ofFlow);
 }
@@ -173,7 +183,7 @@ void FlowDesignArea::addElement(const QString &type)
     if (!shown)
         return;
     const QPointF middle = mapToScene(viewport()->rect().center());
-    shown->commands().addElement(type, shown->freePlace(std::exchange(m_menuAt, std::nullopt).value_or(middle)));
+    shown->commands().addElement(type, shown->freePlace(middle));
     shown->reveal(shown->view().selectedIds());
 }
 
@@ -191,7 +201,7 @@ void FlowDesignArea::scaleToFit(bool fit)
     showScale();
 }
 
-// Bars would take the room that a flow is fitted into: it shrinks, they go, it grows, they come, without end.
+// A fitted flow gets no scroll bars: showing and hiding them would change the fit in an endless loop.
 void FlowDesignArea::showBars()
 {
     const Qt::ScrollBarPolicy policy = isScaledToFit() ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded;
@@ -221,9 +231,11 @@ void FlowDesignArea::showScale()
 // What is under the pointer stays there.
 void FlowDesignArea::zoom(qreal steps)
 {
-    const qreal now = transform().m11(), wanted = std::clamp(now * std::pow(zoomStep, steps), smallest, largest);
+    const qreal now = transform().m11();
+    const qreal wanted = std::clamp(now * std::pow(zoomStep, steps), smallest, largest);
     const QRect room = viewport()->rect();
-    const QPoint pointer = viewport()->mapFromGlobal(QCursor::pos()), fixed = room.contains(pointer) ? pointer : room.center();
+    const QPoint pointer = viewport()->mapFromGlobal(QCursor::pos());
+    const QPoint fixed = room.contains(pointer) ? pointer : room.center();
     const QPointF point = mapToScene(fixed);
     if (flowScene())
         flowScene()->makeRoomFor({point - QPointF(fixed) / wanted, QSizeF(room.size()) / wanted});
@@ -299,11 +311,12 @@ void FlowDesignArea::mouseMoveEvent(QMouseEvent *event)
 // Tab goes through the elements before it leaves the canvas.
 bool FlowDesignArea::focusNextPrevChild(bool next)
 {
-    const bool isKey = isVisible(); // else Qt looks for who gets the keyboard of a hidden canvas
+    // When the canvas is being hidden, Qt calls this to pass the focus on.
+    const bool isKey = isVisible();
     return (isKey && flowScene() && flowScene()->stepOn(next)) || QGraphicsView::focusNextPrevChild(next);
 }
 
-// What is dragged to the edge goes on by itself, the quicker the further out.
+// Scrolls while something is dragged at the edge, faster the further out it is.
 void FlowDesignArea::scrollOn()
 {
     const QRect calm = viewport()->rect().adjusted(edge, edge, -edge, -edge);
@@ -331,7 +344,8 @@ void FlowDesignArea::wheelEvent(QWheelEvent *event)
 {
     if (event->modifiers() != Qt::ControlModifier || !flowScene())
         return QGraphicsView::wheelEvent(event);
-    zoom(event->angleDelta().y() / 120.0); // touch pads tell of parts of a step
+    // Touch pads report fractions of a step.
+    zoom(event->angleDelta().y() / 120.0);
     event->accept();
 }
 
@@ -359,7 +373,8 @@ void FlowDesignArea::leaveEvent(QEvent *event)
 void FlowDesignArea::resizeEvent(QResizeEvent *event)
 {
     if (flowScene())
-        flowScene()->fitSceneRect(); // before the scroll bars go by what was in sight
+        // This must come before the scroll bars are adjusted to the old scene rectangle.
+        flowScene()->fitSceneRect();
     QGraphicsView::resizeEvent(event);
     if (m_createButton)
         m_createButton->move((viewport()->width() - m_createButton->sizeHint().width()) / 2,
@@ -369,6 +384,7 @@ void FlowDesignArea::resizeEvent(QResizeEvent *event)
     else if (isScaledToFit())
         showScale();
     countJobs();
+    showBadge();
 }
 
 void FlowDesignArea::contextMenuEvent(QContextMenuEvent *event)
@@ -378,10 +394,10 @@ void FlowDesignArea::contextMenuEvent(QContextMenuEvent *event)
         const FlowItem *selected = shown->flowItem(shown->view().selectedIds().value(0));
         const bool isByKey = event->reason() == QContextMenuEvent::Keyboard && selected;
         const QPoint place = isByKey ? mapFromScene(selected->center()) : event->pos();
-        m_menuAt = isByKey ? selected->center() : mapToScene(place);
-        const FlowItem *item = shown->flowItemAt(*m_menuAt);
+        const QPointF point = isByKey ? selected->center() : mapToScene(place);
+        const FlowItem *item = shown->flowItemAt(point);
         const QString problem = item ? m_problems.value({shown->view().flowId(), item->id()}) : QString();
-        if (QMenu *menu = makeCanvasMenu({*shown, m_catalogue, m_connection, *this, *m_menuAt, problem}))
+        if (QMenu *menu = makeCanvasMenu({*shown, m_catalogue, m_connection, *this, point, problem}))
             menu->popup(viewport()->mapToGlobal(place));
         return;
     }

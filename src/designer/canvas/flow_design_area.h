@@ -13,6 +13,7 @@ namespace Pictora {
 class ElementCatalogue;
 class FlowScene;
 class FlowTiles;
+class StateBadge;
 
 // The canvas: one flow, or tiles of several. Ctrl and the wheel zoom, the middle button drags the ground. Commands of the main
 // window (align, select all, tiles ...) reach its context menus as the widget's own actions().
@@ -26,7 +27,7 @@ public:
     // The action that is offered while there is no flow to show.
     void setCreateAction(QAction *createFlow);
 
-    // Adds an element where the open context menu stands, else in the middle.
+    // Adds an element in the middle of the visible area.
     void addElement(const QString &type);
 
     // The choice is remembered for the flow.
@@ -74,6 +75,7 @@ private:
     void keepPlace();
     void showPlace();
     void showBars();
+    void showBadge();
     void showScale();
     void countJobs();
     void scrollOn();
@@ -85,6 +87,7 @@ private:
     OstrelConnection &m_connection;
     QGraphicsScene *m_empty;
     FlowTiles *m_tiles;
+    StateBadge *m_badge;
     QWidget *m_createButton = nullptr;
 
     // The context of the signal connections to the flow that is shown.
@@ -95,7 +98,6 @@ private:
     // The scale and the top left corner of each flow when it was last shown, by flow id.
     QMap<QString, std::pair<qreal, QPointF>> m_places;
 
-    std::optional<QPointF> m_menuAt;
 
     // Set while the ground is dragged with the middle button.
     std::optional<QPoint> m_draggedFrom;

@@ -12,7 +12,8 @@ namespace {
 
 bool isSame(const Flow &one, const Flow &other)
 {
-    const QList<FlowObject> objects = one.getFlowObjects(), others = other.getFlowObjects();
+    const QList<FlowObject> objects = one.getFlowObjects();
+    const QList<FlowObject> others = other.getFlowObjects();
     return one.getHeader().hasSameContent(other.getHeader()) &&
            std::equal(objects.begin(), objects.end(), others.begin(), others.end(),
                       [](const FlowObject &first, const FlowObject &second) { return first.hasSameContent(second); });
@@ -20,8 +21,8 @@ bool isSame(const Flow &one, const Flow &other)
 
 } // namespace
 
-// Both sides of a step. Going over to one side leaves the other as it is at that moment, so what is taken away and brought
-// back has everything that it had when it went.
+// Holds the snapshots before and after a step. Undo and redo store the snapshot that they leave, so that an object which is
+// removed and restored keeps the changes made to it outside the undo stack.
 class FlowStep : public QUndoCommand
 {
 public:
@@ -71,7 +72,8 @@ private:
     }
 
     FlowView &m_view;
-    Side m_before, m_after;
+    Side m_before;
+    Side m_after;
     const QString m_mergeKey;
     bool m_isNew = true;
 };

@@ -28,14 +28,14 @@ QString holdOrder(const QString &flowId, const QString &connectionId, const QStr
 
 bool FlowView::canHold(const QString &connectionId) const
 {
-    return (isEditable() || m_state == "Running"_L1) && m_flow->getFlowObject(connectionId).hasField(u"Hold"_s);
+    return (isEditable() || m_state == ZECore::FlowState::Running) && m_flow->getFlowObject(connectionId).hasField(u"Hold"_s);
 }
 
 QFuture<void> FlowView::holdRelease(QString connectionId)
 {
     const QString hold = opposite(m_flow->getFlowObject(connectionId));
     const QStringList ids = heldTogether(*m_flow, connectionId);
-    if (m_state != "Running"_L1) {
+    if (m_state != ZECore::FlowState::Running) {
         edits::changeFields(*this, ids, {{u"Hold"_s, hold, {}}}, tr("Hold/release"));
         co_return;
     }

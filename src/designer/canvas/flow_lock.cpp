@@ -1,7 +1,12 @@
 #include "designer/canvas/flow_lock.h"
 
+#include "corekit/files/archive.h"
+#include "corekit/files/file_handler.h"
+
+#include <QDir>
 #include <QPasswordDigestor>
 #include <QRandomGenerator>
+#include <QTemporaryDir>
 
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject;
@@ -11,7 +16,8 @@ namespace Pictora {
 
 namespace {
 
-constexpr int rounds = 100000, hashSize = 32;
+constexpr int rounds = 100000;
+constexpr int hashSize = 32;
 const QString passwordAttribute = u"LockPassword"_s;
 
 QString hashed(const QString &password, const QByteArray &salt)
@@ -65,6 +71,31 @@ bool FlowLock::unlock(FlowObject header, const QString &password)
     locked.setValue(u"No"_s);
     locked.removeProperty(passwordAttribute);
     return true;
+}
+
+bool FlowLock::putIntoPackage(const ZECore::FlowPtr &flow, const QString &package)
+{
+    const QTemporaryDir work;
+    const QString content = work.filePath(u"content"_s);
+    const QString flowFile = content + u"/flow.xml"_s;
+    if (!work.isValid() || !QDir().mkpath(content) || !ZipHelper::extractFiles(package, content))
+        return false;
+    const std::shared_ptr<ZECore::Flow> packed = ZECore::Flow::open(flowFile);
+    if (!packed)
+        return false;
+    const bool locked = isLocked(flow->getHeader());
+    const QString hash = flow->getHeader().getField(u"Locked"_s).getProperty(passwordAttribute);
+    if (isLocked(packed->getHeader()) == locked &&
+        packed->getHeader().getField(u"Locked"_s).getProperty(passwordAttribute) == hash)
+        return true;
+    FlowObjectField field = packed->getHeader().createField(u"Locked"_s);
+    field.setValue(locked ? u"Yes"_s : u"No"_s);
+    field.removeProperty(passwordAttribute);
+    if (!hash.isEmpty())
+        field.setProperty(passwordAttribute, hash);
+    const QString repacked = work.filePath(u"package.zip"_s);
+    return packed->save(flowFile) && ZipHelper::compressFolderContents(content, repacked) &&
+           ZECore::FileHandler::replace(repacked, package);
 }
 
 } // namespace Pictora

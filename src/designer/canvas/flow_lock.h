@@ -1,6 +1,6 @@
 #pragma once
 
-#include "corekit/flow/flow_object.h"
+#include "corekit/flow/flow.h"
 
 namespace Pictora {
 
@@ -15,6 +15,9 @@ struct FlowLock
 
     // Returns false and changes nothing when the password is wrong.
     static bool unlock(ZECore::FlowObject header, const QString &password);
+
+    // Gives the flow in an exported package the lock that `flow` has, or none. A failure leaves the package as it was. Blocks.
+    [[nodiscard]] static bool putIntoPackage(const ZECore::FlowPtr &flow, const QString &package);
 };
 
 } // namespace Pictora

@@ -11,7 +11,7 @@ namespace Pictora {
 
 namespace {
 
-// Stay as they are now, whatever the step did.
+// Undo and redo leave these fields as they are now.
 bool isBeyondUndo(const QString &field)
 {
     static const QStringList names{QStringLiteral("Hold"),
@@ -50,7 +50,8 @@ void carryFields(FlowObject result, const FlowObject &left, const FlowObject &no
         return;
     for (const FlowObjectField &field : now.getFields()) {
         const QString name = field.getName();
-        const FlowObjectField before = left.getField(name), target = result.getField(name);
+        const FlowObjectField before = left.getField(name);
+        const FlowObjectField target = result.getField(name);
         if (isSame(field, before))
             continue;
         if (target.isNull() || isSame(target, before) || isBeyondUndo(name)) {

@@ -14,7 +14,7 @@ namespace Pictora {
 
 namespace {
 
-// The middle of the room, at its own size or smaller.
+// Centres the content in the room, shrunk if need be.
 QRectF fitted(const QSizeF &drawing, const QRectF &room)
 {
     const qreal scale = std::min({1.0, room.width() / drawing.width(), room.height() / drawing.height()});
@@ -23,7 +23,7 @@ QRectF fitted(const QSizeF &drawing, const QRectF &room)
     return place;
 }
 
-// With a rule below; the height of both.
+// Draws the heading with a rule below it, and returns the height of both.
 qreal paintTitle(QPainter &painter, const QString &flowName, qreal width)
 {
     const qreal point = painter.device()->logicalDpiY() / 72.0;
@@ -32,7 +32,8 @@ qreal paintTitle(QPainter &painter, const QString &flowName, qreal width)
     font.setBold(true);
     painter.setFont(font);
     const QString title = QCoreApplication::translate("Pictora::FlowView", "%1 Flow:").arg(ZECore::EnvManager::displayName());
-    const qreal height = painter.fontMetrics().height(), nameAt = painter.fontMetrics().horizontalAdvance(title) + 6 * point;
+    const qreal height = painter.fontMetrics().height();
+    const qreal nameAt = painter.fontMetrics().horizontalAdvance(title) + 6 * point;
     painter.drawText(QRectF(0, 0, width, height), Qt::AlignLeft | Qt::AlignVCenter, title);
     font.setBold(false);
     painter.setFont(font);

@@ -52,7 +52,7 @@ public:
         const QString flowXml = flow->toXmlString();
         if (isElement(object()))
             return connection().getPluginData(typeName(), flowXml, m_id, tag, object().toXmlString());
-        const FlowObject source = flow->getFlowObject(object().getFieldAsString(u"Sourceobject"_s));
+        const FlowObject source = flow->getFlowObject(object().sourceId());
         return connection().getConnectionData(source.getType(), flowXml, source.getId(), m_id, tag, object().toXmlString());
     }
 
@@ -76,18 +76,20 @@ private:
 QStringList hiddenFields(const FlowObject &object)
 {
     static const QStringList entrance{u"LeaveOriginals"_s, u"ScanEvery"_s, u"TimeOfDayWindow"_s, u"DayOfWeekWindow"_s,
-                                      u"DayOfMonthWindow"_s},
-        passage{u"AttachHierarchyInfo"_s, u"AttachEmailAddresses"_s,
-                u"AttachEmailBodyText"_s, u"JobState"_s,
-                u"SetJobPriority"_s,      u"MiniStat"_s},
-        exit{u"StripUnikName"_s}, ofApplication{u"SkipTheseFolders"_s};
+                                      u"DayOfMonthWindow"_s};
+    static const QStringList passage{u"AttachHierarchyInfo"_s, u"AttachEmailAddresses"_s,
+                                     u"AttachEmailBodyText"_s, u"JobState"_s,
+                                     u"SetJobPriority"_s,      u"MiniStat"_s};
+    static const QStringList exit{u"StripUnikName"_s};
+    static const QStringList ofApplication{u"SkipTheseFolders"_s};
     const ZECore::FlowPtr flow = object.getFlow();
     QStringList hidden;
-    if (flow && object.getType() == "Folder"_L1) {
+    if (flow && object.is(ZECore::ElementType::Folder)) {
         const QList<FlowObject> leaving = flow->getOutgoingConnections(object.getId());
         const auto feedsApplication = [&flow](const FlowObject &connection) {
-            const QString destination = connection.getFieldAsString(u"Destobject"_s);
-            return connection.getType() == "NoOp"_L1 || flow->getFlowObject(destination).getType() == "Application"_L1;
+            const QString destination = connection.destinationId();
+            return connection.is(ZECore::ElementType::NoOp) ||
+                   flow->getFlowObject(destination).is(ZECore::ElementType::Application);
         };
         if (!flow->getIncomingConnections(object.getId()).isEmpty())
             hidden << entrance;
@@ -97,7 +99,7 @@ QStringList hiddenFields(const FlowObject &object)
             hidden << passage;
         if (std::none_of(leaving.begin(), leaving.end(), feedsApplication))
             hidden << ofApplication;
-    } else if (object.getType() == "TrafficLight"_L1) {
+    } else if (object.is(ZECore::ElementType::TrafficLight)) {
         const TrafficLights lights(object);
         if (!lights.offersTraffic(u"Data"_s) || !lights.offersTraffic(u"Log"_s))
             hidden << u"TrafficType"_s;
@@ -124,10 +126,9 @@ std::unique_ptr<PropertyCollection> FlowView::properties()
         trees.push_back(createElementPropertyCollection(object, object.getName(), hiddenFields(object),
                                                         std::make_shared<ObjectProperties>(*this, m_connection, id)));
     }
-    std::unique_ptr<PropertyCollection> tree =
-        trees.empty()       ? createFlowPropertyCollection(*m_flow, flowName(), std::make_shared<GuiLib::IPropertyParent>())
-        : trees.size() == 1 ? std::move(trees.front())
-                            : commonProperties(std::move(trees));
+    if (trees.empty())
+        trees.push_back(createFlowPropertyCollection(*m_flow, flowName(), std::make_shared<GuiLib::IPropertyParent>()));
+    std::unique_ptr<PropertyCollection> tree = trees.size() == 1 ? std::move(trees.front()) : commonProperties(std::move(trees));
     connect(tree.get(), &PropertyCollection::propertyChanged, this,
             [this, ids = m_selected](const IProperty *property) { applyProperty(ids, *property); });
     return tree;
@@ -135,11 +136,14 @@ std::unique_ptr<PropertyCollection> FlowView::properties()
 
 void FlowView::applyProperty(const QStringList &ids, const IProperty &property)
 {
-    const QString tag = property.tag(), value = property.value();
+    const QString tag = property.tag();
+    const QString value = property.value();
+    if (ids.isEmpty() && tag == "Name"_L1)
+        return emit nameEntered(value);
     if (ids.isEmpty())
-        return tag == "Name"_L1 ? emit nameEntered(value) : edits::changeHeader(*this, tag, value);
+        return edits::changeHeader(*this, tag, value);
     const FlowObject first = m_flow->getFlowObject(ids.first());
-    if (first.getType() == "Compress"_L1 && tag == "Password"_L1 && !isAscii(value))
+    if (first.is(ZECore::ElementType::Compress) && tag == "Password"_L1 && !isAscii(value))
         return GuiLib::tell(tr("Password rejected"), tr("Can't change the password.\nPlease, use ASCII characters only."));
     if (tag == "Hold"_L1 && !isElement(first)) {
         QStringList together;

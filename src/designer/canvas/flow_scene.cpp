@@ -105,7 +105,8 @@ FlowScene::~FlowScene()
 
 void FlowScene::showFlow()
 {
-    if (m_nameEditor) // taking the name would be one more step, in the middle of an undo or redo
+    // Committing the name would add an undo step in the middle of an undo or redo.
+    if (m_nameEditor)
         m_nameEditor->finish(false);
     if (m_mode != Mode::Resting)
         leaveMode();
@@ -126,25 +127,25 @@ void FlowScene::showElements()
 
 void FlowScene::showConnections()
 {
-    const auto end = [this](const FlowObject &connection, const QString &field) -> ElementItem & {
-        return *m_elements.value(connection.getFieldAsString(field));
-    };
+    const auto end = [this](const QString &id) -> ElementItem & { return *m_elements.value(id); };
     bringInStep(
         *this, m_connections, objectsOf(*m_view.flow(), false),
         [&](const FlowObject &connection) {
-            return new ConnectionItem(connection, end(connection, u"Sourceobject"_s), end(connection, u"Destobject"_s));
+            return new ConnectionItem(connection, end(connection.sourceId()), end(connection.destinationId()));
         },
         [&](ConnectionItem &item, const FlowObject &connection) {
-            item.setConnection(connection, end(connection, u"Sourceobject"_s), end(connection, u"Destobject"_s));
+            item.setConnection(connection, end(connection.sourceId()), end(connection.destinationId()));
         });
 }
 
 void FlowScene::showSelection()
 {
     const auto setOf = [](const QStringList &ids) { return QSet<QString>(ids.begin(), ids.end()); };
-    const QSet<QString> selected = setOf(m_view.selectedIds()), hits = setOf(m_view.searchHits()),
-                        refused = setOf(m_view.validator().objectIds);
-    const bool isRunning = isRunningLook(m_view), isEditable = m_view.isEditable();
+    const QSet<QString> selected = setOf(m_view.selectedIds());
+    const QSet<QString> hits = setOf(m_view.searchHits());
+    const QSet<QString> refused = setOf(m_view.validator().objectIds);
+    const bool isRunning = isRunningLook(m_view);
+    const bool isEditable = m_view.isEditable();
     const auto show = [&](FlowItem &item) {
         const QString id = item.id();
         item.setMark(FlowItem::Selected, selected.contains(id));
@@ -176,7 +177,7 @@ void FlowScene::setActiveLook(bool active)
 // Jobs with problems wait for somebody whether the flow runs or not.
 bool FlowScene::isCounted(const FlowObject &element) const
 {
-    return element.getType() == "ProblemFilesFolder"_L1 || (m_view.isActive() && hasBackingFolder(element));
+    return element.is(ZECore::ElementType::ProblemFilesFolder) || (m_view.isActive() && hasBackingFolder(element));
 }
 
 void FlowScene::forgetJobs()
@@ -208,7 +209,8 @@ void FlowScene::countJobs(const QRectF &visible)
 void FlowScene::showBackground()
 {
     const FlowObject header = m_view.flow()->getHeader();
-    const QString background = header.getFieldAsString(u"ImagePath"_s), top = header.getFieldAsString(u"HeaderImagePath"_s);
+    const QString background = header.getFieldAsString(u"ImagePath"_s);
+    const QString top = header.getFieldAsString(u"HeaderImagePath"_s);
     if (background != std::exchange(m_backgroundPath, background))
         m_background = pictureFrom(background);
     if (top != std::exchange(m_headerPath, top))
@@ -257,7 +259,8 @@ void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
     const bool isRunning = isRunningLook(m_view) && !GuiLib::OnPaper::isTrue();
     painter->fillRect(rect, tone(isRunning ? Tone::RunningCanvas : Tone::Canvas));
     if (!m_background.isNull()) {
-        painter->setOpacity(GuiLib::isDark() ? 0.2 : isRunning ? 0.4 : 1); // names stay readable on images made for light ground
+        const qreal onLightGround = isRunning ? 0.4 : 1;
+        painter->setOpacity(GuiLib::isDark() ? 0.2 : onLightGround); // names stay readable on images made for light ground
         painter->drawTiledPixmap(rect, m_background, rect.topLeft());
         painter->setOpacity(1);
     } else if (m_view.isEditable() && !PlainLook::isOn() && painter->worldTransform().m11() > 0.6) {

@@ -55,7 +55,8 @@ void FlowScene::dragEnterEvent(QGraphicsSceneDragDropEvent *event)
 void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
 {
     const QMimeData &data = *event->mimeData();
-    const QString under = elementAt(event->scenePos()), type = typeIn(data);
+    const QString under = elementAt(event->scenePos());
+    const QString type = typeIn(data);
     const QStringList paths = localPaths(data);
     const bool hasFolder = !existingBackingFolder(m_view.flow()->getFlowObject(under)).isEmpty();
     bool accepted = !paths.isEmpty() && hasFolder;
@@ -67,7 +68,9 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
                                           : data.hasFormat(formats::elementType) || (!isOurs && (isFolder || accepted));
     }
     const bool isNew = accepted && data.hasFormat(formats::elementType) && !isConnectionTool(type);
-    const QString target = !accepted ? QString() : isNew ? connectionFor(type, event->scenePos()) : under;
+    QString target;
+    if (accepted)
+        target = isNew ? connectionFor(type, event->scenePos()) : under;
     for (ElementItem *element : std::as_const(m_elements))
         element->setMark(FlowItem::Target, element->id() == target);
     for (ConnectionItem *connection : std::as_const(m_connections))
@@ -75,7 +78,7 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
     event->setAccepted(accepted);
 }
 
-// The one that an element of this type would be put into, tried on a copy of the flow.
+// The connection that an element of this type would be inserted into. It is tried on a copy of the flow.
 QString FlowScene::connectionFor(const QString &newType, const QPointF &point) const
 {
     const FlowItem *item = flowItemAt(point);
@@ -93,9 +96,11 @@ void FlowScene::dragLeaveEvent(QGraphicsSceneDragDropEvent *)
 void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
 {
     leaveMode();
-    for (QGraphicsView *shown : views()) // keys go to what was dropped; a name edited elsewhere stays open until the drag is over
+    // The focus moves to the canvas. A name that is being edited elsewhere stays open until the drag has ended.
+    for (QGraphicsView *shown : views())
         QTimer::singleShot(0, shown, [shown] { shown->setFocus(); });
-    const QString under = elementAt(event->scenePos()), type = typeIn(*event->mimeData());
+    const QString under = elementAt(event->scenePos());
+    const QString type = typeIn(*event->mimeData());
     const QStringList paths = localPaths(*event->mimeData());
     const QPoint corner = ElementItem::cornerAround(event->scenePos());
     const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir();

@@ -159,7 +159,8 @@ void FlowScene::keyPressEvent(QKeyEvent *event)
     }
 }
 
-// From left to right; backwards from no element out of the canvas. While a connection is drawn, through all that it can lead to.
+// Steps from left to right. Stepping back without a selection leaves the canvas. While a connection is drawn, it steps through
+// the possible targets.
 bool FlowScene::stepOn(bool forward)
 {
     if (m_mode != Mode::Connecting)
@@ -192,7 +193,7 @@ void FlowScene::keyReleaseEvent(QKeyEvent *event)
     QGraphicsScene::keyReleaseEvent(event);
 }
 
-// Whatever is on its way goes back to where it was.
+// Cancels a drag, and puts back what was being moved.
 void FlowScene::leaveMode()
 {
     const Mode left = std::exchange(m_mode, Mode::Resting);
@@ -321,7 +322,8 @@ void FlowScene::frame(const QPointF &point)
     m_band->showFrame(frame);
     m_framed = m_selectedBefore;
     for (ElementItem *element : std::as_const(m_elements)) {
-        const bool wasSelected = m_selectedBefore.contains(element->id()), isTouched = element->outline()[0].intersects(frame);
+        const bool wasSelected = m_selectedBefore.contains(element->id());
+        const bool isTouched = element->outline()[0].intersects(frame);
         element->setMark(FlowItem::Selected, wasSelected || isTouched);
         if (isTouched && !wasSelected)
             m_framed << element->id();
@@ -380,7 +382,7 @@ void FlowScene::startConnection(const QString &source)
     followTarget(m_elements[source]->center() + QPointF(ElementItem::pictureSize, 0));
 }
 
-// Elements that cannot be the other end step back.
+// Dims the elements that cannot be the other end.
 void FlowScene::showAllowed()
 {
     for (ElementItem *element : std::as_const(m_elements)) {
@@ -404,9 +406,10 @@ void FlowScene::followTarget(const QPointF &point)
     m_target = target;
     if (ElementItem *reached = m_elements.value(target))
         reached->setMark(FlowItem::Target);
-    showCursor(under.isEmpty() || under == m_source ? Qt::ArrowCursor
-               : target.isEmpty()                   ? Qt::ForbiddenCursor
-                                                    : Qt::PointingHandCursor);
+    if (under.isEmpty() || under == m_source)
+        showCursor(Qt::ArrowCursor);
+    else
+        showCursor(target.isEmpty() ? Qt::ForbiddenCursor : Qt::PointingHandCursor);
     m_band->showLine({m_elements[m_source]->center(), point}, !target.isEmpty(), allowed == Allowed::WithFolder);
 }
 
@@ -420,14 +423,15 @@ void FlowScene::showCopying(bool copies)
 void FlowScene::finishConnecting(const QPointF &point)
 {
     followTarget(point);
-    const QString from = m_source, to = m_target;
+    const QString from = m_source;
+    const QString to = m_target;
     leaveMode();
     const QString made = to.isEmpty() ? QString() : edits::connectElements(m_view, from, to);
     if (made.isEmpty())
         return;
     const FlowObject connection = m_view.flow()->getFlowObject(made);
     const TrafficLights lights(connection);
-    if (connection.getType() == "TrafficLight"_L1 && lights.offersTraffic(u"Data"_s) && lights.offersTraffic(u"Log"_s))
+    if (connection.is(ZECore::ElementType::TrafficLight) && lights.offersTraffic(u"Data"_s) && lights.offersTraffic(u"Log"_s))
         emit trafficTypeWanted(made);
 }
 

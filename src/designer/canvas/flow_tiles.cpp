@@ -21,7 +21,9 @@ namespace Pictora {
 
 namespace {
 
-constexpr int smallestTile = 150, nameHeight = 28, inset = 4;
+constexpr int smallestTile = 150;
+constexpr int nameHeight = 28;
+constexpr int inset = 4;
 
 int tilesInARow()
 {
@@ -40,7 +42,7 @@ public:
             QObject::connect(&flow, changed, &m_watch, [this] { m_isStale = true; });
     }
 
-    void place(const QPointF &corner, int size) // the picture that is there serves until the next one is painted
+    void place(const QPointF &corner, int size) // The old picture is shown until the new one is painted.
     {
         setPos(corner);
         if (size == m_size)
@@ -70,7 +72,8 @@ public:
 
     void paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *) override
     {
-        const QRectF frame(0, 0, m_size, m_size), name(space(2), m_size - nameHeight, m_size - 2 * space(2), nameHeight);
+        const QRectF frame(0, 0, m_size, m_size);
+        const QRectF name(space(2), m_size - nameHeight, m_size - 2 * space(2), nameHeight);
         painter->setPen(QPen(m_isSelected ? tone(Tone::SelectionEdge) : tone(Tone::Line), m_isSelected ? 2 : 1));
         painter->setBrush(m_isSelected ? tone(Tone::Selection) : tone(Tone::Canvas));
         painter->drawRoundedRect(frame, 6, 6);
@@ -89,7 +92,8 @@ private:
     QPointer<FlowView> m_flow;
     int m_size = 0;
     QPixmap m_picture;
-    bool m_isSelected = false, m_isStale = true;
+    bool m_isSelected = false;
+    bool m_isStale = true;
     QObject m_watch; // ends the connection with the tile
 };
 
@@ -138,7 +142,8 @@ FlowTiles::Tile *FlowTiles::takeTile(FlowView &flow)
 void FlowTiles::paintNext()
 {
     const auto stale = std::find_if(m_tiles.begin(), m_tiles.end(), [](const Tile *tile) { return tile->isStale(); });
-    if (stale == m_tiles.end() || views().isEmpty()) // what nobody sees can wait
+    // Tiles are not painted while they are hidden.
+    if (stale == m_tiles.end() || views().isEmpty())
         return;
     (*stale)->renew(qGuiApp->devicePixelRatio());
     QTimer::singleShot(0, this, &FlowTiles::paintNext);

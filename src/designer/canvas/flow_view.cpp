@@ -9,12 +9,11 @@ using namespace Qt::StringLiterals;
 using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::FlowPtr;
+using ZECore::FlowState;
 
 namespace Pictora {
 
 namespace {
-
-const QStringList knownStates{u"CheckedOut"_s, u"Ready"_s, u"Starting"_s, u"Running"_s, u"Stopping"_s, u"Undefined"_s};
 
 // Elements, or connections: the first one decides.
 QStringList ofOneKind(const Flow &flow, const QStringList &ids)
@@ -40,12 +39,10 @@ QStringList ofOneKind(const Flow &flow, const QStringList &ids)
 
 FlowPtr repaired(const FlowPtr &flow)
 {
-    const auto isElementAt = [&flow](const FlowObject &connection, const QString &end) {
-        return isElement(flow->getFlowObject(connection.getFieldAsString(end)));
-    };
+    const auto isElementAt = [&flow](const QString &id) { return isElement(flow->getFlowObject(id)); };
     QStringList loose;
     for (const FlowObject &object : flow->getFlowObjects())
-        if (!isElement(object) && !(isElementAt(object, u"Sourceobject"_s) && isElementAt(object, u"Destobject"_s)))
+        if (!isElement(object) && !(isElementAt(object.sourceId()) && isElementAt(object.destinationId())))
             loose << object.getId();
     if (loose.isEmpty())
         return nullptr;
@@ -74,36 +71,63 @@ QString FlowView::flowName() const
     return m_flow->getFlowName();
 }
 
-QString FlowView::stateText() const
+ShownState FlowView::shownState() const
 {
-    const bool isAtRest = m_state == "Ready"_L1 || m_state == "CheckedOut"_L1;
-    if (isAtRest && !m_validator.objectIds.isEmpty())
-        return u"Invalid"_s;
-    return isAtRest && isLocked() ? u"Locked"_s : m_state;
+    switch (m_state) {
+    case FlowState::Undefined:
+        return ShownState::Undefined;
+    case FlowState::Starting:
+        return ShownState::Starting;
+    case FlowState::Running:
+        return ShownState::Running;
+    case FlowState::Stopping:
+        return ShownState::Stopping;
+    case FlowState::Ready:
+    case FlowState::CheckedOut:
+        break;
+    }
+    if (!m_validator.objectIds.isEmpty())
+        return ShownState::Invalid;
+    if (isLocked())
+        return ShownState::Locked;
+    return m_state == FlowState::Ready ? ShownState::Ready : ShownState::CheckedOut;
 }
 
-void FlowView::setState(const QString &state)
+QString FlowView::whyNotEditable() const
 {
-    const QString known = knownStates.contains(state) ? state : u"Undefined"_s;
-    if (known == m_state)
+    if (m_state == FlowState::Stopping)
+        return tr("Stopping. The flow can be changed when its jobs have finished.");
+    if (isActive() && isLocked())
+        return tr("Running and locked. Deactivate and unlock the flow to change it.");
+    if (isActive())
+        return tr("Running. Deactivate the flow to change it.");
+    if (isLocked())
+        return tr("Locked. Unlock the flow to change it.");
+    return {};
+}
+
+void FlowView::setState(FlowState state)
+{
+    if (state == m_state)
         return;
-    m_state = known;
+    m_state = state;
     emit stateChanged();
 }
 
 bool FlowView::isEditable() const
 {
-    return (m_state == "Ready"_L1 || m_state == "CheckedOut"_L1) && !m_handedOver && !isLocked();
+    return (m_state == FlowState::Ready || m_state == FlowState::CheckedOut) && !m_handedOver && !isLocked();
 }
 
 bool FlowView::isActive() const
 {
-    return m_state == "Starting"_L1 || m_state == "Running"_L1 || m_state == "Stopping"_L1;
+    return m_state == FlowState::Starting || m_state == FlowState::Running || m_state == FlowState::Stopping;
 }
 
 bool FlowView::hasSubmitPoints() const
 {
-    return !m_flow->getFlowObjects(u"SubmitPoint"_s).isEmpty() || !m_flow->getFlowObjects(u"Checkpoint"_s).isEmpty();
+    return !m_flow->getFlowObjects(ZECore::ElementType::SubmitPoint).isEmpty() ||
+           !m_flow->getFlowObjects(ZECore::ElementType::Checkpoint).isEmpty();
 }
 
 bool FlowView::isLocked() const
@@ -164,7 +188,7 @@ void FlowView::replaceFlow(FlowPtr flow, bool isNews)
     announceFolders();
 }
 
-// A refused flow comes back as it went. Ours stays, and with it the time that makes it newer than the server's.
+// When the server refuses a flow we keep ours, whose time stamp marks it as newer than the server's.
 const FlowValidator &FlowView::applySubmissionResult(const SubmitAnswer &answer)
 {
     m_validator = FlowValidator::fromXml(answer.resultXml);
@@ -179,6 +203,17 @@ const FlowValidator &FlowView::applySubmissionResult(const SubmitAnswer &answer)
     emit flowChanged();
     emit stateChanged();
     return m_validator;
+}
+
+void FlowView::setRefusedFields(const QString &objectId, const QStringList &fields)
+{
+    const QMap<QString, QString> before = m_validator.messagesOf(objectId);
+    m_validator.setRefusedFields(objectId, fields);
+    if (m_validator.messagesOf(objectId) == before)
+        return;
+    if (m_scene)
+        m_scene->showFlow();
+    emit flowChanged();
 }
 
 // An edit, undo or redo.

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "corekit/base/lease.h"
+#include "corekit/flow/flow_state.h"
 #include "designer/canvas/flow_checks.h"
+#include "designer/canvas/shown_state.h"
 #include "designer/connection/ostrel_connection.h"
 #include "designer/properties/property.h"
 
@@ -47,13 +49,15 @@ public:
     QString flowName() const;
     QString flowPath() const { return m_path; }
 
-    // CheckedOut, Ready, Starting, Running, Stopping, Undefined: as the server says it.
-    QString state() const { return m_state; }
+    // As the server last reported it.
+    ZECore::FlowState state() const { return m_state; }
 
-    // The state as the user sees it, which may also be "Invalid" or "Locked".
-    QString stateText() const;
+    ShownState shownState() const;
 
-    void setState(const QString &state);
+    // Why the flow cannot be changed, and what to do about it. Empty when it can.
+    QString whyNotEditable() const;
+
+    void setState(ZECore::FlowState state);
     bool isEditable() const;
 
     // True while the flow is starting, running or stopping.
@@ -77,6 +81,9 @@ public:
 
     const FlowValidator &applySubmissionResult(const SubmitAnswer &answer);
     const FlowValidator &validator() const { return m_validator; }
+
+    // Notes which values of an object its script or plug-in refuses, in place of those that it refused before.
+    void setRefusedFields(const QString &objectId, const QStringList &fields);
 
     // In the order in which they were selected.
     QStringList selectedIds() const { return m_selected; }
@@ -137,7 +144,7 @@ private:
     ZECore::FlowPtr m_flow;
     const QString m_path;
     OstrelConnection &m_connection;
-    QString m_state = QStringLiteral("CheckedOut");
+    ZECore::FlowState m_state = ZECore::FlowState::CheckedOut;
     int m_handedOver = 0;
     FlowValidator m_validator;
 

@@ -30,7 +30,7 @@ int countJobs(const FlowObject &element)
 {
     if (existingBackingFolder(element).isEmpty())
         return 0;
-    if (element.getType() == u"ProblemFilesFolder")
+    if (element.is(ZECore::ElementType::ProblemFilesFolder))
         return int(std::min<qsizetype>(problemJobs(element).size(), ElementItem::endless));
     return element.getType().endsWith(u"Hierarchy") ? ZECore::countJobsOptimized(element, ElementItem::endless)
                                                     : countEntries(element);

@@ -14,6 +14,7 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPainter>
+#include <QTextDocument>
 #include <QTimer>
 
 using namespace Qt::StringLiterals;
@@ -39,9 +40,22 @@ protected:
     }
 };
 
+constexpr int mostWarningLines = 4;
+
+// What is wrong with the one selected object, or with the flow when nothing is selected.
+QString warningOf(const FlowView &view, const QStringList &ids)
+{
+    if (ids.isEmpty())
+        return problemLines(*view.flow(), view.validator()).join(u'\n');
+    if (ids.size() > 1)
+        return {};
+    return warningText(view.flow()->getFlowObject(ids.first()), view.validator()).section(u'\n', 1);
+}
+
 QString kindOfElement(const FlowObject &element)
 {
-    const QString type = element.getType(), name = ZECore::FlowStaticInfoManager::instance().getStaticObject(type).getName();
+    const QString type = element.getType();
+    const QString name = ZECore::FlowStaticInfoManager::instance().getStaticObject(type).getName();
     return GuiLib::translateWithContext("ElementName", name.isEmpty() ? type : name);
 }
 
@@ -49,9 +63,9 @@ QString kindOfElement(const FlowObject &element)
 
 PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget *parent)
     : QWidget(parent), m_shown(shown), m_group(std::move(group)), m_picture(new QLabel), m_name(new NarrowLabel),
-      m_kind(new NarrowLabel), m_explorer(new GuiLib::PropertiesExplorer([this](const GuiLib::EditorRequest &request) {
-          return GuiLib::runPropertyEditor(*window(), request);
-      }))
+      m_kind(new NarrowLabel), m_warning(new QLabel),
+      m_explorer(new GuiLib::PropertiesExplorer(
+          [this](const GuiLib::EditorRequest &request) { return GuiLib::runPropertyEditor(*window(), request); }))
 {
     auto *content = new QWidget;
     m_frame = new GuiLib::PaneFrame(content);
@@ -61,6 +75,7 @@ PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget
     strong.setWeight(QFont::DemiBold);
     m_name->setFont(strong);
     m_name->setObjectName(u"selectedName"_s);
+    m_kind->setObjectName(u"selectedKind"_s);
     m_kind->setForegroundRole(QPalette::PlaceholderText);
 
     auto *texts = new QVBoxLayout;
@@ -76,6 +91,14 @@ PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
     column->addLayout(head);
+    m_warning->setObjectName(u"warning"_s);
+    m_warning->setTextFormat(Qt::PlainText);
+    m_warning->setWordWrap(true);
+    m_warning->setMargin(space(2));
+    m_warning->setAutoFillBackground(true);
+    m_warning->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    m_warning->hide();
+    column->addWidget(m_warning);
     column->addWidget(m_explorer, 1);
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -112,23 +135,45 @@ void PropertiesPane::showSelection()
     const QStringList ids = view ? view->selectedIds() : QStringList();
     const QStringList subject = (view ? QStringList(view->flowId()) : QStringList()) + ids;
     if (subject != m_subject)
-        m_explorer->commit(); // to what was selected when it was typed
+        // A typed value belongs to what was selected while it was typed.
+        m_explorer->commit();
     m_subject = subject;
     if (auto group = m_group && ids.isEmpty() ? m_group() : nullptr) {
         m_frame->setEmptyText({});
         m_explorer->setReadOnly(false);
+        showWarning({});
         describe(GuiLib::icon(u"folder"_s), group->name(), tr("Group"));
         return m_explorer->showProperties(std::move(group));
     }
     m_frame->setEmptyText(view ? QString() : tr("Nothing is selected."));
     std::unique_ptr<GuiLib::PropertyCollection> properties = view ? view->properties() : nullptr;
-    if (properties) // what was refused, or made fit, is shown as it is
+    // After an edit the rows are read again, since the value may have been refused or corrected.
+    if (properties)
         connect(properties.get(), &GuiLib::PropertyCollection::propertyChanged, this, &PropertiesPane::update);
     m_explorer->showProperties(std::move(properties));
     if (!view)
         return;
     m_explorer->setReadOnly(!view->isEditable());
     describe(*view, ids);
+    if (const ShownState state = view->shownState(); view->isActive() || view->isLocked()) {
+        const QString stateText = textOf(view->isActive() ? state : ShownState::Locked);
+        m_kind->setText(ids.isEmpty() ? stateText : m_kind->text() + u" · "_s + stateText);
+        m_kind->setToolTip(view->whyNotEditable());
+    }
+    showWarning(warningOf(*view, ids));
+}
+
+// The tool tip has all of a long text.
+void PropertiesPane::showWarning(const QString &text)
+{
+    const QStringList lines = text.split(u'\n');
+    QPalette colours;
+    colours.setColor(QPalette::Window, GuiLib::tone(GuiLib::Tone::ProblemGround));
+    colours.setColor(QPalette::WindowText, GuiLib::tone(GuiLib::Tone::Problem));
+    m_warning->setPalette(colours);
+    m_warning->setText(lines.mid(0, mostWarningLines).join(u'\n') + (lines.size() > mostWarningLines ? u" …"_s : QString()));
+    m_warning->setToolTip(Qt::convertFromPlainText(text));
+    m_warning->setHidden(text.isEmpty());
 }
 
 void PropertiesPane::describe(const FlowView &view, const QStringList &ids)
@@ -145,12 +190,11 @@ void PropertiesPane::describe(const FlowView &view, const QStringList &ids)
                         count == 1 ? first.getName() : tr("%n elements", nullptr, count),
                         isOneKind ? kindOfElement(first) : tr("Different kinds"));
     }
-    const auto nameOf = [&](const char *end) {
-        return view.flow()->getFlowObject(first.getFieldAsString(QLatin1String(end))).getName();
-    };
+    const auto nameOf = [&](const QString &id) { return view.flow()->getFlowObject(id).getName(); };
     const QString name = first.getName().isEmpty() ? tr("Connection") : first.getName();
     describe(GuiLib::icon(u"connection"_s), count == 1 ? name : tr("%n connections", nullptr, count),
-             count == 1 ? tr("From '%1' to '%2'").arg(nameOf("Sourceobject"), nameOf("Destobject")) : tr("Connection"));
+             count == 1 ? tr("From '%1' to '%2'").arg(nameOf(first.sourceId()), nameOf(first.destinationId()))
+                        : tr("Connection"));
 }
 
 void PropertiesPane::describe(const QIcon &picture, const QString &name, const QString &kind)

@@ -33,6 +33,7 @@ public:
 private:
     void watch();
     void showSelection();
+    void showWarning(const QString &text);
     void describe(const FlowView &view, const QStringList &ids);
     void describe(const QIcon &picture, const QString &name, const QString &kind);
 
@@ -41,6 +42,7 @@ private:
     QLabel *m_picture;
     QLabel *m_name;
     QLabel *m_kind;
+    QLabel *m_warning;
     GuiLib::PropertiesExplorer *m_explorer;
     GuiLib::PaneFrame *m_frame;
 

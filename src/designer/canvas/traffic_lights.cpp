@@ -43,7 +43,8 @@ void TrafficLights::turnTo(const QString &type)
 
 namespace {
 
-constexpr qreal lightSize = 6, lightStep = 9;
+constexpr qreal lightSize = 6;
+constexpr qreal lightStep = 9;
 
 // A sheet with a folded corner: full of data, or with the lines of a report.
 void paintSheet(QPainter &painter, const QPointF &corner, bool isLog)

@@ -1,6 +1,8 @@
 #include "designer/connection/ostrel_connection.h"
 
 #include "corekit/text/name_text.h"
+#include "env/ports.h"
+#include "env/xml_values.h"
 #include "services/namespaces.h"
 #include "services/ostrelserviceH.h"
 
@@ -8,7 +10,7 @@ using namespace ostrelservice;
 
 namespace {
 
-// What goes out.
+// Converts the arguments of a call.
 std::string toWire(const QString &text)
 {
     return ZECore::toSanitizedUtf8(text).toStdString();
@@ -42,7 +44,7 @@ VariableInfo toWire(const VariableQuery &query)
     return info;
 }
 
-// What comes back: the record that an operation fills, and what we make of it.
+// For each result type: the record that the operation fills, and its conversion.
 bool fromWire(bool value)
 {
     return value;
@@ -132,6 +134,12 @@ void OstrelConnection::setServerPort(quint16 port)
     m_statusCaller.setPort(port);
 }
 
+void OstrelConnection::followPortInForce()
+{
+    if (const quint16 port = ZECore::ports::inForce(ZECore::XMLValues::UP_IC_PICTORAPORT))
+        setServerPort(port);
+}
+
 quint16 OstrelConnection::serverPort() const
 {
     return m_caller.port();
@@ -190,7 +198,8 @@ QFuture<bool> OstrelConnection::cleanUpNow()
 
 QFuture<bool> OstrelConnection::shutdownServer()
 {
-    return ask<bool>(Patience::Poll, soap_call_ostrelservice__ShutdownServer); // it answers before it begins
+    // The server answers before it begins to shut down.
+    return ask<bool>(Patience::Poll, soap_call_ostrelservice__ShutdownServer);
 }
 
 QFuture<QStringList> OstrelConnection::getAllFlows()

@@ -39,6 +39,10 @@ public:
 
     void setServerPort(quint16 port);
     quint16 serverPort() const;
+
+    // Changes to the port that the server published at its last start, if it ever did.
+    void followPortInForce();
+
     bool isRequestPending() const;
 
     // Ends the running calls at once.

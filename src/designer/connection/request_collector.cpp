@@ -161,7 +161,8 @@ QFuture<QList<JobInfoRecord>> RequestCollector::jobsInfo(const QStringList &jobP
                                                          const QList<ZECore::JobInfoPair> &customColumns)
 {
     XmlNode data = dataNode();
-    XmlNode jobs{QStringLiteral("JobPrefixList")}, columns{QStringLiteral("CustomDataList")};
+    XmlNode jobs{QStringLiteral("JobPrefixList")};
+    XmlNode columns{QStringLiteral("CustomDataList")};
     for (const QString &path : jobPaths)
         jobs.add(QStringLiteral("JobPath"), path);
     for (const ZECore::JobInfoPair &column : customColumns) {

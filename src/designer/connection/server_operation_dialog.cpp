@@ -2,6 +2,7 @@
 
 #include "designer/connection/ostrel_connection.h"
 #include "designer/widgets/tones.h"
+#include "env/env_manager.h"
 
 #include <QApplication>
 #include <QDialogButtonBox>
@@ -62,6 +63,9 @@ ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidg
 
     auto *layout = new QVBoxLayout(this);
     layout->setSpacing(space(3));
+    auto *heading = new QLabel(ZECore::EnvManager::displayName() + tr(" is completing the task you requested."));
+    heading->setTextFormat(Qt::PlainText);
+    layout->addWidget(heading);
     layout->addWidget(m_operationText);
     layout->addWidget(progress);
     layout->addWidget(m_statusText);
@@ -143,7 +147,7 @@ void ServerOperationDialog::showTexts()
     m_cancel->setEnabled(true);
 }
 
-// Clicks and keys rest, but for this dialog and others that ask something meanwhile.
+// Swallows clicks and keys, except those for dialogs.
 bool ServerOperationDialog::eventFilter(QObject *object, QEvent *event)
 {
     if (object->isWindowType() || !comesFromUser(event->type()))

@@ -68,7 +68,8 @@ bool SoapCaller::isPending() const
 
 void SoapCaller::abort()
 {
-    std::deque<Call> dropped; // their futures end when no lock is held
+    // They are destroyed after the lock is released, since that cancels their futures.
+    std::deque<Call> dropped;
     const std::lock_guard lock(m_mutex);
     m_aborted = m_running;
     if (m_socket >= 0)

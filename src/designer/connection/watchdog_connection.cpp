@@ -64,7 +64,8 @@ QFuture<bool> WatchdogConnection::resetRestartCounts()
 
 QFuture<bool> WatchdogConnection::ensureRunning()
 {
-    constexpr int pauseBetweenPings = 500, patience = 15000;
+    constexpr int pauseBetweenPings = 500;
+    constexpr int patience = 15000;
     if (const auto answer = co_await ping(); answer == true)
         co_return true;
     const QString program = QCoreApplication::applicationDirPath() + QStringLiteral("/NevaroWatchdog");

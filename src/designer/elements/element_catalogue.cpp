@@ -66,7 +66,8 @@ void ElementCatalogue::addBuiltIn()
     const FlowStaticInfoManager &definitions = FlowStaticInfoManager::instance();
     for (const QString &id : definitions.getTypes()) {
         const XmlNode definition = definitions.getDefinition(id);
-        const QString group = definition.attribute(u"Group"_s), name = definition.attribute(u"Name"_s);
+        const QString group = definition.attribute(u"Group"_s);
+        const QString name = definition.attribute(u"Name"_s);
         if (group.isEmpty() || isSkipped(name))
             continue;
         ElementType type;
@@ -76,6 +77,7 @@ void ElementCatalogue::addBuiltIn()
         type.position = definition.attribute(u"PositionInElementPane"_s);
         type.description = childText(definition, "Description"_L1);
         type.keywords = childText(definition, "Keywords"_L1);
+        type.isScripted = type.id == "ScriptElement"_L1;
         add(type);
     }
     sort();
@@ -100,11 +102,13 @@ void ElementCatalogue::addDeclared(const QString &group, const XmlNode &declarat
     type.name = declaration.attribute(u"Name"_s);
     if (type.id.isEmpty() || isSkipped(type.name))
         return;
+    type.isScripted = true;
     type.group = group;
     type.position = childText(declaration, "PositionInElementPane"_L1);
     type.description = childText(declaration, "Description"_L1);
     type.keywords = childText(declaration, "Keywords"_L1);
-    const QString available = childText(declaration, "Available"_L1), settable = childText(declaration, "PluginSettable"_L1);
+    const QString available = childText(declaration, "Available"_L1);
+    const QString settable = childText(declaration, "PluginSettable"_L1);
     type.available = available.isEmpty() || isYes(available);
     type.applicationPath = childText(declaration, "ApplicationPath"_L1);
     // The path is empty while the application is missing, which is when the search is needed.
@@ -151,7 +155,8 @@ void ElementCatalogue::setApplication(const QString &id, const QString &path)
 
 QStringList ElementCatalogue::groups() const
 {
-    QStringList groups = firstGroups, others;
+    QStringList groups = firstGroups;
+    QStringList others;
     for (const ElementType &type : m_types)
         if (!groups.contains(type.group) && !others.contains(type.group))
             others << type.group;

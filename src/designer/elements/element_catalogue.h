@@ -28,6 +28,9 @@ struct ElementType
 
     QString applicationPath;
 
+    // True when a script or a plug-in stands behind the element, which the server can ask about its values.
+    bool isScripted = false;
+
     bool hasApplication() const { return searchable || settable; }
     QIcon picture() const;
 

@@ -20,8 +20,10 @@ namespace Pictora {
 
 namespace {
 
-const QString favouritesKey = u"ElementsPane/Favorites"_s, largeKey = u"UserInterface/LargeIconsInElementsPane"_s,
-              hideKey = u"UserInterface/HideUnavailableConfigurators"_s, favouritesGroup = u"Favorites"_s;
+const QString favouritesKey = u"ElementsPane/Favorites"_s;
+const QString largeKey = u"UserInterface/LargeIconsInElementsPane"_s;
+const QString hideKey = u"UserInterface/HideUnavailableConfigurators"_s;
+const QString favouritesGroup = u"Favorites"_s;
 constexpr int typeRole = Qt::UserRole;
 
 bool isSet(const QString &key)
@@ -147,6 +149,17 @@ void ElementTree::showList(const QList<ElementType> &types)
     setRootIsDecorated(false);
     for (const ElementType &type : types)
         addRow(nullptr, type);
+}
+
+QString ElementTree::selectFirstElement()
+{
+    for (QTreeWidgetItemIterator row(this); *row; ++row) {
+        if (!idOf(*row).isEmpty()) {
+            setCurrentItem(*row);
+            return idOf(*row);
+        }
+    }
+    return {};
 }
 
 QMimeData *ElementTree::mimeData(const QList<QTreeWidgetItem *> &items) const

@@ -30,6 +30,9 @@ public:
     void showGroups();
     void showList(const QList<ElementType> &types);
 
+    // Returns the type of the row that it has selected. Empty when there is none.
+    QString selectFirstElement();
+
 signals:
     void elementChosen(const QString &type);
 

@@ -34,6 +34,15 @@ ElementsPane::ElementsPane(ElementCatalogue &catalogue, OstrelConnection &connec
     connect(&catalogue, &ElementCatalogue::changed, this, &ElementsPane::showElements);
     connect(m_tree, &ElementTree::settingsChanged, this, &ElementsPane::showElements);
     connect(m_tree, &ElementTree::elementChosen, this, &ElementsPane::elementChosen);
+    connect(m_search, &SearchWidgetBase::downPressed, this, [this] {
+        m_tree->selectFirstElement();
+        m_tree->setFocus(Qt::TabFocusReason);
+    });
+    connect(m_search, &QLineEdit::returnPressed, this, [this] {
+        const QString type = m_search->terms().isEmpty() ? QString() : m_tree->selectFirstElement();
+        if (!type.isEmpty())
+            emit elementChosen(type);
+    });
     showElements();
 }
 

@@ -27,8 +27,8 @@ FlowObject newConnection(Flow &flow, const FlowObject &from, const FlowObject &t
     if (definition.isNull())
         return {};
     FlowObject connection = flow.createFlowObject(definition);
-    connection.createField(u"Sourceobject"_s).setValue(from.getId());
-    connection.createField(u"Destobject"_s).setValue(to.getId());
+    connection.setSourceId(from.getId());
+    connection.setDestinationId(to.getId());
     return connection;
 }
 
@@ -36,12 +36,13 @@ void settleFolder(Flow &flow, const QString &id)
 {
     const FlowObject folder = flow.getFlowObject(id);
     FlowObjectField strip = folder.getField(u"StripUnikName"_s);
-    if (folder.getType() != "Folder"_L1 || strip.isNull())
+    if (!folder.is(ZECore::ElementType::Folder) || strip.isNull())
         return;
     const bool isEnd = flow.getOutgoingConnections(id).isEmpty();
     const QString byHand =
         strip.getProperty(u"ValueIsAutomanaged"_s) == "No"_L1 ? strip.getProperty(u"UserManagedValue"_s) : QString();
-    strip.setValue(!isEnd ? u"No"_s : byHand.isEmpty() ? u"Yes"_s : byHand);
+    const QString atEnd = byHand.isEmpty() ? u"Yes"_s : byHand;
+    strip.setValue(isEnd ? atEnd : u"No"_s);
 }
 
 FlowObject definitionOf(const FlowObject &object)
@@ -51,11 +52,12 @@ FlowObject definitionOf(const FlowObject &object)
     if (isElement(object)) {
         FlowObject definition = definitions.getStaticObject(object.getType());
         if (const QString package = object.getFieldAsString(packageField); !package.isEmpty() && !definition.isNull())
-            (void)definition.injectScriptProperties(package); // that can't be read adds no fields
+            // A package that cannot be read adds no fields.
+            (void)definition.injectScriptProperties(package);
         return definition;
     }
     const ZECore::FlowPtr flow = object.getFlow();
-    const FlowObject source = flow ? flow->getFlowObject(object.getFieldAsString(u"Sourceobject"_s)) : FlowObject();
+    const FlowObject source = flow ? flow->getFlowObject(object.sourceId()) : FlowObject();
     FlowObject definition = definitions.getStaticConnection(source.getType(), object.getType());
     if (const QString package = source.getFieldAsString(packageField); !package.isEmpty() && !definition.isNull())
         (void)definition.injectScriptConnectProp(package);
@@ -69,7 +71,7 @@ bool isElement(const FlowObject &object)
 
 QString connectionTypeFrom(const FlowObject &source)
 {
-    if (source.getType() == "Folder"_L1)
+    if (source.is(ZECore::ElementType::Folder))
         return u"Filter"_s;
     const QString type = source.getFieldAsString(u"ConnectionType"_s);
     return type.isEmpty() ? u"Move"_s : type;

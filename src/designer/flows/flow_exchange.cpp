@@ -3,9 +3,11 @@
 #include "corekit/text/name_text.h"
 #include "corekit/users/user_db.h"
 #include "designer/canvas/backing_folders.h"
+#include "designer/canvas/flow_lock.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/new_password_dialog.h"
+#include "designer/widgets/warning_message_dialog.h"
 #include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
@@ -13,6 +15,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QSettings>
+#include <QtConcurrentRun>
 
 #include <numeric>
 
@@ -27,6 +30,10 @@ namespace Pictora {
 
 namespace {
 
+// Flows get a minute to stop before a backup.
+constexpr int stoppingPolls = 200;
+constexpr int stoppingPollPause = 300;
+
 QString packageFilter()
 {
     return FlowExchange::tr("%1 flows").arg(EnvManager::displayName()) + u" (*.sflow)"_s;
@@ -38,7 +45,7 @@ QString packageName(const QString &flowName)
     return ZECore::sanitizeNameKeepTail(flowName).trimmed() + u".sflow"_s;
 }
 
-// Also where no element shows them: problem jobs, and what has been received but not passed on.
+// Counts problem jobs too, and jobs that were received but not yet passed on.
 bool hasJobs(const FlowView &view)
 {
     const auto isFilled = [](const BackingFolderInfo &folder) { return !QDir(folder.folderPath).isEmpty(); };
@@ -78,15 +85,19 @@ QFuture<void> FlowExchange::importFlows(QStringList paths)
         const auto flow = ZECore::Flow::openFromString(answer->outputFlowXml);
         if (flow && validator.messages.isEmpty()) {
             m_flows.takeOver(flow)->applySubmissionResult({{}, answer->resultXml});
-            for (const QString &problem : validator.fatalMessages)
-                problems << file + u": "_s + problem;
+            if (!validator.fatalMessages.isEmpty())
+                problems << file + u":\n\n- "_s + validator.fatalMessages.join(u"\n- "_s);
+            continue;
+        }
+        if (validator.messages.isEmpty() && validator.fatalMessages.isEmpty()) {
+            tell(tr("Failed to load imported flow"), tr("Failed to imported flow from file %1: file access error").arg(file));
             continue;
         }
         tell(tr("Flow import failed"), tr("Flow import from file %1 failed due to the following reasons:").arg(file),
              validator.messages + validator.fatalMessages);
     }
     if (!problems.isEmpty())
-        tell(tr("Flow import problems"), tr("Some parts of the flows could not be imported:"), problems);
+        (new GuiLib::WarningMessageDialog(problems.join(u"\n\n"_s), GuiLib::mainWindow()))->open();
 }
 
 QFuture<void> FlowExchange::chooseAndExport(QStringList ids)
@@ -98,6 +109,20 @@ QFuture<void> FlowExchange::chooseAndExport(QStringList ids)
     const auto target = co_await choose(what, title, packageFilter(), u"General/LastExportPath"_s, name);
     if (target && !target->isEmpty())
         co_await exportFlows(ids, target->first());
+}
+
+QFuture<void> FlowExchange::chooseAndExportAll()
+{
+    const auto folder = co_await choose(Choose::Folder, tr("Export all flows"), {}, u"General/LastExportAllPath"_s);
+    if (!folder || folder->isEmpty())
+        co_return;
+    QStringList ids;
+    for (const FlowView *view : m_flows.flows())
+        ids << view->flowId();
+    QString target = folder->first();
+    if (ids.size() == 1)
+        target = QDir(target).filePath(packageName(m_flows.flowNameById(ids.first())));
+    co_await exportFlows(ids, target);
 }
 
 QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
@@ -125,7 +150,7 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
         tell(tr("Flow export problems"), tr("Some problems occurred during the export of the following flows:"), problems);
 }
 
-// Whoever pressed Cancel knows why there is no answer.
+// Says nothing when the user has pressed Cancel.
 void FlowExchange::explainSilence(const QString &title, const QStringList &leftIds) const
 {
     QStringList left;
@@ -152,9 +177,18 @@ QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path
         }
     }
     const auto refusal = co_await m_connection.exportFlow(id, path);
-    Exported exported{refusal.has_value(), {}};
-    if (refusal && !refusal->isEmpty())
+    if (!refusal)
+        co_return Exported();
+    Exported exported{true, {}};
+    view = m_flows.flow(id);
+    if (!refusal->isEmpty()) {
         exported.reason = tr("'%1' cannot be written.").arg(path);
+    } else if (view && view->isActive()) { // the server takes no change of a running flow, not even its lock
+        const auto hasOurLock = co_await QtConcurrent::run(FlowLock::putIntoPackage, view->flow(), path);
+        if (hasOurLock != true)
+            exported.reason =
+                tr("'%1' was written without the present lock of the flow. Deactivate the flow and export it again.").arg(path);
+    }
     co_return exported;
 }
 
@@ -199,7 +233,7 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
         });
         if (files > 0)
             question.text += u"\n\n"_s + tr("Files in its folders that will be deleted, too: %1").arg(files);
-        question.buttons << tr("Yes") << tr("No");
+        question.buttons << tr("&Yes") << tr("&No");
         question.standard = 1;
         if (const auto answer = co_await GuiLib::ask(question); answer != 0)
             co_return;
@@ -230,8 +264,8 @@ QFuture<void> FlowExchange::lockFlows(QStringList ids)
     GuiLib::Shown<GuiLib::NewPasswordDialog> dialog(
         tr("Enter lock password"),
         tr("A locked flow can't be modified in any way (other than activating it). If you provide a password below, the flow can "
-           "be "
-           "unlocked only by providing the same password again (and there is no way to retrieve the password when it is lost or "
+           "be unlocked only by providing the same password again (and there is no way to retrieve the password when it is lost "
+           "or "
            "forgotten). If you leave the password field blank, the flow can be easily unlocked without providing a password."),
         true);
     if (const auto answer = co_await dialog.accepted(); answer != true)
@@ -263,7 +297,7 @@ QFuture<void> FlowExchange::unlockFlows(QStringList ids)
         tell(tr("Unlock failed"), tr("The password specified failed to unlock some of the selected flows."), refused);
 }
 
-// One flow at a time, and its package is tested before the flow goes. What has jobs stays as it is.
+// Renews one flow at a time, and reads its package back before removing it. Flows that hold jobs are skipped.
 QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
 {
     if (serverSettings()->value("VersionChanged").toString() != "Yes"_L1)
@@ -283,25 +317,33 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
     question.buttons << tr("Proceed") << tr("Cancel");
     if (const auto answer = co_await GuiLib::ask(question); answer != 0)
         co_return false;
-    const ZECore::Lease hold = m_dialog.hold(tr("exporting flow")); // no edit is made that would go with the old flow
-    QStringList running;                                            // names: ids change
+    // Blocks edits, which would be lost with the old flow.
+    const ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
+    // Holds names, because the ids change.
+    QStringList running;
     for (const FlowView *view : m_flows.flows())
-        if (view->state() == "Running"_L1 || view->state() == "Starting"_L1)
+        if (view->state() == ZECore::FlowState::Running || view->state() == ZECore::FlowState::Starting)
             running << view->flowName();
     co_await m_flows.stopProcessing(true);
-    for (int i = 0; i < 200 && m_flows.isAnyFlowStopping() && !m_dialog.wasCancelled(); ++i) // what still works stays as it is
-        co_await GuiLib::pause(300);
+    // Flows that have not stopped by then are skipped.
+    for (int i = 0; i < stoppingPolls && m_flows.isAnyFlowStopping() && !m_dialog.wasCancelled(); ++i)
+        co_await GuiLib::pause(stoppingPollPause);
     const QString folder =
         EnvManager::applicationDataPath() + u"/backup/"_s + QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss"_s);
-    QStringList ids, left;
+    QStringList ids;
+    QStringList left;
     for (const FlowView *view : m_flows.flows())
         ids << view->flowId();
-    const bool hasFolder = QDir().mkpath(folder);
+    if (!QDir().mkpath(folder)) {
+        tell(tr("Failed to create flows backup folder"), tr("Failed to create flows backup folder: %1").arg(folder));
+        ids.clear();
+    }
     for (const QString &id : ids) {
-        const QString name = m_flows.flowNameById(id), path = QDir(folder).filePath(packageName(name));
+        const QString name = m_flows.flowNameById(id);
+        const QString path = QDir(folder).filePath(packageName(name));
         emit successorComes(id);
         const auto renewed = co_await renewOne(id, path);
-        if (!hasFolder || renewed != true)
+        if (renewed != true)
             left << name;
     }
     emit successorComes({});
@@ -327,7 +369,7 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
     const auto packed = flowInPackage(path);
     view = m_flows.flow(id);
     if (!exported || !exported->isAnswered || !exported->reason.isEmpty() || !packed || !view ||
-        packed->getFlowName() != view->flowName() || hasJobs(*view)) // one may have been dropped in meanwhile
+        packed->getFlowName() != view->flowName() || hasJobs(*view)) // A job may have arrived during the export.
         co_return false;
     if (const auto answer = co_await m_connection.removeFlow(id); answer != true)
         co_return false;
@@ -335,7 +377,8 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
     const QList<FlowView *> others = m_flows.flows();
     co_await importFlows(QStringList(path));
     const bool isImported = m_flows.flows().size() > others.size();
-    if (!isImported) { // it comes back from its package all the same
+    // The flow is restored from its package directly.
+    if (!isImported) {
         packed->removeFolderName();
         co_await m_flows.addFlow(packed);
     }
@@ -348,7 +391,7 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
     co_return isImported;
 }
 
-// What users may do with its submit points and checkpoints.
+// Moves the users' rights on submit points and checkpoints to the new flow.
 QFuture<void> FlowExchange::moveRights(QString fromId, QString toId)
 {
     const auto path = co_await m_connection.getUserDatabase();

@@ -15,6 +15,7 @@ public:
     QFuture<void> chooseAndImport();
     QFuture<void> importFlows(QStringList paths);
     QFuture<void> chooseAndExport(QStringList ids);
+    QFuture<void> chooseAndExportAll();
 
     // The target is a file for one flow and a folder for several.
     QFuture<void> exportFlows(QStringList ids, QString target);

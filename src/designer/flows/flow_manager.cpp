@@ -1,12 +1,14 @@
 #include "designer/flows/flow_manager.h"
 
 #include "corekit/text/name_text.h"
+#include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
+#include "env/xml_values.h"
 
 #include <QGraphicsView>
 #include <QTimer>
@@ -16,16 +18,23 @@ using GuiLib::readDesignerSetting;
 using GuiLib::tell;
 using GuiLib::writeDesignerSetting;
 using ZECore::FlowObject;
+using ZECore::FlowState;
 
 namespace Pictora {
 
 namespace {
 
-const QString processingKey = u"General/IsProcessing"_s, lastActiveKey = u"General/LastActiveFlows"_s;
+const QString processingKey = u"General/IsProcessing"_s;
+const QString lastActiveKey = u"General/LastActiveFlows"_s;
+const QString dataRootKey = u"General/LastApplicationDataRoot"_s;
 
-bool isSettled(const QString &state)
+constexpr int statePollMilliseconds = 500;
+constexpr int fullPollMilliseconds = 10000;
+constexpr int flowsPerMillisecondOfPause = 4;
+
+bool isSettled(FlowState state)
 {
-    return state != "Starting"_L1 && state != "Stopping"_L1 && state != "Undefined"_L1;
+    return state != FlowState::Starting && state != FlowState::Stopping && state != FlowState::Undefined;
 }
 
 QString reasons(const FlowValidator &validator)
@@ -38,14 +47,19 @@ QString reasons(const FlowValidator &validator)
 FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, RequestCollector &requests,
                          ServerOperationDialog &dialog, ShownFlows &shown)
     : m_store(store), m_connection(connection), m_requests(requests), m_dialog(dialog), m_shown(shown),
-      m_statePoll(new QTimer(this))
+      m_statePoll(new QTimer(this)), m_batch(new QTimer(this))
 {
-    m_statePoll->setInterval(500);
+    m_batch->setSingleShot(true);
+    connect(m_batch, &QTimer::timeout, this, [this] {
+        if (std::exchange(m_hasBatchedChange, false))
+            announceChange();
+    });
+    m_statePoll->setInterval(statePollMilliseconds);
     connect(m_statePoll, &QTimer::timeout, this, &FlowManager::askStates);
     auto *sometimes = new QTimer(this);
     connect(sometimes, &QTimer::timeout, this, &FlowManager::watchAllStates);
     connect(sometimes, &QTimer::timeout, this, &FlowManager::saveAgain);
-    sometimes->start(10000);
+    sometimes->start(fullPollMilliseconds);
 }
 
 FlowManager::~FlowManager() = default;
@@ -67,6 +81,7 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
     for (const StoredFlow &stored : merged->flows)
         add({stored.path, unsaved.value(stored.flow->getId(), stored.flow)});
     saveAgain();
+    followDataRoot();
     QList<FlowView *> shown;
     for (const QString &id : std::as_const(shownIds))
         if (FlowView *view = flow(id))
@@ -74,7 +89,7 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
     m_shown.show(shown);
     if (!merged->setAside.isEmpty())
         tell(
-            tr("Corrupt flow definition"),
+            tr("Failed to load flow"),
             tr("These flows could not be read, or the server does not know them. They are kept in '%1'; packages can be imported "
                "from there.")
                 .arg(m_store.backupFolder()),
@@ -89,12 +104,27 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
     }
     if (!mended.isEmpty())
         tell(tr("Corrupt flow definition"),
-             tr("Connections of these flows had lost an end and are gone. The flows as they were are kept in '%1'.")
-                 .arg(m_store.backupFolder()),
+             tr("A corrupt flow definition has been encountered. Some flow objects have been removed from the flow.") +
+                 u"\n\n"_s + tr("The flows as they were are kept in '%1'.").arg(m_store.backupFolder()),
              mended);
     watchAllStates();
     emit flowsChanged();
     co_return true;
+}
+
+// When its data move, the server corrects the paths in its own flows. A flow with edits that it has not seen is corrected here.
+QFuture<void> FlowManager::followDataRoot()
+{
+    const QString before = readDesignerSetting(dataRootKey).toString();
+    const QString now = serverDataRoot();
+    if (now.isEmpty() || now == before)
+        co_return;
+    for (FlowView *view : flows())
+        if (const auto moved = view->flow()->clone(); !before.isEmpty() && moved->updatePath(before, now))
+            view->replaceFlow(moved->freeze(), true);
+    co_await m_store.flush();
+    if (m_unsaved.isEmpty())
+        writeDesignerSetting(dataRootKey, now);
 }
 
 FlowView &FlowManager::add(const StoredFlow &stored)
@@ -108,15 +138,28 @@ FlowView &FlowManager::add(const StoredFlow &stored)
     connect(&view, &FlowView::nameEntered, this, [this, id](const QString &name) { renameFlow(id, name); });
     connect(&view, &FlowView::renamed, this, [this, id](const QString &before) { agreeOnName(id, before); });
     connect(&view, &FlowView::externalEditorUsed, this, [this, id] { synchronizeFlow(id); });
-    connect(&view, &FlowView::stateChanged, this, &FlowManager::flowsChanged);
-    connect(&view, &FlowView::flowChanged, this, &FlowManager::flowsChanged);
+    connect(&view, &FlowView::stateChanged, this, &FlowManager::announceChange);
+    connect(&view, &FlowView::flowChanged, this, &FlowManager::announceChange);
     return view;
 }
 
-// One warning a flow until it works again; the edits are kept and written as soon as it does.
+// Listeners look at all flows. The pause grows with their number, so that a change of all of them costs linear time.
+void FlowManager::announceChange()
+{
+    if (m_batch->isActive()) {
+        m_hasBatchedChange = true;
+        return;
+    }
+    if (const int pause = int(m_flows.size()) / flowsPerMillisecondOfPause; pause > 0)
+        m_batch->start(pause);
+    emit flowsChanged();
+}
+
+// A failed save warns once for each flow. The edits stay in memory, and saveAgain() retries.
 QFuture<void> FlowManager::save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp)
 {
-    const QString id = view->flowId(), name = view->flowName();
+    const QString id = view->flowId();
+    const QString name = view->flowName();
     const auto saved = co_await m_store.save(flow, view->flowPath(), renewTimeStamp);
     if (saved == true)
         m_unsaved.removeAll(id);
@@ -138,7 +181,8 @@ QStringList FlowManager::unsavedFlows() const
 
 void FlowManager::saveAgain()
 {
-    for (const QString &id : QStringList(m_unsaved)) // what is quickly saved leaves the list meanwhile
+    // Iterates over a copy, because a save that finishes at once changes the list.
+    for (const QString &id : QStringList(m_unsaved))
         if (FlowView *view = flow(id))
             save(view, view->flow(), true);
 }
@@ -187,12 +231,14 @@ QString FlowManager::uniqueFlowName(const QString &name, const QString &exceptId
 
 bool FlowManager::isAnyFlowRunning() const
 {
-    return std::any_of(m_flows.begin(), m_flows.end(), [](const auto &entry) { return entry.second->state() == "Running"_L1; });
+    return std::any_of(m_flows.begin(), m_flows.end(),
+                       [](const auto &entry) { return entry.second->state() == FlowState::Running; });
 }
 
 bool FlowManager::isAnyFlowStopping() const
 {
-    return std::any_of(m_flows.begin(), m_flows.end(), [](const auto &entry) { return entry.second->state() == "Stopping"_L1; });
+    return std::any_of(m_flows.begin(), m_flows.end(),
+                       [](const auto &entry) { return entry.second->state() == FlowState::Stopping; });
 }
 
 QList<QuillonPoint> FlowManager::collectSubmitPoints() const
@@ -200,15 +246,17 @@ QList<QuillonPoint> FlowManager::collectSubmitPoints() const
     QList<QuillonPoint> points;
     for (const FlowView *view : flows())
         for (const FlowObject &element : view->flow()->getFlowObjects())
-            if (const QString type = element.getType(); type == "SubmitPoint"_L1 || type == "Checkpoint"_L1)
-                points.append({view->flowId(), element.getId(), view->flowName(), element.getName(), type == "Checkpoint"_L1});
+            if (element.is(ZECore::ElementType::SubmitPoint) || element.is(ZECore::ElementType::Checkpoint))
+                points.append({view->flowId(), element.getId(), view->flowName(), element.getName(),
+                               element.is(ZECore::ElementType::Checkpoint)});
     return points;
 }
 
 QFuture<void> FlowManager::startFlows(QStringList ids)
 {
     QList<FlowText> texts;
-    std::vector<ZECore::Lease> handedOver; // no edit is made that the answer would overwrite
+    // Blocks edits that the server's answer would overwrite.
+    std::vector<ZECore::Lease> handedOver;
     for (const QString &id : ids) {
         FlowView *view = flow(id);
         if (!view || view->isActive())
@@ -217,6 +265,7 @@ QFuture<void> FlowManager::startFlows(QStringList ids)
         handedOver.push_back(view->handOver());
     }
     const QList<QFuture<StartAnswer>> answers = m_requests.startFlows(texts);
+    QStringList stayedOff;
     for (qsizetype i = 0; i < answers.size(); ++i) {
         const auto answer = co_await answers[i];
         handedOver[size_t(i)].release();
@@ -225,28 +274,33 @@ QFuture<void> FlowManager::startFlows(QStringList ids)
         if (!answer || !view)
             continue;
         const FlowValidator &validator = view->applySubmissionResult(answer->submitted);
-        if (answer->started)
-            view->setState(u"Starting"_s);
-        else if (!reasons(validator).isEmpty())
-            tell(tr("Flow activation failed"),
-                 tr("'%1' could not be activated:").arg(texts[i].name) + u"\n\n- "_s + reasons(validator));
-        else if (!validator.objectIds.isEmpty() && texts.size() == 1)
-            showFlowElement(texts[i].id, validator.objectIds.first()); // red, and its tool tip says why
+        if (answer->started) {
+            view->setState(FlowState::Starting);
+            continue;
+        }
+        // The properties pane explains what is wrong with the elements of a single flow.
+        if (texts.size() == 1 && reasons(validator).isEmpty() && !validator.objectIds.isEmpty())
+            showFlowElement(texts[i].id, validator.objectIds.first());
+        else if (const QStringList lines = problemLines(*view->flow(), validator); !lines.isEmpty())
+            stayedOff << texts[i].name + u"\n - "_s + lines.join(u"\n - "_s);
     }
+    if (!stayedOff.isEmpty())
+        tell(tr("Flow activation failed"), tr("These flows could not be activated:"), stayedOff);
 }
 
 QFuture<void> FlowManager::stopFlows(QStringList ids, bool submitAfterwards)
 {
-    const ZECore::Lease hold = m_dialog.hold(tr("deactivating flow"));
+    const QString operation = submitAfterwards ? tr("deactivating and synchronizing flow") : tr("deactivating flow");
+    const ZECore::Lease hold = m_dialog.hold(operation);
     for (qsizetype i = 0; i < ids.size(); ++i) {
         if (!flow(ids[i]) || !flow(ids[i])->isActive())
             continue;
-        m_dialog.setOperation(tr("deactivating flow '%1'").arg(flowNameById(ids[i])));
+        m_dialog.setOperation(u"%1 '%2'"_s.arg(operation, flowNameById(ids[i])));
         const auto stopped = co_await m_connection.stopFlow(ids[i]);
         if (!stopped)
             break; // cancelled or lost: the others go on running
         if (FlowView *view = flow(ids[i]); view && *stopped)
-            view->setState(u"Stopping"_s);
+            view->setState(FlowState::Stopping);
         watchStates({ids[i]});
         if (submitAfterwards)
             submitWhenReady(ids[i]);
@@ -260,7 +314,7 @@ QFuture<void> FlowManager::submitWhenReady(QString id)
         co_return;
     const GuiLib::Answer<bool> ready;
     const auto look = [view, ready] {
-        if (view->state() == "Ready"_L1 && !ready.future().isFinished())
+        if (view->state() == FlowState::Ready && !ready.future().isFinished())
             ready(true);
     };
     const auto watching = connect(view, &FlowView::stateChanged, view, look);
@@ -280,18 +334,27 @@ void FlowManager::setProcessing(bool processing)
     writeDesignerSetting(processingKey, processing ? u"Yes"_s : u"No"_s);
 }
 
+// Without a server nothing changes, so that the remembered flows still start at the next try or the next session.
 QFuture<void> FlowManager::startProcessing()
 {
+    const auto status = co_await m_connection.getServerStatus();
+    if (status != ZECore::XMLValues::SERVERRUNNING) {
+        tell(tr("Processing is stopped"),
+             tr("%1 does not answer. When it is back, choose 'Start processing' in the File menu to activate the flows again.")
+                 .arg(ZECore::EnvManager::displayServerName()));
+        co_return;
+    }
     setProcessing(true);
     emit flowsChanged();
-    co_await startFlows(readDesignerSetting(lastActiveKey).toString().split(u"||"_s, Qt::SkipEmptyParts));
+    const QStringList ids = readDesignerSetting(lastActiveKey).toString().split(u"||"_s, Qt::SkipEmptyParts);
+    co_await startFlows(ids);
 }
 
 QFuture<void> FlowManager::stopProcessing(bool submit)
 {
     QStringList active;
     for (const FlowView *view : flows())
-        if (view->state() == "Running"_L1 || view->state() == "Starting"_L1)
+        if (view->state() == FlowState::Running || view->state() == FlowState::Starting)
             active << view->flowId();
     writeDesignerSetting(lastActiveKey, active.join(u"||"_s));
     setProcessing(false);
@@ -304,7 +367,9 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
     const ZECore::Lease hold = m_dialog.hold(tr("creating new flow"));
     const auto id = co_await m_connection.getUniqueId();
     if (!id || id->isEmpty())
-        co_return giveUp(*flow, tr("Failed to add flow"), tr("Failed to receive the flow ID from server."));
+        co_return giveUp(*flow, tr("Failed to add flow"),
+                         tr("Failed to add flow with the following message:\n\t") +
+                             tr("Failed to receive the flow ID from server."));
     flow->setId(*id);
     flow->setFlowName(uniqueFlowName(ZECore::sanitizeNameKeepTail(flow->getFlowName()).trimmed()));
     FlowObject header = flow->getHeader();
@@ -312,7 +377,8 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
         header.createField(u"Description"_s)
             .setValue(tr("Created at %1").arg(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat)));
 
-    const auto answer = co_await m_connection.submitFlow(flow->toXmlString(), false); // what it lacks can be added later
+    // It is not validated: a new flow may be incomplete.
+    const auto answer = co_await m_connection.submitFlow(flow->toXmlString(), false);
     const FlowValidator validator = answer ? FlowValidator::fromXml(answer->resultXml) : FlowValidator();
     const auto submitted = answer && answer->resultXml.isEmpty() ? ZECore::Flow::openFromString(answer->outputFlowXml) : nullptr;
     if (!submitted) {
@@ -324,7 +390,7 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
     co_return takeOver(submitted);
 }
 
-// What somebody has put together is not thrown away with the refusal.
+// A new flow that the server refuses is kept as a package, so that the user's work is not lost.
 FlowView *FlowManager::giveUp(const ZECore::Flow &flow, const QString &title, const QString &why)
 {
     const QString package = m_store.keepPackage(flow);
@@ -337,7 +403,7 @@ FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
 {
     FlowView &view = add({m_store.nextFlowFileName(), flow->freeze()});
     save(&view, view.flow(), false);
-    view.setState(u"Ready"_s);
+    view.setState(FlowState::Ready);
     watchStates({view.flowId()});
     emit flowAdded(&view);
     emit flowsChanged();
@@ -347,8 +413,8 @@ FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
     return &view;
 }
 
-// After the connection was lost: another server may have come back, or one that took a flow when nobody listened any more.
-QFuture<void> FlowManager::meetServerAgain()
+// After a reconnect the server may have flows that we lack: it was replaced, or it took one whose answer we never got.
+QFuture<void> FlowManager::resynchronize()
 {
     watchAllStates();
     const auto there = co_await m_connection.getAllFlows();
@@ -361,13 +427,15 @@ QFuture<void> FlowManager::meetServerAgain()
 
 QFuture<bool> FlowManager::synchronizeFlow(QString id)
 {
-    if (!flow(id) || flow(id)->state() != "Ready"_L1)
+    if (!flow(id) || flow(id)->state() != FlowState::Ready)
         co_return false;
     const ZECore::Lease hold = m_dialog.hold(tr("synchronizing flow"));
     const ZECore::Lease handedOver = flow(id)->handOver();
     const auto answer = co_await m_connection.submitFlow(flow(id)->flow()->toXmlString(), true);
     FlowView *view = flow(id);
-    co_return answer &&view && view->applySubmissionResult(*answer).accepted;
+    if (!answer || !view)
+        co_return false;
+    co_return view->applySubmissionResult(*answer).accepted;
 }
 
 QFuture<bool> FlowManager::renameFlow(QString id, QString name)
@@ -377,7 +445,8 @@ QFuture<bool> FlowManager::renameFlow(QString id, QString name)
         co_return false;
     const QString fit = uniqueFlowName(ZECore::sanitizeNameKeepTail(name).trimmed(), id);
     if (fit != view->flowName())
-        edits::changeHeader(*view, u"Name"_s, fit); // the server is asked by what follows every change of the name
+        // The change triggers agreeOnName(), which asks the server.
+        edits::changeHeader(*view, u"Name"_s, fit);
     co_return true;
 }
 
@@ -412,23 +481,25 @@ void FlowManager::watchStates(const QStringList &ids)
         m_statePoll->start();
 }
 
-// Only while nobody else asks, so a click never waits for more than one short call.
+// Polls only while no other request is pending, so a click never waits for more than one short call.
 QFuture<void> FlowManager::askStates()
 {
     if (m_isAsking || m_connection.isRequestPending())
         co_return;
     m_isAsking = true;
     const QStringList ids = m_unsettled;
-    QStringList notStarted; // accepted, but then refused: only the state shows it
+    // These were accepted but then failed to start, which only their state shows.
+    QStringList notStarted;
     for (const QString &id : ids) {
-        const auto state = co_await m_connection.getFlowStatus(id);
+        const auto text = co_await m_connection.getFlowStatus(id);
+        const FlowState state = ZECore::flowStateFromText(text.value_or(QString()));
         FlowView *view = flow(id);
-        if (view && !state)
+        if (view && !text)
             continue;
-        if (view && view->state() == "Starting"_L1 && state == "Ready"_L1)
+        if (view && view->state() == FlowState::Starting && state == FlowState::Ready)
             notStarted << view->flowName();
         if (view)
-            view->setState(*state);
+            view->setState(state);
         if (!view || isSettled(view->state()))
             m_unsettled.removeAll(id);
     }
@@ -478,6 +549,14 @@ void FlowManager::showFlowElement(const QString &flowId, const QString &elementI
     for (QGraphicsView *canvas : view->scene().views())
         if (const FlowItem *item = view->scene().flowItem(elementId))
             canvas->centerOn(item);
+}
+
+void FlowManager::showProblemJob(const QString &flowId, const QString &elementId)
+{
+    const FlowView *view = flow(flowId);
+    const QList<FlowObject> folders =
+        view ? view->flow()->getFlowObjects(ZECore::ElementType::ProblemFilesFolder) : QList<FlowObject>();
+    showFlowElement(flowId, folders.isEmpty() ? elementId : folders.last().getId());
 }
 
 // The server stops flows on its own when the disk is full, and takes its time to start them again when it comes up.

@@ -73,7 +73,7 @@ public:
     // Polls the states of these flows until they have settled.
     void watchStates(const QStringList &ids);
 
-    QFuture<void> meetServerAgain();
+    QFuture<void> resynchronize();
 
     // Drops a flow that the server has removed.
     void forget(const QString &id);
@@ -83,8 +83,13 @@ public:
 public slots:
     void showFlowElement(const QString &flowId, const QString &elementId);
 
+    // Shows where a failed job waits: at the flow's problem jobs element where there is one, else at the given element.
+    void showProblemJob(const QString &flowId, const QString &elementId);
+
 signals:
+    // Anything about the flows has changed. The states and contents of many flows are announced in batches.
     void flowsChanged();
+
     void flowAdded(Pictora::FlowView *flow);
     void flowRemoved(const QString &id);
 
@@ -98,6 +103,8 @@ private:
     FlowView *giveUp(const ZECore::Flow &flow, const QString &title, const QString &why);
     QFuture<void> askStates();
     void watchAllStates();
+    void announceChange();
+    QFuture<void> followDataRoot();
     QFuture<void> agreeOnName(QString id, QString before);
     QFuture<void> submitWhenReady(QString id);
 
@@ -110,6 +117,11 @@ private:
     QStringList m_unsettled;
     QStringList m_unsaved;
     QTimer *m_statePoll;
+
+    // Runs after an announcement. Changes that come meanwhile are announced together when it ends.
+    QTimer *m_batch;
+    bool m_hasBatchedChange = false;
+
     bool m_isAsking = false;
 };
 

@@ -71,6 +71,7 @@ FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown
     m_frame->setBusy(true);
 
     connect(m_search, &SearchWidgetBase::search, this, &FlowPane::search);
+    connect(m_search, &SearchWidgetBase::downPressed, this, [this] { m_views->currentWidget()->setFocus(Qt::TabFocusReason); });
     connect(m_tree, &QTreeWidget::itemSelectionChanged, this, &FlowPane::selectionChanged);
     connect(m_results, &QListWidget::itemSelectionChanged, this, &FlowPane::selectionChanged);
     connect(m_results, &QListWidget::itemDoubleClicked, m_search, &QLineEdit::clear);
@@ -91,7 +92,7 @@ FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown
     connect(&shown, &ShownFlows::changed, this, &FlowPane::shownChanged);
 }
 
-// Of the main window's commands, the first that can be chosen now.
+// Triggers the first of these commands of the main window that is enabled.
 void FlowPane::runFirstOf(const QStringList &names)
 {
     for (const QString &name : names)
@@ -127,7 +128,7 @@ void FlowPane::showFlows()
         m_frame->setEmptyText(m_flows.flows().isEmpty() ? tr("There are no flows yet.") : QString(), m_create);
 }
 
-// Names and states as they are now; what was deleted since is gone.
+// Updates the names and states of the search results, and drops deleted flows.
 void FlowPane::refreshResults()
 {
     for (int i = m_results->count() - 1; i >= 0; --i) {
@@ -139,8 +140,8 @@ void FlowPane::refreshResults()
         }
         const QString description = view->flow()->getHeader().getFieldAsString(u"Description"_s);
         row->setText(view->flowName());
-        row->setIcon(flowStateIcon(view->stateText()));
-        row->setToolTip(flowToolTip(view->flowName(), view->stateText(), description));
+        row->setIcon(flowStateIcon(view->shownState()));
+        row->setToolTip(flowToolTip(view->flowName(), view->shownState(), description));
     }
 }
 
@@ -156,7 +157,8 @@ QFuture<void> FlowPane::search()
     if (!wanted.terms.isEmpty())
         found = (co_await searchAll(wanted, flows)).value_or(Found());
     if (number != m_searches)
-        co_return; // another one has begun
+        // A newer search has begun.
+        co_return;
     m_isSelecting = true;
     m_results->clear();
     for (FlowView *view : m_flows.flows()) {
@@ -273,7 +275,8 @@ void FlowPane::contextMenuEvent(QContextMenuEvent *event)
     auto *menu = new QMenu(this);
     menu->setObjectName(u"flowsMenu"_s);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    const bool isTree = !isSearching(), hasSelection = isTree && this->hasSelection();
+    const bool isTree = !isSearching();
+    const bool hasSelection = isTree && this->hasSelection();
     menu->addActions(actions());
     menu->addSeparator();
     menu->addAction(GuiLib::icon(u"group-new"_s), tr("New group"), m_tree, &FlowTree::addGroup)->setEnabled(isTree);

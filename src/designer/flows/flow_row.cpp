@@ -63,22 +63,31 @@ QStringList markerNames()
     return names;
 }
 
-QStringList flowStateOrder()
+ShownState stateOfRow(const QTreeWidgetItem &row)
 {
-    return {u"Invalid"_s, u"Starting"_s, u"Running"_s, u"Stopping"_s, u"Locked"_s, u"CheckedOut"_s, u"Ready"_s, u"Undefined"_s};
+    return ShownState(row.data(NameColumn, StateRole).toInt());
 }
 
-QIcon flowStateIcon(const QString &state)
+void showState(QTreeWidgetItem &row, ShownState state)
 {
-    const bool isAtRest = state == "CheckedOut"_L1 || state == "Ready"_L1;
-    return GuiLib::icon(u"states/"_s + (isAtRest ? u"inactive"_s : state.toLower()));
+    row.setData(NameColumn, StateRole, int(state));
+    const QString name = isGroup(&row) && !row.childCount() ? u"folder"_s : iconNameOf(state);
+    if (row.data(NameColumn, IconNameRole) == name)
+        return;
+    row.setData(NameColumn, IconNameRole, name);
+    row.setIcon(NameColumn, GuiLib::icon(name));
 }
 
-QString flowToolTip(const QString &name, const QString &state, const QString &description)
+QIcon flowStateIcon(ShownState state)
+{
+    return GuiLib::icon(iconNameOf(state));
+}
+
+QString flowToolTip(const QString &name, ShownState state, const QString &description)
 {
     const QString more =
         description.isEmpty() ? QString() : u"<br><br>"_s + description.toHtmlEscaped().replace(u'\n', u"<br>"_s);
-    return u"<b>%1</b> <i>(%2)</i>%3"_s.arg(name.toHtmlEscaped(), state, more);
+    return u"<b>%1</b> <i>(%2)</i>%3"_s.arg(name.toHtmlEscaped(), textOf(state), more);
 }
 
 } // namespace Pictora

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "designer/canvas/shown_state.h"
+
 #include <QTreeWidgetItem>
 
 namespace Pictora {
@@ -8,7 +10,7 @@ namespace Pictora {
 enum FlowColumn { NameColumn, MarkerColumn };
 
 // PlaceRole is the row's position in its group, in the user's own order.
-enum FlowRole { IdRole = Qt::UserRole, MarkerRole, DescriptionRole, PlaceRole };
+enum FlowRole { IdRole = Qt::UserRole, MarkerRole, DescriptionRole, PlaceRole, StateRole, IconNameRole };
 
 QString idOfRow(const QTreeWidgetItem *row);
 bool isGroup(const QTreeWidgetItem *row);
@@ -22,10 +24,12 @@ void showMarker(QTreeWidgetItem *row, const QString &marker);
 // The translated names by number: marker "03" is the fourth.
 QStringList markerNames();
 
-// A group shows the first of these states that one of its flows is in.
-QStringList flowStateOrder();
+ShownState stateOfRow(const QTreeWidgetItem &row);
 
-QIcon flowStateIcon(const QString &state);
-QString flowToolTip(const QString &name, const QString &state, const QString &description);
+// Sets the row's icon, if its state has changed.
+void showState(QTreeWidgetItem &row, ShownState state);
+
+QIcon flowStateIcon(ShownState state);
+QString flowToolTip(const QString &name, ShownState state, const QString &description);
 
 } // namespace Pictora

@@ -18,7 +18,7 @@ namespace Pictora {
 
 namespace {
 
-// The folder is complete, or one of these is: a crash between two renames leaves them.
+// Recovers from a crash between the renames of replaceFolder(): a ".new" or ".old" folder is always complete.
 void finishInterrupted(const QString &folder)
 {
     for (const QString &complete : {folder + u".new"_s, folder + u".old"_s})
@@ -55,7 +55,7 @@ FlowStore::~FlowStore()
     m_thread.join();
 }
 
-// What waits is done before the end, too.
+// The queue is drained before the thread stops.
 void FlowStore::work(const std::stop_token &stop)
 {
     std::unique_lock lock(m_mutex);
@@ -85,6 +85,19 @@ QFuture<bool> FlowStore::save(FlowPtr flow, QString path, bool renewTimeStamp)
     save.told.push_back(saved);
     m_changed.notify_one();
     return saved.future();
+}
+
+// The saves are written in the order of their paths, so the last path tells.
+QFuture<bool> FlowStore::flush()
+{
+    const GuiLib::Answer<bool> written;
+    const std::lock_guard lock(m_mutex);
+    if (m_saves.empty())
+        m_tasks.push_back([written] { written(true); });
+    else
+        m_saves.rbegin()->second.told.push_back(written);
+    m_changed.notify_one();
+    return written.future();
 }
 
 void FlowStore::write(const QString &path, const Save &save)
@@ -141,7 +154,7 @@ QFuture<MergeResult> FlowStore::merge(QStringList serverFlows)
     return merged.future();
 }
 
-// The server's flows, but for those that were edited here since. Everything else is set aside, nothing is lost.
+// Takes the server's flows, unless ours is newer. Unknown and unreadable files are set aside.
 MergeResult FlowStore::mergeNow(const QStringList &serverFlows)
 {
     MergeResult result;
@@ -202,7 +215,9 @@ bool FlowStore::setAsideAll(const QStringList &strangers, MergeResult &result)
 // All or nothing: the new folder takes the place of the old one when it is complete.
 bool FlowStore::replaceFolder(QList<StoredFlow> &flows) const
 {
-    const QString part = m_folder + u".part"_s, complete = m_folder + u".new"_s, old = m_folder + u".old"_s;
+    const QString part = m_folder + u".part"_s;
+    const QString complete = m_folder + u".new"_s;
+    const QString old = m_folder + u".old"_s;
     QDir(part).removeRecursively();
     if (!platform::makeClosedFolder(part))
         return false;

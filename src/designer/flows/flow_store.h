@@ -52,6 +52,9 @@ public:
     // Queues the flow and returns at once. A newer save of the same path replaces an older one.
     QFuture<bool> save(ZECore::FlowPtr flow, QString path, bool renewTimeStamp);
 
+    // Finishes when all that is queued now has been written.
+    QFuture<bool> flush();
+
     void remove(const QString &path);
 
     // Makes and returns "backup/<time>/". Empty when it cannot be made.

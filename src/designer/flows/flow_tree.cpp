@@ -15,6 +15,7 @@
 #include <QHeaderView>
 #include <QMimeData>
 #include <QMouseEvent>
+#include <QScopedValueRollback>
 
 using namespace Qt::StringLiterals;
 using GuiLib::PropertyCollection;
@@ -72,6 +73,14 @@ class SortedRow : public QTreeWidgetItem
 {
 public:
     using QTreeWidgetItem::QTreeWidgetItem;
+
+    // The tool tip is made when it is asked for.
+    QVariant data(int column, int role) const override
+    {
+        if (column != NameColumn || role != Qt::ToolTipRole)
+            return QTreeWidgetItem::data(column, role);
+        return flowToolTip(text(NameColumn), stateOfRow(*this), data(NameColumn, DescriptionRole).toString());
+    }
 
     bool operator<(const QTreeWidgetItem &other) const override
     {
@@ -189,9 +198,8 @@ void FlowTree::sortRows()
 {
     if (state() == EditingState)
         return; // the name that is being typed would jump away
-    const bool wasFilling = std::exchange(m_isFilling, true);
+    const QScopedValueRollback filling(m_isFilling, true);
     model()->sort(NameColumn, header()->sortIndicatorOrder());
-    m_isFilling = wasFilling;
 }
 
 bool FlowTree::isSorted() const
@@ -199,11 +207,11 @@ bool FlowTree::isSorted() const
     return header()->sortIndicatorSection() >= 0;
 }
 
-// After a drop, which moves what is seen. Among sorted rows only the group counts: what came is its last.
+// Stores the order after a drop. While the rows are sorted, a dropped row becomes the last of its group.
 void FlowTree::rememberPlaces()
 {
     const QList<QTreeWidgetItem *> moved = selectedTops();
-    m_isFilling = true;
+    const QScopedValueRollback filling(m_isFilling, true);
     for (QTreeWidgetItemIterator it(this); *it; ++it) {
         const QTreeWidgetItem *group = (*it)->parent() ? (*it)->parent() : invisibleRootItem();
         if (!isSorted())
@@ -211,30 +219,31 @@ void FlowTree::rememberPlaces()
         else if (moved.contains(*it))
             (*it)->setData(NameColumn, PlaceRole, std::numeric_limits<int>::max());
     }
-    m_isFilling = false;
 }
 
 void FlowTree::load()
 {
-    m_isFilling = true;
-    clear();
     const auto layout = XmlNode::load(layoutFile());
-    if (layout)
-        read(*layout, invisibleRootItem());
-    m_isFilling = false;
+    readLayout(layout.value_or(XmlNode()));
     addMissing();
     if (!layout && topLevelItemCount() == 1) // a newcomer sees the first flow at once
         setCurrentItem(topLevelItem(0));
 }
 
+void FlowTree::readLayout(const XmlNode &layout)
+{
+    const QScopedValueRollback filling(m_isFilling, true);
+    clear();
+    read(layout, invisibleRootItem());
+}
+
 // Flows that have no row yet.
 void FlowTree::addMissing()
 {
-    m_isFilling = true;
+    const QScopedValueRollback filling(m_isFilling, true);
     for (const FlowView *view : m_flows.flows())
         if (!findFlow(view->flowId()))
             put(makeFlow(view->flowId()), placeAt(nullptr));
-    m_isFilling = false;
     refresh();
 }
 
@@ -281,42 +290,39 @@ void FlowTree::write(XmlNode &node, const QTreeWidgetItem *item) const
         for (const QTreeWidgetItem *row : rowsOf(item))
             write(entry, row);
     } else {
-        entry.setAttribute(u"Running"_s, yesOrNo(view && view->state() == "Running"_L1));
+        entry.setAttribute(u"Running"_s, yesOrNo(view && view->state() == ZECore::FlowState::Running));
         entry.setAttribute(u"Marker"_s, item->data(NameColumn, MarkerRole).toString());
     }
 }
 
 void FlowTree::refresh()
 {
-    const QStringList stateOrder = flowStateOrder();
-    m_isFilling = true;
-    const auto show = [this, stateOrder](auto &self, QTreeWidgetItem *item) -> QString {
-        const bool isNamed = this->state() == EditingState && item == currentItem(); // a change would undo what is being typed
-        QString state = u"Undefined"_s, description = item->data(NameColumn, DescriptionRole).toString();
-        if (const FlowView *view = m_flows.flow(idOfRow(item))) {
-            state = view->stateText();
-            description = view->flow()->getHeader().getFieldAsString(u"Description"_s);
-            if (!isNamed && item->text(NameColumn) != view->flowName())
-                item->setText(NameColumn, view->flowName());
-        }
-        for (int i = 0; i < item->childCount(); ++i)
-            if (const QString inside = self(self, item->child(i)); stateOrder.indexOf(inside) < stateOrder.indexOf(state))
-                state = inside;
-        if (item == invisibleRootItem() || isNamed)
-            return state;
-        if (const QString tip = flowToolTip(item->text(NameColumn), state, description); item->toolTip(NameColumn) != tip) {
-            item->setIcon(NameColumn, isGroup(item) && !item->childCount() ? GuiLib::icon(u"folder"_s) : flowStateIcon(state));
-            item->setToolTip(NameColumn, tip);
-        }
-        if (isGroup(item))
-            showMarker(item, markerOf(*item));
-        return state;
-    };
-    show(show, invisibleRootItem());
-    m_isFilling = false;
-    const QList<QTreeWidgetItem *> tops = rowsOf(invisibleRootItem());
-    setRootIsDecorated(std::any_of(tops.begin(), tops.end(), isGroup));
+    const QScopedValueRollback filling(m_isFilling, true);
+    bool hasGroups = false;
+    for (int i = 0; i < topLevelItemCount(); ++i) {
+        refreshRow(*topLevelItem(i));
+        hasGroups |= isGroup(topLevelItem(i));
+    }
+    setRootIsDecorated(hasGroups);
     sortRows();
+}
+
+ShownState FlowTree::refreshRow(QTreeWidgetItem &row)
+{
+    const FlowView *view = m_flows.flow(idOfRow(&row));
+    ShownState shown = view ? view->shownState() : ShownState::Undefined;
+    for (int i = 0; i < row.childCount(); ++i)
+        shown = std::min(shown, refreshRow(*row.child(i)));
+    if (state() == EditingState && &row == currentItem())
+        return shown; // a change would undo what is being typed
+    if (view) {
+        row.setText(NameColumn, view->flowName());
+        row.setData(NameColumn, DescriptionRole, view->flow()->getHeader().getFieldAsString(u"Description"_s));
+    } else {
+        showMarker(&row, markerOf(row));
+    }
+    showState(row, shown);
+    return shown;
 }
 
 QTreeWidgetItem *FlowTree::findFlow(const QString &id) const
@@ -346,12 +352,20 @@ FlowTree::Place FlowTree::placeForNew() const
 
 void FlowTree::addFlow(const QString &id)
 {
-    m_isFilling = true;
-    if (QTreeWidgetItem *kept = findFlow(keptFor + m_awaited))
-        kept->setData(NameColumn, IdRole, id);
-    else
-        put(makeFlow(id), placeForNew());
-    m_isFilling = false;
+    changeRows([&] {
+        if (QTreeWidgetItem *kept = findFlow(keptFor + m_awaited))
+            kept->setData(NameColumn, IdRole, id);
+        else
+            put(makeFlow(id), placeForNew());
+    });
+}
+
+void FlowTree::changeRows(const std::function<void()> &change)
+{
+    {
+        const QScopedValueRollback filling(m_isFilling, true);
+        change();
+    }
     refresh();
     save();
 }
@@ -373,7 +387,8 @@ void FlowTree::awaitSuccessor(const QString &id)
     m_awaited = id;
     if (!id.isEmpty())
         return;
-    QList<QTreeWidgetItem *> left; // nobody came
+    // The reserved rows whose flows never arrived.
+    QList<QTreeWidgetItem *> left;
     for (QTreeWidgetItemIterator it(this); *it; ++it)
         if (idOfRow(*it).startsWith(keptFor))
             left << *it;
@@ -383,14 +398,10 @@ void FlowTree::awaitSuccessor(const QString &id)
 
 void FlowTree::addGroup()
 {
-    m_isFilling = true;
     QTreeWidgetItem *group = makeGroup(tr("New group"));
-    put(group, placeForNew());
-    m_isFilling = false;
-    refresh();
+    changeRows([&] { put(group, placeForNew()); });
     setCurrentItem(group);
     editItem(group);
-    save();
 }
 
 void FlowTree::editName(const QString &id)
@@ -438,7 +449,8 @@ std::unique_ptr<PropertyCollection> FlowTree::groupProperties()
     QTreeWidgetItem *group = selectedTops().size() == 1 ? selectedTops().first() : nullptr;
     if (!isGroup(group))
         return nullptr;
-    const QString name = group->text(NameColumn), description = group->data(NameColumn, DescriptionRole).toString();
+    const QString name = group->text(NameColumn);
+    const QString description = group->data(NameColumn, DescriptionRole).toString();
     auto properties = std::make_unique<PropertyCollection>(
         name,
         QList<GuiLib::PropertyDefinition>{
@@ -459,26 +471,23 @@ void FlowTree::changeGroup(QTreeWidgetItem *group, const QString &tag, const QSt
 {
     if (tag == "Name"_L1)
         return group->setText(NameColumn, value); // as if typed here
-    m_isFilling = true;
-    group->setData(NameColumn, DescriptionRole, value);
-    m_isFilling = false;
-    refresh();
-    save();
+    changeRows([&] { group->setData(NameColumn, DescriptionRole, value); });
 }
 
 QList<QTreeWidgetItem *> FlowTree::selectedTops() const
 {
     QList<QTreeWidgetItem *> tops = selectedItems();
-    const QSet<QTreeWidgetItem *> selected(tops.begin(), tops.end()); // while it changes, isSelected tells the old state
+    // While the selection changes, isSelected() still returns the old state.
+    const QSet<QTreeWidgetItem *> selected(tops.begin(), tops.end());
     tops.removeIf([&](const QTreeWidgetItem *item) { return selected.contains(item->parent()); });
     return tops;
 }
 
 void FlowTree::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
 {
-    if (!m_isFilling && !std::exchange(m_isSelecting, true)) {
+    if (!m_isFilling && !m_isSelecting) {
+        const QScopedValueRollback selecting(m_isSelecting, true);
         keepGroupsWhole(selected, deselected);
-        m_isSelecting = false;
     }
     QTreeWidget::selectionChanged(selected, deselected);
 }
@@ -493,7 +502,8 @@ void FlowTree::keepGroupsWhole(const QItemSelection &selected, const QItemSelect
                 items << itemFromIndex(index);
         return items;
     };
-    QList<QTreeWidgetItem *> added = itemsOf(selected), gone = itemsOf(deselected);
+    QList<QTreeWidgetItem *> added = itemsOf(selected);
+    QList<QTreeWidgetItem *> gone = itemsOf(deselected);
     const QList<QTreeWidgetItem *> left = selectedTops();
     if (added.isEmpty() && left.size() == 1 && gone.contains(left.first()->parent()))
         added = left;
@@ -537,14 +547,11 @@ void FlowTree::paste()
         addCopies(*rows, placeForNew());
 }
 
-// Groups are there at once; each flow's place is kept until its copy comes.
+// Groups are copied at once. Each flow gets a reserved row until its copy arrives.
 void FlowTree::addCopies(const XmlNode &rows, Place place)
 {
-    m_isFilling = true;
-    const QStringList ids = keepPlaces(rows, place);
-    m_isFilling = false;
-    refresh();
-    save();
+    QStringList ids;
+    changeRows([&] { ids = keepPlaces(rows, place); });
     if (!ids.isEmpty())
         emit copiesWanted(ids);
 }
@@ -576,13 +583,14 @@ QStringList FlowTree::selectedFlowIds() const
 {
     QStringList ids;
     const auto collect = [&](auto &self, const QTreeWidgetItem *item) -> void {
-        if (!isGroup(item) && !ids.contains(idOfRow(item)))
+        if (!isGroup(item))
             ids << idOfRow(item);
         for (int i = 0; i < item->childCount(); ++i)
             self(self, item->child(i));
     };
     for (const QTreeWidgetItem *item : selectedItems())
         collect(collect, item);
+    ids.removeDuplicates();
     return ids;
 }
 
@@ -601,12 +609,10 @@ void FlowTree::selectFlows(const QStringList &ids)
 
 void FlowTree::markSelection(const QString &marker)
 {
-    m_isFilling = true;
-    for (QTreeWidgetItem *item : selectedItems())
-        setMarker(item, marker);
-    m_isFilling = false;
-    refresh();
-    save();
+    changeRows([&] {
+        for (QTreeWidgetItem *item : selectedItems())
+            setMarker(item, marker);
+    });
 }
 
 QString FlowTree::selectedText() const
@@ -671,7 +677,7 @@ void FlowTree::focusInEvent(QFocusEvent *event)
     QTreeWidget::focusInEvent(event);
 }
 
-// A click renames the one row that is selected, when it hits the name and was not made to come here.
+// True when a click hits the name, and was not the one that gave the tree the focus.
 bool FlowTree::isClickOnName(const QModelIndex &index, const QEvent *event) const
 {
     if (!event || !event->isSinglePointEvent() || !m_atRest.hasExpired(QApplication::doubleClickInterval() + 250))
@@ -690,7 +696,7 @@ bool FlowTree::edit(const QModelIndex &index, EditTrigger trigger, QEvent *event
     return QTreeWidget::edit(index, trigger, event);
 }
 
-// These keys are ours while the keyboard is here.
+// While the tree has the focus, these keys override the main window's shortcuts.
 bool FlowTree::event(QEvent *event)
 {
     if (event->type() == QEvent::ShortcutOverride) {
@@ -718,8 +724,10 @@ void FlowTree::mouseDoubleClickEvent(QMouseEvent *event)
 {
     const QTreeWidgetItem *item = itemAt(event->pos());
     if (item && !isGroup(item) && event->button() == Qt::LeftButton) {
-        QTreeWidget::edit(indexFromItem(item), DoubleClicked, event); // the first click renames nothing any more
-        m_atRest.start();                                             // nor does the second
+        // Cancels the renaming that the first click has scheduled.
+        QTreeWidget::edit(indexFromItem(item), DoubleClicked, event);
+        // Keeps the second click from scheduling one.
+        m_atRest.start();
         return emit activated();
     }
     QTreeWidget::mouseDoubleClickEvent(event);

@@ -15,6 +15,7 @@ namespace Pictora {
 
 class FlowManager;
 class FlowView;
+enum class ShownState;
 
 // Groups and flows as the user has arranged them. Groups may hold groups. The arrangement is stored after each change.
 class FlowTree : public QTreeWidget
@@ -102,6 +103,14 @@ private:
     bool isSorted() const;
     void rememberPlaces();
     void addMissing();
+    void readLayout(const ZECore::XmlNode &layout);
+
+    // Makes a change that is not the user's typing, then shows and stores the result.
+    void changeRows(const std::function<void()> &change);
+
+    // Brings a row and those inside it up to date, touching only what differs. Returns the state that it shows.
+    ShownState refreshRow(QTreeWidgetItem &row);
+
     bool isClickOnName(const QModelIndex &index, const QEvent *event) const;
     void keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected);
     void read(const ZECore::XmlNode &node, QTreeWidgetItem *parent);
@@ -134,7 +143,9 @@ private:
     // The id of the flow whose successor is added next.
     QString m_awaited;
 
+    // True while the program changes rows: the signals that this causes are not edits of the user.
     bool m_isFilling = false;
+
     bool m_isSelecting = false;
 };
 

@@ -197,7 +197,8 @@ bool IProperty::enter(const EditedValue &edited)
 {
     QString value = edited.value;
     int position = 0;
-    const std::unique_ptr<QValidator> validator = edited.editor == "inline"_L1 ? makeValidator() : nullptr;
+    const bool isChecked = edited.editor == "inline"_L1 && !(m_owner && m_owner->keepsWrongValues());
+    const std::unique_ptr<QValidator> validator = isChecked ? makeValidator() : nullptr;
     if (validator && validator->validate(value, position) != QValidator::Acceptable)
         return value.isEmpty() && this->value().isEmpty();
     if (isRemotePath() && edited.editor == "inline"_L1)

@@ -2,19 +2,20 @@
 
 #include <QDialog>
 
-namespace Pictora {
+namespace AboutLayer {
 
-// Shows who we are, whose work is inside, and what to tell when asking for help.
-class AboutDialog : public QDialog
+// Shows who we are, whose work is inside, and what to tell when asking for help. It deletes itself when it is closed.
+class TobAboutDialog : public QDialog
 {
     Q_OBJECT
 
 public:
-    explicit AboutDialog(QWidget *parent);
+    explicit TobAboutDialog(QWidget *parent);
 
 private:
     QWidget *makeAboutPage();
     QWidget *makeSupportPage();
+    void showCopyrights();
 };
 
-} // namespace Pictora
+} // namespace AboutLayer

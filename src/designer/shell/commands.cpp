@@ -5,18 +5,13 @@
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_picture.h"
 #include "designer/canvas/flow_scene.h"
-#include "designer/elements/elements_pane.h"
 #include "designer/elements/new_objects.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/message_pane.h"
 #include "designer/monitoring/statistics_pane.h"
-#include "designer/shell/preferences_dialog.h"
-#include "designer/users/users_pane.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/wizard/flow_wizard.h"
-#include "env/env_manager.h"
-#include "env/xml_values.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -29,7 +24,10 @@ using namespace Qt::StringLiterals;
 
 namespace Pictora {
 
-Commands::Commands(Workspace &workspace, WorkspaceWindow &window) : m_workspace(workspace), m_window(window) {}
+Commands::Commands(Workspace &workspace, WorkspaceWindow &window)
+    : m_workspace(workspace), m_window(window), m_preferences(workspace, window)
+{
+}
 
 Commands::~Commands() = default;
 
@@ -106,7 +104,7 @@ QFuture<void> Commands::resetStatistics()
     refreshStatistics();
 }
 
-// Elements into the flow, files into the selected folders.
+// Pastes elements into the flow, and files into the selected folders.
 void Commands::paste()
 {
     FlowView *view = flow();
@@ -142,80 +140,6 @@ void Commands::retry()
     flow()->scene().commands().retryJobs(flow()->selectedIds().first());
 }
 
-QFuture<void> Commands::showPreferences()
-{
-    auto hold = std::make_optional(m_workspace.dialog.hold(tr("loading preferences")));
-    const auto server = co_await m_workspace.connection.getServerSettings();
-    hold.reset();
-    if (!server || server->isEmpty()) {
-        GuiLib::tell(tr("User preferences"), tr("The server does not answer with its preferences."));
-        co_return;
-    }
-    GuiLib::Shown<PreferencesDialog> dialog(*server);
-    for (bool isSaved = false; !isSaved;) { // a refusal leaves the dialog open
-        const auto isAccepted = co_await dialog.accepted();
-        if (isAccepted != true || !dialog)
-            co_return;
-        isSaved = true;
-        if (!dialog->changesServer())
-            continue;
-        const ZECore::Lease saving = m_workspace.dialog.hold(tr("saving preferences"));
-        const auto submitted = co_await m_workspace.connection.submitSettings(dialog->serverXml());
-        isSaved = submitted == true;
-        if (!isSaved)
-            GuiLib::tell(tr("User preferences"), tr("The server has not taken the preferences."));
-    }
-    const quint16 watchdogPort = ZECore::EnvManager::port(ZECore::XMLValues::UP_IC_WATCHDOGPORT);
-    dialog->store();
-    if (const quint16 port = ZECore::EnvManager::port(ZECore::XMLValues::UP_IC_WATCHDOGPORT); port != watchdogPort)
-        m_workspace.watchdog.setPort(port); // the watchdog moves there by itself
-    m_window.elementsPane().refresh();
-    const QString product = ZECore::EnvManager::displayName();
-    if (dialog->needsOurRestart())
-        GuiLib::tell(tr("%1 restart required").arg(product),
-                     tr("You must restart %1 before the new settings will take effect.").arg(product));
-    else if (dialog->movesData() || dialog->needsServerRestart())
-        restartServer(dialog->movesData());
-}
-
-QFuture<void> Commands::restartServer(bool movesData)
-{
-    const QString server = ZECore::EnvManager::displayServerName();
-    GuiLib::Question question;
-    question.title = movesData ? tr("Proceed with moving the application data?") : tr("Restart %1 process?").arg(server);
-    question.text = movesData
-                        ? tr("The application data root can be moved only while all processing has been halted. If you proceed, "
-                             "processing will be stopped and restarted to perform this operation, and all application data files "
-                             "will be moved from the previous location to the new location.")
-                        : tr("It is necessary to restart %1 process.").arg(server);
-    question.buttons << tr("Proceed") << tr("Cancel");
-    const auto answer = co_await GuiLib::ask(question);
-    if (answer != 0)
-        co_return;
-    const ZECore::Lease hold = m_workspace.dialog.hold(tr("restarting processing"));
-    const bool wasProcessing = FlowManager::isProcessing();
-    co_await m_workspace.flows.stopProcessing(false);
-    while (m_workspace.flows.isAnyFlowStopping() && m_workspace.watch.isConnected() && !m_workspace.dialog.wasCancelled())
-        co_await GuiLib::pause(200);
-    std::optional<bool> restarted;
-    if (!m_workspace.dialog.wasCancelled()) {
-        m_workspace.watch.pause();
-        restarted = co_await m_workspace.serverStop.restartServer(tr("restarting processing"));
-        m_workspace.watch.start();
-    }
-    if (restarted != true)
-        GuiLib::tell(question.title, tr("%1 has not been restarted. The new settings wait for its next start.").arg(server));
-    const auto flows = co_await m_workspace.connection.getAllFlows(); // their paths may have changed
-    if (flows) {
-        co_await m_workspace.flows.loadFlows(*flows);
-        m_window.flowPane().load();
-    }
-    if (m_window.usersPane().isVisible())
-        co_await m_window.usersPane().load();
-    if (wasProcessing)
-        co_await m_workspace.flows.startProcessing();
-}
-
 QFuture<void> Commands::createFlow()
 {
     GuiLib::Shown<FlowWizard> wizard(&m_window);
@@ -229,14 +153,6 @@ QFuture<void> Commands::createFlow()
     const auto made = co_await m_workspace.flows.addFlow(flow);
     if (made && *made && !isNamed)
         m_window.flowPane().editName((*made)->flowId());
-}
-
-void Commands::exportAllFlows()
-{
-    QStringList ids;
-    for (const FlowView *view : m_workspace.flows.flows())
-        ids << view->flowId();
-    m_workspace.exchange.chooseAndExport(ids);
 }
 
 void Commands::showFullSize()

@@ -2,6 +2,7 @@
 
 #include "designer/shell/main_window.h"
 #include "designer/shell/workspace.h"
+#include "designer/shell/preferences_command.h"
 
 class QPrinter;
 
@@ -34,18 +35,17 @@ public:
     void holdOrRelease();
     void retry();
 
-    QFuture<void> showPreferences();
+    void showPreferences() { m_preferences.run(); }
 
     QFuture<void> createFlow();
-    void exportAllFlows();
     void showFullSize();
 
 private:
-    QFuture<void> restartServer(bool movesData);
     QPrinter &printer();
 
     Workspace &m_workspace;
     WorkspaceWindow &m_window;
+    PreferencesCommand m_preferences;
 
     // Made on first use, because asking the print system is slow.
     std::unique_ptr<QPrinter> m_printer;

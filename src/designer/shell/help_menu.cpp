@@ -1,118 +1,123 @@
 #include "designer/shell/help_menu.h"
 
-#include "corekit/log/languages.h"
 #include "designer/shell/about_dialog.h"
-#include "designer/widgets/designer_settings.h"
-#include "designer/widgets/icons.h"
+#include "designer/shell/help_targets.h"
+#include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
-#include "env/xml_values.h"
+#include "platform/process.h"
 #include "platform/shell.h"
 
-#include <QCoreApplication>
 #include <QFileInfo>
-#include <QMenu>
-#include <QUrl>
 
 using namespace Qt::StringLiterals;
 using ZECore::EnvManager, ZECore::HelpMenuItem;
+namespace help = Pictora::help;
 
-namespace Pictora {
+namespace GuiLib {
 
-namespace {
-
-struct Texts
+// QMenu collapses the separators around hidden entries.
+HelpMenuActions::HelpMenuActions(QWidget *window) : QMenu(tr("&Help"), window)
 {
-    Q_DECLARE_TR_FUNCTIONS(GuiLib::HelpMenuActions)
-};
-
-struct HelpRow // without a name: a line between groups
-{
-    const char *name, *text, *document; // the document is looked for where the edition names none
-    HelpMenuItem (EnvManager::*item)() const;
-    bool isOnline = false; // stands in the submenu
-};
-
-#define TEXT(text) QT_TRANSLATE_NOOP("GuiLib::HelpMenuActions", text)
-const HelpRow helpRows[] = {
-    {"homePageAction", TEXT("Company home page"), nullptr, &EnvManager::getCompanyHomePageUrl},
-    {"updatesAction", TEXT("Check for &updates"), nullptr, &EnvManager::getCheckForUpdatesUrl},
-    {"languagesAction", TEXT("Mana&ge languages..."), nullptr, &EnvManager::getManageLanguagesAction},
-    {},
-    {"helpAction", TEXT("%1 &help"), "home.htm", &EnvManager::getProductHelpFile},
-    {"readMeAction", TEXT("&Read me"), "Read Me.pdf", &EnvManager::getReadMeFile},
-    {},
-    {"automatingAction", TEXT("Au&tomating applications"), nullptr, &EnvManager::getAutomAppUrl, true},
-    {"onlineDocumentationAction", TEXT("&Online documentation"), nullptr, &EnvManager::getOnlineDocUrl, true},
-    {"libraryAction", TEXT("&Flow and script library"), nullptr, &EnvManager::getLibraryUrl, true},
-    {},
-    {"knowledgeBaseAction", TEXT("&Knowledge base"), nullptr, &EnvManager::getKnowledgeBaseUrl},
-    {"supportAction", TEXT("Get su&pport"), nullptr, &EnvManager::getGetSupportUrl},
-};
-#undef TEXT
-
-// In the language of the program, else in English.
-QString documentPath(const char *name)
-{
-    const QString language = GuiLib::readDesignerSetting(ZECore::XMLValues::UP_UI_LANGUAGE, u"English"_s).toString();
-    for (const QString &folder : {ZECore::languageFolderForName(language), u"enUS"_s}) {
-        const QString path = u"%1/%2/Docs/%3"_s.arg(ZECore::languagesFolder(), folder, QLatin1StringView(name));
-        if (QFileInfo::exists(path))
-            return path;
-    }
-    return {};
+    setObjectName(u"helpMenu"_s);
+    const EnvManager &edition = EnvManager::current();
+    addAbout();
+    addSeparator();
+    addPage(*this, u"homePageAction"_s, edition.getCompanyHomePageUrl(), tr("&%1 home page").arg(EnvManager::displayCompany()),
+            help::makerPage(u"/"_s));
+    if (!edition.getBuyNowUrl().target.isEmpty())
+        addPage(*this, u"buyAction"_s, edition.getBuyNowUrl(), tr("&Buy now"), {});
+    addPage(*this, u"updatesAction"_s, edition.getCheckForUpdatesUrl(), tr("Check for &updates"),
+            help::makerPage(u"/update.php?id=4706"_s));
+    addLanguageTool();
+    addSeparator();
+    addDocuments();
+    addSeparator();
+    addOnlineResources();
+    addSeparator();
+    addPage(*this, u"knowledgeBaseAction"_s, edition.getKnowledgeBaseUrl(), tr("&Knowledge base"),
+            help::makerPage(u"/kboverview.php?id=4707"_s));
+    addPage(*this, u"supportAction"_s, edition.getGetSupportUrl(), tr("Get su&pport"), help::makerPage(u"/contentpage.php?id=901"_s));
 }
 
-void addRow(QMenu &menu, const HelpRow &row, const HelpMenuItem &item)
+void HelpMenuActions::addAbout()
 {
-    const QString text = item.caption.isEmpty() ? Texts::tr(row.text).replace(u"%1"_s, EnvManager::displayName()) : item.caption;
-    const QString path = row.document && !QFileInfo::exists(item.target) ? documentPath(row.document) : item.target;
-    QAction *action = menu.addAction(text, &menu, [path, isDocument = bool(row.document)] {
-        isDocument ? platform::openDocument(path) : platform::openUrl(QUrl(path));
+    const QString text = tr("&About %1").arg(EnvManager::displayName());
+    if (const QAction *about = addEntry(*this, u"aboutAction"_s, EnvManager::current().getAboutProductAction(), text))
+        connect(about, &QAction::triggered, this, [this] { (new AboutLayer::TobAboutDialog(parentWidget()))->open(); });
+}
+
+// An edition may name a web page or a program of its own in place of the tool.
+void HelpMenuActions::addLanguageTool()
+{
+    const QString name = u"languagesAction"_s;
+    const QString text = tr("Mana&ge languages...");
+    const HelpMenuItem item = EnvManager::current().getManageLanguagesAction();
+    if (!QUrl(item.target).scheme().isEmpty())
+        return addPage(*this, name, item, text, {});
+    const QString program = QFileInfo(item.target).isAbsolute() ? item.target : help::languageTool();
+    setTarget(addEntry(*this, name, item, text), program,
+              [program] { return SystemProcess::startDetached(program, help::languageToolArguments()).has_value(); });
+}
+
+void HelpMenuActions::addDocuments()
+{
+    const EnvManager &edition = EnvManager::current();
+    const QString helpText = tr("&%1 help (html)").arg(EnvManager::displayName());
+    if (QAction *action = addDocument(u"helpAction"_s, edition.getProductHelpFile(), helpText, help::productHelp()))
+        action->setShortcut(tr("F1"));
+    addSeparator();
+    addDocument(u"readMeAction"_s, edition.getReadMeFile(), tr("&Read me (PDF)"), help::readMe());
+    if (const HelpMenuItem agreement = edition.getLicenseAgreementFile(); !agreement.target.isEmpty())
+        addDocument(u"agreementAction"_s, agreement, tr("&License agreement"), agreement.target);
+}
+
+void HelpMenuActions::addOnlineResources()
+{
+    const EnvManager &edition = EnvManager::current();
+    const HelpMenuItem item = edition.getOnlineResourcesAction();
+    if (item.hidden)
+        return;
+    QMenu &menu = *addMenu(item.caption.isEmpty() ? tr("Online resources") : item.caption);
+    addPage(menu, u"automatingAction"_s, edition.getAutomAppUrl(), tr("Au&tomating applications"),
+            help::communityPage(u"/junctory/site.aspx?p=27"_s));
+    addPage(menu, u"onlineDocumentationAction"_s, edition.getOnlineDocUrl(), tr("&Online documentation"),
+            help::makerPage(u"/manuals.php?id=4706"_s));
+    addPage(menu, u"libraryAction"_s, edition.getLibraryUrl(), tr("&Flow and script library"), help::makerPage(u"/flows.php"_s));
+    menu.setEnabled(std::ranges::any_of(menu.actions(), &QAction::isEnabled));
+}
+
+void HelpMenuActions::addPage(QMenu &menu, const QString &name, const HelpMenuItem &item, const QString &text, const QUrl &builtIn)
+{
+    const QUrl customized = QUrl::fromUserInput(item.target);
+    const QUrl page = customized.isValid() ? customized : builtIn;
+    setTarget(addEntry(menu, name, item, text), page.toString(), [page] { return help::open(page); });
+}
+
+QAction *HelpMenuActions::addDocument(const QString &name, const HelpMenuItem &item, const QString &text, const QString &path)
+{
+    QAction *action = addEntry(*this, name, item, text);
+    setTarget(action, path, [path] { return platform::openDocument(path); });
+    return action;
+}
+
+QAction *HelpMenuActions::addEntry(QMenu &menu, const QString &name, const HelpMenuItem &item, const QString &text)
+{
+    if (item.hidden)
+        return nullptr;
+    QAction *action = menu.addAction(item.caption.isEmpty() ? text : item.caption);
+    action->setObjectName(name);
+    return action;
+}
+
+void HelpMenuActions::setTarget(QAction *action, const QString &target, std::function<bool()> open)
+{
+    if (!action)
+        return;
+    action->setEnabled(!target.isEmpty());
+    connect(action, &QAction::triggered, this, [action, target, open] {
+        if (!open())
+            tell(action->iconText(), tr("'%1' cannot be opened.").arg(target));
     });
-    action->setObjectName(QLatin1StringView(row.name));
-    action->setEnabled(!path.isEmpty());
-    if (qstrcmp(row.name, "helpAction") == 0) {
-        action->setShortcut(QKeySequence::HelpContents);
-        action->setIcon(GuiLib::icon(u"help"_s));
-    }
 }
 
-} // namespace
-
-QMenu *makeHelpMenu(QWidget *window)
-{
-    auto *menu = new QMenu(Texts::tr("&Help"), window);
-    menu->setObjectName(u"helpMenu"_s);
-    const EnvManager *edition = EnvManager::instance();
-    const auto itemOf = [edition](HelpMenuItem (EnvManager::*item)() const) {
-        return edition ? (edition->*item)() : HelpMenuItem();
-    };
-
-    if (const HelpMenuItem about = itemOf(&EnvManager::getAboutProductAction); !about.hidden) {
-        const QString text = about.caption.isEmpty() ? Texts::tr("&About %1").arg(EnvManager::displayName()) : about.caption;
-        menu->addAction(GuiLib::icon(u"info"_s), text, window, [window] { (new AboutDialog(window))->open(); })
-            ->setObjectName(u"aboutAction"_s);
-        menu->addSeparator();
-    }
-    QMenu *online = nullptr;
-    const HelpMenuItem resources = itemOf(&EnvManager::getOnlineResourcesAction);
-    for (const HelpRow &row : helpRows) {
-        if (!row.name) {
-            menu->addSeparator(); // two in a row, the first and the last show as they should: none
-            continue;
-        }
-        const HelpMenuItem item = itemOf(row.item);
-        if (item.hidden || (row.isOnline && resources.hidden))
-            continue;
-        if (row.isOnline && !online)
-            online = menu->addMenu(resources.caption.isEmpty() ? Texts::tr("Online resources") : resources.caption);
-        addRow(row.isOnline ? *online : *menu, row, item);
-    }
-    if (online) {
-        const QList<QAction *> pages = online->actions();
-        online->setEnabled(std::any_of(pages.begin(), pages.end(), std::mem_fn(&QAction::isEnabled)));
-    }
-    return menu;
-}
-
-} // namespace Pictora
+} // namespace GuiLib

@@ -1,11 +1,34 @@
 #pragma once
 
-class QMenu;
-class QWidget;
+#include <QMenu>
 
-namespace Pictora {
+namespace ZECore {
+struct HelpMenuItem;
+}
 
-// Pages and documents of this edition. What has no target is greyed out, what the edition hides is left out.
-QMenu *makeHelpMenu(QWidget *window);
+namespace GuiLib {
 
-} // namespace Pictora
+// The pages and documents of this edition. An entry without a target is disabled, one that the edition hides is left out.
+class HelpMenuActions : public QMenu
+{
+    Q_OBJECT
+
+public:
+    explicit HelpMenuActions(QWidget *window);
+
+private:
+    void addAbout();
+    void addLanguageTool();
+    void addDocuments();
+    void addOnlineResources();
+    void addPage(QMenu &menu, const QString &name, const ZECore::HelpMenuItem &item, const QString &text, const QUrl &builtIn);
+    QAction *addDocument(const QString &name, const ZECore::HelpMenuItem &item, const QString &text, const QString &path);
+
+    // Null for a hidden item.
+    QAction *addEntry(QMenu &menu, const QString &name, const ZECore::HelpMenuItem &item, const QString &text);
+
+    // Has the action call `open`, and tell the user when that fails. Disables it when the target is empty.
+    void setTarget(QAction *action, const QString &target, std::function<bool()> open);
+};
+
+} // namespace GuiLib

@@ -33,8 +33,9 @@ namespace Pictora {
 
 namespace {
 
-const QString positionKey = u"Workspace/WindowPosition"_s, sizeKey = u"Workspace/WindowSize"_s,
-              stateKey = u"Workspace/WindowState"_s;
+const QString positionKey = u"Workspace/WindowPosition"_s;
+const QString sizeKey = u"Workspace/WindowSize"_s;
+const QString stateKey = u"Workspace/WindowState"_s;
 
 const char *const paneNames[] = {
     QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Dashboard"),    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Elements"),
@@ -69,7 +70,8 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
 
     m_server->setContentsMargins(GuiLib::space(2), 0, GuiLib::space(3), 0);
     m_server->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    m_server->setMinimumWidth(GuiLib::space(50)); // for any state: the menus don't make room for a longer one
+    // The menu bar does not make room later, so it is reserved for the longest state.
+    m_server->setMinimumWidth(GuiLib::space(50));
     m_server->setObjectName(u"serverState"_s);
     menuBar()->setCornerWidget(m_server);
 
@@ -91,7 +93,7 @@ GuiLib::MessagePane &WorkspaceWindow::messagesInHand() const
     return **std::ranges::max_element(m_messages, {}, nearness);
 }
 
-// By their names. Panes that do not know each other are joined here.
+// Returns the panes by name, and connects those that do not know each other.
 QHash<QString, QWidget *> WorkspaceWindow::makePanes()
 {
     OstrelConnection &connection = m_workspace.connection;
@@ -121,7 +123,7 @@ QHash<QString, QWidget *> WorkspaceWindow::makePanes()
     connect(m_dashboard, &GuiLib::DashboardPane::showFlowElement, &m_workspace.flows, &FlowManager::showFlowElement);
     connect(m_dashboard, &GuiLib::DashboardPane::showJob, this,
             [this, files](const QString &flowId, const QString &elementId, const QString &path) {
-                m_workspace.flows.showFlowElement(flowId, elementId);
+                m_workspace.flows.showProblemJob(flowId, elementId);
                 files->showJob(path);
             });
     connect(&m_workspace.shown, &ShownFlows::changed, files, [this, files] {
@@ -160,7 +162,8 @@ void WorkspaceWindow::showTitle()
 void WorkspaceWindow::showServer(const QString &state, bool isWell)
 {
     const QColor colour = GuiLib::tone(isWell ? GuiLib::Tone::Success : GuiLib::Tone::Problem);
-    m_server->setFixedHeight(menuBar()->actionGeometry(menuBar()->actions().first()).height()); // in line with them
+    // Aligns the text with the menu titles.
+    m_server->setFixedHeight(menuBar()->actionGeometry(menuBar()->actions().first()).height());
     m_server->setText(u"<span style='color:%1'>●</span>&nbsp; %2"_s.arg(colour.name(), state.toHtmlEscaped()));
 }
 

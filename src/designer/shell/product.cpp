@@ -1,83 +1,173 @@
 #include "designer/shell/product.h"
 
+#include "designer/shell/help_targets.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
 #include <QCoreApplication>
+#include <QFile>
 #include <QPainter>
 #include <QSysInfo>
 
 using namespace Qt::StringLiterals;
+using GuiLib::space;
 using ZECore::EnvManager;
 
-namespace Pictora {
+namespace Pictora::product {
 
 namespace {
 
-const QString release = u"09"_s;
+struct AboutData
+{
+    Q_DECLARE_TR_FUNCTIONS(Pictora::AboutData)
+};
 
-// A customised edition counts its own releases; its number takes the place of the last digits.
+constexpr int buildNumber = 92627;
+constexpr int releaseDigits = 2;
+constexpr QSize splashSize(480, 280);
+constexpr QSize aboutPictureSize(200, 340);
+constexpr QColor brandColour(58, 70, 178);
+
 QString releaseText()
 {
     if (!EnvManager::isCustomizedProductName())
-        return release;
-    const QString own = EnvManager::appCustomReleaseVN();
-    return u"00"_s.left(qMax(0, 2 - int(own.size()))) + own;
+        return EnvManager::releaseNumber();
+    return EnvManager::appCustomReleaseVN().rightJustified(releaseDigits, u'0');
+}
+
+QString link(const QUrl &target, const QString &label)
+{
+    return u"<a href=\"%1\">%2</a>"_s.arg(target.toString(QUrl::FullyEncoded).toHtmlEscaped(), label.toHtmlEscaped());
+}
+
+// Each row of a table becomes a paragraph, with a line for each column.
+QString plainNotices(const QString &markdown)
+{
+    QStringList lines;
+    QStringList columns;
+    for (QString line : markdown.split(u'\n')) {
+        line.remove(u'`').remove("**"_L1);
+        if (!line.startsWith(u'|')) {
+            columns.clear();
+            lines << (line.startsWith(u'#') ? line.section(u' ', 1).toUpper() : line);
+            continue;
+        }
+        const QStringList cells = line.mid(1).split(u'|');
+        if (columns.isEmpty()) {
+            columns = cells;
+        } else if (!line.startsWith("|-"_L1)) {
+            lines << cells.first().trimmed();
+            for (qsizetype i = 1; i < cells.size(); ++i)
+                if (!cells[i].trimmed().isEmpty())
+                    lines << u"    %1: %2"_s.arg(columns.value(i).trimmed(), cells[i].trimmed());
+            lines << QString();
+        }
+    }
+    return lines.join(u'\n').replace("\n\n\n"_L1, "\n\n"_L1);
+}
+
+void drawCentredText(QPainter &painter, const QRect &line, const QString &text, qreal points, QFont::Weight weight)
+{
+    QFont font = painter.font();
+    font.setPointSizeF(points);
+    font.setWeight(weight);
+    painter.setFont(font);
+    painter.drawText(line, Qt::AlignHCenter | Qt::AlignTop | Qt::TextWordWrap, text);
+}
+
+// The program's icon above its name, and a line below that.
+QPixmap drawPicture(QSize size, qreal density, const QString &subtitle)
+{
+    QPixmap picture(size * density);
+    picture.setDevicePixelRatio(density);
+    picture.fill(brandColour);
+    QPainter painter(&picture);
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing);
+    const int side = space(24);
+    const QRect mark((size.width() - side) / 2, size.height() / 2 - side, side, side);
+    GuiLib::icon(u"application-mark"_s).paint(&painter, mark);
+    const QRect text(space(2), mark.bottom() + space(2), size.width() - space(4), size.height() / 2);
+    painter.setPen(Qt::white);
+    drawCentredText(painter, text, EnvManager::displayName(), size.width() > size.height() ? 26 : 20, QFont::DemiBold);
+    painter.setOpacity(0.75);
+    drawCentredText(painter, text.translated(0, space(14)), subtitle, 9.5, QFont::Normal);
+    return picture;
+}
+
+QString platformIdentifier()
+{
+    static const QHash<QString, QString> names{
+        {u"i386"_s, u"x86"_s}, {u"x86_64"_s, u"x64"_s}, {u"ia64"_s, u"Intel Itanium Processor Family (IPF)"_s}};
+    return names.value(QSysInfo::currentCpuArchitecture(), u"Unknown platform type"_s);
 }
 
 } // namespace
 
-QString productTitle()
+QString shortTitle()
 {
-    QString title = u"%1 %2 %3"_s.arg(EnvManager::displayCompany(), EnvManager::displayName(), releaseText());
-    if (!EnvManager::isCustomizedProductName())
-        return title;
-    if (const unsigned update = EnvManager::appCustomUpdateVN().toUInt())
-        title += u", update %1"_s.arg(update);
-    if (const QString type = EnvManager::appCustomReleaseType(); !type.isEmpty())
-        title += u" (%1 %2)"_s.arg(type, EnvManager::appCustomReleaseTypeN());
-    return title + EnvManager::instance()->getCustomAdditionalInfo();
+    return u"%1 %2 %3"_s.arg(EnvManager::displayCompany(), EnvManager::displayName(), releaseText());
 }
 
-// Three elements on their way, and our name.
-QPixmap productPicture(qreal density)
+QString title()
 {
-    const QSize size(480, 250);
-    QPixmap picture(size * density);
-    picture.setDevicePixelRatio(density);
-    picture.fill(GuiLib::tone(GuiLib::Tone::Canvas));
-    QPainter painter(&picture);
-    painter.setRenderHint(QPainter::Antialiasing);
-    const int line = 92;
-    painter.setPen(QPen(GuiLib::tone(GuiLib::Tone::Connection), 2));
-    painter.drawLine(96, line, 384, line);
-    int x = 96;
-    for (const QString &name : {u"Folder"_s, u"Compress"_s, u"Folder"_s}) {
-        const QRect place(x - 24, line - 24, 48, 48);
-        painter.fillRect(place.adjusted(-8, 0, 8, 0), GuiLib::tone(GuiLib::Tone::Canvas));
-        GuiLib::icon(u"elements/"_s + name).paint(&painter, place);
-        x += 144;
+    QString text = shortTitle();
+    if (EnvManager::isCustomizedProductName()) {
+        if (const unsigned update = EnvManager::appCustomUpdateVN().toUInt())
+            text += u", update %1"_s.arg(update);
+        if (const QString type = EnvManager::appCustomReleaseType(); !type.isEmpty())
+            text += u" (%1 %2)"_s.arg(type, EnvManager::appCustomReleaseTypeN());
     }
-    QFont font = painter.font();
-    font.setPointSizeF(26);
-    font.setWeight(QFont::DemiBold);
-    painter.setFont(font);
-    painter.setPen(GuiLib::tone(GuiLib::Tone::Ink));
-    painter.drawText(QRect(0, 136, size.width(), 50), Qt::AlignCenter, EnvManager::displayName());
-    font.setPointSizeF(9);
-    font.setWeight(QFont::Normal);
-    painter.setFont(font);
-    painter.setPen(GuiLib::tone(GuiLib::Tone::Quiet));
-    painter.drawText(QRect(0, 188, size.width(), 24), Qt::AlignCenter, productTitle());
-    return picture;
+    return text + EnvManager::current().getCustomAdditionalInfo();
+}
+
+QString linkText()
+{
+    if (const QString own = EnvManager::current().getCustomLinkText(); !own.isEmpty())
+        return own;
+    QStringList links;
+    if (const QString address = help::contactAddress(); !address.isEmpty())
+        links << link(QUrl(u"mailto:"_s + address), AboutData::tr("E-mail: %1").arg(address));
+    if (const QUrl site = help::makerPage(u"/"_s); site.isValid())
+        links << link(site, AboutData::tr("Web: %1").arg(site.host()));
+    if (const QString home = help::productHelp(); !home.isEmpty())
+        links << link(QUrl::fromLocalFile(home), AboutData::tr("%1 help").arg(EnvManager::displayName()));
+    return links.join("<br>"_L1);
+}
+
+QString shortCopyright()
+{
+    if (const QString own = EnvManager::current().getCustomCopyrightTextShort(); !own.isEmpty())
+        return own;
+    const QString buildYear = QString::fromLatin1(__DATE__).section(u' ', -1);
+    return AboutData::tr("Copyright © %1 %2").arg(buildYear, EnvManager::displayCompany());
+}
+
+QString longCopyright()
+{
+    if (const QString own = EnvManager::current().getCustomCopyrightTextLong(); !own.isEmpty())
+        return own;
+    QFile notices(u":/THIRD_PARTY.md"_s);
+    return notices.open(QIODevice::ReadOnly) ? plainNotices(QString::fromUtf8(notices.readAll())) : QString();
+}
+
+QPixmap splashPicture(qreal density)
+{
+    const QPixmap own(EnvManager::appCustomSplash({}));
+    return own.isNull() ? drawPicture(splashSize, density, title()) : own;
+}
+
+QPixmap aboutPicture(qreal density)
+{
+    const QPixmap own(EnvManager::appCustomAboutPicture({}));
+    return own.isNull() ? drawPicture(aboutPictureSize, density, {}) : own;
 }
 
 QString supportInfo()
 {
     return u"Application: %1\nBuild Number: %2\nBuild Date: %3\nPlatform identifier: %4\nOS Version: %5 (%6)\n"_s.arg(
-        productTitle(), EnvManager::versionId(), QLatin1StringView(__DATE__ " " __TIME__), QSysInfo::currentCpuArchitecture(),
+        title(), QString::number(buildNumber), QLatin1StringView(__DATE__ " " __TIME__), platformIdentifier(),
         QSysInfo::prettyProductName(), QSysInfo::kernelVersion());
 }
 
-} // namespace Pictora
+} // namespace Pictora::product

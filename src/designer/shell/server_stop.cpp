@@ -17,9 +17,10 @@ namespace Pictora {
 
 namespace {
 
-constexpr int statusPause = 400, longestSilence = 10000;
+constexpr int statusPause = 400;
+constexpr int longestSilence = 10000;
 
-// The one of this installation: it holds a lock beside its settings.
+// This installation's server is the process that holds the lock beside its settings.
 ProcessRef serverProcess()
 {
     const QString folder =
@@ -39,7 +40,7 @@ ServerStop::~ServerStop()
     delete m_forceQuit;
 }
 
-// Without the watchdog, or it would start the server anew.
+// The watchdog is ended first, or it would start the server again.
 QFuture<bool> ServerStop::stopServer(QString why)
 {
     const ZECore::Lease hold = m_dialog.hold(why);
@@ -51,13 +52,15 @@ QFuture<bool> ServerStop::stopServer(QString why)
     while (!m_dialog.wasCancelled() && SystemProcess::isAlive(server)) {
         const auto status = co_await m_connection.getServerStatus();
         heard(status, server);
-        if (status == XMLValues::SERVERRUNNING) // it did not hear us
+        // The request was lost, so it is sent again.
+        if (status == XMLValues::SERVERRUNNING)
             co_await m_connection.shutdownServer();
         co_await GuiLib::pause(statusPause);
     }
     delete m_forceQuit;
     if (m_dialog.wasCancelled())
-        co_await m_watchdog.ensureRunning(); // as it was: the server comes back
+        // The new watchdog starts the server again.
+        co_await m_watchdog.ensureRunning();
     co_return !m_dialog.wasCancelled();
 }
 
@@ -72,8 +75,9 @@ QFuture<bool> ServerStop::restartServer(QString why)
     m_silence.start();
     for (bool isBack = false; !isBack && !m_dialog.wasCancelled();) {
         co_await GuiLib::pause(statusPause);
-        const bool isReplaced = serverProcess() != before; // looked at first: the old one answers until it goes
-        m_connection.setServerPort(EnvManager::port(XMLValues::UP_IC_PICTORAPORT));
+        // This is read before the status, because the old server answers until it exits.
+        const bool isReplaced = serverProcess() != before;
+        m_connection.followPortInForce();
         const auto status = co_await m_connection.getServerStatus();
         heard(status, before);
         isBack = isReplaced && status == XMLValues::SERVERRUNNING;
@@ -106,7 +110,8 @@ void ServerStop::offerForce(const QString &busyElements)
     }
     m_forceQuit->setXml(busyElements);
     m_forceQuit->show();
-    m_dialog.hide(); // it would stand behind
+    // The wait dialog would stand behind this one.
+    m_dialog.hide();
 }
 
 void ServerStop::killServer()

@@ -15,7 +15,9 @@ namespace Pictora {
 
 namespace {
 
-constexpr int pollPause = 1000, noticePause = 3000, patienceInSeconds = 10;
+constexpr int pollPause = 1000;
+constexpr int noticePause = 3000;
+constexpr int patienceInSeconds = 10;
 
 QString timeText(const QDateTime &time)
 {
@@ -77,6 +79,7 @@ void ServerWatch::answered()
 
 void ServerWatch::silent(const QDateTime &since)
 {
+    m_connection.followPortInForce(); // the server may have been started again, on another port
     if (m_state == Connected) {
         m_state = Waiting;
         m_lostAt = since;
@@ -103,7 +106,8 @@ void ServerWatch::showNotice()
     m_notice->setTextFormat(Qt::PlainText);
     m_notice->setAttribute(Qt::WA_DeleteOnClose);
     const QPushButton *again = m_notice->addButton(tr("Try again"), QMessageBox::AcceptRole);
-    m_notice->addButton(tr("Close"), QMessageBox::RejectRole); // no notice any more, until it is lost another time
+    // After Close, the notice stays away until the connection is lost again.
+    m_notice->addButton(tr("Close"), QMessageBox::RejectRole);
     connect(again, &QPushButton::clicked, this, [this] { QTimer::singleShot(noticePause, this, &ServerWatch::showNotice); });
     m_notice->open();
 }

@@ -1,7 +1,7 @@
 #include "designer/shell/start_up.h"
 
 #include "corekit/files/file_handler.h"
-#include "designer/shell/product.h"
+#include "designer/shell/splash.h"
 #include "designer/shell/workspace_core.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
@@ -11,8 +11,6 @@
 #include "env/xml_values.h"
 
 #include <QApplication>
-#include <QSplashScreen>
-#include <QTimer>
 
 #include <csignal>
 #include <sys/stat.h>
@@ -24,11 +22,10 @@ namespace Pictora {
 
 namespace {
 
-QPixmap splashPicture(qreal density)
-{
-    const QPixmap custom(EnvManager::appCustomSplash({}));
-    return custom.isNull() ? productPicture(density) : custom;
-}
+constexpr int handOverMilliseconds = 5000;
+
+// How long the window waits for a folder on a share.
+constexpr std::chrono::milliseconds sharePatience(200);
 
 } // namespace
 
@@ -36,22 +33,24 @@ StartUp::StartUp(QApplication &application) : m_files(QCoreApplication::argument
 {
     ::umask(0002);
     std::signal(SIGPIPE, SIG_IGN);
-    ZECore::FileHandler::setPatience(std::chrono::milliseconds(200)); // of the window with folders on shares
+    ZECore::FileHandler::setPatience(sharePatience);
     EnvManager::initialize();
     m_instance = std::make_unique<platform::SingleInstance>(u"Nevaro"_s);
     if (m_instance->isRunning()) {
-        m_handedOver = true; // even if it hangs: two of them would write the same flows
+        // This holds even if the other designer hangs: two of them would write the same flow files.
+        m_handedOver = true;
         for (const QString &message : WorkspaceCore::messagesFor(m_files))
-            if (!m_instance->sendMessage(message, 5000))
+            if (!m_instance->sendMessage(message, handOverMilliseconds))
                 break;
         return;
     }
-    QApplication::setQuitOnLastWindowClosed(false); // the core ends the program, after its questions
+    // WorkspaceCore ends the program, after it has asked its questions.
+    QApplication::setQuitOnLastWindowClosed(false);
     GuiLib::applyLook(application);
     GuiLib::installLanguage(GuiLib::readDesignerSetting(XMLValues::UP_UI_LANGUAGE, u"English"_s).toString());
     const QIcon custom(EnvManager::instance()->getCustomIcon());
-    QApplication::setWindowIcon(custom.isNull() ? GuiLib::icon(u"elements/Folder"_s) : custom);
-    m_splash = std::make_unique<QSplashScreen>(splashPicture(application.devicePixelRatio()));
+    QApplication::setWindowIcon(custom.isNull() ? GuiLib::icon(u"application-icon"_s) : custom);
+    m_splash = std::make_unique<Splash>();
     m_splash->show();
 }
 
@@ -60,7 +59,6 @@ StartUp::~StartUp() = default;
 void StartUp::serve(WorkspaceCore &core)
 {
     QObject::connect(m_instance.get(), &platform::SingleInstance::messageReceived, &core, &WorkspaceCore::processMessage);
-    QTimer::singleShot(1000, m_splash.get(), &QWidget::close);
     QObject::connect(&core, &WorkspaceCore::closed, qApp, &QCoreApplication::quit);
     core.startUp().then(&core, [](bool goesOn) {
         if (!goesOn)

@@ -25,38 +25,56 @@ QString layoutKey(int mode)
     return u"Workspace/ViewLayout"_s + QString::number(mode);
 }
 
+// Below this height of the window, two rows of panes under the canvas would leave it too little.
+constexpr int leastTallHeight = 840;
+
 // The panes of each mode, in the order of placing: each one first in its area, or beside, below or behind the one before it.
 struct Place
 {
+    enum How { First, Beside, Below, Behind };
+    enum Window { Any, Tall, Short };
+
     int mode;
     const char *pane;
     Qt::DockWidgetArea area;
-    enum How { First, Beside, Below, Behind } how;
-    double width, height; // shares of the window
+    How how;
+
+    // Shares of the window.
+    double width;
+    double height;
+
+    Window window = Any;
 };
 
-constexpr Qt::DockWidgetArea left = Qt::LeftDockWidgetArea, right = Qt::RightDockWidgetArea, bottom = Qt::BottomDockWidgetArea;
+constexpr Qt::DockWidgetArea left = Qt::LeftDockWidgetArea;
+constexpr Qt::DockWidgetArea right = Qt::RightDockWidgetArea;
+constexpr Qt::DockWidgetArea bottom = Qt::BottomDockWidgetArea;
 
 constexpr Place places[] = {
     {ViewMode::Design, "Elements", left, Place::First, 0.17, 0},
-    {ViewMode::Design, "Flows", right, Place::First, 0.22, 0.35},
-    {ViewMode::Design, "Properties", right, Place::Below, 0.22, 0.65},
-    {ViewMode::Design, "Folders", bottom, Place::First, 0.25, 0.25},
-    {ViewMode::Design, "Files", bottom, Place::Beside, 0.53, 0.25},
+    {ViewMode::Design, "Flows", right, Place::First, 0.22, 0.3},
+    {ViewMode::Design, "Properties", right, Place::Below, 0.22, 0.7},
+    {ViewMode::Design, "Folders", bottom, Place::First, 0.17, 0.25},
+    {ViewMode::Design, "Files", bottom, Place::Beside, 0.61, 0.25},
 
     {ViewMode::Test, "Elements", left, Place::First, 0.17, 0},
-    {ViewMode::Test, "Flows", right, Place::First, 0.22, 0.35},
-    {ViewMode::Test, "Properties", right, Place::Below, 0.22, 0.65},
-    {ViewMode::Test, "Folders", bottom, Place::First, 0.25, 0.4},
-    {ViewMode::Test, "Files", bottom, Place::Beside, 0.53, 0.2},
-    {ViewMode::Test, "Messages", bottom, Place::Below, 0.53, 0.3},
+    {ViewMode::Test, "Folders", left, Place::Behind, 0, 0},
+    {ViewMode::Test, "Flows", right, Place::First, 0.22, 0.3},
+    {ViewMode::Test, "Properties", right, Place::Below, 0.22, 0.7},
+    {ViewMode::Test, "Files", bottom, Place::First, 0.78, 0.17, Place::Tall},
+    {ViewMode::Test, "Messages", bottom, Place::Below, 0.78, 0.3, Place::Tall},
+    {ViewMode::Test, "Messages", bottom, Place::First, 0.78, 0.34, Place::Short},
+    {ViewMode::Test, "Files", bottom, Place::Behind, 0, 0, Place::Short},
     {ViewMode::Test, "Progress", bottom, Place::Behind, 0, 0},
     {ViewMode::Test, "Dashboard", bottom, Place::Behind, 0, 0},
 
-    {ViewMode::Run, "Flows", left, Place::First, 0.2, 0},
-    {ViewMode::Run, "Dashboard", bottom, Place::First, 0.35, 0.4},
-    {ViewMode::Run, "Progress", bottom, Place::Beside, 0.65, 0.2},
-    {ViewMode::Run, "Messages", bottom, Place::Below, 0.53, 0.3},
+    {ViewMode::Run, "Flows", left, Place::First, 0.18, 0},
+    {ViewMode::Run, "Dashboard", bottom, Place::First, 0.28, 0.45, Place::Tall},
+    {ViewMode::Run, "Progress", bottom, Place::Beside, 0.72, 0.17, Place::Tall},
+    {ViewMode::Run, "Messages", bottom, Place::Below, 0.72, 0.28, Place::Tall},
+    {ViewMode::Run, "Messages", bottom, Place::First, 1, 0.38, Place::Short},
+    {ViewMode::Run, "Dashboard", bottom, Place::Behind, 0, 0, Place::Short},
+    {ViewMode::Run, "Progress", bottom, Place::Behind, 0, 0, Place::Short},
 
     {ViewMode::Messages, "Messages", bottom, Place::First, 0, 0.5},
     {ViewMode::Messages, "Messages 2", bottom, Place::Below, 0, 0.25},
@@ -78,8 +96,8 @@ void placeDock(QMainWindow &window, QDockWidget &dock, const Place &place, QDock
     dock.show();
 }
 
-// Into the window, but out of sight: what isn't in it is not in its stored state either, and what a state doesn't know stays as
-// it is.
+// Docks every pane and hides it. A pane outside the window would be missing from the stored state, and restoring a
+// state leaves the panes that it does not know unchanged.
 void putAway(QMainWindow &window)
 {
     for (QDockWidget *dock : window.findChildren<QDockWidget *>(Qt::FindDirectChildrenOnly)) {
@@ -105,7 +123,9 @@ void ViewMode::setCurrent(int mode)
 
 Middle ViewMode::firstMiddle(int mode)
 {
-    return mode <= Run ? Middle::Canvas : mode == Users ? Middle::Users : Middle::Nothing;
+    if (mode <= Run)
+        return Middle::Canvas;
+    return mode == Users ? Middle::Users : Middle::Nothing;
 }
 
 Middle ViewMode::middle(int mode)
@@ -135,13 +155,15 @@ bool ViewMode::restore(QMainWindow &window, int mode)
 void ViewMode::arrangeAnew(QMainWindow &window, int mode)
 {
     putAway(window);
+    const Place::Window size = window.height() >= leastTallHeight ? Place::Tall : Place::Short;
     QList<QDockWidget *> placed;
-    QList<int> widths, heights;
+    QList<int> widths;
+    QList<int> heights;
     QDockWidget *before = nullptr;
     Qt::DockWidgetArea area = Qt::NoDockWidgetArea;
     for (const Place &place : places) {
         auto *dock = window.findChild<QDockWidget *>(QLatin1StringView(place.pane), Qt::FindDirectChildrenOnly);
-        if (place.mode != mode || !dock)
+        if (place.mode != mode || !dock || (place.window != Place::Any && place.window != size))
             continue;
         placeDock(window, *dock, place, place.area == area ? before : nullptr);
         before = dock;
@@ -152,7 +174,10 @@ void ViewMode::arrangeAnew(QMainWindow &window, int mode)
         widths << std::max(1, int(place.width * window.width()));
         heights << std::max(1, int(place.height * window.height()));
     }
-    window.resizeDocks(placed, widths, Qt::Horizontal); // together: each one gives the others what it doesn't take
+    for (QDockWidget *dock : std::as_const(placed))
+        dock->raise();
+    // All are resized in one call, so that each can use the room that the others leave.
+    window.resizeDocks(placed, widths, Qt::Horizontal);
     window.resizeDocks(placed, heights, Qt::Vertical);
 }
 

@@ -6,6 +6,8 @@
 #include "designer/flows/flow_exchange.h"
 #include "designer/shell/server_stop.h"
 #include "designer/shell/server_watch.h"
+#include "designer/shell/server_checks.h"
+#include "designer/canvas/plugin_checks.h"
 
 namespace Pictora {
 
@@ -26,6 +28,8 @@ struct Workspace
     FlowExchange exchange;
     ServerWatch watch;
     ServerStop serverStop;
+    ServerChecks checks;
+    PluginChecks pluginChecks;
 };
 
 } // namespace Pictora

@@ -42,7 +42,16 @@ QString toolTip(const QAction &action, const QString &text)
     return keys.isEmpty() ? words : u"%1 (%2)"_s.arg(words, keys);
 }
 
-// A value still in its line, or a name on the canvas, belongs to what the command is about to work on.
+QString serverStateText(const Situation &now)
+{
+    if (!now.connected)
+        return WorkspaceActions::tr("No connection");
+    if (!now.processing)
+        return WorkspaceActions::tr("Processing is stopped");
+    return now.anyRunning ? WorkspaceActions::tr("Processing") : WorkspaceActions::tr("Ready");
+}
+
+// Commits text that is still being typed, so that the command works on it.
 void finishTyping()
 {
     if (auto *line = qobject_cast<QLineEdit *>(QApplication::focusWidget()))
@@ -70,7 +79,7 @@ void WorkspaceActions::makeActions()
         menus[name] = m_window.menuBar()->addMenu(tr(title));
         menus[name]->setObjectName(name.toLower() + u"Menu"_s);
     }
-    m_window.menuBar()->addMenu(makeHelpMenu(&m_window));
+    m_window.menuBar()->addMenu(new GuiLib::HelpMenuActions(&m_window));
 
     for (const ActionRow &row : actionRows()) {
         QMenu *menu = menus.value(QLatin1StringView(row.menu));
@@ -85,7 +94,8 @@ void WorkspaceActions::makeActions()
         action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::displayName()));
         action->setIcon(GuiLib::icon(QLatin1StringView(row.icon)));
         action->setShortcuts(QKeySequence::listFromString(QLatin1StringView(row.shortcut)));
-        if (*row.toolTip) // beside an icon "Create new flow" stands alone; in its menu "Create new..." does
+        // Outside its menu a command needs the longer text: "Create new flow" for "Create new...".
+        if (*row.toolTip)
             action->setIconText(tr(row.toolTip));
         action->setToolTip(toolTip(*action, tr(row.toolTip)));
         if (row.run)
@@ -101,7 +111,8 @@ void WorkspaceActions::makeActions()
         if (menu)
             menu->addAction(action);
         else
-            m_window.addAction(action); // its keys work all the same
+            // A command in no menu still needs its shortcut.
+            m_window.addAction(action);
     }
     for (const QString &name : {u"canvasPaneAction"_s, u"usersPaneAction"_s})
         action(name)->setCheckable(true);
@@ -116,7 +127,8 @@ QMenu *WorkspaceActions::makeSubmenu(const QString &name)
         return makeTilesMenu(QT_TR_NOOP("Tiles in a row"), u"Workspace/Canvas/TilesInARow"_s, 3, {1, 2, 3, 4, 5, 6, 7, 8, 9});
     if (name == "maximumTilesMenu"_L1)
         return makeTilesMenu(QT_TR_NOOP("Maximum tiles"), u"Workspace/Canvas/MaximumTiles"_s, 16, {4, 8, 16, 24, 32, 48, 64, -1});
-    return new QMenu(&m_window); // filled when its actions are there
+    // makePaneMenu() fills this one when all actions exist.
+    return new QMenu(&m_window);
 }
 
 QMenu *WorkspaceActions::makeTilesMenu(const char *title, const QString &key, int standard, const QList<int> &numbers)
@@ -155,7 +167,7 @@ void WorkspaceActions::makeToolBar()
     m_toolBar->toggleViewAction()->setEnabled(false);
 }
 
-// Only what belongs to the panes in sight.
+// The tool bar shows only the commands of the visible panes.
 void WorkspaceActions::showTools(const Situation &now)
 {
     QStringList shown;
@@ -172,7 +184,8 @@ void WorkspaceActions::showTools(const Situation &now)
             if (row.name && QLatin1StringView(row.tools) == group)
                 m_toolBar->addAction(action(QLatin1StringView(row.name)));
     }
-    for (QAction *mode : m_viewModes.actions()) // the names say where one is
+    // The view modes show their names.
+    for (QAction *mode : m_viewModes.actions())
         if (auto *button = qobject_cast<QToolButton *>(m_toolBar->widgetForAction(mode)))
             button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
 }
@@ -282,8 +295,8 @@ Situation WorkspaceActions::situation() const
     now.selected = selection.size();
     now.areElements = isElement(first);
     now.canHold = selection.size() == 1 && now.view->canHold(selection.first());
-    now.canRetry = now.canRetry || (now.canvasOpen && selection.size() == 1 && first.getType() == "ProblemFilesFolder"_L1 &&
-                                    hasJobsToRetry(first));
+    now.canRetry = now.canRetry || (now.canvasOpen && selection.size() == 1 &&
+                                    first.is(ZECore::ElementType::ProblemFilesFolder) && hasJobsToRetry(first));
     const QMimeData *clipboard = QGuiApplication::clipboard()->mimeData();
     now.canPaste = now.view->isEditable() && (FlowClipboard::hasElements() || (clipboard && clipboard->hasUrls()));
     return now;
@@ -297,11 +310,7 @@ void WorkspaceActions::update()
             action(QLatin1StringView(row.name))->setEnabled(row.enabled(now));
     updateUndoTexts(now);
     updateViewActions();
-    m_window.showServer(!now.connected    ? tr("No connection")
-                        : !now.processing ? tr("Processing is stopped")
-                        : now.anyRunning  ? tr("Processing")
-                                          : tr("Ready"),
-                        now.connected && now.processing);
+    m_window.showServer(serverStateText(now), now.connected && now.processing);
     showTools(now);
 }
 

@@ -1,15 +1,13 @@
 #include "designer/shell/workspace_core.h"
 
-#include "corekit/xml/xml_node.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/flows/flow_pane.h"
+#include "designer/shell/preferences.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
-#include "platform/settings_store.h"
 
 #include <QFileInfo>
-#include <QSettings>
 
 using namespace Qt::StringLiterals;
 using ZECore::EnvManager;
@@ -21,8 +19,9 @@ namespace {
 
 constexpr int pauseBetweenTries = 300;
 
-const QString sequenceStart = u"message.startimportsequence"_s, sequenceEnd = u"message.endimportsequence"_s,
-              separator = u"|/:\\::/:\\|"_s;
+const QString sequenceStart = u"message.startimportsequence"_s;
+const QString sequenceEnd = u"message.endimportsequence"_s;
+const QString separator = u"|/:\\::/:\\|"_s;
 
 QStringList packagesIn(const QStringList &paths)
 {
@@ -31,25 +30,6 @@ QStringList packagesIn(const QStringList &paths)
         if (const QFileInfo file(path); file.isFile() && file.suffix() == "sflow"_L1)
             packages << file.absoluteFilePath();
     return packages;
-}
-
-QString settingIn(const QString &document, const QString &key)
-{
-    const auto root = ZECore::XmlNode::parse(document.toUtf8());
-    for (const ZECore::XmlNode &group : root.value_or(ZECore::XmlNode()).children)
-        for (const ZECore::XmlNode &setting : group.children)
-            if (setting.attribute(u"QSettingsKey"_s) == key)
-                return setting.text;
-    return {};
-}
-
-// A port changed in the preferences waits for the server's next start.
-quint16 serverPortInForce()
-{
-    return platform::openSettings(platform::SettingsScope::Machine, EnvManager::designerId())
-        ->value(XMLValues::UP_IC_PICTORAPORT)
-        .toString()
-        .toUShort();
 }
 
 } // namespace
@@ -65,13 +45,14 @@ WorkspaceCore::WorkspaceCore(const Options &options)
     connect(&m_workspace.watch, &ServerWatch::answersAgain, this, &WorkspaceCore::renewElements);
     connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, [this](bool connected) {
         if (connected)
-            m_workspace.flows.meetServerAgain();
+            m_workspace.flows.resynchronize();
     });
 }
 
 WorkspaceCore::~WorkspaceCore()
 {
-    m_workspace.dialog.setParent(nullptr); // ours, not the window's
+    // The workspace owns the dialog, so the window must not delete it.
+    m_workspace.dialog.setParent(nullptr);
 }
 
 QFuture<bool> WorkspaceCore::startUp()
@@ -109,25 +90,22 @@ QFuture<void> WorkspaceCore::explain(QString trouble)
     co_await GuiLib::ask(message);
 }
 
-// As long as the user likes. While nobody answers at our port, the one in force is tried in turn.
+// Waits as long as the user likes. The server publishes its port while it starts.
 QFuture<bool> WorkspaceCore::reachServer()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("waiting for server start up"));
-    const quint16 ours = m_workspace.connection.serverPort();
     const bool watched = co_await m_workspace.watchdog.ensureRunning() == true;
     while (watched && !m_workspace.dialog.wasCancelled()) {
         const auto status = co_await m_workspace.connection.getServerStatus();
         if (status == XMLValues::SERVERRUNNING)
             co_return true;
-        const quint16 other = m_workspace.connection.serverPort() == ours ? serverPortInForce() : ours;
-        if (!status)
-            m_workspace.connection.setServerPort(other ? other : ours);
+        m_workspace.connection.followPortInForce();
         co_await GuiLib::pause(pauseBetweenTries);
     }
     co_return false;
 }
 
-// Nothing is touched before all answers are there.
+// The flow files are not touched before the server has answered all questions.
 QFuture<bool> WorkspaceCore::load()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("loading all flows"));
@@ -143,6 +121,8 @@ QFuture<bool> WorkspaceCore::load()
     m_window.flowPane().load();
     m_window.canvas().setFocus();
     takeUpProcessing(*settings);
+    m_workspace.checks.checkPorts(*settings);
+    m_workspace.checks.checkDatabases();
     co_return true;
 }
 
@@ -154,12 +134,14 @@ QFuture<void> WorkspaceCore::renewElements()
         m_workspace.catalogue.addServerDeclarations(*elements);
 }
 
-// What was stopped as a whole is not stopped for ever.
+// Processing that was stopped in an earlier session starts again with this one.
 void WorkspaceCore::takeUpProcessing(const QString &serverSettings)
 {
     if (FlowManager::isProcessing())
         return;
-    if (settingIn(serverSettings, XMLValues::UP_PR_REACTIVATEFLOWS) == "Yes"_L1)
+    const Preferences preferences(serverSettings);
+    if (const Preference *reactivates = preferences.find(XMLValues::UP_PR_REACTIVATEFLOWS);
+        reactivates && reactivates->before == XMLValues::YES)
         m_workspace.flows.startProcessing();
     else
         FlowManager::setProcessing(true);
@@ -187,7 +169,7 @@ void WorkspaceCore::processMessage(const QString &text)
     importPending();
 }
 
-// Until none waits: more may have come while some were imported.
+// More packages may arrive during an import, so this loops until none is left.
 QFuture<void> WorkspaceCore::importPending()
 {
     if (m_isStarting || m_isImporting || m_openSequences > 0)
@@ -198,7 +180,7 @@ QFuture<void> WorkspaceCore::importPending()
     m_isImporting = false;
 }
 
-// Not in the middle of what the server does for us: Cancel comes first.
+// The window cannot be closed during a server operation: the user has to cancel that first.
 QFuture<bool> WorkspaceCore::close()
 {
     if (m_workspace.dialog.isHeld() || std::exchange(m_isClosing, true))
@@ -233,11 +215,12 @@ QFuture<bool> WorkspaceCore::leaveUnsaved()
     co_return answer == 0;
 }
 
-// Without a flow that works, the server has nothing to do. Else the user decides, once or each time.
+// Without an active flow the server is stopped. Otherwise the user or the stored choice decides.
 QFuture<bool> WorkspaceCore::leaveServer()
 {
     if (m_isStarting)
-        co_return true; // we don't know yet what it does: it goes on
+        // The states of the flows are not known yet, so the server keeps running.
+        co_return true;
     enum { Keep, Stop, Stay };
     int choice = Stop;
     const QList<FlowView *> flows = m_workspace.flows.flows();

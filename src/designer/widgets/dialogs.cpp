@@ -1,12 +1,13 @@
 #include "designer/widgets/dialogs.h"
 
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QFileDialog>
-#include <QGuiApplication>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -15,16 +16,35 @@
 #include <QStandardPaths>
 #include <QVBoxLayout>
 
+using namespace Qt::StringLiterals;
+
 namespace GuiLib {
 
 namespace {
 
+constexpr int mostDetailsShown = 12;
+
 QPointer<QWidget> theMainWindow;
+
+// A message that nobody has read yet must not vanish with the dialog that it stands on.
+void outliveParentDialog(QMessageBox &box)
+{
+    const auto *parent = qobject_cast<QDialog *>(box.parentWidget());
+    if (!parent)
+        return;
+    QObject::connect(parent, &QDialog::finished, &box, [&box] {
+        if (!box.isVisible())
+            return;
+        box.setParent(mainWindow(), box.windowFlags());
+        box.open();
+    });
+}
 
 QMessageBox *messageBox(QMessageBox::Icon icon, const QString &title, const QString &text)
 {
-    auto *box = new QMessageBox(icon, title, text, QMessageBox::NoButton, mainWindow());
+    auto *box = new QMessageBox(icon, title, text, QMessageBox::NoButton, frontWindow());
     box->setTextFormat(Qt::PlainText);
+    outliveParentDialog(*box);
     box->setAttribute(Qt::WA_DeleteOnClose);
     return box;
 }
@@ -44,15 +64,6 @@ QStringList valuesOf(const Question &question)
     for (int i = 0; i < question.buttons.size(); ++i)
         numbers << QString::number(i);
     return numbers;
-}
-
-QString firstOf(const QStringList &details)
-{
-    constexpr int shown = 12;
-    QString text = details.mid(0, shown).join(QLatin1Char('\n'));
-    if (details.size() > shown)
-        text += QLatin1Char('\n') + QObject::tr("... and %n more", nullptr, int(details.size()) - shown);
-    return text;
 }
 
 QString suffixOf(const QString &filter) // "Flows (*.sflow)": sflow
@@ -93,12 +104,13 @@ void prepare(QFileDialog &dialog, Choose what, const QString &filter)
         dialog.setOption(QFileDialog::ShowDirsOnly);
         return;
     }
-    dialog.setFileMode(saves                       ? QFileDialog::AnyFile
-                       : what == Choose::OpenFiles ? QFileDialog::ExistingFiles
-                                                   : QFileDialog::ExistingFile);
     dialog.setNameFilter(filter);
-    if (saves)
+    if (saves) {
+        dialog.setFileMode(QFileDialog::AnyFile);
         dialog.setDefaultSuffix(suffixOf(filter));
+        return;
+    }
+    dialog.setFileMode(what == Choose::OpenFiles ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
 }
 
 } // namespace
@@ -113,8 +125,16 @@ void setMainWindow(QWidget *window)
     theMainWindow = window;
 }
 
+QWidget *frontWindow()
+{
+    QWidget *front = QApplication::activeModalWidget();
+    while (qobject_cast<QMessageBox *>(front))
+        front = front->parentWidget();
+    return front && front->isVisible() ? front : mainWindow();
+}
+
 DialogFrame::DialogFrame(const QString &title, const QString &help, QWidget *parent)
-    : QDialog(parent), m_content(new QVBoxLayout), m_error(new QLabel),
+    : QDialog(parent), m_content(new QVBoxLayout), m_error(new QLabel), m_noticeIcon(new QLabel), m_notice(new QLabel),
       m_buttons(new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel))
 {
     setWindowTitle(title);
@@ -134,9 +154,20 @@ DialogFrame::DialogFrame(const QString &title, const QString &help, QWidget *par
     m_error->setObjectName(QStringLiteral("error"));
     m_error->hide();
     layout->addWidget(m_error);
-    layout->addWidget(m_buttons);
+    m_noticeIcon->setPixmap(icon(u"info"_s).pixmap(QSize(space(4), space(4)), devicePixelRatio()));
+    m_notice->setTextFormat(Qt::PlainText);
+    m_notice->setWordWrap(true);
+    m_notice->setObjectName(u"notice"_s);
+    setNotice({});
+    auto *lastRow = new QHBoxLayout;
+    lastRow->setSpacing(space(2));
+    lastRow->addWidget(m_noticeIcon);
+    lastRow->addWidget(m_notice, 1);
+    lastRow->addWidget(m_buttons);
+    layout->addLayout(lastRow);
     m_buttons->button(QDialogButtonBox::Ok)->setDefault(true);
-    m_buttons->button(QDialogButtonBox::Cancel)->setAutoDefault(false); // it never looks like the thing to do
+    // Cancel must never look like the default button.
+    m_buttons->button(QDialogButtonBox::Cancel)->setAutoDefault(false);
     connect(m_buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(m_buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 }
@@ -164,6 +195,19 @@ void DialogFrame::setError(const QString &error)
         makeRoom();
 }
 
+void DialogFrame::showRefusal(const QString &reason)
+{
+    setError(reason);
+    m_buttons->button(QDialogButtonBox::Ok)->setEnabled(true);
+}
+
+void DialogFrame::setNotice(const QString &notice)
+{
+    m_notice->setText(notice);
+    m_notice->setHidden(notice.isEmpty());
+    m_noticeIcon->setHidden(notice.isEmpty());
+}
+
 // Wrapped texts need their height at this width.
 void DialogFrame::makeRoom()
 {
@@ -181,14 +225,15 @@ void DialogFrame::rememberAs(const QString &settingsKey)
         move(place.toPoint());
 }
 
-// The keyboard begins with the content, though the buttons were there before.
+// Gives the focus to the first field, although the buttons were created before it.
 void DialogFrame::showEvent(QShowEvent *event)
 {
     const auto isField = [this](const QWidget *widget) {
         return widget->focusPolicy() & Qt::TabFocus && widget->isEnabled() && widget->isVisibleTo(this) &&
                !m_buttons->isAncestorOf(widget);
     };
-    bool isThere = focusWidget() && !m_buttons->isAncestorOf(focusWidget()); // OK passes it on when it is switched off
+    // A disabled OK button has passed the focus on already.
+    bool isThere = focusWidget() && !m_buttons->isAncestorOf(focusWidget());
     for (QWidget *next = nextInFocusChain(); next != this && !isThere; next = next->nextInFocusChain())
         if ((isThere = isField(next)))
             next->setFocus();
@@ -251,7 +296,12 @@ void tell(const QString &title, const QString &text, const QStringList &details)
         return open[key]->raise();
     open.removeIf([](const auto &entry) { return !entry.value(); });
     QMessageBox *box = messageBox(QMessageBox::Warning, title, text);
-    box->setInformativeText(firstOf(details));
+    box->setInformativeText(details.mid(0, mostDetailsShown).join(u'\n'));
+    if (details.size() > mostDetailsShown) {
+        const int more = int(details.size()) - mostDetailsShown;
+        box->setInformativeText(box->informativeText() + u'\n' + QObject::tr("... and %n more", nullptr, more));
+        box->setDetailedText(details.join(u'\n'));
+    }
     box->addButton(QMessageBox::Ok);
     open.insert(key, box);
     box->open();
@@ -278,7 +328,7 @@ QFuture<QStringList> choose(Choose what, const QString &title, const QString &fi
 {
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     const QString last = readDesignerSetting(rememberKey, documents).toString();
-    auto *dialog = new FileChooser(mainWindow(), title);
+    auto *dialog = new FileChooser(frontWindow(), title);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     prepare(*dialog, what, filter);
     const QFileInfo start(last);

@@ -17,6 +17,9 @@ QWidget *mainWindow();
 
 void setMainWindow(QWidget *window);
 
+// The parent for a message or a chooser: the dialog that the user works in, else the main window.
+QWidget *frontWindow();
+
 // The frame of all our dialogs: help text, content, error line, OK and Cancel. Nobody calls exec(): Shown::accepted answers.
 class DialogFrame : public QDialog
 {
@@ -31,6 +34,12 @@ public:
     // OK is disabled while there is an error.
     void setError(const QString &error);
 
+    // Shows in the error line why the last OK has failed. OK stays enabled for another try, and setError() replaces the text.
+    void showRefusal(const QString &reason);
+
+    // Shows a remark beside the buttons. An empty one removes it.
+    void setNotice(const QString &notice);
+
     // Keeps size and position under "<key>_Size" and "<key>_Pos". The position is used only while it is on a screen.
     void rememberAs(const QString &settingsKey);
 
@@ -43,6 +52,8 @@ private:
 
     QVBoxLayout *m_content;
     QLabel *m_error;
+    QLabel *m_noticeIcon;
+    QLabel *m_notice;
     QDialogButtonBox *m_buttons;
     QString m_settingsKey;
 };

@@ -64,7 +64,8 @@ QColor accent() // rows and menus have a paler one in their own palette
 // A button or field at rest, under the pointer, pressed, with the keyboard.
 QColor groundOf(const QStyleOption &option)
 {
-    const QColor rest = option.palette.color(QPalette::Button), ink = option.palette.color(QPalette::ButtonText);
+    const QColor rest = option.palette.color(QPalette::Button);
+    const QColor ink = option.palette.color(QPalette::ButtonText);
     if (!has(option, QStyle::State_Enabled))
         return option.palette.color(QPalette::Window);
     if (has(option, QStyle::State_Sunken) || has(option, QStyle::State_On))
@@ -115,10 +116,13 @@ void button(QPainter *painter, const QStyleOptionButton &option)
 void toolButton(QPainter *painter, const QStyleOption &option)
 {
     const QColor ink = option.palette.color(QPalette::WindowText);
-    const qreal strength = has(option, QStyle::State_Sunken)      ? 0.18
-                           : has(option, QStyle::State_On)        ? 0.13
-                           : has(option, QStyle::State_MouseOver) ? 0.08
-                                                                  : 0;
+    qreal strength = 0;
+    if (has(option, QStyle::State_Sunken))
+        strength = 0.18;
+    else if (has(option, QStyle::State_On))
+        strength = 0.13;
+    else if (has(option, QStyle::State_MouseOver))
+        strength = 0.08;
     if (strength == 0 || !has(option, QStyle::State_Enabled))
         return;
     const Painting painting(painter);
@@ -131,8 +135,9 @@ void mark(QPainter *painter, const QStyleOption &option, bool isRound)
 {
     const Painting painting(painter);
     const QRectF rect = QRectF(option.rect).adjusted(1, 1, -1, -1);
-    const bool isOn = has(option, QStyle::State_On), isHalf = has(option, QStyle::State_NoChange),
-               isEnabled = has(option, QStyle::State_Enabled);
+    const bool isOn = has(option, QStyle::State_On);
+    const bool isHalf = has(option, QStyle::State_NoChange);
+    const bool isEnabled = has(option, QStyle::State_Enabled);
     const QColor ground = isEnabled ? accent() : option.palette.color(QPalette::Disabled, QPalette::Text);
     const qreal radius = isRound ? rect.width() / 2 : 3.5;
     if (!isOn && !isHalf)
@@ -206,7 +211,8 @@ void scrollBar(QPainter *painter, const QStyleOptionSlider &option, const QRect 
     const Painting painting(painter);
     const bool isActive = option.activeSubControls & QStyle::SC_ScrollBarSlider;
     QColor ink = option.palette.color(QPalette::WindowText);
-    ink.setAlphaF(isActive ? has(option, QStyle::State_Sunken) ? 0.5 : 0.38 : 0.2);
+    const qreal whenActive = has(option, QStyle::State_Sunken) ? 0.5 : 0.38;
+    ink.setAlphaF(isActive ? whenActive : 0.2);
     const int inset = isActive ? 2 : 3;
     const QRectF bar = slider.adjusted(inset, inset, -inset, -inset);
     box(*painter, bar, ink, {}, std::min(bar.width(), bar.height()) / 2);
@@ -295,7 +301,8 @@ int FlatStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWidg
     case SH_EtchDisabledText:
     case SH_DitherDisabledText:
     case SH_DialogButtonBox_ButtonsHaveIcons:
-    case SH_ComboBox_AllowWheelScrolling: // whoever scrolls past a choice doesn't choose
+    // Scrolling past a combo box must not change its value.
+    case SH_ComboBox_AllowWheelScrolling:
         return 0;
     case SH_ItemView_ShowDecorationSelected:
     case SH_ScrollBar_LeftClickAbsolutePosition:
@@ -420,7 +427,8 @@ void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opti
     case PE_PanelItemViewItem: {
         QStyleOptionViewItem item(*qstyleoption_cast<const QStyleOptionViewItem *>(option));
         const QWidget *keyboard = QApplication::focusWidget();
-        if (widget && keyboard != widget && !widget->isAncestorOf(keyboard)) // only one list at a time is bright
+        // Only the list with the focus shows a bright selection.
+        if (widget && keyboard != widget && !widget->isAncestorOf(keyboard))
             item.state &= ~State_Active;
         return QProxyStyle::drawPrimitive(element, &item, painter, widget);
     }
@@ -488,8 +496,8 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
     case CE_ToolButtonLabel: {
         QStyleOptionToolButton label(*qstyleoption_cast<const QStyleOptionToolButton *>(option));
         if (label.toolButtonStyle == Qt::ToolButtonTextBesideIcon) { // or all the room is on the right
-            const int text = label.fontMetrics.size(Qt::TextShowMnemonic, label.text).width(),
-                      room = label.rect.width() - label.iconSize.width() - space() - text;
+            const int text = label.fontMetrics.size(Qt::TextShowMnemonic, label.text).width();
+            const int room = label.rect.width() - label.iconSize.width() - space() - text;
             label.rect.adjust(room / 2, 0, 0, 0);
         }
         return QProxyStyle::drawControl(element, &label, painter, widget);

@@ -1,7 +1,7 @@
 #include "designer/widgets/look.h"
 
-#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/flat_style.h"
+#include "designer/widgets/focus_mark.h"
 #include "designer/widgets/tones.h"
 
 #include <QAbstractItemView>
@@ -11,14 +11,16 @@
 
 namespace GuiLib {
 
+namespace {
+
 QPalette paletteFor(bool dark)
 {
-    const QColor window = dark ? QColor(43, 44, 48) : QColor(245, 246, 248),
-                 base = dark ? QColor(32, 33, 36) : QColor(255, 255, 255),
-                 ink = dark ? QColor(228, 229, 234) : QColor(32, 34, 40),
-                 accent = dark ? QColor(90, 106, 220) : QColor(74, 88, 204);
-    const QColor faded = dark ? QColor(118, 120, 128) : QColor(160, 162, 170),
-                 line = dark ? QColor(62, 63, 68) : QColor(220, 221, 226);
+    const QColor window = dark ? QColor(43, 44, 48) : QColor(245, 246, 248);
+    const QColor base = dark ? QColor(32, 33, 36) : QColor(255, 255, 255);
+    const QColor ink = dark ? QColor(228, 229, 234) : QColor(32, 34, 40);
+    const QColor accent = dark ? QColor(90, 106, 220) : QColor(74, 88, 204);
+    const QColor faded = dark ? QColor(118, 120, 128) : QColor(160, 162, 170);
+    const QColor line = dark ? QColor(62, 63, 68) : QColor(220, 221, 226);
     QPalette palette(ink, window, base, line, line, ink, base);
     palette.setColor(QPalette::AlternateBase, dark ? QColor(37, 38, 42) : QColor(249, 249, 251));
     palette.setColor(QPalette::Button, dark ? QColor(55, 57, 62) : QColor(255, 255, 255));
@@ -37,10 +39,6 @@ QPalette paletteFor(bool dark)
     palette.setColor(QPalette::Disabled, QPalette::Base, window);
     return palette;
 }
-
-namespace {
-
-bool systemIsDark = false;
 
 // A machine without a desktop has no font of its own either.
 void chooseFont(QApplication &application)
@@ -64,7 +62,8 @@ void repaintListsAround(const QWidget *widget)
 
 void applyLook(QApplication &application)
 {
-    systemIsDark = isDark(application.palette());
+    new FocusMark(&application);
+    const bool isDesktopDark = isDark(application.palette());
     if (application.style()->name() != QLatin1String("fusion"))
         return;
     chooseFont(application);
@@ -73,23 +72,15 @@ void applyLook(QApplication &application)
         repaintListsAround(before);
         repaintListsAround(now);
     });
-    useStoredAppearance();
+    usePalette(isDesktopDark);
 }
 
-void useStoredAppearance()
+void usePalette(bool dark)
 {
-    const QString chosen = readDesignerSetting(QStringLiteral("UserInterface/Appearance")).toString();
-    if (qobject_cast<FlatStyle *>(QApplication::style()))
-        setAppearance(chosen == QLatin1String("Dark")    ? Appearance::Dark
-                      : chosen == QLatin1String("Light") ? Appearance::Light
-                                                         : Appearance::System);
-}
-
-void setAppearance(Appearance appearance)
-{
-    QPalette palette = paletteFor(appearance == Appearance::System ? systemIsDark : appearance == Appearance::Dark);
+    QPalette palette = paletteFor(dark);
     QApplication::setPalette(palette);
-    palette.setColor(QPalette::Highlight, tone(Tone::Selection)); // rows and menus: pale, or a full list shouts
+    // Rows and menus get a paler highlight, which is calmer when many rows are selected.
+    palette.setColor(QPalette::Highlight, tone(Tone::Selection));
     palette.setColor(QPalette::Inactive, QPalette::Highlight, tone(Tone::Line));
     palette.setColor(QPalette::HighlightedText, palette.color(QPalette::Text));
     for (const char *widget : {"QAbstractItemView", "QMenu"})

@@ -1,22 +1,13 @@
 #pragma once
 
-#include <QPalette>
-
 class QApplication;
 
 namespace GuiLib {
 
-// How the program looks: calm and flat, light or dark as the system is. A desktop that brings a style of its own keeps it.
+// Gives the program its look: calm and flat, light or dark as the desktop is. A desktop that brings a style of its own keeps it.
 void applyLook(QApplication &application);
 
-enum class Appearance { System, Light, Dark };
-
-// Takes effect at once.
-void setAppearance(Appearance appearance);
-
-// Applies what the preferences say.
-void useStoredAppearance();
-
-QPalette paletteFor(bool dark);
+// Installs our light or dark palette.
+void usePalette(bool dark);
 
 } // namespace GuiLib

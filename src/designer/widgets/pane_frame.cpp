@@ -38,7 +38,8 @@ protected:
     }
 
 private:
-    int m_timer = 0, m_place = 0;
+    int m_timer = 0;
+    int m_place = 0;
 };
 
 } // namespace

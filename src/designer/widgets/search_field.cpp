@@ -62,13 +62,15 @@ void SearchWidgetBase::keyPressEvent(QKeyEvent *event)
     if (event->key() == Qt::Key_Escape && !text().isEmpty())
         return clear();
     const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (isReturn) {
-        remember();
-        if (m_pause->isActive()) {
-            m_pause->stop();
-            emit search(terms());
-        }
+    const bool isDown = event->key() == Qt::Key_Down;
+    if ((isReturn || isDown) && m_pause->isActive()) {
+        m_pause->stop();
+        emit search(terms());
     }
+    if (isDown)
+        return emit downPressed();
+    if (isReturn)
+        remember();
     QLineEdit::keyPressEvent(event);
     if (isReturn)
         event->accept(); // a dialog around it stays open

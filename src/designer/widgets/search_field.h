@@ -28,6 +28,9 @@ signals:
     // Comes 200 ms after the last key. Without terms, everything is to be shown again.
     void search(const QStringList &terms);
 
+    // The user has pressed Down to go on in the results. They are up to date, as they are at returnPressed().
+    void downPressed();
+
 protected:
     void keyPressEvent(QKeyEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;

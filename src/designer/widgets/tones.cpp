@@ -12,7 +12,8 @@ namespace {
 struct ToneRow
 {
     Tone tone;
-    QColor light, dark;
+    QColor light;
+    QColor dark;
 };
 
 const std::array<ToneRow, 20> toneRows{{

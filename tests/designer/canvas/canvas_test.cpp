@@ -57,7 +57,7 @@ public:
     bool leads(const QString &from, const QString &to) const
     {
         for (const FlowObject &connection : view.flow()->getOutgoingConnections(id(from)))
-            if (connection.getFieldAsString(u"Destobject"_s) == id(to))
+            if (connection.destinationId() == id(to))
                 return true;
         return false;
     }
@@ -201,8 +201,8 @@ TEST(Canvas, NamesAreEditedInPlace)
     canvas.key(Qt::Key_Return);
     EXPECT_FALSE(canvas.view.scene().isNaming());
     EXPECT_TRUE(canvas.find(u"Other"_s).isNull());
-    EXPECT_EQ(canvas.view.flow()->getFlowObjects(u"Folder"_s).last().getName().simplified(),
-              canvas.view.flow()->getFlowObjects(u"Folder"_s).last().getName());
+    EXPECT_EQ(canvas.view.flow()->getFlowObjects(ZECore::ElementType::Folder).last().getName().simplified(),
+              canvas.view.flow()->getFlowObjects(ZECore::ElementType::Folder).last().getName());
     canvas.undo();
     EXPECT_FALSE(canvas.find(u"Other"_s).isNull());
     canvas.click(name);
@@ -338,9 +338,9 @@ TEST(Canvas, WhatCannotBeEditedStaysAsItIs)
         canvas.key(Qt::Key_Delete);
         EXPECT_EQ(canvas.view.undoStack().count(), 0);
     };
-    canvas.view.setState(u"Running"_s);
+    canvas.view.setState(ZECore::FlowState::Running);
     tryEverything();
-    canvas.view.setState(u"Ready"_s);
+    canvas.view.setState(ZECore::FlowState::Ready);
     {
         const auto lease = canvas.view.handOver();
         tryEverything();
@@ -348,7 +348,7 @@ TEST(Canvas, WhatCannotBeEditedStaysAsItIs)
     EXPECT_EQ(canvas.view.flow()->toXmlString(), before);
     canvas.view.lock(u"geheim \u4e2d"_s);
     tryEverything();
-    EXPECT_EQ(canvas.view.stateText(), u"Locked"_s);
+    EXPECT_EQ(canvas.view.shownState(), ShownState::Locked);
     EXPECT_FALSE(canvas.view.flow()->toXmlString().contains(u"geheim"_s));
     EXPECT_FALSE(canvas.view.unlock(u"geheim"_s));
     EXPECT_TRUE(canvas.view.unlock(u"geheim \u4e2d"_s) && canvas.view.isEditable());
@@ -366,11 +366,11 @@ TEST(Canvas, UndoKeepsWhatTheServerAndARunningFlowHaveChanged)
     const QString folder = canvas.view.flow()->getFlowObject(added).getFolderPath();
     ASSERT_FALSE(folder.isEmpty());
 
-    canvas.view.setState(u"Running"_s);
+    canvas.view.setState(ZECore::FlowState::Running);
     const QString connection = canvas.view.flow()->getOutgoingConnections(canvas.id(u"In"_s)).first().getId();
     canvas.view.holdRelease(connection);
     ASSERT_TRUE(waitFor([&] { return canvas.view.flow()->getFlowObject(connection).getFieldAsBool(u"Hold"_s); }));
-    canvas.view.setState(u"Ready"_s);
+    canvas.view.setState(ZECore::FlowState::Ready);
 
     canvas.undo();
     canvas.undo();
@@ -433,16 +433,16 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
     job.close();
     QMimeData data;
     data.setUrls({QUrl::fromLocalFile(job.fileName())});
-    canvas.view.setState(u"Running"_s);
+    canvas.view.setState(ZECore::FlowState::Running);
     EXPECT_FALSE(canvas.drop(data, {700, 500})) << "not on free ground";
     EXPECT_TRUE(canvas.drop(data, canvas.place(u"In"_s)));
     EXPECT_TRUE(waitFor([&] { return canvas.server.wasAsked(u"ScanNow 1 "_s + canvas.id(u"In"_s)); }));
     EXPECT_TRUE(QFileInfo::exists(canvas.find(u"In"_s).getFolderPath() + u"/job.pdf"_s));
 
-    canvas.view.setState(u"Ready"_s);
+    canvas.view.setState(ZECore::FlowState::Ready);
     data.setUrls({QUrl::fromLocalFile(outside.path())});
     EXPECT_TRUE(canvas.drop(data, {700, 500}));
-    EXPECT_EQ(canvas.view.flow()->getFlowObjects(u"Folder"_s).last().getFolderPath(),
+    EXPECT_EQ(canvas.view.flow()->getFlowObjects(ZECore::ElementType::Folder).last().getFolderPath(),
               QFileInfo(outside.path()).canonicalFilePath());
 }
 
@@ -465,7 +465,7 @@ TEST(Canvas, ARecreatedFolderIsSeenAtOnce)
 TEST(Canvas, CountsJobsWhileItIsInSight)
 {
     Canvas canvas(threeFolders());
-    canvas.view.setState(u"Running"_s);
+    canvas.view.setState(ZECore::FlowState::Running);
     const auto *in = static_cast<ElementItem *>(canvas.view.scene().flowItem(canvas.id(u"In"_s)));
     const auto arrive = [&](const QString &name) {
         return QFile(canvas.find(u"In"_s).getFolderPath() + u'/' + name).open(QIODevice::WriteOnly);
@@ -484,8 +484,7 @@ TEST(Canvas, AConnectionsMenuOffersTheMasksOfItsFiles)
     Canvas canvas(threeFolders());
     const QString connection = canvas.view.flow()->getOutgoingConnections(canvas.id(u"In"_s)).first().getId();
     const QString editors = canvas.view.flow()->getFlowObject(connection).getField(u"IncludeMask"_s).getProperty(u"Editor"_s);
-    if (!editors.contains("allotherfiles"_L1))
-        GTEST_SKIP() << qPrintable(editors);
+    ASSERT_TRUE(editors.contains("allotherfiles"_L1)) << editors;
     canvas.view.scene().commands().editField(connection, u"IncludeMask"_s, u"allotherfiles"_s);
     EXPECT_EQ(canvas.view.flow()->getFlowObject(connection).getFieldAsString(u"IncludeMask"_s), "All Other Files");
     canvas.undo();

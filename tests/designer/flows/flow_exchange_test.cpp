@@ -1,8 +1,10 @@
 #include "corekit/users/user_db.h"
 #include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/flow_lock.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 #include "support/wait.h"
@@ -64,7 +66,8 @@ TEST(FlowExchange, ExportsWhatIsShownAndImportsItAgain)
 
     flows.finish(flows.exchange().importFlows({flows.folder.filePath(u"A.sflow"_s)}));
     ASSERT_EQ(flows.designer.core().workspace().flows.flows().size(), 3);
-    EXPECT_EQ(flows.designer.flow()->flow()->getFlowObjects(u"Compress"_s).size(), 1); // shown, and it came with the edit
+    EXPECT_EQ(flows.designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Compress).size(),
+              1); // shown, and it came with the edit
 }
 
 TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
@@ -114,7 +117,7 @@ TEST(FlowManager, TakesUpTheFlowsOfAServerThatCameBack)
     const std::shared_ptr<ZECore::Flow> other = twoFolders(u"Other"_s);
     other->setId(u"77"_s);
     flows.server.submit(u"SubmitFlow"_s, other->toXmlString(), false);
-    flows.finish(all.meetServerAgain());
+    flows.finish(all.resynchronize());
     EXPECT_EQ(all.flows().size(), 3);
     EXPECT_TRUE(flows.designer.flow(u"Other"_s));
     EXPECT_EQ(flows.designer.flow(), flows.designer.flow(u"A"_s)); // still on the canvas
@@ -143,7 +146,7 @@ TEST(FlowManager, EditsOutliveARefusalAndTheDesigner)
         server.heal();
         Designer again(server.port(), server.watchdogPort());
         ASSERT_TRUE(again.start());
-        EXPECT_EQ(again.flow(u"Jobs"_s)->flow()->getFlowObjects(u"Compress"_s).size(), 1) << title.toStdString();
+        EXPECT_EQ(again.flow(u"Jobs"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1) << title.toStdString();
     }
 }
 
@@ -167,7 +170,7 @@ TEST(FlowManager, KeepsEditsUntilTheDiskTakesThem)
     }
     Designer again(server.port(), server.watchdogPort());
     ASSERT_TRUE(again.start());
-    EXPECT_EQ(again.flow(u"Jobs"_s)->flow()->getFlowObjects(u"Compress"_s).size(), 1);
+    EXPECT_EQ(again.flow(u"Jobs"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
 }
 
 TEST(FlowExchange, OnlyThePasswordOpensALock)
@@ -206,7 +209,7 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         auto remote = users.createGroup(u"Remote %1"_s.arg(importWorks));
         ASSERT_TRUE(remote);
         remote->setPermissionPoint({before, u"7"_s, ZECore::QuillonPoint::SubmitPoint});
-        const auto runs = [&] { return flows.designer.flow(u"A"_s)->state() == "Running"_L1; };
+        const auto runs = [&] { return flows.designer.flow(u"A"_s)->state() == ZECore::FlowState::Running; };
         flows.finish(flows.designer.core().workspace().flows.startFlows({before}));
         ASSERT_TRUE(waitFor(runs));
         const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
@@ -221,7 +224,7 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         ASSERT_EQ(remote->getPermissionPoints().size(), 1);
         EXPECT_EQ(remote->getPermissionPoints().first().getFlowId(), flows.id(u"A"_s));
         EXPECT_TRUE(waitFor(runs));
-        EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(u"Folder"_s).size(), 2);
+        EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(ZECore::ElementType::Folder).size(), 2);
         settings->sync();
         EXPECT_EQ(settings->value("VersionChanged"), u"No"_s);
     }
@@ -248,4 +251,71 @@ TEST(FlowExchange, TellsBeforeFilesAreDeletedWithTheirFlow)
     ASSERT_TRUE(question);
     EXPECT_TRUE(question->text().endsWith(u": 1"_s)) << question->text().toStdString();
     question->close();
+}
+
+TEST(FlowExchange, ARunningFlowIsExportedWithTheLockThatIsShown)
+{
+    Exchange flows;
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    flows.finish(flows.designer.core().workspace().flows.startFlows({view.flowId()}));
+    ASSERT_TRUE(view.isActive());
+    view.lock(u"secret"_s);
+    const QString package = flows.folder.filePath(u"A.sflow"_s);
+    flows.finish(flows.exchange().exportFlows({view.flowId()}, package));
+    const auto packed = flowInPackage(package);
+    ASSERT_TRUE(packed);
+    EXPECT_TRUE(FlowLock::hasPassword(packed->getHeader()));
+    EXPECT_TRUE(FlowLock::unlock(packed->getHeader(), u"secret"_s));
+}
+
+TEST(FlowManager, EditsThatTheServerHasNotSeenFollowItsData)
+{
+    Exchange flows;
+    FlowManager &manager = flows.designer.core().workspace().flows;
+    const QStringList fromServer{flows.server.flow(flows.id(u"A"_s))->toXmlString(),
+                                 flows.server.flow(flows.id(u"B"_s))->toXmlString()};
+    const auto loadWithRoot = [&](const QString &root) {
+        serverSettings()->setValue("SettingsFolder", root + u"/settings"_s);
+        flows.finish(QFuture<void>(manager.loadFlows(fromServer)));
+        flows.finish(QFuture<void>(flows.designer.core().workspace().store.flush()));
+    };
+    const auto firstFolder = [&] { return flows.designer.flow(u"A"_s)->backingFolders().first().folderPath; };
+    const QString oldRoot = qEnvironmentVariable("NEVARO_ROOT");
+    const QString below = firstFolder().mid(oldRoot.size());
+    loadWithRoot(oldRoot);
+    edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
+    flows.finish(QFuture<void>(flows.designer.core().workspace().store.flush()));
+
+    loadWithRoot(flows.folder.path());
+    EXPECT_EQ(firstFolder(), flows.folder.path() + below);
+    EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
+}
+
+TEST(FlowManager, ProcessingStartsOnlyWithAServer)
+{
+    Exchange flows;
+    FlowManager &manager = flows.designer.core().workspace().flows;
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    flows.finish(manager.startFlows({view.flowId()}));
+    flows.finish(manager.stopProcessing(false));
+    ASSERT_TRUE(waitFor([&] { return !view.isActive(); }));
+
+    flows.server.stopListening();
+    flows.finish(manager.startProcessing());
+    flows.designer.answer(u"Processing is stopped"_s, u"OK"_s);
+    EXPECT_FALSE(FlowManager::isProcessing());
+
+    flows.server.listenAgain();
+    flows.designer.choose(u"startProcessingAction"_s);
+    EXPECT_TRUE(waitFor([&] { return view.isActive(); }));
+}
+
+TEST(FlowManager, NamesTheFlowsThatStayedOff)
+{
+    Exchange flows;
+    flows.server.refuse(u"SubmitFlow"_s, u"In"_s, u"Path"_s, u"Folder is missing"_s);
+    flows.designer.core().workspace().flows.startFlows({flows.id(u"A"_s), flows.id(u"B"_s)});
+    const QMessageBox *message = flows.designer.message(u"Flow activation failed"_s);
+    ASSERT_TRUE(message);
+    EXPECT_EQ(message->informativeText(), "A\n - In: Path: Folder is missing\nB\n - In: Path: Folder is missing");
 }

@@ -199,6 +199,7 @@ TEST(FlowPane, AClickRenamesAndADoubleClickActivates)
 {
     Flows flows;
     flows.server.refuse(u"SubmitFlow"_s, u"In"_s, u"Path"_s, u"Folder is missing"_s); // it stays as it is
+    // The pauses are part of the input: the time between clicks decides what they mean.
     const int patience = QApplication::doubleClickInterval() + 300;
     const QPoint name = flows.tree().visualItemRect(flows.row(u"A"_s)).center();
     const auto isNaming = [&] { return flows.tree().viewport()->findChild<QLineEdit *>(); };

@@ -1,6 +1,7 @@
 #include "designer/flows/flow_store.h"
 
 #include "designer/stand_in/example_flows.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -47,7 +48,7 @@ TEST(FlowStore, KeepsTheNewerFlowAndSetsAsideWhatIsUnknownOrBroken)
     {
         FlowStore store(folder);
         EXPECT_EQ(names(merged(store, {server->toXmlString(), second->toXmlString()})), (QStringList{u"Old"_s, u"Second"_s}));
-        QTest::qWait(5); // a later stamp
+        ASSERT_TRUE(waitFor([stamped = QDateTime::currentDateTime()] { return QDateTime::currentDateTime() > stamped; }));
         const auto edited = server->clone();
         edited->setFlowName(u"Edited"_s);
         store.save(edited->freeze(), folder + u"/flows 00000.xml"_s, true);

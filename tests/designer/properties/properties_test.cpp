@@ -321,7 +321,7 @@ TEST(Properties, AnOutsideProgramEditsACopyOfTheFile)
 TEST(Properties, ARunningFlowIsOnlyShown)
 {
     Pane pane;
-    pane.view.setState(u"Running"_s);
+    pane.view.setState(ZECore::FlowState::Running);
     pane.select({u"In"_s});
     EXPECT_FALSE(pane.cell<QLineEdit>(u"JobState"_s));
 }

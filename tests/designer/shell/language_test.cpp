@@ -1,72 +1,121 @@
 #include "corekit/log/languages.h"
 #include "corekit/log/localize_manager.h"
+#include "corekit/xml/xml_node.h"
+#include "designer/elements/element_tree.h"
+#include "designer/elements/new_objects.h"
 #include "designer/shell/designer.h"
+#include "designer/shell/preferences.h"
+#include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/widgets/languages.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
-#include <QDataStream>
 #include <QDir>
+#include <QMenuBar>
+#include <QProcess>
+#include <QTranslator>
 
 using namespace Qt::StringLiterals;
+using namespace Pictora;
+using ZECore::XmlNode;
 
 namespace {
 
-struct Translation
-{
-    QByteArray context, source;
-    QString text;
-};
+const QString mark = u"¤"_s;
 
-quint32 hashOf(const QByteArray &source)
+// Translates every message of a catalogue by putting the mark in front of it.
+void markAll(XmlNode &node)
 {
-    quint32 hash = 0;
-    for (const char letter : source) {
-        hash = (hash << 4) + uchar(letter);
-        const quint32 high = hash & 0xf0000000;
-        hash = (hash ^ (high >> 24)) & ~high;
+    const XmlNode *source = node.child(u"source"_s);
+    for (XmlNode &child : node.children) {
+        if (child.name != "translation"_L1) {
+            markAll(child);
+            continue;
+        }
+        child.attributes.clear();
+        XmlNode &text = child.children.empty() ? child : child.children.front();
+        text.text = mark + source->text;
     }
-    return hash;
 }
 
-// A .qm file, as translators' tools make it: the texts, and where each stands by the hash of its source.
-void writeCatalogue(const QString &path, const QList<Translation> &translations)
+// Makes a language pack with the translators' own tools, and installs it.
+class Language : public testing::Test
 {
-    enum : quint8 { Hashes = 0x42, Messages = 0x69, End = 1, Text = 3, Source = 6, Context = 7 };
-    QByteArray messages, places;
-    QDataStream message(&messages, QIODevice::WriteOnly), place(&places, QIODevice::WriteOnly);
-    QMap<quint32, quint32> offsets;
-    for (const Translation &translation : translations) {
-        offsets.insert(hashOf(translation.source), quint32(messages.size()));
-        message << quint8(Text) << translation.text << quint8(Source) << translation.source << quint8(Context)
-                << translation.context << quint8(End);
+protected:
+    void SetUp() override
+    {
+        const QString strings = ZECore::languagesFolder() + u"/deDE/Strings"_s;
+        const QString catalogue = strings + u"/Common_deDE.ts"_s;
+        ASSERT_TRUE(QDir().mkpath(strings));
+        ASSERT_EQ(QProcess::execute(QStringLiteral(SOURCES "/src/designer/documents/make_catalogue"), {catalogue}), 0);
+        XmlNode messages = XmlNode::parse(contentOf(catalogue).replace("<!DOCTYPE TS>", "")).value();
+        markAll(messages);
+        ASSERT_TRUE(messages.save(catalogue));
+        ASSERT_EQ(QProcess::execute(u"/usr/lib/qt6/bin/lrelease"_s, {u"-silent"_s, catalogue}), 0);
+        ASSERT_EQ(ZECore::installedLanguages(), (QStringList{u"English"_s, mark + u"language"_s}));
+        GuiLib::installLanguage(mark + u"language"_s);
     }
-    for (auto offset = offsets.cbegin(); offset != offsets.cend(); ++offset)
-        place << offset.key() << offset.value();
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(QByteArray::fromHex("3cb86418caef9c95cd211cbf60a1bddd"));
-    QDataStream(&file) << quint8(Hashes) << places << quint8(Messages) << messages;
+
+    void TearDown() override
+    {
+        qDeleteAll(qApp->findChildren<QTranslator *>());
+        GuiLib::installLanguage(u"English"_s);
+    }
+};
+
+void collectMenu(const QWidget &menu, QStringList &texts)
+{
+    for (const QAction *action : menu.actions()) {
+        texts << action->text();
+        if (action->menu())
+            collectMenu(*action->menu(), texts);
+    }
+}
+
+void collectProperties(const GuiLib::IProperty &parent, QStringList &texts)
+{
+    for (const GuiLib::IProperty *property : parent.children(false)) {
+        texts << GuiLib::translateWithContext("PropertyTagName", property->name()) << property->toolTip().section("</p>"_L1, 0, 0);
+        if (property->isBool() || property->isEnum())
+            for (const QString &choice : property->choices())
+                texts << GuiLib::translateWithContext("PropertyEnums", choice);
+        collectProperties(*property, texts);
+    }
 }
 
 } // namespace
 
-TEST(Language, AFolderWithCataloguesIsOfferedAndUsed)
+TEST_F(Language, ACatalogueFromTheSourcesCoversMenusToolBoxPropertiesAndPreferences)
 {
-    EXPECT_EQ(ZECore::installedLanguages(), QStringList(u"English"_s));
-    const QString strings = ZECore::languagesFolder() + u"/deDE/Strings"_s;
-    ASSERT_TRUE(QDir().mkpath(strings));
-    writeCatalogue(strings + u"/Common_deDE.qm"_s,
-                   {{"LangSupport", "language", u"Deutsch"_s}, {"Logging", "Info", u"Hinweis"_s}});
-    writeCatalogue(strings + u"/Designer_deDE.qm"_s,
-                   {{"Pictora::WorkspaceActions", "&Design", u"E&ntwurf"_s}, {"ElementName", "Folder", u"Ordner"_s}});
-    EXPECT_EQ(ZECore::installedLanguages(), (QStringList{u"English"_s, u"Deutsch"_s}));
-
-    GuiLib::installLanguage(u"Deutsch"_s);
-    StandIn server;
+    const auto flow = twoFolders(u"All"_s);
+    for (const ElementType &type : ElementCatalogue().elements())
+        if (const ZECore::FlowObject element = newElement(*flow, type.id, {}); !element.isNull())
+            newConnection(*flow, element, element);
+    StandIn server({flow});
     Designer designer(server.port(), server.watchdogPort());
-    EXPECT_EQ(designer.core().actions().action(u"designViewAction"_s)->text(), u"E&ntwurf"_s);
-    EXPECT_EQ(GuiLib::translateWithContext("ElementName", u"Folder\r"_s), u"Ordner"_s);
-    EXPECT_EQ(ZECore::LocalizeManager::instance().translate(u"Info"_s, u"Logging"_s), u"Hinweis"_s);
+    ASSERT_TRUE(designer.start());
+
+    QStringList texts;
+    collectMenu(*designer.window().menuBar(), texts);
+    for (QTreeWidgetItemIterator row(designer.window().findChild<ElementTree *>()); *row; ++row)
+        texts << (*row)->text(0) << (*row)->toolTip(0);
+    FlowView &view = *designer.flow(u"All"_s);
+    collectProperties(*view.properties(), texts);
+    for (const ZECore::FlowObject &object : view.flow()->getFlowObjects()) {
+        view.select({object.getId()});
+        collectProperties(*view.properties(), texts);
+    }
+    const Preferences preferences(QString::fromUtf8(contentOf(QStringLiteral(SOURCES "/resources/preferences/server.xml"))));
+    for (const PreferenceGroup &group : preferences.groups()) {
+        texts << group.name << group.toolTip;
+        for (const Preference &preference : group.preferences)
+            texts << preference.definition.name << preference.definition.toolTip;
+    }
+
+    texts.removeIf([](const QString &text) { return text.contains(mark) || !text.contains(QRegularExpression(u"[a-z]"_s)); });
+    texts.removeDuplicates();
+    EXPECT_EQ(texts, QStringList());
+    EXPECT_EQ(ZECore::LocalizeManager::instance().translate(u"Folder"_s, u"ElementName"_s), mark + u"Folder"_s);
 }

@@ -1,15 +1,25 @@
 #include "designer/properties/properties_explorer.h"
 #include "designer/shell/preferences_dialog.h"
 #include "support/wait.h"
+#include "designer/shell/designer.h"
+#include "designer/shell/preferences_form.h"
+#include "designer/stand_in/example_flows.h"
+#include "designer/stand_in/stand_in.h"
+#include "env/xml_values.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
 #include <QComboBox>
 #include <QListWidget>
+#include <QTcpServer>
+#include <QTest>
+#include <QMessageBox>
+#include <QApplication>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;
-using ZECore::XmlNode;
+using ZECore::XmlNode, ZECore::XMLValues;
 
 namespace {
 
@@ -22,13 +32,20 @@ const QString serverDocument =
     "RequiresOstrelRestart=\"No\" Dependency=\"MailSend/SMTPAuth\" Dependencyvalue=\"Yes\">a\\nb</UserPreference>"
     "</Group></UserPreferences>"_s;
 
+const QString cleanUpKey = u"ApplicationData/RunCleanupStartingAt"_s;
+
+QString shippedDocument()
+{
+    return QString::fromUtf8(contentOf(QStringLiteral(SOURCES "/resources/preferences/server.xml")));
+}
+
 } // namespace
 
 TEST(Preferences, GoBackAsTheyCameButForWhatWasChanged)
 {
     PreferencesDialog dialog(serverDocument);
     dialog.show();
-    EXPECT_FALSE(dialog.changesServer());
+    EXPECT_FALSE(dialog.preferences().changesServer());
     auto *groups = dialog.findChild<QListWidget *>(u"groups"_s);
     groups->setCurrentItem(groups->findItems(u"Mail send"_s, Qt::MatchExactly).value(0));
     auto *explorer = dialog.findChild<GuiLib::PropertiesExplorer *>();
@@ -37,13 +54,81 @@ TEST(Preferences, GoBackAsTheyCameButForWhatWasChanged)
     auto *choices = explorer->findChild<QComboBox *>();
     choices->setCurrentIndex(choices->findData(u"No"_s));
     emit choices->activated(choices->currentIndex());
-    EXPECT_TRUE(dialog.changesServer());
-    EXPECT_FALSE(dialog.needsServerRestart());
+    EXPECT_TRUE(dialog.preferences().changesServer());
+    EXPECT_FALSE(dialog.preferences().needsServerRestart());
 
-    const XmlNode sent = XmlNode::parse(dialog.serverXml().toUtf8()).value(),
+    const XmlNode sent = XmlNode::parse(dialog.preferences().serverXml().toUtf8()).value(),
                   came = XmlNode::parse(serverDocument.toUtf8()).value();
     const XmlNode &group = sent.children.at(0);
     EXPECT_EQ(group.children.at(0).text, "No");
     EXPECT_EQ(group.children.at(1).text, "a\\nb"); // hidden now, and kept to the letter
     EXPECT_EQ(group.children.at(1).attributes, came.children.at(0).children.at(1).attributes);
+}
+
+TEST(Preferences, AWrongValueIsNamedAndHoldsBackOk)
+{
+    QTcpServer stranger;
+    for (quint16 port = 61000; !stranger.listen(QHostAddress::LocalHost, port);)
+        ++port;
+    const struct
+    {
+        QString key;
+        QString value;
+        QString error;
+    } cases[] = {
+        {cleanUpKey, u"99:99"_s, u"Run cleanup starting at (hh:mm): Enter a time"_s},
+        {u"Processing/ConcurrentFileTransfers"_s, u"many"_s, u"Concurrent file transfers: Enter a whole number"_s},
+        {XMLValues::UP_IC_PICTORAPORT, u"51053"_s, u"Port for Nevaro Designer: Port 51053 is the value of 'Port for Nevaro Watchdog'"_s},
+        {XMLValues::UP_IC_WATCHDOGPORT, u"80"_s, u"from 49152 through 65535"_s},
+        {XMLValues::UP_IC_QUILLONPORT, QString::number(stranger.serverPort()), u"is in use"_s},
+    };
+    PreferencesDialog dialog(shippedDocument());
+    dialog.show();
+    PreferencesForm form;
+    for (const auto &[key, value, error] : cases) {
+        form.type(key, value);
+        EXPECT_TRUE(form.line("error").contains(error)) << form.line("error");
+        EXPECT_FALSE(form.canAccept()) << key;
+        form.type(key, dialog.preferences().find(key)->before);
+        EXPECT_TRUE(form.canAccept()) << key;
+    }
+}
+
+TEST(Preferences, EscapeLeavesAChoiceAndARestartIsAnnouncedAtOnce)
+{
+    PreferencesDialog dialog(shippedDocument());
+    dialog.show();
+    PreferencesForm form;
+    QWidget *choice = form.open(u"Processing/LanguageEnvironment"_s);
+    EXPECT_EQ(form.line("notice"), "");
+    QTest::keyClick(choice, Qt::Key_J);
+    EXPECT_EQ(form.line("notice"), "Nevaro Server restart is required");
+    QTest::keyClick(choice, Qt::Key_Escape);
+    EXPECT_TRUE(dialog.isVisible());
+    EXPECT_TRUE(dialog.preferences().needsServerRestart());
+}
+
+TEST(Preferences, ARefusalOfTheServerShowsInTheDialog)
+{
+    StandIn server({twoFolders(u"Jobs"_s)});
+    server.setAnswer(u"GetServerSettings"_s, shippedDocument());
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    server.refuse(u"SubmitSettings"_s);
+    designer.choose(u"preferencesAction"_s);
+    PreferencesForm form;
+    form.type(cleanUpKey, u"03:30"_s);
+    form.accept();
+    ASSERT_TRUE(waitFor([&] { return form.dialog().isVisible(); }));
+    EXPECT_TRUE(form.line("error").contains("Run cleanup starting at"_L1)) << form.line("error");
+    EXPECT_EQ(QApplication::activeModalWidget(), &form.dialog());
+
+    GuiLib::tell(u"Meanwhile"_s, u"A message stands on the dialog, and outlives it."_s);
+    const QPointer<QMessageBox> message = designer.message(u"Meanwhile"_s);
+    EXPECT_EQ(message->parentWidget(), &form.dialog());
+    server.heal();
+    form.dialog().accept();
+    EXPECT_TRUE(waitFor([&] { return !designer.window().findChild<PreferencesDialog *>(); }));
+    EXPECT_TRUE(server.answer(u"GetServerSettings"_s).contains(">03:30<"_L1));
+    EXPECT_TRUE(message && message->isVisible());
 }

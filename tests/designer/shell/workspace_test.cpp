@@ -1,6 +1,11 @@
+#include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_design_area.h"
+#include "designer/canvas/flow_edit.h"
 #include "designer/canvas/flow_scene.h"
+#include "designer/elements/elements_pane.h"
 #include "designer/flows/flow_pane.h"
+#include "designer/monitoring/log_line.h"
+#include "designer/monitoring/message_pane.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -9,15 +14,19 @@
 #include "env/env_manager.h"
 #include "env/xml_values.h"
 #include "platform/single_instance.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
 
 #include <QApplication>
 #include <QCheckBox>
+#include <QTest>
+#include <QLabel>
+#include <QLineEdit>
 #include <QMenuBar>
 #include <QMessageBox>
-#include <QTest>
+#include <QTableView>
 #include <QTreeWidget>
 
 using namespace Qt::StringLiterals;
@@ -40,10 +49,11 @@ struct Running : Served, Designer // with one flow, "Jobs"
         EXPECT_TRUE(start());
         selectFlow(u"Jobs"_s);
     }
+    QString label(const char *name) { return window().findChild<QLabel *>(QLatin1StringView(name))->text(); }
     void activate()
     {
         choose(u"activateFlowsAction"_s);
-        EXPECT_TRUE(waitFor([&] { return flow()->state() == "Running"_L1; }));
+        EXPECT_TRUE(waitFor([&] { return flow()->state() == ZECore::FlowState::Running; }));
     }
 };
 
@@ -52,7 +62,7 @@ struct Running : Served, Designer // with one flow, "Jobs"
 TEST(Workspace, KeepsTheSelectionWhileTheCanvasIsAway)
 {
     Running designer;
-    const QString selected = designer.flow()->flow()->getFlowObjects(u"Folder"_s).first().getId();
+    const QString selected = designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Folder).first().getId();
     designer.flow()->select({selected});
     designer.window().canvas().setFocus();
     designer.choose(u"usersViewAction"_s);
@@ -125,7 +135,7 @@ TEST(Workspace, AMenuOpenedByKeysStillWorksOnTheCanvas)
 TEST(Workspace, TakesANameThatIsStillBeingTyped)
 {
     Running designer;
-    const QString folder = designer.flow()->flow()->getFlowObjects(u"Folder"_s).first().getId();
+    const QString folder = designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Folder).first().getId();
     designer.window().canvas().setFocus();
     designer.flow()->scene().editName(folder);
     QTest::keyClicks(&designer.window().canvas(), u"Late jobs"_s);
@@ -138,11 +148,87 @@ TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
     Running designer;
     designer.server.refuse(u"SubmitFlow"_s, u"In"_s, u"Path"_s, u"Folder is missing"_s);
     designer.choose(u"activateFlowsAction"_s);
-    ASSERT_TRUE(waitFor([&] { return designer.flow()->stateText() == "Invalid"_L1; }));
+    ASSERT_TRUE(waitFor([&] { return designer.flow()->shownState() == ShownState::Invalid; }));
     EXPECT_TRUE(designer.flow()->isEditable());
     const QStringList selected = designer.flow()->selectedIds(); // it leads there
     ASSERT_EQ(selected.size(), 1);
     EXPECT_EQ(designer.flow()->validator().messagesOf(selected.first()).value(u"Path"_s), u"Folder is missing"_s);
+    EXPECT_TRUE(waitFor([&] { return designer.label("warning").contains("Path: Folder is missing"_L1); }));
+}
+
+TEST(Workspace, SaysWhyAFlowCannotBeChanged)
+{
+    Running designer;
+    const auto *badge = designer.window().findChild<QWidget *>(u"stateBadge"_s);
+    EXPECT_FALSE(badge->isVisible());
+    designer.flow()->lock({});
+    EXPECT_TRUE(waitFor([&] { return designer.label("selectedKind") == "Locked"_L1; }));
+    designer.activate();
+    EXPECT_TRUE(waitFor([&] { return designer.label("selectedKind") == "Running"_L1; }));
+    EXPECT_TRUE(badge->isVisible() && badge->accessibleName().contains("Deactivate"_L1));
+}
+
+TEST(Workspace, WarnsOfValuesThatAScriptRefuses)
+{
+    Running designer;
+    const QString id = edits::addElement(*designer.flow(), u"ScriptElement"_s, {400, 100});
+    const auto setField = [&](const QString &name, const QString &validation, const QString &editor, const QString &value) {
+        FlowEdit edit(*designer.flow(), name);
+        ZECore::FlowObjectField field = edit.flow().getFlowObject(id).createField(name);
+        field.setProperty(u"Validation"_s, validation);
+        field.setProperty(u"Subtype"_s, editor);
+        field.setValue(value);
+        edit.commit();
+    };
+    const auto refusedAre = [&](const QStringList &fields) {
+        return waitFor([&] { return designer.flow()->validator().messagesOf(id).keys() == fields; });
+    };
+    designer.server.refuse(u"IsPropertyValid"_s);
+    setField(u"Copies"_s, u"Custom"_s, u"inline"_s, u"-1"_s);
+    setField(u"Preset"_s, u"Standard"_s, u"askplugin"_s, u"No longer offered"_s);
+    EXPECT_TRUE(refusedAre({u"Copies"_s, u"Preset"_s}));
+    designer.server.heal();
+    setField(u"Preset"_s, u"Standard"_s, u"askplugin"_s, u"Second choice"_s);
+    EXPECT_TRUE(refusedAre({}));
+}
+
+TEST(Workspace, TheElementSearchWorksByKeys)
+{
+    Running designer;
+    auto *search = designer.window().elementsPane().findChild<QLineEdit *>();
+    QTest::keyClicks(search, u"uncompress"_s);
+    QTest::keyClick(search, Qt::Key_Return);
+    EXPECT_EQ(designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Uncompress).size(), 1);
+    QTest::keyClick(search, Qt::Key_Down);
+    EXPECT_EQ(designer.window().focusWidget()->objectName(), "elementTree");
+}
+
+TEST(Workspace, MessagesCanBeReadOnASmallScreen)
+{
+    Running designer;
+    designer.window().resize(1366, 700);
+    for (const QString &view : {u"testViewAction"_s, u"runViewAction"_s}) {
+        designer.choose(view);
+        const auto *table = designer.window().messagePanes().first()->findChild<QTableView *>(u"messages"_s);
+        const int needed = table->fontMetrics().averageCharWidth() * 40;
+        const auto room = [&] {
+            return table->viewport()->width() - table->columnViewportPosition(int(GuiLib::LogColumn::Message));
+        };
+        EXPECT_TRUE(waitFor([&] { return table->isVisible() && room() >= needed; })) << view << room();
+    }
+}
+
+TEST(Workspace, NamesALogThatCannotBeOpened)
+{
+    StandIn server({twoFolders(u"Jobs"_s)});
+    const QString path = qEnvironmentVariable("NEVARO_ROOT") + u"/broken.db"_s;
+    writeFile(path, QByteArray(2000, 'x'));
+    server.setAnswer(u"GetDatabase"_s, path);
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    const QMessageBox *message = designer.message(u"Database error"_s);
+    ASSERT_TRUE(message);
+    EXPECT_TRUE(message->text().contains(path) && message->text().contains("not a database"_L1)) << message->text();
 }
 
 TEST(Workspace, SaysWhenAnAcceptedFlowDoesNotStart)
@@ -158,17 +244,14 @@ TEST(Workspace, LeavesAWorkingServerOnlyAsTheUserWants)
 {
     Running designer;
     designer.activate();
-    designer.window().close();
+    const QFuture<bool> closed = designer.core().close();
     designer.answer(u"Keep processing?"_s, u"Cancel"_s);
-    QTest::qWait(50);
+    ASSERT_TRUE(waitFor([&] { return closed.isFinished(); }));
     EXPECT_TRUE(designer.window().isVisible());
     EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
 
-    QMessageBox *question = nullptr;
-    for (int tries = 0; tries < 3 && !question; ++tries) { // the first question may still be on its way out
-        designer.window().close();
-        question = designer.message(u"Keep processing?"_s);
-    }
+    designer.window().close();
+    QMessageBox *question = designer.message(u"Keep processing?"_s);
     ASSERT_TRUE(question);
     question->checkBox()->setChecked(true);
     designer.answer(u"Keep processing?"_s, u"Yes"_s);
@@ -176,7 +259,6 @@ TEST(Workspace, LeavesAWorkingServerOnlyAsTheUserWants)
     EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
     EXPECT_TRUE(designer.server.wasAsked(u"ResetRestartCounts"_s));
     EXPECT_EQ(GuiLib::readDesignerSetting(exitKey), u"Ensure processing is started"_s);
-    GuiLib::writeDesignerSetting(exitKey, {});
 }
 
 TEST(Workspace, EndsAnIdleServerWithoutAsking)

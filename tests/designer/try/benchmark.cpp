@@ -1,4 +1,5 @@
 // How quick the canvas is with a large flow, and the panes with long lists: designer_benchmark [ELEMENTS [MESSAGES]]
+// What it costs to switch many flows on and off: designer_benchmark --flows COUNT
 #include "corekit/files/job_name.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_design_area.h"
@@ -16,6 +17,7 @@
 #include "designer/widgets/look.h"
 #include "env/env_manager.h"
 #include "support/files.h"
+#include "designer/shell/workspace_core.h"
 
 #include <QApplication>
 #include <QComboBox>
@@ -79,23 +81,25 @@ void measureMessages(int count)
     }
 }
 
+double threadSeconds()
+{
+    timespec time{};
+    ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+}
+
 // The share of five seconds for which the window's thread works, while something changes each second.
 void measureLoad(const char *what, const std::function<void(int)> &change)
 {
     constexpr int seconds = 5;
-    const auto threadTime = [] {
-        timespec time{};
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-        return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-    };
-    const double start = threadTime();
+    const double start = threadSeconds();
     for (int second = 0; second < seconds; ++second) {
         change(second);
         QEventLoop loop;
         QTimer::singleShot(std::chrono::seconds(1), &loop, &QEventLoop::quit);
         loop.exec();
     }
-    std::printf("%-44s %7.1f %%\n", what, (threadTime() - start) * 100 / seconds);
+    std::printf("%-44s %7.1f %%\n", what, (threadSeconds() - start) * 100 / seconds);
 }
 
 void measureFiles()
@@ -148,6 +152,34 @@ void measureDashboard()
     measureLoad("3,000 problems, and one more each second", [&](int second) { addJob(jobs + second); });
 }
 
+// The processor time of the window's thread, with all flows selected.
+void measureManyFlows(int count)
+{
+    const QTemporaryDir root;
+    qputenv("NEVARO_ROOT", root.path().toUtf8());
+    QList<std::shared_ptr<ZECore::Flow>> flows;
+    for (int i = 0; i < count; ++i)
+        flows << twoFolders(QString("Flow %1").arg(i));
+    StandIn server(flows);
+    WorkspaceCore core({{}, server.port(), server.watchdogPort()});
+    FlowManager &manager = core.workspace().flows;
+    const auto measureUntil = [&](const char *what, ZECore::FlowState state, const std::function<void()> &begin) {
+        const double start = threadSeconds();
+        begin();
+        QEventLoop loop;
+        QObject::connect(&manager, &FlowManager::flowsChanged, &loop, [&] {
+            if (std::ranges::all_of(server.flowIds(), [&](const QString &id) { return manager.flow(id) && manager.flow(id)->state() == state; }))
+                loop.quit();
+        });
+        loop.exec();
+        std::printf("%d flows %-12s %6.2f s\n", count, what, threadSeconds() - start);
+    };
+    measureUntil("loaded", ZECore::FlowState::Ready, [&] { core.startUp(); });
+    manager.showFlows(server.flowIds());
+    measureUntil("activated", ZECore::FlowState::Running, [&] { manager.startFlows(server.flowIds()); });
+    measureUntil("deactivated", ZECore::FlowState::Ready, [&] { manager.stopFlows(server.flowIds(), false); });
+}
+
 } // namespace
 
 int main(int argc, char **argv)
@@ -155,6 +187,10 @@ int main(int argc, char **argv)
     QApplication application(argc, argv);
     ZECore::EnvManager::initialize();
     GuiLib::applyLook(application);
+    if (argc == 3 && qstrcmp(argv[1], "--flows") == 0) {
+        measureManyFlows(atoi(argv[2]));
+        return 0;
+    }
     const ZECore::FlowPtr flow = largeFlow("Large", argc > 1 ? atoi(argv[1]) : 2000)->freeze();
     const QString xml = flow->toXmlString();
     std::printf("%lld objects, %lld KB\n", static_cast<long long>(flow->getFlowObjects().size()),

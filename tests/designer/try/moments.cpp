@@ -55,7 +55,7 @@ void takeMenus(Album &album, WorkspaceWindow &window, const FlowView &flow)
 // One property being edited, and other ways to do it.
 void takeProperty(Album &album, WorkspaceWindow &window, FlowView &flow)
 {
-    flow.select({flow.flow()->getFlowObjects(u"Folder"_s).first().getId()});
+    flow.select({flow.flow()->getFlowObjects(ZECore::ElementType::Folder).first().getId()});
     QTest::qWait(50);
     auto *properties = window.findChild<QTreeWidget *>(u"properties"_s);
     QTest::mouseClick(properties->viewport(), Qt::LeftButton, {}, {200, 36});

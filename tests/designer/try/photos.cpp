@@ -1,4 +1,4 @@
-// Photographs the program with example flows, light and dark, for people to look at: designer_photos FOLDER
+// Photographs the program with example flows, light and dark, for people to look at: designer_photos FOLDER [--window | --docs]
 #include "corekit/files/job_name.h"
 #include "corekit/values/value_document.h"
 #include "designer/canvas/flow_design_area.h"
@@ -110,7 +110,7 @@ void takeCanvas(Album &album, StandIn &server)
     area.setFocus();
     album.take(area, u"canvas-nothing"_s);
     shown.show({&view});
-    view.select({view.flow()->getFlowObjects(u"Checkpoint"_s).first().getId()});
+    view.select({view.flow()->getFlowObjects(ZECore::ElementType::Checkpoint).first().getId()});
     album.take(area, u"canvas"_s);
     point(area, placeOf(area, view, u"Unpacked"_s));
     album.take(area, u"canvas-hover"_s);
@@ -118,15 +118,18 @@ void takeCanvas(Album &album, StandIn &server)
     point(area, placeOf(area, view, u"Plate setter"_s));
     album.take(area, u"canvas-connecting"_s);
     view.scene().leaveMode();
-    view.select(
-        {view.flow()->getOutgoingConnections(view.flow()->getFlowObjects(u"Checkpoint"_s).first().getId()).last().getId()});
+    view.select({view.flow()
+                     ->getOutgoingConnections(view.flow()->getFlowObjects(ZECore::ElementType::Checkpoint).first().getId())
+                     .last()
+                     .getId()});
     album.take(area, u"canvas-connection"_s);
-    view.scene().editName(view.flow()->getFlowObjects(u"Uncompress"_s).first().getId());
+    view.scene().editName(view.flow()->getFlowObjects(ZECore::ElementType::Uncompress).first().getId());
     album.take(area, u"canvas-naming"_s);
     view.scene().leaveMode();
     fillFolders(view);
-    view.setState(u"Running"_s);
-    area.setProblems({{{view.flowId(), view.flow()->getFlowObjects(u"FTPSend"_s).first().getId()}, u"Cannot connect"_s}});
+    view.setState(ZECore::FlowState::Running);
+    area.setProblems(
+        {{{view.flowId(), view.flow()->getFlowObjects(ZECore::ElementType::FTPSend).first().getId()}, u"Cannot connect"_s}});
     QTest::qWait(400);
     album.take(area, u"canvas-running"_s);
     shown.show(flows);
@@ -274,7 +277,7 @@ void takeWindow(Album &album, StandIn &server, bool withMoments)
     FlowView &view = *core.workspace().flows.flows().first();
     fillFolders(view);
     core.workspace().shown.show({&view});
-    view.select({view.flow()->getFlowObjects(u"Folder"_s).first().getId()});
+    view.select({view.flow()->getFlowObjects(ZECore::ElementType::Folder).first().getId()});
     for (const auto &[mode, name] : {std::pair(int(ViewMode::Design), u"window-design"_s),
                                      {ViewMode::Test, u"window-test"_s},
                                      {ViewMode::Run, u"window-run"_s},
@@ -289,6 +292,67 @@ void takeWindow(Album &album, StandIn &server, bool withMoments)
     }
     if (withMoments)
         takeMoments(album, core, server);
+}
+
+// The example flows as a print shop would have them: complete, and with their folders below the home folder.
+QList<std::shared_ptr<ZECore::Flow>> printShopFlows()
+{
+    const QList<std::shared_ptr<ZECore::Flow>> flows = exampleFlows();
+    flows.last()->setFlowName(u"Newspaper ads"_s);
+    const QMap<QString, QString> values{
+        {u"FTPServer"_s, u"ftp.platesetter.example"_s},
+        {u"FTPLogin"_s, u"prepress"_s},
+        {u"FTPPassword"_s, u"example"_s},
+        {u"POP3Server"_s, u"mail.printshop.example"_s},
+        {u"POP3Accounts"_s, ZECore::XMLValueProcessor::generateXMLValue(u"accountsdef"_s, QStringList(u"jobs;example"_s))},
+        {u"ToAddresses"_s, u"proofs@printshop.example"_s}};
+    for (const ZECore::FlowObject &object : flows.first()->getFlowObjects()) {
+        for (const auto &[name, value] : values.asKeyValueRange())
+            if (object.hasField(name))
+                object.getField(name).setValue(value);
+        const QString folder = QDir::homePath() + u"/Proofing/"_s + object.getName();
+        if (object.is(ZECore::ElementType::Folder) && QDir().mkpath(folder)) {
+            object.getField(u"Path"_s).setValue(folder);
+            object.getField(u"Path"_s).setProperty(u"Subtype"_s, u"choosefolder"_s);
+        }
+    }
+    return flows;
+}
+
+// The two pictures in docs/. They fill folders below $HOME, so give the program an empty one.
+void takeDocumentation(Album &album)
+{
+    StandIn server(printShopFlows());
+    LogFile log;
+    writeLog(log);
+    server.setAnswer(u"GetDatabase"_s, log.path());
+    tellOfWork(server);
+    WorkspaceCore core({{}, server.port(), server.watchdogPort()});
+    WorkspaceWindow &window = core.window();
+    window.setWindowState({});
+    window.resize(1440, 900);
+    const QFuture<bool> started = core.startUp();
+    if (!QTest::qWaitFor([&] { return started.isFinished(); }, 30000))
+        return void(std::printf("No start\n"));
+    FlowView &view = *core.workspace().flows.flows().first();
+    for (const BackingFolderInfo &folder : view.backingFolders())
+        for (int i = 0; i < folder.elementId.toInt() * 5 % 9; ++i)
+            if (QFile job(folder.folderPath + u'/' + jobName(i)); job.open(QIODevice::WriteOnly))
+                job.resize((i * 7 + 3) * 410000);
+    core.workspace().shown.show({&view});
+    const ZECore::FlowObject first = view.flow()->getFlowObjects(ZECore::ElementType::Folder).first();
+    view.select({first.getId()});
+    emit window.canvas().folderChosen(first.getFolderPath());
+    window.canvas().scaleToFit(true);
+    QTest::qWait(1500);
+    album.take(window, u"designer"_s);
+
+    GuiLib::usePalette(true);
+    view.select({});
+    core.workspace().flows.startFlows(server.flowIds());
+    window.setViewMode(ViewMode::Run);
+    QTest::qWait(5000);
+    album.take(window, u"designer-run"_s);
 }
 
 void takeFirstStart(Album &album)
@@ -315,11 +379,15 @@ int main(int argc, char **argv)
     ZECore::EnvManager::initialize();
     GuiLib::applyLook(application);
     Album album(application.arguments().value(1, u"."_s));
+    if (application.arguments().contains(u"--docs"_s)) {
+        takeDocumentation(album);
+        return 0;
+    }
     const bool takesOnlyEditors = application.arguments().contains(u"--editors"_s);
     if (!takesOnlyEditors)
         takeFirstStart(album);
     for (const bool dark : {false, true}) {
-        GuiLib::setAppearance(dark ? GuiLib::Appearance::Dark : GuiLib::Appearance::Light);
+        GuiLib::usePalette(dark);
         album.setSuffix(dark ? u"-dark"_s : QString());
         takeEditors(album);
         takeFilledPanes(album);

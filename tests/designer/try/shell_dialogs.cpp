@@ -55,7 +55,7 @@ std::unique_ptr<QWidget> forceQuit()
 
 std::unique_ptr<QWidget> about()
 {
-    auto dialog = std::make_unique<AboutDialog>(nullptr);
+    auto dialog = std::make_unique<AboutLayer::TobAboutDialog>(nullptr);
     dialog->setAttribute(Qt::WA_DeleteOnClose, false);
     return dialog;
 }

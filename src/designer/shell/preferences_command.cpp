@@ -1,0 +1,132 @@
+#include "designer/shell/preferences_command.h"
+
+#include "designer/elements/elements_pane.h"
+#include "designer/flows/flow_pane.h"
+#include "designer/users/users_pane.h"
+#include "designer/shell/preferences_dialog.h"
+#include "designer/shell/server_checks.h"
+#include "env/env_manager.h"
+#include "env/xml_values.h"
+
+using ZECore::EnvManager, ZECore::XMLValues;
+
+namespace Pictora {
+
+namespace {
+
+constexpr int stoppingPollMilliseconds = 200;
+
+} // namespace
+
+PreferencesCommand::PreferencesCommand(Workspace &workspace, WorkspaceWindow &window) : m_workspace(workspace), m_window(window)
+{
+}
+
+QFuture<void> PreferencesCommand::run()
+{
+    ZECore::Lease loading = m_workspace.dialog.hold(tr("loading preferences"));
+    const auto server = co_await m_workspace.connection.getServerSettings();
+    loading.release();
+    if (!server || server->isEmpty()) {
+        GuiLib::tell(tr("User preferences"), tr("The server does not answer with its preferences."));
+        co_return;
+    }
+    GuiLib::Shown<PreferencesDialog> dialog(*server);
+    while (true) {
+        const auto isAccepted = co_await dialog.accepted();
+        if (isAccepted != true || !dialog)
+            co_return;
+        if (!dialog->preferences().changesServer())
+            break;
+        const ZECore::Lease saving = m_workspace.dialog.hold(tr("saving preferences"));
+        const auto isTaken = co_await m_workspace.connection.submitSettings(dialog->preferences().serverXml());
+        if (isTaken == true)
+            break;
+        if (isTaken.has_value())
+            dialog->showRefusal(dialog->preferences().refusal());
+        else
+            dialog->showRefusal(tr("%1 does not answer.").arg(EnvManager::displayServerName()));
+    }
+    putInForce(dialog->preferences());
+}
+
+void PreferencesCommand::putInForce(const Preferences &preferences)
+{
+    preferences.store();
+    // The watchdog moves to a new port by itself.
+    if (const Preference *port = preferences.find(XMLValues::UP_IC_WATCHDOGPORT); port && port->isChanged())
+        m_workspace.watchdog.setPort(port->definition.value.toUShort());
+    m_window.elementsPane().refresh();
+    const QString product = EnvManager::displayName();
+    if (preferences.needsOurRestart())
+        GuiLib::tell(tr("%1 restart required").arg(product),
+                     tr("You must restart %1 before the new settings will take effect.").arg(product));
+    else if (preferences.movesData() || preferences.needsServerRestart())
+        restartServer(preferences.movesData());
+}
+
+QFuture<void> PreferencesCommand::restartServer(bool movesData)
+{
+    const auto answer = co_await askAboutRestart(movesData);
+    if (answer != 0)
+        co_return;
+    const ZECore::Lease hold = m_workspace.dialog.hold(tr("restarting processing"));
+    const bool wasProcessing = FlowManager::isProcessing();
+    if (wasProcessing)
+        co_await m_workspace.flows.stopProcessing(false);
+    const auto isReplaced = co_await replaceServer();
+    if (isReplaced == true)
+        co_await reloadFromServer();
+    else
+        GuiLib::tell(
+            tr("User preferences"),
+            tr("%1 has not been restarted. The new settings wait for its next start.").arg(EnvManager::displayServerName()));
+    if (wasProcessing)
+        co_await m_workspace.flows.startProcessing();
+}
+
+QFuture<int> PreferencesCommand::askAboutRestart(bool movesData)
+{
+    const QString server = EnvManager::displayServerName();
+    GuiLib::Question question;
+    question.buttons << tr("Proceed") << tr("Cancel");
+    question.title = tr("Restart %1 process?").arg(server);
+    question.text = tr("It is necessary to restart %1 process.").arg(server);
+    if (movesData) {
+        question.title = tr("Proceed with moving the application data?");
+        question.text = tr("The application data root can be moved only while all processing has been halted. If you proceed, "
+                           "processing will be stopped and restarted to perform this operation, and all application data files "
+                           "will be moved from the previous location to the new location.");
+    }
+    return GuiLib::ask(question);
+}
+
+QFuture<bool> PreferencesCommand::replaceServer()
+{
+    while (m_workspace.flows.isAnyFlowStopping() && m_workspace.watch.isConnected() && !m_workspace.dialog.wasCancelled())
+        co_await GuiLib::pause(stoppingPollMilliseconds);
+    if (m_workspace.dialog.wasCancelled())
+        co_return false;
+    m_workspace.watch.pause();
+    const auto isBack = co_await m_workspace.serverStop.restartServer(tr("restarting processing"));
+    m_workspace.watch.start();
+    co_return isBack == true;
+}
+
+// Ports, the paths in the flows and the places of the databases may all have changed.
+QFuture<void> PreferencesCommand::reloadFromServer()
+{
+    const auto settings = co_await m_workspace.connection.getServerSettings();
+    if (settings)
+        m_workspace.checks.checkPorts(*settings);
+    const auto flows = co_await m_workspace.connection.getAllFlows();
+    if (flows) {
+        co_await m_workspace.flows.loadFlows(*flows);
+        m_window.flowPane().load();
+    }
+    if (m_window.usersPane().isVisible())
+        co_await m_window.usersPane().load();
+    m_workspace.checks.checkDatabases();
+}
+
+} // namespace Pictora

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QString>
+
+class QDialog;
+class QWidget;
+
+// The open preferences dialog, used as a person does.
+class PreferencesForm
+{
+public:
+    // Waits until the dialog shows.
+    PreferencesForm();
+
+    QDialog &dialog() const { return *m_dialog; }
+
+    // Goes to the group and the row of a preference, and returns the field of its cell.
+    QWidget *open(const QString &key);
+
+    void type(const QString &key, const QString &text);
+
+    // The text of the label "error" or "notice". Empty while it is hidden.
+    QString line(const char *name) const;
+
+    bool canAccept() const;
+    void accept();
+
+private:
+    QDialog *m_dialog = nullptr;
+};
