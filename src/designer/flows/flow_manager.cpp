@@ -12,6 +12,7 @@
 
 #include <QGraphicsView>
 #include <QTimer>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::readDesignerSetting;
@@ -35,6 +36,14 @@ constexpr int flowsPerMillisecondOfPause = 4;
 bool isSettled(FlowState state)
 {
     return state != FlowState::Starting && state != FlowState::Stopping && state != FlowState::Undefined;
+}
+
+QList<FlowText> flowTexts(const QList<ZECore::FlowPtr> &flows)
+{
+    QList<FlowText> texts;
+    for (const ZECore::FlowPtr &flow : flows)
+        texts.append({flow->getId(), flow->getFlowName(), flow->toXmlString()});
+    return texts;
 }
 
 QString reasons(const FlowValidator &validator)
@@ -189,12 +198,13 @@ void FlowManager::saveAgain()
 
 QList<FlowView *> FlowManager::flows() const
 {
-    QList<FlowView *> views;
+    // The map is sorted by text. Among ids of one length, that is the order of their numbers.
+    QMap<qsizetype, QList<FlowView *>> byLength;
     for (const auto &[id, view] : m_flows)
-        views << view.get();
-    std::sort(views.begin(), views.end(), [](const FlowView *one, const FlowView *other) {
-        return one->flowId().toULongLong() < other->flowId().toULongLong();
-    });
+        byLength[id.size()] << view.get();
+    QList<FlowView *> views;
+    for (const QList<FlowView *> &ofOneLength : std::as_const(byLength))
+        views << ofOneLength;
     return views;
 }
 
@@ -254,16 +264,18 @@ QList<QuillonPoint> FlowManager::collectSubmitPoints() const
 
 QFuture<void> FlowManager::startFlows(QStringList ids)
 {
-    QList<FlowText> texts;
+    QList<ZECore::FlowPtr> snapshots;
     // Blocks edits that the server's answer would overwrite.
     std::vector<ZECore::Lease> handedOver;
     for (const QString &id : ids) {
         FlowView *view = flow(id);
         if (!view || view->isActive())
             continue;
-        texts.append({id, view->flowName(), view->flow()->toXmlString()});
+        snapshots << view->flow();
         handedOver.push_back(view->handOver());
     }
+    const auto written = co_await QtConcurrent::run(flowTexts, snapshots);
+    const QList<FlowText> texts = written.value_or(QList<FlowText>());
     const QList<QFuture<StartAnswer>> answers = m_requests.startFlows(texts);
     QStringList stayedOff;
     for (qsizetype i = 0; i < answers.size(); ++i) {

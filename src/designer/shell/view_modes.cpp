@@ -54,8 +54,8 @@ constexpr Place places[] = {
     {ViewMode::Design, "Elements", left, Place::First, 0.17, 0},
     {ViewMode::Design, "Flows", right, Place::First, 0.22, 0.3},
     {ViewMode::Design, "Properties", right, Place::Below, 0.22, 0.7},
-    {ViewMode::Design, "Folders", bottom, Place::First, 0.17, 0.25},
-    {ViewMode::Design, "Files", bottom, Place::Beside, 0.61, 0.25},
+    {ViewMode::Design, "Folders", bottom, Place::First, 0.22, 0.25},
+    {ViewMode::Design, "Files", bottom, Place::Beside, 0.56, 0.25},
 
     {ViewMode::Test, "Elements", left, Place::First, 0.17, 0},
     {ViewMode::Test, "Folders", left, Place::Behind, 0, 0},

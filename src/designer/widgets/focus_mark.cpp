@@ -17,11 +17,11 @@ constexpr int markWidth = 2;
 class MarkFrame : public QWidget
 {
 public:
-    explicit MarkFrame(QWidget *area) : QWidget(area)
+    explicit MarkFrame(QAbstractScrollArea *area) : QWidget(area), m_area(*area)
     {
         setObjectName(u"focusMark"_s);
         setAttribute(Qt::WA_TransparentForMouseEvents);
-        area->installEventFilter(this);
+        area->viewport()->installEventFilter(this);
         fit();
         show();
     }
@@ -39,9 +39,11 @@ protected:
 private:
     void fit()
     {
-        setGeometry(parentWidget()->rect());
+        setGeometry(QRect(QPoint(), m_area.viewport()->geometry().bottomRight())); // without the scroll bars
         setMask(QRegion(rect()) - rect().adjusted(markWidth, markWidth, -markWidth, -markWidth));
     }
+
+    const QAbstractScrollArea &m_area;
 };
 
 } // namespace
