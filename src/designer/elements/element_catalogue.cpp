@@ -77,7 +77,6 @@ void ElementCatalogue::addBuiltIn()
         type.position = definition.attribute(u"PositionInElementPane"_s);
         type.description = childText(definition, "Description"_L1);
         type.keywords = childText(definition, "Keywords"_L1);
-        type.isScripted = type.id == "ScriptElement"_L1;
         add(type);
     }
     sort();

@@ -171,6 +171,8 @@ TEST(Workspace, SaysWhyAFlowCannotBeChanged)
 TEST(Workspace, WarnsOfValuesThatAScriptRefuses)
 {
     Running designer;
+    designer.core().workspace().catalogue.addServerDeclarations(
+        u"<FlowElements><Group Name='Scripting'><Object Name='Script'><ObjectId>ScriptElement</ObjectId></Object></Group></FlowElements>"_s);
     const QString id = edits::addElement(*designer.flow(), u"ScriptElement"_s, {400, 100});
     const auto setField = [&](const QString &name, const QString &validation, const QString &editor, const QString &value) {
         FlowEdit edit(*designer.flow(), name);
