@@ -1,9 +1,9 @@
 #include "env/env_manager.h"
 
+#include "env/ports.h"
 #include "env/xml_values.h"
 #include "platform/paths.h"
 #include "platform/settings_store.h"
-#include "env/ports.h"
 
 #include <QDir>
 #include <QFileInfo>

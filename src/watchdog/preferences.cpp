@@ -1,10 +1,10 @@
 #include "watchdog/preferences.h"
 
 #include "env/env_manager.h"
+#include "env/ports.h"
 #include "env/xml_values.h"
 #include "foundation/errors/exception.h"
 #include "watchdog/dump.h"
-#include "env/ports.h"
 
 #include <QFile>
 #include <QFileInfo>

@@ -98,7 +98,6 @@ private:
     // The scale and the top left corner of each flow when it was last shown, by flow id.
     QMap<QString, std::pair<qreal, QPointF>> m_places;
 
-
     // Set while the ground is dragged with the middle button.
     std::optional<QPoint> m_draggedFrom;
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <QWidget>
 #include <QIcon>
+#include <QWidget>
 
 namespace Pictora {
 

@@ -98,7 +98,8 @@ void writeReadMe(const QList<Page> &pages, const QDir &docs, const QString &path
 {
     QString html;
     for (const Page &page : pages) {
-        QString body = bodyOf(page).replace("<img src=\""_L1, u"<img width=\"%1\" src=\"%2/"_s.arg(printedPictureWidth).arg(docs.path()));
+        QString body =
+            bodyOf(page).replace("<img src=\""_L1, u"<img width=\"%1\" src=\"%2/"_s.arg(printedPictureWidth).arg(docs.path()));
         body.replace("<table>"_L1, "<table width=\"100%\" cellpadding=\"3\">"_L1);
         if (!html.isEmpty())
             body.replace("<h1 "_L1, "<h1 style=\"page-break-before: always\" "_L1);

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "designer/shell/main_window.h"
-#include "designer/shell/workspace.h"
 #include "designer/shell/preferences_command.h"
+#include "designer/shell/workspace.h"
 
 class QPrinter;
 

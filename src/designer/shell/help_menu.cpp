@@ -36,7 +36,8 @@ HelpMenuActions::HelpMenuActions(QWidget *window) : QMenu(tr("&Help"), window)
     addSeparator();
     addPage(*this, u"knowledgeBaseAction"_s, edition.getKnowledgeBaseUrl(), tr("&Knowledge base"),
             help::makerPage(u"/kboverview.php?id=4707"_s));
-    addPage(*this, u"supportAction"_s, edition.getGetSupportUrl(), tr("Get su&pport"), help::makerPage(u"/contentpage.php?id=901"_s));
+    addPage(*this, u"supportAction"_s, edition.getGetSupportUrl(), tr("Get su&pport"),
+            help::makerPage(u"/contentpage.php?id=901"_s));
 }
 
 void HelpMenuActions::addAbout()
@@ -86,7 +87,8 @@ void HelpMenuActions::addOnlineResources()
     menu.setEnabled(std::ranges::any_of(menu.actions(), &QAction::isEnabled));
 }
 
-void HelpMenuActions::addPage(QMenu &menu, const QString &name, const HelpMenuItem &item, const QString &text, const QUrl &builtIn)
+void HelpMenuActions::addPage(QMenu &menu, const QString &name, const HelpMenuItem &item, const QString &text,
+                              const QUrl &builtIn)
 {
     const QUrl customized = QUrl::fromUserInput(item.target);
     const QUrl page = customized.isValid() ? customized : builtIn;

@@ -25,8 +25,8 @@ const QString wordingElement = u"Wording"_s;
 QString editionName(const QString &role)
 {
     static const QHash<QString, QString (*)()> names{
-        {u"product"_s, EnvManager::displayName},           {u"company"_s, EnvManager::displayCompany},
-        {u"designer"_s, EnvManager::displayDesignerName},  {u"server"_s, EnvManager::displayServerName},
+        {u"product"_s, EnvManager::displayName},          {u"company"_s, EnvManager::displayCompany},
+        {u"designer"_s, EnvManager::displayDesignerName}, {u"server"_s, EnvManager::displayServerName},
         {u"watchdog"_s, EnvManager::displayWatchdogName},
     };
     return names.value(role, EnvManager::displayName)();
@@ -188,7 +188,8 @@ QString Preferences::faultOf(const QString &key) const
         return tr("Enter a time from 00:00 to 23:59.");
     if (fitsItsCell(*preference))
         return {};
-    return preference->definition.type == "number"_L1 ? tr("Enter a whole number, 0 or more.") : tr("This is not a valid address.");
+    return preference->definition.type == "number"_L1 ? tr("Enter a whole number, 0 or more.")
+                                                      : tr("This is not a valid address.");
 }
 
 QString Preferences::faultOfPort(const Preference &port) const

@@ -2,9 +2,9 @@
 
 #include "designer/elements/elements_pane.h"
 #include "designer/flows/flow_pane.h"
-#include "designer/users/users_pane.h"
 #include "designer/shell/preferences_dialog.h"
 #include "designer/shell/server_checks.h"
+#include "designer/users/users_pane.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
 

@@ -49,9 +49,10 @@ void ServerChecks::checkPorts(const QString &serverSettings)
         fallbacks << tr("%1: %2 instead of %3").arg(port->definition.name).arg(inForce).arg(wanted);
     }
     if (!fallbacks.isEmpty())
-        GuiLib::tell(tr("Port not changed"),
-                     tr("%1 could not open a new port, and goes on with the one that worked.").arg(EnvManager::displayServerName()),
-                     fallbacks);
+        GuiLib::tell(
+            tr("Port not changed"),
+            tr("%1 could not open a new port, and goes on with the one that worked.").arg(EnvManager::displayServerName()),
+            fallbacks);
 }
 
 QFuture<void> ServerChecks::checkDatabases()

@@ -35,7 +35,8 @@ Workspace::Workspace(quint16 serverPort, quint16 watchdogPort)
     : connection(EnvManager::builtInName(), password(), orFromSettings(serverPort, XMLValues::UP_IC_PICTORAPORT)),
       watchdog(orFromSettings(watchdogPort, XMLValues::UP_IC_WATCHDOGPORT)), dialog(connection), requests(connection, dialog),
       store(flowsFolder()), flows(store, connection, requests, dialog, shown), exchange(flows, connection, requests, dialog),
-      watch(connection, requests), serverStop(connection, watchdog, dialog), checks(connection), pluginChecks(shown, catalogue, connection)
+      watch(connection, requests), serverStop(connection, watchdog, dialog), checks(connection),
+      pluginChecks(shown, catalogue, connection)
 {
 }
 

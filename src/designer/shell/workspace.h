@@ -1,13 +1,13 @@
 #pragma once
 
+#include "designer/canvas/plugin_checks.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/connection/watchdog_connection.h"
 #include "designer/elements/element_catalogue.h"
 #include "designer/flows/flow_exchange.h"
+#include "designer/shell/server_checks.h"
 #include "designer/shell/server_stop.h"
 #include "designer/shell/server_watch.h"
-#include "designer/shell/server_checks.h"
-#include "designer/canvas/plugin_checks.h"
 
 namespace Pictora {
 

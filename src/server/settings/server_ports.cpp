@@ -46,7 +46,9 @@ QStringList serverPorts::settle(SettingsDocument &document)
     const QStringList keys = ports::keys();
     QStringList notices;
     // One fallback may take the port that another key has just been given, so the search starts again after each.
-    const auto findNext = [&] { return std::ranges::find_if(keys, [&](const QString &key) { return mustFallBack(document, key); }); };
+    const auto findNext = [&] {
+        return std::ranges::find_if(keys, [&](const QString &key) { return mustFallBack(document, key); });
+    };
     for (auto key = findNext(); key != keys.end(); key = findNext()) {
         const QString worked = QString::number(ports::inForce(*key));
         notices << u"Port %1 (%2) can't be opened; using port %3 as before"_s.arg(document.value(*key), *key, worked);

@@ -102,15 +102,16 @@ TEST_F(Help, ACustomizedEditionShowsAndOpensItsOwn)
     QString content = u"<ProductIdentity><CompanyName>Acme</CompanyName><ProductName>Inkwell</ProductName>"
                       "<ReleaseVersionNumber>10</ReleaseVersionNumber></ProductIdentity>"_s;
     QMap<QString, QString> targets; // by caption
-    for (const char *page : {"CompanyHomePage", "BuyNow", "CheckForUpdates", "ManageLanguages", "AutomApp", "OnlineDoc", "Library",
-                             "KB", "GetSupport"})
+    for (const char *page : {"CompanyHomePage", "BuyNow", "CheckForUpdates", "ManageLanguages", "AutomApp", "OnlineDoc",
+                             "Library", "KB", "GetSupport"})
         targets[QLatin1StringView(page)] = u"https://example.com/"_s + QLatin1StringView(page);
     for (const char *document : {"ProductHelp", "ReadMe", "LicenseAgreement"})
         writeFile(targets[QLatin1StringView(document)] = file(document));
     for (const auto &[item, target] : targets.asKeyValueRange())
         content += u"<Help%1 Name='%1'>%2</Help%1>"_s.arg(item, target);
-    const QStringList aboutItems{u"LinkText"_s,            u"CopyrightTextShort"_s,   u"CopyrightTextLong"_s, u"BuyNowURL"_s,
-                                 u"ContactInfoTextLeft"_s, u"ContactInfoTextRight"_s, u"AdditionalInfo"_s};
+    const QStringList aboutItems{u"LinkText"_s,      u"CopyrightTextShort"_s,  u"CopyrightTextLong"_s,
+                                 u"BuyNowURL"_s,     u"ContactInfoTextLeft"_s, u"ContactInfoTextRight"_s,
+                                 u"AdditionalInfo"_s};
     for (const QString &item : aboutItems)
         content += u"<About%1>our %1</About%1>"_s.arg(item);
     customize(content);
@@ -129,7 +130,8 @@ TEST_F(Help, ACustomizedEditionShowsAndOpensItsOwn)
     for (const QString &item : aboutItems)
         EXPECT_TRUE(shown.contains(u"our "_s + item)) << item;
 
-    const Pictora::Preferences preferences(QString::fromUtf8(contentOf(QStringLiteral(SOURCES "/resources/preferences/server.xml"))));
+    const Pictora::Preferences preferences(
+        QString::fromUtf8(contentOf(QStringLiteral(SOURCES "/resources/preferences/server.xml"))));
     for (const Pictora::PreferenceGroup &group : preferences.groups()) {
         shown += group.toolTip;
         for (const Pictora::Preference &preference : group.preferences)

@@ -77,7 +77,8 @@ void collectMenu(const QWidget &menu, QStringList &texts)
 void collectProperties(const GuiLib::IProperty &parent, QStringList &texts)
 {
     for (const GuiLib::IProperty *property : parent.children(false)) {
-        texts << GuiLib::translateWithContext("PropertyTagName", property->name()) << property->toolTip().section("</p>"_L1, 0, 0);
+        texts << GuiLib::translateWithContext("PropertyTagName", property->name())
+              << property->toolTip().section("</p>"_L1, 0, 0);
         if (property->isBool() || property->isEnum())
             for (const QString &choice : property->choices())
                 texts << GuiLib::translateWithContext("PropertyEnums", choice);

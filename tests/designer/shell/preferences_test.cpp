@@ -1,21 +1,21 @@
 #include "designer/properties/properties_explorer.h"
-#include "designer/shell/preferences_dialog.h"
-#include "support/wait.h"
 #include "designer/shell/designer.h"
+#include "designer/shell/preferences_dialog.h"
 #include "designer/shell/preferences_form.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "env/xml_values.h"
 #include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QComboBox>
 #include <QListWidget>
+#include <QMessageBox>
 #include <QTcpServer>
 #include <QTest>
-#include <QMessageBox>
-#include <QApplication>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;
@@ -78,7 +78,8 @@ TEST(Preferences, AWrongValueIsNamedAndHoldsBackOk)
     } cases[] = {
         {cleanUpKey, u"99:99"_s, u"Run cleanup starting at (hh:mm): Enter a time"_s},
         {u"Processing/ConcurrentFileTransfers"_s, u"many"_s, u"Concurrent file transfers: Enter a whole number"_s},
-        {XMLValues::UP_IC_PICTORAPORT, u"51053"_s, u"Port for Nevaro Designer: Port 51053 is the value of 'Port for Nevaro Watchdog'"_s},
+        {XMLValues::UP_IC_PICTORAPORT, u"51053"_s,
+         u"Port for Nevaro Designer: Port 51053 is the value of 'Port for Nevaro Watchdog'"_s},
         {XMLValues::UP_IC_WATCHDOGPORT, u"80"_s, u"from 49152 through 65535"_s},
         {XMLValues::UP_IC_QUILLONPORT, QString::number(stranger.serverPort()), u"is in use"_s},
     };

@@ -1,8 +1,8 @@
 // The way of a new user, with the real watchdog and server: from an empty installation to a file that has moved through a
 // flow that was drawn by hand.
 #include "designer/shell/designer.h"
-#include "designer/shell/road.h"
 #include "designer/shell/preferences_form.h"
+#include "designer/shell/road.h"
 #include "designer/stand_in/example_flows.h"
 #include "env/env_manager.h"
 #include "env/ports.h"
@@ -12,8 +12,8 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QTest>
 #include <QTcpServer>
+#include <QTest>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;

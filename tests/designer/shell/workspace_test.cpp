@@ -21,12 +21,12 @@
 
 #include <QApplication>
 #include <QCheckBox>
-#include <QTest>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QTableView>
+#include <QTest>
 #include <QTreeWidget>
 
 using namespace Qt::StringLiterals;

@@ -12,12 +12,12 @@
 #include "designer/monitoring/files_view.h"
 #include "designer/monitoring/log_file.h"
 #include "designer/monitoring/message_pane.h"
+#include "designer/shell/workspace_core.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/widgets/look.h"
 #include "env/env_manager.h"
 #include "support/files.h"
-#include "designer/shell/workspace_core.h"
 
 #include <QApplication>
 #include <QComboBox>
@@ -168,7 +168,8 @@ void measureManyFlows(int count)
         begin();
         QEventLoop loop;
         QObject::connect(&manager, &FlowManager::flowsChanged, &loop, [&] {
-            if (std::ranges::all_of(server.flowIds(), [&](const QString &id) { return manager.flow(id) && manager.flow(id)->state() == state; }))
+            if (std::ranges::all_of(server.flowIds(),
+                                    [&](const QString &id) { return manager.flow(id) && manager.flow(id)->state() == state; }))
                 loop.quit();
         });
         loop.exec();
