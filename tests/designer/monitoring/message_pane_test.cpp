@@ -6,6 +6,7 @@
 #include "designer/monitoring/message_export.h"
 #include "designer/monitoring/message_model.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/widgets/designer_settings.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -47,7 +48,9 @@ public:
     void resize(int width)
     {
         m_pane->resize(width, 400);
-        QTest::qWait(600); // settings are stored a little later
+        const QString key = u"Workspace/Headers/MessagePane%1"_s.arg(m_number);
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(waitFor([&] { return GuiLib::readDesignerSetting(key) == table()->horizontalHeader()->saveState(); }));
     }
     void lookAgain() // what happens every few seconds
     {

@@ -34,8 +34,10 @@ namespace {
 // What follows an edit comes in a few turns of the event loop.
 void settle()
 {
-    for (int turn = 0; turn < 10; ++turn)
-        QTest::qWait(1);
+    for (int turn = 0; turn < 10; ++turn) {
+        QCoreApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
 }
 
 // In -Rule-> Zip -> End, Out -> Zip

@@ -68,7 +68,7 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     ASSERT_EQ(users->currentItem()->text(0), "New User 1");
     name->setText(u"Ber"_s);
     emit designer.core().workspace().flows.pointsChanged(); // somebody's flow has come
-    QTest::qWait(300);
+    QCoreApplication::processEvents();
     QTest::keyClicks(name, u"ta"_s);
     QTest::keyClick(name, Qt::Key_Return);
     EXPECT_EQ(users->currentItem()->text(0), "Berta");
