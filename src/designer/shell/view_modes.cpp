@@ -69,9 +69,9 @@ constexpr Place places[] = {
     {ViewMode::Test, "Dashboard", bottom, Place::Behind, 0, 0},
 
     {ViewMode::Run, "Flows", left, Place::First, 0.18, 0},
-    {ViewMode::Run, "Dashboard", bottom, Place::First, 0.28, 0.45, Place::Tall},
-    {ViewMode::Run, "Progress", bottom, Place::Beside, 0.72, 0.17, Place::Tall},
-    {ViewMode::Run, "Messages", bottom, Place::Below, 0.72, 0.28, Place::Tall},
+    {ViewMode::Run, "Dashboard", bottom, Place::First, 0.38, 0.45, Place::Tall},
+    {ViewMode::Run, "Progress", bottom, Place::Beside, 0.62, 0.17, Place::Tall},
+    {ViewMode::Run, "Messages", bottom, Place::Below, 0.62, 0.28, Place::Tall},
     {ViewMode::Run, "Messages", bottom, Place::First, 1, 0.38, Place::Short},
     {ViewMode::Run, "Dashboard", bottom, Place::Behind, 0, 0, Place::Short},
     {ViewMode::Run, "Progress", bottom, Place::Behind, 0, 0, Place::Short},
