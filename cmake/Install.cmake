@@ -23,7 +23,7 @@ install(DIRECTORY ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/ DESTINATION ${NEVARO_PROGRA
     REGEX "/bin/(lib)?(${test_names})(\\.so)?$" EXCLUDE)
 install(DIRECTORY ${CMAKE_SOURCE_DIR}/examples DESTINATION share/doc/nevaro)
 install(FILES ${CMAKE_SOURCE_DIR}/resources/desktop/nevaro.desktop DESTINATION share/applications)
-install(FILES ${CMAKE_SOURCE_DIR}/resources/icons/application.svg DESTINATION share/icons/hicolor/scalable/apps RENAME nevaro.svg)
+install(FILES ${CMAKE_SOURCE_DIR}/resources/icons/application-icon.svg DESTINATION share/icons/hicolor/scalable/apps RENAME nevaro.svg)
 
 # The service runs as another user than the one who built, whatever the umask was.
 install(CODE "set(programs \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${NEVARO_PROGRAM_FOLDER}\")
