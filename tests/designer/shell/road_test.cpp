@@ -63,7 +63,7 @@ TEST_F(Road, APortThatIsTakenDuringARestartLocksNobodyOut)
     ASSERT_TRUE(waitFor(runs));
 
     const QString key = ZECore::XMLValues::UP_IC_PICTORAPORT;
-    const quint16 worked = EnvManager::port(key);
+    const quint16 worked = ZECore::EnvManager::port(key);
     quint16 wanted = quint16(61000 + QCoreApplication::applicationPid() % 4000); // above what the system hands out
     while (!ZECore::ports::isFree(wanted))
         ++wanted;
@@ -77,6 +77,6 @@ TEST_F(Road, APortThatIsTakenDuringARestartLocksNobodyOut)
     designer.answer(u"Restart Nevaro Server process?"_s, u"Proceed"_s);
 
     designer.answer(u"Port not changed"_s, u"OK"_s);
-    EXPECT_EQ(EnvManager::port(key), worked);
+    EXPECT_EQ(ZECore::EnvManager::port(key), worked);
     EXPECT_TRUE(waitFor(runs));
 }
