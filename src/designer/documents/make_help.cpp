@@ -12,7 +12,7 @@ using namespace Qt::StringLiterals;
 namespace {
 
 // This page becomes home.htm, and the first chapter of the read-me.
-const QString homePage = u"designer"_s;
+const QString homePage = u"designer-guide"_s;
 
 // The pages for those who use and run the product come first. All others follow by name.
 const QStringList firstPages{homePage, u"operating"_s, u"outside-applications"_s, u"writing-scripts"_s, u"script-reference"_s};
