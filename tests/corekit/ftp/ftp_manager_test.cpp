@@ -48,6 +48,11 @@ struct Route
     QString proxyType = {};
 };
 
+void PrintTo(const Route &row, std::ostream *out)
+{
+    *out << row.name;
+}
+
 const Route routes[] = {{"Vsftpd", "vsftpd"},
                         {"VsftpdActive", "vsftpd", false},
                         {"Pyftpdlib", "pyftpdlib"},
@@ -121,7 +126,7 @@ TEST_P(FtpRoute, SendsListsFetchesAndRemoves)
 
 INSTANTIATE_TEST_SUITE_P(Servers, FtpRoute, testing::ValuesIn(routes), [](const auto &info) { return info.param.name; });
 
-TEST_F(FtpRoute, ActiveModeSurvivesAServerThatIsDoneBeforeWeAccept)
+TEST_F(FtpRoute, ActiveModeFetchesManyFilesInARow)
 {
     client.setPassive(false);
     logIn("pyftpdlib");

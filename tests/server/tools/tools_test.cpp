@@ -61,6 +61,11 @@ struct ToolCase
     QByteArray logged = {};
 };
 
+void PrintTo(const ToolCase &row, std::ostream *out)
+{
+    *out << row.name;
+}
+
 const ToolCase toolCases[] = {
     {"CompressTakesTheLongestName", "Compress", {}, {{"in/" + longestName, "packed"}}, {}},
     {"UncompressGivesTheTextOfAMail", "Uncompress", {}, {{"in/mail.eml", "Subject: Plates\n\n500 more"}}, {{"Plates.txt", {}}}},

@@ -24,6 +24,11 @@ struct Account
     QStringList options = {};
 };
 
+void PrintTo(const Account &row, std::ostream *out)
+{
+    *out << row.name;
+}
+
 const auto nameOfAccount = [](const auto &info) { return info.param.name; };
 
 class RealFtp : public testing::TestWithParam<Account>, protected FlowBench
