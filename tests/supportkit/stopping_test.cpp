@@ -59,9 +59,16 @@ TEST_F(Stopping, EndsWhateverTheScriptWaitsFor)
 
 TEST_F(Stopping, EndlessRecursionEndsTheScriptOnly)
 {
-    for (const char *script : {"const f = x => f(x + 1) + 1; f(0)", "const a = [1]; a.push(a); s.log(1, 'x' + a)",
-                               "const a = [1]; a.push(a); a.flat(Infinity)", "const a = [1]; a.push(a); a.toLocaleString()",
-                               "function* g() { yield* g(); } [...g()]"}) {
+    for (const char *script :
+         {"const f = x => f(x + 1) + 1; f(0)", "const a = [1]; a.push(a); s.log(1, 'x' + a)",
+          "const a = [1]; a.push(a); a.flat(Infinity)", "const a = [1]; a.push(a); a.toLocaleString()",
+          "function* g() { yield* g(); } [...g()]", "let p = {}; for (let i = 0; i < 100000; ++i) p = new Proxy(p, {}); p.x",
+          "const o = {}, p = Proxy.revocable(o, {}).proxy; Object.setPrototypeOf(o, p); p.x",
+          "const o = {}; o.toString = String.bind(null, o); 'x' + o",
+          "const o = {}; Object.defineProperty(o, 'x', {get: Reflect.get.bind(null, o, 'x')}); o.x",
+          "const o = {join: [].toString}; o.join()", "const o = {toISOString: Date.prototype.toJSON}; o.toISOString()",
+          "const a = [Reflect.apply, null]; a.push(a); Reflect.apply(...a)",
+          "const f = Function.apply, a = [f]; a.push(a); f.apply(f, a)"}) {
         run(javaScript(script), enter("a.txt", "A"));
         EXPECT_EQ(result, JobResult::Discard);
         EXPECT_TRUE(log->lastRecord().argument.contains("call stack")) << script;

@@ -21,21 +21,61 @@ const QString classMaker = QStringLiteral(R"((function (factory, name, statics, 
 }))");
 
 // Qt counts calls against endless recursion only where a function of a script takes part. Without these wrappers an array that
-// holds itself ends the process when it is written as text, and so does a generator that delegates to itself.
+// holds itself ends the process when it is written as text, and so do a generator that delegates to itself, a bound built-in
+// function that reaches itself and a long chain of proxies. The other built-in functions stay as they are: wrapping them all
+// would slow down every new engine, and their errors would no longer name the script's line.
 const QString countedFunctions = QStringLiteral(R"((function () {
-    const define = (owner, name, value) => Object.defineProperty(owner, name, { value, writable: true, configurable: true });
-    const count = (owner, name) => {
-        const own = owner[name];
-        define(owner, name, function (argument) { return own.call(this, argument); });
+    const { apply, construct, defineProperty, getOwnPropertyDescriptor } = Reflect;
+    const create = Object.create;
+    const define = (owner, name, value) => defineProperty(owner, name, { value, writable: true, configurable: true });
+    const counted = own => function () {
+        "use strict";
+        // A tail call would leave the frame that is counted.
+        const result = apply(own, this, arguments);
+        return result;
     };
-    count(Array.prototype, "join");
-    count(Array.prototype, "toLocaleString");
+    const count = (owner, ...names) => names.forEach(name => { owner[name] = counted(owner[name]); });
+    count(Array.prototype, "join", "toLocaleString", "toString");
+    count(Date.prototype, "toJSON");
     count(Error.prototype, "toString");
+    count(Function.prototype, "apply");
+    count(Reflect, "apply", "construct");
     count(RegExp.prototype, "toString");
     count(Object.getPrototypeOf(function* () {}).prototype, "next");
+    defineProperty(RegExp.prototype, "flags", { get: counted(getOwnPropertyDescriptor(RegExp.prototype, "flags").get) });
     define(Array.prototype, "flat", function (depth = 1) {
         return this.reduce((all, item) => all.concat(Array.isArray(item) && depth >= 1 ? item.flat(depth - 1) : [item]), []);
     });
+
+    // A bound function calls its target through a counted frame.
+    const bind = Function.prototype.bind;
+    Function.prototype.bind = function () {
+        const target = this;
+        if (typeof target !== "function")
+            throw new TypeError("Only a function can be bound");
+        const forward = function () {
+            "use strict";
+            const result = new.target ? construct(target, arguments) : apply(target, this, arguments);
+            return result;
+        };
+        forward.prototype = target.prototype;
+        define(forward, "length", target.length);
+        define(forward, "name", target.name);
+        return apply(bind, forward, arguments);
+    };
+
+    // Every proxy gets all traps. Each calls the script's trap, or else does what a proxy does without one.
+    const traps = create(null);
+    for (const name of ["apply", "construct", "defineProperty", "deleteProperty", "get", "getOwnPropertyDescriptor",
+                        "getPrototypeOf", "has", "isExtensible", "ownKeys", "preventExtensions", "set", "setPrototypeOf"]) {
+        const standard = Reflect[name];
+        traps[name] = function () { return apply(this.handler[name] ?? standard, this.handler, arguments); };
+    }
+    const withAllTraps = handler => Object(handler) === handler ? create(traps, { handler: { value: handler } }) : handler;
+    const NativeProxy = Proxy;
+    const revocable = Proxy.revocable;
+    Proxy = function (target, handler) { return new NativeProxy(target, withAllTraps(handler)); };
+    Proxy.revocable = (target, handler) => apply(revocable, NativeProxy, [target, withAllTraps(handler)]);
 })())");
 
 // Qt ends the process when the garbage collector follows a long chain of objects, or a large array is spread into arguments,
