@@ -21,7 +21,7 @@ namespace {
 
 QString connectionKind(const FlowObject &connection)
 {
-    if (connection.getType() != "TrafficLight"_L1)
+    if (!connection.is(ElementType::TrafficLight))
         return connection.getType();
     return "Traffic-"_L1 + connection.getFieldAsString(u"TrafficType"_s).toLower().remove(u' ');
 }
@@ -64,8 +64,8 @@ static IJT &sendOver(JobStep &step, const FlowObject &connection, const QString 
                      JobStep::Take take, bool mustWait)
 {
     const FlowPtr flow = connection.getFlow();
-    const FlowObject source = flow->getFlowObject(connection.getFieldAsString(u"Sourceobject"_s));
-    const FlowObject destination = flow->getFlowObject(connection.getFieldAsString(u"Destobject"_s));
+    const FlowObject source = flow->getFlowObject(connection.sourceId());
+    const FlowObject destination = flow->getFlowObject(connection.destinationId());
     const bool isHeld = !connection.acceptFile() || !destination.acceptFile();
     const bool waits = mustWait || isHeld;
     const QString folder = waits ? QFileInfo(step.ticket().getActiveFileName()).path() : destination.getFolderPath();
@@ -107,7 +107,7 @@ static QString lightOf(ResultLevel level)
 
 bool takesLevel(const FlowObject &connection, ResultLevel level)
 {
-    if (connection.getType() != "TrafficLight"_L1)
+    if (!connection.is(ElementType::TrafficLight))
         return true;
     const FlowObjectField light = connection.getField(lightOf(level));
     const QString onlyFor = light.getProperty(u"AvailableFor"_s);
@@ -168,9 +168,8 @@ public:
     {
         bool dataTaken = false;
         for (const FlowObject &connection : connections) {
-            const bool isLight = connection.getType() == "TrafficLight"_L1;
-            if (!takesLevel(connection, m_level) ||
-                connection.getFlow()->getFlowObject(connection.getFieldAsString(u"Destobject"_s)).isNull())
+            const bool isLight = connection.is(ElementType::TrafficLight);
+            if (!takesLevel(connection, m_level) || connection.getFlow()->getFlowObject(connection.destinationId()).isNull())
                 continue;
             const QString traffic = isLight ? connection.getFieldAsString(u"TrafficType"_s) : u"Data"_s;
             if (traffic == "Log"_L1) {

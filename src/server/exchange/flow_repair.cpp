@@ -168,11 +168,11 @@ bool FlowRepair::isReplaced(const FlowObject &old)
     if (made.isNull())
         return false;
     carryFieldsOver(*rule, old, made);
-    for (const FlowObject &connection : m_flow.getIncomingConnections(old.getId()))
-        connection.getField("Destobject").setValue(made.getId());
+    for (FlowObject connection : m_flow.getIncomingConnections(old.getId()))
+        connection.setDestinationId(made.getId());
     const int highest = rule->connect ? highestPriority(m_flow) : 0;
-    for (const FlowObject &connection : m_flow.getOutgoingConnections(old.getId())) {
-        connection.getField("Sourceobject").setValue(made.getId());
+    for (FlowObject connection : m_flow.getOutgoingConnections(old.getId())) {
+        connection.setSourceId(made.getId());
         renewConnection(connection, made, rule->connect != nullptr);
         if (rule->connect)
             rule->connect(connection, m_flow.getFlowObject(connection.getId()), highest);

@@ -211,7 +211,7 @@ void WatchFolderObserver::arrive(IJT ticket, const Flow &flow, const FlowObject 
 {
     ticket.setFlowInfo(flow.getId(), flow.getFlowName());
     ticket.setNextAction(element.getId(), element.getId(), u"Arrival"_s);
-    if (element.getType() == u"ProblemFilesFolder") {
+    if (element.is(ElementType::ProblemFilesFolder)) {
         IJTAction action = ticket.getActiveAction();
         action.setProperty(u"Info"_s, u"ProblemFilesFolder"_s);
         ticket.setActiveAction(action);

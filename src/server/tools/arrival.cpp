@@ -80,7 +80,7 @@ Takers connectionsOf(const Flow &flow, const QString &elementId)
 {
     Takers connections;
     for (const FlowObject &connection : flow.getOutgoingConnections(elementId)) {
-        if (flow.getFlowObject(connection.getFieldAsString(u"Destobject"_s)).isNull())
+        if (flow.getFlowObject(connection.destinationId()).isNull())
             log_assert(u"Invalid pointer to flow object"_s, "ActionArrival::executeJobImpl");
         else if (takesTheRest(connection))
             connections.rest.append(connection);

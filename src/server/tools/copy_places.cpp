@@ -17,7 +17,7 @@ QStringList foldersWrittenBy(const FlowObject &element, const Flow &flow)
         return {hidden};
     QStringList folders;
     for (const FlowObject &connection : flow.getOutgoingConnections(element.getId()))
-        folders << flow.getFlowObject(connection.getFieldAsString(u"Destobject"_s)).getFolderPath();
+        folders << flow.getFlowObject(connection.destinationId()).getFolderPath();
     folders.removeAll(QString());
     return folders;
 }

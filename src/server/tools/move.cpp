@@ -21,7 +21,7 @@ constexpr const char *moveToolShortName = "Folder";
 // What the connection that the job came over is called in its history.
 QString connectionKind(const FlowObject &connection)
 {
-    if (connection.getType() != u"TrafficLight")
+    if (!connection.is(ElementType::TrafficLight))
         return connection.getType();
     const QString traffic = connection.getFieldAsString(u"TrafficType"_s);
     if (traffic == u"Data")
@@ -34,11 +34,11 @@ QString connectionKind(const FlowObject &connection)
 // A job that comes from a tool already has an entry for its last step; that entry only learns where the job went.
 void noteMove(IJT &ticket, const Flow &flow, const FlowObject &destination, const QString &module)
 {
-    if (destination.getType() == u"Checkpoint")
+    if (destination.is(ElementType::Checkpoint))
         return;
     const FlowObject source = flow.getFlowObject(ticket.getActiveAction().sourceId());
     OccurrenceFullInfo moved;
-    if (source.getType() != u"Folder" && source.getType() != u"SubmitHierarchy")
+    if (!source.is(ElementType::Folder) && !source.is(ElementType::SubmitHierarchy))
         moved = ticket.takeLastOccurrence();
     if (moved.type.isEmpty()) {
         moved.type = u"Moved"_s;

@@ -20,9 +20,8 @@ Connection::Connection(const ZECore::FlowObject &connection, const TidewellBasic
 ZECore::FlowObject Connection::otherEnd() const
 {
     const ZECore::FlowPtr flow = m_connection.getFlow();
-    const QString source = m_connection.getFieldAsString(u"Sourceobject"_s);
-    return flow ? flow->getFlowObject(source == m_rootId ? m_connection.getFieldAsString(u"Destobject"_s) : source)
-                : ZECore::FlowObject();
+    const QString source = m_connection.sourceId();
+    return flow ? flow->getFlowObject(source == m_rootId ? m_connection.destinationId() : source) : ZECore::FlowObject();
 }
 
 QString Connection::getName() const

@@ -99,7 +99,7 @@ void Job::sendToFolderFilter(const QVariant &folders, const QString &path, const
     QList<FlowObject> takers = outgoing();
     takers.removeIf([&](const FlowObject &connection) {
         const ZECore::FlowPtr flow = connection.getFlow();
-        return !flow || !names.contains(flow->getFlowObject(connection.getFieldAsString(u"Destobject"_s)).getName());
+        return !flow || !names.contains(flow->getFlowObject(connection.destinationId()).getName());
     });
     send(takers, {path, name});
 }
