@@ -149,7 +149,7 @@ void requireOutputFolder(const JobRun &run)
     const QList<FlowObject> connections = run.flow().getOutgoingConnections(run.elementId());
     if (connections.isEmpty())
         failJob(u"Configurator has no outgoing connections"_s);
-    const FlowObject destination = run.flow().getFlowObject(connections.first().getFieldAsString(u"Destobject"_s));
+    const FlowObject destination = run.flow().getFlowObject(connections.first().destinationId());
     if (destination.isNull())
         failJob(u"Flow definition is corrupt: missing output folder for configurator"_s);
     if (!FileHandler::isReachable(destination.getFolderPath()))
