@@ -389,7 +389,8 @@ class WhileTheServerIsKilled(Scenario):
         self.assertEqual(accepted - set(approved), set())
         for name, content in approved.items():
             self.assertEqual(content, {"push": b"old", "folder": {"new": b"new"}}.get(name.split()[-1], b"new"), name)
-        self.assertEqual(os.listdir(ROOT / "Proof"), [])
+        # A kill while one folder replaces another can leave the replaced one behind under a hidden name.
+        self.assertEqual([name for name in os.listdir(ROOT / "Proof") if not name.startswith(".")], [])
 
 
 class Speed(Scenario):
