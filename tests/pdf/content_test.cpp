@@ -52,6 +52,8 @@ TEST_F(Content, IsWrittenAgainWithOnlyWhatChanges)
         {"Q q q 0 0 1 1 re W* n /Box Do", "q q 0 0 1 1 re W* n /Box Do Q Q"},
         {"/OC /Layer BDC q 2 0 0 2 0 0 cm /Box Do Q EMC /A BMC", "/OC /Layer BDC q 2 0 0 2 0 0 cm /Box Do Q EMC /A BMC EMC"},
         {"BT /F 9 Tf 0 -5 TD (a) Tj [(b) 3] TJ (c) ' ET", "BT 5 TL /F 9 Tf 0 -5 Td (a) Tj [(b) 3 ] TJ 0 -5 Td (c) Tj ET"},
+        {"/Tiles cs 1 0 0 /Dots scn BT (a) Tj 1 0 0 /Dots scn (b) Tj (c) Tj ET",
+         "BT /Tiles cs 1 0 0 /Dots scn (a) Tj 1 0 0 /Dots scn (b) Tj (c) Tj ET"},
         {"BX 1 (x) odd EX 0 0 m 1 l 2 2 l S /Lost Do", "BX 1 (x) odd EX 0 0 m 1 l 2 2 l S /Lost Do"},
         {"BI /W 4 /H 1 /BPC 8 /CS /Gold ID  EI \nEI /Box Do", "BI /W 4 /H 1 /BPC 8 /CS /Gold ID  EI  EI /Box Do"},
     };

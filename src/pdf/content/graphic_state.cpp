@@ -6,8 +6,8 @@
 
 bool GOPaint::operator==(const GOPaint &other) const
 {
-    return space == other.space && pattern == other.pattern && isInitial == other.isInitial &&
-           value.components == other.value.components;
+    return space == other.space && pattern == other.pattern && patternChoice == other.patternChoice &&
+           isInitial == other.isInitial && value.components == other.value.components;
 }
 
 // ---- GOTransparencyState

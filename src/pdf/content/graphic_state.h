@@ -14,6 +14,10 @@ struct GOPaint
     // The pattern, when the space is a pattern space.
     GOResourcePtr pattern;
 
+    // Tells one choice of a pattern from the next. Choosing it again is kept, since a renderer may fill all text between two
+    // choices at once, which shows where glyphs overlap.
+    int patternChoice = 0;
+
     // No colour has been set since the space was chosen.
     bool isInitial = true;
 

@@ -199,7 +199,7 @@ void GOContentInterpreter::SetColorSpace(GOPaint GOColorState::*paint)
         space = std::static_pointer_cast<GOColorSpace>(Resolve(GOResource::ColorSpace, name, GError::ColorSpaceMissing));
     if (space->unresolvedName) // readers go on with the colour that they had, so that one must be written first
         CarryThrough(operation_.text);
-    state_.ChangeColor().*paint = {space, space->GetInitialColor(), nullptr, true};
+    state_.ChangeColor().*paint = {.space = space, .value = space->GetInitialColor()};
 }
 
 void GOContentInterpreter::SetColor(GOPaint GOColorState::*paint, const GOColorSpacePtr &space)
@@ -210,11 +210,13 @@ void GOContentInterpreter::SetColor(GOPaint GOColorState::*paint, const GOColorS
     if (operation_.operands.empty() ||
         !std::ranges::all_of(numbers, [](const GAObject &operand) { return isOperandOfType(operand, 'n'); }))
         return Reject(GError::WrongOperands);
-    GOPaint chosen{space, {space->GetInitialColor().kind, {}}, nullptr, false};
+    GOPaint chosen{.space = space, .value = {space->GetInitialColor().kind, {}}, .isInitial = false};
     for (const GAObject &number : numbers)
         chosen.value.components.push_back(number.GetReal());
-    if (hasPattern)
+    if (hasPattern) {
         chosen.pattern = Resolve(GOResource::Pattern, operation_.operands.back().GetName(), GError::PatternMissing);
+        chosen.patternChoice = ++patternChoices_;
+    }
     state_.ChangeColor().*paint = std::move(chosen);
 }
 

@@ -71,6 +71,8 @@ private:
     GOGraphicState state_;
     std::vector<GOGraphicState> savedStates_;
 
+    int patternChoices_ = 0;
+
     GPathData path_;
     GOFillRule clipRule_ = GOFillRule::None;
     bool isPathInterrupted_ = false;
