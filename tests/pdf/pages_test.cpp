@@ -66,6 +66,45 @@ TEST(Pages, KeepWhatTheyInheritWhenTheTreeChanges)
     EXPECT_EQ(document.GetPage(2).GetBox(GOBox::Trim).Width(), 200);
 }
 
+TEST(Pages, GoByTheirVisibleIndexWhileAMapperIsInstalled)
+{
+    // Shows the tree's third page, a page that the tree lacks, and the tree's first page.
+    struct Mapper : GOPageIndexMapper
+    {
+        int ToTreeIndex(int visibleIndex) const override { return std::array{2, -1, 0}.at(visibleIndex); }
+        int ToVisibleIndex(int treeIndex) const override { return std::array{2, -1, 0}.at(treeIndex); }
+    };
+    GODocument document;
+    numberPages(document, 3);
+    const GOPage hidden = document.GetPage(1);
+    document.SetPageIndexMapper(std::make_shared<Mapper>());
+    EXPECT_EQ(document.GetPage(0).GetBox(GOBox::Media).Width(), 102);
+    EXPECT_EQ(document.GetPage(0).GetIndex(), 0);
+    EXPECT_EQ(document.GetPage(1).GetBox(GOBox::Media), (GRect{0, 0, 1000, 1000}));
+    EXPECT_EQ(hidden.GetIndex(), ~1);
+
+    document.InsertPages(1, document, 0, 2);
+    document.DeletePage(1);
+    document.DeletePage(2);
+    document.SetPageIndexMapper(nullptr);
+    std::vector<double> widths;
+    for (int i = 0; i < document.GetPageCount(); ++i)
+        widths.push_back(document.GetPage(i).GetBox(GOBox::Media).Width());
+    EXPECT_EQ(widths, (std::vector<double>{101, 102, 100, 101}));
+}
+
+TEST(Pages, AnnounceTheirChanges)
+{
+    GODocument document;
+    numberPages(document, 2);
+    std::vector<std::pair<GODocEvent, int>> rotations;
+    const auto connection = document.GetEvents().Connect(
+        [&](const GODocMessage &message) { rotations.emplace_back(message.event, document.GetPage(message.page).GetRotate()); });
+    document.GetPage(1).SetRotate(90);
+    document.GetPage(1).SetRotate(450);
+    EXPECT_EQ(rotations, (decltype(rotations){{GODocEvent::PageWillChange, 0}, {GODocEvent::PageDidChange, 90}}));
+}
+
 TEST(PageLabels, HaveTheStylesOfTheirRanges)
 {
     const std::pair<GOPageLabel, const char *> cases[] = {

@@ -58,24 +58,60 @@ int GODocument::GetPageCount()
     return pages_->GetCount();
 }
 
+int GODocument::ToTreeIndex(int index) const
+{
+    return mapper_ ? mapper_->ToTreeIndex(index) : index;
+}
+
+// Where a visible index has no page in the tree, new pages go behind the nearest one before it that has.
+int GODocument::FindInsertionIndex(int index) const
+{
+    if (const int treeIndex = ToTreeIndex(index); treeIndex >= 0 || index < 0)
+        return treeIndex;
+    for (int before = index - 1; before >= 0; --before)
+        if (const int treeIndex = ToTreeIndex(before); treeIndex >= 0)
+            return treeIndex + 1;
+    return 0;
+}
+
+static GADict makePageDictionary(const GRect &mediaBox)
+{
+    GADict page{{kNameType, kNamePage}};
+    if (!mediaBox.IsEmpty()) {
+        GAArray corners;
+        corners.SetRect(mediaBox);
+        page.Put(kNameMediaBox, corners);
+    }
+    return page;
+}
+
 GOPage GODocument::GetPage(int index)
 {
-    return GOPage(*this, pages_->GetPage(index));
+    constexpr GRect blankPageBox{0, 0, 1000, 1000};
+    const int treeIndex = ToTreeIndex(index);
+    if (mapper_ && treeIndex < 0)
+        return GOPage(*this, GADict(document_.AddIndirect(makePageDictionary(blankPageBox))));
+    return GOPage(*this, pages_->GetPage(treeIndex));
 }
 
 int GODocument::GetPageIndex(const GAObject &page)
 {
-    return pages_->GetIndex(page);
+    const int treeIndex = pages_->GetIndex(page);
+    if (!mapper_ || treeIndex < 0)
+        return treeIndex;
+    const int visibleIndex = mapper_->ToVisibleIndex(treeIndex);
+    return visibleIndex < 0 ? ~treeIndex : visibleIndex;
 }
 
-GAObject GODocument::GetInherited(int index, GNameAtom key)
+GAObject GODocument::GetInherited(int treeIndex, GNameAtom key)
 {
-    return pages_->GetInherited(index, key);
+    return pages_->GetInherited(treeIndex, key);
 }
 
-std::vector<GADict> GODocument::GetAncestors(int index)
+std::vector<GADict> GODocument::GetAncestors(const GADict &page)
 {
-    return pages_->GetAncestors(index);
+    const int treeIndex = pages_->GetIndex(page);
+    return treeIndex < 0 ? std::vector<GADict>() : pages_->GetAncestors(treeIndex);
 }
 
 std::optional<GAArray> GODocument::FindDestination(const GAObject &destination)
@@ -94,9 +130,7 @@ std::optional<GOPage> GODocument::GetNamedDestination(const GAObject &destinatio
 
 GOPage GODocument::InsertPage(int index, const GRect &mediaBox)
 {
-    GOPage page(*this, GADict(document_.AddIndirect(GADict{{kNameType, kNamePage}})));
-    if (!mediaBox.IsEmpty())
-        page.SetBox(GOBox::Media, mediaBox);
+    GOPage page(*this, GADict(document_.AddIndirect(makePageDictionary(mediaBox))));
     InsertPageObject(index, page);
     return page;
 }
@@ -116,7 +150,7 @@ void GODocument::InsertPageObject(int index, const GOPage &page)
 {
     CheckPermission(GAPermission::Assemble);
     events_.Send({GODocEvent::WillInsertPage, index});
-    changePages(GError::CannotInsertPage, [&] { pages_->Insert(index, page.GetDictionary()); });
+    changePages(GError::CannotInsertPage, [&] { pages_->Insert(FindInsertionIndex(index), page.GetDictionary()); });
     events_.Send({GODocEvent::DidInsertPage, index});
 }
 
@@ -124,7 +158,7 @@ void GODocument::InsertPages(int index, GODocument &source, int first, int count
 {
     CheckPermission(GAPermission::Assemble);
     events_.Send({GODocEvent::WillInsertPages, index, count});
-    changePages(GError::CannotInsertPage, [&] { CopyPages(source, first, count, *this, index); });
+    changePages(GError::CannotInsertPage, [&] { CopyPages(source, first, count, *this, FindInsertionIndex(index)); });
     events_.Send({GODocEvent::DidInsertPages, index, count});
 }
 
@@ -133,8 +167,11 @@ void GODocument::DeletePage(int index)
     CheckPermission(GAPermission::Assemble);
     events_.Send({GODocEvent::WillDeletePage, index});
     changePages(GError::CannotRemovePage, [&] {
+        const int treeIndex = ToTreeIndex(index);
+        if (mapper_ && treeIndex < 0)
+            return;
         GetPage(index).RemoveFromThreads();
-        pages_->Remove(index);
+        pages_->Remove(treeIndex);
     });
     events_.Send({GODocEvent::DidDeletePage, index});
 }

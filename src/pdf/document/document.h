@@ -6,6 +6,7 @@
 #include "pdf/document/layers.h"
 #include "pdf/document/outline.h"
 #include "pdf/document/page.h"
+#include "pdf/document/page_index_mapper.h"
 #include "pdf/document/page_labels.h"
 #include "pdf/document/signature.h"
 
@@ -33,17 +34,22 @@ public:
     // Counts the pages found in the tree. Throws PageCountUnknown when the tree is unreadable.
     int GetPageCount();
 
-    // Throws PageNotFound for an index outside the document.
+    // With a mapper, pages are found, inserted and deleted by their visible index. The page count, the labels and the pages
+    // taken from a source still go by the tree. Null removes the mapper.
+    void SetPageIndexMapper(std::shared_ptr<const GOPageIndexMapper> mapper) { mapper_ = std::move(mapper); }
+
+    // Throws PageNotFound for an index outside the document. A visible index that has no page in the tree gives a new blank
+    // page, which is not in the tree either.
     GOPage GetPage(int index);
 
-    // Returns -1 when the page is not in the tree.
+    // Returns -1 when the page is not in the tree, and the bitwise complement of its index there when the mapper hides it.
     int GetPageIndex(const GAObject &page);
 
     // Returns the page's own value, or else that of the nearest ancestor.
-    GAObject GetInherited(int index, GNameAtom key);
+    GAObject GetInherited(int treeIndex, GNameAtom key);
 
-    // Returns the nodes from which a page may inherit, the nearest first.
-    std::vector<GADict> GetAncestors(int index);
+    // Returns the nodes from which a page may inherit, the nearest first. A page outside the tree has none.
+    std::vector<GADict> GetAncestors(const GADict &page);
 
     // Both resolve a destination that is given as an array, a string or a name.
     std::optional<GAArray> FindDestination(const GAObject &destination);
@@ -83,7 +89,11 @@ public:
     const std::optional<GException> &GetSigningError() const { return signingError_; }
 
 private:
+    friend class GOMapperSuspender;
+
     void Receive(GADocEvent event);
+    int ToTreeIndex(int index) const;
+    int FindInsertionIndex(int index) const;
     GOPageLabels &GetLabels();
     void StoreLabels();
 
@@ -92,9 +102,24 @@ private:
     std::shared_ptr<void> connection_;
     GODocInfo info_;
     std::unique_ptr<GOPageTree> pages_;
+    std::shared_ptr<const GOPageIndexMapper> mapper_;
     std::optional<GODestinations> destinations_;
     std::optional<GOPageLabels> labels_;
     bool areLabelsChanged_ = false;
     std::optional<GOSignatureRequest> signingRequest_;
     std::optional<GException> signingError_;
+};
+
+// While it lives, all page indices of the document are those of its tree, so that hidden pages are reached too.
+class GOMapperSuspender
+{
+public:
+    explicit GOMapperSuspender(GODocument &document) : document_(document), mapper_(std::move(document.mapper_)) {}
+    ~GOMapperSuspender() { document_.mapper_ = std::move(mapper_); }
+    GOMapperSuspender(const GOMapperSuspender &) = delete;
+    GOMapperSuspender &operator=(const GOMapperSuspender &) = delete;
+
+private:
+    GODocument &document_;
+    std::shared_ptr<const GOPageIndexMapper> mapper_;
 };

@@ -8,6 +8,8 @@ enum class GODocEvent {
     DidDeletePage = 302,
     WillInsertPage = 303,
     DidInsertPage = 304,
+    PageWillChange = 305,
+    PageDidChange = 306,
     WillChange = 307,
     DidChange = 308,
     AnnotationWillChange = 312,

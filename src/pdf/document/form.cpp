@@ -183,6 +183,7 @@ void GOInteractiveFormManager::RemoveField(const GOInteractiveFormField &field)
                 GAArray(list).Remove(i);
     };
 
+    const GOMapperSuspender suspender(*document_);
     for (int index = 0; index < document_->GetPageCount(); ++index) {
         GOPage page = document_->GetPage(index);
         for (const GOAnnotation &annotation : page.GetAnnotations())

@@ -31,17 +31,30 @@ static GOViewMode getCropBoxMode(const GADict &page)
     return {page, kNameUsingAltCropBox, {kNameCropBox}};
 }
 
-std::vector<GADict> GOPage::GetAncestors() const
+namespace {
+// Sends the two messages around a change, the second one even when the change fails.
+class AnnouncedPageChange
 {
-    const int index = GetIndex();
-    return index < 0 ? std::vector<GADict>() : document_->GetAncestors(index);
-}
+public:
+    explicit AnnouncedPageChange(const GOPage &page) : events_(page.GetDocument().GetEvents()), index_(page.GetIndex())
+    {
+        events_.Send({GODocEvent::PageWillChange, index_});
+    }
+    ~AnnouncedPageChange() { events_.Send({GODocEvent::PageDidChange, index_}); }
+    AnnouncedPageChange(const AnnouncedPageChange &) = delete;
+    AnnouncedPageChange &operator=(const AnnouncedPageChange &) = delete;
+
+private:
+    GODocSignal &events_;
+    const int index_;
+};
+} // namespace
 
 GAObject GOPage::FindInherited(GNameAtom key, GAType type) const
 {
     if (const GAObject own = dictionary_.Get(key); own.GetType() == type)
         return own;
-    for (const GADict &node : GetAncestors())
+    for (const GADict &node : document_->GetAncestors(dictionary_))
         if (const GAObject value = node.Get(key); value.GetType() == type)
             return value;
     return {};
@@ -78,17 +91,24 @@ GRect GOPage::GetBox(GOBox box, bool clip) const
     return rect;
 }
 
-void GOPage::SetBox(GOBox box, const GRect &rect)
+static GAArray makeBoxCorners(const GRect &rect)
 {
     GAArray corners;
     corners.SetRect(rect);
-    dictionary_.Put(keyOf(box), corners);
+    return corners;
+}
+
+void GOPage::SetBox(GOBox box, const GRect &rect)
+{
+    const AnnouncedPageChange change(*this);
+    dictionary_.Put(keyOf(box), makeBoxCorners(rect));
 }
 
 void GOPage::RemoveBox(GOBox box)
 {
     if (keyOf(box) == kNameMediaBox)
         return;
+    const AnnouncedPageChange change(*this);
     if (box == GOBox::Crop)
         document_->PushDownPageAttributes(); // or an inherited one would take its place
     dictionary_.Remove(keyOf(box));
@@ -107,8 +127,10 @@ int GOPage::GetRotate() const
 
 void GOPage::SetRotate(int degrees)
 {
-    if (normalised(degrees) != GetRotate())
-        dictionary_.Put(kNameRotate, normalised(degrees));
+    if (normalised(degrees) == GetRotate())
+        return;
+    const AnnouncedPageChange change(*this);
+    dictionary_.Put(kNameRotate, normalised(degrees));
 }
 
 GMatrix GOPage::GetPageMatrix(GOBox box) const
@@ -124,17 +146,17 @@ GMatrix GOPage::GetPageMatrix(GOBox box) const
 
 void GOPage::SetAlternativeCropBox(const GRect &rect)
 {
+    const AnnouncedPageChange change(*this);
     const GAUndoSuspender suspender(document_->GetGADoc().GetUndoList());
     GOViewMode mode = getCropBoxMode(dictionary_);
     if (!mode.IsActive() && HasBox(GOBox::Crop)) // an inherited box is saved too
-        SetBox(GOBox::Crop, GetBox(GOBox::Crop));
-    GAArray corners;
-    corners.SetRect(rect);
-    mode.Install({corners});
+        dictionary_.Put(kNameCropBox, makeBoxCorners(GetBox(GOBox::Crop)));
+    mode.Install({makeBoxCorners(rect)});
 }
 
 void GOPage::RestoreCropBox()
 {
+    const AnnouncedPageChange change(*this);
     getCropBoxMode(dictionary_).Restore();
 }
 
@@ -143,7 +165,7 @@ void GOPage::RestoreCropBox()
 std::vector<GADict> GOPage::GetResourceChain() const
 {
     std::vector<GADict> chain{getContentsMode(dictionary_).GetOwnEntries().FindDict(kNameResources).value_or(GADict())};
-    for (const GADict &node : GetAncestors())
+    for (const GADict &node : document_->GetAncestors(dictionary_))
         if (const auto resources = node.FindDict(kNameResources))
             chain.push_back(*resources);
     return chain;
@@ -161,6 +183,7 @@ std::vector<GAStream> GOPage::GetContentStreams() const
 
 void GOPage::SetAlternativeContents(std::string contents, const GADict &resources)
 {
+    const AnnouncedPageChange change(*this);
     const GADoc &document = document_->GetGADoc();
     const GAUndoSuspender suspender(document.GetUndoList());
     GOViewMode mode = getContentsMode(dictionary_);
@@ -174,6 +197,7 @@ void GOPage::SetAlternativeContents(std::string contents, const GADict &resource
 
 void GOPage::RestoreContents()
 {
+    const AnnouncedPageChange change(*this);
     getContentsMode(dictionary_).Restore();
 }
 
@@ -182,6 +206,7 @@ void GOPage::SetGroupEntry(GNameAtom key, const GAObject &value)
     document_->CheckPermission(GAPermission::Change);
     if (value.IsNull() && !GetGroup())
         return;
+    const AnnouncedPageChange change(*this);
     try {
         const GAObject copy = CopyToDocument(value, document_->GetGADoc());
         if (!GetGroup())
@@ -195,6 +220,7 @@ void GOPage::SetGroupEntry(GNameAtom key, const GAObject &value)
 void GOPage::RemoveGroup()
 {
     document_->CheckPermission(GAPermission::Change);
+    const AnnouncedPageChange change(*this);
     dictionary_.Remove(kNameGroup);
 }
 

@@ -6,6 +6,7 @@ enum class GOBox { Media = 1, Crop, Art, Trim, Bleed };
 
 // A view of one page dictionary of a document. It is cheap to copy and keeps nothing of its own.
 // While alternative contents or an alternative crop box are in use, the getters still answer with the page's own.
+// A change of its boxes, rotation, contents or group is announced by PageWillChange and PageDidChange.
 class GOPage
 {
 public:
@@ -14,7 +15,7 @@ public:
     GODocument &GetDocument() const { return *document_; }
     const GADict &GetDictionary() const { return dictionary_; }
 
-    // Returns -1 when the page is not in the tree.
+    // Returns a negative number when the page is not in the tree, or is hidden by the document's mapper.
     int GetIndex() const;
 
     // True when the page has the box; the media box and the crop box may be inherited.
@@ -65,8 +66,6 @@ public:
     void RemoveFromThreads();
 
 private:
-    std::vector<GADict> GetAncestors() const;
-
     // Returns the first value of this type in the page or above it, or null.
     GAObject FindInherited(GNameAtom key, GAType type) const;
     GAObject FindBox(GOBox box) const;

@@ -148,5 +148,7 @@ void PageCopier::ResolveDestination(GADict holder, GNameAtom key)
 
 void CopyPages(GODocument &source, int first, int count, GODocument &target, int index)
 {
+    const GOMapperSuspender sourceSuspender(source);
+    const GOMapperSuspender targetSuspender(target);
     PageCopier(source, target).Run(first, std::min(count, source.GetPageCount() - first), index);
 }
