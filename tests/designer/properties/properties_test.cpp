@@ -311,6 +311,7 @@ TEST(Properties, AnOutsideProgramEditsACopyOfTheFile)
     ASSERT_TRUE(button);
     button->click();
     settle();
+    ASSERT_TRUE(waitFor([&] { return pane.inDialog<QPushButton>({}); }));
     auto *start = pane.inDialog<QPushButton>({});
     ASSERT_TRUE(start);
     EXPECT_TRUE(qobject_cast<QMessageBox *>(start->window())->text().contains(program)) << "asks before the first run";
