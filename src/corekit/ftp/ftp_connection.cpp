@@ -3,6 +3,9 @@
 #include "corekit/text/encode.h"
 
 #include <QBuffer>
+#include <QDeadlineTimer>
+
+#include <functional>
 
 using namespace Qt::StringLiterals;
 
@@ -14,6 +17,7 @@ constexpr long ftpConnectSeconds = 30;
 constexpr long ftpStalledSeconds = 60;
 constexpr long ftpCleanUpSeconds = 10;
 constexpr int ftpPollMilliseconds = 20;
+constexpr std::chrono::seconds ftpFirstAttemptSilence(5);
 
 using FtpCommandList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
 
@@ -40,6 +44,44 @@ void receiveInto(CURL *handle, QIODevice &device)
 {
     curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, writeToDevice);
     curl_easy_setopt(handle, CURLOPT_WRITEDATA, &device);
+    curl_easy_setopt(handle, CURLOPT_PRIVATE, &device);
+}
+
+// True for a download or a listing that has brought no data so far. Such a request can safely be made again.
+bool awaitsFirstFtpData(CURL *handle)
+{
+    char *receiver = nullptr;
+    curl_off_t received = 0;
+    curl_easy_getinfo(handle, CURLINFO_PRIVATE, &receiver);
+    curl_easy_getinfo(handle, CURLINFO_SIZE_DOWNLOAD_T, &received);
+    return receiver && received == 0;
+}
+
+// Runs the request to its end, or until isStuck says so. curl_easy_perform is not used because it sometimes sleeps for a second
+// before it opens a data connection.
+CURLcode runFtpRequest(CURLM *multi, CURL *handle, const std::function<bool()> &isStuck)
+{
+    curl_multi_add_handle(multi, handle);
+    CURLcode result = CURLE_FAILED_INIT;
+    int running = 0;
+    while (curl_multi_perform(multi, &running) == CURLM_OK && running > 0) {
+        if (isStuck()) {
+            result = CURLE_FTP_ACCEPT_TIMEOUT;
+            break;
+        }
+        curl_multi_poll(multi, nullptr, 0, ftpPollMilliseconds, nullptr);
+    }
+    int messagesLeft = 0;
+    if (const CURLMsg *end = curl_multi_info_read(multi, &messagesLeft))
+        result = end->data.result;
+    curl_multi_remove_handle(multi, handle);
+    return result;
+}
+
+// libcurl calls a reply weird when it reads "226" before it has accepted the data connection.
+bool isMissedDataConnection(CURLcode result)
+{
+    return result == CURLE_FTP_ACCEPT_TIMEOUT || result == CURLE_WEIRD_SERVER_REPLY;
 }
 
 } // namespace
@@ -261,23 +303,27 @@ bool FtpConnection::perform()
     return m_lastReply.startsWith('5') && !m_lastReply.startsWith("530") ? refuse(reason) : fail(reason);
 }
 
-// curl_easy_perform is not used because it sometimes sleeps for a second before it opens a data connection.
+// In active mode libcurl would wait a minute for a data connection that it has missed. A download or listing that stays silent is
+// therefore given up early and made once more on a new connection, then with the usual timeouts, which a slow server needs.
 CURLcode FtpConnection::run()
 {
-    curl_multi_add_handle(m_multi, m_handle);
-    for (int running = 1; running > 0;) {
-        if (curl_multi_perform(m_multi, &running) != CURLM_OK)
-            break;
-        if (running > 0)
-            curl_multi_poll(m_multi, nullptr, 0, ftpPollMilliseconds, nullptr);
+    const auto mayRepeat = [this] { return !m_options.passive && awaitsFirstFtpData(m_handle); };
+    QDeadlineTimer silence(ftpFirstAttemptSilence);
+    QByteArray knownReply;
+    CURLcode result = runFtpRequest(m_multi, m_handle, [&] {
+        if (std::exchange(knownReply, m_lastReply) != m_lastReply)
+            silence.setRemainingTime(ftpFirstAttemptSilence);
+        return silence.hasExpired() && mayRepeat();
+    });
+    if (isMissedDataConnection(result) && mayRepeat()) {
+        curl_multi_cleanup(m_multi);
+        m_multi = curl_multi_init();
+        m_lastReply.clear();
+        result = runFtpRequest(m_multi, m_handle, [] { return false; });
     }
-    int messagesLeft = 0;
-    const CURLMsg *end = curl_multi_info_read(m_multi, &messagesLeft);
-    const CURLcode result = end ? end->data.result : CURLE_FAILED_INIT;
     const char *entryPath = nullptr;
     if (result == CURLE_OK && curl_easy_getinfo(m_handle, CURLINFO_FTP_ENTRY_PATH, &entryPath) == CURLE_OK && entryPath)
         m_loginFolder = u'/' + QString::fromLatin1(entryPath);
-    curl_multi_remove_handle(m_multi, m_handle);
     return result;
 }
 

@@ -126,6 +126,17 @@ TEST_P(FtpRoute, SendsListsFetchesAndRemoves)
 
 INSTANTIATE_TEST_SUITE_P(Servers, FtpRoute, testing::ValuesIn(routes), [](const auto &info) { return info.param.name; });
 
+TEST_F(FtpRoute, ActiveModeRecoversFromAMissedDataConnection)
+{
+    client.setPassive(false);
+    logIn("old");
+    for (const QString name : {"never connects", "done too early", "replies together"}) {
+        writeFile(home + '/' + name, "plates");
+        EXPECT_TRUE(client.get('/' + name, local.filePath(name))) << name << ": " << client.getLastError();
+        EXPECT_EQ(contentOf(local.filePath(name)), "plates") << name;
+    }
+}
+
 TEST_F(FtpRoute, ActiveModeFetchesManyFilesInARow)
 {
     client.setPassive(false);

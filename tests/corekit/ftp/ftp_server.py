@@ -141,6 +141,18 @@ class Session(socketserver.StreamRequestHandler):
     def do_RETR(self, path):
         with open(self.disk(path), "rb") as file:
             content = file.read()
+        if path.endswith((b"never connects", b"done too early")) and path not in BROKEN_OFF:  # the first time
+            BROKEN_OFF.add(path)
+            self.reply("150 here it comes")
+            if path.endswith(b"done too early"):
+                time.sleep(0.2)
+                self.reply("226 done")
+            return
+        if path.endswith(b"replies together"):
+            self.reply("150 here it comes\r\n226 done")
+            time.sleep(0.2)
+            with socket.create_connection(self.peer) as connection:
+                return connection.sendall(content)
         if path.endswith(b"endless"):  # until the client has enough
             with self.data() as connection:
                 while True:
