@@ -85,7 +85,7 @@ void markForDeletion(const QString &folder)
     if (file.open(QIODevice::WriteOnly))
         file.write(
             "This folder is marked for deletion by Tidewell. You may manually delete it otherwise Tidewell will remove it as "
-            "soon as it is unlocked");
+            "soon as folder is unlocked");
 }
 
 bool putBack(const QString &from, const QString &to)
@@ -102,7 +102,9 @@ struct FlowFolders::Kind
     bool (*isNeeded)(const Flow &, const FlowObject &);
     QString (*path)(const FlowObject &);
     void (*setPath)(const FlowObject &, const QString &);
-    const char *cannotCreate, *cannotRename;
+    const char *cannotCreateRoot;
+    const char *cannotCreate;
+    const char *cannotRename;
 };
 
 const FlowFolders::Kind FlowFolders::kinds[2] = {
@@ -114,6 +116,7 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
      .path = [](const FlowObject &element) { return element.getField("Path").getProperty(automanagedPathAttribute); },
      .setPath = [](const FlowObject &element,
                    const QString &path) { element.getField("Path").setProperty(automanagedPathAttribute, path); },
+     .cannotCreateRoot = "Can't create flow automanaged folder",
      .cannotCreate = "Can't create automanaged backing folder",
      .cannotRename = "Can't rename automanaged backing folder"},
     {.folder = "internal",
@@ -124,6 +127,7 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
          },
      .path = [](const FlowObject &element) { return element.getFieldAsString(internalFolderField); },
      .setPath = [](const FlowObject &element, const QString &path) { hiddenField(element, internalFolderField).setValue(path); },
+     .cannotCreateRoot = "Can't create flow HiddenAutomanaged folder",
      .cannotCreate = "Can't create HiddenAutomanaged backing folder",
      .cannotRename = "Can't rename HiddenAutomanaged backing folder"},
 };
@@ -170,6 +174,10 @@ bool FlowFolders::planBase()
     const QString folder = m_settings.backing + '/' + name, problems = m_settings.problemFiles + '/' + name;
     if (name.isEmpty())
         m_found.append(refusal("Flow name is empty; change flow name"));
+    else if (!QFileInfo(m_settings.backing).isDir())
+        m_found.append(refusal("Flow base folder does not exist; restart Tidewell to solve the problem"));
+    else if (!QFileInfo(m_settings.problemFiles).isDir())
+        m_found.append(refusal("Problem jobs base folder does not exist; restart Tidewell to solve the problem"));
     else if (name != oldName && isTaken(folder))
         m_found.append(
             refusal("Folder with the same name as flow already exists in Server application data root; remove this folder "
@@ -205,7 +213,7 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
     const QString recorded = recordedFolder(kind, element);
     const bool stays = !recorded.isEmpty() && belongsTo(recorded, wanted);
     const QString folder = stays ? recorded : freeFolder(root, wanted);
-    create(root, {.text = kind.cannotCreate, .objectId = id, .fieldName = "Path"});
+    create(root, {.text = kind.cannotCreateRoot});
     // The flow's own folder is renamed first, if at all.
     if (!stays && !recorded.isEmpty() && QFileInfo::exists(m_oldBase + recorded.mid(base().size())))
         rename(recorded, folder, {.text = kind.cannotRename, .objectId = id, .fieldName = "Path"});

@@ -32,6 +32,14 @@ void warn(const Flow &flow, const FlowObject &element, LogType type, const char 
     Logging::instance().log(record);
 }
 
+void reportMissingProblemFolder(const Flow &flow, const char *text, const QString &folder)
+{
+    LogMessage record{LogType::Error, QLatin1String(text)};
+    record.flow = flow.getFlowName();
+    record.folder = folder;
+    Logging::instance().log(record);
+}
+
 // The folder that the server keeps for an element: jobs arrive there from outside, or as copies of originals left in place.
 bool addHiddenFolder(ActiveFlow &active, const FlowObject &element)
 {
@@ -149,8 +157,15 @@ void addSubmitPoints(ActiveFlow &active)
 
 void addDismantlers(ActiveFlow &active)
 {
-    for (const FlowObject &element : active.flow->getFlowObjects(ElementType::JobDismantler))
-        addHiddenFolder(active, element);
+    for (const FlowObject &element : active.flow->getFlowObjects(ElementType::JobDismantler)) {
+        const QString folder = internalFolderOf(element, *active.settings->values());
+        if (folder.isEmpty())
+            warn(*active.flow, element, LogType::Error, "Job dismantler backing folder path is empty", {});
+        else if (!QDir().mkpath(folder))
+            warn(*active.flow, element, LogType::Error, "Job dismantler backing folder '%1' does not exist", folder);
+        else
+            addHiddenFolder(active, element);
+    }
 }
 
 // The application takes jobs from the folder before it and leaves its results in those behind it.
@@ -223,13 +238,18 @@ void addProblemFolder(ActiveFlow &active)
         const auto settings = active.settings->values();
         const bool allFlows = element.getFieldAsString(QStringLiteral("ProblemFilesFolderScope")) == u"All flows";
         const QString own = settings->problemFiles + u'/' + active.flow->getFolderName();
-        if (allFlows) {
+        if (!QDir().mkpath(settings->problemFiles)) {
+            reportMissingProblemFolder(*active.flow,
+                                       allFlows ? "Global problem jobs folder '%2' does not exist"
+                                                : "Global problem jobs folder does not exist",
+                                       settings->problemFiles);
+        } else if (allFlows) {
             active.addWatchFolder(
                 std::make_shared<SubmitHierarchy>(settings->problemFiles, FlowObject(), 1, settings->scanInputSeconds), element);
         } else if (QDir().mkpath(own)) {
             active.addWatchFolder(std::make_shared<WatchFolder>(own, settings->scanInputSeconds), element);
         } else {
-            warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created", own);
+            reportMissingProblemFolder(*active.flow, "Problem jobs folder '%2' for this flow does not exist", own);
         }
         return;
     }

@@ -137,8 +137,11 @@ void Dispatcher::begin(const std::shared_ptr<JobRun> &run)
 {
     const IJT &ticket = run->ticket();
     const FlowPtr flow = IFlowManager::instance()->getFlow(ticket.getFlowId());
-    if (!flow)
-        return log_assert("Flow of the job is not known: "_L1 + ticket.getFlowId(), "Dispatcher::begin");
+    if (!flow) {
+        LogMessage record{LogType::Error, u"Flow with internal ID = %1 can't be found"_s, ticket.getFlowId()};
+        record.folder = ticket.getActiveFileName();
+        return Logging::instance().log(record);
+    }
     IDawnlitPlugin *tool = m_tools.findTool(ticket.getActiveActionType());
     if (!tool)
         return refuse(*run, flow, u"Can't process job: encountered unknown tool '%1'"_s);
