@@ -152,7 +152,7 @@ TEST(MimeParser, HostileAndBrokenMailsDoNoHarm)
 {
     QTemporaryDir dir;
     QDir().mkpath(dir.filePath("parts"));
-    const QByteArray start = "Subject: =?utf-8?q?caf=c3=a9?=\nContent-Type: multipart/mixed; boundary=b\n\n";
+    const QByteArray start = "Subject: =?utf-8?q?caf=c3=a9?=\nX-Sender: a@x\nContent-Type: multipart/mixed; boundary=b\n\n";
     const auto attachment = [](const QByteArray &name) {
         return "--b\nContent-Type: application/pdf\nContent-Disposition: attachment; filename=\"" + name + "\"\n\nx\n";
     };
@@ -167,6 +167,7 @@ TEST(MimeParser, HostileAndBrokenMailsDoNoHarm)
     ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.filePath("parts"), mail, parts, error))
         << error.toStdString();
     EXPECT_EQ(mail.subject, u"café"_qs);
+    EXPECT_EQ(mail.sender, "a@x");
     EXPECT_EQ(mail.text, u"Grüße\nan alle"_qs);
     EXPECT_EQ(QDir(dir.filePath("parts")).entryList(QDir::Files | QDir::Hidden, QDir::Name),
               (QStringList{".._.._evil.pdf", "a-2.pdf", "a.pdf", "attachment.pdf"}));

@@ -173,3 +173,11 @@ TEST_F(Exchange, APackageWithoutAFlowHasInvalidSyntax)
     for (const char *name : {"deep.sflow", "missing.sflow"})
         EXPECT_TRUE(importer.importFlow(place.filePath(name)).resultXml.contains("Invalid flow syntax")) << name;
 }
+
+TEST_F(Exchange, UnreadableEmailInfoOfAnOlderFlowIsReported)
+{
+    const SubmitAnswer answer = importer.importFlow(package(R"(<Flow FlowId="3"><Header><Fields><Name>Old</Name></Fields></Header>
+ <Object Class="object" Id="1"><Fields><Type>Folder</Type><Name>In</Name><Path>#automanaged#</Path><EmailInfo>a@x</EmailInfo>
+ </Fields></Object></Flow>)"));
+    EXPECT_TRUE(answer.resultXml.contains("The XML string does not represent email info")) << answer.resultXml.toStdString();
+}

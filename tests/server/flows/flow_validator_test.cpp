@@ -1,3 +1,4 @@
+#include "corekit/flow/flow_static_info_manager.h"
 #include "server/flows/flow_validator.h"
 
 #include "server/elements/element_questions.h"
@@ -108,4 +109,24 @@ TEST_F(Validator, ElementsNeedTheirConnectionsToolsAndSettings)
                                 "5 Type: Specified tool is not available on the server"})
         EXPECT_TRUE(found.contains(finding)) << finding << "\n" << found.join('\n').toStdString();
     EXPECT_FALSE(found.contains("3 Type: There is more than one problem files folder in the flow"));
+}
+
+TEST_F(Validator, SomePluginsHaveRulesOfTheirOwn)
+{
+    FlowMaker maker("1", "Plug-ins");
+    const std::pair<QString, QString> plugins[] = {
+        {"JobAssembler", R"(<JobFolderName Type="string" Editor="inline">a/b</JobFolderName>)"},
+        {"ExportMetadata", R"(<ConnectionType Editor="hide">TrafficLight</ConnectionType>)"
+                           R"(<OutgoingConnections Editor="hide" RequireAtLeastOne="Yes">Unlimited</OutgoingConnections>)"}};
+    for (const auto &[type, fields] : plugins) {
+        tools.addPlugin(type, std::make_shared<NamedPlugin>(type));
+        ASSERT_TRUE(
+            FlowStaticInfoManager::instance().setStaticPlugin(R"(<Object Class="object" Id=""><Fields><Type Editor="hide">)" +
+                                                                  type + "</Type><Name/>" + fields + "</Fields></Object>",
+                                                              {}));
+        maker.element(type, type);
+    }
+    const QString found = check(maker.flow()).join('\n');
+    EXPECT_TRUE(found.contains("1 JobFolderName: ")) << found.toStdString();
+    EXPECT_TRUE(found.contains("2 Type: Flow element requires at least one outgoing log connection")) << found.toStdString();
 }

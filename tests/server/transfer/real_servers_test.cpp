@@ -176,6 +176,17 @@ TEST_F(RealFtp, AFolderWithHiddenFilesIsOverwrittenInADirectoryFromAVariable)
     EXPECT_TRUE(waitFor([&] { return remoteFiles() == QStringList{"Aufträge/日本/日本/new.pdf"}; })) << remoteFiles().join(' ');
 }
 
+TEST_F(RealFtp, AVariableCannotLeadOutOfTheDirectory)
+{
+    const FlowObject sender = build("FTPSend", {"", "pyftpdlib"}, {{"FTPDirectory", R"(/in/[Job.Name:After="a",Before="b"])"}});
+    sender.getField("FTPDirectory").setProperty("Subtype", "sltextwithvar");
+    writeFile(in() + "/a..b.pdf");
+    start();
+    const QString message = dashboardItem().attribute("Message");
+    EXPECT_TRUE(message.contains("lead out of the FTP directory")) << message;
+    EXPECT_EQ(remoteFiles(), QStringList());
+}
+
 TEST_F(RealFtp, AJobWithALinkIsNotSentInPart)
 {
     build("FTPSend", {"", "pyftpdlib"});
@@ -221,6 +232,20 @@ TEST_F(RealMailbox, AMessageThatWeMarkedBeforeAKillIsExpungedAndOtherMarksStay)
     ASSERT_TRUE(waitFor([&] { return server.logHolds("Mail receive was finished"); }));
     EXPECT_EQ(messages(), QStringList{"2:2,T"});
     EXPECT_FALSE(server.logHolds("Started receiving message"));
+}
+
+TEST_F(RealMailbox, AFailedPollIsRetriedFromTheDashboard)
+{
+    build("POP3");
+    writeFile(maildir() + "/new/1", mailWithFile("a.pdf"));
+    const QFile::Permissions permissions = QFile::permissions(maildir());
+    ASSERT_TRUE(QFile::setPermissions(maildir(), {}));
+    start();
+    const XmlNode problem = dashboardItem();
+    ASSERT_TRUE(QFile::setPermissions(maildir(), permissions));
+    EXPECT_TRUE(retry(problem.attribute("ID")));
+    expectResults({"a.pdf"});
+    EXPECT_TRUE(waitFor([&] { return dashboard().children.empty(); }));
 }
 
 TEST(RealSmtp, TheBuiltInPageArrivesWithItsPictures)
