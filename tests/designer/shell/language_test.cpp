@@ -49,7 +49,8 @@ protected:
         const QString strings = ZECore::languagesFolder() + u"/deDE/Strings"_s;
         const QString catalogue = strings + u"/Common_deDE.ts"_s;
         ASSERT_TRUE(QDir().mkpath(strings));
-        ASSERT_EQ(QProcess::execute(QStringLiteral(SOURCES "/src/designer/documents/make_catalogue"), {catalogue}), 0);
+        const QString build = QCoreApplication::applicationDirPath() + u"/.."_s;
+        ASSERT_EQ(QProcess::execute(QStringLiteral(SOURCES "/src/designer/documents/make_catalogue"), {catalogue, build}), 0);
         XmlNode messages = XmlNode::parse(contentOf(catalogue).replace("<!DOCTYPE TS>", "")).value();
         markAll(messages);
         ASSERT_TRUE(messages.save(catalogue));
@@ -119,4 +120,6 @@ TEST_F(Language, ACatalogueFromTheSourcesCoversMenusToolBoxPropertiesAndPreferen
     texts.removeDuplicates();
     EXPECT_EQ(texts, QStringList());
     EXPECT_EQ(ZECore::LocalizeManager::instance().translate(u"Folder"_s, u"ElementName"_s), mark + u"Folder"_s);
+    const QString filledInByTheBuild = u"The JavaScript script to be executed by the application for saving"_s;
+    EXPECT_EQ(GuiLib::translateWithContext("PropertyTooltip", filledInByTheBuild), mark + filledInByTheBuild);
 }
