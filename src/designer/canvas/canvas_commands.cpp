@@ -3,6 +3,7 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_edits.h"
+#include "designer/connection/server_operation_dialog.h"
 #include "designer/editors/property_editor.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
@@ -111,6 +112,10 @@ QFuture<void> CanvasCommands::pasteFiles(QString id)
 
 QFuture<void> CanvasCommands::retryJobs(QString id)
 {
+    ZECore::Lease hold;
+    if (const QWidget *window = GuiLib::mainWindow())
+        if (auto *dialog = window->findChild<ServerOperationDialog *>())
+            hold = dialog->hold(ServerOperationDialog::tr("retrying job"));
     if (const auto answer = co_await m_connection.retryJobs(problemJobs(object(id))); answer != true)
         tell(tr("Retry failed"), tr("Failed to retry some of the specified jobs"));
 }

@@ -3,6 +3,7 @@
 #include "corekit/files/job_name.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/flow_samples.h"
+#include "designer/connection/server_operation_dialog.h"
 #include "designer/monitoring/file_commands.h"
 #include "designer/monitoring/files_header.h"
 #include "designer/monitoring/files_model.h"
@@ -209,6 +210,10 @@ QFuture<void> FilesView::retry(QStringList jobs)
 {
     if (jobs.isEmpty())
         co_return;
+    ZECore::Lease hold;
+    if (const QWidget *window = GuiLib::mainWindow())
+        if (auto *dialog = window->findChild<ServerOperationDialog *>())
+            hold = dialog->hold(ServerOperationDialog::tr("retrying job"));
     const auto answer = co_await m_connection.retryJobs(jobs);
     if (answer != true)
         GuiLib::tell(tr("Retry failed"), jobs.size() < 2 ? tr("Failed to retry the specified job")
