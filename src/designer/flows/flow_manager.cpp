@@ -11,6 +11,7 @@
 #include "env/xml_values.h"
 
 #include <QGraphicsView>
+#include <QSet>
 #include <QTimer>
 #include <QtConcurrentRun>
 
@@ -49,6 +50,25 @@ QList<FlowText> flowTexts(const QList<ZECore::FlowPtr> &flows)
 QString reasons(const FlowValidator &validator)
 {
     return (validator.messages + validator.fatalMessages).join(u"\n- "_s);
+}
+
+// Warns when two objects of the flow have the same id, and returns whether it did.
+bool reportDuplicateObjectId(const ZECore::Flow &flow)
+{
+    QSet<QString> ids;
+    for (const ZECore::FlowObject &object : flow.getFlowObjects()) {
+        const QString id = object.getId();
+        if (ids.contains(id)) {
+            tell(FlowView::tr("Internal Error"),
+                 FlowView::tr("An internal error caused the flow design to become inconsistent. Please report this problem to "
+                              "Corvane, including an overview of your editing actions leading to this error. Thank you for "
+                              "your cooperation.\n\nDetails: duplicate element ID, %1.")
+                     .arg(id));
+            return true;
+        }
+        ids.insert(id);
+    }
+    return false;
 }
 
 } // namespace
@@ -144,6 +164,10 @@ FlowView &FlowManager::add(const StoredFlow &stored)
     m_flows[id] = std::move(made);
     connect(&view, &FlowView::edited, this,
             [this, &view](const ZECore::FlowPtr &flow, bool renewTimeStamp) { save(&view, flow, renewTimeStamp); });
+    connect(&view, &FlowView::edited, this, [isReported = false](const ZECore::FlowPtr &flow) mutable {
+        if (!isReported)
+            isReported = reportDuplicateObjectId(*flow);
+    });
     connect(&view, &FlowView::nameEntered, this, [this, id](const QString &name) { renameFlow(id, name); });
     connect(&view, &FlowView::renamed, this, [this, id](const QString &before) { agreeOnName(id, before); });
     connect(&view, &FlowView::externalEditorUsed, this, [this, id] { synchronizeFlow(id); });
