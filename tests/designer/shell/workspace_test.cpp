@@ -1,16 +1,21 @@
+#include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_edit.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/elements/elements_pane.h"
 #include "designer/flows/flow_pane.h"
+#include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/log_line.h"
 #include "designer/monitoring/message_pane.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/user_input.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/look.h"
+#include "designer/widgets/warning_message_dialog.h"
+#include "designer/wizard/flow_builder.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
 #include "platform/single_instance.h"
@@ -25,6 +30,7 @@
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QTableView>
 #include <QTest>
 #include <QTreeWidget>
@@ -203,6 +209,98 @@ TEST(Workspace, TheElementSearchWorksByKeys)
     EXPECT_EQ(designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Uncompress).size(), 1);
     QTest::keyClick(search, Qt::Key_Down);
     EXPECT_EQ(designer.window().focusWidget()->objectName(), "elementTree");
+}
+
+TEST(Workspace, ADismissedMenuDoesNotPlaceTheNextElement)
+{
+    Running designer;
+    auto *search = designer.window().elementsPane().findChild<QLineEdit *>();
+    QTest::keyClicks(search, u"uncompress"_s);
+    const auto addedAt = [&] {
+        QTest::keyClick(search, Qt::Key_Return);
+        const ZECore::FlowObject added = designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Uncompress).value(0);
+        const QPoint place(added.getFieldAsInt(u"Xpos"_s), added.getFieldAsInt(u"Ypos"_s));
+        designer.flow()->undoStack().undo();
+        return place;
+    };
+    const QPoint usual = addedAt();
+    ASSERT_FALSE(usual.isNull());
+    user::chooseFromMenu(*designer.window().canvas().viewport(), u"no such entry"_s);
+    EXPECT_EQ(addedAt(), usual);
+}
+
+TEST(Workspace, TheQuestionBeforeDeletingAFlowIsAnsweredByKeys)
+{
+    Running designer;
+    for (const Qt::Key key : {Qt::Key_N, Qt::Key_Y}) {
+        ASSERT_TRUE(designer.flow(u"Jobs"_s));
+        designer.choose(u"deleteFlowsAction"_s);
+        const QPointer<QMessageBox> question = designer.message(u"Confirm flow removal"_s);
+        ASSERT_TRUE(question);
+        QTest::keyClick(question, key);
+        ASSERT_TRUE(waitFor([&] { return !question; }));
+    }
+    EXPECT_TRUE(waitFor([&] { return !designer.flow(u"Jobs"_s); }));
+}
+
+TEST(Workspace, ShowJobSelectsTheProblemJobsElement)
+{
+    FlowBuilder flow(u"Jobs"_s);
+    const QString failed = flow.add(u"Folder"_s, {64, 96}).getId();
+    const QString problems = flow.add(u"ProblemFilesFolder"_s, {320, 96}).getId();
+    StandIn server({flow.flow()});
+    server.setAnswer(
+        u"GetDashboardData"_s,
+        u"<DashboardData><Job ID='J1' Flow='1' Element='%1' Job='a.pdf' JobStatus='2'/></DashboardData>"_s.arg(failed));
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    designer.choose(u"runViewAction"_s);
+    GuiLib::DashboardPane &dashboard = designer.window().dashboard();
+    ASSERT_TRUE(waitFor([&] { return dashboard.topLevelItem(0)->childCount() == 1; }));
+    QTreeWidgetItem *row = dashboard.topLevelItem(0)->child(0);
+    dashboard.setCurrentItem(row);
+    ASSERT_TRUE(user::chooseFromMenu(*dashboard.viewport(), u"Show job"_s, dashboard.visualItemRect(row).center()));
+    EXPECT_EQ(designer.flow(u"Jobs"_s)->selectedIds(), QStringList(problems));
+}
+
+TEST(Workspace, WaitsForTheServerWhileJobsAreRetried)
+{
+    Running designer;
+    const auto *dialog = designer.window().findChild<ServerOperationDialog *>();
+    designer.flow()->scene().commands().retryJobs(designer.flow()->flow()->getFlowObjects().first().getId());
+    EXPECT_TRUE(dialog->isHeld());
+    EXPECT_TRUE(waitFor([&] { return !dialog->isHeld(); }));
+}
+
+TEST(Workspace, ReportsADuplicateElementIdAtTheFirstEdit)
+{
+    FlowBuilder flow(u"Jobs"_s);
+    const QString first = flow.add(u"Folder"_s, {64, 96}).getId();
+    const QString second = flow.add(u"Folder"_s, {320, 96}).getId();
+    const QString attribute = u"Id=\"%1\""_s;
+    StandIn server(
+        {ZECore::Flow::openFromString(flow.flow()->toXmlString().replace(attribute.arg(second), attribute.arg(first)))});
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    designer.selectFlow(u"Jobs"_s);
+    designer.window().canvas().addElement(u"Folder"_s);
+    const QMessageBox *warning = designer.message(u"Internal Error"_s);
+    ASSERT_TRUE(warning);
+    EXPECT_TRUE(warning->text().endsWith(u"duplicate element ID, %1."_s.arg(first)));
+}
+
+TEST(ImportProblems, AllOfThemUnfoldAsPlainText)
+{
+    const QString problems = u"<b>Problem</b>\n"_s.repeated(30);
+    GuiLib::WarningMessageDialog dialog(problems, nullptr);
+    dialog.show();
+    const auto *details = dialog.findChild<QPlainTextEdit *>();
+    EXPECT_FALSE(details->isVisible());
+    user::press(dialog, u"Show >>"_s);
+    EXPECT_TRUE(details->isVisible());
+    EXPECT_EQ(details->toPlainText(), problems);
+    user::press(dialog, u"Hide <<"_s);
+    EXPECT_FALSE(details->isVisible());
 }
 
 TEST(Workspace, MessagesCanBeReadOnASmallScreen)
