@@ -14,23 +14,23 @@ namespace {
 
 EntryList *dataFieldsList(const QString &editor)
 {
-    using D = DataFieldsDialog;
-    const EntryField tag{.key = u"Tag"_s, .label = D::tr("Tag"), .isListed = true};
-    const EntryField value{u"Value"_s, D::tr("Value"), EntryField::Lines};
+    const EntryField tag{.key = u"Tag"_s, .label = DataFieldsDialog::tr("Tag"), .isListed = true};
+    const EntryField value{u"Value"_s, DataFieldsDialog::tr("Value"), EntryField::Lines};
     if (editor == "userdatafieldsedit"_L1)
-        return new EntryList({tag, value}, EntryList::numbered(tag.key, D::tr("MyTag")));
+        return new EntryList({tag, value}, EntryList::numbered(tag.key, DataFieldsDialog::tr("MyTag")));
     if (editor == "globaldatafieldsedit"_L1)
-        return new EntryList({{.key = u"ScopeOrModel"_s, .label = D::tr("Scope"), .initial = u"myScript"_s}, tag, value},
-                             EntryList::numbered(tag.key, D::tr("MyTag")));
+        return new EntryList(
+            {{.key = u"ScopeOrModel"_s, .label = DataFieldsDialog::tr("Scope"), .initial = u"myScript"_s}, tag, value},
+            EntryList::numbered(tag.key, DataFieldsDialog::tr("MyTag")));
     return new EntryList({tag,
                           {.key = u"ScopeOrModel"_s,
-                           .label = D::tr("Model"),
+                           .label = DataFieldsDialog::tr("Model"),
                            .kind = EntryField::Choice,
-                           .choices = {u"XML"_s, u"JDF"_s, u"XMP"_s, u"Opaque\t"_s + D::tr("Opaque")},
+                           .choices = {u"XML"_s, u"JDF"_s, u"XMP"_s, u"Opaque\t"_s + DataFieldsDialog::tr("Opaque")},
                            .initial = u"XML"_s},
-                          {u"Value"_s, D::tr("Dataset")},
-                          {u"choose"_s, D::tr("Choose metadata backing file..."), EntryField::Button}},
-                         EntryList::numbered(tag.key, D::tr("XML")));
+                          {u"Value"_s, DataFieldsDialog::tr("Dataset")},
+                          {u"choose"_s, DataFieldsDialog::tr("Choose metadata backing file..."), EntryField::Button}},
+                         EntryList::numbered(tag.key, DataFieldsDialog::tr("XML")));
 }
 
 UniversalData dataFieldOf(const EntryList::Entry &entry)

@@ -18,7 +18,6 @@ namespace GuiLib {
 namespace {
 
 using MetadataEntry = EntryList::Entry;
-using Words = MetadataFieldsDialog;
 
 const QString byText = u"sltextwithvar"_s;
 const QString byCondition = u"conditionwithvar"_s;
@@ -28,52 +27,57 @@ const QString byScript = u"No"_s;
 
 QList<EntryField> metadataForm(bool isDisplayed)
 {
-    QStringList types{u"string\t"_s + Words::tr("String"), u"bool\t"_s + Words::tr("Boolean")};
+    QStringList types{u"string\t"_s + MetadataFieldsDialog::tr("String"), u"bool\t"_s + MetadataFieldsDialog::tr("Boolean")};
     if (!isDisplayed)
-        types << u"enum\t"_s + Words::tr("Choice");
-    QList<EntryField> form{{u"Label"_s, Words::tr("Label")},
-                           {u"Description"_s, Words::tr("Description"), EntryField::Lines},
+        types << u"enum\t"_s + MetadataFieldsDialog::tr("Choice");
+    QList<EntryField> form{{u"Label"_s, MetadataFieldsDialog::tr("Label")},
+                           {u"Description"_s, MetadataFieldsDialog::tr("Description"), EntryField::Lines},
                            {.key = u"type"_s,
-                            .label = Words::tr("Data type"),
+                            .label = MetadataFieldsDialog::tr("Data type"),
                             .kind = EntryField::Choice,
                             .choices = types,
                             .initial = u"string"_s}};
     if (isDisplayed)
-        return form +
-               QList<EntryField>{
-                   {.key = u"source"_s, .label = Words::tr("Calculated value:"), .kind = EntryField::Choice, .initial = byText},
-                   {.key = u"text"_s, .kind = EntryField::Lines, .onlyFor = u"source=%1;%2"_s.arg(byText, byScript)},
-                   {.key = u"note"_s, .kind = EntryField::Note, .onlyFor = u"source="_s + byCondition},
-                   {.key = u"variables"_s,
-                    .label = Words::tr("Define variables"),
-                    .kind = EntryField::Button,
-                    .onlyFor = u"source=%1;%2"_s.arg(byText, byCondition)}};
+        return form + QList<EntryField>{
+                          {.key = u"source"_s,
+                           .label = MetadataFieldsDialog::tr("Calculated value:"),
+                           .kind = EntryField::Choice,
+                           .initial = byText},
+                          {.key = u"text"_s, .kind = EntryField::Lines, .onlyFor = u"source=%1;%2"_s.arg(byText, byScript)},
+                          {.key = u"note"_s, .kind = EntryField::Note, .onlyFor = u"source="_s + byCondition},
+                          {.key = u"variables"_s,
+                           .label = MetadataFieldsDialog::tr("Define variables"),
+                           .kind = EntryField::Button,
+                           .onlyFor = u"source=%1;%2"_s.arg(byText, byCondition)}};
     return form +
            QList<EntryField>{
-               {.key = u"DataFormat"_s, .label = Words::tr("Data format (regexp)"), .onlyFor = u"type=string"_s},
+               {.key = u"DataFormat"_s, .label = MetadataFieldsDialog::tr("Data format (regexp)"), .onlyFor = u"type=string"_s},
                {.key = u"items"_s,
-                .label = Words::tr("Data values"),
+                .label = MetadataFieldsDialog::tr("Data values"),
                 .kind = EntryField::Lines,
                 .onlyFor = u"type=enum"_s,
-                .toolTip = Words::tr("Enter one item per line")},
-               {.key = u"text"_s, .label = Words::tr("Default value"), .onlyFor = u"type=string"_s},
+                .toolTip = MetadataFieldsDialog::tr("Enter one item per line")},
+               {.key = u"text"_s, .label = MetadataFieldsDialog::tr("Default value"), .onlyFor = u"type=string"_s},
                {.key = u"variables"_s,
-                .label = Words::tr("Define variables"),
+                .label = MetadataFieldsDialog::tr("Define variables"),
                 .kind = EntryField::Button,
                 .onlyFor = u"type=string"_s},
-               {.key = u"item"_s, .label = Words::tr("Default value"), .kind = EntryField::Choice, .onlyFor = u"type=enum"_s},
+               {.key = u"item"_s,
+                .label = MetadataFieldsDialog::tr("Default value"),
+                .kind = EntryField::Choice,
+                .onlyFor = u"type=enum"_s},
                {.key = u"isTrue"_s,
-                .label = Words::tr("Set value as 'true'"),
+                .label = MetadataFieldsDialog::tr("Set value as 'true'"),
                 .kind = EntryField::Check,
                 .onlyFor = u"type=bool"_s},
                {.key = u"note"_s, .kind = EntryField::Note, .onlyFor = u"DefineAsScriptExpression=Yes"_s},
                {.key = u"ValueIsRequired"_s,
-                .label = Words::tr("Value is required"),
+                .label = MetadataFieldsDialog::tr("Value is required"),
                 .kind = EntryField::Check,
                 .initial = u"No"_s,
                 .onlyFor = u"type=string"_s},
                {.key = u"RememberLastValue"_s,
-                .label = Words::tr("Remember last value"),
+                .label = MetadataFieldsDialog::tr("Remember last value"),
                 .kind = EntryField::Check,
                 .initial = u"No"_s}};
 }
@@ -89,7 +93,7 @@ QStringList itemsOf(const MetadataEntry &entry)
 
 QString conditionNote(const QString &condition)
 {
-    return condition.isEmpty() ? QString() : Words::tr("Condition with variables defined");
+    return condition.isEmpty() ? QString() : MetadataFieldsDialog::tr("Condition with variables defined");
 }
 
 MetadataEntry entryOfField(const MetadataField &field, bool isDisplayed)
@@ -108,8 +112,9 @@ MetadataEntry entryOfField(const MetadataField &field, bool isDisplayed)
         else
             entry.insert({{u"source"_s, byScript}, {u"text"_s, field.value}, {u"script"_s, field.value}});
     } else if (entry.value(u"DefineAsScriptExpression"_s) == "Yes"_L1) {
-        entry.insert({{u"script"_s, field.value},
-                      {u"note"_s, Words::tr("The default value comes from a script expression, until you set one here.")}});
+        entry.insert(
+            {{u"script"_s, field.value},
+             {u"note"_s, MetadataFieldsDialog::tr("The default value comes from a script expression, until you set one here.")}});
     } else if (type == "bool"_L1) {
         entry.insert(u"isTrue"_s, field.value == "true"_L1 ? u"Yes"_s : u"No"_s);
     } else {
