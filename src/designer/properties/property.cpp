@@ -155,6 +155,9 @@ QString IProperty::toolTip() const
     QString text = u"<p>"_s + paragraph(described) + u"</p>"_s;
     if (const QString whole = summary(); !whole.isEmpty())
         text += u"<p><i>"_s + paragraph(whole.left(2000)) + u"</i></p>"_s;
+    // We hand a preset to its application under this name, whatever the application's language.
+    if (m_owner && tag() == "AdobePDFPreset"_L1 && editor() == "askplugin"_L1 && !value().isEmpty())
+        text += u"<p><i>("_s + paragraph(value()) + u")</i></p>"_s;
     QString reason;
     if (m_owner && !m_owner->checkValue(tag(), reason))
         text += u"<p><b>"_s + paragraph(tr("WARNING: ") + reason) + u"</b></p>"_s;
