@@ -11,6 +11,7 @@
 #include <QDir>
 #include <QDirIterator>
 #include <QFileInfo>
+#include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
@@ -24,6 +25,23 @@ constexpr auto retryUnfinishedEvery = 2s;
 void reportUnsavedTicket(const IJT &ticket, const char *method)
 {
     log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), method);
+}
+
+// FileHandler gives such a name to a copy that is not complete yet, and to a folder that is being replaced.
+bool isScratchName(const QString &fileName)
+{
+    static const QRegularExpression scratchName(u"^\\.[0-9a-f]{32}\\.part$"_s);
+    return fileName.startsWith(u'.') && scratchName.match(fileName).hasMatch();
+}
+
+// What has changed since this server started may be in use, also by a server on another machine; it stays for two days.
+bool removeIfAbandoned(const QString &path, const QDateTime &started)
+{
+    const QDateTime changed = Extent::of(QFile::encodeName(path)).value_or(Extent()).changedAt();
+    if (changed > started && changed.daysTo(QDateTime::currentDateTime()) < 2)
+        return false;
+    StepWork::removeStaged(path);
+    return true;
 }
 
 } // namespace
@@ -270,6 +288,8 @@ bool FileManager::settleStagedCopies(const QString &folder)
         const QString path = items.next();
         if (!StepWork::jobOfStaged(fileNameOf(path)).isEmpty())
             isSettled = settleStagedCopy(path) && isSettled;
+        else if (isScratchName(fileNameOf(path)))
+            isSettled = removeIfAbandoned(path, m_openedAt) && isSettled;
     }
     return isSettled;
 }
@@ -285,12 +305,7 @@ bool FileManager::settleStagedCopy(const QString &path)
         return FileHandler::rename(path, target) ||
                FileHandler::rename(path, folderOf(target) + u'/' + make(job.ticket().getJobId(), fileNameOf(target)));
     }
-    // A server on another machine may be writing it just now.
-    const QDateTime changed = Extent::of(QFile::encodeName(path)).value_or(Extent()).changedAt();
-    if (changed > m_openedAt && changed.daysTo(QDateTime::currentDateTime()) < 2)
-        return false;
-    StepWork::removeStaged(path);
-    return true;
+    return removeIfAbandoned(path, m_openedAt);
 }
 
 // Empty unless a step has decided that the copy is to become a job. That it is still there means that its share lost the rename.

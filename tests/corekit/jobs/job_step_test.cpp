@@ -201,6 +201,7 @@ TEST_F(JobSteps, AHiddenCopyIsCompletedIfItsTicketKnowsItAndRemovedOtherwise)
     ASSERT_TRUE(QFile::rename(lostRename.getActiveFileName(), path("in/." + lostRename.getJobId() + ".part")));
     write("in/." + cutShort.getJobId() + ".part", "wh");
     write("in/." + JobName::prefixFor(999) + ".part", "wh");
+    write("in/." + QString(32, 'f') + ".part", "replaced");
     restart();
     EXPECT_TRUE(waitFor([&] { return FileManager::instance().settleStagedCopies(path("in")); }));
     EXPECT_EQ(list("in").size(), 2);
