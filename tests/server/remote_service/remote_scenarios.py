@@ -35,6 +35,11 @@ def jobs_in(folder):
     return {path.name.split("_", 2)[2]: content(path) for path in (ROOT / folder).glob("_*")}
 
 
+def holds_jobs(folder):
+    """Looks at names only, so jobs may leave meanwhile. Ask for folders in the order in which jobs pass them."""
+    return any(name.startswith("_") for name in os.listdir(ROOT / folder))
+
+
 def peak_memory():
     status = Path(f"/proc/{os.environ['SERVER_PID']}/status").read_text()
     return int(status.split("VmHWM:")[1].split()[0]) * 1024
@@ -371,7 +376,7 @@ class WhileTheServerIsKilled(Scenario):
 
     def runTest(self):
         accepted, number = set(), 0
-        while not (ROOT / "enough").exists() or jobs_in("Proof") or jobs_in("Ads"):
+        while not (ROOT / "enough").exists() or holds_jobs("Ads") or holds_jobs("Proof"):
             try:
                 if not (ROOT / "enough").exists():
                     number += 1
