@@ -6,6 +6,8 @@
 
 #include <mutex>
 
+using namespace Qt::StringLiterals;
+
 namespace platform {
 
 namespace {
@@ -21,7 +23,7 @@ void pointScopesAtOurFolders()
 // would wait for nobody, and a server could not start again.
 void removeAbandonedLock(const QString &settingsFile)
 {
-    QFileInfo lock(settingsFile + QStringLiteral(".lock"));
+    QFileInfo lock(settingsFile + u".lock"_s);
     for (int looks = 0; lock.exists() && lock.size() == 0; lock.refresh()) {
         if (++looks > 50) {
             QFile::remove(lock.filePath());

@@ -21,6 +21,8 @@
 #include <filesystem>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 void write(const QString &path, const QByteArray &content)
@@ -35,7 +37,7 @@ void makeFiles(const QString &folder, int count)
     QDir().mkpath(folder);
     const QByteArray content(10'240, 'x');
     for (int i = 0; i < count; ++i)
-        write(folder + QStringLiteral("/job %1.txt").arg(i), content);
+        write(folder + u"/job %1.txt"_s.arg(i), content);
 }
 
 // Cheap, because it shares the machine with what it measures.

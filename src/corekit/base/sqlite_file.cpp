@@ -7,6 +7,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -110,7 +112,7 @@ bool SqliteFile::connect(const QString &path, Mode mode, const char *schema)
 {
     const QByteArray name = QFile::encodeName(path);
     if (name.isEmpty()) {
-        error = QStringLiteral("no file name");
+        error = u"no file name"_s;
         return false;
     }
     if (mode == Mode::Create)
@@ -145,7 +147,7 @@ bool SqliteFile::exec(const char *sql, const QVariantList &values, const Row &ro
 {
     const std::lock_guard lock(mutex);
     if (!database) {
-        error = QStringLiteral("the database is not open");
+        error = u"the database is not open"_s;
         return false;
     }
     const QByteArray text(sql);
@@ -242,7 +244,7 @@ bool SqliteFile::isDamaged() const
 bool SqliteFile::noteError()
 {
     errorCode = database ? sqlite3_errcode(database) : SQLITE_NOMEM;
-    error = database ? QString::fromUtf8(sqlite3_errmsg(database)) : QStringLiteral("out of memory");
+    error = database ? QString::fromUtf8(sqlite3_errmsg(database)) : u"out of memory"_s;
     return false;
 }
 

@@ -48,7 +48,7 @@ ProblemJobInfo problemOf(const JobRun &run, const IDawnlitPlugin &tool)
     problem.reason = problem.message;
     problem.flowId = run.flow().getId();
     problem.elementId = run.elementId();
-    problem.activeActionId = run.ticket().getActiveAction().getProperty(QStringLiteral("Id"));
+    problem.activeActionId = run.ticket().getActiveAction().getProperty(u"Id"_s);
     problem.jobPath = run.jobPath();
     problem.module = tool.getShortName();
     return problem;

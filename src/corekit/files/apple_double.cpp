@@ -5,17 +5,19 @@
 #include <QDir>
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
 
-const QString macFolder = QStringLiteral("__MACOSX");
+const QString macFolder = u"__MACOSX"_s;
 
 } // namespace
 
 bool AppleDouble::isDotUnderScore(const QString &fileName)
 {
-    return fileName.startsWith(QStringLiteral("._")) && fileName.size() > 2;
+    return fileName.startsWith(u"._"_s) && fileName.size() > 2;
 }
 
 QString AppleDouble::companionOf(const QString &path)
@@ -34,8 +36,7 @@ bool AppleDouble::assemble__MACOSXFolder(const QString &job, const QString &fold
     const QString name = QFileInfo(job).fileName(), placed = folder + u'/' + name, target = folder + u'/' + macFolder;
     if (!QDir().mkpath(target) || !FileHandler::copy(job, placed))
         return false;
-    if (const QString own = getDotUnderScore(job);
-        !own.isEmpty() && !FileHandler::copy(own, target + QStringLiteral("/._") + name))
+    if (const QString own = getDotUnderScore(job); !own.isEmpty() && !FileHandler::copy(own, target + u"/._"_s + name))
         return false;
     for (const QString &file : FileHandler::getFileList(placed)) {
         const QString to = target + u'/' + name + u'/' + file;

@@ -19,6 +19,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -117,7 +119,7 @@ private:
 template<typename Fill>
 bool writeZip(const QString &archive, const QString &password, int level, const Fill &fill)
 {
-    const QString fresh = archive + u'.' + QUuid::createUuid().toString(QUuid::Id128).left(8) + QStringLiteral(".part");
+    const QString fresh = archive + u'.' + QUuid::createUuid().toString(QUuid::Id128).left(8) + u".part"_s;
     const FileAutoCleaner cleaner(fresh);
     const Utf8Locale locale;
     ZipWriter writer(fresh, password, level);

@@ -19,6 +19,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -47,7 +49,7 @@ bool existsItself(const QString &path) // also a link that leads nowhere
 
 QString hiddenBeside(const QString &path)
 {
-    return QFileInfo(path).path() + QStringLiteral("/.") + QUuid::createUuid().toString(QUuid::Id128) + QStringLiteral(".part");
+    return QFileInfo(path).path() + u"/."_s + QUuid::createUuid().toString(QUuid::Id128) + u".part"_s;
 }
 
 // The reason goes to the job's log, or where those look who look for reasons.
@@ -56,24 +58,24 @@ bool explain(ILogInterface *log, const QString &text, const QString &reason)
     if (log)
         log->log(LogType::Warning, text, reason);
     else
-        log_debug(QString(text).replace(QStringLiteral("%1"), reason), "FileHandler");
+        log_debug(QString(text).replace(u"%1"_s, reason), "FileHandler");
     return false;
 }
 
 // Copied under a hidden name and shown when complete. A name that is hidden itself needs no other.
 bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
 {
-    const QString failed = QStringLiteral("Failed to copy %1");
+    const QString failed = u"Failed to copy %1"_s;
     const QString hidden = QFileInfo(to).fileName().startsWith(u'.') ? to : hiddenBeside(to);
     if (existsItself(to))
-        return explain(log, failed, QStringLiteral("'%1': '%2' exists already").arg(from, to));
+        return explain(log, failed, u"'%1': '%2' exists already"_s.arg(from, to));
     TreeCopy copy;
     if (!copy.copy(QFile::encodeName(from), hidden))
         return explain(log, failed, copy.problem());
     if (hidden == to || platform::moveWithoutReplacing(hidden, to) == platform::MoveResult::Moved)
         return true;
     (void)FileHandler::remove(hidden);
-    return explain(log, failed, QStringLiteral("'%1': '%2' can't be made").arg(from, to));
+    return explain(log, failed, u"'%1': '%2' can't be made"_s.arg(from, to));
 }
 
 // The source leaves its place in one step or not at all; only then is it deleted piece by piece.
@@ -83,16 +85,15 @@ bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *lo
         return false;
     if (!platform::flushFolder(QFileInfo(to).path())) {
         (void)FileHandler::remove(to);
-        return explain(log, QStringLiteral("Failed to move %1"), QStringLiteral("'%1': '%2' can't be written").arg(from, to));
+        return explain(log, u"Failed to move %1"_s, u"'%1': '%2' can't be written"_s.arg(from, to));
     }
     const QString leaving = hiddenBeside(from);
     if (platform::moveWithoutReplacing(from, leaving) != platform::MoveResult::Moved) {
         (void)FileHandler::remove(to);
-        return explain(log, QStringLiteral("Failed to move %1"),
-                       QStringLiteral("'%1': it can't be taken from its folder").arg(from));
+        return explain(log, u"Failed to move %1"_s, u"'%1': it can't be taken from its folder"_s.arg(from));
     }
     if (!FileHandler::remove(leaving))
-        explain(log, QStringLiteral("Failed to remove file '%1'"), leaving);
+        explain(log, u"Failed to remove file '%1'"_s, leaving);
     return true;
 }
 
@@ -153,7 +154,7 @@ bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *
     if (result == platform::MoveResult::OtherFileSystem)
         return moveAcrossVolumes(from, to, log);
     if (result != platform::MoveResult::Moved && log)
-        explain(log, QStringLiteral("Failed to move %1"), QStringLiteral("'%1' to '%2'").arg(from, to));
+        explain(log, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
     return result == platform::MoveResult::Moved;
 }
 
@@ -183,7 +184,7 @@ bool FileHandler::copy(const QString &from, const QString &to, ILogInterface *lo
 bool FileHandler::isRemovable(const QString &path)
 {
     const QStringList steps = path.split(u'/', Qt::SkipEmptyParts);
-    const bool isPlain = !steps.contains(QStringLiteral("..")) && !steps.contains(QStringLiteral("."));
+    const bool isPlain = !steps.contains(u".."_s) && !steps.contains(u"."_s);
     return path.startsWith(u'/') && isPlain && !path.contains(QChar(0)) && steps.size() >= 2;
 }
 
@@ -213,7 +214,7 @@ bool FileHandler::moveToRecycleBin(const QString &path)
 {
     // When the folder for the user's trash is missing, Qt makes a trash in the working folder and reports success.
     const QString userData = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
-    const QString trash = userData + QStringLiteral("/Trash");
+    const QString trash = userData + u"/Trash"_s;
     return isRemovable(path) && QDir().mkpath(userData) &&
            (QFileInfo(trash).isDir() || QDir().mkdir(trash, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner)) &&
            QFile::moveToTrash(path);

@@ -9,6 +9,8 @@
 #include <memory>
 #include <mutex>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -35,7 +37,7 @@ QString FileExtensionManager::adjustNameWithExtension(const QString &source, con
     return QFileInfo(target).suffix().isEmpty() ? target + getExtension(source).toLower() : target;
 }
 
-PcExchange::PcExchange(const QStringList &entries) : entries_(entries) {}
+PcExchange::PcExchange(const QStringList &entries) : m_entries(entries) {}
 
 const PcExchange *PcExchange::createPcExchange(const QString &file)
 {
@@ -56,7 +58,7 @@ const PcExchange *PcExchange::instance()
             return chosen;
     }
     static const PcExchange *builtIn = [] {
-        const auto text = FileHandler::readFile(QStringLiteral(":/xml/xml_DefaultFileTypes.xml"));
+        const auto text = FileHandler::readFile(u":/xml/xml_DefaultFileTypes.xml"_s);
         return new PcExchange(XMLValueProcessor(text ? QString::fromUtf8(*text) : QString()).values());
     }();
     return builtIn;

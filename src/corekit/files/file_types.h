@@ -21,11 +21,11 @@ class PcExchange
 public:
     static const PcExchange *createPcExchange(const QString &file); // null when unreadable
     static const PcExchange *instance();                            // until one is read, the built-in list
-    QStringList getAllEntries() const { return entries_; }          // "PDF document (*.pdf)"
+    QStringList getAllEntries() const { return m_entries; }         // "PDF document (*.pdf)"
 
 private:
     explicit PcExchange(const QStringList &entries);
-    const QStringList entries_;
+    const QStringList m_entries;
 };
 
 } // namespace ZECore

@@ -10,7 +10,7 @@ namespace {
 class Numbers
 {
 public:
-    explicit Numbers(const QByteArray &bytes) : bytes_(bytes) {}
+    explicit Numbers(const QByteArray &bytes) : m_bytes(bytes) {}
 
     quint64 fixed(int size)
     {
@@ -28,15 +28,15 @@ public:
         }
         return value;
     }
-    void skip(quint64 size) { place_ += qsizetype(std::min<quint64>(size, left())); }
-    qsizetype place() const { return place_; }
-    qsizetype left() const { return bytes_.size() - place_; }
+    void skip(quint64 size) { m_place += qsizetype(std::min<quint64>(size, left())); }
+    qsizetype place() const { return m_place; }
+    qsizetype left() const { return m_bytes.size() - m_place; }
 
 private:
-    quint64 next() { return left() > 0 ? uchar(bytes_[place_++]) : 0; }
+    quint64 next() { return left() > 0 ? uchar(m_bytes[m_place++]) : 0; }
 
-    const QByteArray bytes_;
-    qsizetype place_ = 0;
+    const QByteArray m_bytes;
+    qsizetype m_place = 0;
 };
 
 // Reading a block leaves the file at the next one.

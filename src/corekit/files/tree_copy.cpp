@@ -18,6 +18,8 @@
 #include <unistd.h>
 #include <vector>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -113,7 +115,7 @@ bool TreeCopy::copy(const QByteArray &from, const QString &to)
     const QFileInfo source(QFile::decodeName(from));
     if (source.isDir() &&
         platform::isWithin(QFileInfo(QFileInfo(to).absolutePath()).canonicalFilePath(), source.canonicalFilePath())) {
-        m_problem = QStringLiteral("'%1' can't be copied into itself").arg(source.filePath());
+        m_problem = u"'%1' can't be copied into itself"_s.arg(source.filePath());
         m_error = EINVAL;
         return false;
     }
@@ -192,7 +194,7 @@ bool TreeCopy::copyLink(const QByteArray &from, const QByteArray &to)
 bool TreeCopy::fail(const QByteArray &path, int error)
 {
     m_error = error;
-    m_problem = QStringLiteral("'%1': %2").arg(QFile::decodeName(path), QString::fromLocal8Bit(std::strerror(error)));
+    m_problem = u"'%1': %2"_s.arg(QFile::decodeName(path), QString::fromLocal8Bit(std::strerror(error)));
     return false;
 }
 

@@ -17,6 +17,8 @@
 #include <memory>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -40,7 +42,7 @@ QString safeName(archive_entry *entry)
 {
     const char *bytes = archive_entry_pathname(entry);
     const QString name = bytes ? readableName(QByteArray(bytes)).replace(u'\\', u'/') : QString();
-    const bool leadsElsewhere = name.startsWith(u'/') || name.split(u'/').contains(QStringLiteral(".."));
+    const bool leadsElsewhere = name.startsWith(u'/') || name.split(u'/').contains(u".."_s);
     return leadsElsewhere || name.contains(QChar(0)) ? QString() : QDir::cleanPath(name);
 }
 
@@ -209,7 +211,7 @@ bool ZipHelper::isProtected(const QString &archive)
 
 bool unpackBeside(const QString &folder, const std::function<bool(const QString &)> &unpack)
 {
-    QTemporaryDir fresh(folder + QStringLiteral("/.unpacking-XXXXXX"));
+    QTemporaryDir fresh(folder + u"/.unpacking-XXXXXX"_s);
     if (!fresh.isValid() || !unpack(fresh.path()))
         return false;
     QStringList moved;

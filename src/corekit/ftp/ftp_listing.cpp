@@ -2,6 +2,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -15,7 +17,7 @@ std::optional<FtpItem> checked(const FtpItem &item)
 
 QDateTime parseMlsdTime(const QByteArray &value)
 {
-    QDateTime time = QDateTime::fromString(QString::fromLatin1(value.left(14)), QStringLiteral("yyyyMMddhhmmss"));
+    QDateTime time = QDateTime::fromString(QString::fromLatin1(value.left(14)), u"yyyyMMddhhmmss"_s);
     time.setTimeSpec(Qt::UTC);
     return time.toLocalTime();
 }
@@ -23,12 +25,12 @@ QDateTime parseMlsdTime(const QByteArray &value)
 // "May  2 10:15" has no year: it is the latest such day.
 QDateTime parseListTime(const QString &month, int day, const QString &yearOrTime)
 {
-    static const QString months = QStringLiteral("janfebmaraprmayjunjulaugsepoctnovdec");
+    static const QString months = u"janfebmaraprmayjunjulaugsepoctnovdec"_s;
     const int number = int(months.indexOf(month.left(3).toLower())) / 3 + 1;
     const bool hasTime = yearOrTime.contains(u':');
     const QDateTime now = QDateTime::currentDateTime();
     QDateTime time(QDate(hasTime ? now.date().year() : yearOrTime.toInt(), number, day),
-                   hasTime ? QTime::fromString(yearOrTime.rightJustified(5, u'0'), QStringLiteral("hh:mm")) : QTime(0, 0));
+                   hasTime ? QTime::fromString(yearOrTime.rightJustified(5, u'0'), u"hh:mm"_s) : QTime(0, 0));
     return time > now.addDays(1) ? time.addYears(-1) : time;
 }
 
@@ -62,7 +64,7 @@ std::optional<FtpItem> parseListLine(const QByteArray &line)
                                                             "3})\\s+(\\d{1,2})\\s+(\\d{4}|\\d{1,2}:\\d{2}) (.+)$"));
     // 05-02-24  10:15AM  <DIR>  name
     static const QRegularExpression dosLine(
-        QStringLiteral("^(\\d{2})-(\\d{2})-(\\d{2}|\\d{4})\\s+(\\d{2}:\\d{2})([AP]M)?\\s+(<DIR>|\\d+)\\s+(.+)$"));
+        u"^(\\d{2})-(\\d{2})-(\\d{2}|\\d{4})\\s+(\\d{2}:\\d{2})([AP]M)?\\s+(<DIR>|\\d+)\\s+(.+)$"_s);
     const QString text = QString::fromLatin1(line);
     FtpItem item;
     if (const auto match = unixLine.match(text); match.hasMatch()) {
@@ -71,14 +73,14 @@ std::optional<FtpItem> parseListLine(const QByteArray &line)
         item.modified = parseListTime(match.captured(3), match.captured(4).toInt(), match.captured(5));
         item.name = match.captured(6);
         if (match.captured(1) == u"l") { // A link shows where it leads to, and its own size.
-            item.name = item.name.section(QStringLiteral(" -> "), 0, 0);
+            item.name = item.name.section(u" -> "_s, 0, 0);
             item.size = FtpItem::unknownSize;
         }
         return checked(item);
     }
     if (const auto match = dosLine.match(text); match.hasMatch()) {
         const int year = match.captured(3).toInt();
-        QTime time = QTime::fromString(match.captured(4), QStringLiteral("hh:mm"));
+        QTime time = QTime::fromString(match.captured(4), u"hh:mm"_s);
         if ((match.captured(5) == u"PM" && time.hour() < 12) || (match.captured(5) == u"AM" && time.hour() == 12))
             time = time.addSecs(12 * 3600);
         item.isDir = match.captured(6) == u"<DIR>";

@@ -8,22 +8,24 @@
 #include <QFileInfo>
 #include <QSaveFile>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
 
 QByteArray headLine(const QString &backing)
 {
-    XmlNode head{QStringLiteral("LeaveOriginalsList")};
-    return head.setAttribute(QStringLiteral("Backing"), backing).toXml(0).trimmed() + '\n';
+    XmlNode head{u"LeaveOriginalsList"_s};
+    return head.setAttribute(u"Backing"_s, backing).toXml(0).trimmed() + '\n';
 }
 
 QByteArray fileLine(const QString &entry, const QString &date, qint64 size)
 {
-    XmlNode file{QStringLiteral("File")};
-    return file.setAttribute(QStringLiteral("Path"), entry)
-               .setAttribute(QStringLiteral("FileDate"), date)
-               .setAttribute(QStringLiteral("FileSize"), QString::number(size))
+    XmlNode file{u"File"_s};
+    return file.setAttribute(u"Path"_s, entry)
+               .setAttribute(u"FileDate"_s, date)
+               .setAttribute(u"FileSize"_s, QString::number(size))
                .toXml(0)
                .trimmed() +
            '\n';
@@ -70,7 +72,7 @@ bool LeaveOriginalsList::read()
     const auto head = XmlNode::parse(file.readLine().trimmed());
     if (!head || head->name != u"LeaveOriginalsList")
         return false;
-    m_backing = head->attribute(QStringLiteral("Backing"));
+    m_backing = head->attribute(u"Backing"_s);
     m_entries.clear();
     qsizetype lines = 0;
     bool isWhole = true;
@@ -80,10 +82,9 @@ bool LeaveOriginalsList::read()
         isWhole = isWhole && entry;
         if (!entry)
             continue; // the last line of a killed server, to which the next one would be added
-        const QString path = entry->attribute(QStringLiteral("Path"));
+        const QString path = entry->attribute(u"Path"_s);
         if (entry->name == u"File")
-            m_entries.insert(
-                path, {entry->attribute(QStringLiteral("FileDate")), entry->attribute(QStringLiteral("FileSize")).toLongLong()});
+            m_entries.insert(path, {entry->attribute(u"FileDate"_s), entry->attribute(u"FileSize"_s).toLongLong()});
         else if (entry->name == u"Removed")
             m_entries.remove(path);
     }
@@ -152,8 +153,8 @@ void LeaveOriginalsList::removeFile(const QString &entry)
     const std::lock_guard lock(m_mutex);
     if (!m_entries.remove(entry))
         return;
-    XmlNode line{QStringLiteral("Removed")};
-    (void)append(line.setAttribute(QStringLiteral("Path"), entry).toXml(0).trimmed() + '\n');
+    XmlNode line{u"Removed"_s};
+    (void)append(line.setAttribute(u"Path"_s, entry).toXml(0).trimmed() + '\n');
 }
 
 bool LeaveOriginalsList::clear()

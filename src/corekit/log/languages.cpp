@@ -6,6 +6,8 @@
 #include <QDir>
 #include <QTranslator>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -19,7 +21,7 @@ QStringList languageFolders()
 QString nameOfLanguage(const QString &folder)
 {
     QTranslator texts;
-    if (!texts.load(QStringLiteral("Common_") + folder, QStringLiteral("%1/%2/Strings").arg(languagesFolder(), folder)))
+    if (!texts.load(u"Common_"_s + folder, u"%1/%2/Strings"_s.arg(languagesFolder(), folder)))
         return {};
     const QString name = texts.translate("LangSupport", "language");
     return name.isEmpty() ? folder : name;
@@ -30,15 +32,14 @@ QString nameOfLanguage(const QString &folder)
 QString languagesFolder()
 {
     if (const EnvManager *edition = EnvManager::instance(); edition && edition->isCustomizedTidewell())
-        return QFileInfo(edition->applicationFilePath()).path() + QStringLiteral("/Customization/Translations");
-    return QStringLiteral("%1/%2/%3/%4")
-        .arg(platform::specialFolderPath(platform::SpecialFolder::MachineData), EnvManager::builtInCompany(),
-             EnvManager::builtInName(), EnvManager::releaseNumber());
+        return QFileInfo(edition->applicationFilePath()).path() + u"/Customization/Translations"_s;
+    return u"%1/%2/%3/%4"_s.arg(platform::specialFolderPath(platform::SpecialFolder::MachineData), EnvManager::builtInCompany(),
+                                EnvManager::builtInName(), EnvManager::releaseNumber());
 }
 
 QStringList installedLanguages()
 {
-    QStringList names{QStringLiteral("English")};
+    QStringList names{u"English"_s};
     for (const QString &folder : languageFolders())
         if (const QString name = nameOfLanguage(folder); !name.isNull() && !names.contains(name))
             names << name;
@@ -50,7 +51,7 @@ QString languageFolderForName(const QString &name)
     for (const QString &folder : languageFolders())
         if (nameOfLanguage(folder) == name)
             return folder;
-    return QStringLiteral("enUS");
+    return u"enUS"_s;
 }
 
 } // namespace ZECore

@@ -11,6 +11,8 @@
 
 #include <shared_mutex>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -53,9 +55,9 @@ void LocalizeManager::finalize()
 void LocalizeManager::setLanguage(const QString &folder, const QString &languageCode)
 {
     std::vector<std::unique_ptr<QTranslator>> catalogues;
-    const QDir strings(QStringLiteral("%1/%2/Strings").arg(folder, languageCode));
+    const QDir strings(u"%1/%2/Strings"_s.arg(folder, languageCode));
     if (!folder.isEmpty() && !languageCode.isEmpty()) {
-        for (const QString &name : strings.entryList({QStringLiteral("*_%1.qm").arg(languageCode)}, QDir::Files)) {
+        for (const QString &name : strings.entryList({u"*_%1.qm"_s.arg(languageCode)}, QDir::Files)) {
             auto catalogue = std::make_unique<QTranslator>();
             if (catalogue->load(strings.filePath(name)))
                 catalogues.push_back(std::move(catalogue));
@@ -96,21 +98,21 @@ QString LocalizeManager::getTimeText(const QString &itemtime) const
     if (!time.isValid())
         return itemtime;
     const std::shared_lock lock(d->mutex);
-    return d->locale.toString(time.date(), QLocale::ShortFormat) + time.toString(QStringLiteral(" hh:mm:ss"));
+    return d->locale.toString(time.date(), QLocale::ShortFormat) + time.toString(u" hh:mm:ss"_s);
 }
 
 QString LocalizeManager::getTypeText(const QString &typeKey) const
 {
     for (const LogTypeInfo &info : logTypes) {
         if (typeKey == QLatin1String(info.key))
-            return translate(QLatin1String(info.name), QStringLiteral("Logging"));
+            return translate(QLatin1String(info.name), u"Logging"_s);
     }
     return typeKey;
 }
 
 QString LocalizeManager::getModuleText(const QString &module) const
 {
-    return translate(module, QStringLiteral("Logging"));
+    return translate(module, u"Logging"_s);
 }
 
 } // namespace ZECore

@@ -7,6 +7,8 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -37,9 +39,9 @@ QString typeCondition(RecFlags flags)
     QStringList keys;
     for (const LogTypeInfo &info : logTypes) {
         if (flags & info.flag)
-            keys.append(QStringLiteral("'%1'").arg(QLatin1String(info.key)));
+            keys.append(u"'%1'"_s.arg(QLatin1String(info.key)));
     }
-    return QStringLiteral("type IN (%1)").arg(keys.join(u','));
+    return u"type IN (%1)"_s.arg(keys.join(u','));
 }
 
 } // namespace
@@ -49,7 +51,7 @@ LogManager::Opened LogDatabase::open(const QString &folder)
     close();
     if (!platform::makeClosedFolder(folder))
         return LogManager::Opened::Failed;
-    file = QDir(folder).filePath(QStringLiteral("logmessages.db"));
+    file = QDir(folder).filePath(u"logmessages.db"_s);
     const bool isWhole = openFile();
     if (!isWhole) {
         if (!writer.isDamaged())
@@ -59,7 +61,7 @@ LogManager::Opened LogDatabase::open(const QString &folder)
             return LogManager::Opened::Failed;
     }
     const bool wasOpen = state("open") == u"1";
-    setState("open", QStringLiteral("1"));
+    setState("open", u"1"_s);
     return wasOpen || !isWhole ? LogManager::Opened::NotClosed : LogManager::Opened::Ok;
 }
 
@@ -71,7 +73,7 @@ bool LogDatabase::openFile()
 void LogDatabase::close()
 {
     if (writer.isOpen())
-        setState("open", QStringLiteral("0"));
+        setState("open", u"0"_s);
     reader.close();
     writer.close();
 }
@@ -115,15 +117,14 @@ QList<LogRecord> LogDatabase::records(const QString &condition, const QVariantLi
 
 QList<LogRecord> LogDatabase::recordsAfter(const QDateTime &after, RecFlags flags, int limit) const
 {
-    const QString wanted = QStringLiteral("itemtime>? AND ") + typeCondition(flags);
+    const QString wanted = u"itemtime>? AND "_s + typeCondition(flags);
     const QString since = stampTime(after);
     if (limit < 0)
         return records(wanted + " ORDER BY itemtime,id", {since});
     if (limit == 0)
         return {};
     // The next question begins after the time of the last record, so all of that time belong to this answer.
-    const QString lastTime =
-        QStringLiteral("(SELECT itemtime FROM logmessages WHERE %1 ORDER BY itemtime LIMIT 1 OFFSET ?)").arg(wanted);
+    const QString lastTime = u"(SELECT itemtime FROM logmessages WHERE %1 ORDER BY itemtime LIMIT 1 OFFSET ?)"_s.arg(wanted);
     return records(wanted + " AND itemtime<=ifnull(" + lastTime + ",'9') ORDER BY itemtime,id", {since, since, limit - 1});
 }
 

@@ -7,6 +7,8 @@
 #include <QDir>
 #include <QSaveFile>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -15,7 +17,7 @@ constexpr int recordsAtOnce = 5000;
 
 QByteArray messageElement(LogRecord record)
 {
-    XmlNode message{QStringLiteral("message"), fillMessage(record.operation, record)};
+    XmlNode message{u"message"_s, fillMessage(record.operation, record)};
     record.operation.clear(); // The message already includes it.
     record.argument.clear();
     writeAttributes(record, message);
@@ -25,8 +27,8 @@ QByteArray messageElement(LogRecord record)
 bool writeRecords(QIODevice &file, const LogDatabase &log, const QString &firstTime, const QString &endTime)
 {
     for (int lastId = 0;;) {
-        const auto records = log.read(QStringLiteral("itemtime>=? AND itemtime<? AND id>? ORDER BY id LIMIT ?"),
-                                      {firstTime, endTime, lastId, recordsAtOnce});
+        const auto records =
+            log.read(u"itemtime>=? AND itemtime<? AND id>? ORDER BY id LIMIT ?"_s, {firstTime, endTime, lastId, recordsAtOnce});
         if (!records || records->isEmpty())
             return records.has_value();
         for (const LogRecord &record : *records) {
@@ -41,7 +43,7 @@ bool writeRecords(QIODevice &file, const LogDatabase &log, const QString &firstT
 bool isQuiet(const LogDatabase &log, const QDate &day)
 {
     const QString first = day.toString(Qt::ISODate), end = day.addDays(1).toString(Qt::ISODate);
-    const auto records = log.read(QStringLiteral("itemtime>=? AND itemtime<? LIMIT 1"), {first, end});
+    const auto records = log.read(u"itemtime>=? AND itemtime<? LIMIT 1"_s, {first, end});
     return records && records->isEmpty();
 }
 
@@ -49,7 +51,7 @@ bool isQuiet(const LogDatabase &log, const QDate &day)
 
 QString LogExport::fileOf(const QDate &day) const
 {
-    const QString name = QStringLiteral("%1 logs %2.xml").arg(serverName, day.toString(Qt::ISODate));
+    const QString name = u"%1 logs %2.xml"_s.arg(serverName, day.toString(Qt::ISODate));
     return QDir(folder).filePath(sanitizeNameKeepTail(name));
 }
 

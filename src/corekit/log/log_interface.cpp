@@ -2,6 +2,8 @@
 
 #include "corekit/log/managed_log.h"
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 void ILogInterface::log(LogType type, const QString &text, LogWeight weight)
@@ -26,7 +28,7 @@ void ILogInterface::log(const LogMessage &message, LogWeight weight)
 ILogInterface &Logging::instance()
 {
     // It is never destroyed, since threads log until the process ends.
-    static auto &log = *new ManagedLog({.module = QStringLiteral("Server")});
+    static auto &log = *new ManagedLog({.module = u"Server"_s});
     return log;
 }
 

@@ -9,6 +9,8 @@
 
 #include <atomic>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -112,7 +114,7 @@ void LogManager::Private::writeQueued()
             textLog.add(record);
     }
     if (taken.lost > 0)
-        reportToTextLog(QStringLiteral("%1 log records were lost: the disk did not answer").arg(taken.lost));
+        reportToTextLog(u"%1 log records were lost: the disk did not answer"_s.arg(taken.lost));
     store(records);
     for (const LogDatabase::Stay &stay : taken.stays)
         database.addStay(stay);
@@ -135,14 +137,13 @@ void LogManager::Private::store(const QList<LogRecord> &records)
     if (refused.size() > mostRefused)
         refused.remove(0, refused.size() - mostRefused);
     if (hasDatabase && !std::exchange(isRefusalTold, true))
-        reportToTextLog(QStringLiteral("The log database takes no records; they are kept and tried again"));
+        reportToTextLog(u"The log database takes no records; they are kept and tried again"_s);
 }
 
 void LogManager::Private::reportToTextLog(const QString &text)
 {
     LogRecord record;
-    record.assignLogMessage({.type = LogType::Error, .text = text, .module = QStringLiteral("Server")},
-                            QDateTime::currentDateTime());
+    record.assignLogMessage({.type = LogType::Error, .text = text, .module = u"Server"_s}, QDateTime::currentDateTime());
     textLog.add(record);
 }
 
@@ -161,7 +162,7 @@ void LogManager::Private::exportDays()
     if (!days || !hasDatabase || days->writeMissingDays(database, failedPath))
         isExportFailureTold = false;
     else if (!std::exchange(isExportFailureTold, true))
-        Logging::instance().log(LogType::Error, QStringLiteral("Failed to write log file '%1'"), failedPath);
+        Logging::instance().log(LogType::Error, u"Failed to write log file '%1'"_s, failedPath);
 }
 
 // Days that are still to be exported wait for it a week: the server may have been off, or the folder away.
@@ -287,7 +288,7 @@ QList<LogRecord> LogManager::getLogRecords(const QDateTime &after, RecFlags flag
 QList<LogRecord> LogManager::getLogRecords(const QString &jobId) const
 {
     d->writeQueued();
-    return d->database.records(QStringLiteral("ticket=? ORDER BY id"), {jobId});
+    return d->database.records(u"ticket=? ORDER BY id"_s, {jobId});
 }
 
 int LogManager::getLogInfo(Info kind, const QString &jobId) const

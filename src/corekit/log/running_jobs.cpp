@@ -4,6 +4,8 @@
 #include "corekit/log/message_text.h"
 #include "corekit/xml/xml_node.h"
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -53,20 +55,20 @@ void RunningJobs::clear()
 
 QString RunningJobs::toXml() const
 {
-    XmlNode info{QStringLiteral("ProgressInfo")};
+    XmlNode info{u"ProgressInfo"_s};
     const std::lock_guard lock(mutex);
     for (const Job &job : jobs) {
         LogRecord record;
         record.assignLogMessage(job.latest, QDateTime::fromMSecsSinceEpoch(job.started));
-        info.add(QStringLiteral("ProgressItem"), fillMessage(record.operation, record))
-            .setAttribute(QStringLiteral("Module"), record.module)
-            .setAttribute(QStringLiteral("Ticket"), record.ticket)
-            .setAttribute(QStringLiteral("FlowName"), record.flow)
-            .setAttribute(QStringLiteral("ElementName"), record.element)
-            .setAttribute(QStringLiteral("FolderName"), record.folder)
-            .setAttribute(QStringLiteral("FileName"), record.file)
-            .setAttribute(QStringLiteral("TimeStamp"), record.itemtime)
-            .setAttribute(QStringLiteral("ProgressValue"), QString::number(job.percent));
+        info.add(u"ProgressItem"_s, fillMessage(record.operation, record))
+            .setAttribute(u"Module"_s, record.module)
+            .setAttribute(u"Ticket"_s, record.ticket)
+            .setAttribute(u"FlowName"_s, record.flow)
+            .setAttribute(u"ElementName"_s, record.element)
+            .setAttribute(u"FolderName"_s, record.folder)
+            .setAttribute(u"FileName"_s, record.file)
+            .setAttribute(u"TimeStamp"_s, record.itemtime)
+            .setAttribute(u"ProgressValue"_s, QString::number(job.percent));
     }
     return QString::fromUtf8(info.toXml());
 }

@@ -7,6 +7,8 @@
 
 #include <cstdio>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -24,7 +26,7 @@ QString place(const LogRecord &record)
     if (!record.element.isEmpty())
         text += u'/' + record.element;
     if (!record.ticket.isEmpty())
-        text += QStringLiteral(" [%1]").arg(record.ticket);
+        text += u" [%1]"_s.arg(record.ticket);
     return text.trimmed();
 }
 

@@ -11,6 +11,8 @@
 #include <QSysInfo>
 #include <QUuid>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -104,7 +106,7 @@ bool FileMailerManager::connectToHost(const QString &server, const QString &user
                                       bool securePasswordVerification, bool secureConnection)
 {
     const QList<MailAddress> reply = parseMailAddresses(replyAddress);
-    const QString ownAddress = user.contains(u'@') ? user : QStringLiteral("nevaro@") + QSysInfo::machineHostName();
+    const QString ownAddress = user.contains(u'@') ? user : u"nevaro@"_s + QSysInfo::machineHostName();
     d->sender = {userName, reply.isEmpty() ? ownAddress : reply.front().address};
     d->session.setServer(server, port, secureConnection);
     d->session.setLogin(authentication ? user : QString(), password, securePasswordVerification);
@@ -124,14 +126,14 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
             append(recipients, '<' + recipient.address.toUtf8() + '>');
     }
     if (!recipients) {
-        d->error = QStringLiteral("The mail has no recipient");
+        d->error = u"The mail has no recipient"_s;
         return false;
     }
     const Mime message = d->compose(mail);
     if (!message)
         return false;
     if (d->log)
-        d->log->log(LogType::Progress, QStringLiteral("Sending message..."));
+        d->log->log(LogType::Progress, u"Sending message..."_s);
     const TextList headers = d->headers(mail);
     const QByteArray from = '<' + d->sender.address.toUtf8() + '>';
     const bool isSent = d->session.perform([&](CURL *curl) {
@@ -162,7 +164,7 @@ void FileMailerManager::Private::addText(curl_mime *parent, const FileMailerSend
     QString body = mail.body;
     for (const QString &image : mail.embeddedImages) {
         const QString name = QFileInfo(image).fileName();
-        body.replace(u'"' + name + u'"', QStringLiteral("\"cid:%1\"").arg(name));
+        body.replace(u'"' + name + u'"', u"\"cid:%1\""_s.arg(name));
     }
     curl_mime *related = mail.embeddedImages.isEmpty() ? parent : addParts(session.handle(), parent, "multipart/related");
     curl_mime *forms = mail.plainAlternative.isEmpty() ? related : addParts(session.handle(), related, "multipart/alternative");
@@ -185,7 +187,7 @@ bool FileMailerManager::Private::addAttachments(curl_mime *parent, const FileMai
         const QString path = mail.attachmentPaths[i], name = mail.attachmentNames.value(i, QFileInfo(path).fileName());
         curl_mimepart *part = curl_mime_addpart(parent);
         if (curl_mime_filedata(part, QFile::encodeName(path)) != CURLE_OK) {
-            error = QStringLiteral("Can't read file '%1'").arg(path);
+            error = u"Can't read file '%1'"_s.arg(path);
             return false;
         }
         curl_mime_filename(part, nullptr);
@@ -198,7 +200,7 @@ bool FileMailerManager::Private::addAttachments(curl_mime *parent, const FileMai
 
 TextList FileMailerManager::Private::headers(const FileMailerSendParams &mail) const
 {
-    const QString date = QLocale::c().toString(QDateTime::currentDateTimeUtc(), QStringLiteral("ddd, dd MMM yyyy hh:mm:ss"));
+    const QString date = QLocale::c().toString(QDateTime::currentDateTimeUtc(), u"ddd, dd MMM yyyy hh:mm:ss"_s);
     TextList headers(nullptr, curl_slist_free_all);
     append(headers, "Date: " + date.toLatin1() + " +0000");
     append(headers, "From: " + formatMailAddresses({sender}));

@@ -3,6 +3,8 @@
 #include <QFile>
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -77,7 +79,7 @@ bool ImapMailbox::isMarkedDeleted(int message) const
 
 qint64 ImapMailbox::getMessageSize(int message)
 {
-    static const QRegularExpression sizeItem(QStringLiteral("RFC822\\.SIZE (\\d+)"));
+    static const QRegularExpression sizeItem(u"RFC822\\.SIZE (\\d+)"_s);
     qint64 size = 0;
     connection.allow(MailConnection::commandTimeout);
     command("UID FETCH " + uids.value(message - 1) + " (RFC822.SIZE)", [&](const QByteArray &line) {
@@ -90,8 +92,7 @@ qint64 ImapMailbox::getMessageSize(int message)
 QString ImapMailbox::getMessageKey(int message)
 {
     const QByteArray uid = uids.value(message - 1);
-    return uid.isEmpty() ? QString()
-                         : QStringLiteral("%1/%2/%3").arg(account.login, QString::fromLatin1(validity), QString::fromLatin1(uid));
+    return uid.isEmpty() ? QString() : u"%1/%2/%3"_s.arg(account.login, QString::fromLatin1(validity), QString::fromLatin1(uid));
 }
 
 bool ImapMailbox::fetchMessage(int message, const QString &path)
@@ -99,7 +100,7 @@ bool ImapMailbox::fetchMessage(int message, const QString &path)
     const QByteArray uid = uids.value(message - 1);
     QFile file(path);
     if (uid.isEmpty() || !file.open(QIODevice::WriteOnly))
-        return fail(QStringLiteral("Can't write file '%1': %2").arg(path, file.errorString()));
+        return fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
     connection.allow(std::chrono::seconds(account.secondsPerMessage));
     bool isHere = false;
     const bool isDone = command("UID FETCH " + uid + " (BODY.PEEK[])", [&](const QByteArray &line) {
@@ -108,7 +109,7 @@ bool ImapMailbox::fetchMessage(int message, const QString &path)
         return !size || connection.readBytes(*size, file) || fail(connection.lastError());
     });
     if (isDone && !isHere)
-        fail(QStringLiteral("The message is no longer on the server"));
+        fail(u"The message is no longer on the server"_s);
     if (isDone && isHere && (file.flush() || fail(file.errorString())))
         return true;
     file.remove();

@@ -3,13 +3,15 @@
 #include <QRegularExpression>
 #include <QStringList>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 QList<MailAddress> parseMailAddresses(const QString &list)
 {
     // A comma between quotes belongs to a name.
-    static const QRegularExpression entryPattern(QStringLiteral("(?:\"[^\"]*\"|[^,;\\r\\n\"])+"));
-    static const QRegularExpression named(QStringLiteral("^\"?(.*?)\"?\\s*<([^<>]*)>$"));
+    static const QRegularExpression entryPattern(u"(?:\"[^\"]*\"|[^,;\\r\\n\"])+"_s);
+    static const QRegularExpression named(u"^\"?(.*?)\"?\\s*<([^<>]*)>$"_s);
     QList<MailAddress> addresses;
     for (auto entries = entryPattern.globalMatch(list); entries.hasNext();) {
         const QString entry = entries.next().captured().trimmed();

@@ -4,6 +4,8 @@
 
 #include <poll.h>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -60,20 +62,20 @@ bool MailConnection::wait(bool toSend)
     const auto stalled = std::min(deadline, std::chrono::steady_clock::now() + stalledAfter);
     while (isConnected && socket != CURL_SOCKET_BAD) {
         if (stop.stop_requested() && !isLeaving)
-            return fail(QStringLiteral("The operation was aborted"));
+            return fail(u"The operation was aborted"_s);
         if (std::chrono::steady_clock::now() > stalled)
-            return fail(QStringLiteral("Operation timed out"));
+            return fail(u"Operation timed out"_s);
         pollfd state{socket, short(toSend ? POLLOUT : POLLIN), 0};
         if (::poll(&state, 1, 250) > 0)
             return true;
     }
-    return fail(QStringLiteral("There is no connection to the mail server"));
+    return fail(u"There is no connection to the mail server"_s);
 }
 
 bool MailConnection::send(const QByteArray &line)
 {
     if (stop.stop_requested() && !isLeaving)
-        return fail(QStringLiteral("The operation was aborted"));
+        return fail(u"The operation was aborted"_s);
     const QByteArray bytes = line + "\r\n";
     for (qsizetype done = 0; done < bytes.size();) {
         size_t sent = 0;
@@ -97,7 +99,7 @@ bool MailConnection::receive()
         if (result == CURLE_OK && size > 0)
             return true;
         if (result == CURLE_OK)
-            return fail(QStringLiteral("The mail server has closed the connection"));
+            return fail(u"The mail server has closed the connection"_s);
         if (result != CURLE_AGAIN)
             return fail(QString::fromUtf8(curl_easy_strerror(result)));
         if (!wait(false))
@@ -111,7 +113,7 @@ std::optional<QByteArray> MailConnection::readLine()
     for (qsizetype searched = 0; (end = received.indexOf('\n', searched)) < 0;) {
         searched = received.size();
         if (searched > longestLine) {
-            fail(QStringLiteral("The mail server sends a line without end"));
+            fail(u"The mail server sends a line without end"_s);
             return std::nullopt;
         }
         if (!receive())
@@ -131,7 +133,7 @@ bool MailConnection::readBytes(qint64 count, QIODevice &into)
             return false;
         const qint64 size = std::min<qint64>(count, received.size());
         if (into.write(received.constData(), size) != size)
-            return fail(QStringLiteral("Can't write the message: %1").arg(into.errorString()));
+            return fail(u"Can't write the message: %1"_s.arg(into.errorString()));
         received.remove(0, size);
         count -= size;
     }

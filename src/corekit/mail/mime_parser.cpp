@@ -18,6 +18,8 @@
 
 #include <memory>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -117,8 +119,7 @@ private:
     void saveMessage(GMimeMessagePart *part)
     {
         GMimeMessage *message = g_mime_message_part_get_message(part);
-        const QString path =
-            newPath(message ? headerText(message, "Subject") + QStringLiteral(".eml") : QString(), "message/rfc822");
+        const QString path = newPath(message ? headerText(message, "Subject") + u".eml"_s : QString(), "message/rfc822");
         write(path, "message/rfc822", [&](GMimeStream *file) {
             return !message || g_mime_object_write_to_stream(GMIME_OBJECT(message), nullptr, file) >= 0;
         });
@@ -131,7 +132,7 @@ private:
         if (file)
             attachments.append({path, QFileInfo(path).fileName(), type});
         if (!file || !content(file.get()) || g_mime_stream_flush(file.get()) != 0)
-            problem = QStringLiteral("Can't write attachment '%1'").arg(path);
+            problem = u"Can't write attachment '%1'"_s.arg(path);
     }
 
     static QString contentType(GMimeObject *part)
@@ -144,7 +145,7 @@ private:
         const QString suffix = QMimeDatabase().mimeTypeForName(type).preferredSuffix();
         QString name = sanitizeNameKeepTail(wanted.trimmed());
         if (name.isEmpty() || name == u".eml")
-            name = QStringLiteral("attachment.") + (suffix.isEmpty() ? QStringLiteral("dat") : suffix);
+            name = u"attachment."_s + (suffix.isEmpty() ? u"dat"_s : suffix);
         const QString first = name;
         for (int number = 2; QFileInfo::exists(folder + u'/' + name); ++number)
             name = numberedName(first, number);
@@ -175,7 +176,7 @@ bool MimeParser::parseMailFile(const QString &file, const QString &folder, Email
     attachments.clear();
     const Owned<GMimeMessage> message = readMessage(file);
     if (!message || g_mime_header_list_get_count(g_mime_object_get_header_list(GMIME_OBJECT(message.get()))) == 0) {
-        error = QStringLiteral("File '%1' is no mail").arg(file);
+        error = u"File '%1' is no mail"_s.arg(file);
         return false;
     }
     readHeaders(message.get(), mail);
@@ -194,12 +195,12 @@ bool MimeParser::parseMailFile(const QString &file, const QString &folder, Email
 
 std::optional<MailPart> MimeParser::saveText(const EmailData &mail, const QString &folder, QString &error)
 {
-    const QString subject = mail.subject.isEmpty() ? QStringLiteral("No subject") : sanitizeNameKeepTail(mail.subject);
-    const QString name = shortenName(subject, 200) + QStringLiteral(".txt");
+    const QString subject = mail.subject.isEmpty() ? u"No subject"_s : sanitizeNameKeepTail(mail.subject);
+    const QString name = shortenName(subject, 200) + u".txt"_s;
     QFile file(folder + u'/' + name);
     const QByteArray text = Helmfern::Encode::encodeUtf8(mail.text, true);
     if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush() && FileHandler::flush(file.fileName()))
-        return MailPart{file.fileName(), name, QStringLiteral("text/plain")};
+        return MailPart{file.fileName(), name, u"text/plain"_s};
     error = file.errorString();
     return std::nullopt;
 }

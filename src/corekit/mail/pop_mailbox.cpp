@@ -4,6 +4,8 @@
 #include <QCryptographicHash>
 #include <QFile>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 bool PopMailbox::command(const QByteArray &text, QByteArray *answer)
@@ -24,7 +26,7 @@ bool PopMailbox::readText(QIODevice &into)
     while (const auto line = connection.readLine()) {
         if (*line == ".") {
             isInText = false;
-            return isGood || fail(QStringLiteral("Can't write the message: %1").arg(into.errorString()));
+            return isGood || fail(u"Can't write the message: %1"_s.arg(into.errorString()));
         }
         const QByteArray content = (line->startsWith('.') ? line->mid(1) : *line) + "\r\n";
         isGood = isGood && into.write(content) == content.size();
@@ -81,7 +83,7 @@ bool PopMailbox::fetchMessage(int message, const QString &path)
 {
     QFile file(path);
     if (!file.open(QIODevice::WriteOnly))
-        return fail(QStringLiteral("Can't write file '%1': %2").arg(path, file.errorString()));
+        return fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
     connection.allow(std::chrono::seconds(account.secondsPerMessage));
     if (command("RETR " + QByteArray::number(message)) && readText(file) && (file.flush() || fail(file.errorString())))
         return true;
@@ -100,7 +102,7 @@ bool PopMailbox::disconnectFromHost()
     if (!connection.isOpen())
         return true;
     connection.beginLogout();
-    QFile rest(QStringLiteral("/dev/null")); // The rest of an interrupted message may be large.
+    QFile rest(u"/dev/null"_s); // The rest of an interrupted message may be large.
     const bool isOut =
         (!std::exchange(isInText, false) || (rest.open(QIODevice::WriteOnly) && readText(rest))) && command("QUIT");
     connection.close();

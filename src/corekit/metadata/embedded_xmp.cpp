@@ -59,9 +59,10 @@ class KnownPackets
 public:
     std::optional<QByteArray> find(const FileState &file)
     {
-        const std::lock_guard lock(mutex_);
-        const auto known = std::find_if(packets_.begin(), packets_.end(), [&](const auto &entry) { return entry.first == file; });
-        return known == packets_.end() ? std::nullopt : std::optional(known->second);
+        const std::lock_guard lock(m_mutex);
+        const auto known =
+            std::find_if(m_packets.begin(), m_packets.end(), [&](const auto &entry) { return entry.first == file; });
+        return known == m_packets.end() ? std::nullopt : std::optional(known->second);
     }
 
     void add(const FileState &file, const QByteArray &packet)
@@ -70,15 +71,15 @@ public:
         constexpr qsizetype largest = 100'000;
         if (packet.size() > largest)
             return;
-        const std::lock_guard lock(mutex_);
-        packets_.emplace_front(file, packet);
-        if (packets_.size() > most)
-            packets_.pop_back();
+        const std::lock_guard lock(m_mutex);
+        m_packets.emplace_front(file, packet);
+        if (m_packets.size() > most)
+            m_packets.pop_back();
     }
 
 private:
-    std::mutex mutex_;
-    std::deque<std::pair<FileState, QByteArray>> packets_;
+    std::mutex m_mutex;
+    std::deque<std::pair<FileState, QByteArray>> m_packets;
 };
 
 // A separate program reads the file, so that a broken PDF cannot crash the server.

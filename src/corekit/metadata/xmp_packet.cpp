@@ -61,7 +61,7 @@ struct XmpPath
 
     XmpPath(const QString &path, const SMap *map)
     {
-        static const QRegularExpression prefixes(QStringLiteral("(?<![\\w.\\-\"])([A-Za-z_][\\w.\\-]*):"));
+        static const QRegularExpression prefixes(u"(?<![\\w.\\-\"])([A-Za-z_][\\w.\\-]*):"_s);
         qsizetype done = 0;
         for (auto found = prefixes.globalMatch(path); found.hasNext();) {
             const QRegularExpressionMatch match = found.next();

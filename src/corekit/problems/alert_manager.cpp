@@ -4,6 +4,8 @@
 #include "corekit/log/log_message.h"
 #include "corekit/mail/file_mailer_manager.h"
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -13,7 +15,7 @@ constexpr qint64 triedForSeconds = 86'400;
 
 QString translated(const char *text)
 {
-    return LocalizeManager::instance().translate(QLatin1String(text), QStringLiteral("Alert"));
+    return LocalizeManager::instance().translate(QLatin1String(text), u"Alert"_s);
 }
 
 struct Outage
@@ -27,7 +29,7 @@ const Outage outages[] = {{"FTP site '%1' is down\n", &AlertSettings::ftpSiteDow
 
 QString keyOf(const QString &server, AlertManager::ServerKind kind)
 {
-    return QStringLiteral("server %1 %2").arg(int(kind)).arg(server);
+    return u"server %1 %2"_s.arg(int(kind)).arg(server);
 }
 
 std::chrono::seconds limitOf(const AlertSettings &settings, int AlertSettings::*limit)
@@ -47,77 +49,77 @@ AlertManager &AlertManager::instance()
 
 void AlertManager::finalize()
 {
-    instance().thread_.stopAndWait();
+    instance().m_thread.stopAndWait();
 }
 
-AlertManager::AlertManager() : thread_(lookEvery, [this](std::stop_token stop) { look(stop); }) {}
+AlertManager::AlertManager() : m_thread(lookEvery, [this](std::stop_token stop) { look(stop); }) {}
 
 void AlertManager::start(const QString &applicationName)
 {
     {
-        const std::lock_guard lock(mutex_);
-        applicationName_ = applicationName;
+        const std::lock_guard lock(m_mutex);
+        m_applicationName = applicationName;
     }
-    thread_.start();
+    m_thread.start();
 }
 
 void AlertManager::abort()
 {
-    thread_.stop();
+    m_thread.stop();
 }
 
 void AlertManager::setAlertSettings(const AlertSettings &settings)
 {
-    const std::lock_guard lock(mutex_);
-    settings_ = settings;
+    const std::lock_guard lock(m_mutex);
+    m_settings = settings;
 }
 
 void AlertManager::addMessage(const QString &text)
 {
     {
-        const std::lock_guard lock(mutex_);
+        const std::lock_guard lock(m_mutex);
         write(text);
     }
-    thread_.wake();
+    m_thread.wake();
 }
 
 void AlertManager::write(const QString &text)
 {
-    for (const EmailInfo &recipient : std::as_const(settings_.recipients))
-        letters_ << Letter{recipient, text, QDateTime::currentDateTime()};
+    for (const EmailInfo &recipient : std::as_const(m_settings.recipients))
+        m_letters << Letter{recipient, text, QDateTime::currentDateTime()};
 }
 
 void AlertManager::setServerDown(const QString &server, ServerKind kind)
 {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard lock(m_mutex);
     const QString key = keyOf(server, kind);
-    if (troubles_.contains(key))
+    if (m_troubles.contains(key))
         return;
     const Outage &outage = outages[kind];
-    troubles_.insert(key, {QDateTime::currentDateTime(), outage.limit, translated(outage.text).arg(server)});
+    m_troubles.insert(key, {QDateTime::currentDateTime(), outage.limit, translated(outage.text).arg(server)});
 }
 
 void AlertManager::setServerUp(const QString &server, ServerKind kind)
 {
-    const std::lock_guard lock(mutex_);
-    troubles_.remove(keyOf(server, kind));
+    const std::lock_guard lock(m_mutex);
+    m_troubles.remove(keyOf(server, kind));
 }
 
 bool AlertManager::acceptNotFinalizedMessage() const
 {
-    const std::lock_guard lock(mutex_);
-    return settings_.logNotFinalized;
+    const std::lock_guard lock(m_mutex);
+    return m_settings.logNotFinalized;
 }
 
 void AlertManager::tell(bool AlertSettings::*wanted, const QString &text)
 {
     {
-        const std::lock_guard lock(mutex_);
-        if (!(settings_.*wanted))
+        const std::lock_guard lock(m_mutex);
+        if (!(m_settings.*wanted))
             return;
         write(text);
     }
-    thread_.wake();
+    m_thread.wake();
 }
 
 void AlertManager::setProblemJob(const QString &jobName, const QString &flowName, const QString &reason)
@@ -134,16 +136,16 @@ void AlertManager::setProblemProcess(const QString &module, const QString &flowN
 
 Lease AlertManager::setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName)
 {
-    const std::lock_guard lock(mutex_);
-    if (settings_.longProcessMinutes <= 0)
+    const std::lock_guard lock(m_mutex);
+    if (m_settings.longProcessMinutes <= 0)
         return Lease([] {});
-    const QString key = QStringLiteral("process %1").arg(++lastProcess_);
+    const QString key = u"process %1"_s.arg(++m_lastProcess);
     const QString text = translated("Processing takes a long time; process: '%1', flow: '%2', element: '%3'\n");
-    troubles_.insert(key,
-                     {QDateTime::currentDateTime(), &AlertSettings::longProcessMinutes, text.arg(module, flowName, elementName)});
+    m_troubles.insert(
+        key, {QDateTime::currentDateTime(), &AlertSettings::longProcessMinutes, text.arg(module, flowName, elementName)});
     return Lease([this, key] {
-        const std::lock_guard lock(mutex_);
-        troubles_.remove(key);
+        const std::lock_guard lock(m_mutex);
+        m_troubles.remove(key);
     });
 }
 
@@ -153,25 +155,25 @@ void AlertManager::look(std::stop_token stop)
     QList<Letter> letters;
     AlertSettings settings;
     {
-        const std::lock_guard lock(mutex_);
-        for (Trouble &trouble : troubles_) {
-            const auto limit = limitOf(settings_, trouble.limit);
+        const std::lock_guard lock(m_mutex);
+        for (Trouble &trouble : m_troubles) {
+            const auto limit = limitOf(m_settings, trouble.limit);
             if (trouble.isTold || limit.count() <= 0 || trouble.since.secsTo(now) < limit.count())
                 continue;
             trouble.isTold = true;
             write(trouble.text);
         }
-        letters = std::exchange(letters_, {});
-        settings = settings_;
+        letters = std::exchange(m_letters, {});
+        settings = m_settings;
     }
     if (letters.isEmpty() || settings.smtpServer.isEmpty())
         return; // nobody wants to know
     for (const Letter &letter : send(settings, letters, stop)) {
-        const std::lock_guard lock(mutex_);
+        const std::lock_guard lock(m_mutex);
         if (letter.written.secsTo(now) < triedForSeconds)
-            letters_ << letter;
+            m_letters << letter;
         else
-            log_debug(QStringLiteral("Alert could not be sent: ") + letter.text, "AlertManager::look");
+            log_debug(u"Alert could not be sent: "_s + letter.text, "AlertManager::look");
     }
 }
 
@@ -188,8 +190,8 @@ QList<AlertManager::Letter> AlertManager::send(const AlertSettings &settings, co
     for (const Letter &letter : letters) {
         FileMailerSendParams mail;
         {
-            const std::lock_guard lock(mutex_);
-            mail.subject = applicationName_;
+            const std::lock_guard lock(m_mutex);
+            mail.subject = m_applicationName;
         }
         const QString &body = letter.recipient.bodyText;
         mail.to = letter.recipient.addresses.join(u';');

@@ -90,13 +90,13 @@ private:
     // Returns the letters that could not be sent.
     QList<Letter> send(const AlertSettings &, const QList<Letter> &, std::stop_token) const;
 
-    mutable std::mutex mutex_;
-    AlertSettings settings_;
-    QString applicationName_;
-    QHash<QString, Trouble> troubles_;
-    QList<Letter> letters_;
-    quint64 lastProcess_ = 0;
-    TimerThread thread_;
+    mutable std::mutex m_mutex;
+    AlertSettings m_settings;
+    QString m_applicationName;
+    QHash<QString, Trouble> m_troubles;
+    QList<Letter> m_letters;
+    quint64 m_lastProcess = 0;
+    TimerThread m_thread;
 };
 
 } // namespace ZECore

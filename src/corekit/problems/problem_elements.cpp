@@ -3,11 +3,13 @@
 
 #include <QStringList>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
 
-const QString mailKind = QStringLiteral("Mail");
+const QString mailKind = u"Mail"_s;
 
 QString problemId(const QString &kind, const QString &flowId, const QString &elementId)
 {
@@ -43,55 +45,55 @@ ProblemProcessManager &ProblemProcessManager::instance()
 
 void ProblemProcessManager::finalize()
 {
-    instance().retry_.stopAndWait();
+    instance().m_retry.stopAndWait();
     instance().setQueue(nullptr);
 }
 
-ProblemProcessManager::ProblemProcessManager() : retry_(std::chrono::seconds(20), [this](std::stop_token) { retryDue(); }) {}
+ProblemProcessManager::ProblemProcessManager() : m_retry(std::chrono::seconds(20), [this](std::stop_token) { retryDue(); }) {}
 
 void ProblemProcessManager::setQueue(IJTQueue *queue)
 {
-    const std::lock_guard lock(mutex_);
-    queue_ = queue;
+    const std::lock_guard lock(m_mutex);
+    m_queue = queue;
 }
 
 void ProblemProcessManager::setRetryIntervals(int folder, int process, int ftp, int mail)
 {
-    const std::lock_guard lock(mutex_);
-    folderMinutes_ = folder;
-    processMinutes_ = process;
-    ftpMinutes_ = ftp;
-    mailMinutes_ = mail;
+    const std::lock_guard lock(m_mutex);
+    m_folderMinutes = folder;
+    m_processMinutes = process;
+    m_ftpMinutes = ftp;
+    m_mailMinutes = mail;
 }
 
 void ProblemProcessManager::addProblemObject(const ProblemProcessInfo &info)
 {
-    const std::lock_guard lock(mutex_);
-    const auto known = objects_.removeIf(
+    const std::lock_guard lock(m_mutex);
+    const auto known = m_objects.removeIf(
         [&](const ProblemProcessInfo &old) { return old.flowId == info.flowId && old.elementId == info.elementId; });
     if (!known && info.kind == ProblemKind::Process)
         AlertManager::instance().setProblemProcess(info.module, info.logMessage.flow, info.message);
-    objects_ << info;
-    if (!objects_.last().time.isValid())
-        objects_.last().time = QDateTime::currentDateTime();
-    retry_.start();
+    m_objects << info;
+    if (!m_objects.last().time.isValid())
+        m_objects.last().time = QDateTime::currentDateTime();
+    m_retry.start();
 }
 
 void ProblemProcessManager::resetFlow(const QString &flowId)
 {
-    const std::lock_guard lock(mutex_);
-    objects_.removeIf([&](const ProblemProcessInfo &object) { return object.flowId == flowId; });
+    const std::lock_guard lock(m_mutex);
+    m_objects.removeIf([&](const ProblemProcessInfo &object) { return object.flowId == flowId; });
 }
 
 int ProblemProcessManager::intervalFor(const ProblemProcessInfo &info) const
 {
     switch (info.kind) {
     case ProblemKind::Folder:
-        return folderMinutes_;
+        return m_folderMinutes;
     case ProblemKind::Process:
-        return processMinutes_;
+        return m_processMinutes;
     default:
-        return info.module.startsWith(mailKind) ? mailMinutes_ : ftpMinutes_;
+        return info.module.startsWith(mailKind) ? m_mailMinutes : m_ftpMinutes;
     }
 }
 
@@ -99,10 +101,10 @@ void ProblemProcessManager::retryDue()
 {
     QList<ProblemProcessInfo> due;
     {
-        const std::lock_guard lock(mutex_);
-        due = takeDue(objects_, [this](const ProblemProcessInfo &object) { return isDue(object.time, intervalFor(object)); });
-        if (objects_.isEmpty())
-            retry_.stop();
+        const std::lock_guard lock(m_mutex);
+        due = takeDue(m_objects, [this](const ProblemProcessInfo &object) { return isDue(object.time, intervalFor(object)); });
+        if (m_objects.isEmpty())
+            m_retry.stop();
     }
     for (const ProblemProcessInfo &object : std::as_const(due))
         release(object);
@@ -112,8 +114,8 @@ void ProblemProcessManager::release(const ProblemProcessInfo &info)
 {
     IJTQueue *queue;
     {
-        const std::lock_guard lock(mutex_);
-        queue = queue_;
+        const std::lock_guard lock(m_mutex);
+        queue = m_queue;
     }
     if (queue)
         queue->releaseIJTs(info.flowId, [&](const HeldJob &job) { return job.isProblem && job.elementId == info.elementId; });
@@ -123,10 +125,10 @@ bool ProblemProcessManager::retryProcess(const QString &id)
 {
     QList<ProblemProcessInfo> wanted;
     {
-        const std::lock_guard lock(mutex_);
-        wanted = takeDue(objects_, [&](const ProblemProcessInfo &object) {
-            return id == problemId(QStringLiteral("Process"), object.flowId, object.elementId) ||
-                   id == problemId(QStringLiteral("Transfer"), object.flowId, object.elementId);
+        const std::lock_guard lock(m_mutex);
+        wanted = takeDue(m_objects, [&](const ProblemProcessInfo &object) {
+            return id == problemId(u"Process"_s, object.flowId, object.elementId) ||
+                   id == problemId(u"Transfer"_s, object.flowId, object.elementId);
         });
     }
     for (const ProblemProcessInfo &object : std::as_const(wanted))
@@ -136,8 +138,8 @@ bool ProblemProcessManager::retryProcess(const QString &id)
 
 QList<ProblemProcessInfo> ProblemProcessManager::getProblemObjects() const
 {
-    const std::lock_guard lock(mutex_);
-    return objects_;
+    const std::lock_guard lock(m_mutex);
+    return m_objects;
 }
 
 ProblemTransferManager &ProblemTransferManager::instance()
@@ -148,66 +150,66 @@ ProblemTransferManager &ProblemTransferManager::instance()
 
 void ProblemTransferManager::finalize()
 {
-    instance().retry_.stopAndWait();
+    instance().m_retry.stopAndWait();
     instance().setFtpMailManager(nullptr);
 }
 
-ProblemTransferManager::ProblemTransferManager() : retry_(std::chrono::seconds(20), [this](std::stop_token) { retryDue(); }) {}
+ProblemTransferManager::ProblemTransferManager() : m_retry(std::chrono::seconds(20), [this](std::stop_token) { retryDue(); }) {}
 
 void ProblemTransferManager::setFtpMailManager(IFtpMailManager *manager)
 {
-    const std::lock_guard lock(mutex_);
-    manager_ = manager;
+    const std::lock_guard lock(m_mutex);
+    m_manager = manager;
 }
 
 void ProblemTransferManager::setRetryIntervals(int ftp, int mail)
 {
-    const std::lock_guard lock(mutex_);
-    ftpMinutes_ = ftp;
-    mailMinutes_ = mail;
+    const std::lock_guard lock(m_mutex);
+    m_ftpMinutes = ftp;
+    m_mailMinutes = mail;
 }
 
 void ProblemTransferManager::addProblemObject(const QString &flowId, const QString &elementType, const QString &elementId,
                                               const QString &module, const ProblemTransferJobInfo &job)
 {
-    const std::lock_guard lock(mutex_);
-    retry_.start();
-    for (ProblemTransferInfo &object : objects_) {
+    const std::lock_guard lock(m_mutex);
+    m_retry.start();
+    for (ProblemTransferInfo &object : m_objects) {
         if (object.flowId != flowId || object.elementId != elementId)
             continue;
         object.jobs.removeIf([&](const ProblemTransferJobInfo &old) { return old.jobPath == job.jobPath; });
         object.jobs << job;
         return;
     }
-    objects_ << ProblemTransferInfo{flowId, elementType, elementId, QDateTime::currentDateTime(), module, {job}};
+    m_objects << ProblemTransferInfo{flowId, elementType, elementId, QDateTime::currentDateTime(), module, {job}};
 }
 
 void ProblemTransferManager::removeProblemObject(const QString &flowId, const QString &elementId, const QString &jobPath)
 {
-    const std::lock_guard lock(mutex_);
-    for (ProblemTransferInfo &object : objects_) {
+    const std::lock_guard lock(m_mutex);
+    for (ProblemTransferInfo &object : m_objects) {
         if (object.flowId == flowId && object.elementId == elementId)
             object.jobs.removeIf([&](const ProblemTransferJobInfo &job) { return job.jobPath == jobPath; });
     }
-    objects_.removeIf([](const ProblemTransferInfo &object) { return object.jobs.isEmpty(); });
+    m_objects.removeIf([](const ProblemTransferInfo &object) { return object.jobs.isEmpty(); });
 }
 
 void ProblemTransferManager::resetFlow(const QString &flowId)
 {
-    const std::lock_guard lock(mutex_);
-    objects_.removeIf([&](const ProblemTransferInfo &object) { return object.flowId == flowId; });
+    const std::lock_guard lock(m_mutex);
+    m_objects.removeIf([&](const ProblemTransferInfo &object) { return object.flowId == flowId; });
 }
 
 void ProblemTransferManager::retryDue()
 {
     QList<ProblemTransferInfo> due;
     {
-        const std::lock_guard lock(mutex_);
-        due = takeDue(objects_, [this](const ProblemTransferInfo &object) {
-            return isDue(object.time, object.elementType.startsWith(mailKind) ? mailMinutes_ : ftpMinutes_);
+        const std::lock_guard lock(m_mutex);
+        due = takeDue(m_objects, [this](const ProblemTransferInfo &object) {
+            return isDue(object.time, object.elementType.startsWith(mailKind) ? m_mailMinutes : m_ftpMinutes);
         });
-        if (objects_.isEmpty())
-            retry_.stop();
+        if (m_objects.isEmpty())
+            m_retry.stop();
     }
     for (const ProblemTransferInfo &object : std::as_const(due))
         check(object);
@@ -217,8 +219,8 @@ void ProblemTransferManager::check(const ProblemTransferInfo &info)
 {
     IFtpMailManager *manager;
     {
-        const std::lock_guard lock(mutex_);
-        manager = manager_;
+        const std::lock_guard lock(m_mutex);
+        manager = m_manager;
     }
     if (!manager)
         return;
@@ -232,9 +234,9 @@ bool ProblemTransferManager::retryTransferOnDemand(const QString &id)
 {
     QList<ProblemTransferInfo> wanted;
     {
-        const std::lock_guard lock(mutex_);
-        wanted = takeDue(objects_, [&](const ProblemTransferInfo &object) {
-            const QString element = problemId(QStringLiteral("Transfer"), object.flowId, object.elementId);
+        const std::lock_guard lock(m_mutex);
+        wanted = takeDue(m_objects, [&](const ProblemTransferInfo &object) {
+            const QString element = problemId(u"Transfer"_s, object.flowId, object.elementId);
             return id == element || id.startsWith(element + u'_');
         });
     }
@@ -245,8 +247,8 @@ bool ProblemTransferManager::retryTransferOnDemand(const QString &id)
 
 QList<ProblemTransferInfo> ProblemTransferManager::getProblemObjects() const
 {
-    const std::lock_guard lock(mutex_);
-    return objects_;
+    const std::lock_guard lock(m_mutex);
+    return m_objects;
 }
 
 } // namespace ZECore

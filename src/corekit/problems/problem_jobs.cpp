@@ -8,6 +8,8 @@
 #include <QDir>
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 ProblemJobManager &ProblemJobManager::instance()
@@ -18,30 +20,31 @@ ProblemJobManager &ProblemJobManager::instance()
 
 void ProblemJobManager::finalize()
 {
-    instance().retry_.stopAndWait();
+    instance().m_retry.stopAndWait();
 }
 
-ProblemJobManager::ProblemJobManager() : retry_(std::chrono::minutes(1), [this](std::stop_token) { forceProcessingQueuedJobs(); })
+ProblemJobManager::ProblemJobManager()
+    : m_retry(std::chrono::minutes(1), [this](std::stop_token) { forceProcessingQueuedJobs(); })
 {
 }
 
 void ProblemJobManager::setProblemFilesFolder(const QString &folder)
 {
-    const std::lock_guard lock(mutex_);
-    folder_ = folder;
+    const std::lock_guard lock(m_mutex);
+    m_folder = folder;
 }
 
 void ProblemJobManager::startScanning()
 {
-    retry_.start();
+    m_retry.start();
 }
 
 bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &info, const Flow &flow, ILogInterface &log)
 {
     QString folder;
     {
-        const std::lock_guard lock(mutex_);
-        folder = folder_ + u'/' + flow.getFolderName();
+        const std::lock_guard lock(m_mutex);
+        folder = m_folder + u'/' + flow.getFolderName();
     }
     const QString path = info.jobPath.isEmpty() ? claim.ticket().getActiveFileName() : info.jobPath;
     if (claim.ticket().isNull() || !QFileInfo::exists(path))
@@ -55,7 +58,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         ticket.setState(IJTState::EndedBadly);
         ticket.setCopiedForConnection({});
         OccurrenceFullInfo failed;
-        failed.type = QStringLiteral("Failed");
+        failed.type = u"Failed"_s;
         failed.module = info.module;
         failed.flow = flow.getFlowName();
         failed.elementId = info.elementId;
@@ -73,7 +76,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
 
 static QString jobIdIn(const QString &idOrPath)
 {
-    const QString dashboardPrefix = QStringLiteral("Job_");
+    const QString dashboardPrefix = u"Job_"_s;
     if (idOrPath.startsWith(dashboardPrefix))
         return idOrPath.mid(dashboardPrefix.size());
     const QString prefix = JobName::getPrefix(QFileInfo(idOrPath).fileName());
@@ -86,24 +89,24 @@ void ProblemJobManager::queueJobForRetry(const QString &id)
     if (!FileManager::instance().getFileIJTByPrefix(jobId))
         return;
     {
-        const std::lock_guard lock(mutex_);
-        queued_.insert(jobId);
+        const std::lock_guard lock(m_mutex);
+        m_queued.insert(jobId);
     }
-    retry_.wake();
+    m_retry.wake();
 }
 
 void ProblemJobManager::forceProcessingQueuedJobs()
 {
     QSet<QString> queued;
     {
-        const std::lock_guard lock(mutex_);
-        queued = queued_;
+        const std::lock_guard lock(m_mutex);
+        queued = m_queued;
     }
     for (const QString &jobId : std::as_const(queued)) {
         if (!sendBack(jobId))
             continue;
-        const std::lock_guard lock(mutex_);
-        queued_.remove(jobId);
+        const std::lock_guard lock(m_mutex);
+        m_queued.remove(jobId);
     }
 }
 
@@ -116,10 +119,10 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     const IJT ticket = claim.ticket();
     if (ticket.isNull() || ticket.getState() != IJTState::EndedBadly)
         return true;
-    const auto log = LogManager::instance().createLogInterface(QStringLiteral("Problem jobs"), &ticket);
+    const auto log = LogManager::instance().createLogInterface(u"Problem jobs"_s, &ticket);
     const QString folder = QFileInfo(ticket.getProblem().jobPath).path();
     if (!QFileInfo::exists(folder)) {
-        log->log(LogType::Error, QStringLiteral("Failed to move job to folder '%1'"), folder);
+        log->log(LogType::Error, u"Failed to move job to folder '%1'"_s, folder);
         return true;
     }
     JobStep step(claim);
@@ -127,7 +130,7 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     again.setProblem({});
     again.setState(IJTState::New);
     if (!step.commit(*log))
-        log->log(LogType::Error, QStringLiteral("Failed to move job to folder '%1'"), folder);
+        log->log(LogType::Error, u"Failed to move job to folder '%1'"_s, folder);
     return true;
 }
 
@@ -135,8 +138,8 @@ QList<ProblemJobDetails> ProblemJobManager::getDisplayData() const
 {
     QSet<QString> queued;
     {
-        const std::lock_guard lock(mutex_);
-        queued = queued_;
+        const std::lock_guard lock(m_mutex);
+        queued = m_queued;
     }
     QList<ProblemJobDetails> jobs;
     for (const IJT &ticket : TicketStore::instance().all()) {

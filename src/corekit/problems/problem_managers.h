@@ -68,10 +68,10 @@ private:
     ProblemJobManager();
     bool sendBack(const QString &jobId);
 
-    mutable std::mutex mutex_;
-    QString folder_;
-    QSet<QString> queued_;
-    TimerThread retry_;
+    mutable std::mutex m_mutex;
+    QString m_folder;
+    QSet<QString> m_queued;
+    TimerThread m_retry;
 };
 
 // What has failed. Each kind has a retry interval of its own.
@@ -115,14 +115,14 @@ private:
     void release(const ProblemProcessInfo &);
     int intervalFor(const ProblemProcessInfo &) const;
 
-    mutable std::mutex mutex_;
-    IJTQueue *queue_ = nullptr;
-    int folderMinutes_ = 0;
-    int processMinutes_ = 0;
-    int ftpMinutes_ = 0;
-    int mailMinutes_ = 0;
-    QList<ProblemProcessInfo> objects_;
-    TimerThread retry_;
+    mutable std::mutex m_mutex;
+    IJTQueue *m_queue = nullptr;
+    int m_folderMinutes = 0;
+    int m_processMinutes = 0;
+    int m_ftpMinutes = 0;
+    int m_mailMinutes = 0;
+    QList<ProblemProcessInfo> m_objects;
+    TimerThread m_retry;
 };
 
 struct ProblemTransferJobInfo
@@ -169,12 +169,12 @@ private:
     void retryDue();
     void check(const ProblemTransferInfo &);
 
-    mutable std::mutex mutex_;
-    IFtpMailManager *manager_ = nullptr;
-    int ftpMinutes_ = 0;
-    int mailMinutes_ = 0;
-    QList<ProblemTransferInfo> objects_;
-    TimerThread retry_;
+    mutable std::mutex m_mutex;
+    IFtpMailManager *m_manager = nullptr;
+    int m_ftpMinutes = 0;
+    int m_mailMinutes = 0;
+    QList<ProblemTransferInfo> m_objects;
+    TimerThread m_retry;
 };
 
 } // namespace ZECore

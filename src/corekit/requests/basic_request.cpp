@@ -4,13 +4,15 @@
 
 #include <atomic>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
 
-const QString requestName = QStringLiteral("Request");
-const QString idName = QStringLiteral("Id");
-const QString typeName = QStringLiteral("Type");
+const QString requestName = u"Request"_s;
+const QString idName = u"Id"_s;
+const QString typeName = u"Type"_s;
 
 // The ids begin at a random number, so that the requests of an earlier designer are not mistaken for ours.
 int nextId()
@@ -31,8 +33,8 @@ const XmlNode *elementOf(const XmlNode &parent, int id)
 
 QString formatSendResult(SendResult result, const QString &text)
 {
-    static const QString names[] = {QStringLiteral("Success"), QStringLiteral("Warning"), QStringLiteral("Error")};
-    XmlNode answer{QStringLiteral("SendResult")};
+    static const QString names[] = {u"Success"_s, u"Warning"_s, u"Error"_s};
+    XmlNode answer{u"SendResult"_s};
     answer.add(names[int(result)], text);
     return QString::fromUtf8(answer.toXml(0));
 }
@@ -62,8 +64,8 @@ XmlNode BasicRequest::toXml() const
 
 void BasicRequest::readStatus(const XmlNode &answer)
 {
-    if (const XmlNode *status = answer.child(QStringLiteral("Status"))) {
-        m_state = RequestState(status->attribute(QStringLiteral("State")).toInt());
+    if (const XmlNode *status = answer.child(u"Status"_s)) {
+        m_state = RequestState(status->attribute(u"State"_s).toInt());
         m_status = status->text;
     }
     for (BasicRequest *child : m_children)

@@ -1,5 +1,7 @@
 #include "corekit/requests/basic_request_collector.h"
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -9,15 +11,15 @@ constexpr auto firstPoll = std::chrono::milliseconds(50);
 
 bool isRunning(const XmlNode &request)
 {
-    const XmlNode *status = request.child(QStringLiteral("Status"));
-    const int state = status ? status->attribute(QStringLiteral("State")).toInt() : int(RequestState::Failed);
+    const XmlNode *status = request.child(u"Status"_s);
+    const int state = status ? status->attribute(u"State"_s).toInt() : int(RequestState::Failed);
     return state == int(RequestState::Accepted) || state == int(RequestState::Running);
 }
 
 const XmlNode *findRequest(const XmlNode &list, int id)
 {
     for (const XmlNode &request : list.children)
-        if (request.name == u"Request" && request.attribute(QStringLiteral("Id")).toInt() == id)
+        if (request.name == u"Request" && request.attribute(u"Id"_s).toInt() == id)
             return &request;
     return nullptr;
 }
@@ -47,7 +49,7 @@ void BasicRequestCollector::addRequests(Batch requests)
 {
     if (requests.empty())
         return;
-    XmlNode list{QStringLiteral("RequestList")};
+    XmlNode list{u"RequestList"_s};
     Sent sent{.number = ++m_lastBatch, .showsProgress = showsProgress(requests)};
     for (const auto &request : requests) {
         list.children.push_back(request->toXml());
@@ -97,7 +99,7 @@ void BasicRequestCollector::work(std::stop_token stop)
 void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
 {
     QString answer;
-    const bool accepted = sendRequestXml(sent.xml, answer) && !answer.contains(QStringLiteral("<Error>"));
+    const bool accepted = sendRequestXml(sent.xml, answer) && !answer.contains(u"<Error>"_s);
     QList<int> open = accepted ? sent.ids : QList<int>();
 
     // One unanswered poll is retried: Cancel interrupts a call, while the server goes on working.
@@ -171,7 +173,7 @@ void BasicRequestCollector::finish(int number)
         if (request->isComplete())
             continue;
         request->end(RequestState::Failed);
-        request->takeAnswer(XmlNode{QStringLiteral("Request")});
+        request->takeAnswer(XmlNode{u"Request"_s});
     }
     const bool more =
         std::any_of(m_batches.begin(), m_batches.end(), [](const auto &entry) { return showsProgress(entry.second); });

@@ -1,5 +1,7 @@
 #include "corekit/requests/job_info_record.h"
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -15,21 +17,21 @@ constexpr Field fields[] = {{"JobPath", &JobInfoRecord::jobPath},           {"Jo
                             {"EnteredState", &JobInfoRecord::enteredState}, {"SubmitPoint", &JobInfoRecord::submitPoint},
                             {"Submitted", &JobInfoRecord::submitted},       {"UserName", &JobInfoRecord::userName}};
 
-const QString validTag = QStringLiteral("JobTicketIsValid");
+const QString validTag = u"JobTicketIsValid"_s;
 
 QString customTag(size_t column)
 {
-    return QStringLiteral("Custom%1").arg(column + 1);
+    return u"Custom%1"_s.arg(column + 1);
 }
 
 } // namespace
 
 XmlNode JobInfoRecord::toXml() const
 {
-    XmlNode node{QStringLiteral("JobInfo")};
+    XmlNode node{u"JobInfo"_s};
     for (const Field &field : fields)
         node.add(QLatin1String(field.tag), this->*field.text);
-    node.add(validTag, jobTicketIsValid ? QStringLiteral("true") : QStringLiteral("false"));
+    node.add(validTag, jobTicketIsValid ? u"true"_s : u"false"_s);
     for (size_t column = 0; column < custom.size(); ++column)
         node.add(customTag(column), custom[column]);
     return node;

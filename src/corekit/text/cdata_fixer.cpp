@@ -2,6 +2,8 @@
 
 #include "corekit/text/xml_characters.h"
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 QString CDATAFixer::encodeCDATASection(const QString &text)
@@ -17,7 +19,7 @@ QString CDATAFixer::encodeCDATASection(const QString &text)
         else if (c == u'>' && safe.endsWith(u"]]"))
             safe += u"\\>";
         else if (!isXmlCharacter(text, i))
-            safe += QStringLiteral("\\x%1").arg(c.unicode(), 4, 16, QLatin1Char('0')).toUpper().replace(u'X', u'x');
+            safe += u"\\x%1"_s.arg(c.unicode(), 4, 16, QLatin1Char('0')).toUpper().replace(u'X', u'x');
         else
             safe += c;
     }

@@ -5,6 +5,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -155,7 +157,7 @@ QString decodeMailHeaderText(const QByteArray &header, bool local8Bit)
 {
     if (!header.contains("=?"))
         return local8Bit ? Helmfern::Encode::decodeLocal(header) : QString::fromLatin1(header);
-    static const QRegularExpression encodedWord(QStringLiteral("=\\?([^?*\\s]+)(?:\\*[^?\\s]*)?\\?([QqBb])\\?(.*?)\\?="));
+    static const QRegularExpression encodedWord(u"=\\?([^?*\\s]+)(?:\\*[^?\\s]*)?\\?([QqBb])\\?(.*?)\\?="_s);
     const QString text = QString::fromLatin1(QByteArray(header).replace("\r", "").replace("\n", ""));
     QString result;
     EncodedBytes pending;

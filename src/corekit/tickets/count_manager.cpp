@@ -10,21 +10,22 @@
 #include <QFile>
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
 
 constexpr quint64 block = 1024;
-const QString prefixKey = QStringLiteral("LastFilePrefix");
-const QString arrivalKey = QStringLiteral("LastArrivalStamp");
-const QString flowKey = QStringLiteral("LastFlowId");
+const QString prefixKey = u"LastFilePrefix"_s;
+const QString arrivalKey = u"LastArrivalStamp"_s;
+const QString flowKey = u"LastFlowId"_s;
 
 // The counters lie beside the tickets; their names tell which prefixes are taken.
 quint64 highestPrefixInUse(const QString &settingsFolder)
 {
     quint64 highest = 0;
-    QDirIterator tickets(settingsFolder + QStringLiteral("/../tickets"), {QStringLiteral("*.xml")}, QDir::Files,
-                         QDirIterator::Subdirectories);
+    QDirIterator tickets(settingsFolder + u"/../tickets"_s, {u"*.xml"_s}, QDir::Files, QDirIterator::Subdirectories);
     while (tickets.hasNext()) {
         tickets.next();
         highest = std::max<quint64>(highest, JobName::numberOf(tickets.fileInfo().completeBaseName()).value_or(0));
@@ -59,9 +60,9 @@ bool CountManager::setFileName(const QString &path)
         m_arrival.last = counters->attribute(arrivalKey).toULongLong();
         m_flowId = counters->attribute(flowKey).toULongLong();
     } else if (!error.isEmpty()) {
-        log_debug(QStringLiteral("Unreadable counters are set aside: ") + path, "CountManager::setFileName");
-        QFile::remove(path + QStringLiteral(".bad"));
-        QFile::rename(path, path + QStringLiteral(".bad"));
+        log_debug(u"Unreadable counters are set aside: "_s + path, "CountManager::setFileName");
+        QFile::remove(path + u".bad"_s);
+        QFile::rename(path, path + u".bad"_s);
     }
     const quint64 highest = highestPrefixInUse(QFileInfo(path).path()); // the file may be missing, or come from a backup
     m_prefix.last = std::max(m_prefix.last, highest);
@@ -73,7 +74,7 @@ bool CountManager::setFileName(const QString &path)
 
 bool CountManager::save() const
 {
-    XmlNode counters{QStringLiteral("Counters")};
+    XmlNode counters{u"Counters"_s};
     return counters.setAttribute(prefixKey, QString::number(m_prefix.reserved))
                .setAttribute(arrivalKey, QString::number(m_arrival.reserved))
                .setAttribute(flowKey, QString::number(m_flowId))
@@ -86,7 +87,7 @@ quint64 CountManager::next(Counter &counter)
     if (counter.last >= counter.reserved) {
         counter.reserved = counter.last + block;
         if (!m_file.isEmpty() && !save()) {
-            log_assert(QStringLiteral("Counters can't be saved: ") + m_file, "CountManager::next");
+            log_assert(u"Counters can't be saved: "_s + m_file, "CountManager::next");
             counter.reserved = counter.last; // the next one tries again, or a restart would give these numbers twice
         }
     }
@@ -112,7 +113,7 @@ quint64 CountManager::getNextFlowId(const QStringList &inUse)
         ++m_flowId;
     } while (inUse.contains(QString::number(m_flowId)));
     if (!m_file.isEmpty() && !save())
-        log_assert(QStringLiteral("Counters can't be saved: ") + m_file, "CountManager::getNextFlowId");
+        log_assert(u"Counters can't be saved: "_s + m_file, "CountManager::getNextFlowId");
     return m_flowId;
 }
 

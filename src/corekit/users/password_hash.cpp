@@ -4,6 +4,8 @@
 #include <QRandomGenerator>
 #include <QStringList>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -15,7 +17,7 @@ constexpr int saltLength = 16;
 // The parts of a stored hash, between its dollar signs.
 enum HashPart { RoundsPart = 2, SaltPart = 3, KeyPart = 4 };
 
-const QString mark = QStringLiteral("pbkdf2$sha256$");
+const QString mark = u"pbkdf2$sha256$"_s;
 
 QByteArray derive(const QString &password, const QByteArray &salt, int count)
 {

@@ -7,6 +7,8 @@
 #include <QRandomGenerator>
 #include <QVariant>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -43,7 +45,7 @@ bool UserDBManager::setDatabaseFiles(const QString &settingsFolder)
 {
     {
         const std::lock_guard lock(m_mutex);
-        m_path = settingsFolder + QStringLiteral("/users.db");
+        m_path = settingsFolder + u"/users.db"_s;
     }
     return m_file->open(getDatabaseFile(), SqliteFile::Mode::Create, userSchema);
 }

@@ -7,11 +7,13 @@
 #include <libxml/xpath.h>
 #include <libxml/xpathInternals.h>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
 
-const QString defaultNamespace = QStringLiteral("default_tidewell_ns");
+const QString defaultNamespace = u"default_tidewell_ns"_s;
 
 // The bytes of a text as libxml2 takes them; no longer than the full expression.
 class XmlText
@@ -77,7 +79,7 @@ SMap mapOf(const SDocument &document)
     const QList<SNode> roots = document.childNodes();
     const bool isJdf = std::any_of(roots.begin(), roots.end(), [](const SNode &root) { return root.nodeName() == u"JDF"; });
     if (isJdf && map.contains(defaultNamespace))
-        map.put(QStringLiteral("jdf"), map.get(defaultNamespace));
+        map.put(u"jdf"_s, map.get(defaultNamespace));
     return map;
 }
 
@@ -140,9 +142,9 @@ bool SNode::operator==(const SNode &other) const
 QString SNode::nodeName() const
 {
     if (isText())
-        return QStringLiteral("#text");
+        return u"#text"_s;
     if (node && node->type == XML_COMMENT_NODE)
-        return QStringLiteral("#comment");
+        return u"#comment"_s;
     return getQualifiedName();
 }
 

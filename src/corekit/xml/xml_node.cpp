@@ -6,6 +6,8 @@
 #include <QSaveFile>
 #include <QXmlStreamReader>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -27,7 +29,7 @@ void dropIndentation(XmlNode &node)
 
 QString describeError(const QXmlStreamReader &reader, const QString &reason)
 {
-    return QStringLiteral("line %1: %2").arg(reader.lineNumber()).arg(reason);
+    return u"line %1: %2"_s.arg(reader.lineNumber()).arg(reason);
 }
 
 } // namespace
@@ -46,7 +48,7 @@ std::optional<XmlNode> XmlNode::parse(const QByteArray &bytes, QString *error)
                 node.attributes.emplace_back(attribute.qualifiedName().toString(), attribute.value().toString());
             open.push_back(&node);
             if (open.size() > deepestNesting)
-                reader.raiseError(QStringLiteral("elements are nested too deeply"));
+                reader.raiseError(u"elements are nested too deeply"_s);
             break;
         }
         case QXmlStreamReader::EndElement:
@@ -57,7 +59,7 @@ std::optional<XmlNode> XmlNode::parse(const QByteArray &bytes, QString *error)
             readText(reader, *open.back());
             break;
         case QXmlStreamReader::DTD:
-            reader.raiseError(QStringLiteral("a document type is not accepted here"));
+            reader.raiseError(u"a document type is not accepted here"_s);
             break;
         default:
             break;

@@ -5,6 +5,8 @@
 
 #include <QPainter>
 
+using namespace Qt::StringLiterals;
+
 using GuiLib::Tone;
 using GuiLib::tone;
 
@@ -65,7 +67,7 @@ void FlowScene::Band::paint(QPainter *painter, const QStyleOptionGraphicsItem *,
     painter->setBrush(pen.color());
     painter->drawEllipse(m_line.p2(), 2.5, 2.5);
     if (m_withFolder)
-        ElementPicture::of(QStringLiteral("Folder"))->paint(*painter, QRectF(m_line.center() - QPointF(12, 12), QSizeF(24, 24)));
+        ElementPicture::of(u"Folder"_s)->paint(*painter, QRectF(m_line.center() - QPointF(12, 12), QSizeF(24, 24)));
 }
 
 } // namespace Pictora

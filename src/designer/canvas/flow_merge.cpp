@@ -2,6 +2,8 @@
 
 #include <array>
 
+using namespace Qt::StringLiterals;
+
 using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
@@ -14,12 +16,12 @@ namespace {
 // Undo and redo leave these fields as they are now.
 bool isBeyondUndo(const QString &field)
 {
-    static const QStringList names{QStringLiteral("Hold"),
-                                   QStringLiteral("Locked"),
-                                   QStringLiteral("InjectedPath"),
-                                   QStringLiteral("LeaveOriginalsListPath"),
-                                   QStringLiteral("LeaveOriginalsListPathExported"),
-                                   QStringLiteral("SubfoldersHierarchy")};
+    static const QStringList names{u"Hold"_s,
+                                   u"Locked"_s,
+                                   u"InjectedPath"_s,
+                                   u"LeaveOriginalsListPath"_s,
+                                   u"LeaveOriginalsListPathExported"_s,
+                                   u"SubfoldersHierarchy"_s};
     return names.contains(field);
 }
 
@@ -58,7 +60,7 @@ void carryFields(FlowObject result, const FlowObject &left, const FlowObject &no
             copyField(result, field);
         } else if (name == QLatin1String("Path")) {
             FlowObjectField path = target;
-            path.setProperty(QStringLiteral("AutomanagedPath"), field.getProperty(QStringLiteral("AutomanagedPath")));
+            path.setProperty(u"AutomanagedPath"_s, field.getProperty(u"AutomanagedPath"_s));
         }
     }
 }
@@ -67,7 +69,7 @@ void carryHeader(Flow &result, const Flow &left, const Flow &now)
 {
     FlowObject header = result.getHeader();
     carryFields(header, left.getHeader(), now.getHeader());
-    for (const QString &counter : {QStringLiteral("LastObjId"), QStringLiteral("AutomanagedCounter")}) {
+    for (const QString &counter : {u"LastObjId"_s, u"AutomanagedCounter"_s}) {
         const int highest = std::max(header.getFieldAsInt(counter), now.getHeader().getFieldAsInt(counter));
         if (highest > header.getFieldAsInt(counter))
             header.createField(counter).setValue(QString::number(highest));

@@ -5,6 +5,8 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 using ZECore::BasicRequest;
 using ZECore::JobInfoRecord;
 using ZECore::RequestType;
@@ -37,19 +39,19 @@ private:
 
 XmlNode dataNode()
 {
-    return {QStringLiteral("Data")};
+    return {u"Data"_s};
 }
 
 void addFlow(XmlNode &data, const FlowText &flow)
 {
-    data.add(QStringLiteral("FlowId"), flow.id);
-    XmlNode &xml = data.add(QStringLiteral("FlowXml"), ZECore::CDATAFixer::encodeCDATASection(flow.xml));
+    data.add(u"FlowId"_s, flow.id);
+    XmlNode &xml = data.add(u"FlowXml"_s, ZECore::CDATAFixer::encodeCDATASection(flow.xml));
     xml.cdata = !flow.xml.isEmpty();
 }
 
 QString resultText(const XmlNode &answer, const char *name)
 {
-    const XmlNode *result = answer.child(QStringLiteral("Result"));
+    const XmlNode *result = answer.child(u"Result"_s);
     const XmlNode *text = result ? result->child(QLatin1String(name)) : nullptr;
     return text ? ZECore::CDATAFixer::decodeCDATASection(text->text) : QString();
 }
@@ -108,12 +110,12 @@ QList<QFuture<StartAnswer>> RequestCollector::startFlows(const QList<FlowText> &
     std::vector<std::unique_ptr<BasicRequest>> requests;
     for (const FlowText &flow : flows) {
         XmlNode data = dataNode();
-        data.add(QStringLiteral("FlowId"), flow.id);
+        data.add(u"FlowId"_s, flow.id);
         auto start = std::make_unique<DesignerRequest>(RequestType::StartFlow, flow.name, data);
         makeSubmit(flow, true, start.get());
         const GuiLib::Answer<StartAnswer> done;
         start->answered = [done, request = start.get()](const XmlNode &answer) {
-            const XmlNode *submit = answer.child(QStringLiteral("Request"));
+            const XmlNode *submit = answer.child(u"Request"_s);
             done({request->getState() == ZECore::RequestState::Finished, submit ? submitAnswer(*submit) : SubmitAnswer()});
         };
         answers << done.future();
@@ -144,7 +146,7 @@ QList<QFuture<SubmitAnswer>> RequestCollector::importFlows(const QStringList &pa
     std::vector<std::unique_ptr<BasicRequest>> requests;
     for (const QString &path : paths) {
         XmlNode data = dataNode();
-        data.add(QStringLiteral("FlowPath"), path);
+        data.add(u"FlowPath"_s, path);
         auto request = std::make_unique<DesignerRequest>(RequestType::ImportFlow, QFileInfo(path).fileName(), data);
         const GuiLib::Answer<SubmitAnswer> done;
         request->answered = [done](const XmlNode &answer) {
@@ -161,22 +163,22 @@ QFuture<QList<JobInfoRecord>> RequestCollector::jobsInfo(const QStringList &jobP
                                                          const QList<ZECore::JobInfoPair> &customColumns)
 {
     XmlNode data = dataNode();
-    XmlNode jobs{QStringLiteral("JobPrefixList")};
-    XmlNode columns{QStringLiteral("CustomDataList")};
+    XmlNode jobs{u"JobPrefixList"_s};
+    XmlNode columns{u"CustomDataList"_s};
     for (const QString &path : jobPaths)
-        jobs.add(QStringLiteral("JobPath"), path);
+        jobs.add(u"JobPath"_s, path);
     for (const ZECore::JobInfoPair &column : customColumns) {
-        XmlNode &entry = columns.add(QStringLiteral("CustomData"));
-        entry.add(QStringLiteral("EditorType"), column.editorType);
-        entry.add(QStringLiteral("Expression"), column.expression);
+        XmlNode &entry = columns.add(u"CustomData"_s);
+        entry.add(u"EditorType"_s, column.editorType);
+        entry.add(u"Expression"_s, column.expression);
     }
     data.children = {jobs, columns};
 
     auto request = std::make_unique<DesignerRequest>(RequestType::JobsInfo, QString(), data);
     const GuiLib::Answer<QList<JobInfoRecord>> done;
     request->answered = [done](const XmlNode &answer) {
-        const XmlNode *result = answer.child(QStringLiteral("Result"));
-        const XmlNode *list = result ? result->child(QStringLiteral("JobInfoList")) : nullptr;
+        const XmlNode *result = answer.child(u"Result"_s);
+        const XmlNode *list = result ? result->child(u"JobInfoList"_s) : nullptr;
         if (!list)
             return;
         QList<JobInfoRecord> records;
@@ -193,10 +195,10 @@ QFuture<QList<JobInfoRecord>> RequestCollector::jobsInfo(const QStringList &jobP
 void RequestCollector::saveMessage(const QString &text, const QStringList &arguments)
 {
     XmlNode data = dataNode();
-    data.add(QStringLiteral("MessageStr"), text);
-    XmlNode &list = data.add(QStringLiteral("ArgumentList"));
+    data.add(u"MessageStr"_s, text);
+    XmlNode &list = data.add(u"ArgumentList"_s);
     for (const QString &argument : arguments)
-        list.add(QStringLiteral("ArgumentStr"), argument);
+        list.add(u"ArgumentStr"_s, argument);
     std::vector<std::unique_ptr<BasicRequest>> requests;
     requests.push_back(std::make_unique<DesignerRequest>(RequestType::SaveMessage, QString(), data));
     addRequests(std::move(requests));
@@ -242,7 +244,7 @@ void RequestCollector::showRequestProgress(const BasicRequest &request, const QS
 {
     const auto *ours = dynamic_cast<const DesignerRequest *>(&request);
     if (ours && !hide && !actionOf(request.getType()).isEmpty())
-        showProgressMessage(QStringLiteral("%1 '%2'").arg(actionOf(request.getType()), ours->caption), status, false);
+        showProgressMessage(u"%1 '%2'"_s.arg(actionOf(request.getType()), ours->caption), status, false);
 }
 
 void RequestCollector::showProgressMessage(const QString &action, const QString &status, bool hide)

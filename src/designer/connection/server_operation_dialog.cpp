@@ -14,6 +14,8 @@
 #include <QTimer>
 #include <QVBoxLayout>
 
+using namespace Qt::StringLiterals;
+
 using GuiLib::space;
 
 namespace {
@@ -48,7 +50,7 @@ ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidg
       m_patience(new QTimer(this))
 {
     setWindowTitle(tr("Please Wait..."));
-    setObjectName(QStringLiteral("serverOperation"));
+    setObjectName(u"serverOperation"_s);
     for (QLabel *label : {m_operationText, m_statusText}) {
         label->setTextFormat(Qt::PlainText);
         label->setWordWrap(true);

@@ -9,6 +9,8 @@
 #include <QCoreApplication>
 #include <QDeadlineTimer>
 
+using namespace Qt::StringLiterals;
+
 using ZECore::EnvManager;
 
 namespace {
@@ -68,8 +70,8 @@ QFuture<bool> WatchdogConnection::ensureRunning()
     constexpr int patience = 15000;
     if (const auto answer = co_await ping(); answer == true)
         co_return true;
-    const QString program = QCoreApplication::applicationDirPath() + QStringLiteral("/NevaroWatchdog");
-    if (!SystemProcess::startDetached(program, {QStringLiteral("standalone")}))
+    const QString program = QCoreApplication::applicationDirPath() + u"/NevaroWatchdog"_s;
+    if (!SystemProcess::startDetached(program, {u"standalone"_s}))
         co_return false;
     for (const QDeadlineTimer deadline(patience); !deadline.hasExpired();) {
         co_await GuiLib::pause(pauseBetweenPings);

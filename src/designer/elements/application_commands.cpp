@@ -11,6 +11,8 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 namespace Pictora {
 
 ApplicationCommands::ApplicationCommands(ElementCatalogue &catalogue, OstrelConnection &connection, ServerOperationDialog &dialog,
@@ -34,9 +36,8 @@ QFuture<void> ApplicationCommands::search(QStringList ids)
 
 QFuture<void> ApplicationCommands::choosePath(QString id)
 {
-    const auto chosen =
-        co_await GuiLib::choose(GuiLib::Choose::OpenFile, tr("Choose application"), tr("Applications") + QStringLiteral(" (*)"),
-                                QStringLiteral("Editors/Application_") + id + QStringLiteral("_LastPath"));
+    const auto chosen = co_await GuiLib::choose(GuiLib::Choose::OpenFile, tr("Choose application"),
+                                                tr("Applications") + u" (*)"_s, u"Editors/Application_"_s + id + u"_LastPath"_s);
     if (!chosen || chosen->isEmpty())
         co_return;
     const ZECore::Lease hold = m_dialog.hold(tr("setting path to application"));
@@ -55,14 +56,14 @@ void ApplicationCommands::openFolder(const QString &id)
 
 QUrl ApplicationCommands::infoPage(const ElementType &type)
 {
-    const QString site = GuiLib::readDesignerSetting(QStringLiteral("ElementsPane/ConfiguratorInfoSite")).toString();
+    const QString site = GuiLib::readDesignerSetting(u"ElementsPane/ConfiguratorInfoSite"_s).toString();
     if (site.isEmpty())
         return {};
     const QString language = GuiLib::readDesignerSetting(ZECore::XMLValues::UP_UI_LANGUAGE).toString();
     QUrl page(site);
-    page.setPath(QStringLiteral("/tidewell-configurator-info"));
+    page.setPath(u"/tidewell-configurator-info"_s);
     page.setQuery(
-        QStringLiteral("name=%1&lang=%2&plat=Win") // the site knows that word
+        u"name=%1&lang=%2&plat=Win"_s // the site knows that word
             .arg(QString::fromLatin1(QUrl::toPercentEncoding(type.shownName())), ZECore::languageFolderForName(language)));
     return page;
 }

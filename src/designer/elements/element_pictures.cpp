@@ -4,6 +4,8 @@
 
 #include <QHash>
 
+using namespace Qt::StringLiterals;
+
 namespace Pictora {
 
 namespace {
@@ -21,8 +23,8 @@ QIcon elementPicture(const QString &type)
     const QIcon declared = declaredPictures().value(type.toLower());
     if (!declared.isNull())
         return declared;
-    const QIcon own = GuiLib::icon(QStringLiteral("elements/") + type);
-    return own.isNull() ? GuiLib::icon(QStringLiteral("elements/Undefined")) : own;
+    const QIcon own = GuiLib::icon(u"elements/"_s + type);
+    return own.isNull() ? GuiLib::icon(u"elements/Undefined"_s) : own;
 }
 
 void setElementPicture(const QString &type, const QIcon &picture)

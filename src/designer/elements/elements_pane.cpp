@@ -8,12 +8,14 @@
 
 #include <QVBoxLayout>
 
+using namespace Qt::StringLiterals;
+
 namespace Pictora {
 
 ElementsPane::ElementsPane(ElementCatalogue &catalogue, OstrelConnection &connection, ServerOperationDialog &dialog,
                            QWidget *parent)
     : QWidget(parent), m_catalogue(catalogue),
-      m_search(new SearchWidgetBase(tr("Search elements"), QStringLiteral("ElementsPane/SearchHistory"))),
+      m_search(new SearchWidgetBase(tr("Search elements"), u"ElementsPane/SearchHistory"_s)),
       m_keywords(m_search->addOption(tr("&Search keywords"), true)),
       m_sorted(m_search->addOption(tr("&Sort alphabetically"), false)),
       m_tree(new ElementTree(catalogue, *new ApplicationCommands(catalogue, connection, dialog, this))),

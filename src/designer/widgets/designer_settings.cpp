@@ -7,6 +7,8 @@
 #include <QSettings>
 #include <QTimer>
 
+using namespace Qt::StringLiterals;
+
 namespace GuiLib {
 
 namespace {
@@ -30,7 +32,7 @@ void writeDesignerSetting(const QString &key, const QVariant &value)
 
 void keepHeader(QHeaderView *header, const QString &key)
 {
-    const QString place = QStringLiteral("Workspace/Headers/") + key;
+    const QString place = u"Workspace/Headers/"_s + key;
     header->restoreState(readDesignerSetting(place).toByteArray());
     auto *later = new QTimer(header);
     later->setSingleShot(true);

@@ -88,7 +88,7 @@ protected:
     {
         const QFileInfo chosen(selectedFiles().value(0));
         const bool isComplete = chosen.isDir() || nameFilters().join(u' ').contains(QLatin1String("*.") + chosen.suffix());
-        auto *name = findChild<QLineEdit *>(QStringLiteral("fileNameEdit"));
+        auto *name = findChild<QLineEdit *>(u"fileNameEdit"_s);
         if (acceptMode() == AcceptSave && !isComplete && name)
             name->setText(name->text() + u'.' + defaultSuffix());
         QFileDialog::accept();
@@ -145,13 +145,13 @@ DialogFrame::DialogFrame(const QString &title, const QString &help, QWidget *par
         auto *text = new QLabel(help);
         text->setTextFormat(Qt::PlainText);
         text->setWordWrap(true);
-        text->setObjectName(QStringLiteral("help"));
+        text->setObjectName(u"help"_s);
         layout->addWidget(text);
     }
     layout->addLayout(m_content, 1);
     m_error->setTextFormat(Qt::PlainText);
     m_error->setWordWrap(true);
-    m_error->setObjectName(QStringLiteral("error"));
+    m_error->setObjectName(u"error"_s);
     m_error->hide();
     layout->addWidget(m_error);
     m_noticeIcon->setPixmap(icon(u"info"_s).pixmap(QSize(space(4), space(4)), devicePixelRatio()));
@@ -313,7 +313,7 @@ QFuture<QString> askPassword(const QString &title, const QString &message)
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     auto *line = new QLineEdit;
     line->setEchoMode(QLineEdit::Password);
-    line->setObjectName(QStringLiteral("password"));
+    line->setObjectName(u"password"_s);
     dialog->content()->addWidget(line);
 
     const Answer<QString> answer;

@@ -18,6 +18,8 @@
 #include <QToolBar>
 #include <QToolButton>
 
+using namespace Qt::StringLiterals;
+
 namespace GuiLib {
 
 namespace {
@@ -236,7 +238,7 @@ void progress(QPainter *painter, const QStyleOptionProgressBar &option)
 
 } // namespace
 
-FlatStyle::FlatStyle() : QProxyStyle(QStringLiteral("fusion")) {}
+FlatStyle::FlatStyle() : QProxyStyle(u"fusion"_s) {}
 
 int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const QWidget *widget) const
 {

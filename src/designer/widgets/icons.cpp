@@ -10,6 +10,8 @@
 #include <QPixmapCache>
 #include <QSvgRenderer>
 
+using namespace Qt::StringLiterals;
+
 namespace GuiLib {
 
 namespace {
@@ -46,13 +48,8 @@ public:
     QPixmap scaledPixmap(const QSize &size, QIcon::Mode mode, QIcon::State, qreal density) override
     {
         const QColor ink = inkFor(mode);
-        const QString key = QStringLiteral("icon %1 %2x%3@%4 %5 %6")
-                                .arg(m_name)
-                                .arg(size.width())
-                                .arg(size.height())
-                                .arg(density)
-                                .arg(ink.rgba())
-                                .arg(mode);
+        const QString key =
+            u"icon %1 %2x%3@%4 %5 %6"_s.arg(m_name).arg(size.width()).arg(size.height()).arg(density).arg(ink.rgba()).arg(mode);
         QPixmap picture;
         if (QPixmapCache::find(key, &picture))
             return picture;
@@ -63,7 +60,7 @@ public:
     }
 
     QIconEngine *clone() const override { return new SvgIconEngine(*this); }
-    QString key() const override { return QStringLiteral("svg"); }
+    QString key() const override { return u"svg"_s; }
     QString iconName() override { return m_name; }
     bool isNull() override { return m_drawing.isEmpty(); }
 
@@ -99,7 +96,7 @@ qreal densityOf(const QPainter &painter)
 
 QIcon icon(const QString &name)
 {
-    QFile file(QStringLiteral(":/icons/%1.svg").arg(name));
+    QFile file(u":/icons/%1.svg"_s.arg(name));
     if (!file.open(QIODevice::ReadOnly))
         return {};
     return QIcon(new SvgIconEngine(name, file.readAll()));

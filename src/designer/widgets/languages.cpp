@@ -16,8 +16,8 @@ namespace GuiLib {
 void installLanguage(const QString &name)
 {
     const QString folder = ZECore::languageFolderForName(name);
-    const QDir strings(QStringLiteral("%1/%2/Strings").arg(ZECore::languagesFolder(), folder));
-    for (const QString &file : strings.entryList({QStringLiteral("*.qm")}, QDir::Files)) {
+    const QDir strings(u"%1/%2/Strings"_s.arg(ZECore::languagesFolder(), folder));
+    for (const QString &file : strings.entryList({u"*.qm"_s}, QDir::Files)) {
         auto *texts = new QTranslator(qApp);
         if (texts->load(strings.filePath(file)))
             QCoreApplication::installTranslator(texts);

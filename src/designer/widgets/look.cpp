@@ -9,6 +9,8 @@
 #include <QFontDatabase>
 #include <QStyle>
 
+using namespace Qt::StringLiterals;
+
 namespace GuiLib {
 
 namespace {
@@ -44,8 +46,8 @@ QPalette paletteFor(bool dark)
 void chooseFont(QApplication &application)
 {
     QFont font = application.font();
-    if (QFontDatabase::hasFamily(QStringLiteral("Inter")))
-        font.setFamily(QStringLiteral("Inter"));
+    if (QFontDatabase::hasFamily(u"Inter"_s))
+        font.setFamily(u"Inter"_s);
     font.setPointSizeF(9.5);
     application.setFont(font);
 }

@@ -5,6 +5,8 @@
 #include <QLineEdit>
 #include <QPushButton>
 
+using namespace Qt::StringLiterals;
+
 namespace GuiLib {
 
 NewPasswordDialog::NewPasswordDialog(const QString &title, const QString &explanation, bool mayBeEmpty)
@@ -14,8 +16,8 @@ NewPasswordDialog::NewPasswordDialog(const QString &title, const QString &explan
     form->addRow(tr("Password"), m_password);
     form->addRow(tr("Confirm password"), m_again);
     content()->addLayout(form);
-    m_password->setObjectName(QStringLiteral("password"));
-    m_again->setObjectName(QStringLiteral("again"));
+    m_password->setObjectName(u"password"_s);
+    m_again->setObjectName(u"again"_s);
     for (QLineEdit *line : {m_password, m_again}) {
         line->setEchoMode(QLineEdit::Password);
         connect(line, &QLineEdit::textChanged, this, &NewPasswordDialog::check);

@@ -10,6 +10,8 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 
+using namespace Qt::StringLiterals;
+
 namespace GuiLib {
 
 namespace {
@@ -51,10 +53,10 @@ PaneFrame::PaneFrame(QWidget *content, QWidget *parent)
     m_sentence->setTextFormat(Qt::PlainText);
     m_sentence->setAlignment(Qt::AlignCenter);
     m_sentence->setWordWrap(true);
-    m_sentence->setObjectName(QStringLiteral("emptyText"));
+    m_sentence->setObjectName(u"emptyText"_s);
     m_sentence->setForegroundRole(QPalette::PlaceholderText);
     m_button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-    m_button->setObjectName(QStringLiteral("emptyButton"));
+    m_button->setObjectName(u"emptyButton"_s);
 
     auto *column = new QVBoxLayout(m_notice);
     column->setSpacing(space(2));

@@ -8,6 +8,8 @@
 #include <QRegularExpression>
 #include <QTimer>
 
+using namespace Qt::StringLiterals;
+
 namespace GuiLib {
 
 SearchWidgetBase::SearchWidgetBase(const QString &hint, const QString &historyKey, int historyLength, QWidget *parent)
@@ -16,7 +18,7 @@ SearchWidgetBase::SearchWidgetBase(const QString &hint, const QString &historyKe
 {
     setPlaceholderText(hint);
     setClearButtonEnabled(true);
-    QAction *options = addAction(icon(QStringLiteral("search")), LeadingPosition);
+    QAction *options = addAction(icon(u"search"_s), LeadingPosition);
     options->setToolTip(tr("Options and earlier searches"));
     connect(options, &QAction::triggered, this, [this] {
         fillMenu();
@@ -46,7 +48,7 @@ QStringList SearchWidgetBase::terms() const
 
 QStringList SearchWidgetBase::splitSearchString(const QString &text)
 {
-    static const QRegularExpression term(QStringLiteral("\"([^\"]*)\"?|(?<![^\\s,;])'([^']+)'(?![^\\s,;])|([^\\s,;\"]+)"));
+    static const QRegularExpression term(u"\"([^\"]*)\"?|(?<![^\\s,;])'([^']+)'(?![^\\s,;])|([^\\s,;\"]+)"_s);
     QStringList terms;
     for (auto match = term.globalMatch(text); match.hasNext();) {
         const QRegularExpressionMatch found = match.next();

@@ -5,6 +5,8 @@
 #include <QLabel>
 #include <QVBoxLayout>
 
+using namespace Qt::StringLiterals;
+
 namespace Pictora {
 
 WizardPage::WizardPage(const QString &heading, const QString &explanation) : m_content(new QVBoxLayout)
@@ -29,7 +31,7 @@ WizardPage::WizardPage(const QString &heading, const QString &explanation) : m_c
 
 QString fieldHelp(const QString &title, const QString &text)
 {
-    return QStringLiteral("<b>%1</b><br>%2").arg(title.toHtmlEscaped(), text.toHtmlEscaped());
+    return u"<b>%1</b><br>%2"_s.arg(title.toHtmlEscaped(), text.toHtmlEscaped());
 }
 
 } // namespace Pictora

@@ -14,6 +14,8 @@
 #include <syslog.h>
 #include <thread>
 
+using namespace Qt::StringLiterals;
+
 using ZECore::EnvManager;
 
 namespace {
@@ -55,7 +57,7 @@ int main(int argc, char **argv)
     ::umask(0002);
     nameTimeZone();
     QCoreApplication application(argc, argv);
-    EnvManager::initialize(QStringLiteral("Customization.xml"));
+    EnvManager::initialize(u"Customization.xml"_s);
     const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
     platform::SingleInstance instance(EnvManager::getServiceName(), machineFolder + u'/' + EnvManager::storageCompany());
     if (instance.isRunning())
@@ -67,8 +69,8 @@ int main(int argc, char **argv)
 
     const QStringList arguments = application.arguments();
 
-    const bool logsToTerminal = arguments.contains(QStringLiteral("-e")) || arguments.contains(QStringLiteral("-v"));
-    OstrelServer server(arguments.contains(QStringLiteral("-csv")), logsToTerminal);
+    const bool logsToTerminal = arguments.contains(u"-e"_s) || arguments.contains(u"-v"_s);
+    OstrelServer server(arguments.contains(u"-csv"_s), logsToTerminal);
     server.setStopped([&] { QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection); });
     QObject::connect(&endSignals, &platform::ShutdownSignals::requested, [&] { server.shutdownServer(); });
     int status = 0;

@@ -36,14 +36,16 @@
 #include <QFileInfo>
 #include <QUuid>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
 
 using namespace std::chrono_literals;
 
-const QString runningText = QStringLiteral("Server is Running");
-const QString stoppingText = QStringLiteral("Server is Stopping");
+const QString runningText = u"Server is Running"_s;
+const QString stoppingText = u"Server is Stopping"_s;
 constexpr auto idleAfter = 5s;
 constexpr auto forceQuitAfter = 10s;
 
@@ -56,7 +58,7 @@ void report(LogType type, const QString &text, const QString &argument = {}, con
 
 void alert(const char *text, const QString &argument)
 {
-    const QString translated = LocalizeManager::instance().translate(QLatin1String(text), QStringLiteral("Alert"));
+    const QString translated = LocalizeManager::instance().translate(QLatin1String(text), u"Alert"_s);
     AlertManager::instance().addMessage(translated.arg(argument));
 }
 
@@ -125,7 +127,7 @@ bool OstrelServer::startWork()
         return fail("Server can't start because settings can't be loaded");
     if (!openData())
         return false;
-    PcExchange::createPcExchange(QCoreApplication::applicationDirPath() + QStringLiteral("/PcExchange.xml")); // if there is one
+    PcExchange::createPcExchange(QCoreApplication::applicationDirPath() + u"/PcExchange.xml"_s); // if there is one
     if (!addTools())
         return fail("Server can't start because flow element implementations can't be loaded");
     if (!loadFlows())
@@ -134,14 +136,13 @@ bool OstrelServer::startWork()
     addHousekeeping();
     m_settings.setChanged([this](const SettingsValues &values) { applySettings(values); });
     if (m_lastRunWasKilled)
-        report(LogType::Warning,
-               QStringLiteral("Execution log was not properly finalized; probably the server was terminated unexpectedly"));
+        report(LogType::Warning, u"Execution log was not properly finalized; probably the server was terminated unexpectedly"_s);
     if (m_lastRunWasKilled && AlertManager::instance().acceptNotFinalizedMessage())
         alert("Execution log was not properly finalized; probably the server was terminated unexpectedly\n"
               "The problem was detected during server startup at: %1\n",
-              QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss")));
+              QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss"_s));
     if (const auto [text, type] = m_settings.loadNotice(); !text.isEmpty())
-        report(type, QStringLiteral("Server settings notification: %1"), text);
+        report(type, u"Server settings notification: %1"_s, text);
     AlertManager::instance().start(m_settings.values()->serverName); // the subject of its mails
     ProblemJobManager::instance().startScanning();
     m_dispatcher.start();
@@ -152,7 +153,7 @@ bool OstrelServer::startWork()
     m_housekeeping.start();
     setStatus(runningText);
     startServices();
-    log_debug(QStringLiteral("Server has been started successfully"), "OstrelServer::startWork");
+    log_debug(u"Server has been started successfully"_s, "OstrelServer::startWork");
     return true;
 }
 
@@ -161,11 +162,9 @@ void OstrelServer::startServices()
 {
     const auto values = m_settings.values();
     if (!m_watchedAppService.start(values->watchdogServerPort))
-        report(LogType::Error, QStringLiteral("Port %1 for the watchdog is not to be had"),
-               QString::number(values->watchdogServerPort));
+        report(LogType::Error, u"Port %1 for the watchdog is not to be had"_s, QString::number(values->watchdogServerPort));
     if (!m_designerService.start(values->designerPort))
-        report(LogType::Error, QStringLiteral("Port %1 for the designer is not to be had"),
-               QString::number(values->designerPort));
+        report(LogType::Error, u"Port %1 for the designer is not to be had"_s, QString::number(values->designerPort));
     if (m_remoteService.start(values->clientPort, values->secureCommunication))
         m_responder.start();
 }
@@ -173,8 +172,8 @@ void OstrelServer::startServices()
 bool OstrelServer::openData()
 {
     const auto values = m_settings.values();
-    LogManager::instance().initialize(m_csvLog, m_verboseLog, values->logs + QStringLiteral("/ServerLog.txt"));
-    if (!CountManager::instance().setFileName(values->settings + QStringLiteral("/CountSettings.xml")))
+    LogManager::instance().initialize(m_csvLog, m_verboseLog, values->logs + u"/ServerLog.txt"_s);
+    if (!CountManager::instance().setFileName(values->settings + u"/CountSettings.xml"_s))
         return fail("Server can't start because counters can't be loaded");
     const auto log = LogManager::instance().setDatabaseFiles(values->logs);
     if (log == LogManager::Opened::Failed)
@@ -188,10 +187,10 @@ bool OstrelServer::openData()
     emptyTemporaryFolder();
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))
         return fail("Server can't start because user database can't be initialized");
-    report(LogType::Info, QStringLiteral("Opened user database in folder '%1'"), values->settings);
+    report(LogType::Info, u"Opened user database in folder '%1'"_s, values->settings);
     if (!m_remote.jobDb.setDatabaseFiles(values->settings))
         return fail("Server can't start because job database can't be initialized");
-    report(LogType::Info, QStringLiteral("Opened job database in folder '%1'"), values->settings);
+    report(LogType::Info, u"Opened job database in folder '%1'"_s, values->settings);
     return true;
 }
 
@@ -199,10 +198,10 @@ bool OstrelServer::openData()
 void OstrelServer::emptyTemporaryFolder()
 {
     const QString folder = m_settings.values()->temp;
-    const QString old = folder + QStringLiteral(".old-") + QUuid::createUuid().toString(QUuid::Id128);
+    const QString old = folder + u".old-"_s + QUuid::createUuid().toString(QUuid::Id128);
     if (!QFileInfo(folder).isDir() || !QDir().rename(folder, old) || !QDir().mkpath(folder))
         return;
-    const QString pattern = QFileInfo(folder).fileName() + QStringLiteral(".old-*");
+    const QString pattern = QFileInfo(folder).fileName() + u".old-*"_s;
     std::thread([parent = QFileInfo(folder).path(), pattern] {
         for (const QFileInfo &left : QDir(parent).entryInfoList({pattern}, QDir::Dirs))
             (void)FileHandler::remove(left.absoluteFilePath());
@@ -213,12 +212,12 @@ bool OstrelServer::addTools()
 {
     m_expressions.emplace([this] { return m_settings.globalUserPreferences(); }, m_settings.values()->root);
     m_scripts.emplace(m_settings, m_queue);
-    m_tools.addBuiltIn(QStringLiteral("Arrival"), std::make_shared<ActionArrival>(m_queue));
+    m_tools.addBuiltIn(u"Arrival"_s, std::make_shared<ActionArrival>(m_queue));
     const auto move = std::make_shared<ActionMove>();
-    m_tools.addBuiltIn(QStringLiteral("Folder"), move);
-    m_tools.addBuiltIn(QStringLiteral("Checkpoint"), move);
-    m_tools.addBuiltIn(QStringLiteral("ArchiveHierarchy"), std::make_shared<ArchiveHierarchy>());
-    m_tools.addBuiltIn(QStringLiteral("RecycleBin"), std::make_shared<ActionRecycle>(m_recycleBins));
+    m_tools.addBuiltIn(u"Folder"_s, move);
+    m_tools.addBuiltIn(u"Checkpoint"_s, move);
+    m_tools.addBuiltIn(u"ArchiveHierarchy"_s, std::make_shared<ArchiveHierarchy>());
+    m_tools.addBuiltIn(u"RecycleBin"_s, std::make_shared<ActionRecycle>(m_recycleBins));
     const auto findFtpFolder = [this](const QString &flowId, const QString &elementId) {
         return m_processor.getFtpWatchFolder(flowId, elementId);
     };
@@ -245,10 +244,10 @@ bool OstrelServer::loadFlows()
     if (!loaded)
         return fail("Server can't start because flow definitions can't be loaded");
     if (!loaded->names.isEmpty())
-        report(LogType::Info, QStringLiteral("Loaded flows: %1"), loaded->names.join(QStringLiteral("; ")), values->flows);
+        report(LogType::Info, u"Loaded flows: %1"_s, loaded->names.join(u"; "_s), values->flows);
     if (!loaded->duplicates.isEmpty())
-        report(LogType::Info, QStringLiteral("Following duplicate flows can't be loaded: %1"),
-               loaded->duplicates.join(QStringLiteral("; ")), values->flows);
+        report(LogType::Info, u"Following duplicate flows can't be loaded: %1"_s, loaded->duplicates.join(u"; "_s),
+               values->flows);
     const auto [oldRoot, newRoot] = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
     m_submission.repairPaths(oldRoot, newRoot);
     if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // nobody knows what the others name
@@ -319,10 +318,10 @@ FlowSchedule::Readiness OstrelServer::readinessOf(const Flow &flow)
 void OstrelServer::cleanUp(std::stop_token stop)
 {
     const auto values = m_settings.values();
-    report(LogType::Info, QStringLiteral("Started cleaning up internal job tickets and logs"));
+    report(LogType::Info, u"Started cleaning up internal job tickets and logs"_s);
     m_remote.forgetJobs(cleanUpJobs(*values, stop));
     LogManager::instance().deleteLogItems(3600ll * values->keepLogHours);
-    report(LogType::Info, QStringLiteral("Finished cleaning up internal job tickets and logs"));
+    report(LogType::Info, u"Finished cleaning up internal job tickets and logs"_s);
     m_housekeeping.setNext("clean-up", nextCleanUp(*values));
 }
 
@@ -406,7 +405,7 @@ void OstrelServer::stopFlows()
     QStringList running, remembered;
     while (!m_schedule.stopAllFlows(running)) {
         if (std::chrono::steady_clock::now() - began > forceQuitAfter) {
-            setStatus(QStringLiteral("forcequit:") + describeRunningJobs(running));
+            setStatus(u"forcequit:"_s + describeRunningJobs(running));
             if (running != remembered)
                 m_schedule.rememberToSkip(remembered = running);
         }
@@ -446,15 +445,15 @@ void OstrelServer::stopWork()
 
 QString OstrelServer::describeRunningJobs(const QStringList &flowIds) const
 {
-    XmlNode data{QStringLiteral("Data")};
+    XmlNode data{u"Data"_s};
     for (const QString &id : flowIds) {
-        XmlNode &flow = data.add(QStringLiteral("FlowElements"));
-        flow.setAttribute(QStringLiteral("FlowName"), m_flows.getFlowName(id));
+        XmlNode &flow = data.add(u"FlowElements"_s);
+        flow.setAttribute(u"FlowName"_s, m_flows.getFlowName(id));
         for (const RunningJob &job : m_dispatcher.runningJobs(id)) {
-            flow.add(QStringLiteral("Action"))
-                .setAttribute(QStringLiteral("Plugin"), job.module)
-                .setAttribute(QStringLiteral("Object"), job.elementName)
-                .setAttribute(QStringLiteral("FileName"), job.fileName);
+            flow.add(u"Action"_s)
+                .setAttribute(u"Plugin"_s, job.module)
+                .setAttribute(u"Object"_s, job.elementName)
+                .setAttribute(u"FileName"_s, job.fileName);
         }
     }
     return QString::fromUtf8(data.toXml());

@@ -14,13 +14,15 @@
 #include <QDir>
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
 
 int inputPeriod(const ActiveFlow &active, const FlowObject &element)
 {
-    const int own = element.getFieldAsString(QStringLiteral("ScanEvery")).toInt(); // "Default" is 0
+    const int own = element.getFieldAsString(u"ScanEvery"_s).toInt(); // "Default" is 0
     return own > 0 ? own : active.settings->values()->scanInputSeconds;
 }
 
@@ -70,37 +72,37 @@ std::shared_ptr<LeaveOriginalsList> originalsOf(const ActiveFlow &active, const 
 // Receivers have a list in any case: where originals are to go, an entry means "taken, still to be removed from the server".
 std::shared_ptr<LeaveOriginalsList> takenList(const ActiveFlow &active, const FlowObject &element, const QString &watched)
 {
-    const bool leaves = element.getFieldAsBool(QStringLiteral("LeaveOriginals"));
+    const bool leaves = element.getFieldAsBool(u"LeaveOriginals"_s);
     return originalsOf(active, element, watched + QLatin1String(leaves ? "" : " (taken)"));
 }
 
 bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFolder &folder)
 {
-    if (!element.getFieldAsBool(QStringLiteral("LeaveOriginals"))) {
+    if (!element.getFieldAsBool(u"LeaveOriginals"_s)) {
         // Should they be left again some day, files of these names are new ones.
         const QString list = originalsListOf(element, *active.settings->values());
         if (!list.isEmpty() && QFile::exists(list) && !QFile::remove(list))
-            log_debug(QStringLiteral("Can't remove list of originals: ") + list, "leaveOriginals");
+            log_debug(u"Can't remove list of originals: "_s + list, "leaveOriginals");
         return true;
     }
-    const auto list = originalsOf(active, element, element.getFieldAsString(QStringLiteral("Path")));
+    const auto list = originalsOf(active, element, element.getFieldAsString(u"Path"_s));
     if (!list)
         return false;
-    folder.setLeaveOriginals(list, true, element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
+    folder.setLeaveOriginals(list, true, element.getFieldAsBool(u"LeaveOriginalsIgnoreUpdates"_s));
     return addHiddenFolder(active, element);
 }
 
 void launch(const ActiveFlow &active, const FlowObject &application, GAInputFolder *input)
 {
-    if (!application.getFieldAsBool(QStringLiteral("KnownApp")) || !application.getFieldAsBool(QStringLiteral("LaunchApp")))
+    if (!application.getFieldAsBool(u"KnownApp"_s) || !application.getFieldAsBool(u"LaunchApp"_s))
         return;
-    const QString program = application.getFieldAsString(QStringLiteral("Path"));
+    const QString program = application.getFieldAsString(u"Path"_s);
     const auto process = SystemProcess::startDetached(program, {});
     if (!process) {
         warn(*active.flow, application, LogType::Error, "Failed to start generic application: %1", program);
         return;
     }
-    if (input && application.getFieldAsBool(QStringLiteral("AbortApp")))
+    if (input && application.getFieldAsBool(u"AbortApp"_s))
         input->setApplication(*process,
                               QDateTime::currentDateTime().addSecs(60 * active.settings->values()->abortProcessesMinutes));
 }
@@ -130,18 +132,16 @@ void ActiveFlow::addWatchFolder(std::shared_ptr<BasicWatchFolder> folder, const 
 TimeWindow timeWindowOf(const FlowObject &element)
 {
     TimeWindow window;
-    if (element.getFieldAsBool(QStringLiteral("TimeOfDayWindow")))
-        window.setTimeOfDayWindow(element.getFieldAsString(QStringLiteral("AllowFromHour")),
-                                  element.getFieldAsString(QStringLiteral("AllowToHour")));
-    if (element.getFieldAsBool(QStringLiteral("DayOfWeekWindow")))
-        window.setDayOfWeekWindow(element.getFieldAsString(QStringLiteral("AllowFromDay")),
-                                  element.getFieldAsString(QStringLiteral("AllowToDay")));
-    if (element.getFieldAsBool(QStringLiteral("DayOfMonthWindow"))) {
-        const int day = element.getFieldAsInt(QStringLiteral("Day"));
+    if (element.getFieldAsBool(u"TimeOfDayWindow"_s))
+        window.setTimeOfDayWindow(element.getFieldAsString(u"AllowFromHour"_s), element.getFieldAsString(u"AllowToHour"_s));
+    if (element.getFieldAsBool(u"DayOfWeekWindow"_s))
+        window.setDayOfWeekWindow(element.getFieldAsString(u"AllowFromDay"_s), element.getFieldAsString(u"AllowToDay"_s));
+    if (element.getFieldAsBool(u"DayOfMonthWindow"_s)) {
+        const int day = element.getFieldAsInt(u"Day"_s);
         if (day >= 1 && day <= 31)
-            window.setDayOfMonthWindow(day, element.getFieldAsString(QStringLiteral("RelativeTo")));
+            window.setDayOfMonthWindow(day, element.getFieldAsString(u"RelativeTo"_s));
         else
-            log_assert(QStringLiteral("Day-of-month window is invalid"), "FlowProcessor::timeWindow");
+            log_assert(u"Day-of-month window is invalid"_s, "FlowProcessor::timeWindow");
     }
     return window;
 }
@@ -176,9 +176,9 @@ void addApplications(ActiveFlow &active)
         std::shared_ptr<GAInputFolder> input;
         if (!incoming.isEmpty()) {
             const QString sourceId = incoming.first().sourceId();
-            input = std::make_shared<GAInputFolder>(
-                active.flow->getFlowObject(sourceId).getFolderPath(), element.getFieldAsBool(QStringLiteral("Cleanup")),
-                element.getFieldAsInt(QStringLiteral("DetectOut")), element.getFieldAsInt(QStringLiteral("After")));
+            input = std::make_shared<GAInputFolder>(active.flow->getFlowObject(sourceId).getFolderPath(),
+                                                    element.getFieldAsBool(u"Cleanup"_s), element.getFieldAsInt(u"DetectOut"_s),
+                                                    element.getFieldAsInt(u"After"_s));
             active.applicationInputs.insert(sourceId);
             for (const FlowObject &connection : active.flow->getOutgoingConnections(element.getId()))
                 active.applicationOutputs.insert(connection.destinationId(), input);
@@ -215,14 +215,12 @@ void addSubmitHierarchies(ActiveFlow &active)
         const QString path = element.getFolderPath();
         if (path.isEmpty())
             continue;
-        const auto folder = std::make_shared<SubmitHierarchy>(
-            path, element, element.getFieldAsInt(QStringLiteral("SubfolderLevels")), inputPeriod(active, element));
-        folder->attachHierarchyInfo(element.getFieldAsBool(QStringLiteral("AttachHierarchyInfo")),
-                                    element.getFieldAsBool(QStringLiteral("IncludeHierarchyName")),
-                                    element.getFieldAsInt(QStringLiteral("IncludeSubfolderLevels")),
-                                    element.getFieldAsBool(QStringLiteral("SaveTopSubfolders")));
-        folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")),
-                             element.getFieldAsInt(QStringLiteral("StartingLevel")));
+        const auto folder = std::make_shared<SubmitHierarchy>(path, element, element.getFieldAsInt(u"SubfolderLevels"_s),
+                                                              inputPeriod(active, element));
+        folder->attachHierarchyInfo(
+            element.getFieldAsBool(u"AttachHierarchyInfo"_s), element.getFieldAsBool(u"IncludeHierarchyName"_s),
+            element.getFieldAsInt(u"IncludeSubfolderLevels"_s), element.getFieldAsBool(u"SaveTopSubfolders"_s));
+        folder->allowCleanUp(element.getFieldAsBool(u"AllowCleanup"_s), element.getFieldAsInt(u"StartingLevel"_s));
         folder->setTimeWindow(timeWindowOf(element));
         if (leaveOriginals(active, element, *folder))
             active.addWatchFolder(folder, element);
@@ -236,7 +234,7 @@ void addProblemFolder(ActiveFlow &active)
         if (active.flow->getOutgoingConnections(element.getId()).isEmpty())
             continue;
         const auto settings = active.settings->values();
-        const bool allFlows = element.getFieldAsString(QStringLiteral("ProblemFilesFolderScope")) == u"All flows";
+        const bool allFlows = element.getFieldAsString(u"ProblemFilesFolderScope"_s) == u"All flows";
         const QString own = settings->problemFiles + u'/' + active.flow->getFolderName();
         if (!QDir().mkpath(settings->problemFiles)) {
             reportMissingProblemFolder(*active.flow,
@@ -259,21 +257,20 @@ void addFtpReceivers(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::FTPReceive)) {
         const FtpAccess access = ftpAccessOf(element, *active.settings->values());
-        const auto log = LogManager::instance().createLogInterface(QStringLiteral("FTP receive"), active.flow->getFlowName(),
+        const auto log = LogManager::instance().createLogInterface(u"FTP receive"_s, active.flow->getFlowName(),
                                                                    element.getName(), active.flow->getId(), element.getId());
-        const auto folder = std::make_shared<FtpWatchFolder>(
-            access, element.getFieldAsInt(QStringLiteral("SubfolderLevels")),
-            std::chrono::minutes(std::max(1, element.getFieldAsInt(QStringLiteral("CheckTime")))), log);
-        folder->allowCleanUp(element.getFieldAsBool(QStringLiteral("AllowCleanup")),
-                             element.getFieldAsInt(QStringLiteral("StartingLevel")));
+        const auto folder =
+            std::make_shared<FtpWatchFolder>(access, element.getFieldAsInt(u"SubfolderLevels"_s),
+                                             std::chrono::minutes(std::max(1, element.getFieldAsInt(u"CheckTime"_s))), log);
+        folder->allowCleanUp(element.getFieldAsBool(u"AllowCleanup"_s), element.getFieldAsInt(u"StartingLevel"_s));
         folder->setTimeWindow(timeWindowOf(element));
         const auto list = takenList(
             active, element, FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' + access.login);
         if (!list || !addHiddenFolder(active, element) ||
             !folder->setDownloadFolder(element.getFieldAsString(internalFolderField)))
             continue;
-        folder->setLeaveOriginals(list, element.getFieldAsBool(QStringLiteral("LeaveOriginals")),
-                                  element.getFieldAsBool(QStringLiteral("LeaveOriginalsIgnoreUpdates")));
+        folder->setLeaveOriginals(list, element.getFieldAsBool(u"LeaveOriginals"_s),
+                                  element.getFieldAsBool(u"LeaveOriginalsIgnoreUpdates"_s));
         folder->setFlowObject(active.flow->getId(), element.getId());
         folder->addObserver(active.ftpObserver);
         active.add(folder);
@@ -283,15 +280,15 @@ void addFtpReceivers(ActiveFlow &active)
 void addMailReceivers(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::MailReceive)) {
-        const QString serverType = element.getFieldAsString(QStringLiteral("ServerType"));
+        const QString serverType = element.getFieldAsString(u"ServerType"_s);
         if (!MailProtocolManager::create(serverType)) {
             warn(*active.flow, element, LogType::Error, "Unknown type of mail server '%1'", serverType);
             continue;
         }
-        const auto list = takenList(active, element, QStringLiteral("unnecessary"));
+        const auto list = takenList(active, element, u"unnecessary"_s);
         if (list && addHiddenFolder(active, element))
             active.add(std::make_shared<MailReceive>(active.flow->getId(), element.getId(),
-                                                     std::chrono::minutes(element.getFieldAsInt(QStringLiteral("CheckTime"))),
+                                                     std::chrono::minutes(element.getFieldAsInt(u"CheckTime"_s)),
                                                      *active.settings, *active.taskSlots, list, timeWindowOf(element)));
     }
 }

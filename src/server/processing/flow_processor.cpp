@@ -13,6 +13,8 @@
 
 #include <ranges>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
@@ -28,9 +30,9 @@ void report(LogType type, const char *text, const QString &flowName)
 
 FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &taskSlots, ExecutionGroupCounter &groups,
                              RecycleBins &recycleBins, const OstrelSettings &settings)
-    : queue_(queue), tools_(tools), slots_(taskSlots), groups_(groups), recycleBins_(recycleBins), settings_(settings),
-      folderObserver_(std::make_shared<WatchFolderObserver>(queue, settings)),
-      ftpObserver_(std::make_shared<FtpWatchFolderObserver>(queue))
+    : m_queue(queue), m_tools(tools), m_slots(taskSlots), m_groups(groups), m_recycleBins(recycleBins), m_settings(settings),
+      m_folderObserver(std::make_shared<WatchFolderObserver>(queue, settings)),
+      m_ftpObserver(std::make_shared<FtpWatchFolderObserver>(queue))
 {
 }
 
@@ -48,23 +50,23 @@ bool FlowProcessor::process(FlowPtr flow)
     }
     const auto active = std::make_shared<ActiveFlow>();
     active->flow = flow;
-    active->folderObserver = folderObserver_;
-    active->ftpObserver = ftpObserver_;
-    active->settings = &settings_;
-    active->taskSlots = &slots_;
+    active->folderObserver = m_folderObserver;
+    active->ftpObserver = m_ftpObserver;
+    active->settings = &m_settings;
+    active->taskSlots = &m_slots;
     ProblemProcessManager::instance().resetFlow(flow->getId());
     ProblemTransferManager::instance().resetFlow(flow->getId());
     noteMountsOf(*flow);
-    queue_.addFlowIJT(flow->getId());
+    m_queue.addFlowIJT(flow->getId());
     for (const FlowObject &bin : flow->getFlowObjects(ElementType::RecycleBin))
-        active->leases.push_back(recycleBins_.open(flow->getId(), bin.getId()));
+        active->leases.push_back(m_recycleBins.open(flow->getId(), bin.getId()));
     for (const auto build : {addSubmitPoints, addDismantlers, addApplications, addFolders, addSubmitHierarchies, addProblemFolder,
                              addFtpReceivers, addMailReceivers})
         build(*active);
     addElementTimers(*active);
     {
-        const std::lock_guard lock(mutex_);
-        active_.emplace(flow->getId(), active);
+        const std::lock_guard lock(m_mutex);
+        m_active.emplace(flow->getId(), active);
     }
     for (const FlowObject &element : flow->getFlowObjects(ElementType::Checkpoint))
         if (const std::optional<Checkpoint> checkpoint = Checkpoint::of(element))
@@ -86,15 +88,14 @@ void FlowProcessor::warnOfRival(const Flow &flow, const BasicWatchFolder &folder
     const auto rival = m_watchFolders.findRival(folder.getFolder());
     if (!rival || rival->flowId() == flow.getId() || (rival->leavesOriginals() && folder.leavesOriginals()))
         return;
-    const std::lock_guard lock(mutex_);
-    const auto other = active_.find(rival->flowId());
+    const std::lock_guard lock(m_mutex);
+    const auto other = m_active.find(rival->flowId());
     const FlowObject element = flow.getFlowObject(folder.flowObjectId());
     const auto holdsProblems = [](const FlowObject &object) { return object.is(ElementType::ProblemFilesFolder); };
-    if (other == active_.end() || holdsProblems(element) ||
+    if (other == m_active.end() || holdsProblems(element) ||
         holdsProblems(other->second->flow->getFlowObject(rival->flowObjectId())))
         return;
-    LogMessage record{LogType::Warning, QStringLiteral("Flow '%1' takes jobs from this folder, too"),
-                      other->second->flow->getFlowName()};
+    LogMessage record{LogType::Warning, u"Flow '%1' takes jobs from this folder, too"_s, other->second->flow->getFlowName()};
     record.flow = flow.getFlowName();
     record.element = element.getName();
     record.folder = folder.getFolder();
@@ -104,9 +105,9 @@ void FlowProcessor::warnOfRival(const Flow &flow, const BasicWatchFolder &folder
 void FlowProcessor::addElementTimers(ActiveFlow &active) const
 {
     for (const FlowObject &element : active.flow->getFlowObjects()) {
-        auto *adaptor = dynamic_cast<FlowElementAdaptor *>(tools_.findPlugin(element.getType()));
+        auto *adaptor = dynamic_cast<FlowElementAdaptor *>(m_tools.findPlugin(element.getType()));
         if (adaptor && adaptor->element().hasEntryPoint(FrameworkConstants::TIMERFIRED))
-            active.add(std::make_shared<FETimer>(active.flow->getId(), element.getId(), *adaptor, groups_));
+            active.add(std::make_shared<FETimer>(active.flow->getId(), element.getId(), *adaptor, m_groups));
     }
 }
 
@@ -118,14 +119,14 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
         if (!ticket || ticket->getState() != IJTState::Waiting || FileManager::instance().hasVanished(*ticket))
             continue;
         const FlowObject connection = flow.getFlowObject(ticket->getCopiedForConnection());
-        const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().getProperty(QStringLiteral("ObjectId")));
+        const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().getProperty(u"ObjectId"_s));
         if (connection.isNull() || destination.isNull()) { // it arrives anew
             const QString elementId = flow.findFolderObjectId(ticket->getActiveFileName());
-            ticket->setNextAction(elementId, elementId, QStringLiteral("Arrival"));
+            ticket->setNextAction(elementId, elementId, u"Arrival"_s);
         } else {
             renewHold(*ticket, flow);
         }
-        enqueue(queue_, *ticket);
+        enqueue(m_queue, *ticket);
     }
 }
 
@@ -133,16 +134,16 @@ bool FlowProcessor::deactivateFlow(const QString &id)
 {
     std::shared_ptr<ActiveFlow> active;
     {
-        const std::lock_guard lock(mutex_);
-        const auto found = active_.find(id);
-        if (found == active_.end())
+        const std::lock_guard lock(m_mutex);
+        const auto found = m_active.find(id);
+        if (found == m_active.end())
             return false;
         active = found->second;
     }
     ProblemProcessManager::instance().resetFlow(id);
     ProblemTransferManager::instance().resetFlow(id);
     for (const FlowObject &element : active->flow->getFlowObjects()) {
-        if (IDawnlitPlugin *tool = tools_.findTool(element.getType()))
+        if (IDawnlitPlugin *tool = m_tools.findTool(element.getType()))
             tool->stop(id);
     }
     for (const auto &runnable : active->runnables | std::views::reverse) {
@@ -150,7 +151,7 @@ bool FlowProcessor::deactivateFlow(const QString &id)
         if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable))
             m_watchFolders.uregisterWatchFolder(*folder);
     }
-    queue_.clearFlowIJT(id);
+    m_queue.clearFlowIJT(id);
     return true;
 }
 
@@ -164,32 +165,32 @@ void FlowProcessor::deleteFlow(const QString &id)
 {
     std::shared_ptr<ActiveFlow> active;
     {
-        const std::lock_guard lock(mutex_);
-        const auto found = active_.find(id);
-        if (found == active_.end())
+        const std::lock_guard lock(m_mutex);
+        const auto found = m_active.find(id);
+        if (found == m_active.end())
             return;
         active = found->second;
-        active_.erase(found);
+        m_active.erase(found);
     }
-    queue_.removeFlowIJT(id);
+    m_queue.removeFlowIJT(id);
     while (!active->leases.empty())
         active->leases.pop_back();
 }
 
 QStringList FlowProcessor::getActiveFlowIds() const
 {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard lock(m_mutex);
     QStringList ids;
-    for (const auto &entry : active_)
+    for (const auto &entry : m_active)
         ids << entry.first;
     return ids;
 }
 
 std::vector<std::shared_ptr<Runnable>> FlowProcessor::runnablesOf(const QString &flowId) const
 {
-    const std::lock_guard lock(mutex_);
-    const auto found = active_.find(flowId);
-    return found == active_.end() ? std::vector<std::shared_ptr<Runnable>>() : found->second->runnables;
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_active.find(flowId);
+    return found == m_active.end() ? std::vector<std::shared_ptr<Runnable>>() : found->second->runnables;
 }
 
 bool FlowProcessor::hasWaitingItems()

@@ -59,15 +59,15 @@ private:
     void addElementTimers(ActiveFlow &) const;
     void takeUpWaitingJobs(const ZECore::Flow &);
 
-    ZECore::IJTQueue &queue_;
-    const ToolRegistry &tools_;
-    TaskSlots &slots_;
-    ExecutionGroupCounter &groups_;
-    RecycleBins &recycleBins_;
-    const OstrelSettings &settings_;
-    const std::shared_ptr<ZECore::Observer> folderObserver_;
-    const std::shared_ptr<ZECore::Observer> ftpObserver_;
-    mutable std::mutex mutex_;
-    std::map<QString, std::shared_ptr<ActiveFlow>> active_;
+    ZECore::IJTQueue &m_queue;
+    const ToolRegistry &m_tools;
+    TaskSlots &m_slots;
+    ExecutionGroupCounter &m_groups;
+    RecycleBins &m_recycleBins;
+    const OstrelSettings &m_settings;
+    const std::shared_ptr<ZECore::Observer> m_folderObserver;
+    const std::shared_ptr<ZECore::Observer> m_ftpObserver;
+    mutable std::mutex m_mutex;
+    std::map<QString, std::shared_ptr<ActiveFlow>> m_active;
     ZECore::WatchFolderManager m_watchFolders;
 };

@@ -7,6 +7,8 @@
 #include "corekit/log/log_interface.h"
 #include "corekit/problems/alert_manager.h"
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
@@ -24,7 +26,7 @@ QList<FlowObject> elementsWithFolder(const Flow &flow)
 {
     QList<FlowObject> elements = flow.getFlowObjects();
     elements.removeIf([](const FlowObject &element) {
-        return element.getProperty(QStringLiteral("Class")) == u"connection" || element.getFolderPath().isEmpty();
+        return element.getProperty(u"Class"_s) == u"connection" || element.getFolderPath().isEmpty();
     });
     return elements;
 }

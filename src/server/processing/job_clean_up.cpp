@@ -7,6 +7,8 @@
 #include <QDateTime>
 #include <QDirIterator>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
@@ -32,7 +34,7 @@ QStringList cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
 {
     const QDateTime oldest = QDateTime::currentDateTime().addSecs(-3600 * qint64(settings.keepTicketsHours));
     QStringList removed;
-    QDirIterator tickets(settings.tickets, {QStringLiteral("*.xml")}, QDir::Files, QDirIterator::Subdirectories);
+    QDirIterator tickets(settings.tickets, {u"*.xml"_s}, QDir::Files, QDirIterator::Subdirectories);
     while (tickets.hasNext() && !stop.stop_requested()) {
         tickets.next();
         const QString jobId = tickets.fileInfo().completeBaseName();

@@ -5,6 +5,8 @@
 
 #include <QVariant>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
@@ -17,7 +19,7 @@ constexpr char jobSchema[] =
 
 bool JobDBManager::setDatabaseFiles(const QString &settingsFolder)
 {
-    const QString path = settingsFolder + QStringLiteral("/jobs.db");
+    const QString path = settingsFolder + u"/jobs.db"_s;
     if (!m_file.open(path, SqliteFile::Mode::Create, jobSchema)) {
         if (!m_file.isDamaged())
             return false;

@@ -4,6 +4,8 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const QString &jobPath)
@@ -12,11 +14,10 @@ IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const
     const QString type = destination.getType();
     ticket.setState(IJTState::Waiting);
     ticket.setCopiedForConnection(connection.getId());
-    ticket.setHiddenMark(QStringLiteral("No"));
-    ticket.setNextAction(connection.sourceId(), destination.getId(), type,
-                         type == u"Folder" ? QStringLiteral("Normal") : QStringLiteral("Low"));
+    ticket.setHiddenMark(u"No"_s);
+    ticket.setNextAction(connection.sourceId(), destination.getId(), type, type == u"Folder" ? u"Normal"_s : u"Low"_s);
     IJTAction action = ticket.getActiveAction();
-    action.setProperty(QStringLiteral("SourceFileName"), jobPath);
+    action.setProperty(u"SourceFileName"_s, jobPath);
     ticket.setActiveAction(action);
     ticket.setHold(!connection.acceptFile() || !destination.acceptFile());
     return ticket;
@@ -25,7 +26,7 @@ IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const
 void renewHold(IJT &waiting, const Flow &flow)
 {
     const FlowObject connection = flow.getFlowObject(waiting.getCopiedForConnection());
-    const FlowObject destination = flow.getFlowObject(waiting.getActiveAction().getProperty(QStringLiteral("ObjectId")));
+    const FlowObject destination = flow.getFlowObject(waiting.getActiveAction().getProperty(u"ObjectId"_s));
     waiting.setHold(!connection.acceptFile() || !destination.acceptFile());
 }
 

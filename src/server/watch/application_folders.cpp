@@ -7,6 +7,8 @@
 #include <QDir>
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 GAInputFolder::GAInputFolder(const QString &path, bool cleanUp, int afterOutputs, int orMinutes)
@@ -60,7 +62,7 @@ void GAInputFolder::notifyOutput(const QString &jobId)
             return;
         m_outputsOfJob.remove(jobId);
     }
-    for (const QString &name : QDir(m_folder).entryList({u'_' + jobId + QStringLiteral("_*")}, QDir::AllEntries))
+    for (const QString &name : QDir(m_folder).entryList({u'_' + jobId + u"_*"_s}, QDir::AllEntries))
         removeJob(m_folder + u'/' + name);
 }
 

@@ -2,6 +2,8 @@
 
 #include <QStringList>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -22,7 +24,7 @@ bool isBetween(const Point &from, const Point &value, const Point &to)
 
 void TimeWindow::setTimeOfDayWindow(const QString &from, const QString &to)
 {
-    const Hours hours{QTime::fromString(from, QStringLiteral("h:m")), QTime::fromString(to, QStringLiteral("h:m"))};
+    const Hours hours{QTime::fromString(from, u"h:m"_s), QTime::fromString(to, u"h:m"_s)};
     if (hours.from.isValid() && hours.to.isValid() && hours.from != hours.to)
         m_hours = hours;
 }
@@ -36,7 +38,7 @@ void TimeWindow::setDayOfWeekWindow(const QString &from, const QString &to)
 
 void TimeWindow::setDayOfMonthWindow(int day, const QString &relativeTo)
 {
-    m_monthDay = MonthDay{qBound(1, day, 31), relativeTo.startsWith(QStringLiteral("End"))};
+    m_monthDay = MonthDay{qBound(1, day, 31), relativeTo.startsWith(u"End"_s)};
 }
 
 bool TimeWindow::accordWithTime(const QDateTime &moment) const

@@ -7,6 +7,8 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 Dataset::Dataset(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path, const QString &model)
     : FrameworkObject(std::move(environment)), m_path(path), m_model(model)
 {
@@ -58,5 +60,5 @@ std::unique_ptr<Dataset> newDataset(const std::shared_ptr<BaseFrameworkEnvironme
         return std::make_unique<DatasetJDF>(environment, path);
     if (model == u"XMP")
         return std::make_unique<DatasetXMP>(environment, path, DatasetXMP::Place::File);
-    return std::make_unique<Dataset>(environment, path, QStringLiteral("Opaque"));
+    return std::make_unique<Dataset>(environment, path, u"Opaque"_s);
 }

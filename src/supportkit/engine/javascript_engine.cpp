@@ -162,7 +162,7 @@ FrameworkObject *JavaScriptEngine::createObject(const QString &name, const QVari
     const ScriptClass *known = findScriptClass(name);
     auto object = known && known->create ? known->create(m_environment, arguments) : nullptr;
     if (!object && !m_engine.hasError())
-        throwError(QStringLiteral("Can't create object '%1'").arg(name));
+        throwError(u"Can't create object '%1'"_s.arg(name));
     // The script owns the object from now on.
     return object.release();
 }
@@ -219,7 +219,7 @@ QVariant JavaScriptEngine::call(const QString &name, const QVariantList &argumen
     m_engine.setInterrupted(false);
     const QJSValue function = find(name);
     if (!function.isCallable()) {
-        report({QStringLiteral("Function '%1' is not defined").arg(name), m_scriptName});
+        report({u"Function '%1' is not defined"_s.arg(name), m_scriptName});
         return {};
     }
     QJSValue list = m_engine.newArray(uint(arguments.size()));
@@ -232,10 +232,10 @@ QVariant JavaScriptEngine::call(const QString &name, const QVariantList &argumen
     {
         const Run run(*this, m_environment);
         const QJSValue result = m_caller.call({function, list});
-        if (result.hasProperty(QStringLiteral("thrown")) || result.isError())
-            reportThrown(result.isError() ? result : result.property(QStringLiteral("thrown")), m_scriptName);
+        if (result.hasProperty(u"thrown"_s) || result.isError())
+            reportThrown(result.isError() ? result : result.property(u"thrown"_s), m_scriptName);
         else
-            value = variantReporting(result.property(QStringLiteral("value")));
+            value = variantReporting(result.property(u"value"_s));
     }
     deleteReleasedObjects();
     return value;
@@ -281,8 +281,8 @@ void JavaScriptEngine::reportThrown(const QJSValue &thrown, const QString &scrip
     if (m_engine.isInterrupted())
         return;
     // Qt puts the address of a script object into its error texts.
-    static const QRegularExpression address(QStringLiteral("\\(0x[0-9a-f]+(, \"[^\"]*\")?\\)"));
-    const QJSValue place = thrown.property(QStringLiteral("lineNumber"));
+    static const QRegularExpression address(u"\\(0x[0-9a-f]+(, \"[^\"]*\")?\\)"_s);
+    const QJSValue place = thrown.property(u"lineNumber"_s);
     if (place.isNumber())
         line = place.toInt();
     // A script that breaks off fails in the line that was appended to it.

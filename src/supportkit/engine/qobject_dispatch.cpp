@@ -9,6 +9,8 @@
 
 #include <array>
 
+using namespace Qt::StringLiterals;
+
 using platform::AutomationError;
 using platform::Dispatch;
 using platform::DispatchPtr;
@@ -21,7 +23,7 @@ constexpr int maxArguments = 10;
 
 [[noreturn]] void raiseInScript(int code, const QString &description)
 {
-    throw AutomationError{code, QStringLiteral("Nevaro"), description};
+    throw AutomationError{code, u"Nevaro"_s, description};
 }
 
 [[noreturn]] void raiseInScript(Error error, const QString &description)
@@ -57,13 +59,13 @@ QVariant converted(const QVariant &argument, QMetaType type)
     if (type.flags() & QMetaType::PointerToQObject) {
         QObject *object = dispatch ? type.metaObject()->cast(dispatch->object()) : nullptr;
         if (dispatch && !object)
-            raiseInScript(Error::TypeMismatch, QStringLiteral("Type mismatch"));
+            raiseInScript(Error::TypeMismatch, u"Type mismatch"_s);
         return QVariant(type, &object);
     }
     QVariant value = argument;
     const bool isMissing = !argument.isValid() || argument.isNull();
     if (!value.convert(type) && !isMissing)
-        raiseInScript(Error::TypeMismatch, QStringLiteral("Type mismatch"));
+        raiseInScript(Error::TypeMismatch, u"Type mismatch"_s);
     return value;
 }
 
@@ -82,8 +84,8 @@ QVariant resultForScript(const QVariant &result)
 QVariant ObjectDispatch::invoke(const QString &member, Access access, const QVariantList &arguments)
 {
     if (!m_object)
-        raiseInScript(Error::ObjectNotSet, QStringLiteral("The object belongs to a call that has ended"));
-    const QString name = member.isEmpty() ? QStringLiteral("at") : member;
+        raiseInScript(Error::ObjectNotSet, u"The object belongs to a call that has ended"_s);
+    const QString name = member.isEmpty() ? u"at"_s : member;
     QMetaProperty property;
     if (findProperty(name, property)) {
         if (access == Call)
@@ -92,7 +94,7 @@ QVariant ObjectDispatch::invoke(const QString &member, Access access, const QVar
             return {};
     }
     if (access == Set)
-        raiseInScript(Error::NoSuchMember, QStringLiteral("Object doesn't support this property or method: '%1'").arg(member));
+        raiseInScript(Error::NoSuchMember, u"Object doesn't support this property or method: '%1'"_s.arg(member));
     return call(findMethod(name, arguments.size()), arguments);
 }
 
@@ -120,8 +122,8 @@ QMetaMethod ObjectDispatch::findMethod(const QString &name, qsizetype arguments)
         isKnown = true;
     }
     if (isKnown)
-        raiseInScript(Error::WrongArgumentCount, QStringLiteral("Wrong number of arguments: '%1'").arg(name));
-    raiseInScript(Error::NoSuchMember, QStringLiteral("Object doesn't support this property or method: '%1'").arg(name));
+        raiseInScript(Error::WrongArgumentCount, u"Wrong number of arguments: '%1'"_s.arg(name));
+    raiseInScript(Error::NoSuchMember, u"Object doesn't support this property or method: '%1'"_s.arg(name));
 }
 
 QVariant ObjectDispatch::call(const QMetaMethod &method, const QVariantList &arguments)

@@ -7,6 +7,8 @@
 
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 constexpr qint64 memoryOfOneScript = 1024LL * 1024 * 1024;
@@ -29,9 +31,8 @@ struct MemoryUse
     {
         // The position of the field after the program name.
         constexpr qsizetype minorFaults = 7;
-        return {numberIn(QStringLiteral("/proc/self/statm"), 1) * ::sysconf(_SC_PAGESIZE),
-                numberIn(QStringLiteral("/proc/self/stat"), minorFaults),
-                numberIn(QStringLiteral("/proc/self/task/%1/stat").arg(thread), minorFaults)};
+        return {numberIn(u"/proc/self/statm"_s, 1) * ::sysconf(_SC_PAGESIZE), numberIn(u"/proc/self/stat"_s, minorFaults),
+                numberIn(u"/proc/self/task/%1/stat"_s.arg(thread), minorFaults)};
     }
 };
 
@@ -47,7 +48,7 @@ std::shared_ptr<void> watchMemory(const std::shared_ptr<BaseFrameworkEnvironment
         const auto call = isLarge && isCause ? weak.lock() : nullptr;
         if (!call || call->isAborting())
             return;
-        call->log().log(ZECore::LogType::Error, QStringLiteral("The script was stopped because it needs too much memory"));
+        call->log().log(ZECore::LogType::Error, u"The script was stopped because it needs too much memory"_s);
         call->setAborting();
     });
 }

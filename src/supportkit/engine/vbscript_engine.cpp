@@ -6,6 +6,8 @@
 #include "supportkit/engine/script_run.h"
 #include "supportkit/environment/framework_environment.h"
 
+using namespace Qt::StringLiterals;
+
 using platform::DispatchPtr;
 
 VBScriptEngine::VBScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> environment) : m_environment(std::move(environment)) {}
@@ -48,7 +50,7 @@ bool VBScriptEngine::load(const QString &script, const QString &name)
 
 QVariant VBScriptEngine::evaluate(const QString &, const QString &name)
 {
-    report({QStringLiteral("Expressions are written in JavaScript"), name});
+    report({u"Expressions are written in JavaScript"_s, name});
     return {};
 }
 

@@ -12,6 +12,8 @@
 
 #include <algorithm>
 
+using namespace Qt::StringLiterals;
+
 using ZECore::IJT;
 using ZECore::JobResult;
 using ZECore::LogMessage;
@@ -22,7 +24,7 @@ namespace {
 
 bool becomesDataset(const JobOutput &output)
 {
-    return output.isLog && output.connection.getFieldAsString(QStringLiteral("TrafficType")) == u"Data with log";
+    return output.isLog && output.connection.getFieldAsString(u"TrafficType"_s) == u"Data with log";
 }
 
 bool sendsData(const CallJob &job)
@@ -122,8 +124,7 @@ JobResult CallJobs::carryOut()
 JobResult CallJobs::carryOut(CallJob &job)
 {
     if (m_environment.isAborting())
-        return job.origin == CallJob::Origin::Arrived ? fail(job, errorMessage(QStringLiteral("Job execution was aborted")))
-                                                      : JobResult::Hold;
+        return job.origin == CallJob::Origin::Arrived ? fail(job, errorMessage(u"Job execution was aborted"_s)) : JobResult::Hold;
     switch (job.outcome) {
     case CallJob::Outcome::Fail:
         return fail(job, job.reason);
@@ -147,7 +148,7 @@ JobResult CallJobs::carryOut(CallJob &job)
         return keep(job, JobResult::Hold);
     if (!job.outputs.isEmpty() && keep(job, JobResult::Hold) == JobResult::Suspend)
         return JobResult::Suspend;
-    return fail(job, errorMessage(QStringLiteral("Script did not send job '%1'"),
+    return fail(job, errorMessage(u"Script did not send job '%1'"_s,
                                   ZECore::JobName::fileNameWithoutPrefix(QFileInfo(job.ticket->getActiveFileName()).fileName())));
 }
 
@@ -163,8 +164,7 @@ JobResult CallJobs::send(CallJob &job)
     // A new job has no original from which it could be made again, so its files wait until their destination takes them.
     if (job.origin == CallJob::Origin::New && commitOutputs(job, Delivery::Waiting))
         return JobResult::Finalize;
-    m_environment.log().log(LogType::Error,
-                            QStringLiteral("The results of the script can't be delivered; the job is tried again"));
+    m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
     return JobResult::Suspend;
 }
 
@@ -244,9 +244,9 @@ void CallJobs::addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery de
 
 void CallJobs::attachLog(IJT &ticket, const JobOutput &log)
 {
-    const QString name = log.connection.getFieldAsString(QStringLiteral("DatasetName"));
+    const QString name = log.connection.getFieldAsString(u"DatasetName"_s);
     if (!ZECore::MetadataManager::instance().createDataset(ticket, name, log.model, log.path))
-        m_environment.log().log(LogType::Warning, QStringLiteral("Can't attach the report as dataset '%1'"), name);
+        m_environment.log().log(LogType::Warning, u"Can't attach the report as dataset '%1'"_s, name);
 }
 
 // Results are moved. What is needed once more, or belongs to somebody else, goes as a copy.
@@ -270,7 +270,7 @@ void CallJobs::closeHeldJob(CallJob &job, JobResult result)
         problem.logMessage = job.reason;
         problem.message = problem.reason = ZECore::fillMessage(job.reason);
         problem.flowId = job.before.getFlowId();
-        problem.elementId = job.before.getActiveAction().getProperty(QStringLiteral("ObjectId"));
+        problem.elementId = job.before.getActiveAction().getProperty(u"ObjectId"_s);
         problem.jobPath = job.before.getActiveFileName();
         problem.module = m_environment.call().elementName;
         const ZECore::FlowPtr flow =

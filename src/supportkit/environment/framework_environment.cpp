@@ -7,6 +7,8 @@
 #include "supportkit/environment/running_script.h"
 #include "supportkit/environment/user_global_data.h"
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 FrameworkCall withLog(FrameworkCall call)
@@ -152,7 +154,7 @@ void BaseFrameworkEnvironment::lockGlobalData(const QString &scope)
 {
     IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
     if (m_globalData)
-        throwException(QStringLiteral("Global data is locked already; a script can lock one scope at a time"));
+        throwException(u"Global data is locked already; a script can lock one scope at a time"_s);
     else if (manager)
         m_globalData = manager->getUserGlobalData().lock(scope, stopToken());
 }

@@ -5,6 +5,8 @@
 
 #include <QFile>
 
+using namespace Qt::StringLiterals;
+
 using ZECore::XmlNode;
 
 UserGlobalData::UserGlobalData(const QString &path) : m_path(path)
@@ -19,19 +21,17 @@ void UserGlobalData::read()
     if (!document && error.isEmpty())
         return;
     if (!document) {
-        const QString aside = m_path + QStringLiteral(".bad");
+        const QString aside = m_path + u".bad"_s;
         QFile::remove(aside);
         const bool moved = QFile::rename(m_path, aside);
-        ZECore::Logging::instance().log(
-            ZECore::LogType::Error,
-            moved ? QStringLiteral("The data that scripts share can't be read; it was set aside as '%1'")
-                  : QStringLiteral("The data that scripts share can't be read from '%1'"),
-            moved ? aside : m_path);
+        ZECore::Logging::instance().log(ZECore::LogType::Error,
+                                        moved ? u"The data that scripts share can't be read; it was set aside as '%1'"_s
+                                              : u"The data that scripts share can't be read from '%1'"_s,
+                                        moved ? aside : m_path);
         return;
     }
     for (const XmlNode &field : document->children)
-        m_values.insert({field.attribute(QStringLiteral("scope")), field.attribute(QStringLiteral("tag"))},
-                        field.attribute(QStringLiteral("value")));
+        m_values.insert({field.attribute(u"scope"_s), field.attribute(u"tag"_s)}, field.attribute(u"value"_s));
 }
 
 QString UserGlobalData::value(const QString &scope, const QString &tag) const
@@ -56,12 +56,12 @@ bool UserGlobalData::setValue(const QString &scope, const QString &tag, const QS
 
 bool UserGlobalData::save(const QMap<Key, QString> &values) const
 {
-    XmlNode root{.name = QStringLiteral("UserGlobalData")};
+    XmlNode root{.name = u"UserGlobalData"_s};
     for (auto entry = values.begin(); entry != values.end(); ++entry) {
-        root.add(QStringLiteral("globaldatafield"))
-            .setAttribute(QStringLiteral("scope"), entry.key().first)
-            .setAttribute(QStringLiteral("tag"), entry.key().second)
-            .setAttribute(QStringLiteral("value"), entry.value());
+        root.add(u"globaldatafield"_s)
+            .setAttribute(u"scope"_s, entry.key().first)
+            .setAttribute(u"tag"_s, entry.key().second)
+            .setAttribute(u"value"_s, entry.value());
     }
     return root.save(m_path);
 }

@@ -4,6 +4,8 @@
 #include <QFileInfo>
 #include <QtEndian>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 constexpr quint32 magicNumber = 0x00051607, finderEntry = 9;
@@ -19,7 +21,7 @@ quint32 numberAt(const QByteArray &data, qsizetype offset)
 FinderInfo FinderInfo::of(const QString &path)
 {
     const QFileInfo info(path);
-    QFile companion(info.path() + QStringLiteral("/._") + info.fileName());
+    QFile companion(info.path() + u"/._"_s + info.fileName());
     const QByteArray data = companion.open(QIODevice::ReadOnly) ? companion.read(64 * 1024) : QByteArray();
     if (numberAt(data, 0) != magicNumber)
         return {};

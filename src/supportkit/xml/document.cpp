@@ -5,6 +5,8 @@
 
 #include <QSaveFile>
 
+using namespace Qt::StringLiterals;
+
 ScriptDocument::ScriptDocument(std::shared_ptr<BaseFrameworkEnvironment> environment, const ZECore::SDocument &document)
     : ScriptNode(std::move(environment), document), m_document(document)
 {
@@ -20,7 +22,7 @@ std::unique_ptr<FrameworkObject> ScriptDocument::create(const std::shared_ptr<Ba
         const QString path = arguments[0].toString();
         const auto content = ZECore::FileHandler::readFile(path);
         if (!content || !document.setContent(*content, arguments.value(1).toBool()))
-            environment->log().log(ZECore::LogType::Warning, QStringLiteral("Can't read XML document '%1'"), path);
+            environment->log().log(ZECore::LogType::Warning, u"Can't read XML document '%1'"_s, path);
     }
     return std::make_unique<ScriptDocument>(environment, document);
 }

@@ -7,6 +7,8 @@
 
 #include <thread>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 using Mode = SqliteFile::Mode;
 
@@ -30,7 +32,7 @@ TEST(SqliteFile, GivesBackWhatItWasGiven)
     SqliteFile file;
     ASSERT_TRUE(file.open(dir.filePath("ä.db"), Mode::Create, itemsTable));
     EXPECT_TRUE(QFileInfo(dir.filePath("ä.db")).permission(QFile::WriteGroup));
-    const QVariantList values{1LL, QStringLiteral("it's \"Ünïcode\" 𝄞"), QByteArray("\0\xff", 2), 1.5};
+    const QVariantList values{1LL, u"it's \"Ünïcode\" 𝄞"_s, QByteArray("\0\xff", 2), 1.5};
     ASSERT_TRUE(file.exec("INSERT INTO items VALUES(?,?,?,?)", values));
     EXPECT_EQ(file.lastInsertId(), 1);
     QVariantList read;

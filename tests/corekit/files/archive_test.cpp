@@ -11,6 +11,8 @@
 #include <cstdio>
 #include <sys/stat.h>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
@@ -31,7 +33,7 @@ TEST(ZipHelper, WhatIsPackedComesOutAgain)
     const QString job = dir.filePath("Prospekt für Köln"), archive = dir.filePath("a.zip");
     writeTo(job + "/Seite 1.pdf", QByteArray(100'000, 'a'));
     writeTo(job + "/Bilder/ä.tif", "b");
-    for (const QString &password : {QString(), QStringLiteral("geheim")}) {
+    for (const QString &password : {QString(), u"geheim"_s}) {
         SCOPED_TRACE(qPrintable(password));
         ASSERT_TRUE(ZipHelper::compressItem(job, archive, password));
         EXPECT_EQ(QProcess::execute("7z", {"t", "-bso0", "-p" + password, archive}), 0);

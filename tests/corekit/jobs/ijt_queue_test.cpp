@@ -7,11 +7,13 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
 
-const QString arrival = QStringLiteral("Arrival");
+const QString arrival = u"Arrival"_s;
 
 class IJTQueues : public testing::Test
 {
@@ -29,7 +31,7 @@ protected:
         QFile file(root_.filePath("a.pdf"));
         EXPECT_TRUE(file.open(QIODevice::WriteOnly));
         file.close();
-        JobStep step(QStringLiteral("1"), QStringLiteral("Jobs"));
+        JobStep step(u"1"_s, u"Jobs"_s);
         step.putNewJob(file.fileName(), root_.path(), {}).setPriority(priority);
         EXPECT_TRUE(step.commit(Logging::instance()));
         IJT ticket = step.tickets().first();
@@ -97,7 +99,7 @@ TEST_F(IJTQueues, AnOutdatedArrivalDoesNotRunTheJobTwice)
     claim.release();
     queue_.addIJT(outdated);
     EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty());
-    EXPECT_EQ(queue_.getExecutableIJTs({QStringLiteral("Folder")}).size(), 1u);
+    EXPECT_EQ(queue_.getExecutableIJTs({u"Folder"_s}).size(), 1u);
 }
 
 TEST_F(IJTQueues, HeldJobsWaitUntilTheyAreReleased)

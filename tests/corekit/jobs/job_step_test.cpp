@@ -11,6 +11,8 @@
 #include <QFileInfo>
 #include <QTemporaryDir>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
@@ -48,7 +50,7 @@ protected:
     IJT enter(const QString &name, const QByteArray &content)
     {
         write(name, content);
-        JobStep step(QStringLiteral("1"), QStringLiteral("Jobs"));
+        JobStep step(u"1"_s, u"Jobs"_s);
         step.putNewJob(path(name), path("in"), {});
         EXPECT_TRUE(step.commit(Logging::instance()));
         return step.tickets().first();

@@ -11,13 +11,15 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
 
 QString serverAt(const TestServer &server)
 {
-    return QStringLiteral("127.0.0.1:%1").arg(server.port);
+    return u"127.0.0.1:%1"_s.arg(server.port);
 }
 
 } // namespace

@@ -10,6 +10,8 @@
 #include <QPushButton>
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 template<class T>
@@ -34,12 +36,11 @@ protected:
     }
     bool checkRequestsStatus(const QList<int> &ids, QString &answer) override
     {
-        answer = QStringLiteral("<StatusList>");
+        answer = u"<StatusList>"_s;
         for (const int id : ids)
-            answer += QStringLiteral("<Request Id='%1'><Status State='%2'/></Request>")
-                          .arg(id)
-                          .arg(m_time.hasExpired(id == ids.first() ? 2000 : 3000) ? 4 : 3);
-        answer += QStringLiteral("</StatusList>");
+            answer += u"<Request Id='%1'><Status State='%2'/></Request>"_s.arg(id).arg(
+                m_time.hasExpired(id == ids.first() ? 2000 : 3000) ? 4 : 3);
+        answer += u"</StatusList>"_s;
         return true;
     }
 
@@ -52,24 +53,24 @@ private:
 TEST(Connection, AnswersInTheOrderOfAsking)
 {
     StandIn server;
-    OstrelConnection connection(QStringLiteral("Nevaro"), QStringLiteral("secret"), server.port());
+    OstrelConnection connection(u"Nevaro"_s, u"secret"_s, server.port());
     const auto id = connection.getUniqueId();
-    const auto scan = connection.scanNow(QStringLiteral("12"), QStringLiteral("3 \u00fc\x01"));
-    EXPECT_EQ(answerOf(id), QStringLiteral("1"));
+    const auto scan = connection.scanNow(u"12"_s, u"3 \u00fc\x01"_s);
+    EXPECT_EQ(answerOf(id), u"1"_s);
     EXPECT_EQ(answerOf(scan), true);
-    EXPECT_EQ(server.asked().first(), QStringLiteral("GetUniqueId"));
-    EXPECT_TRUE(server.asked().last().startsWith(QStringLiteral("ScanNow 12 3 \u00fc")));
+    EXPECT_EQ(server.asked().first(), u"GetUniqueId"_s);
+    EXPECT_TRUE(server.asked().last().startsWith(u"ScanNow 12 3 \u00fc"_s));
 }
 
 TEST(Connection, CancelEndsACallThatIsNeverAnswered)
 {
     StandIn server;
-    server.swallow(QStringLiteral("RemoveFlow"));
-    OstrelConnection connection(QStringLiteral("Nevaro"), {}, server.port());
-    const auto removal = connection.removeFlow(QStringLiteral("1"));
-    const auto next = connection.stopFlow(QStringLiteral("1"));
+    server.swallow(u"RemoveFlow"_s);
+    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    const auto removal = connection.removeFlow(u"1"_s);
+    const auto next = connection.stopFlow(u"1"_s);
     const auto poll = connection.getProgressInfo();
-    ASSERT_TRUE(waitFor([&] { return server.wasAsked(QStringLiteral("RemoveFlow 1")); }));
+    ASSERT_TRUE(waitFor([&] { return server.wasAsked(u"RemoveFlow 1"_s); }));
     EXPECT_TRUE(answerOf(connection.getServerStatus())) << "a long call is no lost connection";
     connection.abort();
     EXPECT_FALSE(answerOf(removal));
@@ -81,28 +82,28 @@ TEST(Connection, CancelEndsACallThatIsNeverAnswered)
 TEST(Connection, ASilentOrMissingServerEndsWithTheConnection)
 {
     StandIn server;
-    server.swallow(QStringLiteral("GetUIXml"));
+    server.swallow(u"GetUIXml"_s);
     QFuture<QString> open;
     {
-        OstrelConnection connection(QStringLiteral("Nevaro"), {}, server.port());
+        OstrelConnection connection(u"Nevaro"_s, {}, server.port());
         open = connection.getUIXml();
-        ASSERT_TRUE(waitFor([&] { return server.wasAsked(QStringLiteral("GetUIXml")); }));
+        ASSERT_TRUE(waitFor([&] { return server.wasAsked(u"GetUIXml"_s); }));
     }
     EXPECT_TRUE(open.isFinished() && open.isCanceled());
     server.stopListening();
-    OstrelConnection nobody(QStringLiteral("Nevaro"), {}, server.port());
+    OstrelConnection nobody(u"Nevaro"_s, {}, server.port());
     EXPECT_FALSE(answerOf(nobody.getServerStatus()));
 }
 
 TEST(Connection, RequestsEndWithASilentServer)
 {
     StandIn server;
-    server.swallow(QStringLiteral("SendDesignerRequest"));
-    OstrelConnection connection(QStringLiteral("Nevaro"), {}, server.port());
+    server.swallow(u"SendDesignerRequest"_s);
+    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
     ServerOperationDialog dialog(connection);
     auto requests = std::make_unique<RequestCollector>(connection, dialog);
-    requests->saveMessage(QStringLiteral("lost"), {});
-    ASSERT_TRUE(waitFor([&] { return server.timesAsked(QStringLiteral("SendDesignerRequest")) == 1; }));
+    requests->saveMessage(u"lost"_s, {});
+    ASSERT_TRUE(waitFor([&] { return server.timesAsked(u"SendDesignerRequest"_s) == 1; }));
     QElapsedTimer time;
     time.start();
     requests.reset();
@@ -115,12 +116,12 @@ TEST(Connection, WatchdogAnswersItsOrders)
     WatchdogConnection watchdog(server.watchdogPort());
     EXPECT_EQ(answerOf(watchdog.ensureRunning()), true);
     EXPECT_EQ(answerOf(watchdog.restartWatchedProcesses()), true);
-    EXPECT_EQ(server.asked(), (QStringList{QStringLiteral("Ping"), QStringLiteral("RestartWatchedProcesses")}));
+    EXPECT_EQ(server.asked(), (QStringList{u"Ping"_s, u"RestartWatchedProcesses"_s}));
 }
 
 TEST(ServerOperation, KeepsClicksFromAllButDialogs)
 {
-    OstrelConnection nobody(QStringLiteral("Nevaro"), {}, 1);
+    OstrelConnection nobody(u"Nevaro"_s, {}, 1);
     ServerOperationDialog dialog(nobody);
     QPushButton button;
     bool isClicked = false;
@@ -131,7 +132,7 @@ TEST(ServerOperation, KeepsClicksFromAllButDialogs)
     };
     button.show();
     {
-        const ZECore::Lease hold = dialog.hold(QStringLiteral("deleting flow"));
+        const ZECore::Lease hold = dialog.hold(u"deleting flow"_s);
         dialog.show();
         click(button);
         EXPECT_FALSE(isClicked);
@@ -144,10 +145,10 @@ TEST(ServerOperation, KeepsClicksFromAllButDialogs)
 
 TEST(ServerOperation, OffersCancelUntilTheLastRequestIsDone)
 {
-    OstrelConnection nobody(QStringLiteral("Nevaro"), {}, 1);
+    OstrelConnection nobody(u"Nevaro"_s, {}, 1);
     ServerOperationDialog dialog(nobody);
     OneAfterTheOther requests(nobody, dialog);
-    const auto answers = requests.importFlows({QStringLiteral("a.sflow"), QStringLiteral("b.sflow")});
+    const auto answers = requests.importFlows({u"a.sflow"_s, u"b.sflow"_s});
     ASSERT_TRUE(waitFor([&] { return answers.first().isFinished(); }));
     EXPECT_FALSE(answers.last().isFinished());
     EXPECT_TRUE(dialog.isVisible());

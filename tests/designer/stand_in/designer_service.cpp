@@ -7,6 +7,8 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
+
 using std::string;
 using Texts = std::vector<string>;
 
@@ -76,13 +78,10 @@ QMap<QString, QString> defaultAnswers(const QString &root)
 {
     QDir().mkpath(root);
     return {
-        {QStringLiteral("GetServerStatus"), QStringLiteral("Server is Running")},
-        {QStringLiteral("GetUIXml"), QStringLiteral("<FlowElements/>")},
-        {QStringLiteral("GetServerSettings"), QStringLiteral("<UserPreferences/>")},
-        {QStringLiteral("GetDatabase"), makeExampleLog(root)},
-        {QStringLiteral("GetUserDatabase"), makeExampleUsers(root)},
-        {QStringLiteral("GetProgressInfo"), QStringLiteral("<ProgressInfo/>")},
-        {QStringLiteral("GetDashboardData"), QStringLiteral("<DashboardData/>")},
+        {u"GetServerStatus"_s, u"Server is Running"_s},    {u"GetUIXml"_s, u"<FlowElements/>"_s},
+        {u"GetServerSettings"_s, u"<UserPreferences/>"_s}, {u"GetDatabase"_s, makeExampleLog(root)},
+        {u"GetUserDatabase"_s, makeExampleUsers(root)},    {u"GetProgressInfo"_s, u"<ProgressInfo/>"_s},
+        {u"GetDashboardData"_s, u"<DashboardData/>"_s},
     };
 }
 
@@ -120,13 +119,13 @@ int ostrelservice__GetUniqueId(soap *context, string &id)
 int ostrelservice__SubmitFlow(soap *context, string flowXml, bool validate, SubmitResult &answer)
 {
     return serveFlow(context, "SubmitFlow", answer,
-                     [&](StandIn &server) { return server.submit(QStringLiteral("SubmitFlow"), text(flowXml), validate); });
+                     [&](StandIn &server) { return server.submit(u"SubmitFlow"_s, text(flowXml), validate); });
 }
 
 int ostrelservice__SubmitFlowName(soap *context, string flowXml, SubmitResult &answer)
 {
     return serveFlow(context, "SubmitFlowName", answer,
-                     [&](StandIn &server) { return server.submit(QStringLiteral("SubmitFlowName"), text(flowXml), false); });
+                     [&](StandIn &server) { return server.submit(u"SubmitFlowName"_s, text(flowXml), false); });
 }
 
 int ostrelservice__RemoveFlow(soap *context, string id, bool &done)
@@ -374,7 +373,7 @@ int ostrelservice__SubmitSettings(soap *context, string settingsXml, bool &done)
 {
     serveOrder(context, "SubmitSettings", done);
     if (done)
-        serverOf(context).setAnswer(QStringLiteral("GetServerSettings"), text(settingsXml));
+        serverOf(context).setAnswer(u"GetServerSettings"_s, text(settingsXml));
     return SOAP_OK;
 }
 

@@ -11,6 +11,8 @@
 #include <QFile>
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 using ZECore::CDATAFixer;
 using ZECore::Flow;
 using ZECore::FlowObject;
@@ -24,13 +26,13 @@ constexpr int finished = 4, failed = 5;
 // Every job has waited since it was written, and the value of a custom column is its expression.
 XmlNode jobInfoList(const XmlNode &data)
 {
-    XmlNode list{QStringLiteral("JobInfoList")};
-    for (const XmlNode &job : data.child(QStringLiteral("JobPrefixList"))->children) {
+    XmlNode list{u"JobInfoList"_s};
+    for (const XmlNode &job : data.child(u"JobPrefixList"_s)->children) {
         ZECore::JobInfoRecord record{.jobPath = job.text, .jobTicketIsValid = true};
         record.waitingSince = ZECore::ticketTime(QFileInfo(job.text).lastModified());
         auto value = record.custom.begin();
-        for (const XmlNode &column : data.child(QStringLiteral("CustomDataList"))->children)
-            *value++ = column.child(QStringLiteral("Expression"))->text;
+        for (const XmlNode &column : data.child(u"CustomDataList"_s)->children)
+            *value++ = column.child(u"Expression"_s)->text;
         list.children.push_back(record.toXml());
     }
     return list;
@@ -38,7 +40,7 @@ XmlNode jobInfoList(const XmlNode &data)
 
 QString root()
 {
-    return qEnvironmentVariable("NEVARO_ROOT", QDir::tempPath() + QStringLiteral("/nevaro_stand_in"));
+    return qEnvironmentVariable("NEVARO_ROOT", QDir::tempPath() + u"/nevaro_stand_in"_s);
 }
 
 XmlNode textNode(const char *name, const QString &text)
@@ -56,8 +58,8 @@ QString childText(const XmlNode *parent, const char *name)
 
 QString refusal(const QString &reason)
 {
-    XmlNode data{QStringLiteral("Data")};
-    data.add(QStringLiteral("Abort")).setAttribute(QStringLiteral("Message"), reason);
+    XmlNode data{u"Data"_s};
+    data.add(u"Abort"_s).setAttribute(u"Message"_s, reason);
     return QString::fromUtf8(data.toXml());
 }
 
@@ -194,7 +196,7 @@ QString StandIn::state(const QString &id) const
     if (kept == m_flows.end())
         return {};
     if (kept->asksUntilSettled > 0 && --kept->asksUntilSettled == 0)
-        kept->state = kept->state == QLatin1String("Starting") ? QStringLiteral("Running") : QStringLiteral("Ready");
+        kept->state = kept->state == QLatin1String("Starting") ? u"Running"_s : u"Ready"_s;
     return kept->state;
 }
 
@@ -255,7 +257,7 @@ bool StandIn::start(const QString &id)
     const std::lock_guard lock(m_mutex);
     if (!m_flows.contains(id))
         return false;
-    m_flows[id].state = QStringLiteral("Starting");
+    m_flows[id].state = u"Starting"_s;
     m_flows[id].asksUntilSettled = 2;
     return true;
 }
@@ -265,7 +267,7 @@ bool StandIn::stop(const QString &id)
     const std::lock_guard lock(m_mutex);
     if (!m_flows.contains(id))
         return false;
-    m_flows[id].state = QStringLiteral("Stopping");
+    m_flows[id].state = u"Stopping"_s;
     m_flows[id].asksUntilSettled = 2;
     return true;
 }
@@ -280,13 +282,11 @@ bool StandIn::remove(const QString &id)
 bool StandIn::hold(const QString &xml)
 {
     const auto order = XmlNode::parse(xml.toUtf8());
-    const FlowPtr now = order ? flow(order->attribute(QStringLiteral("FlowId"))) : nullptr;
+    const FlowPtr now = order ? flow(order->attribute(u"FlowId"_s)) : nullptr;
     if (!now)
         return false;
     const auto changed = now->clone();
-    changed->getFlowObject(order->attribute(QStringLiteral("ConnectionId")))
-        .getField(QStringLiteral("Hold"))
-        .setValue(order->attribute(QStringLiteral("Hold")));
+    changed->getFlowObject(order->attribute(u"ConnectionId"_s)).getField(u"Hold"_s).setValue(order->attribute(u"Hold"_s));
     const std::lock_guard lock(m_mutex);
     m_flows[now->getId()].flow = changed->freeze();
     return true;
@@ -297,19 +297,19 @@ QString StandIn::reasonsAgainst(const QString &operation, const Flow &flow, bool
 {
     const QString known = state(flow.getId());
     if (!known.isEmpty() && known != QLatin1String("Ready") && known != QLatin1String("CheckedOut"))
-        return refusal(QStringLiteral("Flow is running; stop the flow before submitting"));
+        return refusal(u"Flow is running; stop the flow before submitting"_s);
     const Trouble trouble = troubleOf(operation);
     if (!trouble.refused || (!trouble.elementName.isEmpty() && !validate))
         return {};
     if (trouble.elementName.isEmpty())
         return refusal(trouble.reason);
-    XmlNode data{QStringLiteral("Data")};
-    XmlNode &remark = data.add(QStringLiteral("SubmitResult"));
-    remark.setAttribute(QStringLiteral("Success"), QStringLiteral("false"));
+    XmlNode data{u"Data"_s};
+    XmlNode &remark = data.add(u"SubmitResult"_s);
+    remark.setAttribute(u"Success"_s, u"false"_s);
     for (const FlowObject &object : flow.getFlowObjects())
         if (object.getName() == trouble.elementName)
-            remark.setAttribute(QStringLiteral("ObjectId"), object.getId());
-    remark.setAttribute(QStringLiteral("FieldName"), trouble.field).setAttribute(QStringLiteral("Message"), trouble.reason);
+            remark.setAttribute(u"ObjectId"_s, object.getId());
+    remark.setAttribute(u"FieldName"_s, trouble.field).setAttribute(u"Message"_s, trouble.reason);
     return QString::fromUtf8(data.toXml());
 }
 
@@ -317,7 +317,7 @@ QString StandIn::reasonsAgainst(const QString &operation, const Flow &flow, bool
 StandInAnswer StandIn::submit(const QString &operation, const QString &xml, bool validate)
 {
     const auto flow = Flow::openFromString(xml);
-    const QString reasons = flow ? reasonsAgainst(operation, *flow, validate) : refusal(QStringLiteral("Invalid flow syntax"));
+    const QString reasons = flow ? reasonsAgainst(operation, *flow, validate) : refusal(u"Invalid flow syntax"_s);
     if (!reasons.isEmpty())
         return {xml, reasons};
     makeFolders(*flow);
@@ -329,16 +329,16 @@ StandInAnswer StandIn::submit(const QString &operation, const QString &xml, bool
 QString StandIn::exportFlow(const QString &id, const QString &path) const
 {
     const FlowPtr exported = flow(id);
-    return exported && Pictora::writePackage(*exported, path) ? QString() : QStringLiteral("<Data><Abort/></Data>");
+    return exported && Pictora::writePackage(*exported, path) ? QString() : u"<Data><Abort/></Data>"_s;
 }
 
 StandInAnswer StandIn::import(const QString &path)
 {
     const auto flow = Pictora::flowInPackage(path);
     if (!flow)
-        return {{}, refusal(QStringLiteral("Input file is not a valid archive"))};
+        return {{}, refusal(u"Input file is not a valid archive"_s)};
     flow->setId(uniqueId());
-    return submit(QStringLiteral("ImportFlow"), flow->toXmlString(), false);
+    return submit(u"ImportFlow"_s, flow->toXmlString(), false);
 }
 
 // Auto-managed folders get a real place, as on the server.
@@ -347,12 +347,12 @@ void StandIn::makeFolders(Flow &flow) const
     if (flow.getFolderName().isEmpty())
         flow.setFolderName(flow.getFlowName());
     for (const FlowObject &object : flow.getFlowObjects()) {
-        ZECore::FlowObjectField path = object.getField(QStringLiteral("Path"));
+        ZECore::FlowObjectField path = object.getField(u"Path"_s);
         if (path.isNull() || path.getValue() != QLatin1String("#automanaged#"))
             continue;
-        const QString folder = QStringLiteral("%1/backing/%2/automanaged/%3").arg(root(), flow.getFolderName(), object.getName());
+        const QString folder = u"%1/backing/%2/automanaged/%3"_s.arg(root(), flow.getFolderName(), object.getName());
         QDir().mkpath(folder);
-        path.setProperty(QStringLiteral("AutomanagedPath"), folder);
+        path.setProperty(u"AutomanagedPath"_s, folder);
     }
 }
 
@@ -360,18 +360,18 @@ QString StandIn::takeRequests(const QString &xml)
 {
     const auto list = XmlNode::parse(xml.toUtf8());
     if (!list)
-        return QStringLiteral("<SendResult><Error>Parse error</Error></SendResult>");
+        return u"<SendResult><Error>Parse error</Error></SendResult>"_s;
     for (const XmlNode &request : list->children) {
         const XmlNode done = carryOut(request);
         const std::lock_guard lock(m_mutex);
-        m_requests[request.attribute(QStringLiteral("Id"))] = done;
+        m_requests[request.attribute(u"Id"_s)] = done;
     }
-    return QStringLiteral("<SendResult><Success>Requests accepted</Success></SendResult>");
+    return u"<SendResult><Success>Requests accepted</Success></SendResult>"_s;
 }
 
 QString StandIn::requestStates(const QStringList &ids) const
 {
-    XmlNode list{QStringLiteral("StatusList")};
+    XmlNode list{u"StatusList"_s};
     const std::lock_guard lock(m_mutex);
     for (const QString &id : ids)
         if (m_requests.contains(id))
@@ -382,9 +382,9 @@ QString StandIn::requestStates(const QStringList &ids) const
 // The request with its outcome, as the status list shows it. Those inside come first.
 XmlNode StandIn::carryOut(const XmlNode &request)
 {
-    const int type = request.attribute(QStringLiteral("Type")).toInt();
-    const XmlNode *data = request.child(QStringLiteral("Data"));
-    XmlNode done{QStringLiteral("Request")}, result{QStringLiteral("Result")};
+    const int type = request.attribute(u"Type"_s).toInt();
+    const XmlNode *data = request.child(u"Data"_s);
+    XmlNode done{u"Request"_s}, result{u"Result"_s};
     done.attributes = request.attributes;
     std::vector<XmlNode> inside;
     for (const XmlNode &child : request.children)
@@ -395,24 +395,22 @@ XmlNode StandIn::carryOut(const XmlNode &request)
     if (type == 51 || type == 53) {
         const bool isImport = type == 53;
         const QString source = CDATAFixer::decodeCDATASection(childText(data, isImport ? "FlowPath" : "FlowXml"));
-        const QString operation = isImport ? QStringLiteral("ImportFlow") : QStringLiteral("SubmitFlow");
+        const QString operation = isImport ? u"ImportFlow"_s : u"SubmitFlow"_s;
         admit(operation, {});
         const StandInAnswer answer = isImport ? import(source) : submit(operation, source, !inside.empty());
         result.children.push_back(textNode(isImport ? "ImportedFlowXml" : "OutputFlowXml", answer.flowXml));
         result.children.push_back(textNode(isImport ? "ImportResultXml" : "SubmitResultXml", answer.remarks));
         state = answer.remarks.isEmpty() ? finished : failed;
     } else if (type == 52) {
-        const bool ready = inside.empty() ||
-                           inside.front().child(QStringLiteral("Status"))->attribute(QStringLiteral("State")).toInt() == finished;
+        const bool ready = inside.empty() || inside.front().child(u"Status"_s)->attribute(u"State"_s).toInt() == finished;
         const QString id = childText(data, "FlowId");
-        if (ready && admit(QStringLiteral("StartFlow"), {id}))
+        if (ready && admit(u"StartFlow"_s, {id}))
             start(id);
         state = ready ? finished : failed; // a start that is refused shows only in the flow's state
     } else if (type == 54) {
         result.children.push_back(jobInfoList(*data));
     }
-    done.add(QStringLiteral("Status"), QLatin1String(doneText(type)))
-        .setAttribute(QStringLiteral("State"), QString::number(state));
+    done.add(u"Status"_s, QLatin1String(doneText(type))).setAttribute(u"State"_s, QString::number(state));
     if (!result.children.empty())
         done.children.push_back(result);
     done.children.insert(done.children.end(), inside.begin(), inside.end());

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 struct Asker : QObject
@@ -12,7 +14,7 @@ struct Asker : QObject
     QFuture<int> sum(QFuture<int> one, QFuture<int> other)
     {
         const auto first = co_await one;
-        seen << QStringLiteral("first");
+        seen << u"first"_s;
         const auto second = co_await other;
         co_return first.value_or(-100) + second.value_or(-100);
     }

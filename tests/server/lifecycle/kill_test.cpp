@@ -11,6 +11,8 @@
 #include <QRandomGenerator>
 #include <QThread>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 // More of it: NEVARO_KILL_FILES=1000 NEVARO_KILLS=50 server_tests --gtest_filter=KilledServer.*
@@ -57,7 +59,7 @@ TEST_F(KilledServer, LosesAndDoublesNoJobOnItsWayThroughFolders)
     maker_.connect(middle, maker_.folder("Out", folder("out")));
     maker_.connect(middle, maker_.folder("Copies", folder("copies")));
     for (int i = 0; i < files; ++i)
-        drop(QStringLiteral("job %1.txt").arg(i), i);
+        drop(u"job %1.txt"_s.arg(i), i);
     killOften(files, {folder("out"), folder("copies")});
     expectEachJobOnce(folder("out"), files);
     expectEachJobOnce(folder("copies"), files);
@@ -81,7 +83,7 @@ TEST_F(KilledServer, LosesAndDoublesNoFileOnItsWayThroughTools)
     maker_.connect(unpacked, takeApart);
     maker_.connect(takeApart, maker_.folder("Out", folder("out")));
     for (int i = 0; i < files; ++i)
-        drop(QStringLiteral("job %1/page %2.txt").arg(i / 3).arg(i), i);
+        drop(u"job %1/page %2.txt"_s.arg(i / 3).arg(i), i);
     killOften(files, {folder("out")});
     expectEachJobOnce(folder("out"), files);
     EXPECT_TRUE(QDir(folder("in")).isEmpty());

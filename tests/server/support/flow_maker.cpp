@@ -4,6 +4,8 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 void setFields(FlowObject object, const Fields &fields)
@@ -21,30 +23,29 @@ FlowMaker::FlowMaker(const QString &id, const QString &name) : flow_(Flow::creat
 FlowObject FlowMaker::element(const QString &type, const QString &name, const QString &folder)
 {
     FlowObject element = flow_->createFlowObject(FlowStaticInfoManager::instance().getStaticObject(type));
-    element.createField(QStringLiteral("Name")).setValue(name);
+    element.createField(u"Name"_s).setValue(name);
     if (!folder.isEmpty()) {
         QDir().mkpath(folder);
-        element.createField(QStringLiteral("Path")).setValue(folder);
-        element.getField(QStringLiteral("Path")).setProperty(QStringLiteral("Subtype"), QStringLiteral("choosefolder"));
+        element.createField(u"Path"_s).setValue(folder);
+        element.getField(u"Path"_s).setProperty(u"Subtype"_s, u"choosefolder"_s);
     }
     return element;
 }
 
 FlowObject FlowMaker::folder(const QString &name, const QString &path)
 {
-    return element(QStringLiteral("Folder"), name, path);
+    return element(u"Folder"_s, name, path);
 }
 
 FlowObject FlowMaker::connect(const FlowObject &from, const FlowObject &to, const QString &type)
 {
     FlowObject connection = flow_->createFlowObject(FlowStaticInfoManager::instance().getStaticConnection(from.getType(), type));
-    connection.createField(QStringLiteral("Sourceobject")).setValue(from.getId());
-    connection.createField(QStringLiteral("Destobject")).setValue(to.getId());
+    connection.createField(u"Sourceobject"_s).setValue(from.getId());
+    connection.createField(u"Destobject"_s).setValue(to.getId());
     return connection;
 }
 
 bool FlowMaker::save(const QString &flowsFolder) const
 {
-    return QDir().mkpath(flowsFolder) &&
-           flow_->save(flowsFolder + QStringLiteral("/Flow_") + flow_->getId() + QStringLiteral(".xml"), true);
+    return QDir().mkpath(flowsFolder) && flow_->save(flowsFolder + u"/Flow_"_s + flow_->getId() + u".xml"_s, true);
 }

@@ -6,6 +6,8 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
+
 QByteArray contentOfJob(int number)
 {
     return QByteArray::number(number) + QByteArray(number * 37 % 5000, 'x');
@@ -14,7 +16,7 @@ QByteArray contentOfJob(int number)
 void dropJobs(const QString &folder, int first, int last)
 {
     for (int number = first; number < last; ++number)
-        writeFile(folder + QStringLiteral("/job %1.txt").arg(number), contentOfJob(number));
+        writeFile(folder + u"/job %1.txt"_s.arg(number), contentOfJob(number));
 }
 
 QStringList filesIn(const QString &folder)

@@ -12,6 +12,8 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 int freePort()
@@ -106,7 +108,7 @@ bool ServerProcess::logHolds(const QByteArray &text) const
 
 double ServerProcess::processorSeconds() const
 {
-    QFile file(QStringLiteral("/proc/%1/stat").arg(process_.processId()));
+    QFile file(u"/proc/%1/stat"_s.arg(process_.processId()));
     if (!file.open(QIODevice::ReadOnly))
         return 0;
     const QList<QByteArray> fields = file.readAll().split(')').last().simplified().split(' ');

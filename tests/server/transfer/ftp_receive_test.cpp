@@ -12,6 +12,8 @@
 #include <QRandomGenerator>
 #include <QThread>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 // Flows "receiver -> folder Out" and a small FTP server.
@@ -81,10 +83,10 @@ TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
     constexpr int files = 40, folders = 10, kills = 8;
     addFlow("Killed", {{"FTPDirectory", "/in"}}, {});
     for (int i = 0; i < files; ++i)
-        writeFile(home() + QStringLiteral("/in/%1.txt").arg(i), QByteArray(i * 1000, 'x'));
+        writeFile(home() + u"/in/%1.txt"_s.arg(i), QByteArray(i * 1000, 'x'));
     for (int i = 0; i < folders; ++i)
         for (int part = 0; part < 5; ++part)
-            writeFile(home() + QStringLiteral("/in/job %1/%2.txt").arg(i).arg(part), "part");
+            writeFile(home() + u"/in/job %1/%2.txt"_s.arg(i).arg(part), "part");
 
     for (int i = 0; i < kills; ++i) {
         ASSERT_TRUE(server_.start());

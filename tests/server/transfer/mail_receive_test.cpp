@@ -12,6 +12,8 @@
 #include <QRandomGenerator>
 #include <QThread>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 
 namespace {
@@ -43,7 +45,7 @@ protected:
         FlowObject receiver = maker.element("MailReceive", name), out = maker.element("ArchiveHierarchy", "Out", outOf(name));
         setFields(receiver, Fields{
                                 {"ServerType", protocol},
-                                {"POP3Server", QStringLiteral("127.0.0.1:%1").arg(servers_.back()->port)},
+                                {"POP3Server", u"127.0.0.1:%1"_s.arg(servers_.back()->port)},
                                 {"UseSecurePasswordVerification", "Yes"},
                             } + fields);
         receiver.getField("POP3Server").setProperty("Validation", "None"); // people enter no port

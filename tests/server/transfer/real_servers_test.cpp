@@ -12,6 +12,8 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
+
 using namespace ZECore;
 using namespace ostrelservice;
 
@@ -79,7 +81,7 @@ protected:
         dovecot.emplace(protocol == "POP3" ? "pop3" : "imap", maildir(), options);
         const QString account = XMLValueProcessor::generateXMLValue("accountsdef", QStringList{"anna;secret"});
         FlowBench::build("MailReceive", Fields{{"ServerType", protocol},
-                                               {"POP3Server", QStringLiteral("127.0.0.1:%1").arg(dovecot->port)},
+                                               {"POP3Server", u"127.0.0.1:%1"_s.arg(dovecot->port)},
                                                {"POP3Accounts", account},
                                                {"UseSecurePasswordVerification", "Yes"}} +
                                             fields);
@@ -224,7 +226,7 @@ TEST_F(RealMailbox, AMessageThatWeMarkedBeforeAKillIsExpungedAndOtherMarksStay)
     writeFile(maildir() + "/cur/1:2,T", mailWithFile("ours.pdf"));
     writeFile(maildir() + "/cur/2:2,T", mailWithFile("theirs.pdf"));
     const auto mailbox = MailProtocolManager::create("IMAP4");
-    ASSERT_TRUE(mailbox->connectToHost({QStringLiteral("127.0.0.1:%1").arg(dovecot->port), "anna", "secret"}, {}));
+    ASSERT_TRUE(mailbox->connectToHost({u"127.0.0.1:%1"_s.arg(dovecot->port), "anna", "secret"}, {}));
     const QString list = server.dataFolder("PropertySets/1") + "/leaveOriginalsList.xml";
     LeaveOriginalsList::create(list, "unnecessary (taken)")->addFile(mailbox->getMessageKey(1), QDateTime::currentDateTime(), 0);
     setFields(maker.flow().getFlowObjects(ElementType::MailReceive).first(), {{"LeaveOriginalsListPathExported", list}});
