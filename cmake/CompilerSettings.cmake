@@ -15,10 +15,11 @@ option(NEVARO_TESTS "Build the tests" ON)
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers)
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Woverloaded-virtual>)
-if(CMAKE_UNITY_BUILD)
-    add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-subobject-linkage>) # a batch looks like a header to the compiler
-endif()
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    if(CMAKE_UNITY_BUILD)
+        # A batch looks like a header to the compiler.
+        add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-subobject-linkage>)
+    endif()
     # When it optimises, g++ 12 sees an overlap in every "text" + std::string.
     add_compile_options($<$<CONFIG:Release>:-Wno-restrict>)
 endif()
