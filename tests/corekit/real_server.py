@@ -4,7 +4,8 @@ Prints the port once the server answers, and stops the server when its own input
 
     vsftpd      serves FOLDER to the anonymous login; knows no MLSD. upload_only=1 forbids renaming and deleting.
     pyftpdlib   serves FOLDER. rights=LETTERS as pyftpdlib spells them. While a file "hold" lies beside FOLDER, each download
-                stops at its end, renames that file to "holding", and goes on when it is gone.
+                stops at its end, renames that file to "holding", and goes on when it is gone. deaf_after=COMMAND makes the
+                first session that sends this command go unanswered from then on.
     imap, pop3  dovecot, with FOLDER as the maildir. tls=1 offers a certificate that nobody trusts.
     smtp        aiosmtpd, which writes to the maildir FOLDER.
     tinyproxy, microsocks   proxies; FOLDER is not used.
@@ -167,11 +168,18 @@ def run_program(command_for):
 def run_pyftpdlib():
     from pyftpdlib.authorizers import DummyAuthorizer
     from pyftpdlib.handlers import FTPHandler
-    from pyftpdlib.servers import ThreadedFTPServer
+    from pyftpdlib.servers import FTPServer, ThreadedFTPServer
 
     class Handler(FTPHandler):
         authorizer = DummyAuthorizer()
         auth_failed_timeout = 0
+
+        def pre_process_command(self, line, command, argument):
+            if command == OPTIONS.get("deaf_after"):
+                del OPTIONS["deaf_after"]
+                # In active mode the single-threaded server does this by itself to a session now and then.
+                return self.ioloop.unregister(self.socket.fileno())
+            super().pre_process_command(line, command, argument)
 
         def on_file_sent(self, _):
             hold = os.path.join(os.path.dirname(FOLDER), "hold")
@@ -182,7 +190,7 @@ def run_pyftpdlib():
 
     logging.basicConfig(level=logging.CRITICAL)
     Handler.authorizer.add_user("anna", "secret", FOLDER, perm=OPTIONS.get("rights", "elradfmw"))
-    server = ThreadedFTPServer(("127.0.0.1", 0), Handler)
+    server = (FTPServer if "deaf_after" in OPTIONS else ThreadedFTPServer)(("127.0.0.1", 0), Handler)
     threading.Thread(target=server.serve_forever, daemon=True).start()
     serve_until_input_ends(server.address[1])
     WORK.cleanup()

@@ -44,17 +44,6 @@ void receiveInto(CURL *handle, QIODevice &device)
 {
     curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, writeToDevice);
     curl_easy_setopt(handle, CURLOPT_WRITEDATA, &device);
-    curl_easy_setopt(handle, CURLOPT_PRIVATE, &device);
-}
-
-// True for a download or a listing that has brought no data so far. Such a request can safely be made again.
-bool awaitsFirstFtpData(CURL *handle)
-{
-    char *receiver = nullptr;
-    curl_off_t received = 0;
-    curl_easy_getinfo(handle, CURLINFO_PRIVATE, &receiver);
-    curl_easy_getinfo(handle, CURLINFO_SIZE_DOWNLOAD_T, &received);
-    return receiver && received == 0;
 }
 
 // Runs the request to its end, or until isStuck says so. curl_easy_perform is not used because it sometimes sleeps for a second
@@ -123,22 +112,33 @@ bool FtpConnection::probe()
     return result == CURLE_OK || fail(QString::fromLatin1(curl_easy_strerror(result)));
 }
 
+bool FtpConnection::logIn()
+{
+    return sendCommands({"NOOP"}, [] { return true; });
+}
+
 bool FtpConnection::command(const QByteArrayList &commands)
+{
+    return sendCommands(commands, [] { return false; });
+}
+
+bool FtpConnection::sendCommands(const QByteArrayList &commands, const IsRepeatable &isRepeatable)
 {
     const FtpCommandList list = makeCommandList(commands);
     prepare(m_handle, urlOf({}));
     curl_easy_setopt(m_handle, CURLOPT_NOBODY, 1L);
     curl_easy_setopt(m_handle, CURLOPT_QUOTE, list.get());
-    return perform();
+    return perform(isRepeatable);
 }
 
-void FtpConnection::cleanUp(const QByteArray &text)
+bool FtpConnection::cleanUp(const QByteArray &text)
 {
     const auto lastCall = std::tuple(m_lastError, m_lastReply, m_wasRefused);
     m_isCleaningUp = true;
-    command({text});
+    const bool isDone = command({text});
     m_isCleaningUp = false;
     std::tie(m_lastError, m_lastReply, m_wasRefused) = lastCall;
+    return isDone;
 }
 
 bool FtpConnection::visit(const QString &folder)
@@ -172,7 +172,7 @@ std::optional<FtpItem> FtpConnection::stat(const QString &path)
     receiveInto(m_handle, summary);
     curl_easy_setopt(m_handle, CURLOPT_NOBODY, 1L);
     curl_easy_setopt(m_handle, CURLOPT_FILETIME, 1L);
-    if (!perform())
+    if (!perform([&] { return summary.pos() == 0; }))
         return std::nullopt;
     curl_off_t size = -1;
     curl_off_t time = -1;
@@ -265,21 +265,23 @@ std::optional<QByteArray> FtpConnection::receiveListing(const char *command, con
     receiveInto(m_handle, lines);
     curl_easy_setopt(m_handle, CURLOPT_QUOTE, before.get());
     curl_easy_setopt(m_handle, CURLOPT_CUSTOMREQUEST, command);
-    return perform() ? std::optional(lines.data()) : std::nullopt;
+    if (!perform([&] { return lines.pos() == 0; }))
+        return std::nullopt;
+    return lines.data();
 }
 
 bool FtpConnection::transferFile(const QString &path, const QIODevice &file)
 {
     curl_easy_setopt(m_handle, CURLOPT_TRANSFERTEXT, long(!m_options.binary));
     m_fileInTransfer = Helmfern::Encode::decode(path.section(u'/', -1).toLatin1());
-    const bool isDone = perform();
+    const bool isDone = perform([&] { return file.pos() == 0; });
     m_fileInTransfer.clear();
     if (isDone)
         m_transferred += file.pos();
     return isDone;
 }
 
-bool FtpConnection::perform()
+bool FtpConnection::perform(const IsRepeatable &isRepeatable)
 {
     char problem[CURL_ERROR_SIZE] = "";
     curl_easy_setopt(m_handle, CURLOPT_USERNAME, m_options.user.constData());
@@ -290,7 +292,9 @@ bool FtpConnection::perform()
     curl_easy_setopt(m_handle, CURLOPT_HEADERDATA, this);
     curl_easy_setopt(m_handle, CURLOPT_ERRORBUFFER, problem);
     m_lastReply.clear();
-    const CURLcode result = m_aborted && !m_isCleaningUp ? CURLE_ABORTED_BY_CALLBACK : run();
+    CURLcode result = CURLE_ABORTED_BY_CALLBACK;
+    if (!m_aborted || m_isCleaningUp)
+        result = run(isRepeatable);
     curl_easy_setopt(m_handle, CURLOPT_ERRORBUFFER, nullptr);
     if (result == CURLE_OK)
         return true;
@@ -300,14 +304,17 @@ bool FtpConnection::perform()
     if (m_lastReply.startsWith('4') || m_lastReply.startsWith('5'))
         reason += u" (%1)"_s.arg(Helmfern::Encode::decode(m_lastReply));
     // 530 is about the login, not about the request: the server may have too many guests just now.
-    return m_lastReply.startsWith('5') && !m_lastReply.startsWith("530") ? refuse(reason) : fail(reason);
+    if (m_lastReply.startsWith('5') && !m_lastReply.startsWith("530"))
+        return refuse(reason);
+    return fail(reason);
 }
 
-// In active mode libcurl would wait a minute for a data connection that it has missed. A download or listing that stays silent is
-// therefore given up early and made once more on a new connection, then with the usual timeouts, which a slow server needs.
-CURLcode FtpConnection::run()
+// Active mode can stall for good. pyftpdlib 1.5, for one, stops polling a socket of one session when another session ends or
+// sends EPRT, because it releases a file descriptor twice. So a request that gets no answer and has moved no data is given up
+// early and made once more on a new connection, then with the usual timeouts, which a slow server needs.
+CURLcode FtpConnection::run(const IsRepeatable &isRepeatable)
 {
-    const auto mayRepeat = [this] { return !m_options.passive && awaitsFirstFtpData(m_handle); };
+    const auto mayRepeat = [&] { return !m_options.passive && isRepeatable(); };
     QDeadlineTimer silence(ftpFirstAttemptSilence);
     QByteArray knownReply;
     CURLcode result = runFtpRequest(m_multi, m_handle, [&] {
@@ -316,8 +323,7 @@ CURLcode FtpConnection::run()
         return silence.hasExpired() && mayRepeat();
     });
     if (isMissedDataConnection(result) && mayRepeat()) {
-        curl_multi_cleanup(m_multi);
-        m_multi = curl_multi_init();
+        dropConnection();
         m_lastReply.clear();
         result = runFtpRequest(m_multi, m_handle, [] { return false; });
     }
@@ -331,11 +337,15 @@ CURLcode FtpConnection::run()
 void FtpConnection::returnToLoginFolder()
 {
     const auto lastCall = std::tuple(m_lastError, m_lastReply, m_wasRefused);
-    if (!m_loginFolder.startsWith(u"//") || !command({"CWD " + commandPath(m_loginFolder)})) {
-        curl_multi_cleanup(m_multi);
-        m_multi = curl_multi_init();
-    }
+    if (!m_loginFolder.startsWith(u"//") || !command({"CWD " + commandPath(m_loginFolder)}))
+        dropConnection();
     std::tie(m_lastError, m_lastReply, m_wasRefused) = lastCall;
+}
+
+void FtpConnection::dropConnection()
+{
+    curl_multi_cleanup(m_multi);
+    m_multi = curl_multi_init();
 }
 
 void FtpConnection::reportProgress(qint64 bytesOfFile)

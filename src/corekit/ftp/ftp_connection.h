@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <curl/curl.h>
+#include <functional>
 
 class QIODevice;
 
@@ -47,11 +48,14 @@ public:
     // Only checks that something listens at the server's port.
     bool probe();
 
+    // Opens the control connection with the user and password of the options.
+    bool logIn();
+
     // Sends the commands in turn until one fails.
     bool command(const QByteArrayList &commands);
 
     // Like command, but it is also tried after an abort, and its failure does not replace the last error.
-    void cleanUp(const QByteArray &command);
+    bool cleanUp(const QByteArray &command);
 
     // Whether the server lets us into the folder.
     bool visit(const QString &folder);
@@ -88,12 +92,17 @@ public:
     bool isAborted() const { return m_aborted; }
 
 private:
+    // Tells whether the running request has had no effect so far, so that it may be made again.
+    using IsRepeatable = std::function<bool()>;
+
+    bool sendCommands(const QByteArrayList &commands, const IsRepeatable &);
     QByteArray urlOf(const QString &path) const;
     void prepare(CURL *, const QByteArray &url);
     std::optional<QByteArray> receiveListing(const char *command, const QByteArray &url, const QByteArrayList &commandsBefore);
     bool transferFile(const QString &path, const QIODevice &file);
-    bool perform();
-    CURLcode run();
+    bool perform(const IsRepeatable &);
+    CURLcode run(const IsRepeatable &);
+    void dropConnection();
     void returnToLoginFolder();
     void reportProgress(qint64 bytesOfFile);
     static size_t takeReply(char *buffer, size_t size, size_t count, void *self);

@@ -98,7 +98,7 @@ bool FtpManager::login(const QString &user, const QString &password)
         return m_connection->fail(u"The user name or the password holds a line break"_s);
     m_connection->options().user = user.isEmpty() ? QByteArray("anonymous") : user.toUtf8();
     m_connection->options().password = password.toUtf8();
-    return m_connection->command({"NOOP"});
+    return m_connection->logIn();
 }
 
 QString FtpManager::requestAbsoluteRemotePath()

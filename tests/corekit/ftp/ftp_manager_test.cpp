@@ -21,7 +21,7 @@ struct Client : FtpManager
     explicit Client(const TestServer &server)
     {
         const bool isIn = connectToHost("127.0.0.1", server.port) && login("anna", "secret");
-        EXPECT_TRUE(isIn) << getLastError().toStdString();
+        EXPECT_TRUE(isIn) << getLastError();
     }
 };
 
@@ -137,6 +137,19 @@ TEST_F(FtpRoute, ActiveModeRecoversFromAMissedDataConnection)
     }
 }
 
+TEST_F(FtpRoute, ActiveModeRecoversFromASessionThatTheServerStopsPolling)
+{
+    writeFile(local.filePath("a.pdf"), "plates");
+    client.setPassive(false);
+    for (const QString command : {"PASS", "STOR", "RETR"}) {
+        SCOPED_TRACE(qPrintable(command));
+        logIn("pyftpdlib", {"deaf_after=" + command});
+        EXPECT_TRUE(client.put(diskPath(local.filePath("a.pdf")), "/", command)) << client.getLastError();
+        EXPECT_TRUE(client.get(command, local.filePath(command))) << client.getLastError();
+        EXPECT_EQ(contentOf(local.filePath(command)), "plates");
+    }
+}
+
 TEST_F(FtpRoute, ActiveModeFetchesManyFilesInARow)
 {
     client.setPassive(false);
@@ -168,7 +181,7 @@ TEST_F(FtpManagerTest, SaysWhyALoginFailedButNotThePassword)
     FtpManager client;
     EXPECT_TRUE(client.connectToHost("127.0.0.1", server.port));
     EXPECT_FALSE(client.login("anna", "hunter2"));
-    EXPECT_TRUE(client.getLastError().contains("530")) << client.getLastError().toStdString();
+    EXPECT_TRUE(client.getLastError().contains("530")) << client.getLastError();
     EXPECT_FALSE(client.getLastError().contains("hunter2"));
     EXPECT_FALSE(client.connectToHost("127.0.0.1", 1));
 }
