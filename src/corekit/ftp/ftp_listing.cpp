@@ -1,5 +1,6 @@
 #include "corekit/ftp/ftp_listing.h"
 
+#include <QLocale>
 #include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
@@ -17,7 +18,8 @@ std::optional<FtpItem> checked(const FtpItem &item)
 
 QDateTime parseMlsdTime(const QByteArray &value)
 {
-    QDateTime time = QDateTime::fromString(QString::fromLatin1(value.left(14)), u"yyyyMMddhhmmss"_s);
+    static const QString format = u"yyyyMMddhhmmss"_s;
+    QDateTime time = QDateTime::fromString(QString::fromLatin1(value.left(format.size())), format);
     time.setTimeSpec(Qt::UTC);
     return time.toLocalTime();
 }
@@ -25,13 +27,54 @@ QDateTime parseMlsdTime(const QByteArray &value)
 // "May  2 10:15" has no year: it is the latest such day.
 QDateTime parseListTime(const QString &month, int day, const QString &yearOrTime)
 {
-    static const QString months = u"janfebmaraprmayjunjulaugsepoctnovdec"_s;
-    const int number = int(months.indexOf(month.left(3).toLower())) / 3 + 1;
-    const bool hasTime = yearOrTime.contains(u':');
+    static const QStringList months = u"jan feb mar apr may jun jul aug sep oct nov dec"_s.split(u' ');
+    const int number = std::max(1, int(months.indexOf(month.toLower())) + 1);
+    if (!yearOrTime.contains(u':'))
+        return QDate(yearOrTime.toInt(), number, day).startOfDay();
     const QDateTime now = QDateTime::currentDateTime();
-    QDateTime time(QDate(hasTime ? now.date().year() : yearOrTime.toInt(), number, day),
-                   hasTime ? QTime::fromString(yearOrTime.rightJustified(5, u'0'), u"hh:mm"_s) : QTime(0, 0));
+    const QDateTime time(QDate(now.date().year(), number, day), QTime::fromString(yearOrTime, u"h:mm"_s));
     return time > now.addDays(1) ? time.addYears(-1) : time;
+}
+
+// drwxr-xr-x  2 anna  press  4096 May  2 10:15 name
+std::optional<FtpItem> parseUnixLine(const QString &line)
+{
+    static const QRegularExpression pattern(
+        uR"(^(?<kind>[-dlbcps])[-rwxsStTl+.@]{9,11}\s+\d+\s+.*?(?<size>\d+)\s+(?<month>[A-Za-z]{3})\s+(?<day>\d{1,2})\s+)"
+        uR"((?<yearOrTime>\d{4}|\d{1,2}:\d{2}) (?<name>.+)$)"_s);
+    const QRegularExpressionMatch match = pattern.match(line);
+    if (!match.hasMatch())
+        return std::nullopt;
+    FtpItem item{.isDir = match.captured(u"kind") == u"d",
+                 .name = match.captured(u"name"),
+                 .size = match.captured(u"size").toLongLong(),
+                 .modified =
+                     parseListTime(match.captured(u"month"), match.captured(u"day").toInt(), match.captured(u"yearOrTime"))};
+    if (match.captured(u"kind") == u"l") { // A link shows where it leads to, and its own size.
+        item.name = item.name.section(u" -> "_s, 0, 0);
+        item.size = FtpItem::unknownSize;
+    }
+    return item;
+}
+
+// 05-02-24  10:15AM  <DIR>  name
+std::optional<FtpItem> parseDosLine(const QString &line)
+{
+    constexpr int centuryOfShortYears = 2000;
+    static const QRegularExpression pattern(
+        uR"(^(?<month>\d{2})-(?<day>\d{2})-(?<year>\d{2}|\d{4})\s+(?<time>\d{2}:\d{2}(?:[AP]M)?)\s+(?<size><DIR>|\d+)\s+(?<name>.+)$)"_s);
+    const QRegularExpressionMatch match = pattern.match(line);
+    if (!match.hasMatch())
+        return std::nullopt;
+    const QString year = match.captured(u"year");
+    const QString time = match.captured(u"time");
+    const QDate day(year.toInt() + (year.size() == 2 ? centuryOfShortYears : 0), match.captured(u"month").toInt(),
+                    match.captured(u"day").toInt());
+    const bool isDir = match.captured(u"size") == u"<DIR>";
+    return FtpItem{.isDir = isDir,
+                   .name = match.captured(u"name"),
+                   .size = isDir ? FtpItem::unknownSize : match.captured(u"size").toLongLong(),
+                   .modified = QDateTime(day, QLocale::c().toTime(time, time.endsWith(u'M') ? u"hh:mmAP"_s : u"hh:mm"_s))};
 }
 
 } // namespace
@@ -59,38 +102,18 @@ std::optional<FtpItem> parseMlsdLine(const QByteArray &line)
 
 std::optional<FtpItem> parseListLine(const QByteArray &line)
 {
-    // drwxr-xr-x  2 anna  press  4096 May  2 10:15 name
-    static const QRegularExpression unixLine(QStringLiteral("^([-dlbcps])[-rwxsStTl+.@]{9,11}\\s+\\d+\\s+.*?(\\d+)\\s+([A-Za-z]{"
-                                                            "3})\\s+(\\d{1,2})\\s+(\\d{4}|\\d{1,2}:\\d{2}) (.+)$"));
-    // 05-02-24  10:15AM  <DIR>  name
-    static const QRegularExpression dosLine(
-        u"^(\\d{2})-(\\d{2})-(\\d{2}|\\d{4})\\s+(\\d{2}:\\d{2})([AP]M)?\\s+(<DIR>|\\d+)\\s+(.+)$"_s);
     const QString text = QString::fromLatin1(line);
-    FtpItem item;
-    if (const auto match = unixLine.match(text); match.hasMatch()) {
-        item.isDir = match.captured(1) == u"d";
-        item.size = match.captured(2).toLongLong();
-        item.modified = parseListTime(match.captured(3), match.captured(4).toInt(), match.captured(5));
-        item.name = match.captured(6);
-        if (match.captured(1) == u"l") { // A link shows where it leads to, and its own size.
-            item.name = item.name.section(u" -> "_s, 0, 0);
-            item.size = FtpItem::unknownSize;
-        }
-        return checked(item);
-    }
-    if (const auto match = dosLine.match(text); match.hasMatch()) {
-        const int year = match.captured(3).toInt();
-        QTime time = QTime::fromString(match.captured(4), u"hh:mm"_s);
-        if ((match.captured(5) == u"PM" && time.hour() < 12) || (match.captured(5) == u"AM" && time.hour() == 12))
-            time = time.addSecs(12 * 3600);
-        item.isDir = match.captured(6) == u"<DIR>";
-        item.size = item.isDir ? FtpItem::unknownSize : match.captured(6).toLongLong();
-        item.modified =
-            QDateTime(QDate(year < 100 ? 2000 + year : year, match.captured(1).toInt(), match.captured(2).toInt()), time);
-        item.name = match.captured(7);
-        return checked(item);
-    }
+    if (const auto item = parseUnixLine(text))
+        return checked(*item);
+    if (const auto item = parseDosLine(text))
+        return checked(*item);
     return std::nullopt;
+}
+
+bool isEntryLine(const QByteArray &line)
+{
+    static const QRegularExpression start(u"^[-dl][-rwxsStT]{9}"_s);
+    return QString::fromLatin1(line).contains(start) && !line.endsWith(" .") && !line.endsWith(" ..");
 }
 
 } // namespace ZECore

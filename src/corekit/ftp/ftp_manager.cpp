@@ -119,6 +119,8 @@ bool FtpManager::listDir(const QString &folder, QList<FtpItem> &items)
             line.chop(1);
         if (const auto item = m_knowsMlsd ? parseMlsdLine(line) : parseListLine(line))
             items.append(*item);
+        else if (!m_knowsMlsd && isEntryLine(line)) // Without it, a folder would be taken for complete although it is not.
+            return m_connection->refuse(u"A line of the listing can't be read: %1"_s.arg(QString::fromLatin1(line)));
     }
     return true;
 }

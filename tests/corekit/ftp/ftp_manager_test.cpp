@@ -161,6 +161,15 @@ TEST_F(FtpRoute, ActiveModeFetchesManyFilesInARow)
     }
 }
 
+TEST_F(FtpRoute, AListingWithAnUnreadableEntryFails)
+{
+    logIn("old");
+    writeFile(home + "/job/a.pdf");
+    writeFile(home + "/job/odd date");
+    EXPECT_FALSE(client.listTree("/job"));
+    EXPECT_TRUE(client.getLastError().endsWith("odd date")) << client.getLastError();
+}
+
 TEST_F(FtpManagerTest, RefusesWhatLeadsElsewhere)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});
