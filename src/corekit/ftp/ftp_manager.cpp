@@ -317,7 +317,7 @@ bool FtpManager::putUnderPartName(QIODevice &file, const QString &path)
     // Some servers do not rename over an existing file.
     if (rename() || (wasRefused() && del(path) && rename()))
         return true;
-    m_connection->cleanUp(ftpCommand("DELE", part));
+    removePartialFile(part);
     if (!wasRefused())
         return false;
     m_mayRename = false;
@@ -330,8 +330,14 @@ bool FtpManager::store(QIODevice &file, const QString &path)
     if (file.seek(0) && m_connection->upload(file, path))
         return true;
     if (file.pos() > 0)
-        m_connection->cleanUp(ftpCommand("DELE", path));
+        removePartialFile(path);
     return false;
+}
+
+void FtpManager::removePartialFile(const QString &path)
+{
+    if (!m_connection->cleanUp(ftpCommand("DELE", path)))
+        m_leftBehind = path;
 }
 
 // Removal

@@ -97,6 +97,9 @@ public:
     // never sees half a file. For an account that may not rename, it is sent under its real name.
     [[nodiscard]] bool put(const std::filesystem::path &local, const QString &remoteFolder, const QString &name);
 
+    // The partial file that a put could not remove again, or empty.
+    QString leftBehind() const { return m_leftBehind; }
+
     [[nodiscard]] bool del(const QString &path);
 
     // Refuses "", "/" and any path with "..".
@@ -117,11 +120,13 @@ private:
     bool mayRename(const QString &unusedPath);
     bool putUnderPartName(QIODevice &file, const QString &path);
     bool store(QIODevice &file, const QString &path);
+    void removePartialFile(const QString &path);
 
     const std::unique_ptr<FtpConnection> m_connection;
     bool m_knowsMlsd = true;
     bool m_knowsListOptions = true;
     std::optional<bool> m_mayRename;
+    QString m_leftBehind;
 };
 
 // Limits the number of connections that each server gets at once. Any thread.

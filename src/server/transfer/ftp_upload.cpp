@@ -25,7 +25,9 @@ bool FtpUpload::send()
     if (!openFolder() || !chooseName())
         return false;
     m_server.setTransferSize(FileHandler::getByteCount(m_run.jobPath()));
-    return m_isFolder ? sendFolder() : sendFile();
+    if (m_isFolder)
+        return sendFolder();
+    return sendFile();
 }
 
 // Creates the element's directory and, below it, the wanted levels of the job's location.
@@ -145,7 +147,10 @@ bool FtpUpload::addVersionNumber()
 bool FtpUpload::sendFile()
 {
     m_run.log().log(LogType::Progress, u"Started uploading file '%1'..."_s, m_run.jobPath());
-    if (!m_server.put(diskPath(m_run.jobPath()), m_folder, m_name))
+    const bool isSent = m_server.put(diskPath(m_run.jobPath()), m_folder, m_name);
+    if (!m_server.leftBehind().isEmpty())
+        warn("Can't remove file '%1' on FTP server", m_server.leftBehind());
+    if (!isSent)
         return fail("Failed to upload file to the FTP server; error message: %1");
     m_run.log().log(LogType::Info, u"Finished uploading file '%1'"_s, m_run.jobPath());
     return true;
@@ -178,17 +183,23 @@ bool FtpUpload::sendContent(const std::filesystem::path &local, const QString &r
     }
     QSet<QString> names; // Names in two encodings can read the same.
     for (const FolderEntry &entry : *entries) {
-        QString name = entry.name;
+        const QString wanted = entry.isFolder() ? sanitizeFileName(entry.name) : entry.name;
+        QString name = wanted;
         for (int number = 2; names.contains(name); ++number)
-            name = numberedName(entry.name, number);
+            name = numberedName(wanted, number);
         names.insert(name);
-        const QString path = FtpManager::childPath(remote, toRemoteName(name));
-        const bool isSent = entry.isFolder() ? m_server.checkAndMakeDir(path) && sendContent(entry.path, path)
-                                             : m_server.put(entry.path, remote, toRemoteName(name));
-        if (!isSent)
+        if (!sendEntry(entry, remote, toRemoteName(name)))
             return false;
     }
     return true;
+}
+
+bool FtpUpload::sendEntry(const FolderEntry &entry, const QString &remoteFolder, const QString &name)
+{
+    if (!entry.isFolder())
+        return m_server.put(entry.path, remoteFolder, name);
+    const QString path = FtpManager::childPath(remoteFolder, name);
+    return m_server.checkAndMakeDir(path) && sendContent(entry.path, path);
 }
 
 // This takes a connection of its own, since the upload's was aborted or has failed.

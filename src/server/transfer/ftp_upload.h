@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/files/folder_listing.h"
 #include "corekit/jobs/job_run.h"
 #include "server/transfer/remote_names.h"
 #include "server/watch/ftp_login.h"
@@ -30,6 +31,7 @@ private:
     bool sendFile();
     bool sendFolder();
     bool sendContent(const std::filesystem::path &local, const QString &remote);
+    bool sendEntry(const ZECore::FolderEntry &, const QString &remoteFolder, const QString &name);
     void removeRemains();
     bool fail(const char *text);
     bool warn(const char *text, const QString &name);
