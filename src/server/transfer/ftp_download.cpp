@@ -24,13 +24,14 @@ QString locationOf(const FlowObject &element, const QString &place)
            hierarchyOf(place, element.getFieldAsInt(u"IncludeSubfolderLevels"_s), element.getFieldAsBool(u"SaveTopSubfolders"_s));
 }
 
-// The entries of the element's map for "<all>" and for each folder above the job.
+// The entries of the element's map for "<all>" and then for each folder above the job, from the innermost one outwards.
 QList<EmailInfo> emailInfoFor(const FlowObject &element, const QString &directory, const QString &place, const IJT &ticket,
                               ILogInterface &log)
 {
     QStringList keys = readableRemotePath(directory).split(u'/', Qt::SkipEmptyParts);
     keys = keys.last(std::min<qsizetype>(1, keys.size())) + place.split(u'/', Qt::SkipEmptyParts);
-    keys.last() = u"<all>"_s;
+    keys.last() = u"<all>"_s; // This takes the place of the job's own name.
+    std::ranges::reverse(keys);
     QList<EmailInfo> found;
     for (const QString &key : std::as_const(keys))
         found += element.getEmailInfoFromMap(key, &ticket, &log);
