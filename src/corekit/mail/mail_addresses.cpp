@@ -9,15 +9,16 @@ namespace ZECore {
 
 QList<MailAddress> parseMailAddresses(const QString &list)
 {
-    // A comma between quotes belongs to a name.
-    static const QRegularExpression entryPattern(u"(?:\"[^\"]*\"|[^,;\\r\\n\"])+"_s);
+    // A comma between quotes belongs to a name. A line break always ends an entry: in an address it would begin an SMTP command.
+    static const QRegularExpression entryPattern(u"(?:\"[^\"\\r\\n]*\"|[^,;\\r\\n\"])+"_s);
     static const QRegularExpression named(u"^\"?(.*?)\"?\\s*<([^<>]*)>$"_s);
     QList<MailAddress> addresses;
     for (auto entries = entryPattern.globalMatch(list); entries.hasNext();) {
         const QString entry = entries.next().captured().trimmed();
         const auto parts = named.match(entry);
-        const MailAddress address =
-            parts.hasMatch() ? MailAddress{parts.captured(1).trimmed(), parts.captured(2).trimmed()} : MailAddress{{}, entry};
+        MailAddress address =
+            parts.hasMatch() ? MailAddress{parts.captured(1).trimmed(), parts.captured(2)} : MailAddress{{}, entry};
+        address.address.removeIf([](QChar c) { return c.isSpace() || !c.isPrint(); });
         if (!address.address.isEmpty())
             addresses.append(address);
     }
