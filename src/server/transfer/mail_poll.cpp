@@ -12,6 +12,15 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
+static QString describeAttachments(const ReceivedMail &mail, const QString &letter)
+{
+    const QStringList names = mail.attachmentNames();
+    if (names.isEmpty())
+        return u"There are no attached files in the %1; message subject: %2"_s.arg(letter, mail.subject());
+    return u"There are %1 attached files in the %2 ;filelist: %3; message subject: %4"_s.arg(
+        QString::number(names.size()), letter, names.join("; "_L1), mail.subject());
+}
+
 MailPoll::MailPoll(const FlowObject &element, const SettingsValues &settings, std::shared_ptr<LeaveOriginalsList> originals,
                    ILogInterface &log, std::stop_token stop)
     : m_element(element), m_settings(settings), m_originals(std::move(originals)), m_log(log), m_stop(stop),
@@ -93,7 +102,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
         // A marked message that is in the list is one whose removal a kill has cut short. Other marks are somebody else's.
         if (m_passedOver.contains(key) || (m_server->isMarkedDeleted(message) && !m_originals->hasFile(key)))
             continue;
-        const Taken taken = m_originals->hasFile(key) ? Taken::Yes : take(message, key, login.login);
+        const Taken taken = take(message, key, login.login);
         if (taken == Taken::ConnectionLost) {
             m_passedOver.insert(key);
             logOut(login, mailbox);
@@ -113,6 +122,11 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
 
 MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &login)
 {
+    const QString letter = u"letter %1 of %2"_s.arg(message).arg(m_server->getMessageCount());
+    if (m_originals->hasFile(key)) {
+        log_debug(u"The %1 has already been received, continue"_s.arg(letter), "MailReceive::onTimer");
+        return Taken::Yes;
+    }
     for (const LogType type : {LogType::Started, LogType::Progress})
         m_log.log(type, u"Started receiving message..."_s);
     const QString folder = FileHandler::createTempFolderForFile(u"mailrecv"_s, m_settings.temp);
@@ -133,6 +147,7 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
         fail(u"Failed to receive message; error message: %1"_s, mail.error());
         return Taken::No;
     }
+    log_debug(describeAttachments(mail, letter), "MailReceive::onTimer");
     if (!mail.becomeJobs(m_originals, key))
         return Taken::No;
     for (const LogType type : {LogType::Finished, LogType::Info})

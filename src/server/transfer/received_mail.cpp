@@ -18,6 +18,8 @@ bool ReceivedMail::read(const QString &file, const QString &folder)
 {
     if (!MimeParser::parseMailFile(file, folder, m_mail, m_parts, m_error))
         return false;
+    for (const MailPart &part : std::as_const(m_parts))
+        m_attachmentNames << part.name;
     m_sender = parseMailAddresses(m_mail.from).value(0).address;
     const QString wanted = m_element.getFieldAsString(u"InjectMessageAsFile"_s);
     const bool wantsBody = wanted == u"Always" || (wanted == u"If no attachments" && m_parts.isEmpty());

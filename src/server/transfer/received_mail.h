@@ -21,6 +21,9 @@ public:
 
     QString error() const { return m_error; }
 
+    QString subject() const { return m_mail.subject; }
+    QStringList attachmentNames() const { return m_attachmentNames; }
+
     // Creates all jobs and the entry in the list of originals in one step, or nothing.
     [[nodiscard]] bool becomeJobs(std::shared_ptr<ZECore::LeaveOriginalsList>, const QString &key);
 
@@ -39,5 +42,6 @@ private:
     ZECore::EmailData m_mail;
     QString m_sender;
     QString m_error;
+    QStringList m_attachmentNames;
     QList<ZECore::MailPart> m_parts;
 };
