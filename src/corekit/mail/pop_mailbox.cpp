@@ -65,6 +65,7 @@ QString PopMailbox::getMessageKey(int message)
         QByteArray headers;
         QBuffer buffer(&headers);
         buffer.open(QIODevice::WriteOnly);
+        connection.allow(MailConnection::commandTimeout);
         if (!command("TOP " + QByteArray::number(message) + " 0") || !readText(buffer))
             return {};
         ids.insert(message, QCryptographicHash::hash(headers, QCryptographicHash::Sha1).toHex());
