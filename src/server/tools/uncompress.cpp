@@ -3,6 +3,7 @@
 #include "corekit/element/delivery.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/mail/mime_parser.h"
 #include "server/tools/move_failure.h"
 
@@ -41,51 +42,62 @@ bool unpack(Packing packing, const QString &job, const QString &folder, const QS
 {
     if (packing == Packing::Zip)
         return ZipHelper::extractFiles(job, folder, password);
-    return packing == Packing::Rar ? RarHelper::extractFiles(job, folder, password) : unpackMail(job, folder);
+    if (packing == Packing::Rar)
+        return RarHelper::extractFiles(job, folder, password);
+    return unpackMail(job, folder);
 }
 
 bool isProtected(Packing packing, const QString &job)
 {
-    return packing == Packing::Zip ? ZipHelper::isProtected(job) : packing == Packing::Rar && RarHelper::isProtected(job);
+    if (packing == Packing::Zip)
+        return ZipHelper::isProtected(job);
+    return packing == Packing::Rar && RarHelper::isProtected(job);
 }
 
 // Without a password first, then with each one in order; what a wrong one has left is removed before the next.
 bool unpackWithAny(Packing packing, const JobRun &run, const QString &folder)
 {
-    QStringList passwords = run.element().getFieldAsValues(u"Passwords"_s, &run.ticket(), &run.log()).values;
+    QStringList passwords = run.element().getFieldAsValues(u"Passwords"_s).values;
     passwords.prepend({});
     for (const QString &password : std::as_const(passwords)) {
         if (run.stopToken().stop_requested())
             return false;
         if (unpack(packing, run.jobPath(), folder, password))
             return true;
-        (void)FileHandler::cleanupFolder(folder);
-        if (packing == Packing::Mime)
+        if (!FileHandler::cleanupFolder(folder) || packing == Packing::Mime)
             break;
     }
     return false;
 }
 
-QFileInfoList entriesOf(const QString &folder)
+// Nothing is returned unless the folder holds exactly one entry.
+std::optional<FolderEntry> onlyEntryOf(const QString &folder)
 {
-    return QDir(folder).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot);
+    const auto entries = listFolder(diskPath(folder));
+    if (!entries || entries->size() != 1)
+        return std::nullopt;
+    const FolderEntry &entry = entries->front();
+    // A name that is not UTF-8 cannot be the path of a job, but may stay inside one.
+    return entry.path.filename() == diskPath(entry.name) ? std::optional(entry) : std::nullopt;
+}
+
+// What of an unpacked archive is the job: its only file or folder, or all of it.
+QString unpackedJob(const QString &folder, bool removeRedundantFolders)
+{
+    std::optional<FolderEntry> entry = onlyEntryOf(folder);
+    if (!entry)
+        return folder;
+    QString job = folder + u'/' + entry->name;
+    while (removeRedundantFolders && entry->isFolder()) {
+        entry = onlyEntryOf(job);
+        if (!entry || !entry->isFolder())
+            break;
+        job += u'/' + entry->name;
+    }
+    return job;
 }
 
 } // namespace
-
-QString unpackedJob(const QString &folder, bool removeRedundantFolders)
-{
-    QFileInfoList entries = entriesOf(folder);
-    if (entries.size() != 1)
-        return folder;
-    const QString outermost = entries.first().absoluteFilePath();
-    if (!removeRedundantFolders)
-        return outermost;
-    QString innermost = outermost;
-    while (QFileInfo(innermost).isDir() && (entries = entriesOf(innermost)).size() == 1 && entries.first().isDir())
-        innermost = entries.first().absoluteFilePath();
-    return innermost;
-}
 
 UnCompress::UnCompress() : BuiltInTool("Uncompress", "Uncompress", TaskCategory::ExternalProcess) {}
 
@@ -114,7 +126,8 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
         run.log().log(LogType::Error, u"Failed to uncompress file or folder: internal library error"_s, LogWeight::Decisive);
         return JobResult::Discard;
     }
-    (void)AppleDouble::dismantle__MACOSXFolder(folder);
+    if (!AppleDouble::dismantle__MACOSXFolder(folder))
+        run.log().log(LogType::Warning, u"The folder '__MACOSX' of the archive could not be merged with its files"_s);
     const QString unpacked = unpackedJob(folder, run.element().getFieldAsBool(u"RemoveRedundantFolders"_s));
     const QString name =
         unpacked == folder ? JobName::fileNameWithoutPrefix(job.fileName()).section(u'.', 0, 0) : QFileInfo(unpacked).fileName();

@@ -11,6 +11,3 @@ public:
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 };
-
-// What of an unpacked archive is the job: its only file or folder, or all of it.
-QString unpackedJob(const QString &folder, bool removeRedundantFolders);
