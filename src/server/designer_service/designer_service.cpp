@@ -6,6 +6,7 @@
 #include "services/namespaces.h"
 #include "services/ostrelserviceH.h"
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 DesignerService::DesignerService(ServerParts &server) : m_server(server), m_requests(server) {}
@@ -26,7 +27,10 @@ bool DesignerService::start(int port)
             },
         .checkLogin = [this](soap *context, std::stop_token) { return isLoggedIn(context, *m_server.settings.values()); },
         .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "DesignerService"); }});
-    return m_listener->start();
+    if (!m_listener->start())
+        return false;
+    log_debug(u"Started listening port %1 for Designer requests"_s.arg(m_listener->port()), "DesignerService::start");
+    return true;
 }
 
 int DesignerService::port() const

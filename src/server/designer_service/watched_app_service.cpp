@@ -5,6 +5,7 @@
 #include "services/krpH.h"
 #include "services/namespaces.h"
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace krp {
@@ -42,7 +43,10 @@ bool WatchedAppService::start(int port)
                             return platform::isOurPeer(context->socket);
                         },
                     .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "WatchedAppService"); }});
-    return m_listener->start();
+    if (!m_listener->start())
+        return false;
+    log_debug(u"Started listening port %1 for Watchdog requests"_s.arg(m_listener->port()), "WatchedAppService::start");
+    return true;
 }
 
 int WatchedAppService::port() const

@@ -162,8 +162,10 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
     if (stored) {
         m_document.setAttribute(rootKey, previousRoot, stored->attribute(rootKey, previousRoot));
         m_document.setAttribute(exportKey, isStandard, stored->attribute(exportKey, isStandard));
-        if (!stored->hasOurVersion())
+        if (!stored->hasOurVersion()) {
+            log_debug("Tidewell version change has been detected", "OstrelSettings::load");
             machineSettings()->setValue("VersionChanged", "Yes");
+        }
     }
     if (stored && unfit.isEmpty())
         return Loaded::Ok;
@@ -289,6 +291,7 @@ void OstrelSettings::finishAppDataMove()
 {
     if (const auto move = getAppDataMoveInfo()) {
         dataRoot::remove(move->first, move->second);
+        log_debug("Data was moved from a previous location: " + move->first, "OstrelSettings::finishAppDataMove");
         std::lock_guard lock(m_mutex);
         m_document.setAttribute(rootKey, previousRoot, {});
         if (!store())

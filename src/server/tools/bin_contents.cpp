@@ -26,8 +26,10 @@ QStringList namesInBin(const QString &folder)
 QDateTime arrivalInBin(const QFileInfo &job)
 {
     const QString jobId = JobName::getPrefix(job.fileName());
-    if (jobId.isEmpty())
+    if (jobId.isEmpty()) {
+        log_debug(u"Recycle bin contains jobs without unique prefix: "_s + job.fileName(), "RecycleBin::init");
         return QDateTime::fromSecsSinceEpoch(0, Qt::UTC);
+    }
     const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
     return (ticket ? fromTicketTime(ticket->getActiveFileNameTime()) : job.metadataChangeTime()).toUTC();
 }

@@ -146,7 +146,8 @@ QString ArchiveHierarchy::targetFolder(const JobRun &run, LogMessage &trouble) c
             trouble = {LogType::Error, u"Can not create hierarchy path '%1'"_s, u'/' + levels.join(u'/')};
             return {};
         }
-        QFile::setPermissions(folder, permissions);
+        if (!QFile::setPermissions(folder, permissions))
+            log_assert(u"Failed to set permissions for the folder: "_s + folder, "ArchiveHierarchy::targetFolder");
     }
     return folder;
 }

@@ -1,6 +1,7 @@
 #include "server/tools/tool_registry.h"
 
 #include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/log/log_message.h"
 #include "env/env_manager.h"
 
 using namespace ZECore;
@@ -25,7 +26,9 @@ bool isLeftOut(const QString &elementType)
 
 void ToolRegistry::addBuiltIn(const QString &elementType, ToolPtr tool)
 {
-    if (!isLeftOut(elementType))
+    if (isLeftOut(elementType))
+        log_debug("Skipping tool according to customization: " + tool->getShortName(), "ToolRegistry::addBuiltIn");
+    else
         m_builtIns.insert_or_assign(elementType, std::move(tool));
 }
 void ToolRegistry::addPlugin(const QString &name, ToolPtr tool)

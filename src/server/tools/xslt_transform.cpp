@@ -121,7 +121,9 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
     run.log().log(LogType::Progress, u"Performing XSLT transformation..."_s);
     const FlowObject element = run.element();
     const QString stylesheet = element.getFieldAsString(u"XSLTStylesheet"_s, &run.ticket(), &run.log());
-    const QString type = element.getFieldAsString(u"FileType"_s, &run.ticket(), &run.log());
+    const QString type = element.getFieldAsString(u"FileType"_s);
+    if (type.isEmpty())
+        log_debug(u"Missing XSLT output file type"_s, "XsltTransform::executeJobImpl");
     const QFileInfo job(run.jobPath());
     const QString output = run.workFolder() + u"/result"_s;
     XsltFileAccess access(stylesheet);
