@@ -3,6 +3,7 @@
 #include "corekit/element/dawnlit_plugin.h"
 #include "corekit/flow/flow.h"
 #include "corekit/flow/validation.h"
+#include "corekit/log/log_message.h"
 #include "server/elements/element_questions.h"
 #include "server/elements/element_thread.h"
 
@@ -84,7 +85,7 @@ QString faultOfType(const FlowObjectField &field, const QString &elementType)
     if (type == "number" && isInline && !isNumber)
         return "Invalid number value";
     static const QStringList keepFolders{"Folder", "SubmitHierarchy", "ArchiveHierarchy"}; // FlowFolders checks these.
-    if (type == "path" && !keepFolders.contains(elementType) && !QFileInfo::exists(value))
+    if (type == "path" && !field.isDynamic() && !keepFolders.contains(elementType) && !QFileInfo::exists(value))
         return "Specified file does not exist";
     if (type == "bool" && isInline && value != "Yes" && value != "No")
         return "Field doesn't contain boolean value";
@@ -167,8 +168,12 @@ QList<Finding> checkFields(const Flow &flow, const FlowObject &object, const Ele
             continue;
         if (const QString group = field.getProperty("Group"); !group.isEmpty() && field.getProperty("Validate") != "No")
             groups[group].add(field);
-        if (const QString fault = faultOf(field, object.getType(), questions); !fault.isEmpty())
+        if (const QString fault = faultOf(field, object.getType(), questions); !fault.isEmpty()) {
             findings.append({.text = fault, .objectId = object.getId(), .fieldName = field.getName()});
+            log_debug(u"Value of the property <%1>, flow object <%2>, flow <%3> is invalid"_s.arg(
+                          field.getName(), object.getName(), flow.getFlowName()),
+                      "FlowValidator::validateFlow");
+        }
     }
     for (const auto &[name, group] : groups)
         if (!group.isFilled)

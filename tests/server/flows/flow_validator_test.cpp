@@ -33,6 +33,7 @@ const char *const painterFields = R"(<Object Class="object" Id=""><Fields><Type 
  <Count Type="number" Editor="inline">3</Count>
  <Sure Type="bool" Editor="inline">Yes</Sure>
  <Secret Editor="hide"/>
+ <Sheet Type="path" Editor="choosefile;sltextwithvar" Subtype="sltextwithvar" Validation="Standard">/[Job.NameProper].xsl</Sheet>
  <Border Type="bool" Editor="inline">No</Border>
  <Width Type="number" Editor="inline" Dependency="Border" Dependencyvalue="Yes"/>
  <Profile Type="string" Editor="inline" Group="input" LocalizedTagName="PDF Profile">a</Profile>
@@ -107,7 +108,7 @@ TEST_F(Validator, ElementsNeedTheirConnectionsToolsAndSettings)
                                 "2 Type: Please fill out the Mail Send category in the Preferences dialog",
                                 "4 Type: There is more than one problem files folder in the flow",
                                 "5 Type: Specified tool is not available on the server"})
-        EXPECT_TRUE(found.contains(finding)) << finding << "\n" << found.join('\n').toStdString();
+        EXPECT_TRUE(found.contains(finding)) << finding << "\n" << found.join('\n');
     EXPECT_FALSE(found.contains("3 Type: There is more than one problem files folder in the flow"));
 }
 
@@ -127,6 +128,6 @@ TEST_F(Validator, SomePluginsHaveRulesOfTheirOwn)
         maker.element(type, type);
     }
     const QString found = check(maker.flow()).join('\n');
-    EXPECT_TRUE(found.contains("1 JobFolderName: ")) << found.toStdString();
-    EXPECT_TRUE(found.contains("2 Type: Flow element requires at least one outgoing log connection")) << found.toStdString();
+    EXPECT_TRUE(found.contains("1 JobFolderName: ")) << found;
+    EXPECT_TRUE(found.contains("2 Type: Flow element requires at least one outgoing log connection")) << found;
 }
