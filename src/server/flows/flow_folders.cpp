@@ -79,13 +79,11 @@ bool holdsJobs(const QString &folder)
            std::any_of(names.begin(), names.end(), [](const QString &name) { return !JobName::getPrefix(name).isEmpty(); });
 }
 
-void markForDeletion(const QString &folder)
+void markForDeletion(const QString &folder, const QByteArray &explanation)
 {
     QFile file(folder + '/' + marker);
-    if (file.open(QIODevice::WriteOnly))
-        file.write(
-            "This folder is marked for deletion by Tidewell. You may manually delete it otherwise Tidewell will remove it as "
-            "soon as folder is unlocked");
+    if (!file.open(QIODevice::WriteOnly) || file.write(explanation) != explanation.size())
+        log_debug("Can't mark folder for deletion: " + folder, "markForDeletion");
 }
 
 bool putBack(const QString &from, const QString &to)
@@ -331,7 +329,7 @@ bool FlowFolders::carryOut()
         if (step.from.isEmpty() && QFileInfo(step.to).isDir() && !isMarkedForDeletion(step.to))
             continue;
         if (isMarkedForDeletion(step.to))
-            FileHandler::removeFolder(step.to);
+            removeMarkedFolder(step.to);
         const bool isDone = step.from.isEmpty() ? platform::makeClosedFolder(step.to)
                                                 : platform::makeClosedFolder(parentOf(step.to)) &&
                                                       FileManager::instance().renameFolder(step.from, step.to);
@@ -423,11 +421,21 @@ void removeFoldersOfFlow(const QStringList &folders, FileAutoCleaner &cleaner)
     for (const QString &folder : folders)
         if (!folder.isEmpty() && QFileInfo::exists(folder) && !putAside(folder) && !FileHandler::removeFolder(folder)) {
             log_debug("Failed to remove flow base folder", "removeFoldersOfFlow");
-            markForDeletion(folder);
+            markForDeletion(folder,
+                            "This folder is marked for deletion by Tidewell. You may manually delete it otherwise Tidewell "
+                            "will remove it as soon as it is unlocked");
         }
 }
 
 bool isMarkedForDeletion(const QString &folder)
 {
     return QFileInfo::exists(folder + '/' + marker);
+}
+
+void removeMarkedFolder(const QString &folder)
+{
+    if (!FileHandler::removeFolder(folder) && !isMarkedForDeletion(folder))
+        markForDeletion(folder,
+                        "This folder is marked for deletion by Tidewell. You may manually delete it otherwise Tidewell will "
+                        "remove it as soon as folder is unlocked");
 }

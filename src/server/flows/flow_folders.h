@@ -89,3 +89,6 @@ bool undoRenames(ZECore::Flow &);
 void removeFoldersOfFlow(const QStringList &folders, ZECore::FileAutoCleaner &);
 
 bool isMarkedForDeletion(const QString &folder);
+
+// What cannot be removed of it stays marked.
+void removeMarkedFolder(const QString &folder);

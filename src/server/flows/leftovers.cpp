@@ -43,7 +43,7 @@ void removeFoldersOfNobody(const QString &root, const QSet<QString> &inUse)
         if (inUse.contains(folder.fileName()))
             continue;
         if (isMarkedForDeletion(folder.filePath()))
-            (void)FileHandler::removeFolder(folder.filePath());
+            removeMarkedFolder(folder.filePath());
         else
             removeIfEmpty(folder.filePath());
     }
