@@ -103,6 +103,10 @@ struct FlowFolders::Kind
     const char *cannotCreateRoot;
     const char *cannotCreate;
     const char *cannotRename;
+
+    // Debug texts for a recorded folder that is gone, when the element keeps its name and when it has a new one.
+    const char *createdAgain;
+    const char *oldOneMissing;
 };
 
 const FlowFolders::Kind FlowFolders::kinds[2] = {
@@ -116,7 +120,9 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
                    const QString &path) { element.getField("Path").setProperty(automanagedPathAttribute, path); },
      .cannotCreateRoot = "Can't create flow automanaged folder",
      .cannotCreate = "Can't create automanaged backing folder",
-     .cannotRename = "Can't rename automanaged backing folder"},
+     .cannotRename = "Can't rename automanaged backing folder",
+     .createdAgain = "Automanaged folder does not exist. Creating it again: ",
+     .oldOneMissing = "Old automanaged folder does not exist: "},
     {.folder = "internal",
      .isNeeded =
          [](const Flow &flow, const FlowObject &element) {
@@ -127,7 +133,9 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
      .setPath = [](const FlowObject &element, const QString &path) { hiddenField(element, internalFolderField).setValue(path); },
      .cannotCreateRoot = "Can't create flow HiddenAutomanaged folder",
      .cannotCreate = "Can't create HiddenAutomanaged backing folder",
-     .cannotRename = "Can't rename HiddenAutomanaged backing folder"},
+     .cannotRename = "Can't rename HiddenAutomanaged backing folder",
+     .createdAgain = "HiddenAutomanaged folder does not exist. Creating it again: ",
+     .oldOneMissing = "Old HiddenAutomanaged folder does not exist: "},
 };
 
 FlowFolders::FlowFolders(Flow &flow, const Flow *stored, const SettingsValues &settings)
@@ -191,8 +199,12 @@ bool FlowFolders::planBase()
         m_flow.updatePath(m_oldBase, folder);
         if (QFileInfo::exists(m_oldBase))
             rename(m_oldBase, folder, cannotRename);
-        if (QFileInfo::exists(oldProblems) && !isTaken(problems))
+        if (!QFileInfo::exists(oldProblems))
+            log_debug("Old folder for problem files does not exist: " + oldProblems, "FlowFolders::planBase");
+        else if (!isTaken(problems))
             rename(oldProblems, problems, cannotRename);
+    } else if (name == oldName && !QFileInfo::exists(folder)) {
+        log_debug("Base folder does not exist. Creating it again: " + folder, "FlowFolders::planBase");
     }
     create(folder, cannotCreate);
     create(problems, cannotCreate);
@@ -213,7 +225,10 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
     const QString folder = stays ? recorded : freeFolder(root, wanted);
     create(root, {.text = kind.cannotCreateRoot});
     // The flow's own folder is renamed first, if at all.
-    if (!stays && !recorded.isEmpty() && QFileInfo::exists(m_oldBase + recorded.mid(base().size())))
+    const bool isThere = !recorded.isEmpty() && QFileInfo::exists(m_oldBase + recorded.mid(base().size()));
+    if (!recorded.isEmpty() && !isThere)
+        log_debug((stays ? kind.createdAgain : kind.oldOneMissing) + recorded, "FlowFolders::planElement");
+    if (!stays && isThere)
         rename(recorded, folder, {.text = kind.cannotRename, .objectId = id, .fieldName = "Path"});
     else
         create(folder, {.text = kind.cannotCreate, .objectId = id, .fieldName = "Path"});

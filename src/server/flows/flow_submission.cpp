@@ -147,6 +147,8 @@ QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &prog
     FlowValidator validator(flow, m_tools, m_questions, values->mail, progress);
     if (validator.hasDuplicateIds())
         return {{.text = "Flow definition is corrupt: several flow objects have the same internal ID"}};
+    if (progress)
+        progress("validating flow");
     if (validator.validate())
         Logging::instance().log({.type = LogType::Info,
                                  .text = "Flow '%1' was successfully validated",
