@@ -2,6 +2,7 @@
 
 #include "corekit/values/value_document.h"
 #include "server/exchange/conversion_tables.h"
+#include "server/flows/hidden_fields.h"
 
 #include <QSet>
 
@@ -19,6 +20,7 @@ void describe(FlowObjectField field, const FlowObjectField &definition)
     for (const QString &name : definition.propertyNames())
         if (renewed.contains(name) || !field.hasProperty(name))
             field.setProperty(name, definition.getProperty(name));
+    dropUndefinedDependency(field, definition);
     static const QSet<QString> settled{"Category", "LogModuleName", "ConnectionType", "IncomingConnections",
                                        "OutgoingConnections"};
     if (settled.contains(field.getName())) // These say what can be connected, and how.

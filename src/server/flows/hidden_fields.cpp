@@ -1,6 +1,7 @@
 #include "server/flows/hidden_fields.h"
 
 #include "corekit/flow/flow_static_info_manager.h"
+#include "env/xml_key.h"
 #include "server/settings/settings_values.h"
 
 #include <QDir>
@@ -17,6 +18,15 @@ static void resetPathField(FlowObjectField path, const FlowObjectField &defined)
         path.setValue(defined.getValue());
     else if (path.getProperty(editor) == "hide"_L1)
         path.setProperty(editor, defined.getProperty(editor));
+    dropUndefinedDependency(path, defined);
+}
+
+void dropUndefinedDependency(FlowObjectField field, const FlowObjectField &defined)
+{
+    for (const QString &attribute : {XMLKey::DEPENDENCY, XMLKey::DEPENDENCYVALUE, XMLKey::DEPENDENCYCONDITION}) {
+        if (!defined.hasProperty(attribute))
+            field.removeProperty(attribute);
+    }
 }
 
 void resetHiddenFields(Flow &submitted)

@@ -25,6 +25,9 @@ inline const QString originalsListName = QStringLiteral("leaveOriginalsList.xml"
 // Resets what could hide an element or its folder from the user, and drops the note of renames. FlowFolders::plan sets the paths.
 void resetHiddenFields(ZECore::Flow &submitted);
 
+// A dependency that can never hold would hide a field whose value still counts. Only the definition may set one.
+void dropUndefinedDependency(ZECore::FlowObjectField field, const ZECore::FlowObjectField &defined);
+
 // The element's internal folder. Empty when it has none, or when the path lies outside its flow's own folder.
 QString internalFolderOf(const ZECore::FlowObject &element, const SettingsValues &);
 

@@ -56,13 +56,13 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
 
     ASSERT_TRUE(QFile::remove(stylesheet)); // as on another machine
     const SubmitAnswer answer = importer.importFlow(file);
-    ASSERT_TRUE(answer.done) << answer.resultXml.toStdString();
+    ASSERT_TRUE(answer.done) << answer.resultXml;
     EXPECT_TRUE(answer.resultXml.contains("Flow with name 'Jobs' already exists"));
     const FlowPtr imported = flows.getFlow("8");
     ASSERT_TRUE(imported);
     EXPECT_EQ(imported->getFlowName(), "Jobs (1)");
     const QString installed = imported->getFlowObject(transform.getId()).getFieldAsString("XSLTStylesheet");
-    EXPECT_TRUE(installed.startsWith(settings.values()->propertySets)) << installed.toStdString();
+    EXPECT_TRUE(installed.startsWith(settings.values()->propertySets)) << installed;
     EXPECT_TRUE(QFile::exists(installed));
     EXPECT_TRUE(QDir(imported->getFlowObject(in.getId()).getFolderPath() + "/a").exists()) << "its tree of subfolders";
     EXPECT_EQ(imported->getFlowObjects().size(), 5);
@@ -93,7 +93,7 @@ TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)
  <Object Class="connection" Id="7"><Fields><Type>Move</Type><Sourceobject>4</Sourceobject><Destobject>1</Destobject><Priority>7</Priority></Fields></Object>
  <Object Class="connection" Id="2"><Fields><Type>Filter</Type><Sourceobject>1</Sourceobject><Destobject>2</Destobject></Fields></Object>
 </Flow>)"));
-    ASSERT_TRUE(answer.done) << answer.resultXml.toStdString();
+    ASSERT_TRUE(answer.done) << answer.resultXml;
     const FlowPtr flow = flows.getFlow("3");
     const FlowObject in = flow->getFlowObject("1"), renamer = flow->getFlowObjects("Rename job").value(0);
     EXPECT_EQ(renamer.getName(), "Call it");
@@ -116,7 +116,7 @@ TEST_F(Exchange, ElementsWithOneIdGetTheirOwnAndLoseTheirConnections)
  <Object Class="object" Id="2"><Fields><Type>SubmitHierarchy</Type><Name>Tree</Name><Path>#automanaged#</Path></Fields></Object>
  <Object Class="connection" Id="3"><Fields><Type>Filter</Type><Sourceobject>1</Sourceobject><Destobject>2</Destobject></Fields></Object>
 </Flow>)"));
-    ASSERT_TRUE(answer.done) << answer.resultXml.toStdString();
+    ASSERT_TRUE(answer.done) << answer.resultXml;
     EXPECT_TRUE(answer.resultXml.contains("'Out' of type 'Folder' had the same internal ID as flow element 'Tree' of type"));
     QStringList ids;
     for (const FlowObject &object : flows.getFlow("3")->getFlowObjects())
@@ -179,5 +179,17 @@ TEST_F(Exchange, UnreadableEmailInfoOfAnOlderFlowIsReported)
     const SubmitAnswer answer = importer.importFlow(package(R"(<Flow FlowId="3"><Header><Fields><Name>Old</Name></Fields></Header>
  <Object Class="object" Id="1"><Fields><Type>Folder</Type><Name>In</Name><Path>#automanaged#</Path><EmailInfo>a@x</EmailInfo>
  </Fields></Object></Flow>)"));
-    EXPECT_TRUE(answer.resultXml.contains("The XML string does not represent email info")) << answer.resultXml.toStdString();
+    EXPECT_TRUE(answer.resultXml.contains("The XML string does not represent email info")) << answer.resultXml;
+}
+
+TEST_F(Exchange, ADependencyCannotHideAField)
+{
+    FlowMaker maker("3", "Sly");
+    const FlowObject bin = maker.element("RecycleBin", "Bin", place.path());
+    bin.getField("Path").setProperty("Dependency", "Name");
+    bin.getField("SaveHoursOfJobs").setProperty("Dependency", "Name");
+    ASSERT_TRUE(importer.importFlow(package(maker.flow().toXmlString().toUtf8())).done);
+    const FlowObject imported = flows.getFlow("3")->getFlowObject(bin.getId());
+    EXPECT_TRUE(imported.applies(imported.getField("Path")));
+    EXPECT_TRUE(imported.applies(imported.getField("SaveHoursOfJobs")));
 }
