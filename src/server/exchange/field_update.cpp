@@ -102,6 +102,14 @@ bool isMadeFromOldFields(const FlowObject &object, const QString &field)
     return converted.contains(field) || object.getField(field).getProperty("Editor") == "hide";
 }
 
+bool isDroppedSilently(const QString &elementType, const FlowObjectField &field)
+{
+    static const QSet<QString> pickUps{"XMPPickup", "XMLPickup", "JDFPickup", "OpaquePickup"};
+    if (field.getName() == "AssetFileName")
+        return pickUps.contains(elementType) && field.getValue().isEmpty();
+    return field.getName() == "LeaveOriginalsListPath" || field.getName() == "Cornering";
+}
+
 } // namespace
 
 void updateFields(FlowObject object, const FlowObject &definition, QList<Finding> &findings)
@@ -131,7 +139,7 @@ void updateFields(FlowObject object, const FlowObject &definition, QList<Finding
     convertMailFields(object, old, findings);
     convertFolderFilters(object, old);
     for (const FlowObjectField &field : old)
-        if (field.getName() != "LeaveOriginalsListPath" && field.getName() != "Cornering")
+        if (!isDroppedSilently(type, field))
             findings.append(about(object, "Fatal", "Skipped unsupported property '%1' for '%2' of type '%3'", field.getName(),
                                   {field.getName(), name, type}));
 }

@@ -4,7 +4,9 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/log/localize_manager.h"
 #include "corekit/log/log_message.h"
+#include "env/xml_key.h"
 #include "server/exchange/conversion_tables.h"
 #include "server/exchange/field_update.h"
 #include "server/tools/tool_registry.h"
@@ -80,6 +82,34 @@ Finding sharedId(const QList<FlowObject> &elements, const QString &id)
     return finding;
 }
 
+QString scriptPackageOf(const FlowObject &element)
+{
+    return element.is(ElementType::ScriptElement) ? element.getFieldAsString(XMLKey::SCRIPTPACKAGE) : QString();
+}
+
+// A script element has the fields that its package declares, and the one that names the package.
+FlowObject definitionOfElement(const FlowObject &element)
+{
+    const auto &definitions = FlowStaticInfoManager::instance();
+    const FlowObject plain = definitions.getStaticObject(element.getType());
+    const QString package = scriptPackageOf(element);
+    if (package.isEmpty())
+        return plain;
+    FlowObject declared = definitions.getScriptStaticObject(package);
+    if (!declared.isNull())
+        declared.addField(plain.getField(XMLKey::SCRIPTPACKAGE));
+    return declared;
+}
+
+FlowObject definitionOfConnection(const FlowObject &connection, const FlowObject &source)
+{
+    FlowObject definition = FlowStaticInfoManager::instance().getStaticConnection(source.getType(), connection.getType());
+    const QString package = scriptPackageOf(source);
+    if (!package.isEmpty() && !definition.injectScriptConnectProp(package))
+        log_assert("Can't read script package: " + package, "FlowRepair::updateAllFields");
+    return definition;
+}
+
 } // namespace
 
 FlowRepair::FlowRepair(Flow &flow, const ToolRegistry &tools, QList<Finding> &findings)
@@ -140,7 +170,8 @@ void FlowRepair::replaceOldTypes()
         if (!m_tools.isKnownElementType(object.getType()))
             replaceElement(object);
         else if (tool && object.uses3rdPartyApplication() && !tool->isReadyForUse())
-            report("Alert", "Application %1 is not available", {tool->getFullName()}, object.getId());
+            report("Alert", "Application %1 is not available",
+                   {LocalizeManager::instance().translate(tool->getFullName(), "Configurator")}, object.getId());
     }
 }
 
@@ -228,23 +259,13 @@ void FlowRepair::checkPlaces()
 
 void FlowRepair::updateAllFields()
 {
-    const auto &definitions = FlowStaticInfoManager::instance();
     const QList<FlowObject> objects = m_flow.getFlowObjects();
     QHash<QString, FlowObject> byId; // The flow would rebuild its own index after each change.
     for (const FlowObject &object : objects)
         byId.insert(object.getId(), object);
     for (const FlowObject &object : objects) {
-        const FlowObject source = byId.value(object.sourceId());
-        const QString package = (isConnection(object) ? source : object).getFieldAsString("ScriptPackage");
-        FlowObject definition;
-        if (isConnection(object))
-            definition = definitions.getStaticConnection(source.getType(), object.getType());
-        else if (!package.isEmpty())
-            definition = definitions.getScriptStaticObject(package);
-        else
-            definition = definitions.getStaticObject(object.getType());
-        if (isConnection(object) && !package.isEmpty() && !definition.injectScriptConnectProp(package))
-            log_assert("Can't read script package: " + package, "FlowRepair::updateAllFields");
+        const FlowObject definition =
+            object.isConnection() ? definitionOfConnection(object, byId.value(object.sourceId())) : definitionOfElement(object);
         if (!definition.isNull())
             updateFields(object, definition, m_findings);
         repairEditors(object);

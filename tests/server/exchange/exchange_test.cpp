@@ -4,6 +4,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/manifest.h"
+#include "corekit/flow/script_package.h"
 #include "server/support/flow_maker.h"
 #include "server/support/named_plugin.h"
 #include "server/support/submission_parts.h"
@@ -192,4 +193,26 @@ TEST_F(Exchange, ADependencyCannotHideAField)
     const FlowObject imported = flows.getFlow("3")->getFlowObject(bin.getId());
     EXPECT_TRUE(imported.applies(imported.getField("Path")));
     EXPECT_TRUE(imported.applies(imported.getField("SaveHoursOfJobs")));
+}
+
+TEST_F(Exchange, AScriptElementKeepsItsPackageAndTheFieldsThatItDeclares)
+{
+    const QString script = place.path() + "/stamp.sscript";
+    const QString file = place.path() + "/flow.sflow";
+    ASSERT_TRUE(ScriptPackageManager::create(
+        script,
+        R"(<Object><ElementFields><Name>Stamp</Name><Ink Type="string" Editor="inline">red</Ink></ElementFields></Object>)",
+        "function jobArrived() {}", true, {}));
+    FlowMaker maker("3", "Scripts");
+    const FlowObject element = maker.element("ScriptElement", "Stamp");
+    setFields(element, {{"ScriptPackage", script}, {"Ink", "blue"}});
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools));
+    ASSERT_TRUE(QFile::remove(script));
+
+    const SubmitAnswer answer = importer.importFlow(file);
+    EXPECT_FALSE(answer.resultXml.contains("ScriptPackage")) << answer.resultXml;
+    const FlowObject imported = flows.getFlow("3")->getFlowObject(element.getId());
+    EXPECT_TRUE(imported.is(ElementType::ScriptElement));
+    EXPECT_TRUE(QFile::exists(imported.getFieldAsString("ScriptPackage")));
+    EXPECT_EQ(imported.getFieldAsString("Ink"), "blue");
 }
