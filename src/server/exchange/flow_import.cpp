@@ -11,16 +11,34 @@
 #include "server/tools/tool_registry.h"
 
 #include <QDir>
+#include <QRegularExpression>
 
 using namespace ZECore;
 
 namespace {
 
-void logImport(const QList<Finding> &findings, const QString &flowName, bool isDone)
+// The log translates the text, so it takes the arguments separately: one as %1, several as %11, %12 and so on.
+LogMessage recordOf(const Finding &finding, const QString &flowName)
 {
     static const QMap<QString, LogType> types{{"Info", LogType::Info}, {"Alert", LogType::Warning}};
+    static const QRegularExpression placeholder("%(?=[1-9])");
+    LogMessage record{.type = types.value(finding.kind, LogType::Error),
+                      .text = finding.text,
+                      .argument = finding.arguments.value(0),
+                      .flow = flowName};
+    if (finding.arguments.size() > 1) {
+        QStringList items = finding.arguments;
+        std::ranges::transform(items, items.begin(), conv);
+        record.text.replace(placeholder, "%1");
+        record.argument = items.join(',');
+    }
+    return record;
+}
+
+void logImport(const QList<Finding> &findings, const QString &flowName, bool isDone)
+{
     for (const Finding &finding : findings)
-        Logging::instance().log({.type = types.value(finding.kind, LogType::Error), .text = filledIn(finding), .flow = flowName});
+        Logging::instance().log(recordOf(finding, flowName));
     Logging::instance().log({.type = isDone ? LogType::Info : LogType::Error,
                              .text = isDone ? "Flow was successfully imported" : "Failed to import flow",
                              .flow = flowName});
@@ -83,7 +101,8 @@ private:
     void copy(const QString &file, FlowObjectField &field)
     {
         const QString folder = newPropertySet(m_target), copied = folder + '/' + QFileInfo(file).fileName();
-        m_created.append(folder);
+        if (!folder.isEmpty())
+            m_created.append(folder);
         if (folder.isEmpty() || !FileHandler::copy(file, copied))
             return Logging::instance().log(LogType::Warning, "Can't import property set '%1'", field.getValue());
         field.setValue(copied);
