@@ -38,10 +38,11 @@ void IJTQueue::addFlowIJT(const QString &flowId)
     m_flows.insert(flowId);
 }
 
-void IJTQueue::clearFlowIJT(const QString &flowId)
+bool IJTQueue::clearFlowIJT(const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
     m_flows.remove(flowId);
+    const qsizetype waitingBefore = m_placeOfJob.size();
     for (auto &[type, elements] : m_elementsByType) {
         std::erase_if(elements, [&](const auto &entry) {
             if (entry.first.first != flowId)
@@ -52,6 +53,7 @@ void IJTQueue::clearFlowIJT(const QString &flowId)
         });
     }
     m_heldJobs.removeIf([&](const auto &entry) { return entry.value().ticket.getFlowId() == flowId; });
+    return m_placeOfJob.size() < waitingBefore;
 }
 
 void IJTQueue::removeFlowIJT(const QString &flowId)

@@ -39,8 +39,8 @@ public:
     // From now on jobs of this flow are taken. The tickets of other flows wait on disk until their flow starts.
     void addFlowIJT(const QString &flowId);
 
-    // The flow's waiting and held jobs leave memory, and no more are taken.
-    void clearFlowIJT(const QString &flowId);
+    // The flow's waiting and held jobs leave memory, and no more are taken. True when some were waiting.
+    bool clearFlowIJT(const QString &flowId);
 
     // The same, once the flow has no runs left.
     void removeFlowIJT(const QString &flowId);

@@ -151,7 +151,14 @@ bool FlowProcessor::deactivateFlow(const QString &id)
         if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable))
             m_watchFolders.uregisterWatchFolder(*folder);
     }
-    m_queue.clearFlowIJT(id);
+    if (m_queue.clearFlowIJT(id)) {
+        const QString name = active->flow->getFlowName();
+        Logging::instance().log({.type = LogType::Warning,
+                                 .text = u"Some jobs have been scheduled for processing in the flow '%1'; they will be processed "
+                                         "when the flow is started again"_s,
+                                 .argument = name,
+                                 .flow = name});
+    }
     return true;
 }
 
@@ -210,7 +217,10 @@ bool FlowProcessor::hasWaitingItems()
 
 void FlowProcessor::scanFoldersNow(const QString &flowId, const QString &elementId)
 {
-    for (const auto &runnable : runnablesOf(flowId)) {
+    const auto runnables = runnablesOf(flowId);
+    if (runnables.empty())
+        log_debug(u"Flow is not active: quick scan is skipped"_s, "FlowProcessor::scanFoldersNow");
+    for (const auto &runnable : runnables) {
         const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable);
         if (folder && (elementId.isEmpty() || folder->flowObjectId() == elementId))
             folder->forceUpdate();
