@@ -7,11 +7,12 @@ namespace ZECore {
 
 struct FileExtensionManager
 {
-    // The extension of the file's name, with its dot. Only for a name without one is it guessed from the content, which cannot
+    // The extension that the file should have, with its dot: that of its Mac type and creator codes, unless its name ends in a
+    // known one; else that of its name. Only for a name without one is it guessed from the content, which cannot
     // tell a .docx from a .zip. Empty for folders and unknown content.
     static QString getExtension(const QString &path);
 
-    // The target name, with the source's extension appended if it has none.
+    // The target name, with the source's extension appended unless it ends in it.
     static QString adjustNameWithExtension(const QString &source, const QString &target);
 };
 

@@ -43,6 +43,13 @@ Files with(Files files, const Files &more)
     return files;
 }
 
+// An AppleDouble companion whose only entry is the Finder information.
+QByteArray companionWith(const QByteArray &typeAndCreator)
+{
+    return QByteArray::fromHex("00051607 00020000") + QByteArray(16, '\0') +
+           QByteArray::fromHex("0001 00000009 00000026 00000020") + typeAndCreator.leftJustified(32, '\0');
+}
+
 struct ToolCase
 {
     const char *name;
@@ -76,6 +83,16 @@ const ToolCase toolCases[] = {
      {{"SubfolderLevels", "2"}},
      {{"in/job/orders.csv", "a,b\n"}, {"in/job/sub/bare", "%PDF-1.4\n"}, {"in/job/.hidden", "goes with the folder"}},
      {{"orders.csv", "a,b\n"}, {"bare.pdf", {}}}},
+    {"MacTypeCodesExtendNamesWithoutAKnownExtension",
+     "ArchiveHierarchy",
+     {{"StripUnikName", "Yes"}},
+     {{"in/Ad v1.2", "x"},
+      {"in/._Ad v1.2", companionWith("XPRJXPR3")},
+      {"in/logo", "%PDF-1.4\n"},
+      {"in/._logo", companionWith("PDF ART5")},
+      {"in/scan.tiff", "x"},
+      {"in/._scan.tiff", companionWith("TIFF8BIM")}},
+     {{"Ad v1.2.qxp", {}}, {"._Ad v1.2.qxp", {}}, {"logo.ai", {}}, {"._logo.ai", {}}, {"scan.tiff", {}}, {"._scan.tiff", {}}}},
     {"XsltReadsBesideItsStylesheet",
      "XSLTTransform",
      {},
@@ -260,7 +277,7 @@ TEST(DismantleJob, HierarchyIsTakenFromTheTopOrFromTheJob)
                           {"/a/b/c/x.pdf", 0, true, ""},
                           {"/a/b/c/x.pdf", -1, false, "/a/b/c"},
                           {"/x.pdf", 2, true, ""}})
-        EXPECT_EQ(hierarchyOf(c.place, c.levels, c.fromTop).toStdString(), c.expected) << c.place << c.levels << c.fromTop;
+        EXPECT_EQ(hierarchyOf(c.place, c.levels, c.fromTop), c.expected) << c.place << c.levels << c.fromTop;
 }
 
 TEST(FileType, TheFirstPatternGivesTheSuffix)
