@@ -55,13 +55,13 @@ FlowStore::~FlowStore()
     m_thread.join();
 }
 
-// The queue is drained before the thread stops.
+// The queue is drained before the thread stops. Saves go first: a merge renumbers the files, and a save that it had overtaken
+// would overwrite the file of another flow.
 void FlowStore::work(const std::stop_token &stop)
 {
     std::unique_lock lock(m_mutex);
-    while (m_changed.wait(lock, stop, [this] { return !m_tasks.empty() || !m_saves.empty(); }) || !m_tasks.empty() ||
-           !m_saves.empty()) {
-        if (!m_tasks.empty()) {
+    while (m_changed.wait(lock, stop, [this] { return !m_tasks.empty() || !m_saves.empty(); })) {
+        if (m_saves.empty()) {
             const auto task = std::move(m_tasks.front());
             m_tasks.pop_front();
             lock.unlock();
@@ -87,15 +87,11 @@ QFuture<bool> FlowStore::save(FlowPtr flow, QString path, bool renewTimeStamp)
     return saved.future();
 }
 
-// The saves are written in the order of their paths, so the last path tells.
 QFuture<bool> FlowStore::flush()
 {
     const GuiLib::Answer<bool> written;
     const std::lock_guard lock(m_mutex);
-    if (m_saves.empty())
-        m_tasks.push_back([written] { written(true); });
-    else
-        m_saves.rbegin()->second.told.push_back(written);
+    m_tasks.push_back([written] { written(true); });
     m_changed.notify_one();
     return written.future();
 }
