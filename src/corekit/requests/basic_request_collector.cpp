@@ -1,5 +1,7 @@
 #include "corekit/requests/basic_request_collector.h"
 
+#include <QHash>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -16,12 +18,13 @@ bool isRunning(const XmlNode &request)
     return state == int(RequestState::Accepted) || state == int(RequestState::Running);
 }
 
-const XmlNode *findRequest(const XmlNode &list, int id)
+QHash<int, const XmlNode *> requestsById(const XmlNode &list)
 {
+    QHash<int, const XmlNode *> requests;
     for (const XmlNode &request : list.children)
-        if (request.name == u"Request" && request.attribute(u"Id"_s).toInt() == id)
-            return &request;
-    return nullptr;
+        if (request.name == u"Request")
+            requests.insert(request.attribute(u"Id"_s).toInt(), &request);
+    return requests;
 }
 
 } // namespace
@@ -123,8 +126,9 @@ void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
         }
         wasSilent = false;
         tell([this, number = sent.number, list = *list] { takeStatus(number, list); });
+        const QHash<int, const XmlNode *> answers = requestsById(*list);
         open.removeIf([&](int id) {
-            const XmlNode *request = findRequest(*list, id);
+            const XmlNode *request = answers.value(id);
             return !request || !isRunning(*request); // what the server no longer knows has failed
         });
     }
@@ -149,12 +153,14 @@ void BasicRequestCollector::takeStatus(int number, const XmlNode &list)
     const auto batch = m_batches.find(number);
     if (batch == m_batches.end())
         return;
+    const QHash<int, const XmlNode *> answers = requestsById(list);
+    const bool isShown = showsProgress(batch->second);
     for (const auto &request : batch->second) {
-        const XmlNode *answer = findRequest(list, request->getId());
+        const XmlNode *answer = answers.value(request->getId());
         if (!answer || request->isComplete())
             continue;
         request->readStatus(*answer);
-        if (showsProgress(batch->second))
+        if (isShown)
             showRequestProgress(*request, request->getStatus(), request->isComplete());
         if (request->isComplete())
             request->takeAnswer(*answer);

@@ -511,8 +511,7 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
 void FlowManager::watchStates(const QStringList &ids)
 {
     for (const QString &id : ids)
-        if (!m_unsettled.contains(id))
-            m_unsettled << id;
+        m_unsettled.insert(id);
     if (!m_unsettled.isEmpty() && !m_statePoll->isActive())
         m_statePoll->start();
 }
@@ -523,7 +522,7 @@ QFuture<void> FlowManager::askStates()
     if (m_isAsking || m_connection.isRequestPending())
         co_return;
     m_isAsking = true;
-    const QStringList ids = m_unsettled;
+    const QStringList ids = m_unsettled.values();
     // These were accepted but then failed to start, which only their state shows.
     QStringList notStarted;
     for (const QString &id : ids) {
@@ -537,7 +536,7 @@ QFuture<void> FlowManager::askStates()
         if (view)
             view->setState(state);
         if (!view || isSettled(view->state()))
-            m_unsettled.removeAll(id);
+            m_unsettled.remove(id);
     }
     m_isAsking = false;
     if (m_unsettled.isEmpty())

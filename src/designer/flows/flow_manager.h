@@ -7,6 +7,8 @@
 
 #include <map>
 
+#include <QSet>
+
 class QTimer;
 class ServerOperationDialog;
 
@@ -114,7 +116,7 @@ private:
     ServerOperationDialog &m_dialog;
     ShownFlows &m_shown;
     std::map<QString, std::unique_ptr<FlowView>> m_flows;
-    QStringList m_unsettled;
+    QSet<QString> m_unsettled;
     QStringList m_unsaved;
     QTimer *m_statePoll;
 

@@ -53,6 +53,12 @@ int placeOf(const QTreeWidgetItem &row)
     return row.data(NameColumn, PlaceRole).toInt();
 }
 
+void numberPlaces(const QList<QTreeWidgetItem *> &rows)
+{
+    for (int i = 0; i < rows.size(); ++i)
+        rows[i]->setData(NameColumn, PlaceRole, i);
+}
+
 bool isInside(const QTreeWidgetItem *item, const QTreeWidgetItem *group)
 {
     while (item && item != group)
@@ -121,6 +127,7 @@ FlowTree::FlowTree(FlowManager &flows, QWidget *parent)
                                 "status icon."));
     headerItem()->setToolTip(MarkerColumn, tr("Shows the current flow or flow group marker (if any)."));
     prepareHeader();
+    setUniformRowHeights(true);
     setSelectionMode(ExtendedSelection);
     setEditTriggers(SelectedClicked | EditKeyPressed);
     setDragDropMode(DragDrop);
@@ -185,13 +192,19 @@ QList<QTreeWidgetItem *> FlowTree::rowsOf(const QTreeWidgetItem *group) const
     return rows;
 }
 
+// Appends to a group whose rows are numbered without gaps, as they are while it is filled.
+void FlowTree::append(QTreeWidgetItem *row, QTreeWidgetItem *group)
+{
+    row->setData(NameColumn, PlaceRole, group->childCount());
+    group->addChild(row);
+}
+
 void FlowTree::put(QTreeWidgetItem *row, Place place)
 {
     QList<QTreeWidgetItem *> rows = rowsOf(place.group);
     rows.insert(place.row, row);
     place.group->insertChild(place.row, row);
-    for (int i = 0; i < rows.size(); ++i)
-        rows[i]->setData(NameColumn, PlaceRole, i);
+    numberPlaces(rows);
 }
 
 void FlowTree::sortRows()
@@ -234,32 +247,36 @@ void FlowTree::readLayout(const XmlNode &layout)
 {
     const QScopedValueRollback filling(m_isFilling, true);
     clear();
-    read(layout, invisibleRootItem());
+    QSet<QString> placed;
+    read(layout, invisibleRootItem(), placed);
 }
 
 // Flows that have no row yet.
 void FlowTree::addMissing()
 {
     const QScopedValueRollback filling(m_isFilling, true);
+    const QHash<QString, QTreeWidgetItem *> present = flowRows();
+    numberPlaces(rowsOf(invisibleRootItem()));
     for (const FlowView *view : m_flows.flows())
-        if (!findFlow(view->flowId()))
-            put(makeFlow(view->flowId()), placeAt(nullptr));
+        if (!present.contains(view->flowId()))
+            append(makeFlow(view->flowId()), invisibleRootItem());
     refresh();
 }
 
-void FlowTree::read(const XmlNode &node, QTreeWidgetItem *parent)
+void FlowTree::read(const XmlNode &node, QTreeWidgetItem *parent, QSet<QString> &placed)
 {
     for (const XmlNode &child : node.children) {
         QTreeWidgetItem *item = nullptr;
         if (child.name == "Group"_L1) {
             item = makeGroup(child.attribute(u"Name"_s));
-            put(item, {parent, parent->childCount()});
+            append(item, parent);
             item->setData(NameColumn, DescriptionRole, child.attribute(u"Description"_s));
-            read(child, item);
+            read(child, item, placed);
             item->setExpanded(child.attribute(u"Expanded"_s) != "No"_L1);
-        } else if (m_flows.flow(child.text) && !findFlow(child.text)) {
+        } else if (m_flows.flow(child.text) && !placed.contains(child.text)) {
+            placed.insert(child.text);
             item = makeFlow(child.text);
-            put(item, {parent, parent->childCount()});
+            append(item, parent);
             setMarker(item, child.attribute(u"Marker"_s));
         }
         if (item)
@@ -323,6 +340,15 @@ ShownState FlowTree::refreshRow(QTreeWidgetItem &row)
     }
     showState(row, shown);
     return shown;
+}
+
+QHash<QString, QTreeWidgetItem *> FlowTree::flowRows() const
+{
+    QHash<QString, QTreeWidgetItem *> rows;
+    for (QTreeWidgetItemIterator it(const_cast<FlowTree *>(this)); *it; ++it)
+        if (!isGroup(*it))
+            rows.insert(idOfRow(*it), *it);
+    return rows;
 }
 
 QTreeWidgetItem *FlowTree::findFlow(const QString &id) const
@@ -599,12 +625,15 @@ void FlowTree::selectFlows(const QStringList &ids)
     const QStringList before = selectedFlowIds();
     if (ids == before)
         return;
-    clearSelection();
+    const QHash<QString, QTreeWidgetItem *> rows = flowRows();
+    QItemSelection wanted;
     for (const QString &id : ids)
-        if (QTreeWidgetItem *item = findFlow(id))
-            item->setSelected(true);
-    if (!ids.isEmpty() && !before.contains(ids.first()) && findFlow(ids.first()))
-        scrollToItem(findFlow(ids.first()));
+        if (const QTreeWidgetItem *item = rows.value(id))
+            wanted.select(indexFromItem(item, NameColumn), indexFromItem(item, MarkerColumn));
+    clearSelection();
+    selectionModel()->select(wanted, QItemSelectionModel::Select);
+    if (const QTreeWidgetItem *first = rows.value(ids.value(0)); first && !before.contains(ids.first()))
+        scrollToItem(first);
 }
 
 void FlowTree::markSelection(const QString &marker)

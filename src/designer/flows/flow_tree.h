@@ -98,6 +98,7 @@ private:
     };
     void prepareHeader();
     QList<QTreeWidgetItem *> rowsOf(const QTreeWidgetItem *group) const;
+    void append(QTreeWidgetItem *row, QTreeWidgetItem *group);
     void put(QTreeWidgetItem *row, Place place);
     void sortRows();
     bool isSorted() const;
@@ -113,7 +114,7 @@ private:
 
     bool isClickOnName(const QModelIndex &index, const QEvent *event) const;
     void keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected);
-    void read(const ZECore::XmlNode &node, QTreeWidgetItem *parent);
+    void read(const ZECore::XmlNode &node, QTreeWidgetItem *parent, QSet<QString> &placed);
     void write(ZECore::XmlNode &node, const QTreeWidgetItem *item) const;
     ZECore::XmlNode selectedRows() const;
     void addCopies(const ZECore::XmlNode &rows, Place place);
@@ -124,6 +125,7 @@ private:
 
     QTreeWidgetItem *makeFlow(const QString &id) const;
     QTreeWidgetItem *findFlow(const QString &id) const;
+    QHash<QString, QTreeWidgetItem *> flowRows() const;
     Place placeAt(QTreeWidgetItem *row) const;
 
     // Inside the selected group, or behind the selected flow.
