@@ -112,11 +112,8 @@ QFuture<void> CanvasCommands::pasteFiles(QString id)
 
 QFuture<void> CanvasCommands::retryJobs(QString id)
 {
-    ZECore::Lease hold;
-    if (const QWidget *window = GuiLib::mainWindow())
-        if (auto *dialog = window->findChild<ServerOperationDialog *>())
-            hold = dialog->hold(ServerOperationDialog::tr("retrying job"));
-    if (const auto answer = co_await m_connection.retryJobs(problemJobs(object(id))); answer != true)
+    const auto answer = co_await retryJobsInTurn(m_connection, problemJobs(object(id)));
+    if (answer != true)
         tell(tr("Retry failed"), tr("Failed to retry some of the specified jobs"));
 }
 

@@ -1,6 +1,7 @@
 #include "corekit/xml/xml_node.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_edit.h"
+#include "designer/connection/server_operation_dialog.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
@@ -39,6 +40,7 @@ QFuture<void> FlowView::holdRelease(QString connectionId)
         edits::changeFields(*this, ids, {{u"Hold"_s, hold, {}}}, tr("Hold/release"));
         co_return;
     }
+    const ZECore::Lease waiting = holdMainWindow(ServerOperationDialog::tr("holding/releasing connection"));
     bool refused = false;
     for (const QString &id : ids) {
         const auto agreed = co_await m_connection.setHoldProperty(holdOrder(flowId(), id, hold));

@@ -1,6 +1,7 @@
 #include "designer/connection/server_operation_dialog.h"
 
 #include "designer/connection/ostrel_connection.h"
+#include "designer/widgets/dialogs.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
@@ -19,6 +20,15 @@ using namespace Qt::StringLiterals;
 using GuiLib::space;
 
 namespace {
+
+constexpr int quietWaitMilliseconds = 1500;
+constexpr int leastDialogWidth = 360;
+
+ServerOperationDialog *dialogOfMainWindow()
+{
+    const QWidget *window = GuiLib::mainWindow();
+    return window ? window->findChild<ServerOperationDialog *>() : nullptr;
+}
 
 bool comesFromUser(QEvent::Type type)
 {
@@ -72,10 +82,10 @@ ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidg
     layout->addWidget(progress);
     layout->addWidget(m_statusText);
     layout->addWidget(buttons);
-    setMinimumWidth(360);
+    setMinimumWidth(leastDialogWidth);
 
     m_patience->setSingleShot(true);
-    m_patience->setInterval(1500);
+    m_patience->setInterval(quietWaitMilliseconds);
     connect(m_patience, &QTimer::timeout, this, [this] {
         showTexts();
         show();
@@ -118,6 +128,9 @@ void ServerOperationDialog::setOperation(const QString &operation)
 
 void ServerOperationDialog::showRequestProgress(const QString &action, const QString &status, bool last)
 {
+    const bool beginsAnew = !last && m_action.isEmpty() && !isHeld();
+    if (beginsAnew)
+        m_wasCancelled = false;
     m_action = last ? QString() : action;
     m_status = last ? QString() : status;
     showTexts();
@@ -164,4 +177,25 @@ void ServerOperationDialog::reject()
     m_wasCancelled = true;
     m_connection.abort();
     emit abortRequest();
+}
+
+ZECore::Lease holdMainWindow(const QString &operation)
+{
+    ServerOperationDialog *dialog = dialogOfMainWindow();
+    return dialog ? dialog->hold(operation) : ZECore::Lease();
+}
+
+QFuture<bool> retryJobsInTurn(OstrelConnection &connection, QStringList paths)
+{
+    const ZECore::Lease hold = holdMainWindow(ServerOperationDialog::tr("retrying job"));
+    bool areAllRetried = true;
+    for (qsizetype i = 0; i < paths.size(); ++i) {
+        if (ServerOperationDialog *dialog = dialogOfMainWindow(); dialog && paths.size() > 1)
+            dialog->setOperation(ServerOperationDialog::tr("retrying the job %1 of %2").arg(i + 1).arg(paths.size()));
+        const auto isRetried = co_await connection.retryJob(paths[i]);
+        if (!isRetried)
+            co_return false;
+        areAllRetried &= *isRetried;
+    }
+    co_return areAllRetried;
 }

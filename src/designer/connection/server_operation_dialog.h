@@ -3,6 +3,7 @@
 #include "corekit/base/lease.h"
 
 #include <QDialog>
+#include <QFuture>
 
 class OstrelConnection;
 class QLabel;
@@ -61,3 +62,9 @@ private:
     QString m_status;
     bool m_wasCancelled = false;
 };
+
+// Holds the main window's dialog, for code that is not handed it. Nothing is held when there is no main window.
+[[nodiscard]] ZECore::Lease holdMainWindow(const QString &operation);
+
+// Retries one job after the other while the main window is held. False when the server refused one or fell silent.
+QFuture<bool> retryJobsInTurn(OstrelConnection &connection, QStringList paths);

@@ -6,6 +6,7 @@
 #include "designer/elements/element_catalogue.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
+#include "env/env_manager.h"
 #include "env/xml_values.h"
 #include "platform/shell.h"
 
@@ -23,13 +24,15 @@ ApplicationCommands::ApplicationCommands(ElementCatalogue &catalogue, OstrelConn
 
 QFuture<void> ApplicationCommands::search(QStringList ids)
 {
-    const ZECore::Lease hold = m_dialog.hold(tr("searching for applications"));
+    const ZECore::Lease hold = m_dialog.hold(tr("searching for application"));
     for (qsizetype i = 0; i < ids.size(); ++i) {
         if (ids.size() > 1)
             m_dialog.setOperation(tr("searching for application %1 of %2").arg(i + 1).arg(ids.size()));
         const auto path = co_await m_connection.searchForApplication(ids[i]);
-        if (!path)
+        if (!path) {
+            explainSilence(tr("Search for application"));
             co_return;
+        }
         m_catalogue.setApplication(ids[i], *path);
     }
 }
@@ -40,18 +43,30 @@ QFuture<void> ApplicationCommands::choosePath(QString id)
                                                 tr("Applications") + u" (*)"_s, u"Editors/Application_"_s + id + u"_LastPath"_s);
     if (!chosen || chosen->isEmpty())
         co_return;
-    const ZECore::Lease hold = m_dialog.hold(tr("setting path to application"));
+    const ZECore::Lease hold = m_dialog.hold(tr("setting application path"));
     const auto accepted = co_await m_connection.setApplicationPath(id, chosen->first());
     if (accepted == true)
         m_catalogue.setApplication(id, chosen->first());
     else if (accepted)
         GuiLib::tell(tr("Choose application"), tr("This is not the application that the element needs."), chosen.value());
+    else
+        explainSilence(tr("Choose application"));
+}
+
+void ApplicationCommands::explainSilence(const QString &title) const
+{
+    if (!m_dialog.wasCancelled())
+        GuiLib::tell(title, tr("%1 does not answer.").arg(ZECore::EnvManager::displayServerName()));
 }
 
 void ApplicationCommands::openFolder(const QString &id)
 {
-    if (const ElementType *type = m_catalogue.find(id))
-        platform::openFolder(QFileInfo(type->applicationPath).absolutePath());
+    const ElementType *type = m_catalogue.find(id);
+    if (!type)
+        return;
+    const QString folder = QFileInfo(type->applicationPath).absolutePath();
+    if (!platform::openFolder(folder))
+        GuiLib::tell(tr("Open application folder"), tr("'%1' cannot be opened.").arg(folder));
 }
 
 QUrl ApplicationCommands::infoPage(const ElementType &type)

@@ -32,6 +32,9 @@ public:
     static void showInfo(const QUrl &page);
 
 private:
+    // Says nothing when the user has pressed Cancel.
+    void explainSilence(const QString &title) const;
+
     ElementCatalogue &m_catalogue;
     OstrelConnection &m_connection;
     ServerOperationDialog &m_dialog;

@@ -331,7 +331,8 @@ QFuture<void> FlowManager::stopFlows(QStringList ids, bool submitAfterwards)
     for (qsizetype i = 0; i < ids.size(); ++i) {
         if (!flow(ids[i]) || !flow(ids[i])->isActive())
             continue;
-        m_dialog.setOperation(u"%1 '%2'"_s.arg(operation, flowNameById(ids[i])));
+        if (ids.size() > 1)
+            m_dialog.setOperation(operation + tr(" %1 of %2").arg(i + 1).arg(ids.size()));
         const auto stopped = co_await m_connection.stopFlow(ids[i]);
         if (!stopped)
             break; // cancelled or lost: the others go on running

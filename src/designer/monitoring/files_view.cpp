@@ -210,11 +210,7 @@ QFuture<void> FilesView::retry(QStringList jobs)
 {
     if (jobs.isEmpty())
         co_return;
-    ZECore::Lease hold;
-    if (const QWidget *window = GuiLib::mainWindow())
-        if (auto *dialog = window->findChild<ServerOperationDialog *>())
-            hold = dialog->hold(ServerOperationDialog::tr("retrying job"));
-    const auto answer = co_await m_connection.retryJobs(jobs);
+    const auto answer = co_await retryJobsInTurn(m_connection, jobs);
     if (answer != true)
         GuiLib::tell(tr("Retry failed"), jobs.size() < 2 ? tr("Failed to retry the specified job")
                                                          : tr("Failed to retry some of the specified jobs"));

@@ -110,7 +110,9 @@ QFuture<bool> WorkspaceCore::load()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("loading all flows"));
     const auto flows = co_await m_workspace.connection.getAllFlows();
+    m_workspace.dialog.setOperation(tr("loading configurators"));
     const auto elements = co_await m_workspace.connection.getUIXml();
+    m_workspace.dialog.setOperation(tr("loading preferences"));
     const auto settings = co_await m_workspace.connection.getServerSettings();
     if (!flows || !elements || !settings)
         co_return false;
