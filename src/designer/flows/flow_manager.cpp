@@ -315,10 +315,13 @@ QFuture<void> FlowManager::startFlows(QStringList ids)
             continue;
         }
         // The properties pane explains what is wrong with the elements of a single flow.
-        if (texts.size() == 1 && reasons(validator).isEmpty() && !validator.objectIds.isEmpty())
+        const bool isShown = texts.size() == 1 && reasons(validator).isEmpty() && !validator.objectIds.isEmpty();
+        if (isShown)
             showFlowElement(texts[i].id, validator.objectIds.first());
-        else if (const QStringList lines = problemLines(*view->flow(), validator); !lines.isEmpty())
-            stayedOff << texts[i].name + u"\n - "_s + lines.join(u"\n - "_s);
+        const QStringList lines = problemLines(*view->flow(), validator);
+        const bool isCancelled = lines.isEmpty() && m_dialog.wasCancelled();
+        if (!isCancelled && !(isShown && m_arePropertiesOpen))
+            stayedOff << (QStringList(texts[i].name) + lines).join(u"\n - "_s);
     }
     if (!stayedOff.isEmpty())
         tell(tr("Flow activation failed"), tr("These flows could not be activated:"), stayedOff);
@@ -397,6 +400,11 @@ QFuture<void> FlowManager::stopProcessing(bool submit)
     setProcessing(false);
     emit flowsChanged();
     co_await stopFlows(active, submit);
+    // After Cancel some flows go on running, and the window must not claim that processing is stopped.
+    if (m_dialog.wasCancelled() && isAnyFlowRunning()) {
+        setProcessing(true);
+        emit flowsChanged();
+    }
 }
 
 QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)

@@ -82,6 +82,9 @@ public:
 
     void showFlows(const QStringList &ids);
 
+    // While the properties pane is closed, a message tells why a flow did not start.
+    void setPropertiesOpen(bool isOpen) { m_arePropertiesOpen = isOpen; }
+
 public slots:
     void showFlowElement(const QString &flowId, const QString &elementId);
 
@@ -125,6 +128,7 @@ private:
     bool m_hasBatchedChange = false;
 
     bool m_isAsking = false;
+    bool m_arePropertiesOpen = false;
 };
 
 } // namespace Pictora
