@@ -10,6 +10,8 @@
 #include "designer/widgets/warning_message_dialog.h"
 #include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/settings_store.h"
 
 #include <QDir>
@@ -25,6 +27,8 @@ using GuiLib::choose;
 using GuiLib::tell;
 using ZECore::EnvManager;
 using ZECore::FlowObject;
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -43,6 +47,46 @@ QString packageFilter()
 QString packageName(const QString &flowName)
 {
     return ZECore::sanitizeNameKeepTail(flowName).trimmed() + u".sflow"_s;
+}
+
+// Different flow names may give the same file name.
+QString unusedPackagePath(const QString &folder, const QString &flowName, const QStringList &used)
+{
+    QString path = QDir(folder).filePath(packageName(flowName));
+    const QString stem = path.section(u'.', 0, -2);
+    for (int number = 1; used.contains(path); ++number)
+        path = u"%1 %2.sflow"_s.arg(stem, QString::number(number));
+    return path;
+}
+
+GuiLib::Question versionChangeQuestion()
+{
+    const QString name = EnvManager::displayName();
+    GuiLib::Question question;
+    question.title = FlowExchange::tr("%1 version change detected - adjust existing flows").arg(name);
+    question.text = FlowExchange::tr("A %1 version change has been detected. %1 will export your existing flows to a backup "
+                                     "location in the application data root, and then re-import them to ensure full "
+                                     "compatibility with this %1 version. All active flows will be deactivated to perform "
+                                     "this operation.")
+                        .arg(name);
+    question.buttons << FlowExchange::tr("Proceed") << FlowExchange::tr("Cancel");
+    return question;
+}
+
+// Empty when the folder cannot be made. The user has then been told.
+QString makeBackupFolder()
+{
+    const QString all = EnvManager::applicationDataPath() + u"/backup"_s;
+    const QString folder = all + u'/' + QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss"_s);
+    if (!QDir().mkpath(all))
+        tell(FlowExchange::tr("Failed to create flows backup folder"),
+             FlowExchange::tr("Failed to create flows backup folder: %1").arg(all));
+    else if (!QDir().mkpath(folder))
+        tell(FlowExchange::tr("Failed to create flows backup subfolder"),
+             FlowExchange::tr("Failed to create flows backup subfolder: %1").arg(folder));
+    else
+        return folder;
+    return {};
 }
 
 // Counts problem jobs too, and jobs that were received but not yet passed on.
@@ -76,11 +120,14 @@ QFuture<void> FlowExchange::importFlows(QStringList paths)
 {
     const QList<QFuture<SubmitAnswer>> answers = m_requests.importFlows(paths);
     QStringList problems;
+    QStringList unanswered;
     for (qsizetype i = 0; i < answers.size(); ++i) {
         const auto answer = co_await answers[i];
-        if (!answer || (answer->outputFlowXml.isEmpty() && answer->resultXml.isEmpty()))
-            continue; // cancelled
         const QString file = QFileInfo(paths[i]).fileName();
+        if (!answer || (answer->outputFlowXml.isEmpty() && answer->resultXml.isEmpty())) {
+            unanswered << file;
+            continue;
+        }
         const FlowValidator validator = FlowValidator::fromXml(answer->resultXml);
         const auto flow = ZECore::Flow::openFromString(answer->outputFlowXml);
         if (flow && validator.messages.isEmpty()) {
@@ -96,6 +143,8 @@ QFuture<void> FlowExchange::importFlows(QStringList paths)
         tell(tr("Flow import failed"), tr("Flow import from file %1 failed due to the following reasons:").arg(file),
              validator.messages + validator.fatalMessages);
     }
+    if (!unanswered.isEmpty() && !m_dialog.wasCancelled())
+        tell(tr("Flow import failed"), tr("The server does not answer. Nothing was done for these flows:"), unanswered);
     if (!problems.isEmpty())
         (new GuiLib::WarningMessageDialog(problems.join(u"\n\n"_s), GuiLib::mainWindow()))->open();
 }
@@ -116,9 +165,7 @@ QFuture<void> FlowExchange::chooseAndExportAll()
     const auto folder = co_await choose(Choose::Folder, tr("Export all flows"), {}, u"General/LastExportAllPath"_s);
     if (!folder || folder->isEmpty())
         co_return;
-    QStringList ids;
-    for (const FlowView *view : m_flows.flows())
-        ids << view->flowId();
+    const QStringList ids = m_flows.flowIds();
     QString target = folder->first();
     if (ids.size() == 1)
         target = QDir(target).filePath(packageName(m_flows.flowNameById(ids.first())));
@@ -129,11 +176,12 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
 {
     const ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
     QStringList problems;
+    QStringList written;
     for (qsizetype i = 0; i < ids.size(); ++i) {
         const QString name = m_flows.flowNameById(ids[i]);
         m_dialog.setOperation(ids.size() > 1 ? tr("exporting flow %1 of %2").arg(i + 1).arg(ids.size()) : tr("exporting flow"));
-        const QString path = ids.size() == 1 ? target : QDir(target).filePath(packageName(name));
-        const auto exported = co_await exportOne(ids[i], path);
+        written << (ids.size() == 1 ? target : unusedPackagePath(target, name, written));
+        const auto exported = co_await exportOne(ids[i], written.last());
         if (!exported || !exported->isAnswered) {
             explainSilence(tr("Flow export failed"), ids.mid(i));
             break;
@@ -265,8 +313,7 @@ QFuture<void> FlowExchange::lockFlows(QStringList ids)
         tr("Enter lock password"),
         tr("A locked flow can't be modified in any way (other than activating it). If you provide a password below, the flow can "
            "be unlocked only by providing the same password again (and there is no way to retrieve the password when it is lost "
-           "or "
-           "forgotten). If you leave the password field blank, the flow can be easily unlocked without providing a password."),
+           "or forgotten). If you leave the password field blank, the flow can be easily unlocked without providing a password."),
         true);
     if (const auto answer = co_await dialog.accepted(); answer != true)
         co_return;
@@ -297,26 +344,21 @@ QFuture<void> FlowExchange::unlockFlows(QStringList ids)
         tell(tr("Unlock failed"), tr("The password specified failed to unlock some of the selected flows."), refused);
 }
 
-// Renews one flow at a time, and reads its package back before removing it. Flows that hold jobs are skipped.
+// The mark stays when the backup was cancelled or had no folder, so that the next start offers it again.
 QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
 {
-    if (serverSettings()->value("VersionChanged").toString() != "Yes"_L1)
+    if (serverSettings()->value(XMLKey::VERSIONCHANGED).toString() != XMLValues::YES)
         co_return true;
     if (m_flows.flows().isEmpty()) {
-        serverSettings()->setValue("VersionChanged", u"No"_s);
+        serverSettings()->setValue(XMLKey::VERSIONCHANGED, XMLValues::NO);
         co_return true;
     }
-    const QString name = EnvManager::displayName();
-    GuiLib::Question question;
-    question.title = tr("%1 version change detected - adjust existing flows").arg(name);
-    question.text =
-        tr("A %1 version change has been detected. %1 will export your existing flows to a backup location in the application "
-           "data root, and then re-import them to ensure full compatibility with this %1 version. All active flows will be "
-           "deactivated to perform this operation.")
-            .arg(name);
-    question.buttons << tr("Proceed") << tr("Cancel");
+    const GuiLib::Question question = versionChangeQuestion();
     if (const auto answer = co_await GuiLib::ask(question); answer != 0)
         co_return false;
+    const QString folder = makeBackupFolder();
+    if (folder.isEmpty())
+        co_return true;
     // Blocks edits, which would be lost with the old flow.
     const ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
     // Holds names, because the ids change.
@@ -328,29 +370,9 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
     // Flows that have not stopped by then are skipped.
     for (int i = 0; i < stoppingPolls && m_flows.isAnyFlowStopping() && !m_dialog.wasCancelled(); ++i)
         co_await GuiLib::pause(stoppingPollPause);
-    const QString folder =
-        EnvManager::applicationDataPath() + u"/backup/"_s + QDateTime::currentDateTime().toString(u"yyyy-MM-dd--HH-mm-ss"_s);
-    QStringList ids;
-    QStringList left;
-    for (const FlowView *view : m_flows.flows())
-        ids << view->flowId();
-    if (!QDir().mkpath(folder)) {
-        tell(tr("Failed to create flows backup folder"), tr("Failed to create flows backup folder: %1").arg(folder));
-        ids.clear();
-    }
-    for (const QString &id : ids) {
-        const QString name = m_flows.flowNameById(id);
-        const QString path = QDir(folder).filePath(packageName(name));
-        emit successorComes(id);
-        const auto renewed = co_await renewOne(id, path);
-        if (renewed != true)
-            left << name;
-    }
-    emit successorComes({});
-    if (!left.isEmpty())
-        tell(question.title,
-             tr("These flows stay as they are: they have jobs in their folders, or could not be exported and imported."), left);
-    serverSettings()->setValue("VersionChanged", u"No"_s);
+    co_await renewAll(folder);
+    if (!m_dialog.wasCancelled())
+        serverSettings()->setValue(XMLKey::VERSIONCHANGED, XMLValues::NO);
     FlowManager::setProcessing(true);
     QStringList again;
     for (const FlowView *view : m_flows.flows())
@@ -358,6 +380,26 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
             again << view->flowId();
     co_await m_flows.startFlows(again);
     co_return true;
+}
+
+// Renews one flow at a time, and reads its package back before removing it. Flows that hold jobs are skipped.
+QFuture<void> FlowExchange::renewAll(QString folder)
+{
+    const QStringList ids = m_flows.flowIds();
+    QStringList left;
+    QStringList written;
+    for (const QString &id : ids) {
+        const QString name = m_flows.flowNameById(id);
+        written << unusedPackagePath(folder, name, written);
+        emit successorComes(id);
+        const auto renewed = co_await renewOne(id, written.last());
+        if (renewed != true)
+            left << name;
+    }
+    emit successorComes({});
+    if (!left.isEmpty())
+        tell(versionChangeQuestion().title,
+             tr("These flows stay as they are: they have jobs in their folders, or could not be exported and imported."), left);
 }
 
 QFuture<bool> FlowExchange::renewOne(QString id, QString path)

@@ -50,6 +50,7 @@ private:
     };
     QFuture<Exported> exportOne(QString id, QString path);
     void explainSilence(const QString &title, const QStringList &leftIds) const;
+    QFuture<void> renewAll(QString folder);
     QFuture<bool> renewOne(QString id, QString path);
     QFuture<void> moveRights(QString fromId, QString toId);
 

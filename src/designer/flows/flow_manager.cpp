@@ -232,6 +232,14 @@ QList<FlowView *> FlowManager::flows() const
     return views;
 }
 
+QStringList FlowManager::flowIds() const
+{
+    QStringList ids;
+    for (const FlowView *view : flows())
+        ids << view->flowId();
+    return ids;
+}
+
 FlowView *FlowManager::flow(const QString &id) const
 {
     const auto found = m_flows.find(id);
@@ -606,10 +614,7 @@ void FlowManager::showProblemJob(const QString &flowId, const QString &elementId
 // The server stops flows on its own when the disk is full, and takes its time to start them again when it comes up.
 void FlowManager::watchAllStates()
 {
-    QStringList ids;
-    for (const FlowView *view : flows())
-        ids << view->flowId();
-    watchStates(ids);
+    watchStates(flowIds());
 }
 
 } // namespace Pictora

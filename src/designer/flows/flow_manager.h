@@ -39,6 +39,7 @@ public:
     // Sorted by id.
     QList<FlowView *> flows() const;
 
+    QStringList flowIds() const;
     FlowView *flow(const QString &id) const;
     QString flowNameById(const QString &id) const;
     QString elementName(const QString &flowId, const QString &elementId) const;
