@@ -66,14 +66,20 @@ QFuture<bool> WatchdogConnection::resetRestartCounts()
 
 QFuture<bool> WatchdogConnection::ensureRunning()
 {
-    constexpr int pauseBetweenPings = 500;
-    constexpr int patience = 15000;
+    constexpr std::chrono::seconds startLimit(15);
     if (const auto answer = co_await ping(); answer == true)
         co_return true;
     const QString program = QCoreApplication::applicationDirPath() + u"/NevaroWatchdog"_s;
     if (!SystemProcess::startDetached(program, {u"standalone"_s}))
         co_return false;
-    for (const QDeadlineTimer deadline(patience); !deadline.hasExpired();) {
+    const auto answers = co_await awaitAnswer(startLimit);
+    co_return answers == true;
+}
+
+QFuture<bool> WatchdogConnection::awaitAnswer(std::chrono::seconds limit)
+{
+    constexpr int pauseBetweenPings = 250;
+    for (const QDeadlineTimer deadline(limit); !deadline.hasExpired();) {
         co_await GuiLib::pause(pauseBetweenPings);
         if (const auto answer = co_await ping(); answer == true)
             co_return true;

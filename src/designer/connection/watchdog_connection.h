@@ -26,6 +26,9 @@ public:
     // Starts the watchdog when it does not answer, and waits up to 15 s for it.
     QFuture<bool> ensureRunning();
 
+    // Pings until the watchdog answers or the time is over.
+    QFuture<bool> awaitAnswer(std::chrono::seconds limit);
+
 private:
     SoapCaller m_caller;
 };

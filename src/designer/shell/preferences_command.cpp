@@ -5,7 +5,9 @@
 #include "designer/shell/preferences_dialog.h"
 #include "designer/shell/server_checks.h"
 #include "designer/users/users_pane.h"
+#include "designer/widgets/designer_settings.h"
 #include "env/env_manager.h"
+#include "env/ports.h"
 #include "env/xml_values.h"
 
 using ZECore::EnvManager, ZECore::XMLValues;
@@ -15,6 +17,7 @@ namespace Pictora {
 namespace {
 
 constexpr int stoppingPollMilliseconds = 200;
+constexpr std::chrono::seconds watchdogMoveLimit(5);
 
 } // namespace
 
@@ -47,15 +50,14 @@ QFuture<void> PreferencesCommand::run()
         else
             dialog->showRefusal(tr("%1 does not answer.").arg(EnvManager::displayServerName()));
     }
-    putInForce(dialog->preferences());
+    co_await putInForce(dialog->preferences());
 }
 
-void PreferencesCommand::putInForce(const Preferences &preferences)
+QFuture<void> PreferencesCommand::putInForce(Preferences preferences)
 {
     preferences.store();
-    // The watchdog moves to a new port by itself.
     if (const Preference *port = preferences.find(XMLValues::UP_IC_WATCHDOGPORT); port && port->isChanged())
-        m_workspace.watchdog.setPort(port->definition.value.toUShort());
+        co_await followWatchdog(preferences);
     m_window.elementsPane().refresh();
     const QString product = EnvManager::displayName();
     if (preferences.needsOurRestart())
@@ -63,6 +65,30 @@ void PreferencesCommand::putInForce(const Preferences &preferences)
                      tr("You must restart %1 before the new settings will take effect.").arg(product));
     else if (preferences.movesData() || preferences.needsServerRestart())
         restartServer(preferences.movesData());
+}
+
+// The watchdog moves to a new port by itself. When another program has taken that port meanwhile, the old one is put back, since
+// no later watchdog could start.
+QFuture<void> PreferencesCommand::followWatchdog(Preferences preferences)
+{
+    const QString key = XMLValues::UP_IC_WATCHDOGPORT;
+    const Preference port = *preferences.find(key);
+    const quint16 wanted = port.definition.value.toUShort();
+    const ZECore::Lease hold = m_workspace.dialog.hold(tr("saving preferences"));
+    m_workspace.watchdog.setPort(wanted);
+    const auto hasMoved = co_await m_workspace.watchdog.awaitAnswer(watchdogMoveLimit);
+    // While the port is free, no watchdog is running, and the next one can take it.
+    if (hasMoved == true || ZECore::ports::isFree(wanted))
+        co_return;
+    const quint16 worked = port.before.toUShort();
+    GuiLib::writeDesignerSetting(key, worked);
+    m_workspace.watchdog.setPort(worked);
+    preferences.setValue(key, {port.before, port.definition.editor});
+    QStringList details{ServerChecks::tr("%1: %2 instead of %3").arg(port.definition.name).arg(worked).arg(wanted)};
+    const auto isTaken = co_await m_workspace.connection.submitSettings(preferences.serverXml());
+    if (isTaken != true)
+        details << tr("%1 does not answer.").arg(EnvManager::displayServerName());
+    ServerChecks::tellFallback(EnvManager::displayWatchdogName(), details);
 }
 
 QFuture<void> PreferencesCommand::restartServer(bool movesData)

@@ -18,7 +18,8 @@ public:
     QFuture<void> run();
 
 private:
-    void putInForce(const Preferences &preferences);
+    QFuture<void> putInForce(Preferences preferences);
+    QFuture<void> followWatchdog(Preferences preferences);
     QFuture<void> restartServer(bool movesData);
     QFuture<int> askAboutRestart(bool movesData);
     QFuture<bool> replaceServer();

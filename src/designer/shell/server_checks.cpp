@@ -49,10 +49,13 @@ void ServerChecks::checkPorts(const QString &serverSettings)
         fallbacks << tr("%1: %2 instead of %3").arg(port->definition.name).arg(inForce).arg(wanted);
     }
     if (!fallbacks.isEmpty())
-        GuiLib::tell(
-            tr("Port not changed"),
-            tr("%1 could not open a new port, and goes on with the one that worked.").arg(EnvManager::displayServerName()),
-            fallbacks);
+        tellFallback(EnvManager::displayServerName(), fallbacks);
+}
+
+void ServerChecks::tellFallback(const QString &program, const QStringList &ports)
+{
+    GuiLib::tell(tr("Port not changed"), tr("%1 could not open a new port, and goes on with the one that worked.").arg(program),
+                 ports);
 }
 
 QFuture<void> ServerChecks::checkDatabases()
