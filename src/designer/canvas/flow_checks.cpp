@@ -89,14 +89,15 @@ void checkChoices(const FlowObject &element, QMap<QString, QString> &found)
     const auto flow = element.getFlow();
     if (is(element, "Type", "Acrobat"_L1)) {
         const bool savesNothing = is(element, "SaveAs", "None"_L1);
+        QStringList findings;
         if (savesNothing && is(element, "Command", "None"_L1))
-            found[u"SaveAs"_s] =
-                Checks::tr("The combination of 'None' for both \"Command\" and \"Save as\" fields is not possible");
-        else if (flow && flow->getOutgoingConnections(element.getId()).isEmpty() &&
-                 !(savesNothing && is(element, "Command", "Print"_L1)))
-            found[u"SaveAs"_s] =
-                Checks::tr("No outgoing connection is allowed only for \"Print\" command in combination with 'None' for "
-                           "\"Save as\" property");
+            findings << Checks::tr("The combination of 'None' for both \"Command\" and \"Save as\" fields is not possible");
+        if (flow && flow->getOutgoingConnections(element.getId()).isEmpty() &&
+            !(savesNothing && is(element, "Command", "Print"_L1)))
+            findings << Checks::tr("No outgoing connection is allowed only for \"Print\" command in combination with 'None' for "
+                                   "\"Save as\" property");
+        if (!findings.isEmpty())
+            found[u"SaveAs"_s] = findings.join(u'\n');
     } else if (is(element, "Type", "Photoshop"_L1) && is(element, "Open", "Automatic"_L1) && is(element, "Command", "None"_L1) &&
                is(element, "SaveAs", "Saved by action"_L1)) {
         found[u"SaveAs"_s] =

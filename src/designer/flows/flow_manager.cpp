@@ -61,9 +61,9 @@ bool reportDuplicateObjectId(const ZECore::Flow &flow)
         if (ids.contains(id)) {
             tell(FlowView::tr("Internal Error"),
                  FlowView::tr("An internal error caused the flow design to become inconsistent. Please report this problem to "
-                              "Corvane, including an overview of your editing actions leading to this error. Thank you for "
+                              "%2, including an overview of your editing actions leading to this error. Thank you for "
                               "your cooperation.\n\nDetails: duplicate element ID, %1.")
-                     .arg(id));
+                     .arg(id, ZECore::EnvManager::displayCompany()));
             return true;
         }
         ids.insert(id);
@@ -428,7 +428,7 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
     FlowObject header = flow->getHeader();
     if (header.getFieldAsString(u"Description"_s).isEmpty())
         header.createField(u"Description"_s)
-            .setValue(tr("Created at %1").arg(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat)));
+            .setValue(tr("Created at %1").arg(QDateTime::currentDateTime().toString(u"dd MMM yyyy hh:mm:ss"_s)));
 
     // It is not validated: a new flow may be incomplete.
     const auto answer = co_await m_connection.submitFlow(flow->toXmlString(), false);

@@ -24,6 +24,12 @@ namespace Pictora {
 
 namespace {
 
+constexpr int markerDigits = 2;
+constexpr int markersOfAKind = 4;
+
+// The options of the search field, in the order of its menu.
+enum SearchOption { Names, Descriptions, ElementNames, PropertyNames, PropertyValues, SortByName };
+
 using Found = QMap<QString, FlowSearch::Hits>; // by flow
 
 // Reads snapshots, in Qt's pool.
@@ -148,8 +154,12 @@ void FlowPane::refreshResults()
 QFuture<void> FlowPane::search()
 {
     const int number = ++m_searches;
-    FlowSearch wanted{m_search->terms(),         m_options[0]->isChecked(), m_options[1]->isChecked(),
-                      m_options[2]->isChecked(), m_options[3]->isChecked(), m_options[4]->isChecked()};
+    FlowSearch wanted{m_search->terms(),
+                      m_options[Names]->isChecked(),
+                      m_options[Descriptions]->isChecked(),
+                      m_options[ElementNames]->isChecked(),
+                      m_options[PropertyNames]->isChecked(),
+                      m_options[PropertyValues]->isChecked()};
     QList<ZECore::FlowPtr> flows;
     for (const FlowView *view : m_flows.flows())
         flows << view->flow();
@@ -168,7 +178,7 @@ QFuture<void> FlowPane::search()
         auto *row = new QListWidgetItem(view->flowName(), m_results);
         row->setData(Qt::UserRole, view->flowId());
     }
-    if (m_options[5]->isChecked())
+    if (m_options[SortByName]->isChecked())
         m_results->sortItems();
     m_isSelecting = false;
     showFlows();
@@ -259,14 +269,14 @@ QMenu *FlowPane::makeMarkerMenu(QWidget *parent)
 {
     auto *menu = new QMenu(tr("Set marker"), parent);
     menu->setIcon(GuiLib::icon(u"marker"_s));
-    menu->addAction(tr("No marker"), this, [this] { markSelectedFlows({}); });
-    int number = 0;
-    for (const QString &name : markerNames()) {
-        const QString marker = u"%1"_s.arg(number++, 2, 10, QChar(u'0'));
-        if (number % 4 == 1)
+    const QStringList names = markerNames();
+    for (int number = 0; number < names.size(); ++number) {
+        const QString marker = QString::number(number).rightJustified(markerDigits, u'0');
+        menu->addAction(GuiLib::icon(u"markers/"_s + marker), names[number], this, [this, marker] { markSelectedFlows(marker); });
+        if ((number + 1) % markersOfAKind == 0)
             menu->addSeparator();
-        menu->addAction(GuiLib::icon(u"markers/"_s + marker), name, this, [this, marker] { markSelectedFlows(marker); });
     }
+    menu->addAction(tr("No marker"), this, [this] { markSelectedFlows({}); });
     return menu;
 }
 

@@ -13,7 +13,7 @@ NewPasswordDialog::NewPasswordDialog(const QString &title, const QString &explan
     : DialogFrame(title, explanation), m_password(new QLineEdit), m_again(new QLineEdit), m_mayBeEmpty(mayBeEmpty)
 {
     auto *form = new QFormLayout;
-    form->addRow(tr("Password"), m_password);
+    form->addRow(tr("Enter password"), m_password);
     form->addRow(tr("Confirm password"), m_again);
     content()->addLayout(form);
     m_password->setObjectName(u"password"_s);
