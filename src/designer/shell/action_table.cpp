@@ -135,78 +135,6 @@ bool canShowFullSize(const Situation &now)
 constexpr const char *none = "";
 
 // clang-format off
-const ActionRow rows[] = {
-    {"pageSetupAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Page set&up..."), "page-setup", "Ctrl+Shift+P", none, "File", none, nullptr, [](Commands &c) { c.setUpPage(); }},
-    {"printAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Print..."), "print", "Ctrl+P", none, "File", none, canPrint, [](Commands &c) { c.print(); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
-    {"cleanupAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Clea&nup application data"), none, none, none, "File", none, isConnected, [](Commands &c) { c.cleanUp(); }},
-    {"exportLogsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Export log messages..."), "export-log", none, QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Export log messages"), "File", "Logs", areMessagesOpen, [](Commands &c) { c.exportLogs(); }},
-    {"clearLogsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Clear log messages"), "clear-log", none, QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Clear log messages"), "File", "Logs", isConnected, [](Commands &c) { c.clearLogs(); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
-    {"startProcessingAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Start processing"), "processing-start", "Ctrl+F7", none, "File", none, canStartProcessing, [](Commands &c) { c.workspace().flows.startProcessing(); }},
-    {"stopProcessingAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "S&top processing"), "processing-stop", "Ctrl+F8", none, "File", none, canStopProcessing, [](Commands &c) { c.workspace().flows.stopProcessing(false); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
-    {"quitAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Quit %1"), "quit", "Ctrl+Q", none, "File", none, nullptr, [](Commands &c) { c.window().close(); }},
-
-    {"undoAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Undo"), "undo", "Ctrl+Z", none, "Edit", "Undo", canUndo, [](Commands &c) { c.flow()->undoStack().undo(); }},
-    {"redoAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Redo"), "redo", "Ctrl+Y", none, "Edit", "Undo", canRedo, [](Commands &c) { c.flow()->undoStack().redo(); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
-    {"copyAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Copy"), "copy", "Ctrl+C", none, "Edit", "Edit", canCopy, [](Commands &c) { FlowClipboard::copyElements(*c.flow()); }},
-    {"pasteAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Paste"), "paste", "Ctrl+V", none, "Edit", "Edit", canPaste, [](Commands &c) { c.paste(); }},
-    {"deleteAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Delete"), "delete", "Del", none, "Edit", "Edit", canDelete, [](Commands &c) { edits::removeSelection(*c.flow()); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
-    {"selectAllAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Select &all"), "select-all", "Ctrl+A", none, "Edit", none, canSelectAll, [](Commands &c) { c.selectAll(); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
-    {"alignHorizontallyAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Align &horizontally"), "align-horizontal", "Ctrl+Shift+H", none, "Edit", "Align", canAlign, [](Commands &c) { edits::alignSelection(*c.flow(), Qt::Horizontal); }},
-    {"alignVerticallyAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Align &vertically"), "align-vertical", "Ctrl+Shift+V", none, "Edit", "Align", canAlign, [](Commands &c) { edits::alignSelection(*c.flow(), Qt::Vertical); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
-    {"holdReleaseAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "H&old/Release"), "hold", "Ctrl+R", none, "Edit", none, canHold, [](Commands &c) { c.holdOrRelease(); }},
-    {"retryAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "R&etry"), "retry", "Ctrl+Shift+R", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Retry"), "Edit", "Retry", canRetry, [](Commands &c) { c.retry(); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
-    {"preferencesAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Pre&ferences..."), "settings", none, none, "Edit", none, isConnected, [](Commands &c) { c.showPreferences(); }},
-
-    {"createFlowAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Create &new..."), "flow-new", "Ctrl+N", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Create new flow"), "Flow", "Flow", canCreateFlow, [](Commands &c) { c.createFlow(); }},
-    {"duplicateFlowsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Du&plicate"), "duplicate", "Ctrl+Shift+N", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Duplicate flows"), "Flow", "Flow", canDuplicateFlows, [](Commands &c) { c.workspace().exchange.duplicateFlows(c.selectedFlows()); }},
-    {"deleteFlowsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "D&elete"), "flow-delete", "Ctrl+W", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Delete flows"), "Flow", "Flow", canDeleteFlows, [](Commands &c) { c.workspace().exchange.deleteFlows(c.selectedFlows()); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
-    {"importFlowsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Import..."), "import", "Ctrl+O", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Import flows"), "Flow", "Flow", canCreateFlow, [](Commands &c) { c.workspace().exchange.chooseAndImport(); }},
-    {"exportFlowsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Export..."), "export", "Ctrl+S", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Export flows"), "Flow", "Flow", canExportFlows, [](Commands &c) { c.workspace().exchange.chooseAndExport(c.selectedFlows()); }},
-    {"exportAllFlowsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Export a&ll..."), none, "Ctrl+Shift+S", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Export all flows"), "Flow", none, canExportAllFlows, [](Commands &c) { c.workspace().exchange.chooseAndExportAll(); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
-    {"lockFlowsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "L&ock"), "lock", "Ctrl+Shift+L", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Lock flow"), "Flow", "Lock", canLockFlows, [](Commands &c) { c.workspace().exchange.lockFlows(c.selectedFlows()); }},
-    {"unlockFlowsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Unlock"), "unlock", "Ctrl+Shift+U", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Unlock flow"), "Flow", "Lock", canUnlockFlows, [](Commands &c) { c.workspace().exchange.unlockFlows(c.selectedFlows()); }},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
-    {"markerMenu", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Set marker"), "marker", none, none, "Flow", none, canMarkFlows},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
-    {"activateFlowsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Activate"), "activate", "Ctrl+F5", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Activate flow"), "Flow", "Activate", canActivate, [](Commands &c) { c.workspace().flows.startFlows(c.selectedFlows()); }},
-    {"deactivateFlowsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Deactivate"), "deactivate", "Ctrl+F6", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Deactivate flow"), "Flow", "Activate", canDeactivate, [](Commands &c) { c.workspace().flows.stopFlows(c.selectedFlows(), false); }},
-
-    {"designViewAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Design"), "view-design", "F3", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Design"), "View", "View", nullptr, nullptr, ViewMode::Design},
-    {"testViewAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Test"), "view-test", "F4", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Test"), "View", "View", nullptr, nullptr, ViewMode::Test},
-    {"runViewAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Run"), "view-run", "F5", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Run"), "View", "View", nullptr, nullptr, ViewMode::Run},
-    {"messagesViewAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Messages"), "view-messages", "F6", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Messages"), "View", "View", nullptr, nullptr, ViewMode::Messages},
-    {"statisticsViewAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Statistics"), "view-statistics", "F7", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Statistics"), "View", "View", isConnected, nullptr, ViewMode::Statistics},
-    {"usersViewAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Users"), "users", "F8", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Users"), "View", "View", isConnected, nullptr, ViewMode::Users},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "View"},
-    {"paneMenu", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Show panes"), none, none, none, "View", none},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "View"},
-    {"scaleToFitAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "S&cale to fit"), "scale-to-fit", none, none, "View", none, canScaleToFit, [](Commands &c) { c.window().canvas().scaleToFit(true); }},
-    {"fullSizeAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Show at &full size"), "full-size", none, none, "View", none, canShowFullSize, [](Commands &c) { c.showFullSize(); }},
-    {"tilesInRowMenu", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Tiles in a row"), "tiles", none, none, "View", none},
-    {"maximumTilesMenu", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Maximum tiles"), none, none, none, "View", none},
-    {nullptr, nullptr, nullptr, nullptr, nullptr, "View"},
-    {"refreshStatisticsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Refres&h Statistics"), "refresh", none, none, "View", "Statistics", areStatisticsOpen, [](Commands &c) { c.refreshStatistics(); }},
-    {"resetStatisticsAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "R&eset Statistics"), "statistics-reset", none, none, "View", "Statistics", areStatisticsOpen, [](Commands &c) { c.resetStatistics(); }},
-
-    {"canvasPaneAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "C&anvas"), none, none, none, none, none, nullptr, [](Commands &c) { c.window().toggleMiddle(Middle::Canvas); }},
-    {"usersPaneAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Users Pane"), none, none, none, none, none, isConnected, [](Commands &c) { c.window().toggleMiddle(Middle::Users); }},
-    {"resetViewAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Reset &view"), none, none, none, none, none, nullptr, [](Commands &c) { c.window().resetView(); }},
-    {"importUsersAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Import users..."), "import", none, QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Import users info"), none, "Users", isConnected, [](Commands &c) { c.window().usersPane().importUsers(); }},
-    {"exportUsersAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "E&xport users..."), "export", none, QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Export users info"), none, "Users", isConnected, [](Commands &c) { c.window().usersPane().exportUsers(); }},
-    {"zoomInAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "&Zoom in"), "zoom-in", "Ctrl++; Ctrl+=", none, none, none, nullptr, [](Commands &c) { c.window().canvas().zoom(1); }},
-    {"zoomOutAction", QT_TRANSLATE_NOOP("Pictora::WorkspaceActions", "Zoom &out"), "zoom-out", "Ctrl+-", none, none, none, nullptr, [](Commands &c) { c.window().canvas().zoom(-1); }},
-};
-
 const ToolGroup groups[] = {
     {"View", [](const Situation &) { return true; }},
     {"Undo", [](const Situation &now) { return now.canvasOpen; }},
@@ -224,9 +152,82 @@ const ToolGroup groups[] = {
 
 } // namespace
 
-std::span<const ActionRow> actionRows()
+std::span<const ActionRow> WorkspaceActions::rows()
 {
-    return rows;
+    // clang-format off
+    static const ActionRow table[] = {
+        {"pageSetupAction", QT_TR_NOOP("Page set&up..."), "page-setup", QT_TR_NOOP("Ctrl+Shift+P"), none, "File", none, nullptr, [](Commands &c) { c.setUpPage(); }},
+        {"printAction", QT_TR_NOOP("&Print..."), "print", QT_TR_NOOP("Ctrl+P"), none, "File", none, canPrint, [](Commands &c) { c.print(); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
+        {"cleanupAction", QT_TR_NOOP("Clea&nup application data"), none, none, none, "File", none, isConnected, [](Commands &c) { c.cleanUp(); }},
+        {"exportLogsAction", QT_TR_NOOP("&Export log messages..."), "export-log", none, QT_TR_NOOP("Export log messages"), "File", "Logs", areMessagesOpen, [](Commands &c) { c.exportLogs(); }},
+        {"clearLogsAction", QT_TR_NOOP("&Clear log messages"), "clear-log", none, QT_TR_NOOP("Clear log messages"), "File", "Logs", isConnected, [](Commands &c) { c.clearLogs(); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
+        {"startProcessingAction", QT_TR_NOOP("&Start processing"), "processing-start", QT_TR_NOOP("Ctrl+F7"), none, "File", none, canStartProcessing, [](Commands &c) { c.workspace().flows.startProcessing(); }},
+        {"stopProcessingAction", QT_TR_NOOP("S&top processing"), "processing-stop", QT_TR_NOOP("Ctrl+F8"), none, "File", none, canStopProcessing, [](Commands &c) { c.workspace().flows.stopProcessing(false); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
+        {"quitAction", QT_TR_NOOP("&Quit %1"), "quit", QT_TR_NOOP("Ctrl+Q"), none, "File", none, nullptr, [](Commands &c) { c.window().close(); }},
+
+        {"undoAction", QT_TR_NOOP("&Undo"), "undo", QT_TR_NOOP("Ctrl+Z"), none, "Edit", "Undo", canUndo, [](Commands &c) { c.flow()->undoStack().undo(); }},
+        {"redoAction", QT_TR_NOOP("&Redo"), "redo", QT_TR_NOOP("Ctrl+Y"), none, "Edit", "Undo", canRedo, [](Commands &c) { c.flow()->undoStack().redo(); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
+        {"copyAction", QT_TR_NOOP("&Copy"), "copy", QT_TR_NOOP("Ctrl+C"), none, "Edit", "Edit", canCopy, [](Commands &c) { FlowClipboard::copyElements(*c.flow()); }},
+        {"pasteAction", QT_TR_NOOP("&Paste"), "paste", QT_TR_NOOP("Ctrl+V"), none, "Edit", "Edit", canPaste, [](Commands &c) { c.paste(); }},
+        {"deleteAction", QT_TR_NOOP("&Delete"), "delete", QT_TR_NOOP("Del"), none, "Edit", "Edit", canDelete, [](Commands &c) { edits::removeSelection(*c.flow()); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
+        {"selectAllAction", QT_TR_NOOP("Select &all"), "select-all", QT_TR_NOOP("Ctrl+A"), none, "Edit", none, canSelectAll, [](Commands &c) { c.selectAll(); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
+        {"alignHorizontallyAction", QT_TR_NOOP("Align &horizontally"), "align-horizontal", QT_TR_NOOP("Ctrl+Shift+H"), none, "Edit", "Align", canAlign, [](Commands &c) { edits::alignSelection(*c.flow(), Qt::Horizontal); }},
+        {"alignVerticallyAction", QT_TR_NOOP("Align &vertically"), "align-vertical", QT_TR_NOOP("Ctrl+Shift+V"), none, "Edit", "Align", canAlign, [](Commands &c) { edits::alignSelection(*c.flow(), Qt::Vertical); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
+        {"holdReleaseAction", QT_TR_NOOP("H&old/Release"), "hold", QT_TR_NOOP("Ctrl+R"), none, "Edit", none, canHold, [](Commands &c) { c.holdOrRelease(); }},
+        {"retryAction", QT_TR_NOOP("R&etry"), "retry", QT_TR_NOOP("Ctrl+Shift+R"), QT_TR_NOOP("Retry"), "Edit", "Retry", canRetry, [](Commands &c) { c.retry(); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
+        {"preferencesAction", QT_TR_NOOP("Pre&ferences..."), "settings", none, none, "Edit", none, isConnected, [](Commands &c) { c.showPreferences(); }},
+
+        {"createFlowAction", QT_TR_NOOP("Create &new..."), "flow-new", QT_TR_NOOP("Ctrl+N"), QT_TR_NOOP("Create new flow"), "Flow", "Flow", canCreateFlow, [](Commands &c) { c.createFlow(); }},
+        {"duplicateFlowsAction", QT_TR_NOOP("Du&plicate"), "duplicate", QT_TR_NOOP("Ctrl+Shift+N"), QT_TR_NOOP("Duplicate flows"), "Flow", "Flow", canDuplicateFlows, [](Commands &c) { c.workspace().exchange.duplicateFlows(c.selectedFlows()); }},
+        {"deleteFlowsAction", QT_TR_NOOP("D&elete"), "flow-delete", QT_TR_NOOP("Ctrl+W"), QT_TR_NOOP("Delete flows"), "Flow", "Flow", canDeleteFlows, [](Commands &c) { c.workspace().exchange.deleteFlows(c.selectedFlows()); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
+        {"importFlowsAction", QT_TR_NOOP("&Import..."), "import", QT_TR_NOOP("Ctrl+O"), QT_TR_NOOP("Import flows"), "Flow", "Flow", canCreateFlow, [](Commands &c) { c.workspace().exchange.chooseAndImport(); }},
+        {"exportFlowsAction", QT_TR_NOOP("&Export..."), "export", QT_TR_NOOP("Ctrl+S"), QT_TR_NOOP("Export flows"), "Flow", "Flow", canExportFlows, [](Commands &c) { c.workspace().exchange.chooseAndExport(c.selectedFlows()); }},
+        {"exportAllFlowsAction", QT_TR_NOOP("Export a&ll..."), none, QT_TR_NOOP("Ctrl+Shift+S"), QT_TR_NOOP("Export all flows"), "Flow", none, canExportAllFlows, [](Commands &c) { c.workspace().exchange.chooseAndExportAll(); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
+        {"lockFlowsAction", QT_TR_NOOP("L&ock"), "lock", QT_TR_NOOP("Ctrl+Shift+L"), QT_TR_NOOP("Lock flow"), "Flow", "Lock", canLockFlows, [](Commands &c) { c.workspace().exchange.lockFlows(c.selectedFlows()); }},
+        {"unlockFlowsAction", QT_TR_NOOP("&Unlock"), "unlock", QT_TR_NOOP("Ctrl+Shift+U"), QT_TR_NOOP("Unlock flow"), "Flow", "Lock", canUnlockFlows, [](Commands &c) { c.workspace().exchange.unlockFlows(c.selectedFlows()); }},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
+        {"markerMenu", QT_TR_NOOP("Set marker"), "marker", none, none, "Flow", none, canMarkFlows},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
+        {"activateFlowsAction", QT_TR_NOOP("&Activate"), "activate", QT_TR_NOOP("Ctrl+F5"), QT_TR_NOOP("Activate flow"), "Flow", "Activate", canActivate, [](Commands &c) { c.workspace().flows.startFlows(c.selectedFlows()); }},
+        {"deactivateFlowsAction", QT_TR_NOOP("&Deactivate"), "deactivate", QT_TR_NOOP("Ctrl+F6"), QT_TR_NOOP("Deactivate flow"), "Flow", "Activate", canDeactivate, [](Commands &c) { c.workspace().flows.stopFlows(c.selectedFlows(), false); }},
+
+        {"designViewAction", QT_TR_NOOP("&Design"), "view-design", QT_TR_NOOP("F3"), QT_TR_NOOP("Design"), "View", "View", nullptr, nullptr, ViewMode::Design},
+        {"testViewAction", QT_TR_NOOP("&Test"), "view-test", QT_TR_NOOP("F4"), QT_TR_NOOP("Test"), "View", "View", nullptr, nullptr, ViewMode::Test},
+        {"runViewAction", QT_TR_NOOP("&Run"), "view-run", QT_TR_NOOP("F5"), QT_TR_NOOP("Run"), "View", "View", nullptr, nullptr, ViewMode::Run},
+        {"messagesViewAction", QT_TR_NOOP("&Messages"), "view-messages", QT_TR_NOOP("F6"), QT_TR_NOOP("Messages"), "View", "View", nullptr, nullptr, ViewMode::Messages},
+        {"statisticsViewAction", QT_TR_NOOP("&Statistics"), "view-statistics", QT_TR_NOOP("F7"), QT_TR_NOOP("Statistics"), "View", "View", isConnected, nullptr, ViewMode::Statistics},
+        {"usersViewAction", QT_TR_NOOP("&Users"), "users", QT_TR_NOOP("F8"), QT_TR_NOOP("Users"), "View", "View", isConnected, nullptr, ViewMode::Users},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "View"},
+        {"paneMenu", QT_TR_NOOP("Show panes"), none, none, none, "View", none},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "View"},
+        {"scaleToFitAction", QT_TR_NOOP("S&cale to fit"), "scale-to-fit", none, none, "View", none, canScaleToFit, [](Commands &c) { c.window().canvas().scaleToFit(true); }},
+        {"fullSizeAction", QT_TR_NOOP("Show at &full size"), "full-size", none, none, "View", none, canShowFullSize, [](Commands &c) { c.showFullSize(); }},
+        {"tilesInRowMenu", QT_TR_NOOP("Tiles in a row"), "tiles", none, none, "View", none},
+        {"maximumTilesMenu", QT_TR_NOOP("Maximum tiles"), none, none, none, "View", none},
+        {nullptr, nullptr, nullptr, nullptr, nullptr, "View"},
+        {"refreshStatisticsAction", QT_TR_NOOP("Refres&h Statistics"), "refresh", none, none, "View", "Statistics", areStatisticsOpen, [](Commands &c) { c.refreshStatistics(); }},
+        {"resetStatisticsAction", QT_TR_NOOP("R&eset Statistics"), "statistics-reset", none, none, "View", "Statistics", areStatisticsOpen, [](Commands &c) { c.resetStatistics(); }},
+
+        {"canvasPaneAction", QT_TR_NOOP("C&anvas"), none, none, none, none, none, nullptr, [](Commands &c) { c.window().toggleMiddle(Middle::Canvas); }},
+        {"usersPaneAction", QT_TR_NOOP("&Users Pane"), none, none, none, none, none, isConnected, [](Commands &c) { c.window().toggleMiddle(Middle::Users); }},
+        {"resetViewAction", QT_TR_NOOP("Reset &view"), none, none, none, none, none, nullptr, [](Commands &c) { c.window().resetView(); }},
+        {"importUsersAction", QT_TR_NOOP("&Import users..."), "import", none, QT_TR_NOOP("Import users info"), none, "Users", isConnected, [](Commands &c) { c.window().usersPane().importUsers(); }},
+        {"exportUsersAction", QT_TR_NOOP("E&xport users..."), "export", none, QT_TR_NOOP("Export users info"), none, "Users", isConnected, [](Commands &c) { c.window().usersPane().exportUsers(); }},
+        {"zoomInAction", QT_TR_NOOP("&Zoom in"), "zoom-in", "Ctrl++; Ctrl+=", none, none, none, nullptr, [](Commands &c) { c.window().canvas().zoom(1); }},
+        {"zoomOutAction", QT_TR_NOOP("Zoom &out"), "zoom-out", "Ctrl+-", none, none, none, nullptr, [](Commands &c) { c.window().canvas().zoom(-1); }},
+    };
+    // clang-format on
+    return table;
 }
 
 std::span<const ToolGroup> toolGroups()

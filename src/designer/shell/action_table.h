@@ -26,7 +26,6 @@ struct ActionRow
     // The view mode that the command chooses, if any.
     int viewMode = 0;
 };
-std::span<const ActionRow> actionRows();
 
 // A section of the tool bar. It holds the rows that name it.
 struct ToolGroup

@@ -81,7 +81,7 @@ void WorkspaceActions::makeActions()
     }
     m_window.menuBar()->addMenu(new GuiLib::HelpMenuActions(&m_window));
 
-    for (const ActionRow &row : actionRows()) {
+    for (const ActionRow &row : rows()) {
         QMenu *menu = menus.value(QLatin1StringView(row.menu));
         if (!row.name) {
             menu->addSeparator();
@@ -93,7 +93,7 @@ void WorkspaceActions::makeActions()
         action->setObjectName(name);
         action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::displayName()));
         action->setIcon(GuiLib::icon(QLatin1StringView(row.icon)));
-        action->setShortcuts(QKeySequence::listFromString(QLatin1StringView(row.shortcut)));
+        action->setShortcuts(QKeySequence::listFromString(tr(row.shortcut)));
         // Outside its menu a command needs the longer text: "Create new flow" for "Create new...".
         if (*row.toolTip)
             action->setIconText(tr(row.toolTip));
@@ -180,7 +180,7 @@ void WorkspaceActions::showTools(const Situation &now)
     for (const QString &group : shown) {
         if (group != shown.first())
             m_toolBar->addSeparator();
-        for (const ActionRow &row : actionRows())
+        for (const ActionRow &row : rows())
             if (row.name && QLatin1StringView(row.tools) == group)
                 m_toolBar->addAction(action(QLatin1StringView(row.name)));
     }
@@ -305,7 +305,7 @@ Situation WorkspaceActions::situation() const
 void WorkspaceActions::update()
 {
     const Situation now = situation();
-    for (const ActionRow &row : actionRows())
+    for (const ActionRow &row : rows())
         if (row.name && row.enabled)
             action(QLatin1StringView(row.name))->setEnabled(row.enabled(now));
     updateUndoTexts(now);

@@ -5,9 +5,13 @@
 #include <QActionGroup>
 #include <QHash>
 
+#include <span>
+
 class QToolBar;
 
 namespace Pictora {
+
+struct ActionRow;
 
 // What decides whether commands are enabled. It is computed once for all of them.
 struct Situation
@@ -65,6 +69,9 @@ public:
     void updateActions();
 
 private:
+    // The table of all commands, in the order of the menus.
+    static std::span<const ActionRow> rows();
+
     void makeActions();
     void makeToolBar();
     void showTools(const Situation &now);
