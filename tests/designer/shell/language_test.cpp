@@ -89,7 +89,7 @@ void collectProperties(const GuiLib::IProperty &parent, QStringList &texts)
 
 } // namespace
 
-TEST_F(Language, ACatalogueFromTheSourcesCoversMenusToolBoxPropertiesAndPreferences)
+TEST_F(Language, ACatalogueFromTheSourcesCoversMenusToolBoxPropertiesPreferencesAndTheLog)
 {
     const auto flow = twoFolders(u"All"_s);
     for (const ElementType &type : ElementCatalogue().elements())
@@ -122,4 +122,7 @@ TEST_F(Language, ACatalogueFromTheSourcesCoversMenusToolBoxPropertiesAndPreferen
     EXPECT_EQ(ZECore::LocalizeManager::instance().translate(u"Folder"_s, u"ElementName"_s), mark + u"Folder"_s);
     const QString filledInByTheBuild = u"The JavaScript script to be executed by the application for saving"_s;
     EXPECT_EQ(GuiLib::translateWithContext("PropertyTooltip", filledInByTheBuild), mark + filledInByTheBuild);
+    for (const QString &logged :
+         {u"Moved job to folder '%1'"_s, u"Flow element requires at least one incoming connection"_s, u"Warning"_s, u"FTP"_s})
+        EXPECT_EQ(ZECore::LocalizeManager::instance().translate(logged, u"Logging"_s), mark + logged);
 }
