@@ -5,6 +5,7 @@
 #include "designer/flows/flow_row.h"
 #include "designer/properties/property.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/dialogs.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
@@ -12,6 +13,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QCollator>
+#include <QFileInfo>
 #include <QHeaderView>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -237,6 +239,13 @@ void FlowTree::rememberPlaces()
 void FlowTree::load()
 {
     const auto layout = XmlNode::load(layoutFile());
+    // The next save would overwrite the groups that may still be rescued from it.
+    if (const QString aside = layoutFile() + u".damaged"_s; !layout && QFileInfo::exists(layoutFile())) {
+        QFile::remove(aside);
+        if (QFile::rename(layoutFile(), aside))
+            GuiLib::tell(tr("Flows"),
+                         tr("The groups and markers of the flows cannot be read. Their file is kept as '%1'.").arg(aside));
+    }
     readLayout(layout.value_or(XmlNode()));
     addMissing();
     if (!layout && topLevelItemCount() == 1) // a newcomer sees the first flow at once
