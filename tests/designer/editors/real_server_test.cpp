@@ -122,7 +122,7 @@ QMap<QString, QString> valuesInTheTrees()
 TEST_F(Road, AWizardFlowKeepsEveryFileThatItSendsAMailAbout)
 {
     Designer designer;
-    ASSERT_TRUE(designer.start(60000));
+    ASSERT_TRUE(designer.start());
     const QFuture<bool> hasMailServer = designer.core().workspace().connection.submitSettings(
         u"<UserPreferences><Group><UserPreference QSettingsKey='MailSend/SMTPServerAddress'>127.0.0.1</UserPreference>"
         "<UserPreference QSettingsKey='MailSend/SMTPAuth'>No</UserPreference></Group></UserPreferences>"_s);
@@ -147,7 +147,7 @@ TEST_F(Road, AWizardFlowKeepsEveryFileThatItSendsAMailAbout)
 TEST_F(Road, TheSampleFlowsRunAsTheyAre)
 {
     Designer designer;
-    ASSERT_TRUE(designer.start(60000));
+    ASSERT_TRUE(designer.start());
     clickRow(wizardOf(designer), "starts", u"Import sample"_s);
     press(wizardOf(designer), u"Finish"_s);
     QList<QDir> goals;
@@ -170,7 +170,7 @@ TEST_F(Road, LeadsFromTheMetadataOfAJobToVariablesAndACustomColumn)
     ASSERT_TRUE(pixels.save(picture) && ZECore::XmpPacket(sampleXmp).writeInto(picture));
     installAttachScript(place);
     Designer designer;
-    ASSERT_TRUE(designer.start(60000));
+    ASSERT_TRUE(designer.start());
     wizardOf(designer).reject();
     designer.core().workspace().exchange.importFlows({writeMetadataFlow(place)});
     const QMap<QString, QDir> folders = activate(designer, u"Metadata"_s);

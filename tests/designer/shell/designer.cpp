@@ -30,10 +30,10 @@ Designer::Designer(quint16 serverPort, quint16 watchdogPort)
 
 Designer::~Designer() = default;
 
-bool Designer::start(int milliseconds)
+bool Designer::start()
 {
     const QFuture<bool> started = m_core->startUp();
-    if (!waitFor([&] { return started.isFinished(); }, std::chrono::milliseconds(milliseconds)) || !started.result())
+    if (!waitFor([&] { return started.isFinished(); }) || !started.result())
         return false;
     return waitFor([&] { return QApplication::activeWindow() && isEnabled(u"createFlowAction"_s); });
 }
@@ -63,7 +63,7 @@ void Designer::settle()
 void Designer::choose(const QString &action)
 {
     settle();
-    ASSERT_TRUE(waitFor([&] { return isEnabled(action); })) << action.toStdString();
+    ASSERT_TRUE(waitFor([&] { return isEnabled(action); })) << action;
     m_core->actions().action(action)->trigger();
 }
 
@@ -97,7 +97,7 @@ void Designer::selectFlow(const QString &name)
 {
     auto *tree = window().flowPane().findChild<QTreeWidget *>();
     const QList<QTreeWidgetItem *> found = tree->findItems(name, Qt::MatchExactly | Qt::MatchRecursive);
-    ASSERT_FALSE(found.isEmpty()) << name.toStdString();
+    ASSERT_FALSE(found.isEmpty()) << name;
     QTest::mouseClick(tree->viewport(), Qt::LeftButton, {}, tree->visualItemRect(found.first()).center());
 }
 
@@ -121,7 +121,7 @@ QPoint Designer::place(const QString &element)
     for (const ZECore::FlowObject &object : flow()->flow()->getFlowObjects())
         if (object.getName() == element)
             return window().canvas().mapFromScene(object.getFieldAsInt(u"Xpos"_s) + 16, object.getFieldAsInt(u"Ypos"_s) + 16);
-    ADD_FAILURE() << "no element " << element.toStdString();
+    ADD_FAILURE() << "no element " << element;
     return {};
 }
 
@@ -160,9 +160,9 @@ QMessageBox *Designer::message(const QString &title)
 void Designer::answer(const QString &title, const QString &button)
 {
     QMessageBox *box = message(title);
-    ASSERT_TRUE(box) << title.toStdString();
+    ASSERT_TRUE(box) << title;
     for (QAbstractButton *choice : box->buttons())
         if (choice->text().remove(u'&') == button)
             return QTest::mouseClick(choice, Qt::LeftButton);
-    FAIL() << "no button " << button.toStdString();
+    FAIL() << "no button " << button;
 }

@@ -11,7 +11,7 @@ public:
     explicit Designer(quint16 serverPort = 0, quint16 watchdogPort = 0); // 0: from the settings
     ~Designer();
 
-    bool start(int milliseconds = 20000); // true when it is ready for work
+    bool start(); // true when it is ready for work
     Pictora::WorkspaceCore &core() { return *m_core; }
     Pictora::WorkspaceWindow &window() { return m_core->window(); }
     Pictora::FlowView *flow(const QString &name = {}); // none: the one on the canvas

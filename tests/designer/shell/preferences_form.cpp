@@ -53,6 +53,12 @@ void PreferencesForm::type(const QString &key, const QString &text)
     QCoreApplication::processEvents();
 }
 
+void PreferencesForm::enter(const QString &key, const QString &value, const QString &editor)
+{
+    open(key);
+    findPropertyByTag(m_dialog->findChild<GuiLib::PropertiesExplorer *>()->properties(), key)->enter({value, editor});
+}
+
 QString PreferencesForm::line(const char *name) const
 {
     const auto *label = m_dialog->findChild<QLabel *>(QLatin1StringView(name));

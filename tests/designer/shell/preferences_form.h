@@ -19,6 +19,9 @@ public:
 
     void type(const QString &key, const QString &text);
 
+    // Sets a value as that editor's dialog would.
+    void enter(const QString &key, const QString &value, const QString &editor);
+
     // The text of the label "error" or "notice". Empty while it is hidden.
     QString line(const char *name) const;
 

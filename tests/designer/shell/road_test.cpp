@@ -1,18 +1,23 @@
 // The way of a new user, with the real watchdog and server: from an empty installation to a file that has moved through a
 // flow that was drawn by hand.
+#include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/flow_lock.h"
 #include "designer/shell/designer.h"
 #include "designer/shell/preferences_form.h"
 #include "designer/shell/road.h"
 #include "designer/stand_in/example_flows.h"
+#include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
 #include "env/ports.h"
 #include "env/xml_values.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
 #include <QTcpServer>
+#include <QTemporaryDir>
 #include <QTest>
 
 using namespace Qt::StringLiterals;
@@ -21,7 +26,7 @@ using namespace Pictora;
 TEST_F(Road, LeadsFromAnEmptyInstallationToAFileThatHasMoved)
 {
     Designer designer;
-    ASSERT_TRUE(designer.start(60000));
+    ASSERT_TRUE(designer.start());
 
     designer.createFlow(u"Jobs"_s);
     ASSERT_TRUE(designer.flow());
@@ -51,32 +56,127 @@ TEST_F(Road, LeadsFromAnEmptyInstallationToAFileThatHasMoved)
     EXPECT_FALSE(SystemProcess::isAlive(server));
 }
 
+namespace {
+
+using ZECore::EnvManager, ZECore::FlowState, ZECore::XMLValues;
+
+const QString restartQuestion = u"Restart Nevaro Server process?"_s;
+
+// The ports lie above those that the system hands out.
+quint16 unusedPort(quint16 after = 0)
+{
+    constexpr int firstPort = 61000;
+    constexpr int spread = 4000;
+    quint16 port = after ? after + 1 : quint16(firstPort + QCoreApplication::applicationPid() % spread);
+    while (!ZECore::ports::isFree(port))
+        ++port;
+    return port;
+}
+
+// A designer with the idle flow "Idle" and the running flow "Jobs".
+struct AtWork : Designer
+{
+    AtWork()
+    {
+        EXPECT_TRUE(start());
+        createFlow(u"Empty"_s);
+        for (const QString &name : {u"Idle"_s, u"Jobs"_s})
+            finish(QFuture<void>(workspace().flows.addFlow(twoFolders(name))));
+        choose(u"activateFlowsAction"_s);
+        EXPECT_TRUE(comesToRun());
+    }
+
+    Workspace &workspace() { return core().workspace(); }
+
+    static void finish(const QFuture<void> &work)
+    {
+        ASSERT_TRUE(waitFor([&] { return work.isFinished(); }));
+    }
+
+    bool comesToRun()
+    {
+        return waitFor([&] { return !workspace().dialog.isHeld() && flow(u"Jobs"_s)->state() == FlowState::Running; });
+    }
+};
+
+} // namespace
+
 TEST_F(Road, APortThatIsTakenDuringARestartLocksNobodyOut)
 {
-    Designer designer;
-    ASSERT_TRUE(designer.start(60000));
-    designer.createFlow(u"Empty"_s);
-    const auto added = designer.core().workspace().flows.addFlow(twoFolders(u"Jobs"_s));
-    ASSERT_TRUE(waitFor([&] { return added.isFinished(); }));
-    const auto runs = [&] { return designer.flow(u"Jobs"_s)->state() == ZECore::FlowState::Running; };
-    designer.choose(u"activateFlowsAction"_s);
-    ASSERT_TRUE(waitFor(runs));
-
-    const QString key = ZECore::XMLValues::UP_IC_PICTORAPORT;
-    const quint16 worked = ZECore::EnvManager::port(key);
-    quint16 wanted = quint16(61000 + QCoreApplication::applicationPid() % 4000); // above what the system hands out
-    while (!ZECore::ports::isFree(wanted))
-        ++wanted;
+    AtWork designer;
+    const QString key = XMLValues::UP_IC_PICTORAPORT;
+    const quint16 worked = EnvManager::port(key);
+    const quint16 wanted = unusedPort();
     designer.choose(u"preferencesAction"_s);
     PreferencesForm form;
     form.type(key, QString::number(wanted));
     form.accept();
-    ASSERT_TRUE(designer.message(u"Restart Nevaro Server process?"_s));
+    ASSERT_TRUE(designer.message(restartQuestion));
     QTcpServer stranger;
     ASSERT_TRUE(stranger.listen(QHostAddress::LocalHost, wanted));
-    designer.answer(u"Restart Nevaro Server process?"_s, u"Proceed"_s);
+    designer.answer(restartQuestion, u"Proceed"_s);
 
     designer.answer(u"Port not changed"_s, u"OK"_s);
-    EXPECT_EQ(ZECore::EnvManager::port(key), worked);
-    EXPECT_TRUE(waitFor(runs));
+    EXPECT_EQ(EnvManager::port(key), worked);
+    EXPECT_TRUE(designer.comesToRun());
+}
+
+TEST_F(Road, TheWatchdogMovesToANewPortOrStaysWhereItWorks)
+{
+    AtWork designer;
+    const ProcessRef before = runningServer();
+    const QString key = XMLValues::UP_IC_WATCHDOGPORT;
+    const quint16 moved = unusedPort();
+    designer.choose(u"preferencesAction"_s);
+    PreferencesForm form;
+    form.type(key, QString::number(moved));
+    form.type(XMLValues::UP_IC_WATCHDOGSERVERPORT, QString::number(unusedPort(moved)));
+    form.accept();
+    designer.answer(restartQuestion, u"Proceed"_s);
+    ASSERT_TRUE(waitFor([&] { return runningServer() != before; }));
+    ASSERT_TRUE(designer.comesToRun());
+    EXPECT_EQ(EnvManager::port(key), moved);
+
+    const quint16 taken = unusedPort(moved);
+    designer.choose(u"preferencesAction"_s);
+    PreferencesForm again;
+    again.type(key, QString::number(taken));
+    QTcpServer stranger;
+    ASSERT_TRUE(stranger.listen(QHostAddress::LocalHost, taken));
+    again.accept();
+    designer.answer(u"Port not changed"_s, u"OK"_s);
+    EXPECT_EQ(EnvManager::port(key), moved);
+    EXPECT_EQ(ZECore::ports::inForce(key), moved);
+    const QFuture<bool> answers = designer.workspace().watchdog.ping();
+    AtWork::finish(QFuture<void>(answers));
+    EXPECT_TRUE(answers.result());
+}
+
+TEST_F(Road, ALockAndUnsentEditsOutliveAnExportAndAMoveOfTheData)
+{
+    AtWork designer;
+    const QTemporaryDir elsewhere;
+    const QString package = elsewhere.filePath(u"Jobs.sflow"_s);
+    designer.flow(u"Jobs"_s)->lock(u"secret"_s);
+    AtWork::finish(designer.workspace().exchange.exportFlows({designer.flow(u"Jobs"_s)->flowId()}, package));
+    const auto packed = flowInPackage(package);
+    ASSERT_TRUE(packed);
+    EXPECT_TRUE(FlowLock::hasPassword(packed->getHeader()));
+
+    const auto inFolder = [&] { return designer.flow(u"Idle"_s)->backingFolders().first().folderPath; };
+    writeFile(inFolder() + u"/waiting.txt"_s);
+    edits::addElement(*designer.flow(u"Idle"_s), u"Compress"_s, {400, 100});
+    const QString root = qEnvironmentVariable("NEVARO_ROOT") + u"/moved"_s;
+    ASSERT_TRUE(QDir().mkpath(root));
+    designer.choose(u"preferencesAction"_s);
+    PreferencesForm form;
+    form.enter(XMLValues::UP_AD_APPDATAROOT, root, u"choosefolder"_s);
+    form.accept();
+    designer.answer(u"Proceed with moving the application data?"_s, u"Proceed"_s);
+
+    ASSERT_TRUE(waitFor([&] { return inFolder().startsWith(root); })) << inFolder();
+    EXPECT_EQ(contentOf(inFolder() + u"/waiting.txt"_s), "content");
+    EXPECT_EQ(designer.flow(u"Idle"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
+    EXPECT_TRUE(designer.comesToRun());
+    EXPECT_TRUE(designer.flow(u"Jobs"_s)->isLockedWithPassword());
 }

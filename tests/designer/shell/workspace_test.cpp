@@ -267,9 +267,11 @@ TEST(Workspace, WaitsForTheServerWhileJobsAreRetried)
 {
     Running designer;
     const auto *dialog = designer.window().findChild<ServerOperationDialog *>();
-    designer.flow()->scene().commands().retryJobs(designer.flow()->flow()->getFlowObjects().first().getId());
+    const QFuture<bool> retried = retryJobsInTurn(designer.core().workspace().connection, {u"/a.pdf"_s, u"/b.pdf"_s});
     EXPECT_TRUE(dialog->isHeld());
-    EXPECT_TRUE(waitFor([&] { return !dialog->isHeld(); }));
+    ASSERT_TRUE(waitFor([&] { return !dialog->isHeld(); }));
+    EXPECT_TRUE(retried.result());
+    EXPECT_EQ(designer.server.timesAsked(u"RetryJob"_s), 2);
 }
 
 TEST(Workspace, ReportsADuplicateElementIdAtTheFirstEdit)
