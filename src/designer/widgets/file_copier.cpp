@@ -24,6 +24,19 @@ struct Texts
     Q_DECLARE_TR_FUNCTIONS(GuiLib::FileCopier)
 };
 
+// Links among the folders above are resolved, the item itself is not.
+QString placeOf(const QString &path)
+{
+    const QFileInfo item(QDir::cleanPath(path));
+    return item.dir().canonicalPath() + u'/' + item.fileName() + u'/';
+}
+
+// True when an item would go into itself, or replace a folder that holds it.
+bool overlap(const QString &one, const QString &other)
+{
+    return placeOf(one).startsWith(placeOf(other)) || placeOf(other).startsWith(placeOf(one));
+}
+
 // One order. Lives until it is carried out, with the thread that does it.
 class FileCopier : public QObject
 {
@@ -119,7 +132,7 @@ private:
     bool carryOutOne(const QString &path)
     {
         const QString to = target(path);
-        if (brings() && (to == path || to.startsWith(path + QLatin1Char('/')))) // into itself
+        if (brings() && overlap(path, to))
             return false;
         const bool replaces = m_replaced.removeOne(QFileInfo(path).fileName()); // once: files from two folders may share a name
         switch (m_order) {

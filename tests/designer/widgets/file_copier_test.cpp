@@ -73,3 +73,24 @@ TEST(FileCopier, OneOfTwoFilesWithTheSameNameStaysWhereItIs)
     EXPECT_EQ(contentOf(to.filePath(u"a.pdf"_s)), files[0].toUtf8());
     EXPECT_EQ(contentOf(files[1]), files[1].toUtf8());
 }
+
+TEST(FileCopier, NothingGoesIntoItselfOrReplacesTheFolderThatHoldsIt)
+{
+    const QTemporaryDir root;
+    writeFile(root.filePath(u"job/job/page.txt"_s));
+    writeFile(root.filePath(u"job/other.txt"_s));
+    ASSERT_TRUE(QFile::link(root.filePath(u"job"_s), root.filePath(u"link"_s)));
+    const std::pair<QString, QString> cases[] = {{u"job/job"_s, QString()}, {u"job"_s, u"link/job"_s}};
+    for (const auto &[item, folder] : cases) {
+        const QFuture<QStringList> failed =
+            GuiLib::carryOut(GuiLib::FileOrder::Move, {root.filePath(item)}, root.filePath(folder));
+        ASSERT_TRUE(waitFor([&] {
+            if (auto *question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget()))
+                question->buttons().first()->click();
+            return failed.isFinished();
+        }));
+        EXPECT_EQ(failed.result(), QStringList(u"job"_s));
+        EXPECT_EQ(contentOf(root.filePath(u"job/job/page.txt"_s)), "content");
+        EXPECT_EQ(contentOf(root.filePath(u"job/other.txt"_s)), "content");
+    }
+}
