@@ -24,6 +24,7 @@
 using namespace Qt::StringLiterals;
 using GuiLib::Choose;
 using GuiLib::choose;
+using GuiLib::Question;
 using GuiLib::tell;
 using ZECore::EnvManager;
 using ZECore::FlowObject;
@@ -59,10 +60,10 @@ QString unusedPackagePath(const QString &folder, const QString &flowName, const 
     return path;
 }
 
-GuiLib::Question versionChangeQuestion()
+Question versionChangeQuestion()
 {
     const QString name = EnvManager::displayName();
-    GuiLib::Question question;
+    Question question;
     question.title = FlowExchange::tr("%1 version change detected - adjust existing flows").arg(name);
     question.text = FlowExchange::tr("A %1 version change has been detected. %1 will export your existing flows to a backup "
                                      "location in the application data root, and then re-import them to ensure full "
@@ -271,7 +272,7 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
 {
     ids.removeIf([this](const QString &id) { return !m_flows.flow(id) || m_flows.flow(id)->isActive(); });
     if (!ids.isEmpty()) {
-        GuiLib::Question question;
+        Question question;
         question.title = tr("Confirm flow removal");
         question.text = ids.size() == 1
                             ? tr("Are you sure you want to delete the '%1' flow?").arg(m_flows.flowNameById(ids.first()))
@@ -353,7 +354,7 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
         serverSettings()->setValue(XMLKey::VERSIONCHANGED, XMLValues::NO);
         co_return true;
     }
-    const GuiLib::Question question = versionChangeQuestion();
+    const Question question = versionChangeQuestion();
     if (const auto answer = co_await GuiLib::ask(question); answer != 0)
         co_return false;
     const QString folder = makeBackupFolder();
