@@ -1,6 +1,7 @@
 #include "designer/canvas/band.h"
 
 #include "designer/canvas/element_picture.h"
+#include "designer/canvas/flow_item.h"
 #include "designer/widgets/tones.h"
 
 #include <QPainter>
@@ -12,9 +13,19 @@ using GuiLib::tone;
 
 namespace Pictora {
 
+namespace {
+
+constexpr QMarginsF bandReach(16, 16, 16, 16);
+constexpr float bandOpacity = 0.35f;
+constexpr qreal bandDash = 3;
+constexpr qreal bandEndRadius = 2.5;
+constexpr QRectF folderOnBand(-12, -12, 24, 24);
+
+} // namespace
+
 FlowScene::Band::Band()
 {
-    setZValue(75);
+    setZValue(BandLayer);
 }
 
 void FlowScene::Band::showLine(const QLineF &line, bool isAllowed, bool withFolder)
@@ -43,7 +54,7 @@ void FlowScene::Band::setCopying(bool copies)
 
 QRectF FlowScene::Band::boundingRect() const
 {
-    return m_frame.isNull() ? QRectF(m_line.p1(), m_line.p2()).normalized().adjusted(-16, -16, 16, 16)
+    return m_frame.isNull() ? QRectF(m_line.p1(), m_line.p2()).normalized().marginsAdded(bandReach)
                             : m_frame.adjusted(-1, -1, 1, 1);
 }
 
@@ -51,7 +62,7 @@ void FlowScene::Band::paint(QPainter *painter, const QStyleOptionGraphicsItem *,
 {
     if (!m_frame.isNull()) {
         QColor ground = tone(Tone::Selection);
-        ground.setAlphaF(0.35f);
+        ground.setAlphaF(bandOpacity);
         painter->setPen(QPen(tone(Tone::SelectionEdge), 0));
         painter->setBrush(ground);
         painter->drawRect(m_frame);
@@ -61,13 +72,13 @@ void FlowScene::Band::paint(QPainter *painter, const QStyleOptionGraphicsItem *,
     const QColor ink = tone(m_isAllowed ? allowed : Tone::Connection);
     QPen pen(ink, 2, m_isAllowed ? Qt::SolidLine : Qt::CustomDashLine, Qt::RoundCap);
     if (!m_isAllowed)
-        pen.setDashPattern({3, 3});
+        pen.setDashPattern({bandDash, bandDash});
     painter->setPen(pen);
     painter->drawLine(m_line);
     painter->setBrush(pen.color());
-    painter->drawEllipse(m_line.p2(), 2.5, 2.5);
+    painter->drawEllipse(m_line.p2(), bandEndRadius, bandEndRadius);
     if (m_withFolder)
-        ElementPicture::of(u"Folder"_s)->paint(*painter, QRectF(m_line.center() - QPointF(12, 12), QSizeF(24, 24)));
+        ElementPicture::of(u"Folder"_s)->paint(*painter, folderOnBand.translated(m_line.center()));
 }
 
 } // namespace Pictora

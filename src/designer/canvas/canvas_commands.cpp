@@ -26,6 +26,9 @@ namespace Pictora {
 
 namespace {
 
+// The time that the editor of script packages gets to fill a new one.
+constexpr int newPackageMilliseconds = 2000;
+
 QString lastPathKey(const QString &ownerType, const QString &field)
 {
     return u"Editors/%1_%2_Description_LastPath"_s.arg(ownerType, field);
@@ -158,7 +161,7 @@ QFuture<void> CanvasCommands::newScriptPackage(QString id)
     file.close();
     edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, path, {}}});
     editScriptPackage(id);
-    QTimer::singleShot(2000, this, [this, id] { reloadScriptPackage(id); });
+    QTimer::singleShot(newPackageMilliseconds, this, [this, id] { reloadScriptPackage(id); });
 }
 
 // Only a package is opened: a flow from elsewhere may name anything.

@@ -4,6 +4,7 @@
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/connection_path.h"
 #include "designer/canvas/connection_rules.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_scene.h"
@@ -238,9 +239,9 @@ const Row severalRows[] = {copyRow, deleteRow, resetRow, pasteValuesRow};
 
 const Row connectionRows[] = {
     {"CNT_HORIZONTALTHENVERTICAL", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Horizontal, then vertical"), "line-horizontal",
-     always, editable, bend<90>, isBent<90>},
+     always, editable, bend<ConnectionPath::squareFactor>, isBent<ConnectionPath::squareFactor>},
     {"CNT_VERTICALTHENHORIZONTAL", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Vertical, then horizontal"), "line-vertical", always,
-     editable, bend<-90>, isBent<-90>},
+     editable, bend<-ConnectionPath::squareFactor>, isBent<-ConnectionPath::squareFactor>},
     {"CNT_STRAIGHTLINE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Straight line"), "line-straight", always, editable, bend<0>,
      isBent<0>},
     separator,

@@ -14,6 +14,16 @@ namespace Pictora {
 
 namespace {
 
+constexpr qreal nameReach = 24;
+constexpr qreal thinLine = 1.5;
+constexpr qreal restedLineOpacity = 0.5;
+constexpr int emphasisPercent = 135;
+
+// The sign of a held connection, seen from the middle of its line.
+constexpr QRectF holdGap(-7, -4, 14, 8);
+constexpr QRectF holdBars[] = {{-4.5, -7, 3, 14}, {1.5, -7, 3, 14}};
+constexpr qreal holdDash = 4;
+
 constexpr qreal grip = 12;
 constexpr qreal pinRadius = 4.5;
 constexpr qreal pinGrip = 8;
@@ -35,7 +45,7 @@ struct ConnectionItem::Colours
 
 ConnectionItem::ConnectionItem(const ZECore::FlowObject &connection, const ElementItem &source, const ElementItem &destination)
 {
-    setZValue(50);
+    setZValue(ConnectionLayer);
     setConnection(connection, source, destination);
 }
 
@@ -65,7 +75,7 @@ void ConnectionItem::reroute()
     m_to = m_destination->outline();
     m_path = ConnectionPath(m_from, m_to, m_factor);
     m_line = m_path.line();
-    const qreal around = std::max({grip, m_isTrafficLight ? TrafficLights::size.width() : 0, m_nameWidth ? 24.0 : 0});
+    const qreal around = std::max({grip, m_isTrafficLight ? TrafficLights::size.width() : 0, m_nameWidth ? nameReach : 0});
     m_bounds = QPolygonF({m_path.corner, m_source->center(), m_destination->center()})
                    .boundingRect()
                    .adjusted(-around, -around, around, around);
@@ -152,13 +162,14 @@ ConnectionItem::Colours ConnectionItem::colours() const
         return {tone(Tone::SearchHitEdge), tone(Tone::SearchHit)};
     if (marks() & (Selected | Target)) {
         QColor line = tone(Tone::SelectedConnection);
-        line.setAlphaF(marks().testFlag(Rested) && !marks().testFlag(Target) ? 0.5 : 1);
+        line.setAlphaF(marks().testFlag(Rested) && !marks().testFlag(Target) ? restedLineOpacity : 1);
         return {line, line};
     }
-    const bool stands = marks() & (Hovered | Running) || GuiLib::OnPaper::isTrue(); // the ground of a running flow is darker
+    const bool isEmphasized =
+        marks() & (Hovered | Running) || GuiLib::OnPaper::isTrue(); // the ground of a running flow is darker
     QColor line = tone(Tone::Connection);
-    if (stands)
-        line = GuiLib::isDark() ? line.lighter(135) : line.darker(135);
+    if (isEmphasized)
+        line = GuiLib::isDark() ? line.lighter(emphasisPercent) : line.darker(emphasisPercent);
     return {line, line};
 }
 
@@ -177,7 +188,7 @@ void ConnectionItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, 
     if (m_isHeld) {
         paintHold(*painter);
     } else if (!isStraight() || !showsCorner()) {
-        painter->setPen(QPen(ink.line, 1.5, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+        painter->setPen(QPen(ink.line, thinLine, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
         painter->setBrush(ink.arrow);
         painter->drawPolygon(m_path.arrow);
     }
@@ -222,9 +233,9 @@ void ConnectionItem::paintHeldLine(QPainter &painter, const QColor &ink) const
 {
     QPainterPath room;
     room.addRect(m_bounds);
-    room.addPolygon(alongLine().map(QPolygonF(QRectF(-7, -4, 14, 8))));
+    room.addPolygon(alongLine().map(QPolygonF(holdGap)));
     QPen pen(ink, 2, Qt::CustomDashLine, Qt::FlatCap, Qt::RoundJoin);
-    pen.setDashPattern({4, 2});
+    pen.setDashPattern({holdDash, holdDash / 2});
     painter.save();
     painter.setClipPath(room, Qt::IntersectClip);
     paintLine(painter, pen);
@@ -238,14 +249,14 @@ void ConnectionItem::paintHold(QPainter &painter) const
     painter.setTransform(alongLine(), true);
     painter.setPen(Qt::NoPen);
     painter.setBrush(tone(Tone::Warning));
-    painter.drawRoundedRect(QRectF(-4.5, -7, 3, 14), 1.5, 1.5);
-    painter.drawRoundedRect(QRectF(1.5, -7, 3, 14), 1.5, 1.5);
+    for (const QRectF &bar : holdBars)
+        painter.drawRoundedRect(bar, bar.width() / 2, bar.width() / 2);
     painter.restore();
 }
 
 void ConnectionItem::paintPins(QPainter &painter) const
 {
-    painter.setPen(QPen(tone(Tone::SelectedConnection), 1.5));
+    painter.setPen(QPen(tone(Tone::SelectedConnection), thinLine));
     painter.setBrush(tone(Tone::Canvas));
     painter.drawEllipse(m_path.sourcePin, pinRadius - 1, pinRadius - 1);
     painter.drawEllipse(m_path.destinationPin, pinRadius - 1, pinRadius - 1);

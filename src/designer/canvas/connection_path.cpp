@@ -6,6 +6,8 @@ namespace Pictora {
 
 namespace {
 
+constexpr int leastBentFactor = 12;
+
 constexpr qreal roundness = 15;
 constexpr qreal arrowLength = 7;
 constexpr qreal arrowWidth = 9;
@@ -70,12 +72,12 @@ QPointF cornerFor(const QPointF &from, const QPointF &to, int factor)
 {
     const QPointF middle = (from + to) / 2;
     const QPointF square = factor > 0 ? QPointF(to.x(), from.y()) : QPointF(from.x(), to.y());
-    return middle + (square - middle) * std::min(1.0, std::abs(factor) / 90.0);
+    return middle + (square - middle) * std::min(1.0, std::abs(factor) / qreal(ConnectionPath::squareFactor));
 }
 
 bool isNearlyStraight(int factor)
 {
-    return std::abs(factor) < 12;
+    return std::abs(factor) < leastBentFactor;
 }
 
 QPointF halfway(const QLineF &first, const QLineF &second)
@@ -164,7 +166,7 @@ int corneringFactorFor(const QPointF &source, const QPointF &destination, const 
     if (qFuzzyIsNull(length))
         return 0;
     const qreal place = QPointF::dotProduct(corner - low, diagonal) / length;
-    return int(std::lround(std::clamp(place * 2 - 1, -1.0, 1.0) * 90));
+    return int(std::lround(std::clamp(place * 2 - 1, -1.0, 1.0) * ConnectionPath::squareFactor));
 }
 
 } // namespace Pictora

@@ -16,6 +16,9 @@ using Outline = std::array<QRectF, 2>;
 // and reach the other. The longer one carries arrow, name and lights.
 struct ConnectionPath
 {
+    // The factor of a line that runs horizontally first and then turns at a right angle.
+    static constexpr int squareFactor = 90;
+
     // The corner goes by the factor: 0 straight, 90 horizontal first, -90 vertical first, between them it bends accordingly.
     ConnectionPath(const Outline &source, const Outline &destination, int corneringFactor);
     ConnectionPath() = default;

@@ -17,11 +17,36 @@ namespace Pictora {
 
 namespace {
 
+// How far the handle can be gripped, and how far badges and frames reach beyond the picture.
+constexpr QMarginsF handleGrip(4, 5, 5, 5);
+constexpr QMarginsF handleReach(6, 5, 5, 5);
+constexpr QMarginsF marksReach(12, 12, 26, 6);
+
+constexpr qreal frameWidth = 1.5;
+constexpr QMarginsF frameGap(4.5, 4.5, 4.5, 4.5);
+constexpr qreal frameRadius = 6;
+constexpr QMarginsF outerFrameGap(7, 7, 7, 7);
+constexpr qreal outerFrameRadius = 8;
+
+constexpr qreal forbiddenOpacity = 0.35;
+constexpr qreal searchHitOpacity = 0.3;
+constexpr qreal restedFrameOpacity = 0.4;
+constexpr qreal hoverOpacity = 0.55;
+
+// The counter of jobs grows to the left from its top right corner.
+constexpr QPointF counterCorner(8, -9);
+constexpr qreal counterHeight = 16;
+constexpr qreal counterPadding = 9;
+constexpr qreal counterFontScale = 0.8;
+constexpr QPointF playSign[] = {{-2.5, -4}, {4, 0}, {-2.5, 4}};
+
 constexpr int nameWidth = 128;
 constexpr int nameTop = 37;
 constexpr int margin = 5;
 constexpr QRectF picture(0, 0, ElementItem::pictureSize, ElementItem::pictureSize);
-constexpr QRectF badge(20, 19, 15, 15), handle(40, 9, 14, 14), program(-4, 19, 15, 15);
+constexpr QRectF badge(20, 19, 15, 15);
+constexpr QRectF handle(40, 9, 14, 14);
+constexpr QRectF program(-4, 19, 15, 15);
 
 // Selected names are bold. Kept, since a new font costs more than painting with it.
 const QFont &nameFont(bool strong)
@@ -61,7 +86,7 @@ QStringList linesOf(const QString &name, const QFont &font)
 
 ElementItem::ElementItem(const ZECore::FlowObject &element)
 {
-    setZValue(100);
+    setZValue(ElementLayer);
     setElement(element);
 }
 
@@ -127,7 +152,7 @@ void ElementItem::showHandle(bool shown)
 
 bool ElementItem::hasHandleAt(const QPointF &scenePoint) const
 {
-    return m_hasHandle && handle.adjusted(-4, -5, 5, 5).contains(scenePoint - pos());
+    return m_hasHandle && handle.marginsAdded(handleGrip).contains(scenePoint - pos());
 }
 
 bool ElementItem::hasNameAt(const QPointF &scenePoint) const
@@ -142,7 +167,7 @@ QPointF ElementItem::namePlace() const
 
 QRectF ElementItem::boundingRect() const
 {
-    return picture.adjusted(-12, -12, 26, 6).united(m_nameRect).adjusted(-1, -1, 1, 1);
+    return picture.marginsAdded(marksReach).united(m_nameRect).adjusted(-1, -1, 1, 1);
 }
 
 QPainterPath ElementItem::shape() const
@@ -152,13 +177,13 @@ QPainterPath ElementItem::shape() const
     path.addRect(picture.adjusted(-margin, -margin, margin, margin));
     path.addRect(m_nameRect);
     if (m_hasHandle)
-        path.addRect(handle.adjusted(-6, -5, 5, 5));
+        path.addRect(handle.marginsAdded(handleReach));
     return path;
 }
 
 void ElementItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *)
 {
-    painter->setOpacity(marks().testFlag(Forbidden) ? 0.35 : 1);
+    painter->setOpacity(marks().testFlag(Forbidden) ? forbiddenOpacity : 1);
     paintGround(*painter);
     m_picture->paint(*painter, picture);
     if (!showsDetails(*painter))
@@ -173,9 +198,9 @@ void ElementItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWi
 void ElementItem::paintGround(QPainter &painter) const
 {
     const auto box = [&](const QColor &edge, const QColor &ground) {
-        painter.setPen(QPen(edge, 1.5));
+        painter.setPen(QPen(edge, frameWidth));
         painter.setBrush(ground);
-        painter.drawRoundedRect(picture.adjusted(-4.5, -4.5, 4.5, 4.5), 6, 6);
+        painter.drawRoundedRect(picture.marginsAdded(frameGap), frameRadius, frameRadius);
     };
     const auto clear = [](QColor colour, qreal opacity) {
         colour.setAlphaF(opacity);
@@ -184,15 +209,15 @@ void ElementItem::paintGround(QPainter &painter) const
     if (marks().testFlag(Problem))
         box(tone(Tone::Problem), tone(Tone::ProblemGround));
     else if (marks().testFlag(SearchHit))
-        box(tone(Tone::SearchHitEdge), clear(tone(Tone::SearchHit), 0.3));
+        box(tone(Tone::SearchHitEdge), clear(tone(Tone::SearchHit), searchHitOpacity));
     else if (marks() & (Selected | Target))
-        box(clear(tone(Tone::SelectionEdge), marks().testFlag(Rested) ? 0.4 : 1), tone(Tone::Selection));
+        box(clear(tone(Tone::SelectionEdge), marks().testFlag(Rested) ? restedFrameOpacity : 1), tone(Tone::Selection));
     else if (marks().testFlag(Hovered))
-        box(Qt::transparent, clear(tone(Tone::Selection), 0.55));
+        box(Qt::transparent, clear(tone(Tone::Selection), hoverOpacity));
     if (marks().testFlag(Selected) && marks() & (Problem | SearchHit)) {
-        painter.setPen(QPen(tone(Tone::SelectionEdge), 1.5));
+        painter.setPen(QPen(tone(Tone::SelectionEdge), frameWidth));
         painter.setBrush(Qt::NoBrush);
-        painter.drawRoundedRect(picture.adjusted(-7, -7, 7, 7), 8, 8);
+        painter.drawRoundedRect(picture.marginsAdded(outerFrameGap), outerFrameRadius, outerFrameRadius);
     }
 }
 
@@ -233,21 +258,20 @@ void ElementItem::paintJobs(QPainter &painter) const
     if (m_jobs == 0 && !marks().testFlag(Selected))
         return;
     QFont font = nameFont(true);
-    font.setPointSizeF(font.pointSizeF() * 0.8);
+    font.setPointSizeF(font.pointSizeF() * counterFontScale);
     painter.setFont(font);
     const QString text = m_jobs < endless ? QString::number(m_jobs) : QString();
-    const qreal width = std::max(16.0, QFontMetricsF(font).horizontalAdvance(text) + 9);
-    const QRectF pill(8 - width, -9, width, 16);
+    const qreal width = std::max(counterHeight, QFontMetricsF(font).horizontalAdvance(text) + counterPadding);
+    const QRectF pill(counterCorner.x() - width, counterCorner.y(), width, counterHeight);
     painter.setPen(Qt::NoPen);
     painter.setBrush(tone(Tone::SelectionEdge));
-    painter.drawRoundedRect(pill, 8, 8);
+    painter.drawRoundedRect(pill, counterHeight / 2, counterHeight / 2);
     painter.setPen(tone(Tone::Canvas));
     if (m_jobs < endless) {
         painter.drawText(pill, Qt::AlignCenter, text);
     } else {
         painter.setBrush(tone(Tone::Canvas));
-        const QPointF middle = pill.center();
-        painter.drawPolygon(QPolygonF({middle + QPointF(-2.5, -4), middle + QPointF(4, 0), middle + QPointF(-2.5, 4)}));
+        painter.drawPolygon(QPolygonF(QList<QPointF>(std::begin(playSign), std::end(playSign))).translated(pill.center()));
     }
 }
 

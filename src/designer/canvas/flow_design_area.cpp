@@ -24,6 +24,9 @@ namespace Pictora {
 
 namespace {
 
+constexpr int scrollStepMilliseconds = 16;
+constexpr int pixelsOutsidePerPixelScrolled = 3;
+
 const QString scaledKey = u"General/ScaleToFitFlows"_s;
 constexpr qreal zoomStep = 1.25;
 constexpr qreal smallest = 0.1;
@@ -63,7 +66,7 @@ FlowDesignArea::FlowDesignArea(ShownFlows &shown, ElementCatalogue &catalogue, O
     setFocusPolicy(Qt::StrongFocus);
     setAcceptDrops(true);
     viewport()->setMouseTracking(true);
-    m_scrolling->setInterval(16);
+    m_scrolling->setInterval(scrollStepMilliseconds);
     connect(m_scrolling, &QTimer::timeout, this, &FlowDesignArea::scrollOn);
     connect(&shown, &ShownFlows::changed, this, &FlowDesignArea::showFlows);
     connect(m_tiles, &FlowTiles::selected, this, [this](FlowView *flow) {
@@ -322,7 +325,7 @@ void FlowDesignArea::scrollOn()
     const QRect calm = viewport()->rect().adjusted(edge, edge, -edge, -edge);
     const QPoint nearest(std::clamp(m_pointer.x(), calm.left(), std::max(calm.left(), calm.right())),
                          std::clamp(m_pointer.y(), calm.top(), std::max(calm.top(), calm.bottom())));
-    const QPoint by = (m_pointer - nearest) / 3;
+    const QPoint by = (m_pointer - nearest) / pixelsOutsidePerPixelScrolled;
     if (!flowScene() || !flowScene()->followsPointer() || by.isNull())
         return m_scrolling->stop();
     horizontalScrollBar()->setValue(horizontalScrollBar()->value() + by.x());
@@ -345,7 +348,7 @@ void FlowDesignArea::wheelEvent(QWheelEvent *event)
     if (event->modifiers() != Qt::ControlModifier || !flowScene())
         return QGraphicsView::wheelEvent(event);
     // Touch pads report fractions of a step.
-    zoom(event->angleDelta().y() / 120.0);
+    zoom(event->angleDelta().y() / qreal(QWheelEvent::DefaultDeltasPerStep));
     event->accept();
 }
 

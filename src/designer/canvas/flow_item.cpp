@@ -8,6 +8,12 @@
 
 namespace Pictora {
 
+namespace {
+
+constexpr qreal leastScaleForDetails = 0.34;
+
+} // namespace
+
 void FlowItem::setObject(const ZECore::FlowObject &object, qsizetype connections)
 {
     if (connections != m_connections || !object.hasSameContent(m_object))
@@ -31,7 +37,8 @@ bool FlowItem::isIncomplete() const
 
 bool FlowItem::showsDetails(const QPainter &painter)
 {
-    return GuiLib::OnPaper::isTrue() || QStyleOptionGraphicsItem::levelOfDetailFromTransform(painter.worldTransform()) > 0.34;
+    return GuiLib::OnPaper::isTrue() ||
+           QStyleOptionGraphicsItem::levelOfDetailFromTransform(painter.worldTransform()) > leastScaleForDetails;
 }
 
 void FlowItem::setMark(Mark mark, bool on)

@@ -21,6 +21,9 @@ private:
     static inline int s_count = 0;
 };
 
+// What lies above what on the canvas, from the bottom.
+enum CanvasLayer { ConnectionLayer = 1, BandLayer, ElementLayer, NameEditorLayer };
+
 // An element or a connection on the canvas. Items only paint and tell what is at a point; they have no children, take no events,
 // and change nothing.
 class FlowItem : public QGraphicsItem

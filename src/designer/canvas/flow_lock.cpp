@@ -16,6 +16,9 @@ namespace Pictora {
 
 namespace {
 
+constexpr int saltSize = 16;
+constexpr int saltSection = 3;
+
 constexpr int rounds = 100000;
 constexpr int hashSize = 32;
 const QString passwordAttribute = u"LockPassword"_s;
@@ -29,7 +32,7 @@ QString hashed(const QString &password, const QByteArray &salt)
 
 QByteArray newSalt()
 {
-    QByteArray salt(16, Qt::Uninitialized);
+    QByteArray salt(saltSize, Qt::Uninitialized);
     QRandomGenerator::system()->generate(salt.begin(), salt.end());
     return salt;
 }
@@ -38,7 +41,7 @@ bool fits(const QString &password, const QString &stored)
 {
     if (stored.isEmpty())
         return password.isEmpty();
-    return hashed(password, QByteArray::fromHex(stored.section(u'$', 3, 3).toLatin1())) == stored;
+    return hashed(password, QByteArray::fromHex(stored.section(u'$', saltSection, saltSection).toLatin1())) == stored;
 }
 
 } // namespace

@@ -14,6 +14,13 @@ namespace Pictora {
 
 namespace {
 
+// The title of a print, in points.
+constexpr qreal pointsPerInch = 72;
+constexpr qreal titleSize = 14;
+constexpr qreal gapBeforeName = 6;
+constexpr qreal gapAboveRule = 4;
+constexpr qreal gapBelowTitle = 16;
+
 // Centres the content in the room, shrunk if need be.
 QRectF fitted(const QSizeF &drawing, const QRectF &room)
 {
@@ -26,22 +33,22 @@ QRectF fitted(const QSizeF &drawing, const QRectF &room)
 // Draws the heading with a rule below it, and returns the height of both.
 qreal paintTitle(QPainter &painter, const QString &flowName, qreal width)
 {
-    const qreal point = painter.device()->logicalDpiY() / 72.0;
+    const qreal point = painter.device()->logicalDpiY() / pointsPerInch;
     QFont font(painter.font());
-    font.setPointSizeF(14);
+    font.setPointSizeF(titleSize);
     font.setBold(true);
     painter.setFont(font);
     const QString title = QCoreApplication::translate("Pictora::FlowView", "%1 Flow:").arg(ZECore::EnvManager::displayName());
     const qreal height = painter.fontMetrics().height();
-    const qreal nameAt = painter.fontMetrics().horizontalAdvance(title) + 6 * point;
+    const qreal nameAt = painter.fontMetrics().horizontalAdvance(title) + gapBeforeName * point;
     painter.drawText(QRectF(0, 0, width, height), Qt::AlignLeft | Qt::AlignVCenter, title);
     font.setBold(false);
     painter.setFont(font);
     painter.drawText(QRectF(nameAt, 0, width - nameAt, height), Qt::AlignLeft | Qt::AlignVCenter,
                      painter.fontMetrics().elidedText(flowName, Qt::ElideRight, int(width - nameAt)));
     painter.setPen(QPen(Qt::black, point));
-    painter.drawLine(QPointF(0, height + 4 * point), QPointF(width, height + 4 * point));
-    return height + 16 * point;
+    painter.drawLine(QPointF(0, height + gapAboveRule * point), QPointF(width, height + gapAboveRule * point));
+    return height + gapBelowTitle * point;
 }
 
 } // namespace

@@ -18,6 +18,8 @@ namespace Pictora {
 
 namespace {
 
+constexpr char16_t lastAsciiLetter = 127;
+
 // What the editors may ask about an element or a connection. It looks the object up each time: the flow may have moved on.
 class ObjectProperties : public FlowSamples
 {
@@ -113,7 +115,7 @@ QStringList hiddenFields(const FlowObject &object)
 
 bool isAscii(const QString &text)
 {
-    return std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() < 128; });
+    return std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() <= lastAsciiLetter; });
 }
 
 } // namespace

@@ -25,6 +25,10 @@ namespace Pictora {
 
 namespace {
 
+constexpr qreal imageOpacityWhileRunning = 0.4;
+constexpr qreal imageOpacityInTheDark = 0.2;
+constexpr qreal leastScaleForDots = 0.6;
+
 constexpr qreal around = 24; // free ground right of and below the flow
 constexpr int dotDistance = 24;
 
@@ -259,11 +263,12 @@ void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
     const bool isRunning = isRunningLook(m_view) && !GuiLib::OnPaper::isTrue();
     painter->fillRect(rect, tone(isRunning ? Tone::RunningCanvas : Tone::Canvas));
     if (!m_background.isNull()) {
-        const qreal onLightGround = isRunning ? 0.4 : 1;
-        painter->setOpacity(GuiLib::isDark() ? 0.2 : onLightGround); // names stay readable on images made for light ground
+        const qreal onLightGround = isRunning ? imageOpacityWhileRunning : 1;
+        painter->setOpacity(GuiLib::isDark() ? imageOpacityInTheDark
+                                             : onLightGround); // names stay readable on images made for light ground
         painter->drawTiledPixmap(rect, m_background, rect.topLeft());
         painter->setOpacity(1);
-    } else if (m_view.isEditable() && !PlainLook::isOn() && painter->worldTransform().m11() > 0.6) {
+    } else if (m_view.isEditable() && !PlainLook::isOn() && painter->worldTransform().m11() > leastScaleForDots) {
         paintDots(*painter, rect);
     }
     if (!m_header.isNull())

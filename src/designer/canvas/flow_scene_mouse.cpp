@@ -20,6 +20,8 @@ namespace Pictora {
 
 namespace {
 
+constexpr int marginInSight = 24;
+
 bool adds(Qt::KeyboardModifiers modifiers)
 {
     return modifiers & (Qt::ControlModifier | Qt::ShiftModifier);
@@ -182,7 +184,7 @@ bool FlowScene::stepOn(bool forward)
     else
         m_view.select({way[next]->id()});
     for (QGraphicsView *shown : views())
-        shown->ensureVisible(way[next], 24, 24);
+        shown->ensureVisible(way[next], marginInSight, marginInSight);
     return true;
 }
 

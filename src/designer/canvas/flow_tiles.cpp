@@ -21,13 +21,16 @@ namespace Pictora {
 
 namespace {
 
+constexpr qreal tileRadius = 6;
+constexpr int renewalMilliseconds = 500;
+
 constexpr int smallestTile = 150;
 constexpr int nameHeight = 28;
 constexpr int inset = 4;
 
 int tilesInARow()
 {
-    return std::max(1, GuiLib::readDesignerSetting(u"Workspace/Canvas/TilesInARow"_s, 3).toInt());
+    return std::max(1, GuiLib::readDesignerSetting(FlowTiles::inARowKey, FlowTiles::defaultInARow).toInt());
 }
 
 } // namespace
@@ -76,7 +79,7 @@ public:
         const QRectF name(space(2), m_size - nameHeight, m_size - 2 * space(2), nameHeight);
         painter->setPen(QPen(m_isSelected ? tone(Tone::SelectionEdge) : tone(Tone::Line), m_isSelected ? 2 : 1));
         painter->setBrush(m_isSelected ? tone(Tone::Selection) : tone(Tone::Canvas));
-        painter->drawRoundedRect(frame, 6, 6);
+        painter->drawRoundedRect(frame, tileRadius, tileRadius);
         painter->setPen(tone(Tone::Ink));
         if (m_picture.isNull())
             painter->drawText(frame, Qt::AlignCenter, QObject::tr("Loading..."));
@@ -100,14 +103,14 @@ private:
 FlowTiles::FlowTiles(QObject *parent) : QGraphicsScene(parent)
 {
     auto *renewing = new QTimer(this);
-    renewing->setInterval(500);
+    renewing->setInterval(renewalMilliseconds);
     connect(renewing, &QTimer::timeout, this, &FlowTiles::paintNext);
     renewing->start();
 }
 
 int FlowTiles::maximum()
 {
-    return GuiLib::readDesignerSetting(u"Workspace/Canvas/MaximumTiles"_s, 16).toInt();
+    return GuiLib::readDesignerSetting(maximumKey, defaultMaximum).toInt();
 }
 
 void FlowTiles::show(const QList<FlowView *> &flows, int width)

@@ -20,8 +20,14 @@ public:
     FlowView *flowAt(const QPointF &point) const;
     FlowView *selectedFlow() const;
 
-    // The setting "Workspace/Canvas/MaximumTiles". A negative number means no limit.
+    // The most tiles that are shown. A negative number means no limit.
     static int maximum();
+
+    // The settings that shape the tiles, and their defaults.
+    static inline const QString inARowKey = QStringLiteral("Workspace/Canvas/TilesInARow");
+    static inline const QString maximumKey = QStringLiteral("Workspace/Canvas/MaximumTiles");
+    static constexpr int defaultInARow = 3;
+    static constexpr int defaultMaximum = 16;
 
 signals:
     // The flow is null when no tile is selected.

@@ -14,6 +14,10 @@ namespace Pictora {
 
 namespace {
 
+// The pause grows with the time that a round takes, so that slow shares are not kept busy.
+constexpr auto leastPause = 2000ms;
+constexpr int pausePerTimeTaken = 10;
+
 int countEntries(const FlowObject &element)
 {
     const std::unique_ptr<FileFilter> skipped = FileFilter::getSkipFoldersFilter(element);
@@ -76,7 +80,7 @@ void JobCounter::work(const std::stop_token &stop)
         }
         emit counted(jobs);
         const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
-        pause = std::max(2000ms, taken * 10);
+        pause = std::max(leastPause, taken * pausePerTimeTaken);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "designer/canvas/name_editor.h"
 
+#include "designer/canvas/flow_item.h"
 #include "designer/widgets/tones.h"
 
 #include <QGuiApplication>
@@ -11,6 +12,12 @@
 
 namespace Pictora {
 
+namespace {
+
+constexpr qreal nameFieldRadius = 4;
+
+} // namespace
+
 NameEditor::NameEditor(const QString &name, const QPointF &middle, std::function<void(const QString *)> done)
     : m_middle(middle), m_done(std::move(done))
 {
@@ -18,7 +25,7 @@ NameEditor::NameEditor(const QString &name, const QPointF &middle, std::function
     setFont(QGuiApplication::font());
     setDefaultTextColor(GuiLib::tone(GuiLib::Tone::Ink));
     setTextInteractionFlags(Qt::TextEditorInteraction);
-    setZValue(1000);
+    setZValue(NameEditorLayer);
     const auto center = [this] { setPos(m_middle - QPointF(boundingRect().width() / 2, document()->documentMargin())); };
     center();
     QObject::connect(document(), &QTextDocument::contentsChanged, this, center);
@@ -60,7 +67,7 @@ void NameEditor::paint(QPainter *painter, const QStyleOptionGraphicsItem *option
 {
     painter->setPen(QPen(GuiLib::tone(GuiLib::Tone::SelectionEdge), 1));
     painter->setBrush(GuiLib::tone(GuiLib::Tone::Canvas));
-    painter->drawRoundedRect(boundingRect(), 4, 4);
+    painter->drawRoundedRect(boundingRect(), nameFieldRadius, nameFieldRadius);
     QStyleOptionGraphicsItem plain(*option);
     plain.state &= ~(QStyle::State_Selected | QStyle::State_HasFocus);
     QGraphicsTextItem::paint(painter, &plain, widget);

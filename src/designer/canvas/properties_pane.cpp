@@ -199,7 +199,7 @@ void PropertiesPane::describe(const FlowView &view, const QStringList &ids)
 
 void PropertiesPane::describe(const QIcon &picture, const QString &name, const QString &kind)
 {
-    m_picture->setPixmap(picture.pixmap(QSize(24, 24), devicePixelRatio()));
+    m_picture->setPixmap(picture.pixmap(QSize(space(6), space(6)), devicePixelRatio()));
     for (const auto &[label, text] : {std::pair(m_name, name), std::pair(m_kind, kind)}) {
         label->setText(text);
         label->setToolTip(text.toHtmlEscaped());

@@ -45,6 +45,11 @@ namespace {
 
 constexpr qreal lightSize = 6;
 constexpr qreal lightStep = 9;
+constexpr qreal lightRadius = 1.5;
+constexpr QColor errorLight(220, 50, 47);
+const QPolygonF sheetOutline{{0, 0}, {5, 0}, {8, 3}, {8, 10}, {0, 10}};
+constexpr QLineF sheetLines[] = {{2, 4.5, 6, 4.5}, {2, 7, 6, 7}};
+constexpr QPointF secondSheet(4, 0);
 
 // A sheet with a folded corner: full of data, or with the lines of a report.
 void paintSheet(QPainter &painter, const QPointF &corner, bool isLog)
@@ -52,26 +57,27 @@ void paintSheet(QPainter &painter, const QPointF &corner, bool isLog)
     const QColor ink = tone(Tone::Quiet);
     painter.setPen(QPen(ink, 1, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
     painter.setBrush(isLog ? tone(Tone::Canvas) : ink);
-    painter.drawPolygon(QPolygonF({{0, 0}, {5, 0}, {8, 3}, {8, 10}, {0, 10}}).translated(corner));
+    painter.drawPolygon(sheetOutline.translated(corner));
     if (isLog)
-        for (const qreal y : {4.5, 7.0})
-            painter.drawLine(corner + QPointF(2, y), corner + QPointF(6, y));
+        for (const QLineF &line : sheetLines)
+            painter.drawLine(line.translated(corner));
 }
 
 } // namespace
 
 void TrafficLights::paint(QPainter &painter, const QPointF &corner) const
 {
-    const QColor colours[] = {tone(Tone::Success), tone(Tone::Warning), QColor(220, 50, 47)};
+    const QColor colours[] = {tone(Tone::Success), tone(Tone::Warning), errorLight};
     for (qsizetype i = 0; i < outcomes.size(); ++i) {
         painter.setPen(isOn(outcomes[i]) ? colours[i] : tone(Tone::Connection));
         painter.setBrush(isOn(outcomes[i]) ? QBrush(colours[i]) : Qt::NoBrush);
-        painter.drawRoundedRect(QRectF(corner + QPointF(double(i) * lightStep, 2), QSizeF(lightSize, lightSize)), 1.5, 1.5);
+        painter.drawRoundedRect(QRectF(corner + QPointF(double(i) * lightStep, 2), QSizeF(lightSize, lightSize)), lightRadius,
+                                lightRadius);
     }
-    const QPointF sheet = corner + QPointF(3 * lightStep + 2, 0);
+    const QPointF sheet = corner + QPointF(double(outcomes.size()) * lightStep + 2, 0);
     const QString type = m_connection.getFieldAsString(u"TrafficType"_s);
     if (type != "Data"_L1)
-        paintSheet(painter, sheet + (type == "Log"_L1 ? QPointF() : QPointF(4, 0)), true);
+        paintSheet(painter, sheet + (type == "Log"_L1 ? QPointF() : secondSheet), true);
     if (type != "Log"_L1)
         paintSheet(painter, sheet, false);
 }

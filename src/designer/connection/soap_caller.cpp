@@ -114,7 +114,8 @@ void SoapCaller::work(const std::stop_token &stop)
 SoapCaller::Delivery SoapCaller::make(const Call &call, quint16 port)
 {
     const SoapContext context = newSoapClient(m_peer.namespaces, int(call.patience));
-    context->connect_timeout = 3;
+    constexpr int connectSeconds = 3;
+    context->connect_timeout = connectSeconds;
     if (!m_peer.unicode) {
         soap_clr_imode(context.get(), SOAP_C_UTFSTRING);
         soap_clr_omode(context.get(), SOAP_C_UTFSTRING);

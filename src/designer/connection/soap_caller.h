@@ -16,7 +16,7 @@
 struct Namespace;
 struct soap;
 
-// How long a call may be silent.
+// How long a call may be silent, in seconds.
 enum class Patience {
     // For what is asked periodically.
     Poll = 5,

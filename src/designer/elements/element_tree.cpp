@@ -20,11 +20,15 @@ namespace Pictora {
 
 namespace {
 
+constexpr QSize largePicture(32, 32);
+constexpr QSize smallPicture(20, 20);
+
 const QString favouritesKey = u"ElementsPane/Favorites"_s;
 const QString largeKey = u"UserInterface/LargeIconsInElementsPane"_s;
 const QString hideKey = u"UserInterface/HideUnavailableConfigurators"_s;
 const QString favouritesGroup = u"Favorites"_s;
 constexpr int typeRole = Qt::UserRole;
+constexpr int groupRole = Qt::UserRole + 1;
 
 bool isSet(const QString &key)
 {
@@ -50,7 +54,7 @@ QString idOf(const QTreeWidgetItem *item)
 bool isFavouriteRow(const QTreeWidgetItem *item)
 {
     const QTreeWidgetItem *group = item && item->parent() ? item->parent() : item;
-    return group && group->data(0, typeRole + 1) == favouritesGroup;
+    return group && group->data(0, groupRole) == favouritesGroup;
 }
 
 } // namespace
@@ -90,15 +94,15 @@ ElementTree::ElementTree(ElementCatalogue &catalogue, ApplicationCommands &appli
             item->setExpanded(!item->isExpanded());
     });
     connect(this, &QTreeWidget::itemCollapsed, this,
-            [this](const QTreeWidgetItem *item) { m_collapsed << item->data(0, typeRole + 1).toString(); });
+            [this](const QTreeWidgetItem *item) { m_collapsed << item->data(0, groupRole).toString(); });
     connect(this, &QTreeWidget::itemExpanded, this,
-            [this](const QTreeWidgetItem *item) { m_collapsed.removeAll(item->data(0, typeRole + 1).toString()); });
+            [this](const QTreeWidgetItem *item) { m_collapsed.removeAll(item->data(0, groupRole).toString()); });
 }
 
 QTreeWidgetItem *ElementTree::addGroup(const QString &name)
 {
     auto *group = new QTreeWidgetItem(this, {GuiLib::translateWithContext("ElementName", name)});
-    group->setData(0, typeRole + 1, name);
+    group->setData(0, groupRole, name);
     group->setFlags(Qt::ItemIsEnabled | Qt::ItemIsDropEnabled);
     QFont font = this->font();
     font.setWeight(QFont::DemiBold);
@@ -127,8 +131,7 @@ void ElementTree::showGroups()
 {
     const QStringList collapsed = m_collapsed;
     clear();
-    const int size = isSet(largeKey) ? 32 : 20;
-    setIconSize({size, size});
+    setIconSize(isSet(largeKey) ? largePicture : smallPicture);
     setRootIsDecorated(true);
     for (const auto &[name, types] : shownElements(m_catalogue)) {
         QTreeWidgetItem *group = addGroup(name);
@@ -139,7 +142,7 @@ void ElementTree::showGroups()
         group->setHidden(!group->childCount());
     }
     for (int i = 0; i < topLevelItemCount(); ++i)
-        topLevelItem(i)->setExpanded(!collapsed.contains(topLevelItem(i)->data(0, typeRole + 1).toString()));
+        topLevelItem(i)->setExpanded(!collapsed.contains(topLevelItem(i)->data(0, groupRole).toString()));
     m_collapsed = collapsed;
 }
 
@@ -182,8 +185,8 @@ void ElementTree::startDrag(Qt::DropActions)
     auto *drag = new QDrag(this);
     drag->setMimeData(data);
     const ElementType *type = m_catalogue.find(idOf(currentItem()));
-    drag->setPixmap(type ? type->picture().pixmap({32, 32}, devicePixelRatio()) : QPixmap());
-    drag->setHotSpot({16, 16});
+    drag->setPixmap(type ? type->picture().pixmap(largePicture, devicePixelRatio()) : QPixmap());
+    drag->setHotSpot({largePicture.width() / 2, largePicture.height() / 2});
     drag->exec(Qt::CopyAction | Qt::MoveAction, Qt::CopyAction);
 }
 

@@ -18,6 +18,8 @@ namespace Pictora {
 
 namespace {
 
+constexpr int fileNumberDigits = 5;
+
 // Recovers from a crash between the renames of replaceFolder(): a ".new" or ".old" folder is always complete.
 void finishInterrupted(const QString &folder)
 {
@@ -31,7 +33,7 @@ void finishInterrupted(const QString &folder)
 
 QString fileName(int number)
 {
-    return u"flows %1.xml"_s.arg(number, 5, 10, QChar(u'0'));
+    return u"flows %1.xml"_s.arg(QString::number(number).rightJustified(fileNumberDigits, u'0'));
 }
 
 bool isNewer(const Flow &one, const Flow &other)

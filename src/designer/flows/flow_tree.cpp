@@ -27,6 +27,8 @@ namespace Pictora {
 
 namespace {
 
+constexpr int renameDelayMilliseconds = 250;
+
 QString layoutFile()
 {
     return ZECore::EnvManager::applicationDataPath() + u"/flowsPaneLayout.xml"_s;
@@ -718,7 +720,8 @@ void FlowTree::focusInEvent(QFocusEvent *event)
 // True when a click hits the name, and was not the one that gave the tree the focus.
 bool FlowTree::isClickOnName(const QModelIndex &index, const QEvent *event) const
 {
-    if (!event || !event->isSinglePointEvent() || !m_atRest.hasExpired(QApplication::doubleClickInterval() + 250))
+    if (!event || !event->isSinglePointEvent() ||
+        !m_atRest.hasExpired(QApplication::doubleClickInterval() + renameDelayMilliseconds))
         return false;
     const auto *click = static_cast<const QSinglePointEvent *>(event);
     const QRect row = visualRect(index);

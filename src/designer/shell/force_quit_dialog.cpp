@@ -19,6 +19,8 @@ namespace Pictora {
 
 namespace {
 
+constexpr QSize firstForceQuitSize(560, 320);
+
 const QString dialogSizeKey = u"ForceQuitDialog/Size"_s;
 
 } // namespace
@@ -40,7 +42,7 @@ ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_reason(ne
     layout->addWidget(m_reason);
     layout->addWidget(m_elements, 1);
     layout->addWidget(buttons);
-    resize(GuiLib::readDesignerSetting(dialogSizeKey, QSize(560, 320)).toSize().expandedTo(sizeHint()));
+    resize(GuiLib::readDesignerSetting(dialogSizeKey, firstForceQuitSize).toSize().expandedTo(sizeHint()));
 }
 
 ForceQuitDialog::~ForceQuitDialog()

@@ -33,6 +33,11 @@ namespace Pictora {
 
 namespace {
 
+constexpr QSize leastWindowSize(800, 600);
+constexpr QSize firstWindowSize(1440, 900);
+constexpr int leastCanvasWidth = 200;
+constexpr int panesOfAKind = 3;
+
 const QString positionKey = u"Workspace/WindowPosition"_s;
 const QString sizeKey = u"Workspace/WindowSize"_s;
 const QString stateKey = u"Workspace/WindowState"_s;
@@ -56,11 +61,11 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
       m_dashboard(new GuiLib::DashboardPane(workspace.connection)),
       m_users(new UsersPane(workspace.flows, workspace.connection, this)), m_server(new QLabel)
 {
-    setMinimumSize(800, 600);
+    setMinimumSize(leastWindowSize);
     setDockNestingEnabled(true);
     setCorner(Qt::BottomLeftCorner, Qt::BottomDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
-    m_canvas->setMinimumWidth(200);
+    m_canvas->setMinimumWidth(leastCanvasWidth);
     m_users->hide();
     setCentralWidget(m_canvas);
 
@@ -106,7 +111,7 @@ QHash<QString, QWidget *> WorkspaceWindow::makePanes()
         {u"Flows"_s, m_flows},         {u"Folders"_s, folders},     {u"Progress"_s, new ProgressPane(connection)},
         {u"Properties"_s, properties},
     };
-    for (int number = 1; number <= 3; ++number) {
+    for (int number = 1; number <= panesOfAKind; ++number) {
         const QString suffix = number > 1 ? u' ' + QString::number(number) : QString();
         m_messages << new GuiLib::MessagePane(number, connection);
         m_statistics << new StatisticsPane(number, connection);
@@ -234,7 +239,7 @@ void WorkspaceWindow::restorePlacement()
         setWindowState(Qt::WindowStates(readDesignerSetting(stateKey).toInt()) & ~Qt::WindowMinimized);
         return;
     }
-    const QSize comfortable = QSize(1440, 900).boundedTo(screen.size());
+    const QSize comfortable = firstWindowSize.boundedTo(screen.size());
     setGeometry(QRect(screen.center() - QPoint(comfortable.width() / 2, comfortable.height() / 2), comfortable));
     if (comfortable == screen.size())
         setWindowState(Qt::WindowMaximized);

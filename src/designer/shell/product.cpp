@@ -18,6 +18,11 @@ namespace Pictora::product {
 
 namespace {
 
+constexpr qreal wideTitlePoints = 26;
+constexpr qreal narrowTitlePoints = 20;
+constexpr qreal subtitlePoints = 9.5;
+constexpr qreal subtitleOpacity = 0.75;
+
 struct AboutData
 {
     Q_DECLARE_TR_FUNCTIONS(Pictora::AboutData)
@@ -89,9 +94,10 @@ QPixmap drawPicture(QSize size, qreal density, const QString &subtitle)
     GuiLib::icon(u"application-mark"_s).paint(&painter, mark);
     const QRect text(space(2), mark.bottom() + space(2), size.width() - space(4), size.height() / 2);
     painter.setPen(Qt::white);
-    drawCentredText(painter, text, EnvManager::displayName(), size.width() > size.height() ? 26 : 20, QFont::DemiBold);
-    painter.setOpacity(0.75);
-    drawCentredText(painter, text.translated(0, space(14)), subtitle, 9.5, QFont::Normal);
+    drawCentredText(painter, text, EnvManager::displayName(), size.width() > size.height() ? wideTitlePoints : narrowTitlePoints,
+                    QFont::DemiBold);
+    painter.setOpacity(subtitleOpacity);
+    drawCentredText(painter, text.translated(0, space(14)), subtitle, subtitlePoints, QFont::Normal);
     return picture;
 }
 

@@ -22,6 +22,9 @@ namespace Pictora {
 
 namespace {
 
+// The members of our group may change the files that we write.
+constexpr mode_t groupWritable = 0002;
+
 constexpr int handOverMilliseconds = 5000;
 
 // How long the window waits for a folder on a share.
@@ -31,7 +34,7 @@ constexpr std::chrono::milliseconds sharePatience(200);
 
 StartUp::StartUp(QApplication &application) : m_files(QCoreApplication::arguments().mid(1))
 {
-    ::umask(0002);
+    ::umask(groupWritable);
     std::signal(SIGPIPE, SIG_IGN);
     ZECore::FileHandler::setPatience(sharePatience);
     EnvManager::initialize();

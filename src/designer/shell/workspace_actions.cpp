@@ -3,6 +3,7 @@
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
+#include "designer/canvas/flow_tiles.h"
 #include "designer/elements/new_objects.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/monitoring/dashboard_pane.h"
@@ -29,6 +30,10 @@ using namespace Qt::StringLiterals;
 namespace Pictora {
 
 namespace {
+
+constexpr int noTileLimit = -1;
+const QList<int> rowLengths{1, 2, 3, 4, 5, 6, 7, 8, 9};
+const QList<int> tileLimits{4, 8, 16, 24, 32, 48, 64, noTileLimit};
 
 bool isSubmenu(const ActionRow &row)
 {
@@ -124,9 +129,9 @@ QMenu *WorkspaceActions::makeSubmenu(const QString &name)
     if (name == "markerMenu"_L1)
         return m_window.flowPane().makeMarkerMenu(&m_window);
     if (name == "tilesInRowMenu"_L1)
-        return makeTilesMenu(QT_TR_NOOP("Tiles in a row"), u"Workspace/Canvas/TilesInARow"_s, 3, {1, 2, 3, 4, 5, 6, 7, 8, 9});
+        return makeTilesMenu(QT_TR_NOOP("Tiles in a row"), FlowTiles::inARowKey, FlowTiles::defaultInARow, rowLengths);
     if (name == "maximumTilesMenu"_L1)
-        return makeTilesMenu(QT_TR_NOOP("Maximum tiles"), u"Workspace/Canvas/MaximumTiles"_s, 16, {4, 8, 16, 24, 32, 48, 64, -1});
+        return makeTilesMenu(QT_TR_NOOP("Maximum tiles"), FlowTiles::maximumKey, FlowTiles::defaultMaximum, tileLimits);
     // makePaneMenu() fills this one when all actions exist.
     return new QMenu(&m_window);
 }
@@ -136,7 +141,7 @@ QMenu *WorkspaceActions::makeTilesMenu(const char *title, const QString &key, in
     auto *menu = new QMenu(tr(title), &m_window);
     auto *group = new QActionGroup(menu);
     for (const int number : numbers) {
-        QAction *action = menu->addAction(number < 0 ? tr("Unlimited") : QString::number(number));
+        QAction *action = menu->addAction(number == noTileLimit ? tr("Unlimited") : QString::number(number));
         action->setCheckable(true);
         action->setChecked(number == GuiLib::readDesignerSetting(key, standard).toInt());
         group->addAction(action);

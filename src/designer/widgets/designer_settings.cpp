@@ -13,6 +13,8 @@ namespace GuiLib {
 
 namespace {
 
+constexpr int headerSaveMilliseconds = 500;
+
 std::unique_ptr<QSettings> settings()
 {
     return platform::openSettings(platform::SettingsScope::User, ZECore::EnvManager::designerId());
@@ -36,7 +38,7 @@ void keepHeader(QHeaderView *header, const QString &key)
     header->restoreState(readDesignerSetting(place).toByteArray());
     auto *later = new QTimer(header);
     later->setSingleShot(true);
-    later->setInterval(500);
+    later->setInterval(headerSaveMilliseconds);
     QObject::connect(later, &QTimer::timeout, header, [header, place] { writeDesignerSetting(place, header->saveState()); });
     const auto changed = [later] { later->start(); };
     QObject::connect(header, &QHeaderView::sectionResized, later, changed);

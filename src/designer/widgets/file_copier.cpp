@@ -17,6 +17,9 @@ namespace GuiLib {
 
 namespace {
 
+constexpr int mostNamesShown = 8;
+constexpr std::chrono::milliseconds progressInterval(200);
+
 constexpr int quietMilliseconds = 1500;
 
 struct Texts
@@ -75,8 +78,8 @@ private:
         taken.removeDuplicates();
         if (taken.isEmpty())
             co_return true;
-        const QString names =
-            taken.mid(0, 8).join(QLatin1String(", ")) + (taken.size() > 8 ? QLatin1String(" ...") : QLatin1String());
+        const QString names = taken.mid(0, mostNamesShown).join(QLatin1String(", ")) +
+                              (taken.size() > mostNamesShown ? QLatin1String(" ...") : QLatin1String());
         Question question;
         question.title = Texts::tr("Replace files?");
         question.text = Texts::tr("The folder already contains: %1").arg(names);
@@ -104,7 +107,7 @@ private:
             if (!m_isCancelled)
                 shown->setValue(int(std::min<qint64>(steps, steps * m_done / std::max<qint64>(1, m_total))));
         });
-        timer->start(std::chrono::milliseconds(200));
+        timer->start(progressInterval);
         return dialog;
     }
 

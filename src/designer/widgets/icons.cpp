@@ -16,6 +16,8 @@ namespace GuiLib {
 
 namespace {
 
+constexpr qreal disabledOpacity = 0.4;
+
 QColor inkFor(QIcon::Mode mode)
 {
     if (OnPaper::isTrue())
@@ -73,7 +75,7 @@ private:
         renderer.setAspectRatioMode(Qt::KeepAspectRatio);
         QPainter painter(&picture);
         if (faded)
-            painter.setOpacity(0.4);
+            painter.setOpacity(disabledOpacity);
         else if (m_takesInk)
             painter.setOpacity(ink.alphaF());
         renderer.render(&painter, QRectF(QPointF(), QSizeF(size)));

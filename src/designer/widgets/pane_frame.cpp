@@ -16,6 +16,13 @@ namespace GuiLib {
 
 namespace {
 
+constexpr int barDelayMilliseconds = 300;
+constexpr int barStepMilliseconds = 30;
+
+// The busy bar is measured in percent of the pane.
+constexpr int wholeWidth = 100;
+constexpr int barLength = 30;
+
 // A short piece that wanders along the top of the pane.
 class BusyBar : public QWidget
 {
@@ -27,16 +34,18 @@ public:
     }
 
 protected:
-    void showEvent(QShowEvent *) override { m_timer = startTimer(30); }
+    void showEvent(QShowEvent *) override { m_timer = startTimer(barStepMilliseconds); }
     void hideEvent(QHideEvent *) override { killTimer(m_timer); }
     void timerEvent(QTimerEvent *) override
     {
-        m_place = (m_place + 2) % 130;
+        m_place = (m_place + 2) % (wholeWidth + barLength);
         update();
     }
     void paintEvent(QPaintEvent *) override
     {
-        QPainter(this).fillRect(QRect((m_place - 30) * width() / 100, 0, width() * 3 / 10, height()), palette().highlight());
+        QPainter(this).fillRect(
+            QRect((m_place - barLength) * width() / wholeWidth, 0, width() * barLength / wholeWidth, height()),
+            palette().highlight());
     }
 
 private:
@@ -73,7 +82,7 @@ PaneFrame::PaneFrame(QWidget *content, QWidget *parent)
     setFocusProxy(m_content);
 
     m_barDelay->setSingleShot(true);
-    m_barDelay->setInterval(300);
+    m_barDelay->setInterval(barDelayMilliseconds);
     connect(m_barDelay, &QTimer::timeout, this, [this] {
         m_bar->setFixedWidth(width());
         m_bar->raise();

@@ -12,6 +12,12 @@ using namespace Qt::StringLiterals;
 
 namespace GuiLib {
 
+namespace {
+
+constexpr int typingPauseMilliseconds = 200;
+
+} // namespace
+
 SearchWidgetBase::SearchWidgetBase(const QString &hint, const QString &historyKey, int historyLength, QWidget *parent)
     : QLineEdit(parent), m_historyKey(historyKey), m_historyLength(historyLength), m_menu(new QMenu(this)),
       m_pause(new QTimer(this))
@@ -26,7 +32,7 @@ SearchWidgetBase::SearchWidgetBase(const QString &hint, const QString &historyKe
             m_menu->popup(mapToGlobal(rect().bottomLeft()));
     });
     m_pause->setSingleShot(true);
-    m_pause->setInterval(200);
+    m_pause->setInterval(typingPauseMilliseconds);
     connect(this, &QLineEdit::textChanged, m_pause, qOverload<>(&QTimer::start));
     connect(m_pause, &QTimer::timeout, this, [this] { emit search(terms()); });
 }

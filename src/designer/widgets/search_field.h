@@ -13,7 +13,9 @@ class SearchWidgetBase : public QLineEdit
     Q_OBJECT
 
 public:
-    explicit SearchWidgetBase(const QString &hint, const QString &historyKey = {}, int historyLength = 7,
+    static constexpr int usualHistoryLength = 7;
+
+    explicit SearchWidgetBase(const QString &hint, const QString &historyKey = {}, int historyLength = usualHistoryLength,
                               QWidget *parent = nullptr);
 
     // Adds a checkable option. Changing it searches again.
