@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
 #include "platform/settings_store.h"
 
 #include <QDir>
@@ -9,6 +10,7 @@
 
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -33,7 +35,7 @@ bool hasBackingFolder(const FlowObject &element)
 {
     if (element.is(ZECore::ElementType::Application) || element.is(ZECore::ElementType::ScriptElement))
         return false;
-    return element.is(ZECore::ElementType::ProblemFilesFolder) || element.hasField(u"Path"_s);
+    return element.is(ZECore::ElementType::ProblemFilesFolder) || element.hasField(XMLKey::PATH);
 }
 
 QString backingFolder(const FlowObject &element, bool whereJobsArrive)
@@ -42,7 +44,7 @@ QString backingFolder(const FlowObject &element, bool whereJobsArrive)
         return problemJobsFolder(element);
     if (!hasBackingFolder(element))
         return {};
-    if (whereJobsArrive && element.getFieldAsBool(u"LeaveOriginals"_s))
+    if (whereJobsArrive && element.getFieldAsBool(XMLKey::LEAVEORIGINALS))
         return element.getFieldAsString(u"InjectedPath"_s);
     return element.getFolderPath();
 }
@@ -63,7 +65,7 @@ QString problemJobsFolder(const FlowObject &element)
     const QString all = problemJobsFolder();
     if (all.isEmpty())
         return {};
-    const bool ofAllFlows = element.getFieldAsString(u"ProblemFilesFolderScope"_s) == "All flows"_L1;
+    const bool ofAllFlows = element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) == "All flows"_L1;
     const ZECore::FlowPtr flow = element.getFlow();
     return ofAllFlows || !flow ? all : all + u'/' + flow->getFolderName();
 }
@@ -89,7 +91,7 @@ QStringList problemJobs(const FlowObject &element)
     const QString folder = problemJobsFolder(element);
     if (folder.isEmpty()) // QDir would take it for the current folder
         return {};
-    if (element.getFieldAsString(u"ProblemFilesFolderScope"_s) != "All flows"_L1)
+    if (element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) != "All flows"_L1)
         return entries(folder, QDir::AllEntries);
     QStringList jobs;
     for (const QString &ofOneFlow : entries(folder, QDir::Dirs))

@@ -3,13 +3,13 @@
 #include "designer/canvas/element_picture.h"
 #include "designer/canvas/flow_item.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_values.h"
 
 #include <QPainter>
 
-using namespace Qt::StringLiterals;
-
 using GuiLib::Tone;
 using GuiLib::tone;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -78,7 +78,7 @@ void FlowScene::Band::paint(QPainter *painter, const QStyleOptionGraphicsItem *,
     painter->setBrush(pen.color());
     painter->drawEllipse(m_line.p2(), bandEndRadius, bandEndRadius);
     if (m_withFolder)
-        ElementPicture::of(u"Folder"_s)->paint(*painter, folderOnBand.translated(m_line.center()));
+        ElementPicture::of(XMLValues::FOLDER)->paint(*painter, folderOnBand.translated(m_line.center()));
 }
 
 } // namespace Pictora

@@ -7,6 +7,7 @@
 #include "designer/editors/property_editor.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
+#include "env/xml_key.h"
 #include "platform/shell.h"
 
 #include <QApplication>
@@ -21,6 +22,7 @@ using GuiLib::Choose;
 using GuiLib::choose;
 using GuiLib::tell;
 using ZECore::FlowObject;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -57,7 +59,7 @@ QFuture<void> CanvasCommands::managePath(QString id)
 {
     QString path = automanaged;
     QString editor = u"automanaged"_s;
-    if (object(id).getFieldAsString(u"Path"_s) == automanaged) {
+    if (object(id).getFieldAsString(XMLKey::PATH) == automanaged) {
         const auto chosen =
             co_await choose(Choose::Folder, tr("Choose Folder: Path"), {}, lastPathKey(object(id).getType(), u"Path"_s));
         if (!chosen || chosen->isEmpty())
@@ -71,7 +73,7 @@ QFuture<void> CanvasCommands::managePath(QString id)
 
 QFuture<void> CanvasCommands::recreateFolder(QString id)
 {
-    const QString path = object(id).getFieldAsString(u"Path"_s);
+    const QString path = object(id).getFieldAsString(XMLKey::PATH);
     const QString start = nearestExisting(path);
     // A network path must not be created on the local disk.
     if (path.startsWith("//"_L1) && start == "/"_L1) {
@@ -167,7 +169,7 @@ QFuture<void> CanvasCommands::newScriptPackage(QString id)
 // Only a package is opened: a flow from elsewhere may name anything.
 void CanvasCommands::editScriptPackage(const QString &id)
 {
-    const QString path = object(id).getFieldAsString(u"ScriptPackage"_s);
+    const QString path = object(id).getFieldAsString(XMLKey::SCRIPTPACKAGE);
     const bool isPackage = QFileInfo(path).isFile() && path.endsWith(".sscript"_L1, Qt::CaseInsensitive);
     if (!isPackage || !platform::openDocument(path))
         tell(tr("Script package not found"),
@@ -176,15 +178,15 @@ void CanvasCommands::editScriptPackage(const QString &id)
 
 void CanvasCommands::reloadScriptPackage(const QString &id)
 {
-    edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, object(id).getFieldAsString(u"ScriptPackage"_s), {}}},
+    edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, object(id).getFieldAsString(XMLKey::SCRIPTPACKAGE), {}}},
                         tr("Reload Script Package"));
 }
 
 QFuture<void> CanvasCommands::addElement(QString type, QPoint position, QString onConnection)
 {
-    const ZECore::FlowObjectField path = ZECore::FlowStaticInfoManager::instance().getStaticObject(type).getField(u"Path"_s);
+    const ZECore::FlowObjectField path = ZECore::FlowStaticInfoManager::instance().getStaticObject(type).getField(XMLKey::PATH);
     FieldValues values;
-    const bool needsFolder = path.getProperty(u"Editor"_s).contains("choosefolder"_L1) && path.getValue() != automanaged;
+    const bool needsFolder = path.getProperty(XMLKey::EDITOR).contains("choosefolder"_L1) && path.getValue() != automanaged;
     if (needsFolder) {
         const auto chosen = co_await choose(Choose::Folder, tr("Choose folder"), {}, u"General/LastDesignerPath_"_s + type);
         if (!chosen || chosen->isEmpty())

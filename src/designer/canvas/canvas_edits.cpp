@@ -4,12 +4,14 @@
 #include "designer/canvas/connection_rules.h"
 #include "designer/canvas/flow_edit.h"
 #include "designer/elements/new_objects.h"
+#include "env/xml_key.h"
 
 #include <QCoreApplication>
 
 using namespace Qt::StringLiterals;
 using ZECore::Flow;
 using ZECore::FlowObject;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -148,7 +150,7 @@ void edits::changeFields(FlowView &view, const QStringList &ids, const QList<Fie
 void edits::renameObject(FlowView &view, const QString &id, const QString &name)
 {
     const FlowObject object = view.flow()->getFlowObject(id);
-    const bool namesFolder = object.hasField(u"Path"_s) && !object.is(ZECore::ElementType::Application);
+    const bool namesFolder = object.hasField(XMLKey::PATH) && !object.is(ZECore::ElementType::Application);
     const QString fit = namesFolder ? ZECore::sanitizeNameKeepTail(name).trimmed() : name;
     if (!fit.isEmpty() || !namesFolder)
         changeFields(view, {id}, {{u"Name"_s, fit, {}}});

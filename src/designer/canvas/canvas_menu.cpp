@@ -14,6 +14,8 @@
 #include "designer/properties/editor_table.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/shell.h"
 
 #include <QClipboard>
@@ -53,6 +55,8 @@ struct Clicked
 
 using Test = bool (*)(const Clicked &);
 using Act = void (*)(const Clicked &);
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 struct Row // a row without a command is a separator
 {
@@ -108,7 +112,7 @@ bool leavesOriginals(const Clicked &clicked)
         isOneOf(clicked,
                 {ZECore::ElementType::FTPReceive, ZECore::ElementType::MailReceive, ZECore::ElementType::SubmitHierarchy}) ||
         (clicked.is(ZECore::ElementType::Folder) && clicked.view.flow()->getIncomingConnections(clicked.id).isEmpty());
-    return isEntrance && clicked.object().hasField(u"LeaveOriginals"_s);
+    return isEntrance && clicked.object().hasField(XMLKey::LEAVEORIGINALS);
 }
 bool isProblemFolder(const Clicked &clicked)
 {
@@ -137,12 +141,12 @@ bool canHold(const Clicked &clicked)
 }
 bool isHeld(const Clicked &clicked)
 {
-    return clicked.object().getFieldAsBool(u"Hold"_s);
+    return clicked.object().getFieldAsBool(XMLKey::HOLD);
 }
 template<int Factor>
 bool isBent(const Clicked &clicked)
 {
-    return clicked.object().getFieldAsInt(u"CorneringFactor"_s) == Factor;
+    return clicked.object().getFieldAsInt(XMLKey::CORNERINGFACTOR) == Factor;
 }
 template<int Factor>
 void bend(const Clicked &clicked)
@@ -195,7 +199,7 @@ const Row elementRows[] = {
      },
      [](const Clicked &c) { c.commands.recreateFolder(c.id); }},
     {"CNT_REPROCESSORIGINALS", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Reprocess originals"), "", leavesOriginals,
-     [](const Clicked &c) { return c.view.isEditable() && c.object().getFieldAsBool(u"LeaveOriginals"_s); },
+     [](const Clicked &c) { return c.view.isEditable() && c.object().getFieldAsBool(XMLKey::LEAVEORIGINALS); },
      [](const Clicked &c) { c.commands.reprocessOriginals(c.id); }},
     separator,
     {"CNT_EDITSCRIPT", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Edit script package"), "edit", hasPackage, notRunning,
@@ -353,9 +357,9 @@ void addTraffic(QMenu &menu, const Clicked &clicked)
         action->setObjectName(outcome);
         action->setCheckable(true);
         action->setEnabled(clicked.object().hasField(outcome));
-        action->setChecked(clicked.field(outcome) == "Yes"_L1);
+        action->setChecked(clicked.field(outcome) == XMLValues::YES);
         QObject::connect(action, &QAction::triggered, &clicked.commands, [clicked, outcome](bool on) {
-            edits::changeFields(clicked.view, {clicked.id}, {{outcome, on ? u"Yes"_s : u"No"_s, {}}});
+            edits::changeFields(clicked.view, {clicked.id}, {{outcome, on ? XMLValues::YES : XMLValues::NO, {}}});
         });
     }
 }
@@ -371,8 +375,8 @@ void addMasks(QMenu &menu, const Clicked &clicked)
         if (field.isNull() || !clicked.view.isEditable() || !isAlone(clicked))
             continue;
         QMenu *editors = menu.addMenu(Texts::tr(text));
-        for (const QString &id : GuiLib::sortEditorIds(field.getProperty(u"Editor"_s).split(u';'))) {
-            QAction *action = editors->addAction(GuiLib::editorTitle(id, field.getProperty(u"Type"_s)));
+        for (const QString &id : GuiLib::sortEditorIds(field.getProperty(XMLKey::EDITOR).split(u';'))) {
+            QAction *action = editors->addAction(GuiLib::editorTitle(id, field.getProperty(XMLKey::TYPE)));
             action->setObjectName(id);
             action->setCheckable(true);
             action->setChecked(field.getSubType() == id);

@@ -2,13 +2,14 @@
 
 #include "designer/canvas/traffic_lights.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
 
 #include <QGuiApplication>
 #include <QPainter>
 
-using namespace Qt::StringLiterals;
 using GuiLib::Tone;
 using GuiLib::tone;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -58,9 +59,9 @@ void ConnectionItem::setConnection(const ZECore::FlowObject &connection, const E
     m_destination = &destination;
     if (isKnown && m_from == source.outline() && m_to == destination.outline())
         return;
-    m_factor = connection.getFieldAsInt(u"CorneringFactor"_s);
+    m_factor = connection.getFieldAsInt(XMLKey::CORNERINGFACTOR);
     m_isTrafficLight = connection.is(ZECore::ElementType::TrafficLight);
-    m_isHeld = connection.getFieldAsBool(u"Hold"_s);
+    m_isHeld = connection.getFieldAsBool(XMLKey::HOLD);
     const QString name = connection.getName().trimmed();
     m_name = QStaticText(name);
     m_name.setTextFormat(Qt::PlainText);

@@ -1,12 +1,14 @@
 #include "designer/canvas/connection_rules.h"
 
 #include "designer/elements/new_objects.h"
+#include "env/xml_key.h"
 
 #include <QLineF>
 
 using namespace Qt::StringLiterals;
 using ZECore::Flow;
 using ZECore::FlowObject;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -21,7 +23,7 @@ bool isField(const FlowObject &element, const QString &field, QLatin1StringView 
 
 QPointF placeOf(const FlowObject &element)
 {
-    return {element.getFieldAsDouble(u"Xpos"_s), element.getFieldAsDouble(u"Ypos"_s)};
+    return {element.getFieldAsDouble(XMLKey::XPOS), element.getFieldAsDouble(XMLKey::YPOS)};
 }
 
 bool areConnected(const Flow &flow, const QString &one, const QString &other)
@@ -65,7 +67,7 @@ bool ConnectionRules::acceptsOutgoingConnection(const Flow &flow, const QString 
         return false;
     if (source.is(ZECore::ElementType::Folder))
         return !servesApplication(flow, source);
-    if (!source.hasField(u"ConnectionType"_s) || isField(source, u"OutgoingConnections"_s, "Unlimited"_L1))
+    if (!source.hasField(XMLKey::CONNECTIONTYPE) || isField(source, u"OutgoingConnections"_s, "Unlimited"_L1))
         return true;
     const bool takesOne =
         isField(source, u"OutgoingConnections"_s, "One"_L1) || isField(source, u"OutgoingConnections"_s, "Yes"_L1);
@@ -94,7 +96,7 @@ Allowed ConnectionRules::canRelocate(const Flow &flow, const QString &connection
     if (destinationEnd)
         return canEnter(flow, source, target, int(flow.getOutgoingConnections(sourceId).size()) - 1);
     const bool isOfSameKind = target.getType() == source.getType() &&
-                              target.getFieldAsString(u"ScriptPackage"_s) == source.getFieldAsString(u"ScriptPackage"_s);
+                              target.getFieldAsString(XMLKey::SCRIPTPACKAGE) == source.getFieldAsString(XMLKey::SCRIPTPACKAGE);
     if (!isOfSameKind || !acceptsOutgoingConnection(flow, to))
         return Allowed::No;
     return canEnter(flow, target, destination, int(flow.getOutgoingConnections(to).size()));

@@ -3,6 +3,7 @@
 #include "designer/canvas/element_picture.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
 
 #include <QFileInfo>
 #include <QGuiApplication>
@@ -12,6 +13,7 @@
 using namespace Qt::StringLiterals;
 using GuiLib::Tone;
 using GuiLib::tone;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -97,11 +99,11 @@ void ElementItem::setElement(const ZECore::FlowObject &element)
     const QString id = element.getId();
     const ZECore::FlowPtr flow = element.getFlow();
     setObject(element, flow ? flow->getIncomingConnections(id).size() + flow->getOutgoingConnections(id).size() : 0);
-    setPos(element.getFieldAsInt(u"Xpos"_s), element.getFieldAsInt(u"Ypos"_s));
+    setPos(element.getFieldAsInt(XMLKey::XPOS), element.getFieldAsInt(XMLKey::YPOS));
     if (isKnown)
         return;
-    const bool hasProgram = element.is(ZECore::ElementType::Application) && element.getFieldAsBool(u"KnownApp"_s);
-    const QString path = hasProgram ? element.getFieldAsString(u"Path"_s) : QString();
+    const bool hasProgram = element.is(ZECore::ElementType::Application) && element.getFieldAsBool(XMLKey::KNOWNAPP);
+    const QString path = hasProgram ? element.getFieldAsString(XMLKey::PATH) : QString();
     m_program = path.isEmpty() ? QIcon() : QIcon::fromTheme(QFileInfo(path).completeBaseName());
     if (!m_picture || element.getType() != before.getType())
         m_picture = ElementPicture::of(element.getType());

@@ -6,6 +6,8 @@
 #include "designer/canvas/traffic_lights.h"
 #include "designer/elements/new_objects.h"
 #include "designer/widgets/languages.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QFileInfo>
 
@@ -13,6 +15,8 @@ using namespace Qt::StringLiterals;
 using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -21,7 +25,7 @@ namespace {
 // A reset keeps position, the ends of a connection, and the fields that the server maintains.
 bool isItsOwn(const FlowObjectField &field)
 {
-    return field.getProperty(u"Editor"_s) == "hide"_L1 || field.getName() == "ScriptPackage"_L1;
+    return field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE || field.getName() == "ScriptPackage"_L1;
 }
 
 QPoint middleOf(const FlowObject &one, const FlowObject &other)
@@ -34,14 +38,14 @@ void settleConnection(const Flow &flow, const FlowObject &connection)
 {
     for (const QString &sibling : heldTogether(flow, connection.getId()))
         if (sibling != connection.getId())
-            connection.getField(u"Hold"_s).setValue(flow.getFlowObject(sibling).getFieldAsString(u"Hold"_s));
+            connection.getField(XMLKey::HOLD).setValue(flow.getFlowObject(sibling).getFieldAsString(XMLKey::HOLD));
     if (!connection.is(ZECore::ElementType::TrafficLight))
         return;
     const TrafficLights lights(connection);
     const bool data = lights.offersTraffic(u"Data"_s);
     const bool log = lights.offersTraffic(u"Log"_s);
     if (data != log)
-        connection.getField(u"TrafficType"_s).setValue(data ? u"Data"_s : u"Log"_s);
+        connection.getField(XMLKey::TRAFFICTYPE).setValue(data ? u"Data"_s : u"Log"_s);
 }
 
 void takeConnectionFields(FlowObject connection, const QString &package)
@@ -53,7 +57,7 @@ void takeConnectionFields(FlowObject connection, const QString &package)
 FlowObject joinDirectly(Flow &flow, const QString &from, const QString &to)
 {
     const FlowObject connection = newConnection(flow, flow.getFlowObject(from), flow.getFlowObject(to));
-    takeConnectionFields(connection, flow.getFlowObject(from).getFieldAsString(u"ScriptPackage"_s));
+    takeConnectionFields(connection, flow.getFlowObject(from).getFieldAsString(XMLKey::SCRIPTPACKAGE));
     settleConnection(flow, connection);
     settleFolder(flow, from);
     return connection;
@@ -66,13 +70,13 @@ bool needsFolder(const Flow &flow, const QString &from, const QString &to)
 
 QString folderBetween(Flow &flow, const QString &one, const QString &other)
 {
-    return placeElement(flow, u"Folder"_s, middleOf(flow.getFlowObject(one), flow.getFlowObject(other))).getId();
+    return placeElement(flow, XMLValues::FOLDER, middleOf(flow.getFlowObject(one), flow.getFlowObject(other))).getId();
 }
 
 // Takes the fields of the chosen package. Fields of the same name keep their values; an unreadable package changes nothing.
 void takeScriptFields(FlowObject element, const QString &package)
 {
-    const FlowObject definition = ZECore::FlowStaticInfoManager::instance().getStaticObject(u"ScriptElement"_s);
+    const FlowObject definition = ZECore::FlowStaticInfoManager::instance().getStaticObject(XMLValues::SCRIPTELEMENT);
     const FlowObject before = element.copy();
     FlowObject declared = definition.copy();
     if (!package.isEmpty() && !declared.injectScriptProperties(package))
@@ -109,13 +113,13 @@ QStringList heldTogether(const Flow &flow, const QString &id)
 
 QPoint positionOf(const FlowObject &element)
 {
-    return {element.getFieldAsInt(u"Xpos"_s), element.getFieldAsInt(u"Ypos"_s)};
+    return {element.getFieldAsInt(XMLKey::XPOS), element.getFieldAsInt(XMLKey::YPOS)};
 }
 
 void setPosition(FlowObject element, QPoint position)
 {
-    element.createField(u"Xpos"_s).setValue(QString::number(position.x()));
-    element.createField(u"Ypos"_s).setValue(QString::number(position.y()));
+    element.createField(XMLKey::XPOS).setValue(QString::number(position.x()));
+    element.createField(XMLKey::YPOS).setValue(QString::number(position.y()));
 }
 
 QString nameForNew(Flow &flow, const FlowObject &element)
@@ -124,11 +128,11 @@ QString nameForNew(Flow &flow, const FlowObject &element)
     const QString name = GuiLib::translateWithContext("ElementName", element.getName().remove(u'\r'));
     if (element.is(ZECore::ElementType::SubmitPoint) || element.is(ZECore::ElementType::Checkpoint))
         return name + u' ' + QString::number(flow.getFlowObjects(type).size());
-    const FlowObjectField path = element.getField(u"Path"_s);
+    const FlowObjectField path = element.getField(XMLKey::PATH);
     if (path.isNull() || element.is(ZECore::ElementType::RecycleBin))
         return name;
     if (path.getValue() == automanaged) {
-        FlowObjectField counter = flow.getHeader().createField(u"AutomanagedCounter"_s);
+        FlowObjectField counter = flow.getHeader().createField(XMLKey::AUTOMANAGEDCOUNTER);
         counter.setValue(QString::number(counter.getValue().toInt() + 1));
         return name + u' ' + counter.getValue();
     }
@@ -144,9 +148,9 @@ FlowObject placeElement(Flow &flow, const QString &type, QPoint position, const 
     for (auto value = values.begin(); value != values.end(); ++value)
         if (element.hasField(value.key()))
             element.getField(value.key()).setValue(value.value(), true);
-    if (element.getFieldAsString(u"Path"_s) != automanaged && values.contains(u"Path"_s))
-        element.getField(u"Path"_s).setProperty(u"Subtype"_s, u"choosefolder"_s);
-    element.getField(u"Name"_s).setValue(nameForNew(flow, element));
+    if (element.getFieldAsString(XMLKey::PATH) != automanaged && values.contains(u"Path"_s))
+        element.getField(XMLKey::PATH).setProperty(XMLKey::SUBTYPE, u"choosefolder"_s);
+    element.getField(XMLKey::NAME).setValue(nameForNew(flow, element));
     settleFolder(flow, element.getId());
     return element;
 }
@@ -238,7 +242,7 @@ void resetToDefinition(Flow &flow, const QString &id)
     }
     if (!isElement(object))
         return settleConnection(flow, object);
-    object.getField(u"Name"_s).setValue(nameForNew(flow, object));
+    object.getField(XMLKey::NAME).setValue(nameForNew(flow, object));
     settleFolder(flow, id);
 }
 
@@ -252,10 +256,10 @@ void changeField(Flow &flow, const QString &id, const QString &name, const QStri
         TrafficLights(object).turnTo(value);
     field.setValue(value, true);
     if (!editor.isEmpty())
-        field.setProperty(u"Subtype"_s, editor);
+        field.setProperty(XMLKey::SUBTYPE, editor);
     if (name == "StripUnikName"_L1 && object.is(ZECore::ElementType::Folder)) {
-        field.setProperty(u"ValueIsAutomanaged"_s, u"No"_s);
-        field.setProperty(u"UserManagedValue"_s, value);
+        field.setProperty(XMLKey::VALUEISAUTOMANAGED, XMLValues::NO);
+        field.setProperty(XMLKey::USERMANAGEDVALUE, value);
     } else if (name == "ScriptPackage"_L1) {
         takeScriptFields(object, value);
         for (FlowObject connection : flow.getOutgoingConnections(id))

@@ -4,13 +4,17 @@
 #include "corekit/xml/xml_node.h"
 #include "designer/elements/new_objects.h"
 #include "designer/widgets/languages.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QCoreApplication>
 
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
+using ZECore::XMLKey;
 using ZECore::XmlNode;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -31,15 +35,15 @@ bool is(const FlowObject &object, const char *field, QLatin1StringView value)
 void read(const XmlNode &node, FlowValidator &result)
 {
     const QString name = node.name.toLower();
-    const QString message = node.attribute(u"Message"_s);
+    const QString message = node.attribute(XMLKey::MESSAGE);
     if (name == "abort"_L1) {
         result.messages << message;
     } else if (name == "fatal"_L1) {
         result.fatalMessages << message;
     } else if (name == "submitresult"_L1 || name == "alert"_L1) {
-        const QString id = node.attribute(u"ObjectId"_s);
-        const QString field = node.attribute(u"FieldName"_s);
-        const bool isRefusal = node.attribute(u"Success"_s) != "true"_L1;
+        const QString id = node.attribute(XMLKey::OBJECTID);
+        const QString field = node.attribute(XMLKey::FIELDNAME);
+        const bool isRefusal = node.attribute(XMLKey::SUCCESS) != "true"_L1;
         if (!id.isEmpty()) {
             result.objectIds << id;
             result.fieldMessages.insert(id + u'_' + (field.isEmpty() ? wholeObject : field), message);
@@ -56,21 +60,21 @@ void read(const XmlNode &node, FlowValidator &result)
 
 bool carriesData(const FlowObject &connection)
 {
-    return connection.getFieldAsString(u"TrafficType"_s).startsWith("Data"_L1);
+    return connection.getFieldAsString(XMLKey::TRAFFICTYPE).startsWith("Data"_L1);
 }
 
 QStringList missingConnections(const FlowObject &element)
 {
     const auto flow = element.getFlow();
     const auto needsOne = [&](const QString &field) {
-        return element.getField(field).getProperty(u"RequireAtLeastOne"_s) == "Yes"_L1;
+        return element.getField(field).getProperty(XMLKey::REQUIREATLEASTONE) == XMLValues::YES;
     };
     QStringList missing;
     if (!flow)
         return missing;
-    if (needsOne(u"IncomingConnections"_s) && flow->getIncomingConnections(element.getId()).isEmpty())
+    if (needsOne(XMLKey::INCOMINGCONNECTIONS) && flow->getIncomingConnections(element.getId()).isEmpty())
         missing << Checks::tr("the flow element requires at least one incoming connection");
-    if (!needsOne(u"OutgoingConnections"_s))
+    if (!needsOne(XMLKey::OUTGOINGCONNECTIONS))
         return missing;
     const QList<FlowObject> leaving = flow->getOutgoingConnections(element.getId());
     if (!is(element, "ConnectionType", "TrafficLight"_L1) && leaving.isEmpty())
@@ -119,25 +123,26 @@ QStringList takePreflightFindings(const FlowObject &element, QMap<QString, QStri
 
 bool isFilled(const FlowObjectField &field)
 {
-    return field.getProperty(u"Type"_s) == "bool"_L1 ? field.getValue() == "Yes"_L1 : !field.getValue().isEmpty();
+    return field.getProperty(XMLKey::TYPE) == "bool"_L1 ? field.getValue() == XMLValues::YES : !field.getValue().isEmpty();
 }
 
 // Of the fields of one group, one must be filled.
 bool isGroupEmpty(const FlowObject &object, const QString &group)
 {
     const QList<FlowObjectField> fields = object.getFields();
-    return std::none_of(fields.begin(), fields.end(),
-                        [&](const FlowObjectField &field) { return field.getProperty(u"Group"_s) == group && isFilled(field); });
+    return std::none_of(fields.begin(), fields.end(), [&](const FlowObjectField &field) {
+        return field.getProperty(XMLKey::GROUP) == group && isFilled(field);
+    });
 }
 
 bool isFieldValid(const FlowObject &object, const FlowObjectField &field)
 {
-    if (field.getProperty(u"Editor"_s) == "hide"_L1 || !object.applies(field))
+    if (field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE || !object.applies(field))
         return true;
-    const QString group = field.getProperty(u"Group"_s);
+    const QString group = field.getProperty(XMLKey::GROUP);
     if (!group.isEmpty())
         return !isGroupEmpty(object, group);
-    const bool isStandard = field.getProperty(u"Validation"_s).contains("standard"_L1, Qt::CaseInsensitive);
+    const bool isStandard = field.getProperty(XMLKey::VALIDATION).contains("standard"_L1, Qt::CaseInsensitive);
     return !isStandard || ZECore::Validation::isValid(field, field.getValue());
 }
 
@@ -214,7 +219,7 @@ QStringList problemLines(const ZECore::Flow &flow, const FlowValidator &validato
         lines << GuiLib::translateWithContext("Logging", message);
     for (const auto &[key, message] : validator.fieldMessages.asKeyValueRange()) {
         const FlowObject object = flow.getFlowObject(key.section(u'_', 0, 0));
-        const QString label = object.getField(key.section(u'_', 1)).getProperty(u"LocalizedTagName"_s);
+        const QString label = object.getField(key.section(u'_', 1)).getProperty(XMLKey::LOCALIZEDTAGNAME);
         QStringList parts{object.getName().isEmpty() ? Checks::tr("Connection") : object.getName(),
                           GuiLib::translateWithContext("PropertyTagName", label),
                           GuiLib::translateWithContext("Logging", message)};
@@ -245,7 +250,7 @@ QString warningText(const FlowObject &object, const FlowValidator &validator)
         const auto finding = found.constFind(field.getName());
         if (finding == found.constEnd())
             continue;
-        const QString label = GuiLib::translateWithContext("PropertyTagName", field.getProperty(u"LocalizedTagName"_s));
+        const QString label = GuiLib::translateWithContext("PropertyTagName", field.getProperty(XMLKey::LOCALIZEDTAGNAME));
         invalid << (*finding == plainFinding || finding->isEmpty() ? label : label + u": "_s + *finding);
     }
     if (!invalid.isEmpty())

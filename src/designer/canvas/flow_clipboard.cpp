@@ -4,6 +4,8 @@
 #include "designer/canvas/flow_changes.h"
 #include "designer/canvas/flow_edit.h"
 #include "designer/elements/new_objects.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QClipboard>
 #include <QCoreApplication>
@@ -14,6 +16,8 @@ using namespace Qt::StringLiterals;
 using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -43,13 +47,13 @@ void forgetPast(Flow &flow, FlowObject element)
     for (const QString &name : {u"InjectedPath"_s, u"LeaveOriginalsListPath"_s, u"LeaveOriginalsListPathExported"_s})
         if (element.hasField(name))
             element.getField(name).setValue({});
-    FlowObjectField path = element.getField(u"Path"_s);
+    FlowObjectField path = element.getField(XMLKey::PATH);
     if (path.isNull() || path.getValue() != automanaged || element.is(ZECore::ElementType::RecycleBin))
         return;
-    path.removeProperty(u"AutomanagedPath"_s);
+    path.removeProperty(XMLKey::AUTOMANAGEDPATH);
     for (const FlowObject &other : flow.getFlowObjects(element.getType()))
         if (other.getId() != element.getId() && other.getName() == element.getName())
-            return element.getField(u"Name"_s).setValue(element.getName() + ClipboardTexts::tr(" (Copy)"));
+            return element.getField(XMLKey::NAME).setValue(element.getName() + ClipboardTexts::tr(" (Copy)"));
 }
 
 void moveGroup(const QList<FlowObject> &elements, std::optional<QPoint> at)
@@ -70,7 +74,7 @@ QString kindOf(const Flow &flow, const FlowObject &object)
         return QStringList{u"tidewell.designer.element"_s, object.getType(), u"dump"_s}.join(formats::valuesSeparator);
     const bool fromScript = source.is(ZECore::ElementType::ScriptElement);
     return QStringList{fromScript ? u"tidewell.designer.connectionfromscriptelement"_s : u"tidewell.designer.connection"_s,
-                       object.getType(), fromScript ? source.getFieldAsString(u"ScriptPackage"_s) : source.getType()}
+                       object.getType(), fromScript ? source.getFieldAsString(XMLKey::SCRIPTPACKAGE) : source.getType()}
         .join(formats::valuesSeparator);
 }
 
@@ -151,7 +155,8 @@ void FlowClipboard::copyValues(const FlowView &view, const QString &id)
     QStringList tags;
     QStringList editors;
     for (const FlowObjectField &field : object.getFields()) {
-        if (field.getProperty(u"Editor"_s) == "hide"_L1 || field.getProperty(u"ValueIsAutomanaged"_s) == "Yes"_L1)
+        if (field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE ||
+            field.getProperty(XMLKey::VALUEISAUTOMANAGED) == XMLValues::YES)
             continue;
         values << field.getValue();
         tags << field.getName();

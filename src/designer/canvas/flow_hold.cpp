@@ -5,9 +5,13 @@
 #include "designer/widgets/await.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject;
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -15,13 +19,13 @@ namespace {
 
 QString opposite(const FlowObject &connection)
 {
-    return connection.getFieldAsBool(u"Hold"_s) ? u"No"_s : u"Yes"_s;
+    return connection.getFieldAsBool(XMLKey::HOLD) ? XMLValues::NO : XMLValues::YES;
 }
 
 QString holdOrder(const QString &flowId, const QString &connectionId, const QString &hold)
 {
     ZECore::XmlNode order{u"HoldReleaseDescription"_s};
-    order.setAttribute(u"FlowId"_s, flowId).setAttribute(u"ConnectionId"_s, connectionId).setAttribute(u"Hold"_s, hold);
+    order.setAttribute(XMLKey::FLOWID, flowId).setAttribute(XMLKey::CONNECTIONID, connectionId).setAttribute(XMLKey::HOLD, hold);
     return QString::fromUtf8(order.toXml());
 }
 
@@ -29,7 +33,7 @@ QString holdOrder(const QString &flowId, const QString &connectionId, const QStr
 
 bool FlowView::canHold(const QString &connectionId) const
 {
-    return (isEditable() || m_state == ZECore::FlowState::Running) && m_flow->getFlowObject(connectionId).hasField(u"Hold"_s);
+    return (isEditable() || m_state == ZECore::FlowState::Running) && m_flow->getFlowObject(connectionId).hasField(XMLKey::HOLD);
 }
 
 QFuture<void> FlowView::holdRelease(QString connectionId)
@@ -45,7 +49,7 @@ QFuture<void> FlowView::holdRelease(QString connectionId)
     for (const QString &id : ids) {
         const auto agreed = co_await m_connection.setHoldProperty(holdOrder(flowId(), id, hold));
         if (agreed == true)
-            changeWithoutStep([&](ZECore::Flow &flow) { flow.getFlowObject(id).getField(u"Hold"_s).setValue(hold); });
+            changeWithoutStep([&](ZECore::Flow &flow) { flow.getFlowObject(id).getField(XMLKey::HOLD).setValue(hold); });
         else
             refused = true;
     }

@@ -2,6 +2,8 @@
 
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QDir>
 #include <QPasswordDigestor>
@@ -11,6 +13,8 @@
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -48,18 +52,18 @@ bool fits(const QString &password, const QString &stored)
 
 bool FlowLock::isLocked(const FlowObject &header)
 {
-    return header.getFieldAsString(u"Locked"_s) == "Yes"_L1;
+    return header.getFieldAsString(XMLKey::LOCKED) == XMLValues::YES;
 }
 
 bool FlowLock::hasPassword(const FlowObject &header)
 {
-    return isLocked(header) && !header.getField(u"Locked"_s).getProperty(passwordAttribute).isEmpty();
+    return isLocked(header) && !header.getField(XMLKey::LOCKED).getProperty(passwordAttribute).isEmpty();
 }
 
 void FlowLock::lock(FlowObject header, const QString &password)
 {
-    FlowObjectField locked = header.createField(u"Locked"_s);
-    locked.setValue(u"Yes"_s);
+    FlowObjectField locked = header.createField(XMLKey::LOCKED);
+    locked.setValue(XMLValues::YES);
     if (password.isEmpty())
         locked.removeProperty(passwordAttribute);
     else
@@ -68,10 +72,10 @@ void FlowLock::lock(FlowObject header, const QString &password)
 
 bool FlowLock::unlock(FlowObject header, const QString &password)
 {
-    FlowObjectField locked = header.getField(u"Locked"_s);
+    FlowObjectField locked = header.getField(XMLKey::LOCKED);
     if (locked.isNull() || !fits(password, locked.getProperty(passwordAttribute)))
         return false;
-    locked.setValue(u"No"_s);
+    locked.setValue(XMLValues::NO);
     locked.removeProperty(passwordAttribute);
     return true;
 }
@@ -87,12 +91,12 @@ bool FlowLock::putIntoPackage(const ZECore::FlowPtr &flow, const QString &packag
     if (!packed)
         return false;
     const bool locked = isLocked(flow->getHeader());
-    const QString hash = flow->getHeader().getField(u"Locked"_s).getProperty(passwordAttribute);
+    const QString hash = flow->getHeader().getField(XMLKey::LOCKED).getProperty(passwordAttribute);
     if (isLocked(packed->getHeader()) == locked &&
-        packed->getHeader().getField(u"Locked"_s).getProperty(passwordAttribute) == hash)
+        packed->getHeader().getField(XMLKey::LOCKED).getProperty(passwordAttribute) == hash)
         return true;
-    FlowObjectField field = packed->getHeader().createField(u"Locked"_s);
-    field.setValue(locked ? u"Yes"_s : u"No"_s);
+    FlowObjectField field = packed->getHeader().createField(XMLKey::LOCKED);
+    field.setValue(locked ? XMLValues::YES : XMLValues::NO);
     field.removeProperty(passwordAttribute);
     if (!hash.isEmpty())
         field.setProperty(passwordAttribute, hash);

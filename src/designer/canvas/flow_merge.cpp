@@ -1,5 +1,7 @@
 #include "designer/canvas/flow_merge.h"
 
+#include "env/xml_key.h"
+
 #include <array>
 
 using namespace Qt::StringLiterals;
@@ -8,6 +10,7 @@ using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
 using ZECore::FlowPtr;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -60,7 +63,7 @@ void carryFields(FlowObject result, const FlowObject &left, const FlowObject &no
             copyField(result, field);
         } else if (name == QLatin1String("Path")) {
             FlowObjectField path = target;
-            path.setProperty(u"AutomanagedPath"_s, field.getProperty(u"AutomanagedPath"_s));
+            path.setProperty(XMLKey::AUTOMANAGEDPATH, field.getProperty(XMLKey::AUTOMANAGEDPATH));
         }
     }
 }

@@ -6,6 +6,7 @@
 #include "designer/elements/new_objects.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/dialogs.h"
+#include "env/xml_key.h"
 
 #include <QPointer>
 
@@ -13,6 +14,7 @@ using namespace Qt::StringLiterals;
 using GuiLib::IProperty;
 using GuiLib::PropertyCollection;
 using ZECore::FlowObject;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -106,8 +108,8 @@ QStringList hiddenFields(const FlowObject &object)
         if (!lights.offersTraffic(u"Data"_s) || !lights.offersTraffic(u"Log"_s))
             hidden << u"TrafficType"_s;
         for (const QString &outcome : TrafficLights::outcomes)
-            if (const QString types = object.getField(outcome).getProperty(u"AvailableFor"_s);
-                !types.isEmpty() && types != object.getFieldAsString(u"TrafficType"_s))
+            if (const QString types = object.getField(outcome).getProperty(XMLKey::AVAILABLEFOR);
+                !types.isEmpty() && types != object.getFieldAsString(XMLKey::TRAFFICTYPE))
                 hidden << outcome;
     }
     return hidden;

@@ -9,6 +9,7 @@
 #include "designer/canvas/name_editor.h"
 #include "designer/elements/new_objects.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
 
 #include <QFileInfo>
 #include <QGraphicsView>
@@ -20,6 +21,7 @@ using namespace Qt::StringLiterals;
 using GuiLib::Tone;
 using GuiLib::tone;
 using ZECore::FlowObject;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -213,8 +215,8 @@ void FlowScene::countJobs(const QRectF &visible)
 void FlowScene::showBackground()
 {
     const FlowObject header = m_view.flow()->getHeader();
-    const QString background = header.getFieldAsString(u"ImagePath"_s);
-    const QString top = header.getFieldAsString(u"HeaderImagePath"_s);
+    const QString background = header.getFieldAsString(XMLKey::IMAGEPATH);
+    const QString top = header.getFieldAsString(XMLKey::HEADERIMAGEPATH);
     if (background != std::exchange(m_backgroundPath, background))
         m_background = pictureFrom(background);
     if (top != std::exchange(m_headerPath, top))

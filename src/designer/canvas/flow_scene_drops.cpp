@@ -7,6 +7,7 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/drag_formats.h"
+#include "env/xml_key.h"
 
 #include <QFileInfo>
 #include <QGraphicsSceneDragDropEvent>
@@ -15,6 +16,7 @@
 #include <QTimer>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -42,7 +44,7 @@ bool isConnectionTool(const QString &type)
 // Whether a folder can be dropped on the element to become the one that it stands for.
 bool namesFolder(const ZECore::FlowObject &element)
 {
-    return hasBackingFolder(element) && element.hasField(u"Path"_s);
+    return hasBackingFolder(element) && element.hasField(XMLKey::PATH);
 }
 
 } // namespace

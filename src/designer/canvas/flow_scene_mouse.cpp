@@ -6,6 +6,7 @@
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/name_editor.h"
 #include "designer/canvas/traffic_lights.h"
+#include "env/xml_key.h"
 
 #include <QGraphicsSceneMouseEvent>
 #include <QGraphicsView>
@@ -15,6 +16,7 @@
 
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -208,7 +210,7 @@ void FlowScene::leaveMode()
     if (left == Mode::Framing)
         showSelection();
     if (left == Mode::Bending && m_connections.contains(m_pressed))
-        m_connections[m_pressed]->bend(m_connections[m_pressed]->object().getFieldAsInt(u"CorneringFactor"_s));
+        m_connections[m_pressed]->bend(m_connections[m_pressed]->object().getFieldAsInt(XMLKey::CORNERINGFACTOR));
     if (m_band->scene())
         removeItem(m_band.get());
     m_band->setCopying(false);

@@ -4,6 +4,7 @@
 #include "designer/canvas/flow_view.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
 
 #include <QGraphicsItem>
 #include <QGraphicsSceneMouseEvent>
@@ -12,10 +13,10 @@
 #include <QPainter>
 #include <QTimer>
 
-using namespace Qt::StringLiterals;
 using GuiLib::space;
 using GuiLib::Tone;
 using GuiLib::tone;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -40,7 +41,7 @@ class FlowTiles::Tile : public QGraphicsItem
 public:
     explicit Tile(FlowView &flow) : m_flow(&flow)
     {
-        setToolTip(flow.flow()->getHeader().getFieldAsString(u"Description"_s).toHtmlEscaped());
+        setToolTip(flow.flow()->getHeader().getFieldAsString(XMLKey::DESCRIPTION).toHtmlEscaped());
         for (const auto changed : {&FlowView::flowChanged, &FlowView::stateChanged})
             QObject::connect(&flow, changed, &m_watch, [this] { m_isStale = true; });
     }

@@ -4,9 +4,13 @@
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/element_catalogue.h"
 #include "designer/elements/new_objects.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject, ZECore::FlowObjectField;
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -16,19 +20,19 @@ constexpr int checkDelayMilliseconds = 300;
 
 bool hasValidation(const FlowObjectField &field, QLatin1StringView kind)
 {
-    return field.getProperty(u"Validation"_s).contains(kind, Qt::CaseInsensitive);
+    return field.getProperty(XMLKey::VALIDATION).contains(kind, Qt::CaseInsensitive);
 }
 
 bool comesFromList(const FlowObjectField &field)
 {
-    const bool isAsked = field.getSubType() == "askplugin"_L1 || field.getSubType() == "askplugin2"_L1;
+    const bool isAsked = field.getSubType() == XMLValues::EDITOR_ASKPLUGIN || field.getSubType() == XMLValues::EDITOR_ASKPLUGIN2;
     return isAsked && hasValidation(field, "standard"_L1) && !field.getValue().isEmpty();
 }
 
 // A value that is computed for each job can only be checked for being there.
 bool hasCustomCheck(const FlowObjectField &field)
 {
-    const bool isUnfinished = field.getSubType() == "scriptexp"_L1 && field.getValue().isEmpty();
+    const bool isUnfinished = field.getSubType() == XMLValues::EDITOR_SCRIPTEXP && field.getValue().isEmpty();
     return hasValidation(field, "custom"_L1) && (!field.isDynamic() || isUnfinished);
 }
 

@@ -1,6 +1,8 @@
 #include "designer/canvas/traffic_lights.h"
 
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QPainter>
 
@@ -8,6 +10,8 @@ using namespace Qt::StringLiterals;
 using GuiLib::Tone;
 using GuiLib::tone;
 using ZECore::FlowObjectField;
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -17,7 +21,7 @@ bool TrafficLights::offersTraffic(const QString &type) const
 {
     return std::any_of(outcomes.begin(), outcomes.end(), [&](const QString &outcome) {
         const FlowObjectField light = m_connection.getField(outcome);
-        const QString types = light.getProperty(u"AvailableFor"_s);
+        const QString types = light.getProperty(XMLKey::AVAILABLEFOR);
         return !light.isNull() && (types.isEmpty() || types.contains(type));
     });
 }
@@ -25,9 +29,9 @@ bool TrafficLights::offersTraffic(const QString &type) const
 bool TrafficLights::isOn(const QString &outcome) const
 {
     const FlowObjectField light = m_connection.getField(outcome);
-    const QString types = light.getProperty(u"AvailableFor"_s);
-    return light.getProperty(u"Editor"_s) != "hide"_L1 && light.getValue() == "Yes"_L1 &&
-           (types.isEmpty() || types == m_connection.getFieldAsString(u"TrafficType"_s));
+    const QString types = light.getProperty(XMLKey::AVAILABLEFOR);
+    return light.getProperty(XMLKey::EDITOR) != XMLValues::HIDE && light.getValue() == XMLValues::YES &&
+           (types.isEmpty() || types == m_connection.getFieldAsString(XMLKey::TRAFFICTYPE));
 }
 
 void TrafficLights::turnTo(const QString &type)
@@ -38,7 +42,7 @@ void TrafficLights::turnTo(const QString &type)
         if (light.hasProperty(attribute))
             light.setValue(light.getProperty(attribute));
     }
-    m_connection.getField(u"TrafficType"_s).setValue(type);
+    m_connection.getField(XMLKey::TRAFFICTYPE).setValue(type);
 }
 
 namespace {
@@ -75,7 +79,7 @@ void TrafficLights::paint(QPainter &painter, const QPointF &corner) const
                                 lightRadius);
     }
     const QPointF sheet = corner + QPointF(double(outcomes.size()) * lightStep + 2, 0);
-    const QString type = m_connection.getFieldAsString(u"TrafficType"_s);
+    const QString type = m_connection.getFieldAsString(XMLKey::TRAFFICTYPE);
     if (type != "Data"_L1)
         paintSheet(painter, sheet + (type == "Log"_L1 ? QPointF() : secondSheet), true);
     if (type != "Log"_L1)

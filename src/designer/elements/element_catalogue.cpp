@@ -6,12 +6,14 @@
 #include "designer/elements/element_pictures.h"
 #include "designer/widgets/languages.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
 
 #include <QPixmap>
 
 using namespace Qt::StringLiterals;
 using ZECore::CDATAFixer;
 using ZECore::FlowStaticInfoManager;
+using ZECore::XMLKey;
 using ZECore::XmlNode;
 
 namespace Pictora {
@@ -66,15 +68,15 @@ void ElementCatalogue::addBuiltIn()
     const FlowStaticInfoManager &definitions = FlowStaticInfoManager::instance();
     for (const QString &id : definitions.getTypes()) {
         const XmlNode definition = definitions.getDefinition(id);
-        const QString group = definition.attribute(u"Group"_s);
-        const QString name = definition.attribute(u"Name"_s);
+        const QString group = definition.attribute(XMLKey::GROUP);
+        const QString name = definition.attribute(XMLKey::NAME);
         if (group.isEmpty() || isSkipped(name))
             continue;
         ElementType type;
-        type.id = definition.attribute(u"ObjectID"_s, id);
+        type.id = definition.attribute(XMLKey::EP_OBJECTID, id);
         type.name = name;
         type.group = group;
-        type.position = definition.attribute(u"PositionInElementPane"_s);
+        type.position = definition.attribute(XMLKey::POSITIONINELEMENTPANE);
         type.description = childText(definition, "Description"_L1);
         type.keywords = childText(definition, "Keywords"_L1);
         add(type);
@@ -89,7 +91,7 @@ void ElementCatalogue::addServerDeclarations(const QString &uiXml)
     m_declared.clear();
     for (const XmlNode &group : root ? root->children : std::vector<XmlNode>())
         for (const XmlNode &object : group.children)
-            addDeclared(group.attribute(u"Name"_s), object);
+            addDeclared(group.attribute(XMLKey::NAME), object);
     sort();
     emit changed();
 }
@@ -98,7 +100,7 @@ void ElementCatalogue::addDeclared(const QString &group, const XmlNode &declarat
 {
     ElementType type;
     type.id = childText(declaration, "ObjectId"_L1);
-    type.name = declaration.attribute(u"Name"_s);
+    type.name = declaration.attribute(XMLKey::NAME);
     if (type.id.isEmpty() || isSkipped(type.name))
         return;
     type.isScripted = true;

@@ -6,6 +6,7 @@
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_values.h"
 
 #include <QContextMenuEvent>
 #include <QDrag>
@@ -15,6 +16,7 @@
 #include <QUrl>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -220,7 +222,7 @@ void ElementTree::dropEvent(QDropEvent *event)
 
 void ElementTree::toggleSetting(const QString &key)
 {
-    GuiLib::writeDesignerSetting(key, isSet(key) ? u"No"_s : u"Yes"_s);
+    GuiLib::writeDesignerSetting(key, isSet(key) ? XMLValues::NO : XMLValues::YES);
     emit settingsChanged();
 }
 

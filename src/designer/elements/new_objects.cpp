@@ -1,12 +1,16 @@
 #include "designer/elements/new_objects.h"
 
 #include "corekit/flow/flow_static_info_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 using namespace Qt::StringLiterals;
 using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
 using ZECore::FlowStaticInfoManager;
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -16,8 +20,8 @@ FlowObject newElement(Flow &flow, const QString &type, QPoint position)
     if (definition.isNull())
         return {};
     FlowObject element = flow.createFlowObject(definition);
-    element.createField(u"Xpos"_s).setValue(QString::number(position.x()));
-    element.createField(u"Ypos"_s).setValue(QString::number(position.y()));
+    element.createField(XMLKey::XPOS).setValue(QString::number(position.x()));
+    element.createField(XMLKey::YPOS).setValue(QString::number(position.y()));
     return element;
 }
 
@@ -35,14 +39,14 @@ FlowObject newConnection(Flow &flow, const FlowObject &from, const FlowObject &t
 void settleFolder(Flow &flow, const QString &id)
 {
     const FlowObject folder = flow.getFlowObject(id);
-    FlowObjectField strip = folder.getField(u"StripUnikName"_s);
+    FlowObjectField strip = folder.getField(XMLKey::STRIPUNIKNAME);
     if (!folder.is(ZECore::ElementType::Folder) || strip.isNull())
         return;
     const bool isEnd = flow.getOutgoingConnections(id).isEmpty();
     const QString byHand =
-        strip.getProperty(u"ValueIsAutomanaged"_s) == "No"_L1 ? strip.getProperty(u"UserManagedValue"_s) : QString();
-    const QString atEnd = byHand.isEmpty() ? u"Yes"_s : byHand;
-    strip.setValue(isEnd ? atEnd : u"No"_s);
+        strip.getProperty(XMLKey::VALUEISAUTOMANAGED) == XMLValues::NO ? strip.getProperty(XMLKey::USERMANAGEDVALUE) : QString();
+    const QString atEnd = byHand.isEmpty() ? XMLValues::YES : byHand;
+    strip.setValue(isEnd ? atEnd : XMLValues::NO);
 }
 
 FlowObject definitionOf(const FlowObject &object)
@@ -66,14 +70,14 @@ FlowObject definitionOf(const FlowObject &object)
 
 bool isElement(const FlowObject &object)
 {
-    return object.getProperty(u"Class"_s) == "object"_L1;
+    return object.getProperty(XMLKey::CLASS) == "object"_L1;
 }
 
 QString connectionTypeFrom(const FlowObject &source)
 {
     if (source.is(ZECore::ElementType::Folder))
         return u"Filter"_s;
-    const QString type = source.getFieldAsString(u"ConnectionType"_s);
+    const QString type = source.getFieldAsString(XMLKey::CONNECTIONTYPE);
     return type.isEmpty() ? u"Move"_s : type;
 }
 

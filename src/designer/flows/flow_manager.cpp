@@ -8,6 +8,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
 #include "env/xml_values.h"
 
 #include <QGraphicsView>
@@ -21,6 +22,8 @@ using GuiLib::tell;
 using GuiLib::writeDesignerSetting;
 using ZECore::FlowObject;
 using ZECore::FlowState;
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -374,19 +377,19 @@ QFuture<void> FlowManager::submitWhenReady(QString id)
 
 bool FlowManager::isProcessing()
 {
-    return readDesignerSetting(processingKey, u"Yes"_s).toString() == "Yes"_L1;
+    return readDesignerSetting(processingKey, XMLValues::YES).toString() == XMLValues::YES;
 }
 
 void FlowManager::setProcessing(bool processing)
 {
-    writeDesignerSetting(processingKey, processing ? u"Yes"_s : u"No"_s);
+    writeDesignerSetting(processingKey, processing ? XMLValues::YES : XMLValues::NO);
 }
 
 // Without a server nothing changes, so that the remembered flows still start at the next try or the next session.
 QFuture<void> FlowManager::startProcessing()
 {
     const auto status = co_await m_connection.getServerStatus();
-    if (status != ZECore::XMLValues::SERVERRUNNING) {
+    if (status != XMLValues::SERVERRUNNING) {
         tell(tr("Processing is stopped"),
              tr("%1 does not answer. When it is back, choose 'Start processing' in the File menu to activate the flows again.")
                  .arg(ZECore::EnvManager::displayServerName()));
@@ -426,8 +429,8 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
     flow->setId(*id);
     flow->setFlowName(uniqueFlowName(ZECore::sanitizeNameKeepTail(flow->getFlowName()).trimmed()));
     FlowObject header = flow->getHeader();
-    if (header.getFieldAsString(u"Description"_s).isEmpty())
-        header.createField(u"Description"_s)
+    if (header.getFieldAsString(XMLKey::DESCRIPTION).isEmpty())
+        header.createField(XMLKey::DESCRIPTION)
             .setValue(tr("Created at %1").arg(QDateTime::currentDateTime().toString(u"dd MMM yyyy hh:mm:ss"_s)));
 
     // It is not validated: a new flow may be incomplete.

@@ -8,6 +8,7 @@
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/search_field.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
 
 #include <QClipboard>
 #include <QContextMenuEvent>
@@ -31,6 +32,7 @@ constexpr int markersOfAKind = 4;
 enum SearchOption { Names, Descriptions, ElementNames, PropertyNames, PropertyValues, SortByName };
 
 using Found = QMap<QString, FlowSearch::Hits>; // by flow
+using ZECore::XMLKey;
 
 // Reads snapshots, in Qt's pool.
 QFuture<Found> searchAll(const FlowSearch &search, const QList<ZECore::FlowPtr> &flows)
@@ -144,7 +146,7 @@ void FlowPane::refreshResults()
             delete row;
             continue;
         }
-        const QString description = view->flow()->getHeader().getFieldAsString(u"Description"_s);
+        const QString description = view->flow()->getHeader().getFieldAsString(XMLKey::DESCRIPTION);
         row->setText(view->flowName());
         row->setIcon(flowStateIcon(view->shownState()));
         row->setToolTip(flowToolTip(view->flowName(), view->shownState(), description));

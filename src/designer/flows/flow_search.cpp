@@ -2,10 +2,13 @@
 
 #include "designer/properties/property_values.h"
 #include "designer/widgets/languages.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
-using namespace Qt::StringLiterals;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
+using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -17,12 +20,12 @@ bool FlowSearch::finds(const QString &text) const
 bool FlowSearch::findsField(const FlowObject &object) const
 {
     for (const FlowObjectField &field : object.getFields()) {
-        const QString editors = field.getProperty(u"Editor"_s);
-        if (editors == "hide"_L1)
+        const QString editors = field.getProperty(XMLKey::EDITOR);
+        if (editors == XMLValues::HIDE)
             continue;
-        if (propertyNames && finds(GuiLib::translateWithContext("PropertyTagName", field.getProperty(u"LocalizedTagName"_s))))
+        if (propertyNames && finds(GuiLib::translateWithContext("PropertyTagName", field.getProperty(XMLKey::LOCALIZEDTAGNAME))))
             return true;
-        if (propertyValues && !GuiLib::isSecret(field.getName(), field.getProperty(u"Type"_s), editors) &&
+        if (propertyValues && !GuiLib::isSecret(field.getName(), field.getProperty(XMLKey::TYPE), editors) &&
             finds(field.getValue()))
             return true;
     }
@@ -33,7 +36,7 @@ FlowSearch::Hits FlowSearch::in(const ZECore::Flow &flow) const
 {
     Hits hits;
     hits.matches =
-        (names && finds(flow.getFlowName())) || (descriptions && finds(flow.getHeader().getFieldAsString(u"Description"_s)));
+        (names && finds(flow.getFlowName())) || (descriptions && finds(flow.getHeader().getFieldAsString(XMLKey::DESCRIPTION)));
     for (const FlowObject &object : flow.getFlowObjects())
         if ((elementNames && finds(object.getName())) || ((propertyNames || propertyValues) && findsField(object)))
             hits.elementIds << object.getId();

@@ -9,6 +9,8 @@
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -21,7 +23,9 @@
 
 using namespace Qt::StringLiterals;
 using GuiLib::PropertyCollection;
+using ZECore::XMLKey;
 using ZECore::XmlNode;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -36,7 +40,7 @@ QString layoutFile()
 
 QString yesOrNo(bool value)
 {
-    return value ? u"Yes"_s : u"No"_s;
+    return value ? XMLValues::YES : XMLValues::NO;
 }
 
 QStringList packagesIn(const QMimeData &data)
@@ -279,19 +283,19 @@ void FlowTree::read(const XmlNode &node, QTreeWidgetItem *parent, QSet<QString> 
     for (const XmlNode &child : node.children) {
         QTreeWidgetItem *item = nullptr;
         if (child.name == "Group"_L1) {
-            item = makeGroup(child.attribute(u"Name"_s));
+            item = makeGroup(child.attribute(XMLKey::NAME));
             append(item, parent);
-            item->setData(NameColumn, DescriptionRole, child.attribute(u"Description"_s));
+            item->setData(NameColumn, DescriptionRole, child.attribute(XMLKey::DESCRIPTION));
             read(child, item, placed);
-            item->setExpanded(child.attribute(u"Expanded"_s) != "No"_L1);
+            item->setExpanded(child.attribute(XMLKey::FP_EXPANDED) != XMLValues::NO);
         } else if (m_flows.flow(child.text) && !placed.contains(child.text)) {
             placed.insert(child.text);
             item = makeFlow(child.text);
             append(item, parent);
-            setMarker(item, child.attribute(u"Marker"_s));
+            setMarker(item, child.attribute(XMLKey::FP_MARKER));
         }
         if (item)
-            item->setSelected(child.attribute(u"Selected"_s) == "Yes"_L1);
+            item->setSelected(child.attribute(XMLKey::FP_SELECTED) == XMLValues::YES);
     }
 }
 
@@ -311,15 +315,15 @@ void FlowTree::write(XmlNode &node, const QTreeWidgetItem *item) const
     const FlowView *view = m_flows.flow(idOfRow(item));
     XmlNode &entry = node.add(isGroup(item) ? u"Group"_s : u"Flow"_s, idOfRow(item));
     if (isGroup(item))
-        entry.setAttribute(u"Name"_s, item->text(NameColumn)).setAttribute(u"Expanded"_s, yesOrNo(item->isExpanded()));
-    entry.setAttribute(u"Selected"_s, yesOrNo(item->isSelected()));
+        entry.setAttribute(XMLKey::NAME, item->text(NameColumn)).setAttribute(XMLKey::FP_EXPANDED, yesOrNo(item->isExpanded()));
+    entry.setAttribute(XMLKey::FP_SELECTED, yesOrNo(item->isSelected()));
     if (isGroup(item)) {
-        entry.setAttribute(u"Description"_s, item->data(NameColumn, DescriptionRole).toString());
+        entry.setAttribute(XMLKey::DESCRIPTION, item->data(NameColumn, DescriptionRole).toString());
         for (const QTreeWidgetItem *row : rowsOf(item))
             write(entry, row);
     } else {
-        entry.setAttribute(u"Running"_s, yesOrNo(view && view->state() == ZECore::FlowState::Running));
-        entry.setAttribute(u"Marker"_s, item->data(NameColumn, MarkerRole).toString());
+        entry.setAttribute(XMLKey::RUNNING, yesOrNo(view && view->state() == ZECore::FlowState::Running));
+        entry.setAttribute(XMLKey::FP_MARKER, item->data(NameColumn, MarkerRole).toString());
     }
 }
 
@@ -345,7 +349,7 @@ ShownState FlowTree::refreshRow(QTreeWidgetItem &row)
         return shown; // a change would undo what is being typed
     if (view) {
         row.setText(NameColumn, view->flowName());
-        row.setData(NameColumn, DescriptionRole, view->flow()->getHeader().getFieldAsString(u"Description"_s));
+        row.setData(NameColumn, DescriptionRole, view->flow()->getHeader().getFieldAsString(XMLKey::DESCRIPTION));
     } else {
         showMarker(&row, markerOf(row));
     }
@@ -600,16 +604,16 @@ QStringList FlowTree::keepPlaces(const XmlNode &rows, Place place)
         const bool isGroup = entry.name == "Group"_L1;
         if (!isGroup && !m_flows.flow(entry.text))
             continue; // deleted since
-        QTreeWidgetItem *item = isGroup ? makeGroup(entry.attribute(u"Name"_s)) : makeFlow(entry.text);
+        QTreeWidgetItem *item = isGroup ? makeGroup(entry.attribute(XMLKey::NAME)) : makeFlow(entry.text);
         put(item, place);
         ++place.row;
         if (isGroup) {
-            item->setData(NameColumn, DescriptionRole, entry.attribute(u"Description"_s));
+            item->setData(NameColumn, DescriptionRole, entry.attribute(XMLKey::DESCRIPTION));
             ids += keepPlaces(entry, {item, 0});
-            item->setExpanded(entry.attribute(u"Expanded"_s) != "No"_L1);
+            item->setExpanded(entry.attribute(XMLKey::FP_EXPANDED) != XMLValues::NO);
         } else {
             item->setData(NameColumn, IdRole, keptFor + entry.text);
-            setMarker(item, entry.attribute(u"Marker"_s));
+            setMarker(item, entry.attribute(XMLKey::FP_MARKER));
             ids << entry.text;
         }
     }

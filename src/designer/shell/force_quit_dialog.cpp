@@ -5,6 +5,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
 
 #include <QDialogButtonBox>
 #include <QHeaderView>
@@ -14,6 +15,7 @@
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -66,13 +68,13 @@ void ForceQuitDialog::setXml(const QString &xml)
     if (!data || data->name != "Data"_L1)
         return;
     for (const ZECore::XmlNode &flow : data->children) {
-        auto *row = new QTreeWidgetItem(m_elements, {flow.attribute(u"FlowName"_s)});
+        auto *row = new QTreeWidgetItem(m_elements, {flow.attribute(XMLKey::FLOWNAME)});
         row->setFirstColumnSpanned(true);
         row->setBackground(0, GuiLib::tone(GuiLib::Tone::GroupRow));
         for (const ZECore::XmlNode &action : flow.children)
-            new QTreeWidgetItem(row, {action.attribute(u"Object"_s),
-                                      ZECore::LocalizeManager::instance().getModuleText(action.attribute(u"Plugin"_s)),
-                                      action.attribute(u"FileName"_s)});
+            new QTreeWidgetItem(row, {action.attribute(XMLKey::OBJECT),
+                                      ZECore::LocalizeManager::instance().getModuleText(action.attribute(XMLKey::PLUGIN)),
+                                      action.attribute(XMLKey::FILENAME)});
     }
     m_elements->expandAll();
 }
