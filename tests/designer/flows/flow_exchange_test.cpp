@@ -79,7 +79,7 @@ TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
         const QString words = message ? message->text() + message->informativeText() : QString();
         if (message)
             message->close();
-        EXPECT_TRUE(words.contains("Folder with the same name exists"_L1)) << words.toStdString();
+        EXPECT_TRUE(words.contains("Folder with the same name exists"_L1)) << words;
         return words;
     };
     const QString package = flows.folder.filePath(u"A.sflow"_s);
@@ -93,7 +93,7 @@ TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
     EXPECT_FALSE(flows.designer.flow(u"A [Copy]"_s));
     flows.server.heal();
     flows.finish(flows.exchange().importFlows({words.section(u'\'', 1, 1)}));
-    EXPECT_TRUE(flows.designer.flow(u"A [Copy]"_s)) << words.toStdString();
+    EXPECT_TRUE(flows.designer.flow(u"A [Copy]"_s)) << words;
 }
 
 TEST(FlowExchange, ABrokenPackageIsNamed)
@@ -105,7 +105,7 @@ TEST(FlowExchange, ABrokenPackageIsNamed)
     flows.exchange().importFlows({package.fileName()});
     QMessageBox *message = flows.designer.message(u"Flow import failed"_s);
     ASSERT_TRUE(message);
-    EXPECT_TRUE(message->text().contains("broken.sflow"_L1)) << message->text().toStdString();
+    EXPECT_TRUE(message->text().contains("broken.sflow"_L1)) << message->text();
     message->close();
 }
 
@@ -140,13 +140,13 @@ TEST(FlowManager, EditsOutliveARefusalAndTheDesigner)
             else
                 flows.renameFlow(flow.flowId(), u"Other"_s);
             QMessageBox *refusal = designer.message(title);
-            ASSERT_TRUE(refusal) << title.toStdString();
+            ASSERT_TRUE(refusal) << title;
             refusal->close();
         }
         server.heal();
         Designer again(server.port(), server.watchdogPort());
         ASSERT_TRUE(again.start());
-        EXPECT_EQ(again.flow(u"Jobs"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1) << title.toStdString();
+        EXPECT_EQ(again.flow(u"Jobs"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1) << title;
     }
 }
 
@@ -249,7 +249,7 @@ TEST(FlowExchange, TellsBeforeFilesAreDeletedWithTheirFlow)
     flows.exchange().deleteFlows({flows.id(u"A"_s)});
     QMessageBox *question = flows.designer.message(u"Confirm flow removal"_s);
     ASSERT_TRUE(question);
-    EXPECT_TRUE(question->text().endsWith(u": 1"_s)) << question->text().toStdString();
+    EXPECT_TRUE(question->text().endsWith(u": 1"_s)) << question->text();
     question->close();
 }
 

@@ -250,7 +250,7 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     QTest::mouseClick(results->viewport(), Qt::LeftButton, {}, results->visualItemRect(results->item(0)).center());
     EXPECT_EQ(flows.shown(), QStringList(u"B"_s));
     for (const QString &action : {u"createFlowAction"_s, u"markerMenu"_s})
-        EXPECT_FALSE(flows.designer.isEnabled(action)) << action.toStdString();
+        EXPECT_FALSE(flows.designer.isEnabled(action)) << action;
     search->clear();
     EXPECT_TRUE(waitFor([&] { return flows.tree().isVisible() && flows.row(u"B"_s)->isSelected(); }));
 

@@ -8,25 +8,39 @@ class QMessageBox;
 class Designer
 {
 public:
-    explicit Designer(quint16 serverPort = 0, quint16 watchdogPort = 0); // 0: from the settings
+    // A port of 0 is taken from the settings.
+    explicit Designer(quint16 serverPort = 0, quint16 watchdogPort = 0);
+
     ~Designer();
 
-    bool start(); // true when it is ready for work
+    // True when it is ready for work.
+    bool start();
+
     Pictora::WorkspaceCore &core() { return *m_core; }
     Pictora::WorkspaceWindow &window() { return m_core->window(); }
-    Pictora::FlowView *flow(const QString &name = {}); // none: the one on the canvas
+
+    // Without a name, the flow on the canvas.
+    Pictora::FlowView *flow(const QString &name = {});
 
     bool isEnabled(const QString &action);
-    void choose(const QString &action); // from its menu; it has to be enabled
-    void type(const QString &text);     // where the keyboard is, then Return
 
-    void createFlow(const QString &name); // with the wizard, which is open: an empty one
+    // Waits until the action is enabled, and triggers it.
+    void choose(const QString &action);
+
+    // Types into the field that has the focus, and presses Return.
+    void type(const QString &text);
+
+    // Makes an empty flow with the wizard, which must be open.
+    void createFlow(const QString &name);
+
     void selectFlow(const QString &name);
     void dropElement(const QString &type, QPoint place);
     void rename(const QString &element, const QString &name);
     void connect(const QString &from, const QString &to);
 
-    QMessageBox *message(const QString &title); // waits for it; null: none came
+    // Waits for the message. Null when none came.
+    QMessageBox *message(const QString &title);
+
     void answer(const QString &title, const QString &button);
 
 private:

@@ -84,7 +84,7 @@ TEST(Workspace, OffersWhatCanBeDone)
     const QStringList running{u"deactivateFlowsAction"_s, u"stopProcessingAction"_s};
     const auto expect = [&](const QStringList &actions, bool enabled) {
         for (const QString &action : actions)
-            EXPECT_EQ(designer.isEnabled(action), enabled) << action.toStdString();
+            EXPECT_EQ(designer.isEnabled(action), enabled) << action;
     };
     expect(always + atRest, true);
     expect(running, false);

@@ -4,6 +4,11 @@
 
 #include <QList>
 
-QList<std::shared_ptr<ZECore::Flow>> exampleFlows();                        // as a print shop has them
-std::shared_ptr<ZECore::Flow> twoFolders(const QString &name);              // "In" leads to "Out"
-std::shared_ptr<ZECore::Flow> largeFlow(const QString &name, int elements); // for measuring
+// As a print shop has them.
+QList<std::shared_ptr<ZECore::Flow>> exampleFlows();
+
+// "In" leads to "Out".
+std::shared_ptr<ZECore::Flow> twoFolders(const QString &name);
+
+// For measuring.
+std::shared_ptr<ZECore::Flow> largeFlow(const QString &name, int elements);

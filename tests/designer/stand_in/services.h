@@ -12,4 +12,5 @@ class StandIn;
 std::unique_ptr<SoapListener> designerService(StandIn &server, int port);
 std::unique_ptr<SoapListener> watchdogService(StandIn &server, int port);
 
-QMap<QString, QString> defaultAnswers(const QString &root); // by operation
+// By operation.
+QMap<QString, QString> defaultAnswers(const QString &root);

@@ -16,7 +16,10 @@ struct soap;
 
 struct StandInAnswer // to a flow that was sent
 {
-    QString flowXml, remarks; // with remarks, nothing was stored
+
+    // With remarks, nothing was stored.
+    QString flowXml;
+    QString remarks;
 };
 
 // A small server for the designer: its service and the watchdog's on two ports, flows in memory, folders on disk. It moves no
@@ -30,26 +33,42 @@ public:
     bool isListening() const;
     quint16 port() const;
     quint16 watchdogPort() const;
-    void stopListening(); // as a server that was killed
-    void listenAgain();   // on the same ports
+
+    // As a server that was killed.
+    void stopListening();
+
+    // On the same ports.
+    void listenAgain();
 
     // Trouble, until heal(). Operations by their names on the wire: "SubmitFlow", "Ping".
     void delay(const QString &operation, int milliseconds);
-    void swallow(const QString &operation); // the call is taken and never answered
+
+    // The call is taken and never answered.
+    void swallow(const QString &operation);
+
     void refuse(const QString &operation, const QString &elementName = {}, const QString &field = {}, const QString &reason = {});
     void heal();
 
-    QStringList asked() const;                      // "StopFlow 12"
-    int timesAsked(const QString &operation) const; // of one operation
+    // "StopFlow 12".
+    QStringList asked() const;
+
+    // Of one operation.
+    int timesAsked(const QString &operation) const;
+
     bool wasAsked(const QString &call) const;
 
     ZECore::FlowPtr flow(const QString &id) const;
     QString state(const QString &id) const;
     void setState(const QString &id, const QString &state);
-    void setAnswer(const QString &operation, const QString &text); // of operations that answer a text
+
+    // Of operations that answer a text.
+    void setAnswer(const QString &operation, const QString &text);
 
     // For the services' functions.
-    bool admit(const QString &operation, const QStringList &arguments); // false: refused
+
+    // False: refused.
+    bool admit(const QString &operation, const QStringList &arguments);
+
     QString answer(const QString &operation) const;
     QStringList flowIds() const;
     QString uniqueId();
@@ -70,7 +89,9 @@ private:
     {
         ZECore::FlowPtr flow;
         QString state = QStringLiteral("Ready");
-        int asksUntilSettled = 0; // how long "Starting" and "Stopping" last
+
+        // How long "Starting" and "Stopping" last.
+        int asksUntilSettled = 0;
     };
     void makeFolders(ZECore::Flow &flow) const;
     QString reasonsAgainst(const QString &operation, const ZECore::Flow &flow, bool validate) const;

@@ -15,10 +15,18 @@ public:
     void setSuffix(const QString &suffix) { m_suffix = suffix; }
     void save(const QPixmap &picture, const QString &name);
     void take(QWidget &widget, const QString &name);
-    void takeMenu(QWidget &widget, QPoint at, const QString &name);    // its context menu there
-    void takeToolTip(QWidget &widget, QPoint at, const QString &name); // what it says to a resting pointer
-    void takeOpenMenu(const QString &name);                            // and closes it
-    void takeDialogs(const QString &name);                             // all that are open; dismisses them
+
+    // Its context menu there.
+    void takeMenu(QWidget &widget, QPoint at, const QString &name);
+
+    // What it says to a resting pointer.
+    void takeToolTip(QWidget &widget, QPoint at, const QString &name);
+
+    // And closes it.
+    void takeOpenMenu(const QString &name);
+
+    // All that are open; dismisses them.
+    void takeDialogs(const QString &name);
 
 private:
     const QString m_folder;

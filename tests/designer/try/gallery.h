@@ -4,4 +4,5 @@
 
 class QWidget;
 
-std::unique_ptr<QWidget> widgetGallery(); // one of each kind, to look at the style
+// One of each kind, to look at the style.
+std::unique_ptr<QWidget> widgetGallery();

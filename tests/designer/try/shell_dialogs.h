@@ -7,4 +7,5 @@
 
 class QWidget;
 
-std::vector<std::pair<QString, std::unique_ptr<QWidget>>> shellDialogs(); // with something in them, by name
+// With something in them, by name.
+std::vector<std::pair<QString, std::unique_ptr<QWidget>>> shellDialogs();

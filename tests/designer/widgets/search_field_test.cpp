@@ -13,5 +13,5 @@ TEST(SearchField, QuotesKeepWordsTogether)
         {u"\"\" , "_s, {}},
     };
     for (const auto &[text, terms] : searches)
-        EXPECT_EQ(SearchWidgetBase::splitSearchString(text), terms) << text.toStdString();
+        EXPECT_EQ(SearchWidgetBase::splitSearchString(text), terms) << text;
 }
