@@ -4,11 +4,11 @@
 
 #include <QList>
 
-// As a print shop has them.
+// The flows of a small print shop.
 QList<std::shared_ptr<ZECore::Flow>> exampleFlows();
 
-// "In" leads to "Out".
+// A flow in which the folder "In" leads to the folder "Out".
 std::shared_ptr<ZECore::Flow> twoFolders(const QString &name);
 
-// For measuring.
+// A flow for the benchmark.
 std::shared_ptr<ZECore::Flow> largeFlow(const QString &name, int elements);

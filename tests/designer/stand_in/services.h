@@ -12,5 +12,5 @@ class StandIn;
 std::unique_ptr<SoapListener> designerService(StandIn &server, int port);
 std::unique_ptr<SoapListener> watchdogService(StandIn &server, int port);
 
-// By operation.
+// The texts that the operations answer at first, by their names.
 QMap<QString, QString> defaultAnswers(const QString &root);

@@ -17,7 +17,7 @@ struct soap;
 struct StandInAnswer // to a flow that was sent
 {
 
-    // With remarks, nothing was stored.
+    // When there are remarks, nothing was stored.
     QString flowXml;
     QString remarks;
 };
@@ -34,10 +34,10 @@ public:
     quint16 port() const;
     quint16 watchdogPort() const;
 
-    // As a server that was killed.
+    // Closes the ports, like a server that was killed.
     void stopListening();
 
-    // On the same ports.
+    // Opens the same ports again.
     void listenAgain();
 
     // Trouble, until heal(). Operations by their names on the wire: "SubmitFlow", "Ping".
@@ -49,10 +49,10 @@ public:
     void refuse(const QString &operation, const QString &elementName = {}, const QString &field = {}, const QString &reason = {});
     void heal();
 
-    // "StopFlow 12".
+    // All calls so far with their arguments, as in "StopFlow 12".
     QStringList asked() const;
 
-    // Of one operation.
+    // How often that operation was called.
     int timesAsked(const QString &operation) const;
 
     bool wasAsked(const QString &call) const;
@@ -61,12 +61,12 @@ public:
     QString state(const QString &id) const;
     void setState(const QString &id, const QString &state);
 
-    // Of operations that answer a text.
+    // Sets the answer of an operation that gives a text.
     void setAnswer(const QString &operation, const QString &text);
 
     // For the services' functions.
 
-    // False: refused.
+    // Records the call. False when it is to be refused.
     bool admit(const QString &operation, const QStringList &arguments);
 
     QString answer(const QString &operation) const;

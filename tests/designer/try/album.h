@@ -16,16 +16,16 @@ public:
     void save(const QPixmap &picture, const QString &name);
     void take(QWidget &widget, const QString &name);
 
-    // Its context menu there.
+    // Photographs the widget's context menu at that point.
     void takeMenu(QWidget &widget, QPoint at, const QString &name);
 
-    // What it says to a resting pointer.
+    // Photographs the widget's tool tip at that point.
     void takeToolTip(QWidget &widget, QPoint at, const QString &name);
 
-    // And closes it.
+    // Photographs the open menu and closes it.
     void takeOpenMenu(const QString &name);
 
-    // All that are open; dismisses them.
+    // Photographs all open dialogs and dismisses them.
     void takeDialogs(const QString &name);
 
 private:

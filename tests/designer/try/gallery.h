@@ -4,5 +4,5 @@
 
 class QWidget;
 
-// One of each kind, to look at the style.
+// One widget of each kind, for a look at the style.
 std::unique_ptr<QWidget> widgetGallery();

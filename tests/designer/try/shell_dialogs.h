@@ -7,5 +7,5 @@
 
 class QWidget;
 
-// With something in them, by name.
+// The shell's dialogs, filled with examples, by name.
 std::vector<std::pair<QString, std::unique_ptr<QWidget>>> shellDialogs();
