@@ -97,6 +97,15 @@ void focusRing(QPainter *painter, const QStyleOption &option, const QWidget *wid
     box(*painter, option.rect, Qt::transparent, accent(), corner - 2);
 }
 
+QColor defaultButtonGround(const QStyleOption &option)
+{
+    constexpr int pressedPercent = 115;
+    constexpr int hoveredPercent = 108;
+    if (has(option, QStyle::State_Sunken))
+        return accent().darker(pressedPercent);
+    return has(option, QStyle::State_MouseOver) ? accent().lighter(hoveredPercent) : accent();
+}
+
 void button(QPainter *painter, const QStyleOptionButton &option)
 {
     const Painting painting(painter);
@@ -104,11 +113,7 @@ void button(QPainter *painter, const QStyleOptionButton &option)
     if (option.features & QStyleOptionButton::Flat && !has(option, QStyle::State_MouseOver) && !has(option, QStyle::State_Sunken))
         return;
     if (isDefault)
-        box(*painter, option.rect,
-            has(option, QStyle::State_Sunken)      ? accent().darker(115)
-            : has(option, QStyle::State_MouseOver) ? accent().lighter(108)
-                                                   : accent(),
-            {});
+        box(*painter, option.rect, defaultButtonGround(option), {});
     else
         box(*painter, option.rect, groundOf(option), edgeOf(option));
     if (isDefault && has(option, QStyle::State_HasFocus) && has(option, QStyle::State_KeyboardFocusChange))
