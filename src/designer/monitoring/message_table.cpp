@@ -22,16 +22,19 @@ namespace GuiLib {
 
 namespace {
 
-// The message gets its width first. The names shrink for it, down to this share of their usual width.
-constexpr int leastMessageLetters = 46;
-constexpr double narrowestShare = 0.35;
+// The message gets its width first.
+constexpr int leastMessageLetters = 42;
+// The order in which the names shrink for it, each down to a share of its present width.
+constexpr std::pair<LogColumn, double> givingWay[] = {
+    {LogColumn::Job, 0.55},   {LogColumn::Flow, 0.8}, {LogColumn::Element, 0.85}, {LogColumn::Module, 0.6},
+    {LogColumn::Prefix, 0.6}, {LogColumn::Flow, 0.6}, {LogColumn::Element, 0.6},  {LogColumn::Job, 0.7}};
 
 // As wide as such a text; the last column takes the rest.
 constexpr const char *usualTexts[] = {"28 Dec 2026 08:58:58",
                                       "Warning",
-                                      "Communication",
+                                      "Compress",
                                       "Spring catalogue",
-                                      "Sort by size",
+                                      "Approve proofs",
                                       "Job prefix",
                                       "Spring catalogue 2024, cover.pdf"};
 
@@ -197,11 +200,14 @@ void MessageTable::fitColumns()
         const int width = fontMetrics().horizontalAdvance(QLatin1StringView(usualTexts[column])) + space(4);
         widths[column] = std::max({width, m_header->sectionSizeHint(int(column)), space(20)});
     }
-    const auto names = widths.begin() + int(LogColumn::Module);
     const int message = fontMetrics().averageCharWidth() * leastMessageLetters + space(4);
-    const int room = viewport()->width() - std::accumulate(widths.begin(), names, 0) - message;
-    const double share = std::clamp(double(room) / std::accumulate(names, widths.end(), 0), narrowestShare, 1.0);
-    std::for_each(names, widths.end(), [share](int &width) { width = int(width * share); });
+    int lacking = std::accumulate(widths.begin(), widths.end(), message) - viewport()->width();
+    for (const auto &[column, leastShare] : givingWay) {
+        int &width = widths[size_t(column)];
+        const int given = std::clamp(lacking, 0, width - int(width * leastShare));
+        width -= given;
+        lacking -= given;
+    }
     const QScopedValueRollback fitting(m_isFitting, true);
     for (size_t column = 0; column < widths.size(); ++column)
         m_header->resizeSection(int(column), widths[column]);

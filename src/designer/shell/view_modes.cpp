@@ -44,6 +44,9 @@ struct Place
     double height;
 
     Window window = Any;
+
+    // The pane that it is placed by, when that is not the one before it.
+    const char *neighbour = nullptr;
 };
 
 constexpr Qt::DockWidgetArea left = Qt::LeftDockWidgetArea;
@@ -69,9 +72,9 @@ constexpr Place places[] = {
     {ViewMode::Test, "Dashboard", bottom, Place::Behind, 0, 0},
 
     {ViewMode::Run, "Flows", left, Place::First, 0.18, 0},
-    {ViewMode::Run, "Dashboard", bottom, Place::First, 0.38, 0.45, Place::Tall},
-    {ViewMode::Run, "Progress", bottom, Place::Beside, 0.62, 0.17, Place::Tall},
-    {ViewMode::Run, "Messages", bottom, Place::Below, 0.62, 0.28, Place::Tall},
+    {ViewMode::Run, "Dashboard", bottom, Place::First, 0.45, 0.22, Place::Tall},
+    {ViewMode::Run, "Messages", bottom, Place::Below, 1, 0.26, Place::Tall},
+    {ViewMode::Run, "Progress", bottom, Place::Beside, 0.55, 0.22, Place::Tall, "Dashboard"},
     {ViewMode::Run, "Messages", bottom, Place::First, 1, 0.38, Place::Short},
     {ViewMode::Run, "Dashboard", bottom, Place::Behind, 0, 0, Place::Short},
     {ViewMode::Run, "Progress", bottom, Place::Behind, 0, 0, Place::Short},
@@ -165,6 +168,8 @@ void ViewMode::arrangeAnew(QMainWindow &window, int mode)
         auto *dock = window.findChild<QDockWidget *>(QLatin1StringView(place.pane), Qt::FindDirectChildrenOnly);
         if (place.mode != mode || !dock || (place.window != Place::Any && place.window != size))
             continue;
+        if (place.neighbour)
+            before = window.findChild<QDockWidget *>(QLatin1StringView(place.neighbour), Qt::FindDirectChildrenOnly);
         placeDock(window, *dock, place, place.area == area ? before : nullptr);
         before = dock;
         area = place.area;
