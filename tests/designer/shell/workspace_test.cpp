@@ -263,15 +263,17 @@ TEST(Workspace, ShowJobSelectsTheProblemJobsElement)
     EXPECT_EQ(designer.flow(u"Jobs"_s)->selectedIds(), QStringList(problems));
 }
 
-TEST(Workspace, WaitsForTheServerWhileJobsAreRetried)
+TEST(Workspace, CancelEndsTheRetryingOfJobs)
 {
     Running designer;
-    const auto *dialog = designer.window().findChild<ServerOperationDialog *>();
-    const QFuture<bool> retried = retryJobsInTurn(designer.core().workspace().connection, {u"/a.pdf"_s, u"/b.pdf"_s});
-    EXPECT_TRUE(dialog->isHeld());
-    ASSERT_TRUE(waitFor([&] { return !dialog->isHeld(); }));
-    EXPECT_TRUE(retried.result());
-    EXPECT_EQ(designer.server.timesAsked(u"RetryJob"_s), 2);
+    Workspace &workspace = designer.core().workspace();
+    designer.server.swallow(u"RetryJob"_s);
+    const QFuture<bool> retried = retryJobsInTurn(workspace.connection, {u"/a.pdf"_s, u"/b.pdf"_s});
+    ASSERT_TRUE(waitFor([&] { return workspace.dialog.isVisible() && designer.server.timesAsked(u"RetryJob"_s) > 0; }));
+    QTest::keyClick(&workspace.dialog, Qt::Key_Escape);
+    ASSERT_TRUE(waitFor([&] { return retried.isFinished(); }));
+    EXPECT_FALSE(retried.result());
+    EXPECT_EQ(designer.server.timesAsked(u"RetryJob"_s), 1);
 }
 
 TEST(Workspace, ReportsADuplicateElementIdAtTheFirstEdit)
