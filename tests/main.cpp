@@ -1,6 +1,7 @@
-// Every test program has an installation of its own in a temporary folder, and an application object.
+// Every test has an empty installation in a temporary folder, and an application object.
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QTemporaryDir>
 
 #ifdef QT_WIDGETS_LIB
@@ -11,15 +12,46 @@ using TestApplication = QApplication;
 using TestApplication = QCoreApplication;
 #endif
 
+namespace {
+
+// Empties the installation before each test, so that the tests of one process pass in any order. Its path stays the same, since
+// the settings store notes it once.
+class FreshRoot : public testing::EmptyTestEventListener
+{
+public:
+    explicit FreshRoot(const QString &root) : m_root(root) {}
+
+    void OnTestStart(const testing::TestInfo &) override
+    {
+        // Without this, a test that has pointed the variable elsewhere would move the next one there too.
+        qputenv("NEVARO_ROOT", m_root.toUtf8());
+        for (const QFileInfo &entry :
+             QDir(m_root).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot)) {
+            if (entry.isDir() && !entry.isSymLink())
+                QDir(entry.filePath()).removeRecursively();
+            else
+                QFile::remove(entry.filePath());
+        }
+        QDir().mkpath(m_root);
+    }
+
+private:
+    const QString m_root;
+};
+
+} // namespace
+
 int main(int argc, char **argv)
 {
     QTemporaryDir root;
-    if (!root.isValid()) // tests empty this folder: an empty path would be whatever folder they run in
+    // This folder gets emptied, and an empty path would stand for the working folder.
+    if (!root.isValid())
         return 1;
     qputenv("NEVARO_ROOT", root.path().toUtf8());
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     ::testing::InitGoogleTest(&argc, argv);
+    ::testing::UnitTest::GetInstance()->listeners().Append(new FreshRoot(root.path()));
     TestApplication application(argc, argv);
     return RUN_ALL_TESTS();
 }

@@ -1,10 +1,9 @@
-// Every test of the designer begins with an empty installation and without windows, so that they pass in any order.
+// Every test of the designer begins with an empty clipboard and without windows, so that they pass in any order.
 #include <gtest/gtest.h>
 
 #include <QApplication>
 #include <QClipboard>
 #include <QDialog>
-#include <QDir>
 #include <QPointer>
 
 namespace {
@@ -15,10 +14,6 @@ class FreshStart : public testing::EmptyTestEventListener
     {
         deleteDialogs();
         QGuiApplication::clipboard()->clear();
-        // The path stays, since the settings store has noted it. main() has made this folder for us alone.
-        const QString root = qEnvironmentVariable("NEVARO_ROOT");
-        if (!root.isEmpty() && QDir(root).removeRecursively())
-            QDir().mkpath(root);
     }
 
     // Messages that a test has left open would block the next one's window.
