@@ -109,7 +109,6 @@ function(nevaro_test folder)
         list(APPEND ARG_LINKS test_support)
     endif()
     add_executable(${name}_tests ${files})
-    set_target_properties(${name}_tests PROPERTIES UNITY_BUILD OFF) # the small helpers of tests may share names
     set_target_properties(${name}_tests PROPERTIES INSTALL_RPATH "$ORIGIN" BUILD_WITH_INSTALL_RPATH ON)
     nevaro_prepare(${name}_tests ${flags} TEST
         LINKS ${ARG_LINKS} $<IF:$<BOOL:${ARG_NO_QT}>,GTest::gtest_main,GTest::gtest>)
