@@ -72,7 +72,9 @@ QVariant BaseEntriesManager::callEntryPoint(const ScriptCodeAndLangStruct &code,
     reportErrorsTo(*environment, *engine, code.isJavaScript);
     const QVariant result = engine->call(function, arguments);
     if (state && code.isJavaScript) {
-        state->engine = std::move(engine);
+        state->wasLost = engine->isLost();
+        if (!state->wasLost)
+            state->engine = std::move(engine);
         return result;
     }
     engine->finish();

@@ -27,6 +27,9 @@ struct ScriptPersistentState
     std::unique_ptr<ScriptEngine> engine;
 
     QVariant persistentValue;
+
+    // True when the last call has cost the script its variables. The next one starts it afresh.
+    bool wasLost = false;
 };
 
 // Calls the functions of element scripts, and keeps what they share: timers, temporary folders, global data. One per process;

@@ -8,6 +8,8 @@
 #include "supportkit/objects/job_variables.h"
 #include "supportkit/objects/tidewell.h"
 
+#include <QScopedValueRollback>
+
 using namespace Qt::StringLiterals;
 using ZECore::Condition;
 using ZECore::Flow;
@@ -19,6 +21,10 @@ using ZECore::VariableManager;
 namespace {
 
 constexpr int secondsForExpression = 10;
+
+// An expression may ask for a property that is an expression too, even for its own.
+constexpr int deepestExpression = 8;
+thread_local int runningExpressions = 0;
 
 // The job and the element that a value is wanted for, as script objects.
 class Subject
@@ -170,6 +176,12 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
     const auto warn = [&subject](const QString &reason) {
         subject.log().log(LogType::Warning, u"Error while evaluating script expression: %1"_s, reason);
     };
+
+    const QScopedValueRollback depth(runningExpressions, runningExpressions + 1);
+    if (runningExpressions > deepestExpression) {
+        warn(u"Properties refer to each other without end"_s);
+        return QString();
+    }
 
     // Each evaluation has an engine of its own, so that no job sees what the expression of another has left behind.
     const auto engine = ScriptEngine::create(ScriptLanguage::JavaScript, subject.environment);

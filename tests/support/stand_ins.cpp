@@ -85,7 +85,7 @@ QList<qint64> StandIns::processIds(const QString &text) const
         if (!contentOf("/proc/" + id + "/environ").split('\0').contains("NEVARO_ROOT=" + m_root.toUtf8()))
             continue;
         const QString command = contentOf("/proc/" + id + "/cmdline").replace('\0', ' ');
-        if (command.contains(text) && !command.contains("Nevaro_Service") &&
+        if (command.contains(text) && !command.contains("Nevaro_Service") && !command.contains("NevaroScriptRunner") &&
             id.toLongLong() != QCoreApplication::applicationPid())
             ids.append(id.toLongLong());
     }

@@ -80,6 +80,8 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
               QString(conv("ReferenceError: nonsense is not defined") + ",3,Bench").toStdString());
     run(javaScript("job.nosuch()"), enter("a.txt", "A"));
     EXPECT_TRUE(log->lastRecord().argument.contains("Property 'nosuch' of object Job is not a function"));
+    run(javaScript("\n\nnew Statement()"), enter("a.txt", "A"));
+    EXPECT_TRUE(log->lastRecord().argument.endsWith(",4,Bench")) << log->lastRecord().argument;
     run(vbScript("job.sendToSingle job.getPath\nx = 1 / 0"), enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Discard);
     EXPECT_EQ(log->lastRecord().argument.toStdString(),
@@ -87,7 +89,7 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
     run(vbScript("x = = 1"), enter("a.txt", "A"));
     EXPECT_EQ(log->lastRecord().text, "Error while checking VBScript syntax: %1");
     EXPECT_TRUE(files("out").isEmpty());
-    EXPECT_EQ(files("in").size(), 4);
+    EXPECT_EQ(files("in").size(), 5);
 }
 
 // What a script changes in a ticket goes along with the results, or stays with the job that waits.

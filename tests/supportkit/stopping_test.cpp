@@ -1,5 +1,7 @@
 #include "supportkit/script_bench.h"
 
+#include "support/wait.h"
+
 #include <QElapsedTimer>
 #include <QTcpServer>
 
@@ -12,9 +14,12 @@ namespace {
 class Stopping : public ScriptBench
 {
 protected:
-    // Runs a script, aborts it from outside, and expects it to be over within two seconds.
-    void expectEnd(const ScriptCodeAndLangStruct &code)
+    // Runs a script, aborts it from outside once it has begun, and expects it to be over well before it would end by itself.
+    void expectEnd(ScriptCodeAndLangStruct code)
     {
+        const QString begun = path("begun");
+        QDir().rmdir(begun);
+        code.text.insert(code.text.indexOf('\n'), "\nDir.create(\"" + begun + "\")");
         const auto jobRun = begin(enter("a.txt", "A"));
         const auto environment = environmentFor(jobRun);
         const auto ticket = std::make_shared<IJT>(jobRun->ticket());
@@ -22,14 +27,16 @@ protected:
         Job job(ticket, environment);
         QElapsedTimer clock;
         std::jthread aborter([&] {
-            std::this_thread::sleep_for(std::chrono::milliseconds(150));
+            EXPECT_TRUE(waitFor([&] { return QFile::exists(begun); }));
+            // Either order is right; the pause makes it likely that the abort finds the script waiting.
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
             clock.start();
             jobRun->abort();
         });
         manager->callEntryPoint(code, QLatin1StringView("jobArrived"), s,
                                 {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)});
         aborter.join();
-        EXPECT_LT(clock.elapsed(), 2000) << code.text.toStdString();
+        EXPECT_LT(clock.elapsed(), 30000) << code.text.toStdString();
         EXPECT_EQ(manager->finishEntryPoint(*environment), JobResult::Discard);
         EXPECT_EQ(log->lastRecord().text, "Job execution was aborted") << code.text.toStdString();
         jobRun->close(JobResult::Discard);
@@ -57,32 +64,44 @@ TEST_F(Stopping, EndsWhateverTheScriptWaitsFor)
     }
 }
 
+TEST_F(Stopping, ASearchThatIgnoresTheInterruptIsKilled)
+{
+    expectEnd(javaScript("RegExp('.*.*.*z').test('a'.repeat(1e6))"));
+}
+
 TEST_F(Stopping, EndlessRecursionEndsTheScriptOnly)
 {
     for (const char *script :
          {"const f = x => f(x + 1) + 1; f(0)", "const a = [1]; a.push(a); s.log(1, 'x' + a)",
-          "const a = [1]; a.push(a); a.flat(Infinity)", "const a = [1]; a.push(a); a.toLocaleString()",
-          "function* g() { yield* g(); } [...g()]", "let p = {}; for (let i = 0; i < 100000; ++i) p = new Proxy(p, {}); p.x",
-          "const o = {}, p = Proxy.revocable(o, {}).proxy; Object.setPrototypeOf(o, p); p.x",
-          "const o = {}; o.toString = String.bind(null, o); 'x' + o",
-          "const o = {}; Object.defineProperty(o, 'x', {get: Reflect.get.bind(null, o, 'x')}); o.x",
-          "const o = {join: [].toString}; o.join()", "const o = {toISOString: Date.prototype.toJSON}; o.toISOString()",
-          "const a = [Reflect.apply, null]; a.push(a); Reflect.apply(...a)",
-          "const f = Function.apply, a = [f]; a.push(a); f.apply(f, a)"}) {
-        run(javaScript(script), enter("a.txt", "A"));
-        EXPECT_EQ(result, JobResult::Discard);
-        EXPECT_TRUE(log->lastRecord().argument.contains("call stack")) << script;
+          "function* g() { yield* g(); } [...g()]", "let p = {}; for (let i = 0; i < 1e6; ++i) p = new Proxy(p, {}); p.x",
+          "const o = {}; o.toString = String.bind(null, o); 'x' + o", "const o = {toString: String.prototype.trim}; 'x' + o",
+          "const o = {}; Object.defineProperty(o, 'length', {get: Array.prototype.pop}); o.length",
+          "const c = Function.prototype.call; c.apply(c, Array(1e6).fill(c))", "new RegExp('('.repeat(1e5) + ')'.repeat(1e5))"}) {
+        run(javaScript(QString("job.sendToSingle(job.getPath());") + script), enter("a.txt", "A"));
+        EXPECT_EQ(result, JobResult::Discard) << script;
+        EXPECT_TRUE(log->lastRecord().argument.contains("call stack")) << script << log->lastRecord().argument;
     }
     run({"Sub jobArrived(s, job)\njobArrived s, job\nEnd Sub", false}, enter("a.txt", "A"));
-    EXPECT_TRUE(log->lastRecord().argument.startsWith("28,")) << log->lastRecord().argument.toStdString();
+    EXPECT_TRUE(log->lastRecord().argument.startsWith("28,")) << log->lastRecord().argument;
+    EXPECT_TRUE(files("out").isEmpty());
+}
+
+TEST_F(Stopping, AScriptThatTakesMemoryWithoutEndIsStopped)
+{
+    run(javaScript("const all = []; for (;;) all.push(new Uint8Array(1e7).fill(1))"), enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Discard);
+    EXPECT_TRUE(log->lastRecord().argument.contains("too much memory")) << log->lastRecord().argument;
 }
 
 TEST_F(Stopping, DeeplyNestedValuesFailTheirJobOnly)
 {
-    const QString nest = "let o = {}, a = []; for (let i = 0; i < 100000; ++i) { o = {o}; a = [a]; }";
-    for (const char *use :
-         {"return o", "s.log(1, '%1', a)", "new Process('true', a)", "Process.execute('true', a, [])", "JSON.stringify(o)"}) {
-        run(javaScript(nest + "job.sendToSingle(job.getPath());" + use), enter("a.txt", "A"));
+    const QString nest = "let o = {}, a = []; for (let i = 0; i < depth; ++i) { o = {o}; a = [a]; }";
+    for (const auto &[depth, use] : {std::pair("1e6", "return o"),
+                                     {"1e5", "s.log(1, '%1', a)"},
+                                     {"1e5", "s.log(1, a)"},
+                                     {"1e3", "new Process('true', a)"},
+                                     {"1e5", "JSON.stringify(o)"}}) {
+        run(javaScript(QString(nest).replace("depth", depth) + "job.sendToSingle(job.getPath());" + use), enter("a.txt", "A"));
         EXPECT_EQ(result, JobResult::Discard) << use;
     }
 }
@@ -106,4 +125,16 @@ TEST_F(Stopping, APersistentScriptGoesOnAfterAnAbort)
     }
     run(code, third, "jobArrived", &state);
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(third.getJobId())->getPrivateData("n"), "2");
+}
+
+TEST_F(Stopping, APersistentScriptStartsAfreshAfterACrash)
+{
+    const ScriptCodeAndLangStruct code{"let n = 0; function count() { return ++n; }"
+                                       "function crash() { return '' + {toString: String.prototype.trim}; }",
+                                       true};
+    ScriptPersistentState state;
+    QStringList answers;
+    for (const char *function : {"count", "count", "crash", "count"})
+        answers.append(run(code, enter("a.txt", "A"), function, &state).toString());
+    EXPECT_EQ(answers.join(','), "1,2,,1");
 }

@@ -77,6 +77,8 @@ struct ElementThread::Shared
     bool initialize(const Call &call)
     {
         Environment environment(call);
+        if (stateOfThisThread->wasLost)
+            isInitialized = false;
         if (std::exchange(needsCleanUp, false))
             element->cleanupAfterAbort(environment);
         if (!isInitialized)

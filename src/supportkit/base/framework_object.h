@@ -18,20 +18,14 @@ public:
     explicit FrameworkObject(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &scriptName = {});
     const std::shared_ptr<BaseFrameworkEnvironment> &environment() const { return m_environment; }
 
-    // Binds the object that carries a class's static functions to the next call.
-    void setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment);
-
     std::shared_ptr<ZECore::ILogInterface> getLogInterface() const;
 
     // Writes to the log of the call. This is for C++ elements; scripts use log.
     void logVariant(int type, const QString &text, const QVariant &arguments = {}) const;
 
 private:
-    std::shared_ptr<BaseFrameworkEnvironment> m_environment;
+    const std::shared_ptr<BaseFrameworkEnvironment> m_environment;
 };
-
-// Values from scripts, without the wrappers of the JavaScript engine.
-QVariant plainVariant(const QVariant &value);
 
 // The texts of a list, or a single text as a list; empty for null.
 QStringList textList(const QVariant &value);

@@ -1,306 +1,234 @@
 #include "supportkit/engine/javascript_engine.h"
 
+#include "scriptrunner/protocol/runner_message.h"
 #include "supportkit/base/framework_object.h"
-#include "supportkit/base/javascript_value.h"
 #include "supportkit/engine/class_table.h"
+#include "supportkit/engine/qobject_dispatch.h"
+#include "supportkit/engine/runner_pool.h"
 #include "supportkit/engine/script_run.h"
-#include "supportkit/environment/framework_environment.h"
 
-#include <QCoreApplication>
-#include <QRegularExpression>
+#include <QMetaMethod>
 
 using namespace Qt::StringLiterals;
+using platform::AutomationError;
+using platform::DispatchPtr;
+using platform::HelperProcess;
+using Kind = RunnerMessage::Kind;
 
 namespace {
 
-// `new File(a, b)` asks the factory; static functions go to the object that has them.
-const QString classMaker = QStringLiteral(R"((function (factory, name, statics, functions) {
-    const make = function () { return factory.create(name, Array.prototype.slice.call(arguments)); };
-    functions.forEach(f => { make[f] = function () { return statics[f].apply(statics, arguments); }; });
-    return make;
-}))");
+constexpr std::chrono::milliseconds betweenStopChecks{50};
 
-// Qt counts calls against endless recursion only where a function of a script takes part. Without these wrappers an array that
-// holds itself ends the process when it is written as text, and so do a generator that delegates to itself, a bound built-in
-// function that reaches itself and a long chain of proxies. The other built-in functions stay as they are: wrapping them all
-// would slow down every new engine, and their errors would no longer name the script's line.
-const QString countedFunctions = QStringLiteral(R"((function () {
-    const { apply, construct, defineProperty, getOwnPropertyDescriptor } = Reflect;
-    const create = Object.create;
-    const define = (owner, name, value) => defineProperty(owner, name, { value, writable: true, configurable: true });
-    const counted = own => function () {
-        "use strict";
-        // A tail call would leave the frame that is counted.
-        const result = apply(own, this, arguments);
-        return result;
-    };
-    const count = (owner, ...names) => names.forEach(name => { owner[name] = counted(owner[name]); });
-    count(Array.prototype, "join", "toLocaleString", "toString");
-    count(Date.prototype, "toJSON");
-    count(Error.prototype, "toString");
-    count(Function.prototype, "apply");
-    count(Reflect, "apply", "construct");
-    count(RegExp.prototype, "toString");
-    count(Object.getPrototypeOf(function* () {}).prototype, "next");
-    defineProperty(RegExp.prototype, "flags", { get: counted(getOwnPropertyDescriptor(RegExp.prototype, "flags").get) });
-    define(Array.prototype, "flat", function (depth = 1) {
-        return this.reduce((all, item) => all.concat(Array.isArray(item) && depth >= 1 ? item.flat(depth - 1) : [item]), []);
-    });
+// Some built-in functions, such as the search for a regular expression, never notice an interrupt.
+constexpr std::chrono::seconds timeToStop{3};
 
-    // A bound function calls its target through a counted frame.
-    const bind = Function.prototype.bind;
-    Function.prototype.bind = function () {
-        const target = this;
-        if (typeof target !== "function")
-            throw new TypeError("Only a function can be bound");
-        const forward = function () {
-            "use strict";
-            const result = new.target ? construct(target, arguments) : apply(target, this, arguments);
-            return result;
-        };
-        forward.prototype = target.prototype;
-        define(forward, "length", target.length);
-        define(forward, "name", target.name);
-        return apply(bind, forward, arguments);
-    };
-
-    // Every proxy gets all traps. Each calls the script's trap, or else does what a proxy does without one.
-    const traps = create(null);
-    for (const name of ["apply", "construct", "defineProperty", "deleteProperty", "get", "getOwnPropertyDescriptor",
-                        "getPrototypeOf", "has", "isExtensible", "ownKeys", "preventExtensions", "set", "setPrototypeOf"]) {
-        const standard = Reflect[name];
-        traps[name] = function () { return apply(this.handler[name] ?? standard, this.handler, arguments); };
+QString describeEnd(HelperProcess::End end)
+{
+    switch (end) {
+    case HelperProcess::End::Crashed:
+        return u"The script has crashed the JavaScript engine, most likely by overflowing the call stack"_s;
+    case HelperProcess::End::OutOfMemory:
+        return scriptNeedsTooMuchMemory;
+    case HelperProcess::End::Killed:
+        break;
     }
-    const withAllTraps = handler => Object(handler) === handler ? create(traps, { handler: { value: handler } }) : handler;
-    const NativeProxy = Proxy;
-    const revocable = Proxy.revocable;
-    Proxy = function (target, handler) { return new NativeProxy(target, withAllTraps(handler)); };
-    Proxy.revocable = (target, handler) => apply(revocable, NativeProxy, [target, withAllTraps(handler)]);
-})())");
-
-// Qt ends the process when the garbage collector follows a long chain of objects, or a large array is spread into arguments,
-// and one of these stacks runs over. They only reserve addresses until they are used.
-void enlargeEngineStacks()
-{
-    const QByteArray size = QByteArray::number(128 * 1024 * 1024);
-    qputenv("QV4_GC_MAX_STACK_SIZE", size);
-    qputenv("QV4_JS_MAX_STACK_SIZE", size);
+    return u"The process that ran the script was killed"_s;
 }
-Q_CONSTRUCTOR_FUNCTION(enlargeEngineStacks)
 
-// What a function throws may be anything, so its result and what it threw come back apart.
-const QString callerText = QStringLiteral(R"((function (f, list) {
-    try { return { value: f.apply(null, list) }; } catch (thrown) { return { thrown: thrown }; }
-}))");
-
-// Appended to every script. What a script declares with let or const is visible only from inside its own text.
-const QString lookUpText = u"\n;(function () { return eval(arguments[0]); })"_s;
-
-// Objects that no value refers to any more wait for an event loop, which threads of jobs do not have.
-void deleteReleasedObjects()
+// Of the overloads that default arguments give a function, the runner learns the longest.
+QVariantMap describeMembers(const QMetaObject &type)
 {
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    QVariantMap members;
+    for (int i = FrameworkObject::staticMetaObject.methodCount(); i < type.methodCount(); ++i) {
+        const QMetaMethod method = type.method(i);
+        if (method.attributes() & QMetaMethod::Cloned)
+            continue;
+        QStringList parameters;
+        for (const QByteArray &parameter : method.parameterTypes())
+            parameters.append(QString::fromLatin1(parameter));
+        members.insert(QString::fromLatin1(method.name()), parameters);
+    }
+    for (int i = FrameworkObject::staticMetaObject.propertyCount(); i < type.propertyCount(); ++i)
+        members.insert(QString::fromLatin1(type.property(i).name()), {});
+    return members;
 }
 
 } // namespace
 
-// What a constructor function of a script reaches.
-class ScriptObjectFactory : public QObject
-{
-    Q_OBJECT
-public:
-    explicit ScriptObjectFactory(JavaScriptEngine &engine) : m_engine(engine) {}
-
-    Q_INVOKABLE QObject *create(const QString &name, const QJSValue &arguments)
-    {
-        const QVariantList values = plainVariant(QVariant::fromValue(arguments)).toList();
-        if (m_engine.hasPendingError())
-            return nullptr;
-        return m_engine.createObject(name, values);
-    }
-
-private:
-    JavaScriptEngine &m_engine;
-};
-
 JavaScriptEngine::JavaScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> environment)
-    : m_environment(std::move(environment)), m_factory(std::make_unique<ScriptObjectFactory>(*this)),
-      m_caller(m_engine.evaluate(callerText))
+    : ScriptEngine(std::move(environment)), m_runner(RunnerPool::take())
 {
-    QJSEngine::setObjectOwnership(m_factory.get(), QJSEngine::CppOwnership);
-    m_engine.evaluate(countedFunctions);
-    addClasses();
 }
 
 JavaScriptEngine::~JavaScriptEngine()
 {
-    m_caller = {};
-    m_lookUp = {};
-    deleteReleasedObjects();
-}
-
-void JavaScriptEngine::addClasses()
-{
-    const QJSValue factory = m_engine.newQObject(m_factory.get());
-    const QJSValue maker = m_engine.evaluate(classMaker);
-    for (const ScriptClass &entry : scriptClasses()) {
-        QJSValue statics;
-        QStringList functions;
-        if (entry.makeStatics) {
-            auto &object = m_statics[entry.name] = entry.makeStatics(m_environment);
-            QJSEngine::setObjectOwnership(object.get(), QJSEngine::CppOwnership);
-            statics = m_engine.newQObject(object.get());
-            functions = scriptFunctions(*entry.statics, FrameworkObject::staticMetaObject);
-        }
-        m_engine.globalObject().setProperty(
-            entry.name, maker.call({factory, QString(entry.name), statics, m_engine.toScriptValue(functions)}));
-    }
-}
-
-FrameworkObject *JavaScriptEngine::createObject(const QString &name, const QVariantList &arguments)
-{
-    const ScriptClass *known = findScriptClass(name);
-    auto object = known && known->create ? known->create(m_environment, arguments) : nullptr;
-    if (!object && !m_engine.hasError())
-        throwError(u"Can't create object '%1'"_s.arg(name));
-    // The script owns the object from now on.
-    return object.release();
-}
-
-void JavaScriptEngine::setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment)
-{
-    m_environment = std::move(environment);
-    for (const auto &[name, object] : m_statics)
-        object->setEnvironment(m_environment);
+    if (m_runner)
+        RunnerPool::giveBack(std::move(m_runner));
 }
 
 void JavaScriptEngine::setObject(const QString &name, FrameworkObject &object)
 {
-    QJSEngine::setObjectOwnership(&object, QJSEngine::CppOwnership);
-    m_engine.globalObject().setProperty(name, m_engine.newQObject(&object));
-}
-
-// Running
-
-QJSValue JavaScriptEngine::evaluateReporting(const QString &text, const QString &name, bool &succeeded)
-{
-    m_engine.setInterrupted(false);
-    QStringList trace;
-    const Run run(*this, m_environment);
-    const QJSValue result = m_engine.evaluate(text, name, 1, &trace);
-    succeeded = !result.isError() && trace.isEmpty();
-    if (!succeeded)
-        reportThrown(result, name, trace.value(0).section(u':', 1, 1).toInt());
-    return result;
+    setVariable(name, QVariant::fromValue(wrapForScript(object)));
 }
 
 bool JavaScriptEngine::load(const QString &script, const QString &name)
 {
     m_scriptName = name;
-    m_scriptText = script;
-    bool succeeded = false;
-    m_lookUp = evaluateReporting(script + lookUpText, name, succeeded);
-    return succeeded;
+    return ask({Kind::Load, {script, name}}).has_value();
 }
 
 QVariant JavaScriptEngine::evaluate(const QString &expression, const QString &name)
 {
-    bool succeeded = false;
-    const QJSValue result = evaluateReporting(expression, name, succeeded);
-    if (!succeeded)
-        return {};
-    // Converting the result may call getters of the script.
-    const Run run(*this, m_environment);
-    return variantReporting(result);
+    m_scriptName = name;
+    return ask({Kind::Evaluate, {expression, name}}).value_or(QVariant());
 }
 
-QVariant JavaScriptEngine::call(const QString &name, const QVariantList &arguments)
+QVariant JavaScriptEngine::call(const QString &function, const QVariantList &arguments)
 {
-    m_engine.setInterrupted(false);
-    const QJSValue function = find(name);
-    if (!function.isCallable()) {
-        report({u"Function '%1' is not defined"_s.arg(name), m_scriptName});
-        return {};
+    QVariantList values;
+    for (const QVariant &argument : arguments) {
+        auto *object = qobject_cast<FrameworkObject *>(argument.value<QObject *>());
+        values.append(object ? toRunner(QVariant::fromValue(wrapForScript(*object)), object->objectName()) : argument);
     }
-    QJSValue list = m_engine.newArray(uint(arguments.size()));
-    for (qsizetype i = 0; i < arguments.size(); ++i) {
-        if (auto *object = qobject_cast<FrameworkObject *>(arguments[i].value<QObject *>()))
-            setObject(object->objectName(), *object);
-        list.setProperty(quint32(i), m_engine.toScriptValue(arguments[i]));
-    }
-    QVariant value;
-    {
-        const Run run(*this, m_environment);
-        const QJSValue result = m_caller.call({function, list});
-        if (result.hasProperty(u"thrown"_s) || result.isError())
-            reportThrown(result.isError() ? result : result.property(u"thrown"_s), m_scriptName);
-        else
-            value = variantReporting(result.property(u"value"_s));
-    }
-    deleteReleasedObjects();
-    return value;
+    return ask({Kind::Call, {function, QVariant(values)}}).value_or(QVariant());
 }
 
-// Packages are accepted whatever the letter case of their functions.
-QJSValue JavaScriptEngine::find(const QString &function) const
+QVariant JavaScriptEngine::variable(const QString &name)
 {
-    if (const QJSValue exact = lookUp(function); exact.isCallable())
-        return exact;
-    for (const QRegularExpressionMatch &spelling :
-         QRegularExpression(function, QRegularExpression::CaseInsensitiveOption).globalMatch(m_scriptText))
-        if (const QJSValue value = lookUp(spelling.captured()); value.isCallable())
-            return value;
-    return {};
-}
-
-QJSValue JavaScriptEngine::lookUp(const QString &name) const
-{
-    return m_lookUp.call({u"typeof %1 === 'undefined' ? undefined : %1"_s.arg(name)});
-}
-
-QVariant JavaScriptEngine::variantReporting(const QJSValue &value) const
-{
-    const std::optional<QVariant> converted = variantFromJavaScript(value);
-    if (!converted)
-        report({valueTooComplex, m_scriptName});
-    return converted.value_or(QVariant());
-}
-
-void JavaScriptEngine::interrupt()
-{
-    m_engine.setInterrupted(true);
-}
-
-void JavaScriptEngine::throwError(const QString &text)
-{
-    m_engine.throwError(text);
-}
-
-void JavaScriptEngine::reportThrown(const QJSValue &thrown, const QString &script, int line) const
-{
-    if (m_engine.isInterrupted())
-        return;
-    // Qt puts the address of a script object into its error texts.
-    static const QRegularExpression address(u"\\(0x[0-9a-f]+(, \"[^\"]*\")?\\)"_s);
-    const QJSValue place = thrown.property(u"lineNumber"_s);
-    if (place.isNumber())
-        line = place.toInt();
-    // A script that breaks off fails in the line that was appended to it.
-    if (!m_scriptText.isEmpty())
-        line = qMin(line, int(m_scriptText.count(u'\n')) + 1);
-    report({thrown.toString().remove(address), script, line});
-}
-
-// Variables
-
-QVariant JavaScriptEngine::variable(const QString &name) const
-{
-    return variantReporting(lookUp(name));
+    return ask({Kind::GetVariable, {name}}).value_or(QVariant());
 }
 
 void JavaScriptEngine::setVariable(const QString &name, const QVariant &value)
 {
-    m_engine.globalObject().setProperty(name, m_engine.toScriptValue(value));
+    ask({Kind::SetVariable, {name, toRunner(value)}});
 }
 
-#include "javascript_engine.moc"
+// The conversation with the runner
+
+std::optional<QVariant> JavaScriptEngine::ask(const RunnerMessage &request)
+{
+    m_isInterrupted = false;
+    m_killTime.reset();
+    const Run run(*this);
+    if (m_isInterrupted)
+        return std::nullopt;
+    for (bool isSent = send(request); isSent;) {
+        const std::optional<RunnerMessage> message = receive();
+        if (!message)
+            break;
+        if (message->kind == Kind::Done) {
+            const QVariant result = fromRunner(message->items.value(0));
+            for (const QVariant &id : message->items.value(1).toList())
+                m_objects.remove(id.toLongLong());
+            return m_isInterrupted ? std::nullopt : std::optional(result);
+        }
+        if (message->kind == Kind::Failed) {
+            report({message->items.value(0).toString(), m_scriptName, message->items.value(1).toInt()});
+            return std::nullopt;
+        }
+        isSent = send(serve(*message));
+    }
+    reportLostRunner();
+    return std::nullopt;
+}
+
+bool JavaScriptEngine::send(const RunnerMessage &message)
+{
+    if (!m_runner)
+        return false;
+    if (m_isInterrupted)
+        m_runner->interrupt();
+    return m_runner->channel().send(message.toBytes());
+}
+
+// Returns nothing when the runner has ended, or has not stopped in time.
+std::optional<RunnerMessage> JavaScriptEngine::receive()
+{
+    do {
+        if (!m_isInterrupted)
+            continue;
+        const auto now = std::chrono::steady_clock::now();
+        m_killTime = m_killTime.value_or(now + timeToStop);
+        if (now > *m_killTime)
+            return std::nullopt;
+        m_runner->interrupt();
+    } while (!m_runner->channel().waitForMessage(betweenStopChecks));
+    const std::optional<QByteArray> bytes = m_runner->channel().receive();
+    if (!bytes)
+        return std::nullopt;
+    return RunnerMessage::fromBytes(*bytes);
+}
+
+void JavaScriptEngine::reportLostRunner()
+{
+    const QString reason = m_runner ? describeEnd(m_runner->finish()) : u"The program NevaroScriptRunner can't be started"_s;
+    m_runner.reset();
+    m_objects.clear();
+    report({reason, m_scriptName});
+}
+
+// Requests of the script
+
+RunnerMessage JavaScriptEngine::serve(const RunnerMessage &request)
+{
+    if (m_isInterrupted && request.kind != Kind::Describe)
+        return {Kind::Throw, {u"The script was stopped"_s}};
+    try {
+        return {Kind::Reply, {toRunner(carryOut(request))}};
+    } catch (const AutomationError &error) {
+        return {Kind::Throw, {error.description}};
+    }
+}
+
+QVariant JavaScriptEngine::carryOut(const RunnerMessage &request)
+{
+    const QVariant first = request.items.value(0);
+    if (request.kind == Kind::Construct) {
+        const ScriptClass *known = findScriptClass(first.toString());
+        const QVariantList arguments = fromRunner(request.items.value(1)).toList();
+        const DispatchPtr object = known ? createForScript(*known, environment(), arguments) : nullptr;
+        if (!object)
+            throw AutomationError{vbUserError, {}, u"Can't create object '%1'"_s.arg(first.toString())};
+        return QVariant::fromValue(object);
+    }
+    const DispatchPtr target = findTarget(first);
+    if (request.kind == Kind::Invoke)
+        return target->invoke(request.items.value(1).toString(), platform::Dispatch::Call,
+                              fromRunner(request.items.value(2)).toList());
+    const QObject *described = wrappedObject(QVariant::fromValue(target));
+    return described ? describeMembers(*described->metaObject()) : QVariantMap();
+}
+
+// The object for a class's static functions is made for each use, so that it belongs to the call that runs now.
+DispatchPtr JavaScriptEngine::findTarget(const QVariant &target) const
+{
+    if (const DispatchPtr object = fromRunner(target).value<DispatchPtr>())
+        return object;
+    const ScriptClass *known = findScriptClass(target.toString());
+    if (!known || !known->makeStatics)
+        throw AutomationError{vbUserError, {}, u"The function was called without its object"_s};
+    return wrapForScript(known->makeStatics(environment()));
+}
+
+QVariant JavaScriptEngine::toRunner(const QVariant &value, const QString &variable)
+{
+    if (value.metaType() != QMetaType::fromType<DispatchPtr>())
+        return value;
+    const QObject *object = wrappedObject(value);
+    if (!object)
+        return QVariant::fromValue(nullptr);
+    m_objects.insert(++m_lastObjectId, value.value<DispatchPtr>());
+    return QVariant::fromValue(ObjectReference{m_lastObjectId, QString::fromLatin1(object->metaObject()->className()), variable});
+}
+
+QVariant JavaScriptEngine::fromRunner(const QVariant &value) const
+{
+    if (value.metaType() == QMetaType::fromType<ObjectReference>())
+        return QVariant::fromValue(m_objects.value(value.value<ObjectReference>().id));
+    if (value.typeId() != QMetaType::QVariantList)
+        return value;
+    QVariantList items = value.toList();
+    for (QVariant &item : items)
+        item = fromRunner(item);
+    return items;
+}

@@ -1,53 +1,61 @@
 #pragma once
 
+#include "platform/automation.h"
 #include "supportkit/engine/script_engine.h"
 
-#include <QJSEngine>
+#include <QHash>
 
-#include <map>
+#include <atomic>
+#include <optional>
 
-class ScriptObjectFactory;
+struct RunnerMessage;
+namespace platform {
+class HelperProcess;
+}
 
+// JavaScript runs in a script runner, a process of its own, so that no script can crash the server or take its memory. This
+// class is the server's side: it holds the objects that the script uses and carries out the calls of their functions.
 class JavaScriptEngine final : public ScriptEngine
 {
 public:
     explicit JavaScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> environment);
     ~JavaScriptEngine() override;
 
-    void setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment) override;
     void setObject(const QString &name, FrameworkObject &object) override;
     bool load(const QString &script, const QString &name) override;
     QVariant evaluate(const QString &expression, const QString &name) override;
     QVariant call(const QString &function, const QVariantList &arguments) override;
-    QVariant variable(const QString &name) const override;
+    QVariant variable(const QString &name) override;
     void setVariable(const QString &name, const QVariant &value) override;
-    void throwError(const QString &text) override;
-    bool hasPendingError() const override { return m_engine.hasError(); }
+    bool isLost() const override { return !m_runner; }
 
 private:
-    friend class ScriptObjectFactory;
+    void interrupt() override { m_isInterrupted = true; }
 
-    void interrupt() override;
-    FrameworkObject *createObject(const QString &name, const QVariantList &arguments);
-    void addClasses();
-    QJSValue find(const QString &function) const;
-    QJSValue lookUp(const QString &name) const;
-    QVariant variantReporting(const QJSValue &value) const;
-    QJSValue evaluateReporting(const QString &text, const QString &name, bool &succeeded);
-    void reportThrown(const QJSValue &thrown, const QString &script, int line = 0) const;
+    // Sends a request and serves the script until the runner has answered. Returns nothing after an error, which is reported.
+    std::optional<QVariant> ask(const RunnerMessage &request);
 
-    std::shared_ptr<BaseFrameworkEnvironment> m_environment;
-    std::map<QString, std::unique_ptr<FrameworkObject>> m_statics;
-    std::unique_ptr<ScriptObjectFactory> m_factory;
+    bool send(const RunnerMessage &message);
+    std::optional<RunnerMessage> receive();
+    void reportLostRunner();
 
-    // Declared after the objects that it refers to, so that it is destroyed first.
-    mutable QJSEngine m_engine;
+    RunnerMessage serve(const RunnerMessage &request);
+    QVariant carryOut(const RunnerMessage &request);
+    platform::DispatchPtr findTarget(const QVariant &target) const;
+    QVariant toRunner(const QVariant &value, const QString &variable = {});
+    QVariant fromRunner(const QVariant &value) const;
 
-    QJSValue m_caller;
+    // Null when the runner could not be started, or has ended.
+    std::unique_ptr<platform::HelperProcess> m_runner;
 
-    // Evaluates a text in the scope of the loaded script.
-    QJSValue m_lookUp;
+    // The objects for which the script has stand-ins, by id.
+    QHash<qint64, platform::DispatchPtr> m_objects;
+    qint64 m_lastObjectId = 0;
+
+    std::atomic<bool> m_isInterrupted = false;
+
+    // Set once the script has been asked to stop: the runner is killed when it has not answered by then.
+    std::optional<std::chrono::steady_clock::time_point> m_killTime;
 
     QString m_scriptName;
-    QString m_scriptText;
 };

@@ -1,7 +1,8 @@
 #include "supportkit/engine/qobject_dispatch.h"
 
 #include "supportkit/base/framework_object.h"
-#include "supportkit/engine/vbscript_engine.h"
+#include "supportkit/engine/class_table.h"
+#include "supportkit/environment/running_script.h"
 #include "vbscript/errors.h"
 
 #include <QMetaMethod>
@@ -29,6 +30,12 @@ constexpr int maxArguments = 10;
 [[noreturn]] void raiseInScript(Error error, const QString &description)
 {
     raiseInScript(int(error), description);
+}
+
+void raiseErrorOfFunction()
+{
+    if (const QString error = RunningScript::takeError(); !error.isEmpty())
+        raiseInScript(vbUserError, error);
 }
 
 class ObjectDispatch : public Dispatch
@@ -77,8 +84,8 @@ QVariant resultForScript(const QVariant &result)
     auto *object = qobject_cast<FrameworkObject *>(result.value<QObject *>());
     if (!object)
         return QVariant::fromValue(DispatchPtr());
-    return QVariant::fromValue(object->parent() ? wrapForVBScript(*object)
-                                                : wrapForVBScript(std::unique_ptr<FrameworkObject>(object)));
+    return QVariant::fromValue(object->parent() ? wrapForScript(*object)
+                                                : wrapForScript(std::unique_ptr<FrameworkObject>(object)));
 }
 
 QVariant ObjectDispatch::invoke(const QString &member, Access access, const QVariantList &arguments)
@@ -143,22 +150,32 @@ QVariant ObjectDispatch::call(const QMetaMethod &method, const QVariantList &arg
     QMetaObject::metacall(m_object, QMetaObject::InvokeMetaMethod, method.methodIndex(), places.data());
 
     const QVariant returned = resultForScript(result);
-    if (const QString error = VBScriptEngine::takeThrownError(); !error.isEmpty())
-        raiseInScript(vbUserError, error);
+    raiseErrorOfFunction();
     return returned;
 }
 
 } // namespace
 
-DispatchPtr wrapForVBScript(FrameworkObject &object)
+DispatchPtr wrapForScript(FrameworkObject &object)
 {
     return std::make_shared<ObjectDispatch>(object, nullptr);
 }
 
-DispatchPtr wrapForVBScript(std::unique_ptr<FrameworkObject> object)
+DispatchPtr wrapForScript(std::unique_ptr<FrameworkObject> object)
 {
     FrameworkObject &target = *object;
     return std::make_shared<ObjectDispatch>(target, std::move(object));
+}
+
+DispatchPtr createForScript(const ScriptClass &type, const std::shared_ptr<BaseFrameworkEnvironment> &environment,
+                            QVariantList arguments)
+{
+    for (QVariant &argument : arguments)
+        if (QObject *object = wrappedObject(argument))
+            argument = QVariant::fromValue(object);
+    auto object = type.create ? type.create(environment, arguments) : nullptr;
+    raiseErrorOfFunction();
+    return object ? wrapForScript(std::move(object)) : nullptr;
 }
 
 QObject *wrappedObject(const QVariant &value)

@@ -2,6 +2,7 @@
 
 #include "supportkit/engine/javascript_engine.h"
 #include "supportkit/engine/vbscript_engine.h"
+#include "supportkit/environment/framework_environment.h"
 
 std::unique_ptr<ScriptEngine> ScriptEngine::create(ScriptLanguage language, std::shared_ptr<BaseFrameworkEnvironment> environment)
 {
@@ -14,6 +15,6 @@ ScriptEngine::~ScriptEngine() = default;
 
 void ScriptEngine::report(const ScriptError &error) const
 {
-    if (onError)
+    if (onError && !m_environment->isAborting())
         onError(error);
 }

@@ -35,11 +35,11 @@ class ScriptEngine : public RunningScript
 {
 public:
     static std::unique_ptr<ScriptEngine> create(ScriptLanguage language, std::shared_ptr<BaseFrameworkEnvironment> environment);
-    ~ScriptEngine() override;
+    virtual ~ScriptEngine();
     Q_DISABLE_COPY(ScriptEngine)
 
     // Binds an engine that was kept to the next call.
-    virtual void setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment) = 0;
+    void setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment) { m_environment = std::move(environment); }
 
     // Makes the object reachable by name. It stays the caller's.
     virtual void setObject(const QString &name, FrameworkObject &object) = 0;
@@ -57,19 +57,28 @@ public:
     // Lets the script clean up after its last call.
     virtual void finish() {}
 
-    virtual QVariant variable(const QString &name) const = 0;
+    // True when the script has lost its state, because it crashed or had to be killed. The engine is of no use then.
+    virtual bool isLost() const { return false; }
+
+    virtual QVariant variable(const QString &name) = 0;
     virtual void setVariable(const QString &name, const QVariant &value) = 0;
 
     // Called in the script's thread, once for each error.
     std::function<void(const ScriptError &)> onError;
 
 protected:
-    ScriptEngine() = default;
+    explicit ScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> environment) : m_environment(std::move(environment)) {}
+
+    const std::shared_ptr<BaseFrameworkEnvironment> &environment() const { return m_environment; }
 
     // Makes the running script end; called from any thread.
     virtual void interrupt() = 0;
 
+    // Passes the error to onError, unless the script was told to stop.
     void report(const ScriptError &error) const;
 
     class Run;
+
+private:
+    std::shared_ptr<BaseFrameworkEnvironment> m_environment;
 };

@@ -1,5 +1,6 @@
 #include "supportkit/engine/script_run.h"
 
+#include "platform/helper_process.h"
 #include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/framework_environment.h"
 
@@ -25,13 +26,15 @@ qint64 numberIn(const QString &path, qsizetype field)
 // The kernel counts memory for the process, and pages taken for each thread: a script that took most of the growth is the one.
 struct MemoryUse
 {
-    qint64 resident, pagesOfProcess, pagesOfThread;
+    qint64 resident = 0;
+    qint64 pagesOfProcess = 0;
+    qint64 pagesOfThread = 0;
 
     static MemoryUse now(pid_t thread)
     {
         // The position of the field after the program name.
         constexpr qsizetype minorFaults = 7;
-        return {numberIn(u"/proc/self/statm"_s, 1) * ::sysconf(_SC_PAGESIZE), numberIn(u"/proc/self/stat"_s, minorFaults),
+        return {platform::residentMemory(), numberIn(u"/proc/self/stat"_s, minorFaults),
                 numberIn(u"/proc/self/task/%1/stat"_s.arg(thread), minorFaults)};
     }
 };
@@ -41,23 +44,24 @@ std::shared_ptr<void> watchMemory(const std::shared_ptr<BaseFrameworkEnvironment
 {
     const std::weak_ptr<BaseFrameworkEnvironment> weak = environment;
     return CallWatch::watch([weak, thread = ::gettid(), first = std::optional<MemoryUse>()]() mutable {
-        const MemoryUse use = MemoryUse::now(thread), start = first.value_or(use);
+        const MemoryUse use = MemoryUse::now(thread);
+        const MemoryUse start = first.value_or(use);
         first = start;
         const bool isLarge = use.resident - start.resident > memoryOfOneScript;
         const bool isCause = 2 * (use.pagesOfThread - start.pagesOfThread) > use.pagesOfProcess - start.pagesOfProcess;
         const auto call = isLarge && isCause ? weak.lock() : nullptr;
         if (!call || call->isAborting())
             return;
-        call->log().log(ZECore::LogType::Error, u"The script was stopped because it needs too much memory"_s);
+        call->log().log(ZECore::LogType::Error, scriptNeedsTooMuchMemory);
         call->setAborting();
     });
 }
 
 } // namespace
 
-ScriptEngine::Run::Run(ScriptEngine &engine, const std::shared_ptr<BaseFrameworkEnvironment> &environment)
-    : m_outer(exchangeCurrent(&engine)), m_stopped(environment->stopToken(), [&engine] { engine.interrupt(); }),
-      m_memoryWatch(watchMemory(environment))
+ScriptEngine::Run::Run(ScriptEngine &engine)
+    : m_outer(exchangeCurrent(&engine)), m_stopped(engine.environment()->stopToken(), [&engine] { engine.interrupt(); }),
+      m_memoryWatch(watchMemory(engine.environment()))
 {
 }
 

@@ -6,12 +6,14 @@
 #include <optional>
 #include <stop_token>
 
+inline constexpr QLatin1StringView scriptNeedsTooMuchMemory{"The script was stopped because it needs too much memory"};
+
 // While it lives, a script runs in this thread: it is the running one, ends when its call has to stop, and when it makes the
 // process grow beyond what one script may have.
 class ScriptEngine::Run
 {
 public:
-    Run(ScriptEngine &engine, const std::shared_ptr<BaseFrameworkEnvironment> &environment);
+    explicit Run(ScriptEngine &engine);
     ~Run();
     Q_DISABLE_COPY(Run)
 

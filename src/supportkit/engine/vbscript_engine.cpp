@@ -10,18 +10,13 @@ using namespace Qt::StringLiterals;
 
 using platform::DispatchPtr;
 
-VBScriptEngine::VBScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> environment) : m_environment(std::move(environment)) {}
+VBScriptEngine::VBScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> environment) : ScriptEngine(std::move(environment)) {}
 
 VBScriptEngine::~VBScriptEngine() = default;
 
-void VBScriptEngine::setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment)
-{
-    m_environment = std::move(environment);
-}
-
 void VBScriptEngine::setObject(const QString &name, FrameworkObject &object)
 {
-    setVariable(name, QVariant::fromValue(wrapForVBScript(object)));
+    setVariable(name, QVariant::fromValue(wrapForScript(object)));
 }
 
 bool VBScriptEngine::load(const QString &script, const QString &name)
@@ -38,10 +33,10 @@ bool VBScriptEngine::load(const QString &script, const QString &name)
         [this](const QString &className, const QVariantList &arguments) { return createObject(className, arguments); });
     for (const ScriptClass &entry : scriptClasses())
         if (entry.makeStatics)
-            m_interpreter->setClass(entry.name, wrapForVBScript(entry.makeStatics(m_environment)));
+            m_interpreter->setClass(entry.name, wrapForScript(entry.makeStatics(environment())));
     for (auto global = m_globals.begin(); global != m_globals.end(); ++global)
         m_interpreter->setGlobal(global.key(), global.value());
-    const Run run(*this, m_environment);
+    const Run run(*this);
     const bool succeeded = m_interpreter->run();
     if (!succeeded)
         reportProblem(m_interpreter->problem());
@@ -63,9 +58,9 @@ QVariant VBScriptEngine::call(const QString &function, const QVariantList &argum
         auto *object = qobject_cast<FrameworkObject *>(argument.value<QObject *>());
         if (object)
             setObject(object->objectName(), *object);
-        values.append(object ? QVariant::fromValue(wrapForVBScript(*object)) : argument);
+        values.append(object ? QVariant::fromValue(wrapForScript(*object)) : argument);
     }
-    const Run run(*this, m_environment);
+    const Run run(*this);
     const auto result = m_interpreter->call(function, values);
     if (!result)
         reportProblem(m_interpreter->problem());
@@ -74,12 +69,12 @@ QVariant VBScriptEngine::call(const QString &function, const QVariantList &argum
 
 void VBScriptEngine::finish()
 {
-    const Run run(*this, m_environment);
+    const Run run(*this);
     if (!m_interpreter->finish())
         reportProblem(m_interpreter->problem());
 }
 
-QVariant VBScriptEngine::variable(const QString &name) const
+QVariant VBScriptEngine::variable(const QString &name)
 {
     return m_interpreter ? m_interpreter->global(name) : m_globals.value(name);
 }
@@ -96,29 +91,15 @@ void VBScriptEngine::interrupt()
     m_interpreter->interrupt();
 }
 
-QString VBScriptEngine::takeThrownError()
-{
-    auto *engine = dynamic_cast<VBScriptEngine *>(current());
-    return engine ? std::exchange(engine->m_thrown, {}) : QString();
-}
-
 DispatchPtr VBScriptEngine::createObject(const QString &name, const QVariantList &arguments)
 {
     const ScriptClass *known = findScriptClass(name);
     if (!known)
-        return platform::createObject(name, m_environment->stopToken());
-    QVariantList values = arguments;
-    for (QVariant &value : values)
-        if (QObject *object = wrappedObject(value))
-            value = QVariant::fromValue(object);
-    auto object = known->create ? known->create(m_environment, values) : nullptr;
-    if (const QString error = takeThrownError(); !error.isEmpty())
-        throw platform::AutomationError{vbUserError, name, error};
-    return object ? wrapForVBScript(std::move(object)) : nullptr;
+        return platform::createObject(name, environment()->stopToken());
+    return createForScript(*known, environment(), arguments);
 }
 
 void VBScriptEngine::reportProblem(const vbs::Problem &problem) const
 {
-    if (!m_environment->isAborting())
-        report({problem.description, m_scriptName, problem.line, problem.code, problem.lineText});
+    report({problem.description, m_scriptName, problem.line, problem.code, problem.lineText});
 }

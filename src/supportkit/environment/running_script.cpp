@@ -17,3 +17,8 @@ RunningScript *RunningScript::exchangeCurrent(RunningScript *script)
 {
     return std::exchange(scriptOfThisThread, script);
 }
+
+QString RunningScript::takeError()
+{
+    return scriptOfThisThread ? std::exchange(scriptOfThisThread->m_error, {}) : QString();
+}

@@ -12,11 +12,12 @@ public:
     // Makes `script` the running one and returns the one before it.
     static RunningScript *exchangeCurrent(RunningScript *script);
 
-    virtual ~RunningScript() = default;
-
     // The script sees an exception with this text when the function that it has called returns.
-    virtual void throwError(const QString &text) = 0;
+    void throwError(const QString &text) { m_error = text; }
 
-    // True from throwError until the script has seen the exception.
-    virtual bool hasPendingError() const = 0;
+    // Returns and clears the error that a function has raised in this thread's script; empty when there is none.
+    static QString takeError();
+
+private:
+    QString m_error;
 };

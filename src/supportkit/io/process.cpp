@@ -15,8 +15,7 @@ QStringList flattened(const QVariantList &arguments)
     QStringList texts;
     for (const QVariant &argument : arguments)
         if (argument.isValid())
-            texts += plainVariant(argument).canConvert<QVariantList>() ? textList(argument)
-                                                                       : QStringList{plainVariant(argument).toString()};
+            texts += argument.canConvert<QVariantList>() ? textList(argument) : QStringList{argument.toString()};
     return texts;
 }
 

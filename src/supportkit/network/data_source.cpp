@@ -82,11 +82,10 @@ bool Statement::execute(const QString &sql, const QVariant &a, const QVariant &b
     m_query = QSqlQuery(m_connection->database());
     m_query.setForwardOnly(true);
     m_isSuccess = m_query.prepare(sql);
-    for (const QVariant &argument : {a, b, c, d, e, f, g, h}) {
-        const QVariant value = plainVariant(argument);
+    for (const QVariant &value : {a, b, c, d, e, f, g, h}) {
         if (value.typeId() == QMetaType::QVariantList)
             for (const QVariant &item : value.toList())
-                m_query.addBindValue(plainVariant(item));
+                m_query.addBindValue(item);
         else if (value.isValid())
             m_query.addBindValue(value);
     }
