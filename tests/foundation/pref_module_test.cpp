@@ -80,6 +80,21 @@ TEST(PrefModule, TakesATransactionBackUnlessOnePartKeepsIt)
     }
 }
 
+TEST(PrefModule, APermanentValueOutlivesARollbackAndIsSavedElsewhere)
+{
+    GPrefModule module;
+    module.BeginTransaction();
+    module.SetValuePermanent("S", "k", "1");
+    module.EndTransaction(false);
+    EXPECT_TRUE(module.IsDirty());
+
+    const TemporaryFolder folder;
+    GPrefModule copy;
+    copy.CopyFrom(module);
+    copy.SaveAs(folder / "copy.prefs");
+    EXPECT_EQ(GPrefModule(folder / "copy.prefs").GetValue("S", "k"), "1");
+}
+
 TEST(LogSettings, ChannelsStartFromTheDefaultsOfTheirKind)
 {
     const TemporaryFolder folder;

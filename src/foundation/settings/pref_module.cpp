@@ -44,13 +44,34 @@ std::string GPrefModule::GetValue(std::string_view section, std::string_view key
     return value ? *value : std::string();
 }
 
+static void setIn(std::vector<GPrefSection> &sections, std::string_view section, std::string_view key, std::string value)
+{
+    auto found = std::ranges::find(sections, section, &GPrefSection::name);
+    if (found == sections.end())
+        found = sections.insert(found, GPrefSection{std::string(section)});
+    found->Set(key, std::move(value));
+}
+
 void GPrefModule::SetValue(std::string_view section, std::string_view key, std::string value)
 {
-    GPrefSection *found = imp_->Find(section);
-    if (!found)
-        found = &imp_->sections.emplace_back(GPrefSection{std::string(section)});
-    found->Set(key, std::move(value));
+    setIn(imp_->sections, section, key, std::move(value));
     imp_->dirty = true;
+}
+
+void GPrefModule::SetValuePermanent(std::string_view section, std::string_view key, const std::string &value)
+{
+    SetValue(section, key, value);
+    if (imp_->transactions == 0)
+        return;
+    setIn(imp_->sectionsBefore, section, key, value);
+    imp_->dirtyBefore = true;
+}
+
+void GPrefModule::CopyFrom(const GPrefModule &other)
+{
+    for (const std::string &section : other.GetSectionNames())
+        for (const std::string &key : other.GetKeys(section))
+            SetValue(section, key, other.GetValue(section, key));
 }
 
 void GPrefModule::RemoveKey(std::string_view section, std::string_view key)
@@ -86,6 +107,11 @@ std::vector<std::string> GPrefModule::GetKeys(std::string_view section) const
 bool GPrefModule::IsDirty() const
 {
     return imp_->dirty;
+}
+
+void GPrefModule::SetDirty(bool dirty)
+{
+    imp_->dirty = dirty;
 }
 
 bool GPrefModule::IsDamaged() const
@@ -137,6 +163,19 @@ void GPrefModule::Flush()
         out.Commit();
     }
     imp_->dirty = imp_->damaged = false;
+}
+
+void GPrefModule::SaveAs(GPathName file)
+{
+    imp_->file = std::move(file);
+    imp_->damaged = false;
+    imp_->dirty = true;
+    Flush();
+}
+
+void GPrefModule::SetEncoding(GEncoding encoding)
+{
+    imp_->encoding = encoding;
 }
 
 void GPrefModule::BeginTransaction()

@@ -22,12 +22,20 @@ public:
     std::string GetValue(std::string_view section, std::string_view key) const;
 
     void SetValue(std::string_view section, std::string_view key, std::string value);
+
+    // The same, but a transaction that is rolled back leaves this value in place.
+    void SetValuePermanent(std::string_view section, std::string_view key, const std::string &value);
+
+    // Sets all values of the other module. Keys that only this one has stay.
+    void CopyFrom(const GPrefModule &other);
+
     void RemoveKey(std::string_view section, std::string_view key);
     void RemoveSection(std::string_view section);
     std::vector<std::string> GetSectionNames() const;
     std::vector<std::string> GetKeys(std::string_view section) const;
 
     bool IsDirty() const;
+    void SetDirty(bool dirty);
     bool IsDamaged() const;
 
     // Returns false when the file is damaged; the sections before the damage are loaded.
@@ -35,6 +43,12 @@ public:
 
     // Replaces the file atomically when something has changed. A damaged file is kept as "NAME.damaged".
     void Flush();
+
+    // Writes the module to another file, which is its file from now on.
+    void SaveAs(GPathName file);
+
+    // Takes effect when the file is written next.
+    void SetEncoding(GEncoding encoding);
 
     // An end that keeps nothing takes all changes back to the begin; one "keep" in a nest keeps all. An end without a begin does
     // nothing.
