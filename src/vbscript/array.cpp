@@ -1,6 +1,8 @@
 // Arrays, and how values that hold other values are copied and destroyed.
 #include "vbscript/value.h"
 
+#include "vbscript/stop_scope.h"
+
 #include <algorithm>
 
 namespace vbs {
@@ -17,8 +19,7 @@ size_t itemCount(const std::vector<int> &sizes)
         if (size < 0)
             fail(Error::SubscriptOutOfRange);
         count *= size;
-        if (count > maxItems)
-            fail(Error::OutOfMemory);
+        requireItemCount(count);
     }
     return size_t(count);
 }
@@ -27,6 +28,7 @@ Array deepCopy(const ArrayData &array, int depth)
 {
     if (depth > maxCopiedNesting)
         fail(Error::OutOfMemory);
+    stopIfRequested();
     auto copy = std::make_shared<ArrayData>(array);
     copy->isFixed = false;
     for (Value &item : copy->items)
@@ -36,6 +38,13 @@ Array deepCopy(const ArrayData &array, int depth)
 }
 
 } // namespace
+
+void requireItemCount(qint64 items)
+{
+    stopIfRequested();
+    if (items > maxItems)
+        fail(Error::OutOfMemory);
+}
 
 ArrayData::~ArrayData()
 {

@@ -1,5 +1,7 @@
 #include "vbscript/builtins.h"
 
+#include "vbscript/stop_scope.h"
+
 using namespace Qt::StringLiterals;
 
 namespace vbs {
@@ -115,6 +117,7 @@ Value callBuiltin(const Builtin &builtin, Evaluator &evaluator, const std::vecto
         return Null{};
     if (builtin.nullRule == Builtin::PassesAny && std::ranges::any_of(arguments, isNull))
         return Null{};
+    stopIfRequested();
     return builtin.run({evaluator, arguments});
 }
 

@@ -11,6 +11,9 @@ namespace vbs {
 namespace {
 
 constexpr int sunday = 1;
+constexpr int secondsOfMinute = 60;
+constexpr int secondsOfHour = 60 * secondsOfMinute;
+constexpr int secondsOfWholeDay = 24 * secondsOfHour;
 enum FirstWeek { WithFirstOfJanuary = 1, WithFourDays = 2, WithSevenDays = 3 };
 
 // The days count from Sunday, which is also what 0, the system's choice, stands for.
@@ -86,9 +89,9 @@ Value addToDate(const BuiltinCall &call)
         case Unit::Week:
             return time.addDays(7 * qint64(count));
         case Unit::Hour:
-            return time.addSecs(3600 * qint64(count));
+            return time.addSecs(secondsOfHour * qint64(count));
         case Unit::Minute:
-            return time.addSecs(60 * qint64(count));
+            return time.addSecs(secondsOfMinute * qint64(count));
         case Unit::Second:
             return time.addSecs(count);
         }
@@ -116,9 +119,9 @@ qint64 unitNumber(Unit unit, const QDateTime &time, int firstDay)
         // Julian day 6 is a Sunday.
         return (day.toJulianDay() + 2 - firstDay) / 7;
     case Unit::Hour:
-        return qint64(std::floor(double(time.toSecsSinceEpoch()) / 3600));
+        return qint64(std::floor(double(time.toSecsSinceEpoch()) / secondsOfHour));
     case Unit::Minute:
-        return qint64(std::floor(double(time.toSecsSinceEpoch()) / 60));
+        return qint64(std::floor(double(time.toSecsSinceEpoch()) / secondsOfMinute));
     case Unit::Second:
         return time.toSecsSinceEpoch();
     }
@@ -173,7 +176,8 @@ Value dateOfParts(const BuiltinCall &call)
 
 Value timeOfParts(const BuiltinCall &call)
 {
-    return toDate((call.integer(0) * 3600.0 + call.integer(1) * 60.0 + call.integer(2)) / 86400);
+    return toDate((double(call.integer(0)) * secondsOfHour + double(call.integer(1)) * secondsOfMinute + call.integer(2)) /
+                  secondsOfWholeDay);
 }
 
 // The forms stand in the order of vbGeneralDate, vbLongDate, vbShortDate, vbLongTime and vbShortTime.
@@ -217,7 +221,7 @@ Date dayOf(const QDateTime &time)
 
 Date timeOf(const QDateTime &time)
 {
-    return Date{time.time().msecsSinceStartOfDay() / 86400000.0};
+    return Date{time.time().msecsSinceStartOfDay() / (1000.0 * secondsOfWholeDay)};
 }
 
 } // namespace

@@ -18,6 +18,17 @@ bool isLiteral(const ExpressionPtr &expression)
     return dynamic_cast<const Literal *>(expression.get()) != nullptr;
 }
 
+// Let and Set take the parameters of Get, and the new value.
+template<class Accessors>
+bool haveSameIndexes(const Accessors &accessors)
+{
+    QSet<size_t> counts;
+    for (const ProcedurePtr &accessor : accessors)
+        if (accessor)
+            counts.insert(accessor->parameters.size() - (accessor == accessors[size_t(Use::Get)] ? 0 : 1));
+    return counts.size() == 1;
+}
+
 } // namespace
 
 // Property and Default are no reserved words, so they count as keywords only in front of another word.
@@ -205,6 +216,8 @@ void ScriptParser::addMember(const ProcedurePtr &procedure, Use use, Modifiers m
     if (use != Use::Get && procedure->parameters.empty())
         reject(Error::SetterWithoutArgument);
     accessor = procedure;
+    if (!haveSameIndexes(m_class->members[procedure->name]))
+        reject(Error::InconsistentProperty);
 
     if (modifiers.isDefault) {
         if (use != Use::Get)

@@ -3,6 +3,7 @@
 #include "vbscript/builtins.h"
 #include "vbscript/error_object.h"
 #include "vbscript/instance.h"
+#include "vbscript/stop_scope.h"
 
 #include <QScopedValueRollback>
 
@@ -91,7 +92,7 @@ void Evaluator::execute(const Script &script, Scope scope)
 
 Value Evaluator::evaluate(const Expression &expression)
 {
-    checkStop();
+    stopIfRequested();
     const EnteredFrame entered(*this, *m_frame);
     return expression.evaluate(*this);
 }
@@ -139,7 +140,7 @@ Flow Evaluator::run(const Block &block)
 
 Flow Evaluator::step(const Statement &statement)
 {
-    checkStop();
+    stopIfRequested();
     try {
         const Flow flow = statement.execute(*this);
         m_instances->terminateReleased();
@@ -158,12 +159,6 @@ Flow Evaluator::step(const Statement &statement)
 void Evaluator::finish()
 {
     m_instances->terminateAll();
-}
-
-void Evaluator::checkStop() const
-{
-    if (m_stop.stop_requested())
-        throw Interrupted();
 }
 
 void Evaluator::requireStack() const

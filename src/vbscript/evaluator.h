@@ -13,11 +13,6 @@ class ErrorObject;
 class Instance;
 class Instances;
 
-// Thrown when the script has to stop. No statement catches it.
-struct Interrupted
-{
-};
-
 struct Variable
 {
     // The Result is the variable that has the name of the running function.
@@ -50,7 +45,7 @@ public:
     // Terminates the objects of the script's classes that are still alive.
     void finish();
 
-    void checkStop() const;
+    std::stop_token stopToken() const { return m_stop.get_token(); }
 
     // The only function that other threads may call.
     void requestStop() { m_stop.request_stop(); }

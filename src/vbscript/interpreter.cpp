@@ -1,6 +1,7 @@
 #include "vbscript/interpreter.h"
 
 #include "vbscript/evaluator.h"
+#include "vbscript/stop_scope.h"
 
 namespace vbs {
 
@@ -8,8 +9,9 @@ namespace {
 
 // Runs `action`; what ends it early becomes a Problem.
 template<class Action>
-bool attempt(const Script &script, Problem &problem, Action action)
+bool attempt(const Evaluator &evaluator, const Script &script, Problem &problem, Action action)
 {
+    const StopScope scope(evaluator.stopToken());
     try {
         action();
         return true;
@@ -57,14 +59,14 @@ void Interpreter::setObjectFactory(ObjectFactory createObject)
 
 bool Interpreter::run()
 {
-    return attempt(*m_program->m_script, m_problem,
+    return attempt(*m_evaluator, *m_program->m_script, m_problem,
                    [this] { m_evaluator->execute(*m_program->m_script, Evaluator::Scope::Global); });
 }
 
 std::optional<QVariant> Interpreter::call(const QString &procedure, const QVariantList &arguments)
 {
     std::optional<QVariant> result;
-    attempt(*m_program->m_script, m_problem, [&] {
+    attempt(*m_evaluator, *m_program->m_script, m_problem, [&] {
         const auto found = m_evaluator->findProcedure(procedure.toLower());
         if (!found)
             fail(Error::TypeMismatch, procedure);
@@ -78,7 +80,7 @@ std::optional<QVariant> Interpreter::call(const QString &procedure, const QVaria
 
 bool Interpreter::finish()
 {
-    return attempt(*m_program->m_script, m_problem, [this] { m_evaluator->finish(); });
+    return attempt(*m_evaluator, *m_program->m_script, m_problem, [this] { m_evaluator->finish(); });
 }
 
 const Problem &Interpreter::problem() const

@@ -8,6 +8,8 @@ namespace vbs {
 
 namespace {
 
+constexpr qsizetype longestName = 255;
+
 const QRegularExpression decimalForm(uR"(\d*\.?\d*([eE][+-]?\d+)?)"_s);
 // The word boundary lets "&house" join a variable.
 const QRegularExpression bitsForm(uR"((&(?:[hH][0-9a-fA-F]+|[oO][0-7]+))\b(&?))"_s);
@@ -71,6 +73,8 @@ private:
         while (at(m_position).isLetterOrNumber() || at(m_position) == '_')
             ++m_position;
         const QString name = m_line.mid(m_start, m_position - m_start);
+        if (name.size() > longestName)
+            reject(Error::IdentifierTooLong);
         const bool isMember = !m_tokens.empty() && m_tokens.back().text == u"."_s;
         if (name.toLower() == u"rem"_s && !isMember)
             return false;

@@ -1,5 +1,7 @@
 #include "vbscript/object.h"
 
+#include "vbscript/stop_scope.h"
+
 namespace vbs {
 
 std::vector<Value> Object::items() const
@@ -38,6 +40,7 @@ Value useMember(const platform::DispatchPtr &object, const QString &member, Use 
         fail(member.isEmpty() ? Error::ObjectNotSet : Error::ObjectRequired);
     if (auto *own = dynamic_cast<Object *>(object.get()))
         return own->use(member, how, arguments);
+    stopIfRequested();
     QVariantList variants;
     for (const Cell &argument : arguments)
         variants.append(toVariant(*argument));

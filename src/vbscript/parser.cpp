@@ -289,6 +289,8 @@ void ScriptParser::readFor(Block &block)
         return readForEach(block);
     auto loop = std::make_unique<ForStatement>();
     loop->variable = readName();
+    if (word() == u"("_s || word() == u"."_s)
+        reject(Error::InvalidLoopVariable);
     expect(u"="_s);
     loop->from = readExpression();
     expect(u"to"_s);
@@ -326,9 +328,11 @@ void ScriptParser::readDo(Block &block)
 LoopStatement::Condition ScriptParser::readLoopCondition()
 {
     const bool until = accept(u"until"_s);
-    if (!until && !accept(u"while"_s))
-        return {};
-    return {readExpression(), until};
+    if (until || accept(u"while"_s))
+        return {readExpression(), until};
+    if (!atStatementEnd())
+        reject(Error::ExpectedLoopCondition);
+    return {};
 }
 
 void ScriptParser::readWhile(Block &block)

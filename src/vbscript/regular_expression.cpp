@@ -136,7 +136,7 @@ public:
 
 private:
     const QRegularExpression &compiled();
-    QList<QRegularExpressionMatch> matches(const QString &text);
+    QList<QRegularExpressionMatch> matches(const QString &text, bool wantsAll);
     QString replaced(const QString &text, const QString &replacement);
 
     QString m_pattern;
@@ -168,11 +168,11 @@ Value RegularExpression::use(const QString &member, Use how, const Cells &argume
     requireArguments(arguments, member == u"replace"_s ? 2 : 1);
     const QString text = toText(*arguments[0]);
     if (member == u"test"_s)
-        return compiled().match(text).hasMatch();
+        return !matches(text, false).isEmpty();
     if (member == u"replace"_s)
         return replaced(text, toText(*arguments[1]));
     std::vector<Value> found;
-    for (const QRegularExpressionMatch &match : matches(text))
+    for (const QRegularExpressionMatch &match : matches(text, m_isGlobal))
         found.push_back(DispatchPtr(std::make_shared<FoundText>(match)));
     return DispatchPtr(std::make_shared<FoundList>(u"IMatchCollection2"_s, std::move(found)));
 }
@@ -190,11 +190,17 @@ const QRegularExpression &RegularExpression::compiled()
     return *m_compiled;
 }
 
-QList<QRegularExpressionMatch> RegularExpression::matches(const QString &text)
+QList<QRegularExpressionMatch> RegularExpression::matches(const QString &text, bool wantsAll)
 {
     QList<QRegularExpressionMatch> found;
-    for (auto next = compiled().globalMatch(text); next.hasNext() && (m_isGlobal || found.isEmpty());)
+    QRegularExpressionMatchIterator next = compiled().globalMatch(text);
+    while (next.hasNext() && (wantsAll || found.isEmpty())) {
         found.append(next.next());
+        requireItemCount(found.size());
+    }
+    // A search that backtracks too much is given up; that must not look like "no match".
+    if (!next.isValid() && (wantsAll || found.isEmpty()))
+        fail(Error::OutOfMemory);
     return found;
 }
 
@@ -202,7 +208,7 @@ QString RegularExpression::replaced(const QString &text, const QString &replacem
 {
     QString result;
     qsizetype done = 0;
-    for (const QRegularExpressionMatch &match : matches(text)) {
+    for (const QRegularExpressionMatch &match : matches(text, m_isGlobal)) {
         result += text.mid(done, match.capturedStart() - done);
         for (qsizetype i = 0; i < replacement.size();) {
             const QStringView rest = QStringView(replacement).mid(i);

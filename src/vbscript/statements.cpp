@@ -1,6 +1,7 @@
 #include "vbscript/statements.h"
 
 #include "vbscript/evaluator.h"
+#include "vbscript/stop_scope.h"
 
 #include <QScopedValueRollback>
 
@@ -134,7 +135,7 @@ Flow SelectStatement::execute(Evaluator &evaluator) const
 // Runs the body once. Returns how execution goes on after the loop, or nothing when the loop itself goes on.
 static std::optional<Flow> turn(Evaluator &evaluator, const Block &body, Flow exit)
 {
-    evaluator.checkStop();
+    stopIfRequested();
     const Flow flow = evaluator.run(body);
     if (flow == Flow::Next)
         return std::nullopt;

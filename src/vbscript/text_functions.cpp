@@ -146,6 +146,7 @@ Value splitText(const BuiltinCall &call)
         if (found < 0)
             break;
         parts.push_back(text.mid(done, found - done));
+        requireItemCount(qint64(parts.size()));
         done = found + separator.size();
     }
     if (!text.isEmpty() && most != 0)

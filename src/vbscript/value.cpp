@@ -1,6 +1,7 @@
 #include "vbscript/value.h"
 
 #include "vbscript/object.h"
+#include "vbscript/stop_scope.h"
 
 #include <QLocale>
 #include <QRegularExpression>
@@ -88,6 +89,7 @@ QVariantList toList(const ArrayData &array, std::vector<int> indexes, int depth)
 {
     if (depth > maxListNesting)
         fail(Error::OutOfMemory);
+    stopIfRequested();
     const size_t dimension = indexes.size();
     const int size = array.sizes.empty() ? 0 : array.sizes[dimension];
     QVariantList list;
@@ -131,6 +133,7 @@ QVariant toVariantAtDepth(const Value &value, int depth)
 
 void requireTextLength(qint64 characters)
 {
+    stopIfRequested();
     if (characters > maxTextLength)
         fail(Error::OutOfMemory);
 }

@@ -143,6 +143,9 @@ Date fromDateTime(const QDateTime &time);
 // Fails for a text that would take the memory of the rest of the server.
 void requireTextLength(qint64 characters);
 
+// Fails for an array or a list of more items than a script may have.
+void requireItemCount(qint64 items);
+
 // The value ready to be put into a variable: an array that has another owner is copied.
 Value storable(Value value);
 

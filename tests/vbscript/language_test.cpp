@@ -21,7 +21,8 @@ QString resultOf(const QString &script)
 
 struct Case
 {
-    const char *script, *result;
+    const char *script;
+    const char *result;
 };
 
 void expectResults(std::initializer_list<Case> cases)
@@ -217,6 +218,7 @@ Next)",
 a(1) = a(1) & "b": d(1) = d(1) & "c": result = s & a(1) & d(1))",
          "aabac"},
         {R"(Function f: s = "x": f = "b": End Function: s = "a": s = s & f: result = s)", "ab"},
+        {R"(Set r = New RegExp: r.Pattern = "^(a|aa)+$": result = r.Test(String(99, "a") & "b"))", "error 7 in line 1"},
         {R"(result = CStr(Null))", "error 94 in line 1"},
     });
 }
@@ -249,10 +251,12 @@ Dim result: s)",
          "12"},
         {R"(Sub grow(x): x = x + 1: End Sub: Set f = GetRef("Grow"): result = 1: f result)", "2"},
         {R"(On Error Resume Next
-For Each code In Array("If x", "Dim a, a", "Exit For", "x = (1", "Set x = New Nobody", "Property Get p")
+For Each code In Array("If x", "Dim a, a", "Exit For", "x = (1", "Set x = New Nobody", "Property Get p", _
+    "Do 1: Loop", String(256, "n") & " = 1", "For a(1) = 1 To 2: Next", _
+    "Class c: Property Get p(i): End Property: Property Let p(v): End Property: End Class")
 Execute code: result = result & Err.Number & " "
 Next)",
-         "1017 1041 1039 1006 506 1048 "},
+         "1017 1041 1039 1006 506 1048 1028 1030 1040 1051 "},
         {R"(x = 1
 Execute vbLf & vbLf & "x = 1 / 0")",
          "error 11 in line 2"},
