@@ -25,6 +25,8 @@ constexpr char usage[] = R"(Usage: -h
         -dsoap: Log the soap communication.
 )";
 
+constexpr unsigned long secondsToAttachDebugger = 30;
+
 void dumpToFile(const QString &path)
 {
     const QString standard = platform::runtimeFolder() + "/Dump/VMDumpfile.log";
@@ -42,10 +44,10 @@ void showLevel(const QString &level)
 
 void wait(const QString &seconds)
 {
-    QThread::sleep(seconds.isEmpty() ? 30 : seconds.toULong());
+    QThread::sleep(seconds.isEmpty() ? secondsToAttachDebugger : seconds.toULong());
 }
 
-// What the program itself takes for a fault, and Qt for it.
+// Qt's warnings and failed assertions go to the trace.
 void writeFailedCheck(QtMsgType, const QMessageLogContext &where, const QString &what)
 {
     KRDDump::write(QString("\n---> BEGIN ASSERT <---\nCondition  : %1\nFile name  : %2\nLine number: %3\n---> End ASSERT <---\n")
@@ -105,7 +107,8 @@ bool applyOptions(const QStringList &arguments)
         const bool hasValue = option->takesValue && i + 1 < arguments.size() && !findOption(arguments[i + 1]);
         if (option->apply)
             option->apply(hasValue ? arguments[i + 1] : QString());
-        i += hasValue;
+        if (hasValue)
+            ++i;
     }
     std::fflush(stdout);
     return true;

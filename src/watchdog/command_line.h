@@ -2,6 +2,6 @@
 
 #include <QStringList>
 
-// Applies the options for who looks for a fault (see the usage text) and tells of words that mean nothing. False: the help was
-// asked for and shown, and the program ends.
+// Applies the debugging options (see the usage text) and reports unknown words. Returns false when it has shown the help, after
+// which the program ends.
 [[nodiscard]] bool applyOptions(const QStringList &arguments);

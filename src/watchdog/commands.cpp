@@ -6,8 +6,6 @@
 #include "platform/paths.h"
 #include "platform/service.h"
 #include "services/krdH.h"
-#include "services/namespaces.h"
-#include "services/soap_context.h"
 #include "watchdog/preferences.h"
 #include "watchdog/program_call.h"
 
@@ -26,8 +24,6 @@ constexpr auto commandTimeout = 10s;
 constexpr auto statusTimeout = 3s;
 constexpr int secondsBeforeTerminating = 2;
 
-using WatchdogRequest = int (*)(soap *, const char *address, const char *action, krd::KRDNoReturnValue &);
-
 int exitCodeFor(bool done, const QString &error)
 {
     if (!done)
@@ -35,14 +31,9 @@ int exitCodeFor(bool done, const QString &error)
     return done ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
-// False when no watchdog is running, or the one on the port belongs to another user or installation.
-bool tellWatchdog(WatchdogRequest request, std::chrono::seconds timeout = commandTimeout)
+bool sendQuit()
 {
-    const SoapContext context = newSoapClient(krd::namespaces, int(timeout.count()));
-    const std::string address =
-        "http://127.0.0.1:" + std::to_string(KRDPreferences::getWatchdogPort()) + platform::installationUrlPath();
-    krd::KRDNoReturnValue answer = 0;
-    return request(context.get(), address.c_str(), nullptr, answer) == SOAP_OK;
+    return callWatchdog(krd::soap_call_KRD__Quit, "Sending quit to watchdog", commandTimeout);
 }
 
 InstallationStatus printed(InstallationStatus status, const QString &sentence)
@@ -68,9 +59,10 @@ int installWatchdog()
 
 int uninstallWatchdog()
 {
-    if (tellWatchdog(krd::soap_call_KRD__Quit)) {
+    if (sendQuit()) {
         QThread::sleep(secondsBeforeTerminating);
-        tellWatchdog(krd::soap_call_KRD__TerminateWatchedProcesses);
+        callWatchdog(krd::soap_call_KRD__TerminateWatchedProcesses, "Sending terminate watched processes to watchdog",
+                     commandTimeout);
     }
     QString error;
     const bool done = platform::removeService(KRDPreferences::serviceName(), error);
@@ -86,12 +78,12 @@ int startInstalledWatchdog(const QStringList &arguments)
 
 int quitWatchdog()
 {
-    return exitCodeFor(tellWatchdog(krd::soap_call_KRD__Quit), u"No watchdog of this installation is running"_s);
+    return exitCodeFor(sendQuit(), u"No watchdog of this installation is running"_s);
 }
 
 InstallationStatus printStatus()
 {
-    if (!tellWatchdog(krd::soap_call_KRD__Ping, statusTimeout)) {
+    if (!callWatchdog(krd::soap_call_KRD__Ping, "Sending ping to watchdog", statusTimeout)) {
         const quint16 port = KRDPreferences::getWatchdogPort();
         if (platform::portHolder(port, {}) != PortHolder::Nobody)
             return printTakenPort(port, u"the watchdog's"_s);

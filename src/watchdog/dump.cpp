@@ -14,8 +14,10 @@ namespace {
 
 // Guards the variables below.
 std::mutex outputMutex;
-int channels = 0, shownLevel = 3;
-QString dumpPath, logPath;
+int channels = 0;
+int shownLevel = KRDDump::normalLevel;
+QString dumpPath;
+QString logPath;
 
 // Links are not followed: others may have planted them where the file is to be.
 bool appendTo(const QString &path, const QByteArray &text)
@@ -69,7 +71,7 @@ void KRDDump::turnOn(Channel channel, const QString &file)
 void KRDDump::setShownLevel(int level)
 {
     const std::lock_guard lock(outputMutex);
-    shownLevel = level >= 0 && level <= 6 ? level : 3;
+    shownLevel = level >= 0 && level <= detailLevel ? level : normalLevel;
 }
 
 void KRDDump::write(const QString &line, int level)
@@ -84,6 +86,9 @@ void KRDDump::write(const QString &line, int level)
 
 void OpenLogFile(const QString &path)
 {
+    if (!appendTo(path, {}))
+        return KRDDump::write(" -!- Creating log file failed with Exception: " +
+                              QString::fromStdString(GSystemException().GetFullDescription()));
     const std::lock_guard lock(outputMutex);
     logPath = path;
 }

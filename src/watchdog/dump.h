@@ -5,24 +5,28 @@
 #include <QString>
 #include <QStringList>
 
-// Trace lines, for who looks for a fault: whole lines to the channels that the command line turned on. Any thread. A channel
+// Writes trace lines for debugging to the channels that the command line has turned on. Any thread. A channel
 // that fails is turned off; the watchdog goes on.
 struct KRDDump
 {
     enum Channel { StandardOutput = 1, SystemLog = 2, File = 4, Terminal = 8 };
+
+    static constexpr int normalLevel = 3;
+    static constexpr int detailLevel = 6;
+
     static void turnOn(Channel channel, const QString &file = {});
 
-    // The level runs from 0 to 6; any other number counts as 3.
+    // The level runs from 0 to detailLevel; any other number counts as normalLevel.
     static void setShownLevel(int level);
 
     // The line is written when its level is at most the shown one.
-    static void write(const QString &line, int level = 3);
+    static void write(const QString &line, int level = normalLevel);
 };
 
-// "log.txt", for everybody: one line for each event (by its code in foundation's messages.txt), text and failure.
-// Later lines are appended to this file.
+// Opens the log for operators, "log.txt". Without it the watchdog runs on, and only traces.
 void OpenLogFile(const QString &path);
 
+// Each of these appends one line to the log. An event's code names its text in foundation's messages.txt.
 void LogEvent(int code, const QStringList &arguments);
 void LogText(const QString &text);
 void LogException(const GException &error, const QString &where);

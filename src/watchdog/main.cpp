@@ -14,11 +14,9 @@
 
 namespace {
 
-int watch(const QStringList &arguments)
+int watch()
 {
     const bool asService = platform::startedAsService();
-    if (!applyOptions(arguments))
-        return 0;
     OpenLogFile(KRDPreferences::filePath("log.txt"));
     KRDPreferences preferences;
     platform::ShutdownSignals shutdown;
@@ -42,22 +40,24 @@ int watch(const QStringList &arguments)
 
 int main(int argc, char **argv)
 {
-    ::umask(0002);
+    ::umask(S_IWOTH);
     // Whoever reads the trace lines may close the pipe.
     std::signal(SIGPIPE, SIG_IGN);
     QCoreApplication application(argc, argv);
     ZECore::EnvManager::initialize();
     const QStringList arguments = application.arguments().mid(1);
     const QString command = arguments.value(0);
-    if (command == "install")
-        return installWatchdog();
-    if (command == "uninstall")
-        return uninstallWatchdog();
-    if (command == "quit")
-        return quitWatchdog();
-    if (command == "status")
+    if (command == u"status")
         return int(printStatus());
-    if (command == "startservice")
+    if (command == u"startservice")
         return startInstalledWatchdog(arguments.mid(1));
-    return watch(arguments);
+    if (!applyOptions(arguments))
+        return EXIT_SUCCESS;
+    if (command == u"install")
+        return installWatchdog();
+    if (command == u"uninstall")
+        return uninstallWatchdog();
+    if (command == u"quit")
+        return quitWatchdog();
+    return watch();
 }

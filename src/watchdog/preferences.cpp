@@ -9,30 +9,46 @@
 #include <QFile>
 #include <QFileInfo>
 
-using ZECore::EnvManager, ZECore::XMLValues;
+using ZECore::EnvManager;
+using ZECore::XMLValues;
 
 namespace {
 
-constexpr char monitoring[] = "ProcessMonitoring", startup[] = "StartupPreferences", session[] = "WatchedProcesses";
+constexpr char monitoring[] = "ProcessMonitoring";
+constexpr char startup[] = "StartupPreferences";
+constexpr char session[] = "WatchedProcesses";
 
-const struct
-{
-    const char *key, *first;
-} monitoringDefaults[] = {
-    {"PingInterval", "30"}, {"MaxNumberOfRestarts", "10"}, {"ResetRestartCountPeriod", "60"}, {"SoapTimeout", "30"}};
+// The first word of this table that is among the options counts.
+constexpr std::pair<const char *, int> priorities[] = {{"LowPriority", 10},          {"LowestPriority", 20},
+                                                       {"AboveNormalPriority", -10}, {"HighPriority", -19},
+                                                       {"RealTimePriority", -20},    {"NormalPriority", 0}};
 
-const struct
+struct NumberSetting
 {
-    const char *word;
-    int value;
-} priorities[] = {{"LowPriority", 10},   {"LowestPriority", 20},    {"AboveNormalPriority", -10},
-                  {"HighPriority", -19}, {"RealTimePriority", -20}, {"NormalPriority", 0}}; // the first one counts
+    const char *key;
+
+    // This value holds for what is no number, or less than the least.
+    int standard;
+    int least;
+
+    int valueIn(const GPrefModule &settings) const
+    {
+        bool isNumber = false;
+        const int value = QString::fromStdString(settings.GetValue(monitoring, key)).toInt(&isNumber);
+        return isNumber && value >= least ? value : standard;
+    }
+};
+
+constexpr NumberSetting pingSeconds{.key = "PingInterval", .standard = 30, .least = INT_MIN};
+constexpr NumberSetting mostRestarts{.key = "MaxNumberOfRestarts", .standard = 10, .least = 0};
+constexpr NumberSetting periodMinutes{.key = "ResetRestartCountPeriod", .standard = 60, .least = 0};
+constexpr NumberSetting soapSeconds{.key = "SoapTimeout", .standard = 30, .least = 1};
 
 int priorityOf(const QStringList &options)
 {
-    for (const auto &priority : priorities)
-        if (options.contains(priority.word))
-            return priority.value;
+    for (const auto &[word, priority] : priorities)
+        if (options.contains(word))
+            return priority;
     return 0;
 }
 
@@ -41,8 +57,8 @@ int priorityOf(const QStringList &options)
 KRDPreferences::KRDPreferences()
     : m_settings(load(filePath("CustomSettings.prefs"))), m_session(load(filePath("SessionInfo.dat")))
 {
-    for (const auto &[key, first] : monitoringDefaults)
-        setting(monitoring, key, first);
+    for (const NumberSetting &number : {pingSeconds, mostRestarts, periodMinutes, soapSeconds})
+        setting(monitoring, number.key, std::to_string(number.standard).c_str());
     save(m_settings);
 }
 
@@ -81,20 +97,13 @@ QString KRDPreferences::serviceName()
 
 KRDProcessMonitor::Rules KRDPreferences::rules() const
 {
-    return {number("MaxNumberOfRestarts", 10, 0), std::chrono::minutes(number("ResetRestartCountPeriod", 60, 0)),
-            std::chrono::seconds(number("PingInterval", 30, 0))};
+    return {mostRestarts.valueIn(m_settings), std::chrono::minutes(periodMinutes.valueIn(m_settings)),
+            std::chrono::seconds(pingSeconds.valueIn(m_settings))};
 }
 
 std::chrono::seconds KRDPreferences::soapTimeout() const
 {
-    return std::chrono::seconds(number("SoapTimeout", 30, 1));
-}
-
-int KRDPreferences::number(const char *key, int standard, int least) const
-{
-    bool isNumber = false;
-    const int value = QString::fromStdString(m_settings.GetValue(monitoring, key)).toInt(&isNumber);
-    return isNumber && value >= least ? value : standard;
+    return std::chrono::seconds(soapSeconds.valueIn(m_settings));
 }
 
 QString KRDPreferences::setting(const char *section, const QString &key, const char *first)

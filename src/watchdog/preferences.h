@@ -4,7 +4,7 @@
 #include "platform/process.h"
 #include "watchdog/process_monitor.h"
 
-// A program to be watched: how to start it, and how much it is cared for.
+// A program to be watched: how to start it, and whether it is restarted.
 struct KRDWatchedProcess
 {
     QString name;
@@ -49,7 +49,6 @@ private:
     static GPrefModule load(const QString &path);
     static void save(GPrefModule &module);
     QString setting(const char *section, const QString &key, const char *first);
-    int number(const char *key, int standard, int least) const;
 
     GPrefModule m_settings;
     GPrefModule m_session;

@@ -33,7 +33,7 @@ public:
         int restarts = 10;
         std::chrono::minutes period{60};
 
-        // An interval of 0 turns pings off.
+        // An interval of 0 or less turns pings off.
         std::chrono::seconds pingInterval{30};
     };
     enum class Action {
@@ -71,7 +71,8 @@ public:
     int add(bool watched, bool running);
 
     [[nodiscard]] std::vector<Order> pass(Moment now, const std::function<bool(int program)> &isAlive);
-    // To the ping or quit ordered last; an answer of an earlier process of the program is not for us.
+
+    // Reports the result of the ping or quit that was ordered last. The caller drops those of an earlier process.
     [[nodiscard]] std::vector<Order> answered(int program, bool ok, Moment now);
 
     // Asks all programs to quit. Nothing is started afterwards, whatever is requested.

@@ -20,6 +20,10 @@ using Action = KRDProcessMonitor::Action;
 
 namespace {
 
+constexpr auto betweenPasses = 500ms;
+constexpr int secondsForRequest = 10;
+constexpr int largestRequest = 64 * 1024;
+
 // The codes of the events' texts in the message table.
 enum WatchdogEvent {
     Restarted = 40950000,
@@ -65,7 +69,7 @@ bool Watchdog::start()
     if (!m_listener)
         return false;
     KRDDump::write(QString("The watchdog is running on 127.0.0.1:%1").arg(m_port));
-    m_timer.start(500ms);
+    m_timer.start(betweenPasses);
     pass();
     return true;
 }
@@ -77,16 +81,19 @@ std::unique_ptr<SoapListener> Watchdog::listenOn(quint16 port)
                     .port = port,
                     .namespaces = krd::namespaces,
                     .serve = krd::soap_serve,
-                    .seconds = 10,
+                    .seconds = secondsForRequest,
                     .prepare =
                         [this](soap *context) {
                             context->user = this;
-                            context->recv_maxlength = 64 << 10;
-                            context->transfer_timeout = 10;
+                            context->recv_maxlength = largestRequest;
+                            context->transfer_timeout = secondsForRequest;
                             return platform::isOurPeer(context->socket);
                         },
                     .report = [](const std::string &text) { KRDDump::write("KRDSoapServer: " + QString::fromStdString(text)); }});
-    return listener->start() ? std::move(listener) : nullptr;
+    if (listener->start())
+        return listener;
+    KRDDump::write(u"KRDSoapServer: No valid master socket."_s);
+    return nullptr;
 }
 
 // The new port is taken before the old one goes, so the watchdog can always be reached.
@@ -194,7 +201,7 @@ void Watchdog::callProgram(int number, bool quit)
     const ProcessRef process = watched.process;
     const bool hasAnswered = watched.port != 0;
     const quint16 port = hasAnswered ? watched.port : KRDPreferences::getServerPort();
-    KRDDump::write(QString("Creating proxy for %1() on 127.0.0.1:%2").arg(watched.program.key).arg(port), 6);
+    KRDDump::write(QString("Creating proxy for %1() on 127.0.0.1:%2").arg(watched.program.key).arg(port), KRDDump::detailLevel);
     m_calls.start([this, number, process, port, hasAnswered, quit, timeout = m_preferences.soapTimeout()] {
         // The server of another installation may hold the port, and must not get our Quit.
         const bool isForeign = !hasAnswered && platform::portHolder(port, process) == platform::PortHolder::AnotherProcess;
