@@ -17,11 +17,11 @@ namespace {
 ZECore::LogMessage messageFor(const ScriptError &error, bool isJavaScript)
 {
     if (isJavaScript)
-        return scriptMessage(int(LogType::Error), u"Error in line %12 of script %13: %11"_s,
+        return scriptMessage(LogType::Error, u"Error in line %12 of script %13: %11"_s,
                              QStringList{error.message, QString::number(error.line), error.script});
     if (error.isSyntaxError)
-        return scriptMessage(int(LogType::Error), u"Error while checking VBScript syntax: %1"_s, error.message);
-    return scriptMessage(int(LogType::Error),
+        return scriptMessage(LogType::Error, u"Error while checking VBScript syntax: %1"_s, error.message);
+    return scriptMessage(LogType::Error,
                          u"Error executing script: code <%11>, description <%12>, source position <%13>, source text <%14>"_s,
                          QStringList{QString::number(error.code), error.message, QString::number(error.line), error.sourceText});
 }
@@ -107,7 +107,7 @@ QString BaseEntriesManager::getTempFolderForJob(const ZECore::IJT *ticket, const
 {
     if (m_temporaryFolder.isEmpty())
         return {};
-    const QDir parent(folderFor(ticket, name));
+    const QDir parent(environment.isTick() ? environment.call().tickFolder : folderFor(ticket, name));
     if (!parent.mkpath(u"."_s))
         return {};
     // Numbers may be taken by folders that a killed server has left.

@@ -59,7 +59,7 @@ public:
 void reportErrors(const QList<ZECore::VariableError> &errors, const QString &property, ILogInterface &log)
 {
     for (const ZECore::VariableError &error : errors)
-        log.log(scriptMessage(int(LogType::Warning), error.message, QStringList{property, error.variable, error.argument}));
+        log.log(scriptMessage(LogType::Warning, error.message, QStringList{property, error.variable, error.argument}));
 }
 
 // One after the other from the left; the operator that binds first goes first.
@@ -81,13 +81,25 @@ bool combined(QList<bool> answers, QList<ZECore::Combination> operators, ZECore:
     return answers.first();
 }
 
+// Returns the beginning of the message for a condition that can't be used; empty for a good one.
+QString readCondition(const QString &xml, Condition &condition)
+{
+    if (!VariableManager::getConditionFromXML(xml, condition))
+        return u"Can't parse property: "_s;
+    if (condition.terms.isEmpty())
+        return u"Empty conditions list: "_s;
+    if (condition.terms.size() != condition.combinations.size() + 1)
+        return u"Inconsistent conditions list: "_s;
+    return {};
+}
+
 bool meets(const Subject &subject, const ZECore::ConditionTerm &term, const QString &property)
 {
     const QVariant value = variableValue(term.variable, *subject.job, subject.rootObject());
     const auto answer = value.isValid() ? compare(value, term) : std::nullopt;
     if (!answer)
         subject.log().log(
-            scriptMessage(int(LogType::Warning), u"Error while evaluating property %12: %11"_s,
+            scriptMessage(LogType::Warning, u"Error while evaluating property %12: %11"_s,
                           QStringList{value.isValid() ? u"'%1' can't be compared with %2"_s.arg(term.value, term.variable.name)
                                                       : u"There is no variable %1"_s.arg(term.variable.name),
                                       property}));
@@ -139,9 +151,8 @@ QString VariableEvaluator::evaluateCondition(const QString &xml, const QString &
     Condition condition;
     if (xml.isEmpty())
         return u"false"_s;
-    if (!VariableManager::getConditionFromXML(xml, condition) || condition.terms.isEmpty() ||
-        condition.terms.size() != condition.combinations.size() + 1) {
-        ZECore::log_assert("Can't parse property: "_L1 + property, "VariableEvaluator::evaluateCondition");
+    if (const QString fault = readCondition(xml, condition); !fault.isEmpty()) {
+        ZECore::log_assert(fault + property, "VariableEvaluator::evaluateCondition");
         return u"false"_s;
     }
     const Subject subject(flow, elementId, job, log, m_preferences());

@@ -1,5 +1,9 @@
 #include "supportkit/script_bench.h"
 
+#include "support/wait.h"
+
+#include <thread>
+
 using namespace ZECore;
 
 namespace {
@@ -189,4 +193,50 @@ TEST_F(JobOutcomes, NewJobsWaitInFrontOfAHeldConnection)
     EXPECT_EQ(files("waiting"), QStringList{"new.txt: N"});
     ASSERT_EQ(manager->waiting.size(), 1);
     EXPECT_TRUE(manager->waiting.first().isHeld());
+}
+
+TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItGoesWrong)
+{
+    const QString fetch = "const job = s.createNewJob(), path = job.createPathWithName('fetched.txt'); File.move('" +
+                          path("outside.txt") + "', path); job.createPathWithName('empty', true);";
+    const QStringList kept{"fetched.txt: F"};
+    for (const auto &[rest, problems] :
+         std::initializer_list<std::pair<QString, QStringList>>{{"job.sendToSingle(path); oops()", kept},
+                                                                {"job.fail('no')", kept},
+                                                                {"String({toString: String.prototype.trim})", kept},
+                                                                {"s.setGlobalData('tick', 'hangs', 'yes'); for (;;);", kept},
+                                                                {"job.sendToNull(path)", {}},
+                                                                {"", {}}}) {
+        write("outside.txt", "F");
+        const auto tick = std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{.tickFolder = path("ticks")});
+        const std::jthread timeOut([&](std::stop_token stop) {
+            const auto hangs = [&] { return manager->getUserGlobalData().value("tick", "hangs") == "yes"; };
+            if (waitFor([&] { return stop.stop_requested() || hangs(); }) && hangs())
+                tick->setAborting();
+        });
+        Tidewell s(flow, scriptId, tick, nullptr);
+        manager->callEntryPoint({"function timerFired(s) {" + fetch + rest + "}"}, QLatin1StringView("timerFired"), s,
+                                {QVariant::fromValue<QObject *>(&s)});
+        manager->finishEntryPoint(*tick);
+        EXPECT_EQ(files("problems/" + flow->getFolderName()), problems) << rest;
+        EXPECT_TRUE(QDir(path("ticks")).isEmpty()) << rest;
+        QDir(path("problems")).removeRecursively();
+        EXPECT_TRUE(manager->getUserGlobalData().setValue("tick", "hangs", "no"));
+    }
+}
+
+TEST_F(JobOutcomes, AFailureLosesNoOriginal)
+{
+    const QString outside = write("outside.txt", "O");
+    run(javaScript("const moved = job.createPathWithName('moved.txt'); File.move(job.getPath(), moved); job.sendToNull('" +
+                   outside + "'); oops()"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"moved.txt: A"});
+    EXPECT_TRUE(QFile::exists(outside));
+
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("const held = s.getJobs().at(0), made = s.createNewJob(); held.sendToNull(held.getPath());"
+                   "made.sendToSingle('/no/such/file'); job.setAutoComplete(false)"),
+        enter("b.txt", "B"));
+    EXPECT_EQ(files("in"), (QStringList{"b.txt: B", "held.txt: H"}));
 }

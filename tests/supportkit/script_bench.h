@@ -6,6 +6,7 @@
 #include "corekit/jobs/job_run.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/metadata/metadata_manager.h"
+#include "corekit/problems/problem_managers.h"
 #include "corekit/tickets/count_manager.h"
 #include "scripthost/base_entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
@@ -42,6 +43,7 @@ protected:
         EXPECT_TRUE(ZECore::CountManager::instance().setFileName(path("settings/CountSettings.xml")));
         EXPECT_TRUE(ZECore::FileManager::instance().open(path("tickets")));
         ZECore::MetadataManager::instance().setDatasetsFolder(path("datasets"));
+        ProblemJobManager::instance().setProblemFilesFolder(path("problems"));
         manager = std::make_unique<Manager>(root.path());
         manager->waitingFolder = path("waiting");
         flow = makeFlow();

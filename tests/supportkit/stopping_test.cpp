@@ -91,6 +91,11 @@ TEST_F(Stopping, AScriptThatTakesMemoryWithoutEndIsStopped)
     run(javaScript("const all = []; for (;;) all.push(new Uint8Array(1e7).fill(1))"), enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Discard);
     EXPECT_TRUE(log->lastRecord().argument.contains("too much memory")) << log->lastRecord().argument;
+
+    // One statement would take 6 GB.
+    run(vbScript("t = Space(1e7)\nall = Array(" + QString("t & 1, ").repeated(300) + "1)\njob.sendToSingle job.getPath"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Discard);
 }
 
 TEST_F(Stopping, DeeplyNestedValuesFailTheirJobOnly)

@@ -1,6 +1,8 @@
 #include "server/elements/dynamic_properties.h"
 
 #include "corekit/flow/validation.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "supportkit/element/flow_element_interface.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/job.h"
@@ -12,8 +14,8 @@ namespace {
 
 std::optional<QStringList> libraryOf(FlowElementInterface &element, Tidewell &s, const FlowObjectField &field)
 {
-    const QStringList editors = field.getProperty("Editor").split(';', Qt::SkipEmptyParts);
-    if (!editors.contains("askplugin") && !editors.contains("askplugin2"))
+    const QStringList editors = field.getProperty(XMLKey::EDITOR).split(';', Qt::SkipEmptyParts);
+    if (!editors.contains(XMLValues::EDITOR_ASKPLUGIN) && !editors.contains(XMLValues::EDITOR_ASKPLUGIN2))
         return std::nullopt;
     return element.getLibraryForProperty(s, field.getName());
 }
@@ -21,7 +23,7 @@ std::optional<QStringList> libraryOf(FlowElementInterface &element, Tidewell &s,
 // The rule of a field names the standard check, the element's own, or both.
 bool isValid(FlowElementInterface &element, Tidewell &s, const FlowObjectField &field, const QString &value)
 {
-    const QString rule = field.getProperty("Validation");
+    const QString rule = field.getProperty(XMLKey::VALIDATION);
     const bool isStandard = rule.contains("standard", Qt::CaseInsensitive);
     const bool isCustom =
         isStandard ? rule.contains("custom", Qt::CaseInsensitive) : rule.compare("custom", Qt::CaseInsensitive) == 0;

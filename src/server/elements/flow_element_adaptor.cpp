@@ -1,27 +1,36 @@
 #include "server/elements/flow_element_adaptor.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/text/name_text.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "scripthost/base_entries_manager.h"
 #include "server/elements/dynamic_properties.h"
 #include "server/elements/scripted_flow_element.h"
 #include "server/settings/ostrel_settings.h"
 #include "supportkit/element/framework_constants.h"
+#include "supportkit/environment/left_files.h"
 #include "supportkit/objects/connection.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/tidewell.h"
 
+#include <QDir>
+
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
 
 constexpr int secondsForQuestions = 60;
+constexpr int secondsOfMinute = 60;
 
 ExecutionMode modeOf(const QString &text)
 {
-    if (text == u"Concurrent")
+    if (text == XMLValues::CONCURRENT)
         return ExecutionMode::Concurrent;
-    if (text == u"Persistent")
+    if (text == XMLValues::PERSISTENT)
         return ExecutionMode::Persistent;
     return ExecutionMode::Serialized;
 }
@@ -30,6 +39,15 @@ FlowObject elementOf(const QString &flowId, const QString &elementId)
 {
     const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(flowId) : nullptr;
     return flow ? flow->getFlowObject(elementId) : FlowObject();
+}
+
+// Folders are still there when the server has ended in the middle of a tick.
+void keepFilesOfUnfinishedTicks(const QDir &tickFolder, const FlowObject &element, const QString &module, ILogInterface &log)
+{
+    const LogMessage reason = scriptMessage(LogType::Error, u"The server ended while timerFired was running"_s, {});
+    for (const QFileInfo &folder : tickFolder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
+        if (keepLeftFiles(folder.filePath(), element, reason, module, log) && !FileHandler::remove(folder.filePath()))
+            log.log(LogType::Warning, u"Can't remove file '%1'"_s, folder.filePath());
 }
 
 void reportAbortedTick(const BaseFrameworkEnvironment &tick, const QString &name)
@@ -139,14 +157,18 @@ bool FlowElementAdaptor::mayUse(const Use &use, const QString &flowId, const QSt
         return false;
     if (m_mode != ExecutionMode::Concurrent)
         return true;
-    const QString own = elementOf(flowId, elementId).getFieldAsString("NumberOfSlots");
-    const int most = own.isEmpty() || own == u"Default" ? m_settings.values()->slotsPerElement : own.toInt();
+    const QString own = elementOf(flowId, elementId).getFieldAsString(XMLKey::NUMBEROFSLOTS);
+    const int most = own.isEmpty() || own == XMLValues::DEFAULT ? m_settings.values()->slotsPerElement : own.toInt();
     return most <= 0 || use.jobs < most;
 }
 
 void FlowElementAdaptor::endUse(const std::pair<QString, QString> &key, bool isJob)
 {
-    const int idle = isJob ? elementOf(key.first, key.second).getFieldAsInt("IdleAfterJob") : 0;
+    const int idle = isJob ? elementOf(key.first, key.second).getFieldAsInt(XMLKey::IDLEAFTERJOB) : 0;
+    if (idle > 0)
+        log_debug(u"Enabling idle timeout after the job: flow Id '%1' element Id '%2', plug-in '%3' idle for %4 secs"_s.arg(
+                      key.first, key.second, getName(), QString::number(idle)),
+                  "FlowElementAdaptor::releasePlugin");
     const std::lock_guard lock(m_mutex);
     Use &use = m_uses[key];
     use.end(isJob);
@@ -159,6 +181,12 @@ void FlowElementAdaptor::endUse(const std::pair<QString, QString> &key, bool isJ
 FlowElementAdaptor::Call FlowElementAdaptor::newCall(FrameworkRunMode mode, std::shared_ptr<ILogInterface> log,
                                                      std::shared_ptr<JobRun> run, int seconds) const
 {
+    return std::make_shared<BaseFrameworkEnvironment>(describeCall(mode, std::move(log), std::move(run), seconds));
+}
+
+FrameworkCall FlowElementAdaptor::describeCall(FrameworkRunMode mode, std::shared_ptr<ILogInterface> log,
+                                               std::shared_ptr<JobRun> run, int seconds) const
+{
     const auto values = m_settings.values();
     FrameworkCall call;
     call.elementName = getShortName();
@@ -168,16 +196,20 @@ FlowElementAdaptor::Call FlowElementAdaptor::newCall(FrameworkRunMode mode, std:
     call.log = std::move(log);
     call.run = std::move(run);
     call.timeout = std::make_shared<TimeoutController>();
-    call.timeout->initTimeOut(seconds > 0 ? seconds : 60 * values->abortProcessesMinutes);
-    return std::make_shared<BaseFrameworkEnvironment>(std::move(call));
+    call.timeout->initTimeOut(seconds > 0 ? seconds : secondsOfMinute * values->abortProcessesMinutes);
+    return call;
 }
 
 ElementThread::Result FlowElementAdaptor::process(const Call &call, const std::function<void()> &work)
 {
-    if (isPersistent())
-        return m_thread->process(call, work);
-    work();
-    return ElementThread::Result::Done;
+    if (!isPersistent()) {
+        work();
+        return ElementThread::Result::Done;
+    }
+    const ElementThread::Result result = m_thread->process(call, work);
+    // initializeProcessing and finalizeProcessing may have made temporary folders too.
+    BaseEntriesManager::instance()->finishEntryPoint(*call);
+    return result;
 }
 
 void FlowElementAdaptor::ask(const Call &call, const std::function<void()> &question)
@@ -225,6 +257,8 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId)
     const auto log = LogManager::instance().createLogInterface(
         getShortName(), flow->getFlowName(), flow->getFlowObject(elementId).getName(), flow->getId(), elementId);
     const QString key = "timer-" + flow->getId() + '-' + elementId;
+    const QString tickFolder = m_settings.values()->root + u"/files of timers/"_s + sanitizeNameKeepTail(key);
+    keepFilesOfUnfinishedTicks(tickFolder, flow->getFlowObject(elementId), getShortName(), *log);
     ScriptCrashRecord &crashes = ScriptEntriesManager::crashRecord();
     if (crashes.takeVerdict(key)) {
         log->log(LogType::Error,
@@ -232,7 +266,9 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId)
                  getFullName());
         return false;
     }
-    const Call call = newCall(FrameworkRunMode::Processing, log);
+    FrameworkCall tick = describeCall(FrameworkRunMode::Processing, log);
+    tick.tickFolder = tickFolder;
+    const Call call = std::make_shared<BaseFrameworkEnvironment>(std::move(tick));
     const Running running(*this, key, call);
     const ScriptCrashRecord::Call recorded(crashes, key, call->stopToken());
     const auto done = process(call, [&] {
@@ -273,14 +309,23 @@ void FlowElementAdaptor::finalize()
 
 // Questions of the designer
 
+bool FlowElementAdaptor::offers(QLatin1StringView entryPoint, const char *place) const
+{
+    const bool isPresent = m_element->hasEntryPoint(entryPoint);
+    if (!isPresent)
+        log_debug(entryPoint + u" entry point is not present"_s, place);
+    return isPresent;
+}
+
 QStringList FlowElementAdaptor::getElementData(const Flow &flow, const QString &elementId, const QString &connectionId,
                                                const QString &tag, const QString &)
 {
     const FlowObject connection = flow.getFlowObject(connectionId);
-    const bool isForConnection =
-        !connectionId.isEmpty() && m_element->hasEntryPoint(FrameworkConstants::GETLIBRARYFORCONNECTIONPROPERTY);
-    if ((isForConnection && connection.isNull()) ||
-        (!isForConnection && !m_element->hasEntryPoint(FrameworkConstants::GETLIBRARYFORPROPERTY)))
+    constexpr char place[] = "FlowElementAdaptor::getData";
+    const bool isForConnection = !connectionId.isEmpty() && offers(FrameworkConstants::GETLIBRARYFORCONNECTIONPROPERTY, place);
+    if (isForConnection && connection.isNull())
+        return {};
+    if (!isForConnection && !offers(FrameworkConstants::GETLIBRARYFORPROPERTY, place))
         return {};
     const Call call = newCall(FrameworkRunMode::Check, nullptr, nullptr, secondsForQuestions);
     QStringList values;
@@ -301,8 +346,8 @@ bool FlowElementAdaptor::isPropertyValid(const Flow &flow, const QString &elemen
                                          const QString &tag, const QString &value)
 {
     const bool isForConnection = !connectionId.isEmpty();
-    if (!m_element->hasEntryPoint(isForConnection ? FrameworkConstants::ISCONNECTIONPROPERTYVALID
-                                                  : FrameworkConstants::ISPROPERTYVALID))
+    const auto entryPoint = isForConnection ? FrameworkConstants::ISCONNECTIONPROPERTYVALID : FrameworkConstants::ISPROPERTYVALID;
+    if (!offers(entryPoint, "FlowElementAdaptor::isPropertyValid"))
         return false;
     const Call call = newCall(FrameworkRunMode::Check, nullptr, nullptr, secondsForQuestions);
     bool isValid = false;

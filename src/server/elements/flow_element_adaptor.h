@@ -32,7 +32,8 @@ public:
 
     ZECore::JobResult runJob(ZECore::JobRun &run);
 
-    // Runs one tick to its end; only its time-out interrupts it, because it may hold files that exist nowhere else. Returns false
+    // Runs one tick to its end; only its time-out interrupts it, because it may hold files that exist nowhere else. Those that it
+    // leaves behind when it fails, or when the server ends, become problem jobs. Returns false
     // without running it when earlier ticks have kept crashing the server.
     bool runTimerFired(ZECore::FlowPtr flow, const QString &elementId);
 
@@ -89,10 +90,14 @@ private:
     bool mayUse(const Use &use, const QString &flowId, const QString &elementId, const ZECore::IJT *ticket) const;
     void endUse(const std::pair<QString, QString> &key, bool isJob);
 
+    // Without seconds the call may take as long as the preferences allow a process.
+    FrameworkCall describeCall(FrameworkRunMode mode, std::shared_ptr<ZECore::ILogInterface> log,
+                               std::shared_ptr<ZECore::JobRun> run = {}, int seconds = 0) const;
     Call newCall(FrameworkRunMode mode, std::shared_ptr<ZECore::ILogInterface> log, std::shared_ptr<ZECore::JobRun> run = {},
                  int seconds = 0) const;
     ElementThread::Result process(const Call &call, const std::function<void()> &work);
     void ask(const Call &call, const std::function<void()> &question);
+    bool offers(QLatin1StringView entryPoint, const char *place) const;
     QString search(FrameworkRunMode mode, std::stop_token stop = {});
 
     const std::shared_ptr<FlowElementInterface> m_element;

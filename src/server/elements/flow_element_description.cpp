@@ -1,6 +1,7 @@
 // What the designer shows of a framework element, and where its application is.
 #include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_values.h"
 #include "scripthost/base_entries_manager.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/settings/plugin_info.h"
@@ -13,15 +14,13 @@ using namespace ZECore;
 
 namespace {
 
-const QString externalResource = "/:External resource:/";
-const QString pathNotFound = "/:PathNotFound:/";
 constexpr int secondsForSearch = 60;
 
 PluginInfo::State stateOfPath(const QString &path)
 {
     if (path.isEmpty())
         return PluginInfo::State::Absent;
-    return path == externalResource ? PluginInfo::State::ExtResource : PluginInfo::State::Present;
+    return path == XMLValues::PATHEXTERNALRESOURCE ? PluginInfo::State::ExtResource : PluginInfo::State::Present;
 }
 
 bool isReady(PluginInfo::State state)
@@ -40,7 +39,8 @@ bool FlowElementAdaptor::getPluginXml(QString &defaults, QString &injected) cons
 
 QString FlowElementAdaptor::getUIXml() const
 {
-    QString defaults, injected;
+    QString defaults;
+    QString injected;
     getPluginXml(defaults, injected);
     XmlNode object{.name = "Object"};
     object.setAttribute("Name", LocalizeManager::instance().translate(getFullName(), "Configurator"));
@@ -57,7 +57,7 @@ QString FlowElementAdaptor::getUIXml() const
     if (isSearchableAppPath())
         object.add("ApplicationPath", path);
     if (isSettableAppPath())
-        object.add("PluginSettable", path.isEmpty() ? pathNotFound : path);
+        object.add("PluginSettable", path.isEmpty() ? XMLValues::PATHNOTFOUND : path);
     object.add("PluginProcessing", "Yes");
     return QString::fromUtf8(object.toXml());
 }
@@ -69,7 +69,7 @@ QString FlowElementAdaptor::getElementsPaneSection(bool) const
 
 QString FlowElementAdaptor::getElementsPanePosition() const
 {
-    if (getElementsPaneSection(false) == u"Processing")
+    if (getElementsPaneSection(false) == XMLValues::PROCESSING)
         return LocalizeManager::instance().translate(getFullName(), "Configurator").toLower();
     return m_declaration.getElementPanePosition().section(':', 1, 1);
 }

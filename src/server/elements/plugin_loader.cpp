@@ -4,6 +4,7 @@
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_interface.h"
 #include "env/env_manager.h"
+#include "env/xml_values.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/scripted_flow_element.h"
 #include "server/settings/ostrel_settings.h"
@@ -48,7 +49,8 @@ public:
     {
         for (const QFileInfo &subfolder : folder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
             for (const QFileInfo &file :
-                 QDir(subfolder.filePath()).entryInfoList({"*.so"}, QDir::Files | QDir::NoSymLinks, QDir::Name))
+                 QDir(subfolder.filePath())
+                     .entryInfoList({"*.so"}, QDir::Files | QDir::NoSymLinks | QDir::CaseSensitive, QDir::Name))
                 addLibrary(file);
     }
 
@@ -57,7 +59,8 @@ public:
         if (!folder.exists())
             return report(LogType::Warning, "Scripted plugins folder '%2' does not exist", {}, folder.absolutePath());
         for (const QFileInfo &subfolder : folder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
-            for (const QFileInfo &file : QDir(subfolder.filePath()).entryInfoList({"*.sscript"}, QDir::Files, QDir::Name))
+            for (const QFileInfo &file :
+                 QDir(subfolder.filePath()).entryInfoList({"*.sscript"}, QDir::Files | QDir::CaseSensitive, QDir::Name))
                 addPackage(file);
     }
 
@@ -76,7 +79,7 @@ private:
         QObject *const root = loader.instance();
         if (!root)
             return log_debug("Plugin can not be loaded: " + file.fileName() + "; error: " + loader.errorString(),
-                             "PluginLoader::load");
+                             "OstrelServer::loadAllPlugins");
         const ToolRegistry::ToolPtr tool = toolOf(*root, file.path());
         if (!tool)
             return report(LogType::Warning, "Plugin '%1' can't be loaded: invalid library", file.fileName(), file.path());
@@ -108,7 +111,8 @@ private:
         QString error;
         const auto element = createScriptedFlowElement(file.absoluteFilePath(), error);
         if (!element) {
-            const QString name = ScriptPackageDeclaration::fromPackage(file.absoluteFilePath()).getFullName();
+            const QString fullName = ScriptPackageDeclaration::fromPackage(file.absoluteFilePath()).getFullName();
+            const QString name = LocalizeManager::instance().translate(fullName, "Configurator");
             return report(LogType::Error, "Scripted plugin '%1' can't be loaded: " + error,
                           name.isEmpty() ? file.fileName() : name, file.path());
         }
@@ -132,7 +136,7 @@ private:
         const bool isBuiltInType = !present && origin == Origin::Package && m_registry.isKnownElementType(name);
         const bool mustMakeWay = isBuiltInType || (present && !present->isThirdParty);
         const bool isMisplaced =
-            !present && !mustMakeWay && tool->isThirdParty && tool->getElementsPaneSection(true) != u"Custom";
+            !present && !mustMakeWay && tool->isThirdParty && tool->getElementsPaneSection(true) != XMLValues::CUSTOM;
         if (isMisplaced)
             report(LogType::Warning, "3rd party plugin '%1' should be loaded into 'Custom' section", name, folder);
         if (isMisplaced || mustMakeWay) {
@@ -163,7 +167,8 @@ private:
     // Older flows get these fields when they are imported.
     static void describe(const IDawnlitPlugin &tool)
     {
-        QString element, connection;
+        QString element;
+        QString connection;
         if (!tool.getPluginXml(element, connection) || !FlowStaticInfoManager::instance().setStaticPlugin(element, connection))
             log_debug("Plugin does not describe its element: " + tool.getName(), "PluginLoader::load");
     }

@@ -1,6 +1,7 @@
 #include "server/elements/scripted_flow_element.h"
 
 #include "corekit/jobs/ijt_queue.h"
+#include "env/xml_values.h"
 #include "server/elements/element_thread.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/next_hop.h"
@@ -173,7 +174,7 @@ std::shared_ptr<FlowElementInterface> createScriptedFlowElement(const QString &p
     error = faultOfPackage(declaration);
     if (!error.isEmpty())
         return nullptr;
-    if (declaration.getExecutionMode() == "Persistent"_L1)
+    if (declaration.getExecutionMode() == XMLValues::PERSISTENT)
         return std::make_shared<PersistentScriptedFlowElement>(package);
     return std::make_shared<ScriptedFlowElement>(package);
 }

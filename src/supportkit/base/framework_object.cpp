@@ -13,9 +13,16 @@ std::shared_ptr<ZECore::ILogInterface> FrameworkObject::getLogInterface() const
     return m_environment->call().log;
 }
 
-void FrameworkObject::logVariant(int type, const QString &text, const QVariant &arguments) const
+void FrameworkObject::logVariant(ZECore::LogType type, const QString &text, const QVariant &arguments) const
 {
     m_environment->log().log(scriptMessage(type, text, arguments));
+}
+
+void FrameworkObject::logVariant(int type, const QString &text, const QVariant &arguments) const
+{
+    using ZECore::LogType;
+    const bool isKnown = type == int(LogType::Debug) || type == int(LogType::Warning) || type == int(LogType::Error);
+    logVariant(isKnown ? LogType(type) : LogType::Info, text, arguments);
 }
 
 QStringList textList(const QVariant &value)
@@ -28,12 +35,10 @@ QStringList textList(const QVariant &value)
     return texts;
 }
 
-ZECore::LogMessage scriptMessage(int type, const QString &text, const QVariant &arguments)
+ZECore::LogMessage scriptMessage(ZECore::LogType type, const QString &text, const QVariant &arguments)
 {
     ZECore::LogMessage message;
-    using ZECore::LogType;
-    const bool isKnown = type == int(LogType::Debug) || type == int(LogType::Warning) || type == int(LogType::Error);
-    message.type = isKnown ? LogType(type) : LogType::Info;
+    message.type = type;
     message.text = text;
     if (arguments.typeId() == QMetaType::QVariantList || arguments.typeId() == QMetaType::QStringList) {
         QStringList items = textList(arguments);

@@ -21,6 +21,9 @@ public:
     std::shared_ptr<ZECore::ILogInterface> getLogInterface() const;
 
     // Writes to the log of the call. This is for C++ elements; scripts use log.
+    void logVariant(ZECore::LogType type, const QString &text, const QVariant &arguments = {}) const;
+
+    // The same with the number that scripts give; one that names no type counts as information.
     void logVariant(int type, const QString &text, const QVariant &arguments = {}) const;
 
 private:
@@ -31,4 +34,4 @@ private:
 QStringList textList(const QVariant &value);
 
 // A log record. A single argument takes the place of %1, the items of a list those of %11, %12 and so on.
-ZECore::LogMessage scriptMessage(int type, const QString &text, const QVariant &arguments);
+ZECore::LogMessage scriptMessage(ZECore::LogType type, const QString &text, const QVariant &arguments);

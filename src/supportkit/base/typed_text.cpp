@@ -15,7 +15,8 @@ std::optional<double> readNumber(const QVariant &value)
         return isNumber ? std::optional(number) : std::nullopt;
     }
     const QString text = value.toString().trimmed();
-    bool isNumber = false, isDivisor = true;
+    bool isNumber = false;
+    bool isDivisor = true;
     const double number = text.section(u'/', 0, 0).toDouble(&isNumber);
     const double divisor = text.contains(u'/') ? text.section(u'/', 1).toDouble(&isDivisor) : 1;
     return isNumber && isDivisor && divisor != 0 ? std::optional(number / divisor) : std::nullopt;
@@ -31,10 +32,17 @@ bool readTruth(const QVariant &value)
 QString fractionText(double number)
 {
     constexpr double largestDivisor = 1e9;
-    double above = 1, below = 0, formerAbove = 0, formerBelow = 1, rest = std::abs(number);
-    for (int step = 0; step < 40; ++step) {
+    constexpr int mostSteps = 40;
+    // The steps of a continued fraction: above / below is the best fraction so far.
+    double above = 1;
+    double below = 0;
+    double formerAbove = 0;
+    double formerBelow = 1;
+    double rest = std::abs(number);
+    for (int step = 0; step < mostSteps; ++step) {
         const double whole = std::floor(rest);
-        const double nextAbove = whole * above + formerAbove, nextBelow = whole * below + formerBelow;
+        const double nextAbove = whole * above + formerAbove;
+        const double nextBelow = whole * below + formerBelow;
         if (nextBelow > largestDivisor)
             break;
         formerAbove = std::exchange(above, nextAbove);
@@ -92,8 +100,8 @@ TypedDate readDate(const QVariant &value)
     QString text = value.toString().trimmed();
     if (text.size() > 10 && text[10] == u' ')
         text[10] = u'T';
-    // The default date format ends in a literal Z, although it shows local time.
-    if (text.endsWith(u'Z'))
+    // The default date format ends in a literal Z, although it shows local time. In any other form Z means UTC.
+    if (QLocale::c().toDateTime(text, u"yyyy-MM-ddThh:mm:ss.zzz'Z'"_s).isValid())
         text.chop(1);
     for (const DateForm &form : dateForms) {
         const QDateTime time = QLocale::c().toDateTime(text, QLatin1StringView(form.form));

@@ -1,12 +1,14 @@
 #include "supportkit/environment/call_jobs.h"
 
 #include "corekit/element/delivery.h"
-#include "corekit/flow/flow_manager.h"
-#include "corekit/log/message_text.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/flow/flow.h"
 #include "corekit/metadata/metadata_manager.h"
-#include "corekit/problems/problem_managers.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
+#include "supportkit/environment/left_files.h"
 
 #include <QFileInfo>
 
@@ -22,14 +24,23 @@ using ZECore::LogWeight;
 
 namespace {
 
+const QString wasAborted = u"Job execution was aborted"_s;
+
 bool becomesDataset(const JobOutput &output)
 {
-    return output.isLog && output.connection.getFieldAsString(u"TrafficType"_s) == u"Data with log";
+    return output.isLog && output.connection.getFieldAsString(ZECore::XMLKey::TRAFFICTYPE) == ZECore::XMLValues::DATAWITHLOG;
 }
 
 bool sendsData(const CallJob &job)
 {
     return std::any_of(job.outputs.begin(), job.outputs.end(), [](const JobOutput &output) { return !output.isLog; });
+}
+
+// A new job that has failed was meant to send something too.
+bool mayCarryOthers(const CallJob &job)
+{
+    const bool hasFailed = job.outcome != CallJob::Outcome::None && job.outcome != CallJob::Outcome::End;
+    return sendsData(job) || (job.origin == CallJob::Origin::New && hasFailed);
 }
 
 LogMessage errorMessage(const QString &text, const QString &argument = {})
@@ -94,6 +105,8 @@ void CallJobs::abandon(const LogMessage &reason)
     }
     if (!isReported)
         m_environment.log().log(reason);
+    if (m_environment.isTick())
+        m_reasonToKeepFiles = reason;
 }
 
 // Jobs that send something come first: what they carry may have come from the others. Those end only when all of it was
@@ -105,26 +118,50 @@ JobResult CallJobs::carryOut()
     for (auto &[id, job] : m_jobs)
         if (job.origin != CallJob::Origin::Arrived || m_environment.call().run)
             jobs.push_back(&job);
-    std::stable_partition(jobs.begin(), jobs.end(), [](const CallJob *job) { return sendsData(*job); });
+    std::stable_partition(jobs.begin(), jobs.end(), [](const CallJob *job) { return mayCarryOthers(*job); });
     JobResult result = JobResult::Finalize;
-    bool isDelivered = true;
+    const CallJob *undelivered = nullptr;
     for (CallJob *job : jobs) {
-        const bool mustStay = !isDelivered && !sendsData(*job) && job->outcome == CallJob::Outcome::End;
-        const JobResult ofJob = mustStay ? JobResult::Suspend : carryOut(*job);
-        isDelivered = isDelivered && !(sendsData(*job) && ofJob == JobResult::Suspend);
+        const bool mustStay = undelivered && !mayCarryOthers(*job) && job->outcome == CallJob::Outcome::End;
+        const JobResult ofJob = mustStay ? stayFor(*undelivered, *job) : carryOut(*job);
+        if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
+            undelivered = job;
+        noteLeftFiles(*job, ofJob);
         if (job->origin == CallJob::Origin::Arrived)
             result = ofJob;
         else if (job->origin == CallJob::Origin::Held)
             closeHeldJob(*job, ofJob);
     }
     m_jobs.clear();
+    if (m_environment.isTick() && m_environment.isAborting())
+        m_reasonToKeepFiles = errorMessage(wasAborted);
     return result;
+}
+
+// A job that has arrived would be run again and again for a result that fails each time, so it fails with it.
+JobResult CallJobs::stayFor(const CallJob &undelivered, CallJob &job)
+{
+    if (undelivered.outcome == CallJob::Outcome::Fail && job.origin == CallJob::Origin::Arrived)
+        return fail(job, undelivered.reason);
+    return JobResult::Suspend;
+}
+
+void CallJobs::noteLeftFiles(const CallJob &job, JobResult result)
+{
+    if (result == JobResult::Finalize) {
+        for (const QString &path : job.discarded)
+            m_environment.markForRemoval(path);
+        return;
+    }
+    const bool isNew = job.origin == CallJob::Origin::New;
+    if (isNew ? mayCarryOthers(job) : ZECore::FileHandler::presenceOf(job.before.getActiveFileName()) == ZECore::Presence::Gone)
+        m_reasonToKeepFiles = job.reason.text.isEmpty() ? errorMessage(u"The script has not delivered this file"_s) : job.reason;
 }
 
 JobResult CallJobs::carryOut(CallJob &job)
 {
     if (m_environment.isAborting())
-        return job.origin == CallJob::Origin::Arrived ? fail(job, errorMessage(u"Job execution was aborted"_s)) : JobResult::Hold;
+        return job.origin == CallJob::Origin::Arrived ? fail(job, errorMessage(wasAborted)) : JobResult::Hold;
     switch (job.outcome) {
     case CallJob::Outcome::Fail:
         return fail(job, job.reason);
@@ -244,7 +281,7 @@ void CallJobs::addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery de
 
 void CallJobs::attachLog(IJT &ticket, const JobOutput &log)
 {
-    const QString name = log.connection.getFieldAsString(u"DatasetName"_s);
+    const QString name = log.connection.getFieldAsString(ZECore::XMLKey::DATASETNAME);
     if (!ZECore::MetadataManager::instance().createDataset(ticket, name, log.model, log.path))
         m_environment.log().log(LogType::Warning, u"Can't attach the report as dataset '%1'"_s, name);
 }
@@ -265,18 +302,8 @@ void CallJobs::closeHeldJob(CallJob &job, JobResult result)
     IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
     if (result == JobResult::Hold || result == JobResult::Suspend || !manager)
         return;
-    if (result == JobResult::Discard) {
-        ZECore::ProblemJobInfo problem;
-        problem.logMessage = job.reason;
-        problem.message = problem.reason = ZECore::fillMessage(job.reason);
-        problem.flowId = job.before.getFlowId();
-        problem.elementId = job.before.getActiveAction().getProperty(u"ObjectId"_s);
-        problem.jobPath = job.before.getActiveFileName();
-        problem.module = m_environment.call().elementName;
-        const ZECore::FlowPtr flow =
-            ZECore::IFlowManager::instance() ? ZECore::IFlowManager::instance()->getFlow(problem.flowId) : ZECore::FlowPtr();
-        if (!flow || !ProblemJobManager::instance().moveProblemFile(job.claim, problem, *flow, m_environment.log()))
-            return;
-    }
+    if (result == JobResult::Discard &&
+        !makeProblemJob(job.claim, m_environment.element(), job.reason, m_environment.call().elementName, m_environment.log()))
+        return;
     manager->heldJobMovedOn(jobId);
 }

@@ -10,6 +10,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 
 class BaseFrameworkEnvironment;
 
@@ -43,6 +44,9 @@ struct CallJob
     QList<JobOutput> outputs;
     Outcome outcome = Outcome::None;
 
+    // Other files that the script has sent to null. They are removed only once the job has gone on.
+    QStringList discarded;
+
     // The reason for a failure.
     ZECore::LogMessage reason;
 
@@ -74,6 +78,10 @@ public:
     // Does what was asked for each job, and returns the result for the job that arrived.
     ZECore::JobResult carryOut();
 
+    // Why the call may have left files in its temporary folders that exist nowhere else; nothing when it has not. That is so
+    // when a timer has failed, or a job that is new or whose own file has been moved away.
+    const std::optional<ZECore::LogMessage> &reasonToKeepFiles() const { return m_reasonToKeepFiles; }
+
     QStringList retriedFiles() const { return m_retried; }
 
 private:
@@ -83,6 +91,8 @@ private:
     ZECore::JobResult send(CallJob &job);
     ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
+    ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
+    void noteLeftFiles(const CallJob &job, ZECore::JobResult result);
     void reportWaiting(const QList<ZECore::IJT> &tickets);
     bool commitOutputs(CallJob &job, Delivery delivery);
     void addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery delivery);
@@ -97,4 +107,5 @@ private:
     std::map<QString, CallJob> m_jobs;
 
     QStringList m_retried;
+    std::optional<ZECore::LogMessage> m_reasonToKeepFiles;
 };

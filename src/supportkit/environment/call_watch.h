@@ -7,5 +7,5 @@
 struct CallWatch
 {
     // Polls until the returned handle is released. One poll may still be running then, so the function must own what it uses.
-    [[nodiscard]] static std::shared_ptr<void> watch(std::function<void()> question);
+    [[nodiscard]] static std::shared_ptr<void> watch(std::function<void()> check);
 };

@@ -4,6 +4,7 @@
 #include "corekit/problems/problem_managers.h"
 #include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/entries_manager.h"
+#include "supportkit/environment/left_files.h"
 #include "supportkit/environment/running_script.h"
 #include "supportkit/environment/user_global_data.h"
 
@@ -96,7 +97,13 @@ void BaseFrameworkEnvironment::addOutput(const ZECore::IJT &ticket, const JobOut
 
 ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
 {
-    return m_jobs.carryOut();
+    const ZECore::JobResult result = m_jobs.carryOut();
+    const QStringList folders = std::exchange(m_temporaryFolders, {});
+    if (const auto &reason = m_jobs.reasonToKeepFiles())
+        for (const QString &folder : folders)
+            if (!keepLeftFiles(folder, m_element, *reason, m_call.elementName, log()))
+                m_removed.removeAll(folder);
+    return result;
 }
 
 void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &message, const QString &jobPath)
@@ -118,7 +125,10 @@ void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &me
 QString BaseFrameworkEnvironment::createTemporaryFolder(const ZECore::IJT *ticket)
 {
     IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
-    return manager ? manager->getTempFolderForJob(ticket, m_call.elementName, *this) : QString();
+    const QString folder = manager ? manager->getTempFolderForJob(ticket, m_call.elementName, *this) : QString();
+    if (!folder.isEmpty())
+        m_temporaryFolders.append(folder);
+    return folder;
 }
 
 void BaseFrameworkEnvironment::markForRemoval(const QString &path)
@@ -129,8 +139,7 @@ void BaseFrameworkEnvironment::markForRemoval(const QString &path)
 
 bool BaseFrameworkEnvironment::isTemporary(const QString &path) const
 {
-    return std::any_of(m_removed.begin(), m_removed.end(),
-                       [&](const QString &folder) { return path == folder || path.startsWith(folder + u'/'); });
+    return std::ranges::any_of(m_temporaryFolders, [&](const QString &folder) { return path.startsWith(folder + u'/'); });
 }
 
 QStringList BaseFrameworkEnvironment::getRetriedFiles() const

@@ -49,6 +49,9 @@ struct FrameworkCall
 
     // The deadline of a call without a run.
     std::shared_ptr<TimeoutController> timeout;
+
+    // Set for a call of timerFired: its temporary folders are made in this one, which a restart of the server does not empty.
+    QString tickFolder;
 };
 
 // Everything around one entry-point call: its log, its deadline, what it started and what it leaves to be done. Shared by the
@@ -64,6 +67,7 @@ public:
     const GlobalUserPreferences &getGlobalUserPreferences() const { return m_call.preferences; }
     ZECore::ILogInterface &log() const { return *m_call.log; }
     int getSecondsLeft() const;
+    bool isTick() const { return !m_call.tickFolder.isEmpty(); }
 
     // The next four functions may be called from any thread.
 
@@ -90,7 +94,7 @@ public:
     const ZECore::FlowObject &element() const { return m_element; }
     void addOutput(const ZECore::IJT &job, const JobOutput &output);
 
-    // Carries out what was asked for each job.
+    // Carries out what was asked for each job. What a failure would lose in the temporary folders becomes problem jobs.
     ZECore::JobResult copyGeneratedJobs();
 
     // Registers a problem of the element itself; its held jobs are retried at intervals.
@@ -127,6 +131,7 @@ private:
     CallJobs m_jobs;
     ZECore::FlowObject m_element;
     QStringList m_removed;
+    QStringList m_temporaryFolders;
     std::optional<platform::ActiveFonts> m_fonts;
     ZECore::Lease m_globalData;
     const std::stop_callback<std::function<void()>> m_stopped{m_stop.get_token(), [this] { killAllExternalProcesses(); }};

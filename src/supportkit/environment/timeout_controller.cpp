@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr int secondsWithoutTimeOut = 24 * 60 * 60;
+
 long long steadyMilliseconds()
 {
     using namespace std::chrono;
@@ -25,5 +27,5 @@ bool TimeoutController::isTimeOver() const
 
 int TimeoutController::getSecondsLeft() const
 {
-    return m_end == 0 ? 86400 : int(std::max(0LL, m_end - steadyMilliseconds()) / 1000);
+    return m_end == 0 ? secondsWithoutTimeOut : int(std::max(0LL, m_end - steadyMilliseconds()) / 1000);
 }

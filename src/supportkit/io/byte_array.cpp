@@ -41,7 +41,7 @@ std::unique_ptr<FrameworkObject> ScriptByteArray::create(const std::shared_ptr<B
     }
     const auto *first = qobject_cast<ScriptByteArray *>(arguments[0].value<QObject *>());
     const auto *second = qobject_cast<ScriptByteArray *>(arguments[1].value<QObject *>());
-    if (first && second)
+    if (first && second && first->m_bytes.size() + second->m_bytes.size() <= largestSize)
         return std::make_unique<ScriptByteArray>(environment, first->m_bytes + second->m_bytes);
     const bool areTexts = arguments[0].canConvert<QString>() && arguments[1].canConvert<QString>();
     const auto bytes = areTexts ? encodeText(arguments[0].toString(), arguments[1].toString()) : std::nullopt;

@@ -10,6 +10,9 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
+constexpr int millisecondsBetweenStopChecks = 100;
+constexpr int millisecondsToDie = 2000;
+
 QStringList flattened(const QVariantList &arguments)
 {
     QStringList texts;
@@ -42,9 +45,10 @@ bool ScriptProcess::start()
     if (m_command.isEmpty() || m_process.state() != QProcess::NotRunning || environment()->isAborting())
         return false;
     if (!SystemProcess::repeatingStart(m_process, m_command.first(), m_command.mid(1), 1)) {
-        logVariant(2, u"Can't start program '%1'"_s, m_command.first());
+        logVariant(ZECore::LogType::Warning, u"Can't start program '%1'"_s, m_command.first());
         return false;
     }
+    m_wasStarted = true;
     environment()->addProcess(SystemProcess::of(m_process));
     return true;
 }
@@ -56,7 +60,7 @@ bool ScriptProcess::wait(double seconds)
     while (m_process.state() != QProcess::NotRunning && !environment()->isAborting()) {
         if (seconds >= 0 && clock.elapsed() >= qint64(seconds * 1000))
             return false;
-        m_process.waitForFinished(100);
+        m_process.waitForFinished(millisecondsBetweenStopChecks);
     }
     return m_process.state() == QProcess::NotRunning;
 }
@@ -66,7 +70,7 @@ void ScriptProcess::kill()
     if (m_process.state() == QProcess::NotRunning)
         return;
     SystemProcess::killGroup(SystemProcess::of(m_process));
-    m_process.waitForFinished(2000);
+    m_process.waitForFinished(millisecondsToDie);
 }
 
 bool ScriptProcess::write(const QString &text)
@@ -95,8 +99,8 @@ QString ScriptProcess::getErrors()
 int ScriptProcess::getExitCode() const
 {
     // An earlier wait that timed out does not count as a failure.
-    const bool hasEnded = m_process.state() == QProcess::NotRunning && m_process.error() != QProcess::FailedToStart &&
-                          m_process.exitStatus() == QProcess::NormalExit;
+    const bool hasEnded = m_wasStarted && m_process.state() == QProcess::NotRunning &&
+                          m_process.error() != QProcess::FailedToStart && m_process.exitStatus() == QProcess::NormalExit;
     return hasEnded ? m_process.exitCode() : -1;
 }
 
@@ -108,7 +112,7 @@ int ProcessFunctions::execute(const QString &program, const QVariant &a, const Q
     options.attempts = 1;
     const platform::RunResult result = platform::runProgram(program, flattened({a, b, c, d, e, f, g, h}), options);
     if (result.end == platform::RunResult::NotStarted)
-        logVariant(2, u"Can't start program '%1'"_s, program);
+        logVariant(ZECore::LogType::Warning, u"Can't start program '%1'"_s, program);
     return result.end == platform::RunResult::Finished ? result.exitCode : -1;
 }
 

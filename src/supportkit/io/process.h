@@ -36,6 +36,7 @@ public:
 private:
     const QStringList m_command;
     QProcess m_process;
+    bool m_wasStarted = false;
 };
 
 // Process.execute(program, argument …) and its kin

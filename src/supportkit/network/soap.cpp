@@ -33,7 +33,8 @@ WebAnswer post(const FrameworkObject &caller, WebRequest request, const QByteArr
     request.stop = caller.environment()->stopToken();
     const WebAnswer answer = sendWebRequest(request);
     if (!answer.isSuccess() && !caller.environment()->isAborting())
-        caller.logVariant(3, u"SOAP service '%11' can't be reached: %12"_s, QStringList{request.url, answer.error});
+        caller.logVariant(ZECore::LogType::Error, u"SOAP service '%11' can't be reached: %12"_s,
+                          QStringList{withoutPassword(request.url), answer.error});
     return answer;
 }
 
@@ -47,7 +48,7 @@ Soap::Soap(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString 
 std::unique_ptr<FrameworkObject> Soap::create(const std::shared_ptr<BaseFrameworkEnvironment> &environment,
                                               const QVariantList &arguments)
 {
-    return arguments.size() == 1 ? std::make_unique<Soap>(environment, arguments[0].toString()) : nullptr;
+    return std::make_unique<Soap>(environment, arguments.value(0).toString());
 }
 
 void Soap::setLogin(const QString &user, const QString &password)
@@ -67,14 +68,14 @@ QObject *Soap::call(const QString &nameSpace, const QString &operation, Map *val
         return nullptr;
     ZECore::SDocument document;
     if (!document.setContent(answer.body))
-        logVariant(2, u"The answer of SOAP service '%1' is no XML"_s, m_endpoint);
+        logVariant(ZECore::LogType::Warning, u"The answer of SOAP service '%1' is no XML"_s, withoutPassword(m_endpoint));
     const auto content = document.evalToNodes(u"/*[local-name()='Envelope']/*[local-name()='Body']/*"_s);
     const bool isFault = !content.isEmpty() && content.first().getQualifiedName().section(u':', -1) == "Fault"_L1;
     if (!content.isEmpty() && !isFault)
         return newNodeObject(environment(), content.first());
     const QString reason = isFault ? document.evalToString(u"//*[local-name()='faultstring' or local-name()='Text']"_s)
                                    : u"status %1"_s.arg(answer.status);
-    logVariant(3, u"SOAP operation '%11' failed: %12"_s, QStringList{operation, reason});
+    logVariant(ZECore::LogType::Error, u"SOAP operation '%11' failed: %12"_s, QStringList{operation, reason});
     return nullptr;
 }
 

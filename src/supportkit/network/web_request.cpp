@@ -1,12 +1,18 @@
 #include "supportkit/network/web_request.h"
 
+#include <QRegularExpression>
+
 #include <curl/curl.h>
 
 #include <memory>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 constexpr qint64 largestBody = 256 * 1024 * 1024;
+constexpr long mostRedirections = 10;
+
 // A transfer is given up after so many seconds without data.
 constexpr long patience = 60;
 
@@ -38,7 +44,7 @@ void setSecurity(CURL *curl, const WebRequest &request)
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, request.mayUseFtp ? "http,https,ftp,ftps" : "http,https");
     curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, 1L);
-    curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 10L);
+    curl_easy_setopt(curl, CURLOPT_MAXREDIRS, mostRedirections);
     if (request.user.isEmpty())
         return;
     curl_easy_setopt(curl, CURLOPT_USERNAME, request.user.toUtf8().constData());
@@ -90,4 +96,10 @@ WebAnswer sendWebRequest(const WebRequest &request)
     if (code != CURLE_OK)
         answer.error = QString::fromUtf8(curl_easy_strerror(code));
     return answer;
+}
+
+QString withoutPassword(const QString &url)
+{
+    static const QRegularExpression login(u"^((?:\\w+://)?[^:/@]*):[^/]*@"_s);
+    return QString(url).replace(login, u"\\1@"_s);
 }

@@ -43,3 +43,6 @@ struct WebAnswer
 
 // Blocks its thread; ends soon when it has to stop. Reads no local files, whatever the address or a redirection says.
 WebAnswer sendWebRequest(const WebRequest &request);
+
+// The URL as a log may show it.
+QString withoutPassword(const QString &url);

@@ -1,11 +1,11 @@
 #include "supportkit/objects/connection.h"
 
+#include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/property_values.h"
 #include "supportkit/objects/tidewell.h"
-#include "supportkit/objects/traffic_light.h"
 
 #include <QDir>
 
@@ -91,15 +91,15 @@ double Connection::getByteCount() const
 
 bool Connection::allowsSuccess() const
 {
-    return TrafficLight::allows(m_connection, 1);
+    return ZECore::takesLevel(m_connection, ZECore::ResultLevel::Success);
 }
 
 bool Connection::allowsWarning() const
 {
-    return TrafficLight::allows(m_connection, 2);
+    return ZECore::takesLevel(m_connection, ZECore::ResultLevel::Warning);
 }
 
 bool Connection::allowsError() const
 {
-    return TrafficLight::allows(m_connection, 3);
+    return ZECore::takesLevel(m_connection, ZECore::ResultLevel::Error);
 }

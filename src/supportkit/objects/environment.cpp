@@ -95,7 +95,7 @@ bool Environment::download(const QString &url, const QString &path) const
 {
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly)) {
-        logVariant(3, u"Can't write file '%1'"_s, path);
+        logVariant(ZECore::LogType::Error, u"Can't write file '%1'"_s, path);
         return false;
     }
     WebRequest request;
@@ -106,7 +106,8 @@ bool Environment::download(const QString &url, const QString &path) const
     const WebAnswer answer = sendWebRequest(request);
     const bool complete = answer.isSuccess() && file.commit();
     if (!complete && !environment()->isAborting())
-        logVariant(2, u"Can't download '%11': %12"_s, QStringList{url, answer.isSuccess() ? file.errorString() : answer.error});
+        logVariant(ZECore::LogType::Warning, u"Can't download '%11': %12"_s,
+                   QStringList{withoutPassword(url), answer.isSuccess() ? file.errorString() : answer.error});
     return complete;
 }
 

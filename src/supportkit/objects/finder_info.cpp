@@ -8,8 +8,10 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-constexpr quint32 magicNumber = 0x00051607, finderEntry = 9;
-constexpr int headerLength = 26, entryLength = 12;
+constexpr quint32 magicNumber = 0x00051607;
+constexpr quint32 finderEntry = 9;
+constexpr int headerLength = 26;
+constexpr int entryLength = 12;
 
 quint32 numberAt(const QByteArray &data, qsizetype offset)
 {

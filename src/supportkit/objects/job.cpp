@@ -158,7 +158,7 @@ void JobBasic::failVariant(const QString &text, const QVariant &arguments)
     if (job.outcome == CallJob::Outcome::Fail)
         return;
     job.outcome = CallJob::Outcome::Fail;
-    job.reason = scriptMessage(3, text, arguments);
+    job.reason = scriptMessage(ZECore::LogType::Error, text, arguments);
 }
 
 // Metadata

@@ -20,7 +20,7 @@ using ZECore::FlowObject;
 namespace {
 
 // The first failure tells why the job ended; sending something afterwards changes nothing.
-void setWish(CallJob &job, CallJob::Outcome outcome, const ZECore::LogMessage &reason = {})
+void setOutcome(CallJob &job, CallJob::Outcome outcome, const ZECore::LogMessage &reason = {})
 {
     if (job.outcome == CallJob::Outcome::Fail)
         return;
@@ -106,10 +106,13 @@ void Job::sendToFolderFilter(const QVariant &folders, const QString &path, const
 
 void Job::sendToNull(const QString &path)
 {
+    CallJob *const job = environment()->jobs().find(ticket()->getJobId());
+    if (!job)
+        return;
     // A folder that is not the job's own is never removed.
     if (path != getPath() && QFileInfo(path).isFile())
-        environment()->markForRemoval(path);
-    if (CallJob *job = environment()->jobs().find(ticket()->getJobId()); job && job->outcome == CallJob::Outcome::None)
+        job->discarded.append(path);
+    if (job->outcome == CallJob::Outcome::None)
         job->outcome = CallJob::Outcome::End;
 }
 
@@ -123,13 +126,13 @@ void Job::fail(const QString &message, const QVariant &extra)
 void Job::failAndRetry(const QString &message, const QVariant &extra)
 {
     if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
-        setWish(*job, CallJob::Outcome::Retry, scriptMessage(3, message, extra));
+        setOutcome(*job, CallJob::Outcome::Retry, scriptMessage(ZECore::LogType::Error, message, extra));
 }
 
 void Job::failProcess(const QString &message, const QVariant &extra)
 {
     if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
-        setWish(*job, CallJob::Outcome::ProblemProcess, scriptMessage(3, message, extra));
+        setOutcome(*job, CallJob::Outcome::ProblemProcess, scriptMessage(ZECore::LogType::Error, message, extra));
 }
 
 void Job::setAutoComplete(bool flag)
@@ -265,7 +268,7 @@ void Job::activateFonts(const QString &targetPath)
         if (QFileInfo::exists(target))
             continue;
         if (!ZECore::FileHandler::copy(font.filePath(), target))
-            logVariant(2, u"Can't copy font '%1'"_s, font.fileName());
+            logVariant(ZECore::LogType::Warning, u"Can't copy font '%1'"_s, font.fileName());
         environment()->markForRemoval(target);
     }
     if (isNew)

@@ -16,7 +16,7 @@ using ZECore::VariableType;
 
 namespace {
 
-struct Question
+struct Lookup
 {
     const Variable &variable;
     const VariableDefinition &definition;
@@ -33,9 +33,9 @@ struct Question
     }
 };
 
-ZECore::IJFSubmitInfo submitInfo(const Question &question)
+ZECore::IJFSubmitInfo submitInfo(const Lookup &lookup)
 {
-    return question.ticket().getSubmitInfo().value_or(ZECore::IJFSubmitInfo());
+    return lookup.ticket().getSubmitInfo().value_or(ZECore::IJFSubmitInfo());
 }
 
 // What metadata holds as text becomes what the variable promises; what can't be read is not there.
@@ -59,70 +59,71 @@ QVariant typed(const QStringList &texts, const VariableDefinition &definition)
     }
 }
 
-QVariant metadataValue(const Question &question)
+QVariant metadataValue(const Lookup &lookup)
 {
-    const QString name = question.argument("Dataset"_L1), model = question.argument("Model"_L1);
-    const auto &environment = question.job.environment();
-    auto dataset = name.isEmpty() ? openEmbeddedDataset(environment, question.job.getPath(), false)
-                                  : openDataset(environment, question.ticket(), name);
+    const QString name = lookup.argument("Dataset"_L1);
+    const QString model = lookup.argument("Model"_L1);
+    const auto &environment = lookup.job.environment();
+    auto dataset = name.isEmpty() ? openEmbeddedDataset(environment, lookup.job.getPath(), false)
+                                  : openDataset(environment, lookup.ticket(), name);
     if (dataset && !name.isEmpty() && !model.isEmpty() && model != dataset->getModel())
         dataset = newDataset(environment, model, dataset->getPath());
     if (!dataset)
-        return typed({}, question.definition);
-    const QString path = question.argument("Path"_L1);
-    return typed(question.definition.isList ? dataset->itemsAt(path) : dataset->valuesAt(path), question.definition);
+        return typed({}, lookup.definition);
+    const QString path = lookup.argument("Path"_L1);
+    return typed(lookup.definition.isList ? dataset->itemsAt(path) : dataset->valuesAt(path), lookup.definition);
 }
 
 // The value of a variable whose XMP path stands in the catalogue.
-QVariant embeddedValue(const Question &question)
+QVariant embeddedValue(const Lookup &lookup)
 {
-    const auto dataset = openEmbeddedDataset(question.job.environment(), question.job.getPath(), false);
-    return typed(dataset->valuesAt(question.definition.path), question.definition);
+    const auto dataset = openEmbeddedDataset(lookup.job.environment(), lookup.job.getPath(), false);
+    return typed(dataset->valuesAt(lookup.definition.path), lookup.definition);
 }
 
-using Answer = QVariant (*)(const Question &);
+using Getter = QVariant (*)(const Lookup &);
 
 // The key is the name in small letters. Variables with a path in the catalogue need no entry.
-const QHash<QString, Answer> &answers()
+const QHash<QString, Getter> &getters()
 {
-    using Q = const Question &;
-    static const QHash<QString, Answer> table{
-        {u"job.name"_s, [](Q q) { return QVariant(q.job.getName()); }},
-        {u"job.nameproper"_s, [](Q q) { return QVariant(q.job.getNameProper()); }},
-        {u"job.extension"_s, [](Q q) { return QVariant(q.job.getExtension()); }},
-        {u"job.prefix"_s, [](Q q) { return QVariant(q.job.getUniqueNamePrefix()); }},
-        {u"job.path"_s, [](Q q) { return QVariant(q.job.getPath()); }},
-        {u"job.size"_s, [](Q q) { return QVariant(q.job.getByteCount()); }},
-        {u"job.filecount"_s, [](Q q) { return QVariant(q.job.getFileCount()); }},
-        {u"job.isfile"_s, [](Q q) { return QVariant(q.job.isFile()); }},
-        {u"job.isfolder"_s, [](Q q) { return QVariant(q.job.isFolder()); }},
-        {u"job.state"_s, [](Q q) { return QVariant(q.job.getJobState()); }},
-        {u"job.statesince"_s, [](Q q) { return QVariant(q.ticket().getJobStateTime()); }},
-        {u"job.priority"_s, [](Q q) { return QVariant(q.job.getPriority()); }},
-        {u"job.arrived"_s, [](Q q) { return QVariant(ZECore::fromTicketTime(q.ticket().getActiveFileNameTime())); }},
-        {u"job.arrivalstamp"_s, [](Q q) { return QVariant(q.job.getArrivalStamp()); }},
-        {u"job.username"_s, [](Q q) { return QVariant(q.job.getUserName()); }},
-        {u"job.submitpoint"_s, [](Q q) { return QVariant(submitInfo(q).submitPoint); }},
-        {u"job.submitted"_s, [](Q q) { return QVariant(ZECore::fromTicketTime(submitInfo(q).submitTime)); }},
-        {u"job.hierarchy"_s, [](Q q) { return QVariant(q.job.getHierarchyPath()); }},
-        {u"job.origin"_s, [](Q q) { return QVariant(q.ticket().getOriginalPath()); }},
-        {u"job.emailaddresses"_s, [](Q q) { return QVariant(q.job.getEmailAddresses()); }},
-        {u"job.emailbody"_s, [](Q q) { return QVariant(q.job.getEmailBody()); }},
-        {u"job.privatedata"_s, [](Q q) { return QVariant(q.job.getPrivateData(q.argument("Tag"_L1))); }},
+    using In = const Lookup &;
+    static const QHash<QString, Getter> table{
+        {u"job.name"_s, [](In in) { return QVariant(in.job.getName()); }},
+        {u"job.nameproper"_s, [](In in) { return QVariant(in.job.getNameProper()); }},
+        {u"job.extension"_s, [](In in) { return QVariant(in.job.getExtension()); }},
+        {u"job.prefix"_s, [](In in) { return QVariant(in.job.getUniqueNamePrefix()); }},
+        {u"job.path"_s, [](In in) { return QVariant(in.job.getPath()); }},
+        {u"job.size"_s, [](In in) { return QVariant(in.job.getByteCount()); }},
+        {u"job.filecount"_s, [](In in) { return QVariant(in.job.getFileCount()); }},
+        {u"job.isfile"_s, [](In in) { return QVariant(in.job.isFile()); }},
+        {u"job.isfolder"_s, [](In in) { return QVariant(in.job.isFolder()); }},
+        {u"job.state"_s, [](In in) { return QVariant(in.job.getJobState()); }},
+        {u"job.statesince"_s, [](In in) { return QVariant(in.ticket().getJobStateTime()); }},
+        {u"job.priority"_s, [](In in) { return QVariant(in.job.getPriority()); }},
+        {u"job.arrived"_s, [](In in) { return QVariant(ZECore::fromTicketTime(in.ticket().getActiveFileNameTime())); }},
+        {u"job.arrivalstamp"_s, [](In in) { return QVariant(in.job.getArrivalStamp()); }},
+        {u"job.username"_s, [](In in) { return QVariant(in.job.getUserName()); }},
+        {u"job.submitpoint"_s, [](In in) { return QVariant(submitInfo(in).submitPoint); }},
+        {u"job.submitted"_s, [](In in) { return QVariant(ZECore::fromTicketTime(submitInfo(in).submitTime)); }},
+        {u"job.hierarchy"_s, [](In in) { return QVariant(in.job.getHierarchyPath()); }},
+        {u"job.origin"_s, [](In in) { return QVariant(in.ticket().getOriginalPath()); }},
+        {u"job.emailaddresses"_s, [](In in) { return QVariant(in.job.getEmailAddresses()); }},
+        {u"job.emailbody"_s, [](In in) { return QVariant(in.job.getEmailBody()); }},
+        {u"job.privatedata"_s, [](In in) { return QVariant(in.job.getPrivateData(in.argument("Tag"_L1))); }},
         {u"metadata.text"_s, metadataValue},
         {u"metadata.textindexed"_s, metadataValue},
         {u"metadata.boolean"_s, metadataValue},
         {u"metadata.integer"_s, metadataValue},
         {u"metadata.rational"_s, metadataValue},
         {u"metadata.date"_s, metadataValue},
-        {u"flow.name"_s, [](Q q) { return QVariant(q.root ? q.root->getFlowName() : q.ticket().getFlowName()); }},
-        {u"element.name"_s, [](Q q) { return QVariant(q.root ? q.root->getElementName() : QString()); }},
-        {u"server.name"_s, [](Q q) { return QVariant(q.job.environment()->getGlobalUserPreferences().serverName); }},
-        {u"server.now"_s, [](Q) { return QVariant(QDateTime::currentDateTime()); }},
+        {u"flow.name"_s, [](In in) { return QVariant(in.root ? in.root->getFlowName() : in.ticket().getFlowName()); }},
+        {u"element.name"_s, [](In in) { return QVariant(in.root ? in.root->getElementName() : QString()); }},
+        {u"server.name"_s, [](In in) { return QVariant(in.job.environment()->getGlobalUserPreferences().serverName); }},
+        {u"server.now"_s, [](In) { return QVariant(QDateTime::currentDateTime()); }},
         {u"global.data"_s,
-         [](Q q) {
-             const Environment server(q.job.environment());
-             return QVariant(server.getGlobalData(q.argument("Scope"_L1), q.argument("Tag"_L1)));
+         [](In in) {
+             const Environment server(in.job.environment());
+             return QVariant(server.getGlobalData(in.argument("Scope"_L1), in.argument("Tag"_L1)));
          }},
     };
     return table;
@@ -135,6 +136,6 @@ QVariant variableValue(const Variable &variable, const JobBasic &job, const Tide
     VariableDefinition definition;
     if (!ZECore::VariableManager::instance().getVariableDefinition(variable.name, definition))
         return {};
-    const Answer answer = definition.path.isEmpty() ? answers().value(variable.name.toLower()) : embeddedValue;
-    return answer ? answer({variable, definition, job, root}) : QVariant();
+    const Getter getter = definition.path.isEmpty() ? getters().value(variable.name.toLower()) : embeddedValue;
+    return getter ? getter({variable, definition, job, root}) : QVariant();
 }

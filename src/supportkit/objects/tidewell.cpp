@@ -128,7 +128,7 @@ Job *Tidewell::createNewJob(const QString &origin) const
 
 void Tidewell::failProcess(const QString &message, const QVariant &extra) const
 {
-    environment()->reportProblemProcess(scriptMessage(3, message, extra), {});
+    environment()->reportProblemProcess(scriptMessage(ZECore::LogType::Error, message, extra), {});
 }
 
 // The timer

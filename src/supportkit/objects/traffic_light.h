@@ -7,8 +7,6 @@
 // Connections that carry a result by its level, as scripts count them: 1 success, 2 warning, 3 error.
 struct TrafficLight
 {
-    // A connection without lights allows every level.
-    static bool allows(const ZECore::FlowObject &connection, int level);
 
     static bool carriesData(const ZECore::FlowObject &connection);
 

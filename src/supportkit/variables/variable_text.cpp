@@ -62,7 +62,8 @@ QString segmentOf(const QString &text, const QString &segment)
 {
     static const QRegularExpression bounds(u"^(\\d+)[-,](\\d+)$"_s);
     const QRegularExpressionMatch match = bounds.match(segment);
-    const int first = match.captured(1).toInt(), last = match.captured(2).toInt();
+    const int first = match.captured(1).toInt();
+    const int last = match.captured(2).toInt();
     return match.hasMatch() && first > 0 ? text.mid(first - 1, qMax(0, last - first + 1)) : text;
 }
 

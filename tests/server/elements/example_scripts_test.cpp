@@ -1,3 +1,4 @@
+#include "server/support/designer_caller.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
 
@@ -196,19 +197,62 @@ TEST_F(ExampleScripts, ATimerThatCrashesTheServerRests)
     EXPECT_EQ(restartsUntil([&] { return server.logHolds("the timer rests"); }), 2);
 }
 
-TEST_F(ExampleScripts, StoppingDeliversWhatATickHasFetched)
+const QString tickThatFetches = R"(function timerFired(s) {
+    const job = s.createNewJob(), path = job.createPathWithName('fetched.txt');
+    if (!File.move(root + 'outside.txt', path))
+        return;
+    while (!s.isDeactivating()) s.sleep(0.01);
+    s.sleep(0.3);
+    job.sendToSingle(path);
+})";
+
+TEST_F(ExampleScripts, StoppingTheServerDeliversWhatATickHasFetched)
 {
     writeFile(folder("outside.txt"));
-    startScript(R"(function timerFired(s) {
-        const job = s.createNewJob(), path = job.createPathWithName('fetched.txt');
-        File.move(root + 'outside.txt', path);
-        while (!s.isDeactivating()) s.sleep(0.01);
-        s.sleep(0.3);
-        job.sendToSingle(path);
-    })");
+    startScript(tickThatFetches);
     ASSERT_TRUE(waitFor([&] { return !QFile::exists(folder("outside.txt")); }));
     EXPECT_TRUE(server.stop());
     EXPECT_EQ(entries("out").size(), 1);
+}
+
+TEST_F(ExampleScripts, StoppingTheFlowDeliversWhatATickHasFetched)
+{
+    writeFile(folder("outside.txt"));
+    startScript(tickThatFetches);
+    ASSERT_TRUE(waitFor([&] { return !QFile::exists(folder("outside.txt")); }));
+    Designer designer(server);
+    bool done = false;
+    ASSERT_TRUE(waitFor([&] { return designer(ostrelservice::soap_call_ostrelservice__StopFlow, "1", done) == SOAP_OK; }));
+    std::string state;
+    EXPECT_TRUE(waitFor([&] {
+        designer(ostrelservice::soap_call_ostrelservice__GetFlowStatus, "1", state);
+        return state == "Ready";
+    })) << state;
+    EXPECT_EQ(entries("out").size(), 1);
+}
+
+TEST_F(ExampleScripts, WhatATickHasFetchedOutlivesAKilledServer)
+{
+    writeFile(folder("outside.txt"));
+    startScript(tickThatFetches);
+    ASSERT_TRUE(waitFor([&] { return !QFile::exists(folder("outside.txt")); }));
+    server.kill();
+    ASSERT_TRUE(server.start());
+    const QString problems = server.dataFolder("ProblemFiles/Own");
+    EXPECT_TRUE(waitFor([&] { return QDir(problems).entryList({"*fetched.txt"}).size() == 1; }));
+}
+
+TEST_F(ExampleScripts, AScriptThatCrashesItsEngineFailsItsJobAndNoOther)
+{
+    writeFile(folder("in/bad.txt"));
+    writeFile(folder("in/good.txt"));
+    startScript(R"(function jobArrived(s, job) {
+        if (job.getName() == 'bad.txt')
+            String({toString: String.prototype.trim});
+        job.sendToSingle(job.getPath());
+    })");
+    const QString problems = server.dataFolder("ProblemFiles/Own");
+    EXPECT_EQ(restartsUntil([&] { return entries("out").size() == 1 && QDir(problems).entryList({"*bad.txt"}).size() == 1; }), 0);
 }
 
 TEST_F(ExampleScripts, APackageMakesWayForABuiltInTool)
