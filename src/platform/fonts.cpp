@@ -24,7 +24,7 @@ QDir fontFolder()
     return folder;
 }
 
-void removeLinksOfTheDead(const QDir &folder)
+void removeLinksOfEndedProcesses(const QDir &folder)
 {
     for (const QString &link : folder.entryList({prefix + '*'}, QDir::Dirs | QDir::System | QDir::Hidden)) {
         const QStringList parts = link.split('-');
@@ -39,7 +39,7 @@ ActiveFonts::ActiveFonts(const QString &folder)
 {
     static std::atomic<int> number = 0;
     const QDir fonts = fontFolder();
-    removeLinksOfTheDead(fonts);
+    removeLinksOfEndedProcesses(fonts);
     const ProcessRef self = SystemProcess::of(QCoreApplication::applicationPid());
     const QString name = QString("%1%2-%3-%4").arg(prefix).arg(self.pid).arg(self.startTime).arg(++number);
     if (QFile::link(QFileInfo(folder).absoluteFilePath(), fonts.filePath(name)))

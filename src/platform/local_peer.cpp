@@ -27,19 +27,22 @@ QByteArray inKernelForm(const sockaddr_in &address)
 // The other end is a connection of this machine too, with both addresses the other way round.
 std::optional<uid_t> userOfPeer(int connection)
 {
-    sockaddr_in here{}, there{};
-    socklen_t size = sizeof here, otherSize = sizeof there;
+    sockaddr_in here{};
+    sockaddr_in there{};
+    socklen_t size = sizeof here;
+    socklen_t otherSize = sizeof there;
     if (::getsockname(connection, reinterpret_cast<sockaddr *>(&here), &size) != 0 ||
         ::getpeername(connection, reinterpret_cast<sockaddr *>(&there), &otherSize) != 0 || here.sin_family != AF_INET)
         return std::nullopt;
+    enum Column { LocalAddress = 1, RemoteAddress = 2, User = 7, Inode = 9 };
     QFile table("/proc/net/tcp");
     if (!table.open(QIODevice::ReadOnly))
         return std::nullopt;
     for (const QByteArray &line : table.readAll().split('\n')) {
         const QList<QByteArray> fields = line.simplified().split(' ');
         // A closed socket has no inode, and the table lists it as root's.
-        if (fields.size() > 9 && fields[1] == inKernelForm(there) && fields[2] == inKernelForm(here))
-            return fields[9] == "0" ? std::nullopt : std::optional(uid_t(fields[7].toUInt()));
+        if (fields.size() > Inode && fields[LocalAddress] == inKernelForm(there) && fields[RemoteAddress] == inKernelForm(here))
+            return fields[Inode] == "0" ? std::nullopt : std::optional(uid_t(fields[User].toUInt()));
     }
     return std::nullopt;
 }
@@ -51,7 +54,8 @@ bool sharesMachineFolder(uid_t user)
     if (!entry || ::stat(QFile::encodeName(specialFolderPath(SpecialFolder::MachineData)), &folder) != 0 ||
         !(folder.st_mode & S_IWGRP))
         return false;
-    int count = 256;
+    constexpr int mostGroups = 256;
+    int count = mostGroups;
     std::vector<gid_t> groups(size_t(count), 0);
     if (::getgrouplist(entry->pw_name, entry->pw_gid, groups.data(), &count) < 0)
         return false;

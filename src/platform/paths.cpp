@@ -88,8 +88,8 @@ QString applicationFilePath()
 {
     QString path = QFile::symLinkTarget("/proc/self/exe");
     // An update has replaced the file of the running program.
-    if (path.endsWith(" (deleted)"))
-        path.chop(10);
+    if (constexpr QLatin1StringView mark(" (deleted)"); path.endsWith(mark))
+        path.chop(mark.size());
     return path;
 }
 

@@ -15,7 +15,11 @@ namespace platform {
 
 namespace {
 
-constexpr int keySize = 32, nonceSize = 12, tagSize = 16;
+constexpr int keySize = 32;
+constexpr int nonceSize = 12;
+constexpr int tagSize = 16;
+constexpr int secretSize = 32;
+
 // The mark is followed by the Base64 of nonce, ciphertext and tag.
 const QString mark = "enc1:";
 
@@ -80,7 +84,8 @@ QByteArray encrypt(const QByteArray &text, const QByteArray &key)
 {
     const QByteArray nonce = randomBytes(nonceSize);
     const CipherContext context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-    QByteArray cipher(text.size(), 0), tag(tagSize, 0);
+    QByteArray cipher(text.size(), 0);
+    QByteArray tag(tagSize, 0);
     int size = 0;
     const bool done = !nonce.isEmpty() &&
                       EVP_EncryptInit_ex(context.get(), EVP_aes_256_gcm(), nullptr, bytes(key), bytes(nonce)) == 1 &&
@@ -94,7 +99,8 @@ QByteArray encrypt(const QByteArray &text, const QByteArray &key)
 std::optional<QByteArray> decrypt(const QByteArray &stored, const QByteArray &key)
 {
     const QByteArray cipher = stored.mid(nonceSize, stored.size() - nonceSize - tagSize);
-    QByteArray tag = stored.right(tagSize), text(cipher.size(), 0);
+    QByteArray tag = stored.right(tagSize);
+    QByteArray text(cipher.size(), 0);
     const CipherContext context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
     int size = 0;
     const bool done = !key.isEmpty() &&
@@ -127,7 +133,7 @@ std::optional<QString> unprotectText(const QString &stored)
 QString installationSecret(const QString &name)
 {
     const QString path = machineFile("secrets/" + name);
-    const QByteArray first = randomBytes(32).toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
+    const QByteArray first = randomBytes(secretSize).toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
     return path.isEmpty() ? path : QString::fromLatin1(readOrMake(path, first));
 }
 

@@ -19,18 +19,20 @@ void pointScopesAtOurFolders()
     QSettings::setPath(QSettings::NativeFormat, QSettings::SystemScope, specialFolderPath(SpecialFolder::MachineData));
 }
 
-// A program that is killed just when it takes the lock of a settings file leaves the lock empty. For half a minute everybody
-// would wait for nobody, and a server could not start again.
+// A program that is killed just when it takes the lock of a settings file leaves the lock empty. Qt regards it as stale only
+// after half a minute, and a server could not start again until then.
 void removeAbandonedLock(const QString &settingsFile)
 {
+    constexpr int mostChecks = 50;
+    constexpr int millisecondsBetweenChecks = 20;
     QFileInfo lock(settingsFile + u".lock"_s);
-    for (int looks = 0; lock.exists() && lock.size() == 0; lock.refresh()) {
-        if (++looks > 50) {
+    for (int checks = 0; lock.exists() && lock.size() == 0; lock.refresh()) {
+        if (++checks > mostChecks) {
             QFile::remove(lock.filePath());
             return;
         }
         // The owner of the lock may be about to write its process id.
-        QThread::msleep(20);
+        QThread::msleep(millisecondsBetweenChecks);
     }
 }
 

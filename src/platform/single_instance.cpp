@@ -19,6 +19,9 @@ namespace {
 
 constexpr quint32 longestText = 64 << 20;
 constexpr char taken = 1;
+constexpr int millisecondsToRead = 5000;
+constexpr int millisecondsToAnswer = 1000;
+constexpr int millisecondsBetweenTries = 20;
 
 int openLock(const QString &path)
 {
@@ -37,7 +40,7 @@ void writeOwner(int lock)
 
 QByteArray readBytes(QLocalSocket &socket, qint64 count)
 {
-    const QDeadlineTimer deadline(5000);
+    const QDeadlineTimer deadline(millisecondsToRead);
     while (socket.bytesAvailable() < count && socket.waitForReadyRead(int(deadline.remainingTime()))) {
     }
     return socket.bytesAvailable() < count ? QByteArray() : socket.read(count);
@@ -68,7 +71,7 @@ SingleInstance::~SingleInstance()
         ::close(m_lock);
 }
 
-// Without a look at the lock itself: whoever just tries to take it would find it taken.
+// The lock itself is not tested: an instance that starts at that moment would find it taken.
 ProcessRef SingleInstance::owner(const QString &id, const QString &lockFolder)
 {
     QFile file(lockFolder + '/' + id + ".lock");
@@ -91,7 +94,7 @@ bool SingleInstance::sendMessage(const QString &text, int timeoutMs)
         if (deadline.hasExpired())
             return false;
         // The first instance holds the lock, but may not be listening yet.
-        QThread::msleep(20);
+        QThread::msleep(millisecondsBetweenTries);
     }
     const QByteArray content = text.toUtf8();
     const quint32 size = qToBigEndian(quint32(content.size()));
@@ -142,7 +145,7 @@ void SingleInstance::takeText(QLocalSocket &socket)
     }
     QMetaObject::invokeMethod(this, &SingleInstance::deliver, Qt::QueuedConnection);
     socket.putChar(taken);
-    socket.waitForBytesWritten(1000);
+    socket.waitForBytesWritten(millisecondsToAnswer);
 }
 
 void SingleInstance::deliver()

@@ -9,10 +9,10 @@ namespace {
 
 // The time between pings until one is answered; a hang counts only from then on.
 constexpr auto firstInterval = 1s;
-constexpr auto patienceForQuit = 10s;
+constexpr auto timeToAcceptQuit = 10s;
 // A program that is closing its databases may not answer for this long.
 constexpr auto longestSilence = 60s;
-constexpr auto patienceForJobs = 5min;
+constexpr auto timeToFinishJobs = 5min;
 
 } // namespace
 
@@ -54,12 +54,12 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenAlive(Program &p
         return Action::Kill;
     if (program.state != State::Up && !program.askedSince)
         program.askedSince = now;
-    if (program.state == State::Asked && now - *program.askedSince >= patienceForQuit) {
+    if (program.state == State::Asked && now - *program.askedSince >= timeToAcceptQuit) {
         program.state = State::Leaving;
         program.silentSince = now;
         return Action::Signal;
     }
-    if (m_quitting && program.askedSince && now - *program.askedSince >= patienceForJobs)
+    if (m_quitting && program.askedSince && now - *program.askedSince >= timeToFinishJobs)
         return Action::LeaveRunning;
     if (program.call != Call::None)
         return std::nullopt;

@@ -4,12 +4,14 @@
 #include "platform/process.h"
 #include "platform/shell.h"
 
+#include "support/files.h"
+#include "support/wait.h"
+
 #include <gtest/gtest.h>
 
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
-#include <QThread>
 
 using namespace platform;
 
@@ -56,12 +58,10 @@ TEST(Shell, OpensWhatIsShownAndNothingThatWouldRun)
         EXPECT_FALSE(openDocument(dir.filePath(name))) << name;
 
     QList<QByteArray> lines;
-    for (int i = 0; i < 250 && lines.size() < 3; ++i) {
-        QThread::msleep(20);
-        QFile opened(dir.filePath("opened"));
-        if (opened.open(QIODevice::ReadOnly))
-            lines = opened.readAll().trimmed().split('\n');
-    }
+    EXPECT_TRUE(waitFor([&] {
+        lines = contentOf(dir.filePath("opened")).trimmed().split('\n');
+        return lines.size() >= 3;
+    }));
     std::ranges::sort(lines);
     EXPECT_EQ(lines, QList<QByteArray>({dir.path().toLocal8Bit(), document.toLocal8Bit(), "https://example.com/?a%20b"}));
 }

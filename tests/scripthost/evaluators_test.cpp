@@ -60,7 +60,7 @@ TEST_F(Evaluators, PutValuesInThePlacesOfVariables)
              {"[Job.Name:Segment=\"1-3\"][Job.Name:Search=\"O..\"]", "DayOne"},
              {"[Job.State]|[Job.PrivateData:Tag=\"ratio\"]", "|0.375"},
              {"[Iptc.Title]|[Metadata.Rational:Dataset=\"\",Path=\"dc:title\"]", "|"}})
-        EXPECT_EQ(text(value).toStdString(), expected) << value;
+        EXPECT_EQ(text(value), expected) << value;
 }
 
 TEST_F(Evaluators, CompareByTheKindOfTheValue)
@@ -141,5 +141,5 @@ TEST_F(Evaluators, EveryVariableOfTheCatalogueHasAValue)
     const JobBasic object(std::make_shared<IJT>(job), environment);
     EXPECT_FALSE(VariableManager::instance().getVariables().isEmpty());
     for (const VariableDefinition &definition : VariableManager::instance().getVariables())
-        EXPECT_TRUE(variableValue({definition.name, {}}, object, nullptr).isValid()) << definition.name.toStdString();
+        EXPECT_TRUE(variableValue({definition.name, {}}, object, nullptr).isValid()) << definition.name;
 }

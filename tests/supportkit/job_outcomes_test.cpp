@@ -24,12 +24,12 @@ protected:
         for (const ScriptCodeAndLangStruct &code : {javaScript(entry.js), vbScript(entry.vb)}) {
             const IJT ticket = enter("a.txt", "A");
             run(code, ticket);
-            EXPECT_EQ(result, entry.result) << code.text.toStdString();
-            EXPECT_EQ(files("out"), entry.out) << code.text.toStdString();
-            EXPECT_EQ(files("logs"), entry.logs) << code.text.toStdString();
-            EXPECT_EQ(files("in").size(), entry.result == JobResult::Finalize ? 0 : 1) << code.text.toStdString();
-            EXPECT_EQ(log->lastRecord().text, entry.reason) << code.text.toStdString();
-            EXPECT_TRUE(QDir(path("temp/12/ScriptElement/Bench")).isEmpty()) << code.text.toStdString();
+            EXPECT_EQ(result, entry.result) << code.text;
+            EXPECT_EQ(files("out"), entry.out) << code.text;
+            EXPECT_EQ(files("logs"), entry.logs) << code.text;
+            EXPECT_EQ(files("in").size(), entry.result == JobResult::Finalize ? 0 : 1) << code.text;
+            EXPECT_EQ(log->lastRecord().text, entry.reason) << code.text;
+            EXPECT_TRUE(QDir(path("temp/12/ScriptElement/Bench")).isEmpty()) << code.text;
             for (const char *folder : {"in", "out", "logs"})
                 for (const QString &file : QDir(path(folder)).entryList(QDir::Files))
                     QFile::remove(path(folder) + '/' + file);
@@ -80,16 +80,14 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
     run(javaScript("job.sendToSingle(job.getPath());\nnonsense()"), enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Discard);
     EXPECT_EQ(log->lastRecord().text, "Error in line %12 of script %13: %11");
-    EXPECT_EQ(log->lastRecord().argument.toStdString(),
-              QString(conv("ReferenceError: nonsense is not defined") + ",3,Bench").toStdString());
+    EXPECT_EQ(log->lastRecord().argument, QString(conv("ReferenceError: nonsense is not defined") + ",3,Bench"));
     run(javaScript("job.nosuch()"), enter("a.txt", "A"));
     EXPECT_TRUE(log->lastRecord().argument.contains("Property 'nosuch' of object Job is not a function"));
     run(javaScript("\n\nnew Statement()"), enter("a.txt", "A"));
     EXPECT_TRUE(log->lastRecord().argument.endsWith(",4,Bench")) << log->lastRecord().argument;
     run(vbScript("job.sendToSingle job.getPath\nx = 1 / 0"), enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Discard);
-    EXPECT_EQ(log->lastRecord().argument.toStdString(),
-              QString("11," + conv("Division by zero") + ",3," + conv("x = 1 / 0")).toStdString());
+    EXPECT_EQ(log->lastRecord().argument, QString("11," + conv("Division by zero") + ",3," + conv("x = 1 / 0")));
     run(vbScript("x = = 1"), enter("a.txt", "A"));
     EXPECT_EQ(log->lastRecord().text, "Error while checking VBScript syntax: %1");
     EXPECT_TRUE(files("out").isEmpty());

@@ -9,6 +9,7 @@
 #include "corekit/problems/problem_managers.h"
 #include "corekit/tickets/count_manager.h"
 #include "scripthost/base_entries_manager.h"
+#include "support/files.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/tidewell.h"
@@ -54,21 +55,16 @@ protected:
 
     QString write(const QString &name, const QByteArray &content) const
     {
-        QFile file(path(name));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(content);
-        return file.fileName();
+        writeFile(path(name), content);
+        return path(name);
     }
 
     // Names without their unique prefixes, each with the content of the file.
     QStringList files(const QString &folder) const
     {
         QStringList entries;
-        for (const QFileInfo &info : QDir(path(folder)).entryInfoList(QDir::Files, QDir::Name)) {
-            QFile file(info.filePath());
-            EXPECT_TRUE(file.open(QIODevice::ReadOnly));
-            entries.append(ZECore::JobName::fileNameWithoutPrefix(info.fileName()) + ": " + QString::fromUtf8(file.readAll()));
-        }
+        for (const QFileInfo &info : QDir(path(folder)).entryInfoList(QDir::Files, QDir::Name))
+            entries.append(ZECore::JobName::fileNameWithoutPrefix(info.fileName()) + ": " + contentOf(info.filePath()));
         entries.sort();
         return entries;
     }
@@ -133,9 +129,12 @@ protected:
     const QTemporaryDir root;
     std::unique_ptr<Manager> manager;
     ZECore::FlowPtr flow;
-    QString inId, scriptId;
+    QString inId;
+    QString scriptId;
     std::shared_ptr<ZECore::ILogInterface> log;
-    ZECore::JobResult result = ZECore::JobResult::Suspend; // of the last run
+
+    // The result of the last run.
+    ZECore::JobResult result = ZECore::JobResult::Suspend;
 
 private:
     ZECore::FlowPtr makeFlow()

@@ -16,9 +16,8 @@ protected:
     void expectBoth(const QString &js, const QString &vb, const QString &expected)
     {
         const IJT first = enter("a.txt", "first line\nsecond"), second = enter("a.txt", "first line\nsecond");
-        EXPECT_EQ(run({"function test(s, job) {\n" + js + "\n}", true}, first, "test").toString(), expected) << js.toStdString();
-        EXPECT_EQ(run({"Function test(s, job)\n" + vb + "\nEnd Function", false}, second, "test").toString(), expected)
-            << vb.toStdString();
+        EXPECT_EQ(run({"function test(s, job) {\n" + js + "\n}", true}, first, "test").toString(), expected) << js;
+        EXPECT_EQ(run({"Function test(s, job)\n" + vb + "\nEnd Function", false}, second, "test").toString(), expected) << vb;
     }
     void expectBoth(const QString &expression, const QString &expected)
     {
@@ -126,7 +125,7 @@ TEST_F(ScriptClasses, ChangeTheMetadataInsideAFile)
         "job.getVariableAsString('Iptc.Title'), job.getVariableAsString('Iptc.Keywords'), job.getVariableAsNumber("
         "'Metadata.Rational:Path=\"xmp:Rating\"')].join('|'); }",
         true};
-    EXPECT_EQ(run(code, enter("a.png", png), "test").toString().toStdString(), "true|A title|1|true|false|A title|ads|2.5");
+    EXPECT_EQ(run(code, enter("a.png", png), "test").toString(), "true|A title|1|true|false|A title|ads|2.5");
 }
 
 TEST_F(ScriptClasses, ErrorsReachTheScript)
@@ -150,7 +149,7 @@ TEST(ScriptReference, ExplainsEveryFunction)
         for (const QMetaObject *members : {entry.members, entry.statics}) {
             const QStringList functions = members ? scriptFunctions(*members, FrameworkObject::staticMetaObject) : QStringList();
             for (const QString &name : functions)
-                EXPECT_GE(members->indexOfClassInfo(name.toLatin1()), 0) << entry.name.data() << '.' << name.toStdString();
+                EXPECT_GE(members->indexOfClassInfo(name.toLatin1()), 0) << entry.name.data() << '.' << name;
         }
     }
     QBuffer page;

@@ -36,9 +36,9 @@ protected:
         manager->callEntryPoint(code, QLatin1StringView("jobArrived"), s,
                                 {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)});
         aborter.join();
-        EXPECT_LT(clock.elapsed(), 30000) << code.text.toStdString();
+        EXPECT_LT(clock.elapsed(), 30000) << code.text;
         EXPECT_EQ(manager->finishEntryPoint(*environment), JobResult::Discard);
-        EXPECT_EQ(log->lastRecord().text, "Job execution was aborted") << code.text.toStdString();
+        EXPECT_EQ(log->lastRecord().text, "Job execution was aborted") << code.text;
         jobRun->close(JobResult::Discard);
     }
 };

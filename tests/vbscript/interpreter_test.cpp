@@ -39,7 +39,7 @@ std::shared_ptr<const Program> parsed(const QString &text)
 {
     Problem problem;
     auto program = Program::parse(text, problem);
-    EXPECT_TRUE(program) << problem.text().toStdString();
+    EXPECT_TRUE(program) << problem.text();
     return program;
 }
 
@@ -92,7 +92,7 @@ TEST(Interpreter, VariablesDoNotHideClasses)
 {
     Interpreter interpreter(parsed("Sub use\n file = 3\n r = r & File.at(file)\nEnd Sub\nDim r\nuse\nuse"));
     interpreter.setClass("File", std::make_shared<OutsideApplication>());
-    ASSERT_TRUE(interpreter.run()) << interpreter.problem().text().toStdString();
+    ASSERT_TRUE(interpreter.run()) << interpreter.problem().text();
     EXPECT_EQ(interpreter.global("r"), "item 3item 3");
 }
 
@@ -123,8 +123,8 @@ TEST(Interpreter, RunawayScriptsEnd)
                                                         {"s = \"Eval(s)\": x = Eval(s)", 28},
                                                         {"a = 1: Do: a = Array(a): Loop", 7}}) {
         Interpreter interpreter(parsed(script));
-        EXPECT_FALSE(interpreter.run()) << script.toStdString();
-        EXPECT_EQ(interpreter.problem().code, code) << script.toStdString();
+        EXPECT_FALSE(interpreter.run()) << script;
+        EXPECT_EQ(interpreter.problem().code, code) << script;
     }
 }
 

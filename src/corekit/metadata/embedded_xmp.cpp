@@ -28,7 +28,8 @@ struct FileState
     dev_t device;
     ino_t number;
     off_t size;
-    Clock::time_point written, changed;
+    Clock::time_point written;
+    Clock::time_point changed;
     bool operator==(const FileState &) const = default;
 
     static std::optional<FileState> of(const QString &path)

@@ -5,6 +5,8 @@
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/metadata/embedded_xmp.h"
 #include "corekit/variables/evaluators.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QDir>
 #include <QFile>
@@ -28,14 +30,14 @@ void MetadataManager::finalize()
 
 void MetadataManager::setDatasetsFolder(const QString &path)
 {
-    const std::lock_guard lock(mutex);
-    folder = path;
+    const std::lock_guard lock(m_mutex);
+    m_folder = path;
 }
 
 QString MetadataManager::datasetsFolder() const
 {
-    const std::lock_guard lock(mutex);
-    return folder;
+    const std::lock_guard lock(m_mutex);
+    return m_folder;
 }
 
 // Documents
@@ -66,6 +68,8 @@ XmlNode MetadataManager::createQuillonMetadata(const QList<MetadataToFill> &fiel
 
 // Datasets
 
+constexpr int mostDatasetsOfJob = 100'000;
+
 static QString suffixFor(const QString &model)
 {
     static const QStringList textModels = {u"XML"_s, u"XMP"_s, u"JDF"_s};
@@ -78,7 +82,7 @@ QString MetadataManager::newFile(const IJT &ijt, const QString &model) const
     const QString place = datasetsFolder();
     if (place.isEmpty() || ijt.isNull() || !QDir().mkpath(place))
         return {};
-    for (int number = 1; number < 100000; ++number) {
+    for (int number = 1; number < mostDatasetsOfJob; ++number) {
         const QString path = "%1/%2-%3.%4"_L1.arg(place, ijt.getJobId(), QString::number(number), suffixFor(model));
         QFile file(path);
         if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly))
@@ -197,6 +201,15 @@ struct Evaluation
         return scripts ? scripts->evaluate(script, element.getFlow().get(), element.getId(), &ijt, property, log).toString()
                        : QString();
     }
+
+    QString byKind(const QString &kind, const QString &value) const
+    {
+        if (kind == "yes"_L1 || kind == XMLValues::EDITOR_SLTEXTWITHVAR)
+            return text(value);
+        if (kind == XMLValues::EDITOR_CONDITIONWITHVAR)
+            return condition(value);
+        return expression(value);
+    }
 };
 
 QList<MetadataField> fieldsOf(const FlowObject &element, const QString &name)
@@ -210,14 +223,11 @@ QList<MetadataField> fieldsOf(const FlowObject &element, const QString &name)
 
 QList<MetadataToDisplay> MetadataManager::getMetadataToDisplay(const FlowObject &element, const IJT &ijt, ILogInterface *log)
 {
-    const QString name = u"DisplayMetadataFields"_s;
-    const Evaluation evaluation{element, ijt, log, element.getField(name).getProperty(u"LocalizedTagName"_s)};
+    const QString name = XMLKey::DISPLAYMETADATAFIELDS;
+    const Evaluation evaluation{element, ijt, log, element.getField(name).getProperty(XMLKey::LOCALIZEDTAGNAME)};
     QList<MetadataToDisplay> result;
     for (const MetadataField &field : fieldsOf(element, name)) {
-        const QString kind = field.attributes[u"DefineVariables"_s].toLower();
-        const QString value = kind == "yes"_L1 || kind == "sltextwithvar"_L1 ? evaluation.text(field.value)
-                              : kind == "conditionwithvar"_L1                ? evaluation.condition(field.value)
-                                                                             : evaluation.expression(field.value);
+        const QString value = evaluation.byKind(field.attributes[u"DefineVariables"_s].toLower(), field.value);
         result.append({field.attributes[u"Label"_s], field.attributes[u"Description"_s], field.attributes[u"DataType"_s], value});
     }
     return result;
@@ -225,17 +235,17 @@ QList<MetadataToDisplay> MetadataManager::getMetadataToDisplay(const FlowObject 
 
 QList<MetadataToFill> MetadataManager::getMetadataToFill(const FlowObject &element, const IJT &ijt, ILogInterface *log)
 {
-    const QString name = u"MetadataFields"_s;
-    const Evaluation evaluation{element, ijt, log, element.getField(name).getProperty(u"LocalizedTagName"_s)};
+    const QString name = XMLKey::METADATAFIELDS;
+    const Evaluation evaluation{element, ijt, log, element.getField(name).getProperty(XMLKey::LOCALIZEDTAGNAME)};
     QList<MetadataToFill> result;
     for (const MetadataField &field : fieldsOf(element, name)) {
-        const bool isScript = field.attributes[u"DefineAsScriptExpression"_s] == "Yes"_L1;
+        const bool isScript = field.attributes[u"DefineAsScriptExpression"_s] == XMLValues::YES;
         result.append({.label = field.attributes[u"Label"_s],
                        .description = field.attributes[u"Description"_s],
                        .dataType = field.attributes[u"DataType"_s],
                        .dataFormat = field.attributes[u"DataFormat"_s],
-                       .valueIsRequired = field.attributes[u"ValueIsRequired"_s] == "Yes"_L1,
-                       .rememberLastValue = field.attributes[u"RememberLastValue"_s] == "Yes"_L1,
+                       .valueIsRequired = field.attributes[u"ValueIsRequired"_s] == XMLValues::YES,
+                       .rememberLastValue = field.attributes[u"RememberLastValue"_s] == XMLValues::YES,
                        .value = isScript ? evaluation.expression(field.value) : evaluation.text(field.value)});
     }
     return result;

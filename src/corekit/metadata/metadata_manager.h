@@ -76,8 +76,8 @@ private:
     QString datasetsFolder() const;
     QString newFile(const IJT &ticket, const QString &model) const;
 
-    mutable std::mutex mutex;
-    QString folder;
+    mutable std::mutex m_mutex;
+    QString m_folder;
 };
 
 } // namespace ZECore

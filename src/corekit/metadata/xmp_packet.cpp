@@ -206,7 +206,8 @@ QString XmpPacket::localizedText(const QString &text, const SMap *map, const QSt
 {
     const auto lock = lockLibrary();
     const XmpPath path(text, map);
-    const XmpText language, value;
+    const XmpText language;
+    const XmpText value;
     uint32_t bits = 0;
     const QByteArray wanted = specific.isEmpty() ? QByteArray("x-default") : specific.toUtf8();
     const bool found =

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr auto patienceAtTheEnd = std::chrono::seconds(10);
+constexpr auto timeToEnd = std::chrono::seconds(10);
 
 thread_local ScriptPersistentState *stateOfThisThread = nullptr;
 
@@ -108,7 +108,7 @@ ElementThread::~ElementThread()
         std::unique_lock lock(m_shared->mutex);
         m_shared->isEnding = true;
         m_shared->changed.notify_all();
-        hasEnded = m_shared->changed.wait_for(lock, patienceAtTheEnd, [this] { return m_shared->hasEnded; });
+        hasEnded = m_shared->changed.wait_for(lock, timeToEnd, [this] { return m_shared->hasEnded; });
     }
     if (hasEnded)
         m_thread.join();

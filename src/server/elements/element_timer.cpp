@@ -45,8 +45,8 @@ bool FETimer::isHeld(const FlowObject &element)
     const bool isHeld = !element.acceptFile();
     if (isHeld && m_timer.interval() == firstInterval) {
         m_timer.setInterval(whileHeld);
-        m_looksOften = true;
-    } else if (!isHeld && std::exchange(m_looksOften, false)) {
+        m_isIntervalShortened = true;
+    } else if (!isHeld && std::exchange(m_isIntervalShortened, false)) {
         m_timer.setInterval(firstInterval);
     }
     return isHeld;

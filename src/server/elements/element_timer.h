@@ -33,7 +33,7 @@ private:
     ExecutionGroupCounter &m_groups;
 
     // True while the interval is shortened because the element is on hold.
-    bool m_looksOften = false;
+    bool m_isIntervalShortened = false;
 
     ZECore::TimerThread m_timer;
 

@@ -23,7 +23,7 @@ qint64 numberIn(const QString &path, qsizetype field)
     return afterName.simplified().split(' ').value(field).toLongLong();
 }
 
-// The kernel counts memory for the process, and pages taken for each thread: a script that took most of the growth is the one.
+// The kernel counts memory only for the process, but page faults for each thread. The thread with most of them caused the growth.
 struct MemoryUse
 {
     qint64 resident = 0;
@@ -39,7 +39,8 @@ struct MemoryUse
     }
 };
 
-// Growth counts from the first look on: asking the kernel takes longer than most scripts, and one thread waits for the other.
+// This watches the server's own memory, which VBScript and the objects of any script use. Growth counts from the first poll,
+// because asking the kernel at the start would take longer than most scripts do.
 std::shared_ptr<void> watchMemory(const std::shared_ptr<BaseFrameworkEnvironment> &environment)
 {
     const std::weak_ptr<BaseFrameworkEnvironment> weak = environment;

@@ -14,7 +14,7 @@ constexpr qint64 largestBody = 256 * 1024 * 1024;
 constexpr long mostRedirections = 10;
 
 // A transfer is given up after so many seconds without data.
-constexpr long patience = 60;
+constexpr long silenceTimeout = 60;
 
 struct Transfer
 {
@@ -55,9 +55,9 @@ void setSecurity(CURL *curl, const WebRequest &request)
 void setLimits(CURL *curl, const WebRequest &request, Transfer &transfer)
 {
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, patience);
+    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, silenceTimeout);
     curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
-    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, patience);
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, silenceTimeout);
     curl_easy_setopt(curl, CURLOPT_TIMEOUT, long(request.timeOut));
     curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
     curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, shouldStop);

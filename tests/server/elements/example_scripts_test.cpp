@@ -140,7 +140,8 @@ TEST_F(ExampleScripts, CollectJobs)
 // The job itself and a file made of it: both arrive, each once.
 TEST_F(ExampleScripts, CountOnceHoweverOftenTheServerIsKilled)
 {
-    constexpr int files = 40, kills = 5;
+    constexpr int files = 40;
+    constexpr int kills = 5;
     const QString declaration = "<Object><ElementFields><Name>Twice</Name><PositionInElementPane>Custom:</PositionInElementPane>"
                                 "<ExecutionMode>Concurrent</ExecutionMode></ElementFields></Object>";
     install("Twice", declaration,
@@ -156,12 +157,12 @@ TEST_F(ExampleScripts, CountOnceHoweverOftenTheServerIsKilled)
         writeFile(folder("in/job %1.txt").arg(i), "text");
     start(maker);
     for (int i = 0; i < kills; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(300 + 250 * i));
+        ASSERT_TRUE(waitFor([&] { return entries("out").size() > i * files / kills; }));
         server.kill();
         ASSERT_TRUE(server.start());
     }
-    EXPECT_TRUE(waitFor([&] { return entries("out").size() >= 2 * files; }, 60s));
-    std::this_thread::sleep_for(1s); // whatever is one too many has a moment to show
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() >= 2 * files && entries("in").isEmpty(); }));
+    EXPECT_TRUE(server.stop());
     QStringList names;
     for (const QString &name : entries("out"))
         names.append(name.section('_', 2));

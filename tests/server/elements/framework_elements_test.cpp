@@ -138,9 +138,9 @@ TEST_F(FrameworkElements, PersistentOnesLiveOnOneThread)
     const FlowPtr flow = parts.flows.getFlow("1");
     std::thread([&] { adaptor.runTimerFired(flow, element); }).join();
     adaptor.runTimerFired(flow, element);
-    EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls").toStdString(), "begin fired fired");
+    EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls"), "begin fired fired");
     adaptor.finalize();
-    EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls").toStdString(), "begin fired fired end");
+    EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls"), "begin fired fired end");
 }
 
 TEST_F(FrameworkElements, AnswerTheDesigner)
@@ -160,7 +160,7 @@ TEST_F(FrameworkElements, AnswerTheDesigner)
     EXPECT_TRUE(waitFor([&] { return adaptor.getApplicationPath() == "/bin/sh"; }));
     const QString xml = adaptor.getUIXml();
     for (const char *part : {"Name=\"Script\"", "<Description>Does it</Description>", "<PluginSettable>/bin/sh</PluginSettable>"})
-        EXPECT_TRUE(xml.contains(part)) << xml.toStdString();
+        EXPECT_TRUE(xml.contains(part)) << xml;
 }
 
 TEST_F(FrameworkElements, AFaultyDeclarationIsNamedWithItsLine)
