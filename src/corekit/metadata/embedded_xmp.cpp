@@ -83,19 +83,22 @@ private:
     std::deque<std::pair<FileState, QByteArray>> m_packets;
 };
 
-// A separate program reads the file, so that a broken PDF cannot crash the server.
-QByteArray packetOfPdf(const QString &path)
+// A separate program reads the file, so that a broken PDF cannot crash the server. Returns nothing when that program
+// has not run to its end.
+std::optional<QByteArray> packetOfPdf(const QString &path)
 {
     const platform::RunResult result =
         platform::runProgram(u"pdfinfo"_s, {u"-meta"_s, path}, {.timeout = std::chrono::seconds(60)});
-    return result.end == platform::RunResult::Finished && result.exitCode == 0 ? result.output.trimmed() : QByteArray();
+    if (result.end != platform::RunResult::Finished)
+        return std::nullopt;
+    return result.exitCode == 0 ? result.output.trimmed() : QByteArray();
 }
 
-QByteArray packetIn(const QString &path)
+std::optional<QByteArray> packetIn(const QString &path)
 {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly))
-        return {};
+        return std::nullopt;
     return file.read(1024).contains("%PDF-") ? packetOfPdf(path) : XmpPacket::bytesInFile(path);
 }
 
@@ -109,10 +112,10 @@ QByteArray readXmpPacket(const QString &path)
         return {};
     if (const auto packet = known.find(*file))
         return *packet;
-    const QByteArray packet = packetIn(path);
-    if (file->isSettled() && FileState::of(path) == file)
-        known.add(*file, packet);
-    return packet;
+    const std::optional<QByteArray> packet = packetIn(path);
+    if (packet && file->isSettled() && FileState::of(path) == file)
+        known.add(*file, *packet);
+    return packet.value_or(QByteArray());
 }
 
 } // namespace ZECore
