@@ -2,6 +2,7 @@
 
 #include "platform/installed_programs.h"
 #include "platform/process.h"
+#include "platform/process_group_guard.h"
 
 #include <QFileInfo>
 #include <QHash>
@@ -42,6 +43,7 @@ private:
     const AutomationEvents m_events;
     const std::stop_token m_stop;
     QProcess m_process;
+    const ProcessGroupGuard m_guard{m_process};
     ProcessRef m_reference;
     std::optional<std::stop_callback<std::function<void()>>> m_killer;
 };

@@ -1,5 +1,7 @@
 #include "platform/process.h"
 
+#include "platform/process_group_guard.h"
+
 #include <QDeadlineTimer>
 #include <QDir>
 #include <QFile>
@@ -243,6 +245,7 @@ RunResult runProgram(const QString &program, const QStringList &arguments, const
 {
     RunResult result;
     QProcess process;
+    const ProcessGroupGuard guard(process);
     process.setWorkingDirectory(options.folder);
     if (!SystemProcess::repeatingStart(process, program, arguments, options.attempts))
         return result;

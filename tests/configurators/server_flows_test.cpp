@@ -153,6 +153,7 @@ TEST_F(ServerFlows, AJobInTheMiddleOfWhichTheServerIsKilledIsDeliveredOnce)
     ASSERT_TRUE(m_server.start());
     ASSERT_TRUE(waitFor([this] { return !m_standIns.processIds("converter").isEmpty(); }));
     m_server.kill();
+    ASSERT_TRUE(waitFor([this] { return m_standIns.runningProcesses().isEmpty(); }));
     writeFile(path("go"));
     m_server.reactivate("1");
     ASSERT_TRUE(m_server.start());
@@ -161,6 +162,29 @@ TEST_F(ServerFlows, AJobInTheMiddleOfWhichTheServerIsKilledIsDeliveredOnce)
     EXPECT_EQ(filesIn("F/Success").size(), 1);
     EXPECT_EQ(wordsInPdf(filesIn("F/Success").first()), "one");
     EXPECT_EQ(filesIn(problemJobs()).size(), 0);
+}
+
+TEST_F(ServerFlows, WhatHangsDoesNotOutliveAKilledServer)
+{
+    m_standIns.installEngine(9);
+    writeFile(path("target.pec"));
+    addFlow("Program", "PDFEnhancer", {{"Targets", path("target.pec")}});
+    addFlow("Bridge", "Illustrator", {});
+    addFlow("Helper", preflightType, {{"PDFprofile", "Sheetfed"}});
+    for (const QString flow : {"Program", "Bridge", "Helper"})
+        writeFile(path(flow + "/In/hang.pdf"));
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([this] { return m_standIns.processIds("sleep 600").size() == 3; }));
+    m_server.kill();
+    EXPECT_TRUE(waitFor([this] { return m_standIns.runningProcesses().isEmpty(); })) << m_standIns.runningProcesses().join('\n');
+
+    const QStringList abandoned = QDir(path("tmp")).entryList({"Velmora*"});
+    ASSERT_FALSE(abandoned.isEmpty());
+    m_server.reactivate(m_flowIds.join(';'));
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([this] { return m_standIns.processIds("sleep 600").size() == 3; }));
+    EXPECT_FALSE(QFileInfo::exists(path("tmp/" + abandoned.first())));
+    m_server.kill();
 }
 
 TEST_F(ServerFlows, PhotoshopDoesNotRasterizeAFileThatStatesItsResolution)

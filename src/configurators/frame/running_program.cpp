@@ -5,8 +5,6 @@
 #include <QDeadlineTimer>
 
 #include <condition_variable>
-#include <csignal>
-#include <sys/prctl.h>
 
 namespace configurators {
 
@@ -15,8 +13,6 @@ RunningProgram::RunningProgram()
     m_process.setStandardInputFile(QProcess::nullDevice());
     m_process.setStandardOutputFile(QProcess::nullDevice());
     m_process.setStandardErrorFile(QProcess::nullDevice());
-    // After a crash of the server the program would go on writing into files that the retry of its job reads.
-    m_process.setChildProcessModifier([] { ::prctl(PR_SET_PDEATHSIG, SIGKILL); });
 }
 
 RunningProgram::~RunningProgram()

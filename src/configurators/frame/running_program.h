@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/process.h"
+#include "platform/process_group_guard.h"
 
 #include <QProcess>
 
@@ -11,7 +12,7 @@
 namespace configurators {
 
 // A program that tells by a file, and not by its end, that its work is done. It runs in a process group of its own, which ends
-// with this object. All calls come from one thread, and the program does not outlive that thread.
+// with this object or with the server. All calls come from one thread.
 class RunningProgram
 {
 public:
@@ -30,6 +31,7 @@ public:
 
 private:
     QProcess m_process;
+    const platform::ProcessGroupGuard m_guard{m_process};
     ProcessRef m_reference;
 };
 

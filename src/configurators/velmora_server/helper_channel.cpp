@@ -3,7 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "platform/paths.h"
 
-#include <QFileInfo>
+#include <QDir>
 
 #include <unistd.h>
 
@@ -41,6 +41,25 @@ QStringList HelperReply::valuesOf(const QString &key) const
     return values;
 }
 
+// The folders of helpers, as far as they are this user's. `pid` may be a wildcard.
+static QFileInfoList helperFolders(const QString &pid)
+{
+    const QStringList names{"VelmoraHelper_"_L1 + pid, "Velmora9Helper_"_L1 + pid};
+    QFileInfoList folders =
+        QDir(platform::temporaryFolder()).entryInfoList(names, QDir::Dirs | QDir::NoSymLinks | QDir::CaseSensitive);
+    folders.removeIf([](const QFileInfo &folder) { return folder.ownerId() != ::geteuid(); });
+    return folders;
+}
+
+void HelperChannel::removeAbandonedFolders()
+{
+    for (const QFileInfo &folder : helperFolders(u"*"_s)) {
+        const qint64 pid = folder.fileName().section(u'_', 1).toLongLong();
+        if (pid > 0 && !SystemProcess::isAlive(SystemProcess::of(pid)))
+            ZECore::FileHandler::remove(folder.filePath());
+    }
+}
+
 HelperChannel::~HelperChannel()
 {
     discard();
@@ -52,6 +71,7 @@ HelperReply HelperChannel::start(const QString &program, const std::stop_token &
     discard();
     m_isKilled = false;
     m_process = std::make_unique<QProcess>();
+    m_guard.emplace(*m_process);
     m_process->setStandardErrorFile(QProcess::nullDevice());
     if (!SystemProcess::repeatingStart(*m_process, program, {}, attempts)) {
         m_process.reset();
@@ -142,15 +162,13 @@ void HelperChannel::discard()
     kill();
     m_process->waitForFinished();
     m_process.reset();
+    m_guard.reset();
     {
         const std::lock_guard lock(m_mutex);
         m_helper = {};
     }
-    for (const QString &name : {u"/VelmoraHelper_%1"_s, u"/Velmora9Helper_%1"_s}) {
-        const QFileInfo folder(platform::temporaryFolder() + name.arg(m_pid));
-        if (folder.isDir() && folder.ownerId() == ::geteuid())
-            ZECore::FileHandler::remove(folder.filePath());
-    }
+    for (const QFileInfo &folder : helperFolders(QString::number(m_pid)))
+        ZECore::FileHandler::remove(folder.filePath());
 }
 
 void HelperChannel::kill()

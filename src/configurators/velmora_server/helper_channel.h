@@ -1,12 +1,14 @@
 #pragma once
 
 #include "platform/process.h"
+#include "platform/process_group_guard.h"
 
 #include <QStringList>
 
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 
 namespace configurators {
@@ -39,6 +41,9 @@ class HelperChannel
 public:
     ~HelperChannel();
 
+    // Removes the temporary folders of this user's helpers that no longer run, as a server that was killed leaves them.
+    static void removeAbandonedFolders();
+
     // Starts the program in a process group of its own, and waits for its line "Startup". After a failure no helper is left.
     HelperReply start(const QString &program, const std::stop_token &stop);
 
@@ -65,6 +70,7 @@ private:
     HelperReply readReply(const QString &command, const std::stop_token &stop);
 
     std::unique_ptr<QProcess> m_process;
+    std::optional<platform::ProcessGroupGuard> m_guard;
     qint64 m_pid = 0;
     std::atomic<bool> m_isKilled{false};
     std::mutex m_mutex;

@@ -22,7 +22,7 @@ static QByteArray oneLine(QString text)
 
 LineProtocol::LineProtocol(std::istream &input, std::ostream &output) : m_input(input), m_output(output)
 {
-    // When the server has died, the helper must live on to the end of its input and remove its folder.
+    // When its output has been closed, the helper must live on to the end of its input and remove its folder.
     std::signal(SIGPIPE, SIG_IGN);
     addCommand(u"Exit"_s, [this] { m_isQuitting = true; });
     addCommand(u"ResetParams"_s, [this] { m_parameters.clear(); });

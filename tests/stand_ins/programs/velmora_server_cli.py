@@ -53,7 +53,7 @@ def make_trouble(name):
             print(os.getppid(), file=helpers)
         time.sleep(1)
     if "hang" in name:
-        time.sleep(600)
+        subprocess.run(["sleep", "600"])
     if "crash" in name:
         os.kill(os.getppid() if "helper" in name else os.getpid(), signal.SIGKILL)
         time.sleep(600)
