@@ -76,8 +76,10 @@ QRegularExpression nameExpression(QString pattern)
 
 bool liesIn(const QString &path, const QString &folder)
 {
-    return folder.isEmpty() || path.startsWith(QDir::cleanPath(QDir(folder).absolutePath()) + '/') ||
-           path.startsWith(QDir(folder).canonicalPath() + '/');
+    if (folder.isEmpty() || path.startsWith(QDir::cleanPath(QDir(folder).absolutePath()) + u'/'))
+        return true;
+    const QString realFolder = QDir(folder).canonicalPath();
+    return !realFolder.isEmpty() && path.startsWith(realFolder + u'/');
 }
 
 bool waitUntilGone(const QList<ProcessRef> &processes, std::chrono::milliseconds limit)

@@ -82,6 +82,7 @@ TEST(SystemProcess, IsFoundByNameOnlyInItsFolder)
     EXPECT_EQ(SystemProcess::find(name + ".exe", here.path()), QList{*process});
     EXPECT_EQ(SystemProcess::programPath(*process), path);
     EXPECT_TRUE(SystemProcess::find(name, elsewhere.path()).isEmpty());
+    EXPECT_TRUE(SystemProcess::find(name, elsewhere.filePath("missing")).isEmpty());
     EXPECT_TRUE(SystemProcess::killProcess(name, elsewhere.path()));
     EXPECT_TRUE(SystemProcess::isAlive(*process));
     EXPECT_TRUE(SystemProcess::killGroup(*process));
