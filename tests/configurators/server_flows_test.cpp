@@ -223,6 +223,20 @@ TEST_F(ServerFlows, PreflightWritesEachKindOfReport)
     EXPECT_EQ(arrival("PDF/Log", "warning_report.pdf"), "Report on warning.pdf");
 }
 
+TEST_F(ServerFlows, APreflightJobDoesNotGetTheFontsOfTheOneBefore)
+{
+    m_standIns.installEngine(9);
+    addFlow("With", preflightType, {{"PDFprofile", "Sheetfed"}, {"ExtraFontFolder", path("With")}});
+    addFlow("Without", preflightType, {{"PDFprofile", "Sheetfed"}});
+    const QByteArray pdf = pdfWithWords({"one"});
+    ASSERT_TRUE(m_server.start());
+    for (const QString flow : {"With", "Without"}) {
+        writeFile(path(flow + "/In/a.pdf"), pdf);
+        arrival(flow + "/Success", "a.pdf");
+        EXPECT_EQ(contentOf(m_standIns.folderOf("Velmora Server") + "/last-task.xml").contains("<Fonts>"), flow == "With");
+    }
+}
+
 TEST_F(ServerFlows, PreflightOutlivesItsHelpers)
 {
     m_standIns.installEngine(9);

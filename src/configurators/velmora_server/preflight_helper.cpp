@@ -44,6 +44,18 @@ HelperReply PreflightHelper::start(const std::stop_token &stop)
     return reply;
 }
 
+// A helper keeps its parameters, and "FontFolder" is the one that a job may leave out.
+HelperReply PreflightHelper::sendSettings(const QStringList &lines, const std::stop_token &stop)
+{
+    const bool hasFontFolder = std::ranges::any_of(lines, [](const QString &line) { return line.startsWith("FontFolder="_L1); });
+    const bool hadFontFolder = std::exchange(m_hasFontFolder, hasFontFolder);
+    if (hadFontFolder && !hasFontFolder) {
+        if (const HelperReply reply = m_channel.execute(u"ResetParams"_s, stop); !reply.isSuccess)
+            return reply;
+    }
+    return m_channel.sendPacket(lines, stop);
+}
+
 void PreflightHelper::reportHelperError(const HelperReply &failure, const FrameworkObject &call)
 {
     call.logVariant(int(LogType::Error), processingError, argumentsOf(failure));

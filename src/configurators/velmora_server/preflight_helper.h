@@ -27,6 +27,9 @@ public:
 
     HelperChannel &channel() { return m_channel; }
 
+    // Sends the settings of one job to the running helper. Nothing of an earlier job's settings stays in force.
+    HelperReply sendSettings(const QStringList &lines, const std::stop_token &stop);
+
     // Writes the failure into the log of the call, and ends the helper.
     void reportHelperError(const HelperReply &failure, const FrameworkObject &call);
 
@@ -38,6 +41,7 @@ private:
 
     HelperChannel m_channel;
     HelperGeneration m_generation = HelperGeneration::None;
+    bool m_hasFontFolder = false;
     const std::shared_ptr<std::atomic<HelperGeneration>> m_lastStarted;
 };
 

@@ -115,7 +115,7 @@ void PreflightJob::sendSettings()
 {
     const auto send = [this] {
         requireSuccess(m_helper.start(m_stop));
-        return m_helper.channel().sendPacket(packet(), m_stop);
+        return m_helper.sendSettings(packet(), m_stop);
     };
     HelperReply reply = send();
     // A helper that has died just before this job must not cost the job.
