@@ -1,8 +1,10 @@
 // InDesign, InDesign Server, Photoshop and Illustrator. A stand-in's document is a text that tells what was done with it.
 #include "configurators/configurator_run.h"
 #include "configurators/frame/job_script.h"
+#include "platform/process.h"
 
 #include <sys/stat.h>
+#include <thread>
 
 using AdobeConfigurator = ConfiguratorRun;
 
@@ -117,6 +119,22 @@ TEST_F(AdobeConfigurator, ThePathChoosesAmongInstallations)
     plugin->setApplicationPath(standIns.folderOf("Old") + "/Old");
     EXPECT_EQ(process("a.tif"), JobResult::Discard);
     EXPECT_TRUE(reason().startsWith("Adobe Photoshop does not support non-local encoding"));
+}
+
+TEST_F(AdobeConfigurator, AnAbortEndsAnApplicationThatRanAlready)
+{
+    use("Photoshop");
+    const QString program = standIns.folderOf("Photoshop") + "/Photoshop.exe";
+    ASSERT_TRUE(QFile::copy("/bin/sleep", program));
+    const std::optional<ProcessRef> application = SystemProcess::startDetached(program, {"120"});
+    ASSERT_TRUE(application);
+    prepare({{"hang.tif", "job"}});
+    const std::jthread stopper([this] {
+        EXPECT_TRUE(waitFor([this] { return !standIns.processIds("sleep 600").isEmpty(); }));
+        run->abort();
+    });
+    EXPECT_EQ(execute(), JobResult::Suspend);
+    EXPECT_FALSE(SystemProcess::isAlive(*application));
 }
 
 TEST(AdobeScripts, TextsCannotLeaveTheirQuotes)

@@ -81,6 +81,8 @@ QList<ScriptOutcome::Field> AcrobatSession::run(const QString &script, const QSt
     // An Acrobat that runs already would not load the script.
     killAcrobat();
     checkStop(m_stop);
+    // A bridge may start Acrobat outside its own process group.
+    const Lease endAcrobat([this] { SystemProcess::killProcess(acrobatProcess, m_folder); });
     if (m_acrobat.version == versionWithoutMenu) {
         runByStarting(resultFile);
     } else {
@@ -165,7 +167,6 @@ void AcrobatSession::runByMenu() const
 // The bridge has ended, but an Acrobat that it started as a program of its own may still be at work.
 void AcrobatSession::waitForResult(const QString &resultFile) const
 {
-    const Lease endAcrobat([this] { SystemProcess::killProcess(acrobatProcess, m_folder); });
     while (QFileInfo(resultFile).size() == 0 && isAcrobatRunning())
         pause(500ms, m_stop);
     const QDeadlineTimer deadline(closingTime);

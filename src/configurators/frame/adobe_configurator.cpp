@@ -85,12 +85,16 @@ QString IAdobeConfigurator::getRunScriptTemplate() const
 QString IAdobeConfigurator::runInApplication(const QString &script, const std::stop_token &stop) const
 {
     const QString progId = selected().progId;
-    if (!platform::programForProgId(progId))
+    const std::optional<platform::InstalledProgram> program = platform::programForProgId(progId);
+    if (!program)
         failJob(u"No bridge for '%1' is recorded in installed-programs.ini"_s, progId);
     killOtherProcessesExceptForSelected();
     QString problem;
     const QString answer =
         VBScriptHelper::runVBScript(getRunScriptTemplate().arg(progId), u"Execute(const QVariant&)"_s, {script}, stop, &problem);
+    // The application may hang outside the bridge's process group, since an earlier job's bridge may have started it.
+    if (stop.stop_requested())
+        SystemProcess::killProcess(m_application.processName, QFileInfo(program->path).path());
     checkStop(stop);
     if (!problem.isEmpty())
         failJob(u"Script execution error: %1"_s, problem);
