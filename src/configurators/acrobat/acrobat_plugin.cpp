@@ -43,6 +43,17 @@ struct AcrobatFiles
     QString baseName() const { return copy.completeBaseName().replace(u',', u'_'); }
 };
 
+QString makeOutputFolder(const JobRun &run)
+{
+    const QString prefix = JobName::getPrefix(QFileInfo(run.jobPath()).fileName());
+    const QString folder = workFolderOf(run) + "/_"_L1 + prefix + "_AcrobatPluginJobFolder"_L1;
+    if (QDir().mkdir(folder))
+        return folder;
+    if (!QFileInfo::exists(folder))
+        run.log().log(LogType::Error, u"Temp folder does not exist '%1'"_s, folder);
+    failJob(u"Could not create folder '%1'"_s, folder);
+}
+
 // The value of $infile: a path, or an array of paths for a merge.
 QString inputExpression(const JobRun &run, const QFileInfo &copy)
 {
@@ -121,9 +132,7 @@ JobResult AcrobatPlugin::runJob(JobRun &run)
     run.log().log(LogType::Progress, u"Initializing Adobe Acrobat Professional..."_s);
     if (needsOutgoingConnection(element))
         requireOutputFolder(run);
-    const QString outputName = u'_' + JobName::getPrefix(jobName) + "_AcrobatPluginJobFolder"_L1;
-    AcrobatFiles files{.copy = QFileInfo(copyJobToWorkFolder(run)),
-                       .outputFolder = makeSubfolder(run, outputName, u"Could not create folder '%1'"_s)};
+    AcrobatFiles files{.copy = QFileInfo(copyJobToWorkFolder(run)), .outputFolder = makeOutputFolder(run)};
     files.resultFile = files.outputFolder + "/acrobatscriptresult.xfdf"_L1;
 
     run.log().log(LogType::Progress, u"Executing task..."_s);

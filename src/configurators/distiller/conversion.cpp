@@ -28,6 +28,7 @@ void Conversion::convert(const QString &output, const QString &settings)
             m_distiller->invoke(u"FileToPDF2"_s, platform::Dispatch::Call, {job, output, settings, 1});
     } catch (const platform::AutomationError &error) {
         checkStop(m_run.stopToken());
+        log_assert(u"Unhandled exception"_s, "Conversion::convert");
         log_debug(error.description, "Conversion::convert");
         failJobAboutFiles(u"Exception while distilling file '%1'; destination file '%4' in folder '%3'"_s, job, output);
     }

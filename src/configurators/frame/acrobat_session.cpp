@@ -22,7 +22,28 @@ static constexpr QLatin1StringView acrobatLock("AcrobatLock");
 static constexpr QLatin1StringView acrobatProcess("Acrobat.exe");
 static constexpr QLatin1StringView readerProcess("AcroRd32.exe");
 
-std::optional<platform::InstalledProgram> installedAcrobat(int oldestVersion)
+namespace {
+
+struct UserTexts
+{
+    QString scriptName;
+    QString menuItem;
+    // The debug lines around the execution of the menu item.
+    QString beforeMenu;
+    QString afterMenu;
+};
+
+const UserTexts &textsOf(AcrobatUser user)
+{
+    static const UserTexts acrobat{u"AcrConfor.js"_s, u"Dawnlit"_s, u"Run menu script"_s, u"Execute menu  script finished"_s};
+    static const UserTexts optimizer{u"helmfernPDFAO.js"_s, u"BrandexPDFAO"_s, u"Invoking menu script"_s,
+                                     u"Menu script executed"_s};
+    return user == AcrobatUser::Acrobat ? acrobat : optimizer;
+}
+
+} // namespace
+
+static std::optional<platform::InstalledProgram> installedAcrobat(int oldestVersion)
 {
     for (const platform::InstalledProgram &program : platform::installedPrograms(u"Acrobat"_s)) {
         if (program.version >= oldestVersion && program.version <= newestAcrobat)
@@ -97,7 +118,7 @@ QList<ScriptOutcome::Field> AcrobatSession::run(const QString &script, const QSt
 
 QString AcrobatSession::scriptPath(AcrobatUser user) const
 {
-    return m_folder + "/Javascripts/"_L1 + (user == AcrobatUser::Acrobat ? "AcrConfor.js"_L1 : "helmfernPDFAO.js"_L1);
+    return m_folder + "/Javascripts/"_L1 + textsOf(user).scriptName;
 }
 
 void AcrobatSession::installScript(const QString &script) const
@@ -139,7 +160,8 @@ void AcrobatSession::runByStarting(const QString &resultFile) const
 // One automation object serves all calls, so that an Acrobat which is slow to start is not started again each second.
 void AcrobatSession::runByMenu() const
 {
-    const QVariantList menuItem{m_user == AcrobatUser::Acrobat ? u"Dawnlit"_s : u"BrandexPDFAO"_s};
+    const UserTexts &texts = textsOf(m_user);
+    const QVariantList menuItem{texts.menuItem};
     const platform::DispatchPtr acrobat = platform::createObject(u"AcroExch.App"_s, m_stop);
     if (!acrobat)
         failJob(u"Failed to start Acrobat"_s);
@@ -149,10 +171,10 @@ void AcrobatSession::runByMenu() const
         while (!acrobat->invoke(u"MenuItemIsEnabled"_s, platform::Dispatch::Call, menuItem).toBool())
             pause(1s, m_stop);
         checkStop(m_stop);
-        log_debug(u"Run menu script"_s, "AcrobatSession::runByMenu");
+        log_debug(texts.beforeMenu, "AcrobatSession::runByMenu");
         if (!acrobat->invoke(u"MenuItemExecute"_s, platform::Dispatch::Call, menuItem).toBool())
             failJob(u"Failed to run menu script"_s);
-        log_debug(u"Menu script executed"_s, "AcrobatSession::runByMenu");
+        log_debug(texts.afterMenu, "AcrobatSession::runByMenu");
         hasExecuted = true;
         acrobat->invoke(u"Exit"_s, platform::Dispatch::Call, {});
     } catch (const platform::AutomationError &error) {

@@ -4,15 +4,10 @@
 #include "configurators/frame/job_files.h"
 #include "platform/installed_programs.h"
 
-#include <optional>
-
 namespace configurators {
 
 // The two elements that drive Acrobat, each with its own script file and menu item.
 enum class AcrobatUser { Acrobat, AutoOptimizer };
-
-// The newest recorded Acrobat from `oldestVersion` to version 9.
-std::optional<platform::InstalledProgram> installedAcrobat(int oldestVersion);
 
 // The base of these two elements. They share one Acrobat, so only one of their jobs runs at a time.
 class AcrobatConfigurator : public Named<IDawnlitPlugin>
@@ -24,6 +19,7 @@ public:
     QString getExecutionGroup() const override;
 
 protected:
+    // Uses the newest recorded Acrobat from `oldestVersion` to version 9.
     AcrobatConfigurator(const ConfiguratorFacts &facts, int oldestVersion);
 
     // Its path is empty when no Acrobat was found.

@@ -177,7 +177,7 @@ JobResult IAdobeConfigurator::runJob(JobRun &run)
     const QString outputName = QFileInfo(run.jobPath()).completeBaseName() + "temp"_L1;
     JobScriptParts parts{.inputPath = run.jobPath(),
                          .namingPath = run.jobPath(),
-                         .outputFolder = makeSubfolder(run, outputName, u"Can't create folder '%1'"_s),
+                         .outputFolder = makeSubfolder(run, outputName),
                          .open = script.step(u"Open"_s),
                          .command = commandStep(run, script),
                          .saveAs = script.step(u"SaveAs"_s)};

@@ -37,11 +37,11 @@ QString workFolderOf(const JobRun &run)
     return folder;
 }
 
-QString makeSubfolder(const JobRun &run, const QString &name, const QString &message)
+QString makeSubfolder(const JobRun &run, const QString &name)
 {
     const QString path = workFolderOf(run) + u'/' + sanitizeNameKeepTail(name);
     if (!QDir().mkdir(path))
-        failJob(message, path);
+        failJob(u"Can't create folder '%1'"_s, path);
     return path;
 }
 

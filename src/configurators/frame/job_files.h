@@ -14,8 +14,8 @@ QString followLink(const QString &path);
 // The run's work folder, which goes with the run.
 QString workFolderOf(const ZECore::JobRun &run);
 
-// Makes a folder of that name in the run's work folder. The message, with the path as %1, is for when that can't be done.
-QString makeSubfolder(const ZECore::JobRun &run, const QString &name, const QString &message);
+// Makes a folder of that name in the run's work folder, and returns its path.
+QString makeSubfolder(const ZECore::JobRun &run, const QString &name);
 
 // Copies the job into the run's work folder under its own name, and returns the copy.
 QString copyJobToWorkFolder(const ZECore::JobRun &run);

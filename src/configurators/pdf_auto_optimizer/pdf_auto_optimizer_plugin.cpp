@@ -128,7 +128,7 @@ JobResult PDFAutoOptimizerPlugin::runJob(JobRun &run)
     requireOutputFolder(run);
     const QString copy = copyJobToWorkFolder(run);
     const QString folderName = u'_' + JobName::getPrefix(job.fileName()) + "_PDFAutoOptimizerPluginJobFolder"_L1;
-    const QString folder = makeSubfolder(run, folderName, u"Can't create folder '%1'"_s);
+    const QString folder = makeSubfolder(run, folderName);
     // Acrobat can't save under a name with a comma. The result gets the job's own name back when it is delivered.
     if (job.completeBaseName().contains(u','))
         run.log().log(LogType::Warning, u"Replacing commas in file name '%1' with underscores"_s, job.absoluteFilePath());
@@ -141,6 +141,10 @@ JobResult PDFAutoOptimizerPlugin::runJob(JobRun &run)
     if (answer != output || !isCompleteResult(output))
         failJob(u"Script returned unexpected result"_s);
     run.log().log(LogType::Info, u"File '%1' optimized"_s, job.fileName());
+    if (run.stopToken().stop_requested()) {
+        run.log().log(LogType::Warning, u"Job was aborted"_s);
+        throw JobStopped();
+    }
     return deliver(run, {.workFolder = run.workFolder(),
                          .inputPath = job.filePath(),
                          .element = run.element(),
