@@ -5,12 +5,9 @@
 #include "platform/process_group_guard.h"
 
 #include <QFileInfo>
-#include <QHash>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
-
-#include <mutex>
 
 namespace platform {
 
@@ -153,39 +150,13 @@ QVariant Bridge::fromJson(const QJsonValue &value)
     return list;
 }
 
-struct Factories
-{
-    std::mutex mutex;
-    QHash<QString, std::function<DispatchPtr(AutomationEvents)>> byProgId;
-};
-
-Factories &factories()
-{
-    static Factories all;
-    return all;
-}
-
-std::function<DispatchPtr(AutomationEvents)> factoryFor(const QString &progId)
-{
-    const std::lock_guard lock(factories().mutex);
-    return factories().byProgId.value(progId.toLower());
-}
-
 } // namespace
 
 DispatchPtr createObject(const QString &progId, std::stop_token stop, AutomationEvents events)
 {
-    if (const auto factory = factoryFor(progId))
-        return factory(events);
     const auto program = programForProgId(progId);
     const auto bridge = std::make_shared<Bridge>(progId, std::move(stop), std::move(events));
     return program && bridge->start(program->bridge) ? std::make_shared<BridgeObject>(bridge, 0) : nullptr;
-}
-
-void registerAutomation(const QString &progId, std::function<DispatchPtr(AutomationEvents)> factory)
-{
-    const std::lock_guard lock(factories().mutex);
-    factories().byProgId[progId.toLower()] = std::move(factory);
 }
 
 } // namespace platform

@@ -46,7 +46,4 @@ using AutomationEvents = std::function<void(const QString &event, const QVariant
 // the call under way fails.
 [[nodiscard]] DispatchPtr createObject(const QString &progId, std::stop_token stop = {}, AutomationEvents events = {});
 
-// Lets a factory inside this process answer for the ProgID. An empty factory takes that back.
-void registerAutomation(const QString &progId, std::function<DispatchPtr(AutomationEvents)> factory);
-
 } // namespace platform

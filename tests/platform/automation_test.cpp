@@ -2,6 +2,7 @@
 
 #include "platform/installed_programs.h"
 #include "platform/process.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -101,24 +102,11 @@ TEST(Automation, AStopRequestEndsTheApplicationAndWhatItStarted)
     const DispatchPtr desk = createObject("Desk.Application", source.get_token());
     const auto running = [] { return SystemProcess::find("desk", qEnvironmentVariable("NEVARO_ROOT")); };
     const std::jthread stopper([&] {
-        while (running().size() < 2)
-            QThread::msleep(20);
+        EXPECT_TRUE(waitFor([&] { return running().size() >= 2; }));
         source.request_stop();
     });
     EXPECT_EQ(failureOf(desk, "Hang"), "Stopped");
     EXPECT_TRUE(running().isEmpty());
-}
-
-TEST(Automation, AnObjectOfThisProcessCanTakeTheApplicationsPlace)
-{
-    struct Double : Dispatch
-    {
-        QVariant invoke(const QString &member, Access, const QVariantList &) override { return member; }
-    };
-    registerAutomation("Desk.Double", [](AutomationEvents) { return std::make_shared<Double>(); });
-    EXPECT_EQ(createObject("DESK.DOUBLE")->invoke("Name", Dispatch::Call, {}), "Name");
-    registerAutomation("Desk.Double", {});
-    EXPECT_FALSE(createObject("Desk.Double"));
 }
 
 TEST(Automation, PostScriptBecomesPdfThroughTheDistillerThatWeBringAlong)

@@ -255,11 +255,6 @@ void logMoves(ILogInterface &log, const QList<IJT> &tickets)
 
 } // namespace
 
-bool addResults(JobStep &step, const CustomPartData &data)
-{
-    return Results(step, data, false).send(connectionsOf(data.element));
-}
-
 JobResult deliver(JobRun &run, const CustomPartData &data)
 {
     if (data.level == ResultLevel::Retry)

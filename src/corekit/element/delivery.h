@@ -55,10 +55,8 @@ IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path,
 IJT &addWaitingResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog = false,
                       JobStep::Take take = JobStep::Take::Move);
 
-// Sends results over all connections that take them. False when none takes the data.
-bool addResults(JobStep &step, const CustomPartData &data);
-
-// Sends the results on as the last step of a run, and tells how the run ends.
+// Sends the results over all connections that take them, as the last step of a run, and tells how the run ends. When a log can't
+// be written or attached, nothing is sent and the job fails.
 JobResult deliver(JobRun &run, const CustomPartData &data);
 
 // Whether a connection is for results of this level: the light of a traffic-light connection; others are for all.
