@@ -4,6 +4,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/metadata/metadata_manager.h"
+#include "corekit/text/name_text.h"
 
 #include <QDir>
 #include <QFile>
@@ -132,20 +133,7 @@ QList<Result> filesOf(const QStringList &paths, const QStringList &names)
     return files;
 }
 
-QList<Result> logFileOf(const CustomPartData &data)
-{
-    if (data.logText.isEmpty())
-        return {};
-    const QString name = QFileInfo(data.inputPath).completeBaseName() + (data.logText.startsWith('<') ? ".xml"_L1 : ".log"_L1);
-    const QString path = FileHandler::getTempFilePath(name, data.workFolder);
-    QFile file(path);
-    const bool written = file.open(QIODevice::WriteOnly) && file.write(data.logText) == data.logText.size() && file.flush();
-    if (!written)
-        log_assert("The element's log can't be written: "_L1 + path, "logFileOf");
-    return written ? QList<Result>{{path, name}} : QList<Result>();
-}
-
-// What one element hands on, and where each file went so far.
+// Adds the results and logs of one element to a job step.
 class Results
 {
 public:
@@ -157,13 +145,14 @@ public:
             m_level = ResultLevel::Error;
         if (m_files.isEmpty())
             m_files = filesOf({data.inputPath}, {});
-        if (m_logs.isEmpty())
-            m_logs = logFileOf(data);
+        if (m_logs.isEmpty() && !data.logText.isEmpty())
+            writeLogFile(data);
         m_attached = data.logPath;
         if (m_attached.isEmpty() && !m_logs.isEmpty())
             m_attached = m_logs.first().path;
     }
 
+    // False when no connection takes the data.
     bool send(const QList<FlowObject> &connections)
     {
         bool dataTaken = false;
@@ -185,7 +174,21 @@ public:
         return dataTaken;
     }
 
+    // The name of a log that could not be written or attached. Empty when there is none.
+    const QString &lostLog() const { return m_lostLog; }
+
 private:
+    void writeLogFile(const CustomPartData &data)
+    {
+        const QLatin1StringView suffix = data.logText.startsWith('<') ? ".xml"_L1 : ".log"_L1;
+        const QString name = sanitizeNameKeepTail(QFileInfo(data.inputPath).completeBaseName() + suffix);
+        QFile file(FileHandler::getTempFilePath(name, data.workFolder));
+        if (file.open(QIODevice::WriteOnly) && file.write(data.logText) == data.logText.size() && file.flush())
+            m_logs = {{file.fileName(), name}};
+        else
+            m_lostLog = name;
+    }
+
     void sendAll(const FlowObject &connection, const QList<Result> &results, bool isLog, const QString &dataset = {})
     {
         for (const Result &result : results) {
@@ -209,12 +212,12 @@ private:
         ticket.addOccurrence(entry);
     }
 
-    void attach(IJT &ticket, const QString &dataset) const
+    void attach(IJT &ticket, const QString &dataset)
     {
         const QString suffix = QFileInfo(m_attached).suffix().toUpper();
         const QString model = suffix == "XML"_L1 || suffix == "XMP"_L1 || suffix == "JDF"_L1 ? suffix : u"Opaque"_s;
         if (!MetadataManager::instance().createDataset(ticket, dataset, model, m_attached))
-            log_assert("Dataset can't be created: "_L1 + dataset, "Results::attach");
+            m_lostLog = dataset;
     }
 
     JobStep &m_step;
@@ -225,6 +228,7 @@ private:
     QList<Result> m_logs;
     QString m_attached;
     QStringList m_sent;
+    QString m_lostLog;
 };
 
 QList<FlowObject> connectionsOf(const FlowObject &element)
@@ -262,10 +266,16 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
     // A folder that cannot be reached now must not cost the work that is done: the second attempt lets the results wait.
     for (const bool mustWait : {false, true}) {
         JobStep step = run.step();
-        const bool taken = Results(step, data, mustWait).send(connectionsOf(data.element));
+        Results results(step, data, mustWait);
+        const bool taken = results.send(connectionsOf(data.element));
+        if (!results.lostLog().isEmpty()) {
+            run.log().log(LogType::Error, u"Can't create log file '%1'"_s, results.lostLog(), LogWeight::Decisive);
+            return JobResult::Discard;
+        }
         const bool fails = !taken && !mayEndHere(data.element, data.level);
+        // The logs leave, and the job stays so that it can be made a problem job.
         if (fails)
-            step.keepJob(); // the job goes to the problem jobs, after its logs have left
+            step.keepJob();
         if (!step.commit(run.log())) {
             if (mustWait && step.failure() != JobStep::Failure::RunClosed)
                 run.log().log(LogType::Error, u"Failed to move job to folder '%1'"_s, QFileInfo(run.jobPath()).path());

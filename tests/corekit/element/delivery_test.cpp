@@ -67,6 +67,17 @@ TEST_F(Delivery, TheLogTravelsAsDatasetWithEveryCopy)
     EXPECT_TRUE(ticketIn(u"Two"_s).getDatasets().isEmpty());
 }
 
+TEST_F(Delivery, AJobDoesNotLeaveWithoutTheLogThatItShouldCarry)
+{
+    addElement(u"MailSend"_s);
+    connect(u"One"_s, {{u"TrafficType"_s, u"Data with log"_s}, {u"DatasetName"_s, u"Report"_s}});
+    startRun();
+    MetadataManager::instance().setDatasetsFolder(write(root.filePath(u"no folder"_s), {}));
+    EXPECT_EQ(deliverResults({.dataPaths = {run->jobPath()}, .logText = "<r/>"}), JobResult::Discard);
+    EXPECT_EQ(filesIn(u"One"_s), Files());
+    EXPECT_EQ(filesIn(u"In"_s), (Files{{u"a.pdf"_s, "job"}}));
+}
+
 TEST_F(Delivery, WhatNobodyTakesBecomesAProblemJobUnlessItWasSent)
 {
     addElement(u"MailSend"_s);
