@@ -27,8 +27,8 @@ QString connectionKind(const FlowObject &connection)
     return "Traffic-"_L1 + connection.getFieldAsString(u"TrafficType"_s).toLower().remove(u' ');
 }
 
-// The last entry of the history is the element's own, or there is none yet; it learns where the file went.
-void noteWay(IJT &ticket, const FlowObject &element, const FlowObject &connection, const FlowObject &destination)
+// Notes in the element's entry of the job's history where the file went. The entry is added if the element has made none.
+void noteDestination(IJT &ticket, const FlowObject &element, const FlowObject &connection, const FlowObject &destination)
 {
     OccurrenceFullInfo entry = ticket.takeLastOccurrence();
     if (entry.elementId != element.getId() || !entry.outElement.isEmpty()) {
@@ -47,7 +47,8 @@ void noteWay(IJT &ticket, const FlowObject &element, const FlowObject &connectio
 
 } // namespace
 
-// The first file continues the job. One that is the job already, and waits under its own name, stays where it is.
+// The first file that is no log continues the job. When that is the job's own file and keeps its folder and name, it is not
+// moved.
 static IJT &place(JobStep &step, const QString &path, const QString &folder, const QString &name, const FlowObject &reached,
                   bool isLog, JobStep::Take take)
 {
@@ -60,7 +61,8 @@ static IJT &place(JobStep &step, const QString &path, const QString &folder, con
     return step.putJob(path, folder, name, reached, take);
 }
 
-// Into the folder behind the connection, or beside the job as it stands: from there the job moves on when the way is free.
+// Puts the file into the connection's destination folder. A file that must wait goes into the job's present folder instead, and
+// is moved on from there later.
 static IJT &sendOver(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
                      JobStep::Take take, bool mustWait)
 {
@@ -81,7 +83,7 @@ static IJT &sendOver(JobStep &step, const FlowObject &connection, const QString 
     ticket.setActiveAction(action);
     ticket.setState(waits ? IJTState::Waiting : IJTState::New);
     ticket.setHold(isHeld);
-    noteWay(ticket, source, connection, destination);
+    noteDestination(ticket, source, connection, destination);
     return ticket;
 }
 
@@ -167,8 +169,8 @@ public:
             }
             if (!isLight && dataTaken)
                 continue;
-            sendAll(connection, m_files, false,
-                    traffic == "Data with log"_L1 ? connection.getFieldAsString(u"DatasetName"_s) : QString());
+            const QString dataset = traffic == "Data with log"_L1 ? connection.getFieldAsString(u"DatasetName"_s) : QString();
+            sendAll(connection, m_files, false, dataset);
             dataTaken = true;
         }
         return dataTaken;
@@ -195,13 +197,13 @@ private:
             const auto take = m_sent.contains(result.path) ? JobStep::Take::Copy : JobStep::Take::Move;
             m_sent.append(result.path);
             IJT &ticket = sendOver(m_step, connection, result.path, result.name, isLog, take, m_mustWait);
-            note(ticket);
+            addOccurrence(ticket);
             if (!dataset.isEmpty() && QFileInfo::exists(m_attached))
                 attach(ticket, dataset);
         }
     }
 
-    void note(IJT &ticket) const
+    void addOccurrence(IJT &ticket) const
     {
         if (m_occurrence.type.isEmpty())
             return;
@@ -237,7 +239,7 @@ QList<FlowObject> connectionsOf(const FlowObject &element)
     return flow ? flow->getOutgoingConnections(element.getId()) : QList<FlowObject>();
 }
 
-// Senders have done their work when nobody takes the job any further.
+// An element that needs no outgoing connection, such as one that sends jobs away, may end a job that has no error.
 bool mayEndHere(const FlowObject &element, ResultLevel level)
 {
     return level < ResultLevel::Error &&

@@ -43,8 +43,14 @@ struct NetworkToolsTrafficLightLogInfo
 struct NetworkToolsTrafficLightHelper
 {
     static bool hasOutgoingConnections(const Flow &flow, const QString &elementId);
+
+    // True when a connection takes the data of a job that has failed.
     static bool hasDataErrorConnection(const Flow &flow, const QString &elementId);
+
+    // True when a connection takes the log of a job that was sent.
     static bool hasLogSuccessConnection(const Flow &flow, const QString &elementId);
+
+    // True when a connection takes a job that was sent, with its log attached.
     static bool hasDataWithLogSuccessConnection(const Flow &flow, const QString &elementId);
 
     // The type and the time of the last step in the job's history.
