@@ -3,6 +3,8 @@
 #include "configurators/frame/job_script.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/printers.h"
 
 #include <QDir>
@@ -57,10 +59,10 @@ QString makeOutputFolder(const JobRun &run)
 // The value of $infile: a path, or an array of paths for a merge.
 QString inputExpression(const JobRun &run, const QFileInfo &copy)
 {
-    const QString open = run.element().getFieldAsString(u"Open"_s);
-    if (open == "Automatic"_L1 && copy.isDir())
+    const QString open = run.element().getFieldAsString(XMLKey::OPEN);
+    if (open == XMLValues::AUTOMATIC && copy.isDir())
         failJob(u"Acrobat expects an individual file rather than job folder '%1'"_s, run.jobPath());
-    if (open != "Merge"_L1)
+    if (open != XMLValues::MERGE)
         return JobScript::literal(copy.filePath());
     if (!copy.isDir())
         failJob(u"Acrobat expects a job folder rather than individual file '%1'"_s, run.jobPath());
@@ -75,9 +77,9 @@ QString inputExpression(const JobRun &run, const QFileInfo &copy)
 QString buildScript(const JobRun &run, const AcrobatFiles &files)
 {
     const JobScript script(run, scriptsFolderOf(u"zeAcrobat"_s), u"Error reading script file %1"_s);
-    const ScriptStep open = script.step(u"Open"_s);
-    const ScriptStep command = script.step(u"Command"_s);
-    const ScriptStep saveAs = script.step(u"SaveAs"_s);
+    const ScriptStep open = script.step(XMLKey::OPEN);
+    const ScriptStep command = script.step(XMLKey::COMMAND);
+    const ScriptStep saveAs = script.step(XMLKey::SAVEAS);
     const QString input = inputExpression(run, files.copy);
     if (files.copy.completeBaseName().contains(u','))
         run.log().log(LogType::Warning, u"Replacing commas in file name '%1' with underscores"_s, files.copy.filePath());
@@ -103,7 +105,7 @@ ScriptOutcome collectEpsFiles(const FlowObject &element, const AcrobatFiles &fil
         outcome.files.append(file.filePath());
     if (outcome.files.isEmpty())
         failJob(u"Can't find script execution result file '%1'"_s, files.outputFolder);
-    if (element.getFieldAsBool(u"MakeJobFolder"_s))
+    if (element.getFieldAsBool(XMLKey::MAKEJOBFOLDER))
         outcome.folderName = files.baseName();
     return outcome;
 }
@@ -111,18 +113,18 @@ ScriptOutcome collectEpsFiles(const FlowObject &element, const AcrobatFiles &fil
 } // namespace
 
 AcrobatPlugin::AcrobatPlugin()
-    : AcrobatConfigurator({u"Acrobat"_s, u"Acrobat Professional"_s, u"Adobe Acrobat Professional"_s}, oldestAcrobat)
+    : AcrobatConfigurator({XMLValues::ACROBAT, u"Acrobat Professional"_s, u"Adobe Acrobat Professional"_s}, oldestAcrobat)
 {
 }
 
 QStringList AcrobatPlugin::getData(const QString &property, ILogInterface &, const QString &)
 {
-    return property == "Printer"_L1 ? platform::printerNames() : QStringList();
+    return property == XMLKey::PRINTER ? platform::printerNames() : QStringList();
 }
 
 bool AcrobatPlugin::needsOutgoingConnection(const FlowObject &element) const
 {
-    return element.getFieldAsString(u"SaveAs"_s) != "None"_L1;
+    return element.getFieldAsString(XMLKey::SAVEAS) != XMLValues::NONE;
 }
 
 JobResult AcrobatPlugin::runJob(JobRun &run)
@@ -142,10 +144,10 @@ JobResult AcrobatPlugin::runJob(JobRun &run)
         failJob(u"Script execution error: ERROR: %1"_s, outcome.error);
     if (!FileHandler::remove(files.resultFile))
         run.log().log(LogType::Warning, u"Failed to remove file '%1'"_s, files.resultFile);
-    if (element.getFieldAsString(u"SaveAs"_s) == "Encapsulated PostScript"_L1)
+    if (element.getFieldAsString(XMLKey::SAVEAS) == "Encapsulated PostScript"_L1)
         outcome = collectEpsFiles(element, files);
 
-    if (element.getFieldAsString(u"Command"_s) == "Print"_L1)
+    if (element.getFieldAsString(XMLKey::COMMAND) == XMLValues::PRINT)
         run.log().log(LogType::Info, u"File '%1' was printed"_s, jobName);
     run.log().log(LogType::Info, u"Script was successfully executed"_s);
     if (needsOutgoingConnection(element))

@@ -3,6 +3,8 @@
 #include "configurators/frame/job_files.h"
 #include "configurators/frame/pdf_settings.h"
 #include "corekit/text/name_text.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/installed_programs.h"
 
 #include <QFileInfo>
@@ -43,7 +45,7 @@ static QStringList settingsNames()
 
 static QString settingsFor(const JobRun &run)
 {
-    const QString value = requiredProperty(run, u"JobOption"_s, u"PDF settings not specified in properties"_s);
+    const QString value = requiredProperty(run, XMLKey::JOBOPTION, u"PDF settings not specified in properties"_s);
     const QStringList names = settingsNames();
     if (names.contains(value) || QFileInfo(value).isFile())
         return value;
@@ -53,14 +55,14 @@ static QString settingsFor(const JobRun &run)
 }
 
 DistillerPlugin::DistillerPlugin()
-    : TrafficLightConfigurator({u"Distiller"_s, u"Acrobat Distiller"_s, u"Adobe Acrobat Distiller"_s})
+    : TrafficLightConfigurator({XMLValues::DISTILLER, u"Acrobat Distiller"_s, u"Adobe Acrobat Distiller"_s})
 {
     applicationFound = platform::programForProgId(distillerProgId).has_value();
 }
 
 QStringList DistillerPlugin::getData(const QString &property, ILogInterface &, const QString &)
 {
-    return property == "JobOption"_L1 ? settingsNames() : QStringList();
+    return property == XMLKey::JOBOPTION ? settingsNames() : QStringList();
 }
 
 bool DistillerPlugin::hasProperty(const QString &value, const QString &) const

@@ -8,6 +8,8 @@
 #include "corekit/files/job_name.h"
 #include "corekit/flow/file_filter.h"
 #include "corekit/text/encode.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/installed_programs.h"
 
 #include <QSaveFile>
@@ -38,12 +40,12 @@ void FlightCheckJob::check(CustomPartData &data)
     m_mainFile = m_programFolder.relativeFilePath(copy.isDir() ? followLink(findMainFile(copy.filePath())) : copy.filePath());
 
     m_groundControlsFile =
-        requiredProperty(m_run, u"GroundControlsFile"_s, u"FlightCheck ground controls file not specified in properties"_s);
+        requiredProperty(m_run, XMLKey::GROUNDCONTROLSFILE, u"FlightCheck ground controls file not specified in properties"_s);
     if (m_groundControlsFile != installedGroundControls && !QFileInfo(m_groundControlsFile).isFile())
         failJob(u"Ground controls file '%1' does not exist"_s, m_groundControlsFile);
     m_groundControlsSet =
-        requiredProperty(m_run, u"GroundControlsSet"_s, u"FlightCheck ground controls set not specified in properties"_s);
-    m_reportType = requiredProperty(m_run, u"ReportType"_s, u"Report type not specified in properties"_s);
+        requiredProperty(m_run, XMLKey::GROUNDCONTROLSSET, u"FlightCheck ground controls set not specified in properties"_s);
+    m_reportType = requiredProperty(m_run, XMLKey::REPORTTYPE, u"Report type not specified in properties"_s);
 
     const QString marker = m_folder + u'/' + copy.completeBaseName() + ".fns"_L1;
     if (QFileInfo::exists(marker) && !FileHandler::remove(marker))
@@ -80,12 +82,12 @@ QString FlightCheckJob::copyIntoFolder(const QString &path) const
 
 static std::unique_ptr<FileFilter> mainFileFilter(const FlowObject &element)
 {
-    const FlowObjectField field = element.getField(u"MainFileFilter"_s);
+    const FlowObjectField field = element.getField(XMLKey::MAINFILEFILTER);
     if (field.getValue().isEmpty())
         failJob(u"Main file filter not specified in properties"_s);
     if (field.getSubType().isEmpty())
         failJob(u"Main file filter not properly specified in properties"_s);
-    if (field.getSubType().toLower() == "automatic"_L1) {
+    if (field.getSubType().toLower() == XMLValues::EDITOR_AUTOMATIC) {
         return FileFilter::getPatternsFilter(u"*.qxd;*.p65;*.pm?;*.psd;*.ai;*.mif;*.indd;*.pdf;*.doc;*.pub;*.ppt;*.fh;*.fh?;"
                                              "*.crtr;*.ccx;*.ps;*.eps;*.prn"_s.split(u';'));
     }
@@ -99,7 +101,7 @@ static std::unique_ptr<FileFilter> mainFileFilter(const FlowObject &element)
 QString FlightCheckJob::findMainFile(const QString &folder) const
 {
     bool isNumber = false;
-    const int levels = m_run.element().getFieldAsString(u"MainFileLevels"_s).toInt(&isNumber);
+    const int levels = m_run.element().getFieldAsString(XMLKey::MAINFILELEVELS).toInt(&isNumber);
     if (!isNumber)
         failJob(u"Main file levels not specified in properties"_s);
     const std::unique_ptr<FileFilter> filter = mainFileFilter(m_run.element());
@@ -119,7 +121,7 @@ QString FlightCheckJob::findMainFile(const QString &folder) const
 
 bool FlightCheckJob::wantsReport() const
 {
-    return m_reportType == "Report"_L1 || m_reportType == "Report and result"_L1;
+    return m_reportType == XMLValues::REPORT || m_reportType == XMLValues::REPORTANDRESULT;
 }
 
 // The first entry of the record's "Settings" is the header, for a FlightCheck that expects another one.
@@ -183,9 +185,9 @@ void FlightCheckJob::describeOutcome(CustomPartData &data) const
     data.dataPaths = {m_run.jobPath()};
     if (wantsReport())
         data.logPaths.append(takeOutput(m_reportFile, baseName + ".rep"_L1, u"Can't find report file '%1'"_s));
-    if (m_reportType == "Result"_L1 || m_reportType == "Report and result"_L1)
+    if (m_reportType == XMLValues::RESULT || m_reportType == XMLValues::REPORTANDRESULT)
         data.logPaths.append(resultPath);
-    if (m_reportType == "XML summary"_L1) {
+    if (m_reportType == XMLValues::XMLSUMMARY) {
         XmlNode summary{.name = u"FlightCheckResults"_s};
         summary.add(u"JobName"_s, m_mainFile);
         summary.add(u"GroundControlFile"_s, m_groundControlsFile);

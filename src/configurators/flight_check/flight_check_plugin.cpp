@@ -1,6 +1,8 @@
 #include "configurators/flight_check/flight_check_job.h"
 #include "configurators/flight_check/ground_controls.h"
 #include "configurators/frame/configurator.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/paths.h"
 
 using namespace configurators;
@@ -37,7 +39,7 @@ static QString findInProgramsFolder()
 }
 
 FlightCheckPlugin::FlightCheckPlugin()
-    : PathConfigurator({u"FlightCheck"_s, u"FlightCheck Professional"_s, u"Markzware FlightCheck Professional"_s})
+    : PathConfigurator({XMLValues::FLIGHTCHECK, u"FlightCheck Professional"_s, u"Markzware FlightCheck Professional"_s})
 {
     if (!applicationFound)
         setApplicationPath(findInProgramsFolder());
@@ -46,7 +48,7 @@ FlightCheckPlugin::FlightCheckPlugin()
 QStringList FlightCheckPlugin::getData(const QString &property, ILogInterface &log, const QString &elementXml)
 {
     try {
-        return property == "GroundControlsSet"_L1 ? groundControlsSetsOf(elementXml) : QStringList();
+        return property == XMLKey::GROUNDCONTROLSSET ? groundControlsSetsOf(elementXml) : QStringList();
     } catch (const JobFailure &failure) {
         log.log(failure.message, LogWeight::Decisive);
         return {};

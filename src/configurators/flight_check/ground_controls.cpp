@@ -2,6 +2,8 @@
 
 #include "configurators/frame/job_failure.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/paths.h"
 
 #include <QFileInfo>
@@ -62,15 +64,15 @@ static QStringList readInstalledGroundControlsSets()
 QStringList groundControlsSetsOf(const QString &elementXml)
 {
     const XmlNode element = XmlNode::parse(elementXml.toUtf8()).value_or(XmlNode());
-    const XmlNode *fields = element.child(u"Fields"_s);
-    const XmlNode *file = fields ? fields->child(u"GroundControlsFile"_s) : nullptr;
+    const XmlNode *fields = element.child(XMLKey::FIELDS);
+    const XmlNode *file = fields ? fields->child(XMLKey::GROUNDCONTROLSFILE) : nullptr;
     if (!file || file->text.isEmpty())
         failJob(u"FlightCheck ground controls file not specified in properties"_s);
     if (file->text == installedGroundControls)
         return readInstalledGroundControlsSets();
-    if (file->attribute(u"Subtype"_s) == "scriptexp"_L1)
+    if (file->attribute(XMLKey::SUBTYPE) == XMLValues::EDITOR_SCRIPTEXP)
         failJob(u"Can't get list of ground control sets because file is specified as a script expression"_s);
-    if (file->attribute(u"Subtype"_s) == "sltextwithvar"_L1)
+    if (file->attribute(XMLKey::SUBTYPE) == XMLValues::EDITOR_SLTEXTWITHVAR)
         failJob(u"Can't get list of ground control sets because file is specified as a variable"_s);
     if (!QFileInfo::exists(file->text))
         failJob(u"Ground controls file '%1' does not exist"_s, file->text);

@@ -3,6 +3,7 @@
 #include "configurators/frame/job_files.h"
 #include "configurators/frame/pdf_settings.h"
 #include "corekit/files/file_handler.h"
+#include "env/xml_key.h"
 #include "platform/installed_programs.h"
 #include "platform/process.h"
 #include "vbscript/vbscript_helper.h"
@@ -13,8 +14,6 @@ using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace configurators {
-
-static constexpr QLatin1StringView presetProperty("AdobePDFPreset");
 
 IAdobeConfigurator::IAdobeConfigurator(ScriptedApplication application)
     : Named(application.facts), m_application(std::move(application))
@@ -116,7 +115,7 @@ QStringList IAdobeConfigurator::pdfPresets() const
 
 QStringList IAdobeConfigurator::getData(const QString &property, ILogInterface &log, const QString &)
 {
-    if (property == presetProperty)
+    if (property == XMLKey::ADOBEPDFPRESET)
         return pdfPresets();
     if (property.isEmpty() || property != m_application.listedProperty)
         return {};
@@ -128,7 +127,7 @@ QStringList IAdobeConfigurator::getData(const QString &property, ILogInterface &
 
 bool IAdobeConfigurator::hasProperty(const QString &value, const QString &field) const
 {
-    const bool isPreset = field.isEmpty() || field == presetProperty;
+    const bool isPreset = field.isEmpty() || field == XMLKey::ADOBEPDFPRESET;
     return !isPreset || !pdf_settings::find(value).isEmpty();
 }
 
@@ -178,9 +177,9 @@ JobResult IAdobeConfigurator::runJob(JobRun &run)
     JobScriptParts parts{.inputPath = run.jobPath(),
                          .namingPath = run.jobPath(),
                          .outputFolder = makeSubfolder(run, outputName),
-                         .open = script.step(u"Open"_s),
+                         .open = script.step(XMLKey::OPEN),
                          .command = commandStep(run, script),
-                         .saveAs = script.step(u"SaveAs"_s)};
+                         .saveAs = script.step(XMLKey::SAVEAS)};
     completeScript(run, script, parts);
 
     const ScriptOutcome outcome = readAnswer(runInApplication(join(script, parts), run.stopToken()));
@@ -203,7 +202,7 @@ void IAdobeConfigurator::requireSupportedType(const QString &jobPath) const
 
 ScriptStep IAdobeConfigurator::commandStep(const JobRun &, const JobScript &script) const
 {
-    return script.step(u"Command"_s);
+    return script.step(XMLKey::COMMAND);
 }
 
 QString IAdobeConfigurator::join(const JobScript &script, const JobScriptParts &parts) const

@@ -2,6 +2,8 @@
 
 #include "configurators/frame/job_files.h"
 #include "corekit/files/file_handler.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QDir>
 
@@ -27,7 +29,7 @@ static ScriptedApplication describeInDesign(const ConfiguratorFacts &facts, cons
             .readError = u"Error reading script file %1"_s,
             .suppressDialogs = suppressDialogs,
             .openedDocument = u"app.documents[app.documents.length - 1]"_s,
-            .listedProperty = u"PrintPreset"_s,
+            .listedProperty = XMLKey::PRINTPRESET,
             .listScript = u"printPresetLister.js"_s,
             .isLayoutProgram = true};
 }
@@ -120,12 +122,12 @@ void InDesignPluginBase::completeScript(JobRun &run, const JobScript &script, Jo
     const QString source = followLink(run.jobPath());
     const bool isLink = QFileInfo(run.jobPath()).isSymLink();
     const bool isPackage = QFileInfo(source).isDir();
-    const bool opensAutomatically = element.getFieldAsString(u"Open"_s) == "Automatic"_L1;
+    const bool opensAutomatically = element.getFieldAsString(XMLKey::OPEN) == XMLValues::AUTOMATIC;
 
     // A server that was killed may have left the fonts of another job.
     if (const QString fontsFolder = applicationFontsFolder(); !fontsFolder.isEmpty())
         removeCopiedFonts(fontsFolder);
-    if (isPackage && element.getFieldAsBool(u"UseFontsInPackage"_s))
+    if (isPackage && element.getFieldAsBool(XMLKey::USEFONTSINPACKAGE))
         lendFonts(run, source);
 
     parts.inputPath = isPackage && opensAutomatically ? findDocumentInFolder(source) : source;
@@ -134,16 +136,17 @@ void InDesignPluginBase::completeScript(JobRun &run, const JobScript &script, Jo
     if (!isLink)
         parts.namingPath = parts.inputPath;
     // An interchange file is not replaced by a document of another format.
-    const bool keepsFormat = element.getFieldAsString(u"SaveAs"_s) == "InDesign"_L1 && (isPackage || isDocumentName(source));
+    const bool keepsFormat =
+        element.getFieldAsString(XMLKey::SAVEAS) == XMLValues::INDESIGN && (isPackage || isDocumentName(source));
     if ((isPackage || isLink) && opensAutomatically && keepsFormat)
         parts.nativeDocumentPath = parts.inputPath;
 
     parts.open.script.prepend("app.updateFonts();\n"_L1);
-    if (isPackage && element.getFieldAsBool(u"RelinkGraphics"_s))
+    if (isPackage && element.getFieldAsBool(XMLKey::RELINKGRAPHICS))
         parts.open.script += u'\n' + script.shippedScript(u"Open_RelinkGraphics.js"_s);
-    if (element.getFieldAsBool(u"FailWithUnavailableFonts"_s))
+    if (element.getFieldAsBool(XMLKey::FAILWITHUNAVAILABLEFONTS))
         parts.open.script += u'\n' + script.shippedScript(u"Open_CheckFonts.js"_s);
-    if (element.getFieldAsBool(u"FailWithUnavailableImages"_s))
+    if (element.getFieldAsBool(XMLKey::FAILWITHUNAVAILABLEIMAGES))
         parts.open.script += u'\n' + script.shippedScript(u"Open_CheckImages.js"_s);
 }
 

@@ -3,6 +3,8 @@
 #include "configurators/frame/configurator.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/text/encode.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/paths.h"
 
 #include <QFileInfo>
@@ -24,7 +26,7 @@ ScriptStep JobScript::step(const QString &property) const
     const FlowObject element = m_run.element();
     const QString choice = element.getFieldAsString(property);
     ScriptStep step;
-    if (choice == "Use script"_L1) {
+    if (choice == XMLValues::USESCRIPT) {
         for (int number = 1; number <= argumentCount; ++number)
             step.arguments += assign(u"$arg%1"_s.arg(number), propertyFor(m_run, u"Arg%1For"_s.arg(number) + property));
         step.script = readScript(element.getFieldAsString("ScriptFileFor"_L1 + property), m_readError);
@@ -32,7 +34,7 @@ ScriptStep JobScript::step(const QString &property) const
     }
     QString scriptName;
     for (const FlowObjectField &field : element.getFieldsDepended(property, choice)) {
-        if (const QString name = field.getProperty(u"ScriptFileName"_s); !name.isEmpty())
+        if (const QString name = field.getProperty(XMLKey::SCRIPTFILENAME); !name.isEmpty())
             scriptName = name;
         else
             step.arguments += assignment(field);
@@ -45,14 +47,14 @@ QString JobScript::assignment(const FlowObjectField &field) const
 {
     static const QRegularExpression variableName(uR"(\A[$\w]+\z)"_s);
     static const QRegularExpression number(uR"(\A-?(0|[1-9]\d*)(\.\d+)?\z)"_s);
-    const QString variable = field.getProperty(u"NameInScript"_s);
+    const QString variable = field.getProperty(XMLKey::NAMEINSCRIPT);
     if (!variableName.match(variable).hasMatch())
         return {};
-    const QString type = field.getProperty(u"Type"_s);
+    const QString type = field.getProperty(XMLKey::TYPE);
     const QString value = propertyFor(m_run, field.getName());
-    if (type == "bool"_L1)
-        return u"%1 = %2;\n"_s.arg(variable, value == "Yes"_L1 ? u"true"_s : u"false"_s);
-    if (type == "number"_L1 && number.match(value).hasMatch())
+    if (type == XMLValues::BOOLEV)
+        return u"%1 = %2;\n"_s.arg(variable, value == XMLValues::YES ? u"true"_s : u"false"_s);
+    if (type == XMLValues::NUMBER && number.match(value).hasMatch())
         return u"%1 = %2;\n"_s.arg(variable, value);
     return assign(variable, value);
 }

@@ -1,5 +1,7 @@
 #include "configurators/frame/adobe_configurator.h"
 #include "configurators/frame/job_files.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QFileInfo>
 
@@ -24,7 +26,7 @@ private:
 
 IllustratorPlugin::IllustratorPlugin()
     : IAdobeConfigurator(
-          {.facts = {u"Illustrator"_s, u"Illustrator"_s, u"Adobe Illustrator"_s},
+          {.facts = {XMLValues::ILLUSTRATOR, u"Illustrator"_s, u"Adobe Illustrator"_s},
            .library = u"zeIllustrator"_s,
            .processName = u"Illustrator.exe"_s,
            .progIds = {u"Illustrator.Application.3"_s, u"Illustrator.Application.4"_s, u"Illustrator.Application.CS4"_s},
@@ -52,9 +54,9 @@ void IllustratorPlugin::completeScript(JobRun &run, const JobScript &, JobScript
 {
     const FlowObject element = run.element();
     parts.inputPath = followLink(run.jobPath());
-    const bool opensAutomatically = element.getFieldAsString(u"Open"_s) == "Automatic"_L1;
-    const bool keepsFormat =
-        parts.inputPath.endsWith(".ai"_L1, Qt::CaseInsensitive) && element.getFieldAsString(u"SaveAs"_s) == "Illustrator"_L1;
+    const bool opensAutomatically = element.getFieldAsString(XMLKey::OPEN) == XMLValues::AUTOMATIC;
+    const bool keepsFormat = parts.inputPath.endsWith(".ai"_L1, Qt::CaseInsensitive) &&
+                             element.getFieldAsString(XMLKey::SAVEAS) == XMLValues::ILLUSTRATOR;
     if (QFileInfo(run.jobPath()).isSymLink() && opensAutomatically && keepsFormat)
         parts.nativeDocumentPath = parts.inputPath;
 }

@@ -1,4 +1,5 @@
 #include "configurators/frame/indesign_plugin_base.h"
+#include "env/xml_values.h"
 
 using namespace Qt::StringLiterals;
 
@@ -10,7 +11,7 @@ class InDesignPlugin : public QObject, public configurators::InDesignPluginBase
 
 public:
     InDesignPlugin()
-        : InDesignPluginBase({u"InDesign"_s, u"InDesign"_s, u"Adobe InDesign"_s},
+        : InDesignPluginBase({ZECore::XMLValues::INDESIGN, u"InDesign"_s, u"Adobe InDesign"_s},
                              u"app.scriptPreferences.userInteractionLevel = UserInteractionLevels.neverInteract;"_s)
     {
     }

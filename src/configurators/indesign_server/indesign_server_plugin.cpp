@@ -1,4 +1,5 @@
 #include "configurators/frame/indesign_plugin_base.h"
+#include "env/xml_values.h"
 
 using namespace Qt::StringLiterals;
 
@@ -9,7 +10,10 @@ class InDesignServerPlugin : public QObject, public configurators::InDesignPlugi
     Q_INTERFACES(ZECore::IDawnlitPlugin)
 
 public:
-    InDesignServerPlugin() : InDesignPluginBase({u"InDesignServer"_s, u"InDesign Server"_s, u"Adobe InDesign Server"_s}, {}) {}
+    InDesignServerPlugin()
+        : InDesignPluginBase({ZECore::XMLValues::INDESIGNSERVER, u"InDesign Server"_s, u"Adobe InDesign Server"_s}, {})
+    {
+    }
 };
 
 #include "indesign_server_plugin.moc"

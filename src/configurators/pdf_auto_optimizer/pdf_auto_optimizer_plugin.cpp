@@ -2,6 +2,7 @@
 #include "configurators/frame/application_lists.h"
 #include "configurators/frame/job_script.h"
 #include "corekit/files/job_name.h"
+#include "env/xml_key.h"
 #include "platform/paths.h"
 
 #include <QDir>
@@ -58,7 +59,7 @@ static QString generateScript(const JobRun &run, const QString &input, const QSt
                                          {u"outfile"_s, output},
                                          {u"colorSpace"_s, propertyFor(run, u"ColorSpace"_s)},
                                          {u"optimizerSetting"_s, propertyFor(run, u"OptimizerSetting"_s)},
-                                         {u"optimizationMethod"_s, propertyFor(run, u"OptimizationMethod"_s)}};
+                                         {u"optimizationMethod"_s, propertyFor(run, XMLKey::OPTIMIZATIONMETHOD)}};
     return loadScript(u"scr_prologue.js"_s, values) + loadScript(u"scr_main.js"_s);
 }
 

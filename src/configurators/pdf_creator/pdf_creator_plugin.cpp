@@ -1,6 +1,8 @@
 #include "configurators/frame/job_files.h"
 #include "configurators/frame/program_configurator.h"
 #include "corekit/files/file_handler.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/installed_programs.h"
 
 #include <QDir>
@@ -28,7 +30,7 @@ private:
 };
 
 PDFCreatorPlugin::PDFCreatorPlugin()
-    : ProgramConfigurator({u"PDFCreator"_s, u"PDF Creator"_s, u"Jaws PDF Creator"_s},
+    : ProgramConfigurator({XMLValues::PDFCREATOR, u"PDF Creator"_s, u"Jaws PDF Creator"_s},
                           {.starting = u"Initializing Jaws PDF Creator..."_s,
                            .running = u"Executing task..."_s,
                            .notStarted = u"Failed to start PDFCreator"_s,
@@ -39,7 +41,7 @@ PDFCreatorPlugin::PDFCreatorPlugin()
 QStringList PDFCreatorPlugin::getData(const QString &property, ILogInterface &, const QString &)
 {
     QStringList configurations;
-    if (property != "Configuration"_L1)
+    if (property != XMLKey::CONFIGURATION)
         return configurations;
     for (const platform::InstalledProgram &program : platform::installedPrograms(getName())) {
         if (program.path == getApplicationPath())
@@ -73,7 +75,7 @@ ProgramRun PDFCreatorPlugin::prepare(JobRun &run)
         failJob(u"Unsupported file type for input file '%1'"_s, job.absoluteFilePath());
     const QString copy = placeCopy(run);
     const QString configuration =
-        requiredProperty(run, u"Configuration"_s, u"Flow definition is corrupt: missing configuration for PDFCreator"_s);
+        requiredProperty(run, XMLKey::CONFIGURATION, u"Flow definition is corrupt: missing configuration for PDFCreator"_s);
     const QString resultName = job.completeBaseName() + ".pdf"_L1;
     const QString resultPath = run.workFolder() + u'/' + resultName;
     return {.arguments = {"-c"_L1 + configuration, u"-q"_s, u"-e0"_s, u"-v0"_s, u"-d0"_s, u"-u0"_s, copy},

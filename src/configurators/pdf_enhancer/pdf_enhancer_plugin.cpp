@@ -2,6 +2,8 @@
 #include "configurators/frame/program_configurator.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QFileInfo>
 
@@ -25,7 +27,7 @@ private:
 };
 
 PDFEnhancerPlugin::PDFEnhancerPlugin()
-    : ProgramConfigurator({u"PDFEnhancer"_s, u"PDF Enhancer"_s, u"Apago PDF Enhancer"_s},
+    : ProgramConfigurator({XMLValues::PDFENHANCER, u"PDF Enhancer"_s, u"Apago PDF Enhancer"_s},
                           {.starting = u"Initializing Apago PDF Enhancer..."_s,
                            .running = u"Executing PDFEnhancer..."_s,
                            .notStarted = u"Failed to start PDFEnhancer"_s,
@@ -35,7 +37,7 @@ PDFEnhancerPlugin::PDFEnhancerPlugin()
 
 ProgramRun PDFEnhancerPlugin::prepare(JobRun &run)
 {
-    const QString target = requiredProperty(run, u"Targets"_s, u"PDFEnhancer target not specified in properties"_s);
+    const QString target = requiredProperty(run, XMLKey::TARGETS, u"PDFEnhancer target not specified in properties"_s);
     const QFileInfo job(run.jobPath());
     const auto pathFor = [&](const QString &name) {
         return workFolderOf(run) + u'/' + sanitizeNameKeepTail("PDFEnhancer_"_L1 + name);

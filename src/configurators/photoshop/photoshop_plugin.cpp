@@ -1,6 +1,8 @@
 #include "configurators/frame/adobe_configurator.h"
 #include "corekit/text/encode.h"
 #include "corekit/variables/evaluators.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QFileInfo>
 
@@ -25,7 +27,7 @@ private:
 
 PhotoshopPlugin::PhotoshopPlugin()
     : IAdobeConfigurator(
-          {.facts = {u"Photoshop"_s, u"Photoshop"_s, u"Adobe Photoshop"_s},
+          {.facts = {XMLValues::PHOTOSHOP, u"Photoshop"_s, u"Adobe Photoshop"_s},
            .library = u"zePhotoshop"_s,
            .processName = u"Photoshop.exe"_s,
            .progIds = {u"Photoshop.Application.9"_s, u"Photoshop.Application.10"_s, u"Photoshop.Application.11"_s},
@@ -45,7 +47,7 @@ PhotoshopPlugin::PhotoshopPlugin()
 ScriptStep PhotoshopPlugin::commandStep(const JobRun &run, const JobScript &script) const
 {
     using Helmfern::Encode;
-    if (run.element().getFieldAsString(u"Command"_s) != "Photoshop action"_L1)
+    if (run.element().getFieldAsString(XMLKey::COMMAND) != XMLValues::PHOTOSHOPACTION)
         return IAdobeConfigurator::commandStep(run, script);
     const QString action = run.element().getFieldAsString(u"ActionForCommand"_s);
     if (!isNewerThanOldest() && Encode::decodeLocal(Encode::encodeLocal(action)) != action)
@@ -70,7 +72,7 @@ static bool statesOwnResolution(const JobRun &run)
 
 void PhotoshopPlugin::completeScript(JobRun &run, const JobScript &, JobScriptParts &parts) const
 {
-    if (run.element().getFieldAsString(u"Open"_s) == "Automatic"_L1 && statesOwnResolution(run))
+    if (run.element().getFieldAsString(XMLKey::OPEN) == XMLValues::AUTOMATIC && statesOwnResolution(run))
         parts.open.arguments += "$open_resolution = -1;\n"_L1;
 }
 

@@ -1,6 +1,7 @@
 #include "configurators/velmora_server/parameter_lines.h"
 
 #include "corekit/xml/xml_node.h"
+#include "env/xml_values.h"
 
 #include <QFileInfo>
 #include <QMap>
@@ -44,7 +45,7 @@ QString flagWord(bool value)
 
 bool isYes(const QString &value)
 {
-    return value == "Yes"_L1;
+    return value == ZECore::XMLValues::YES;
 }
 
 // A profile, an action list or a colour profile is a file, or else a name that the engine knows.
@@ -117,7 +118,7 @@ QStringList reportLines(const PropertyReader &property)
 
 QString withoutNone(const QString &value)
 {
-    return value == "None"_L1 ? QString() : value;
+    return value == ZECore::XMLValues::NONE ? QString() : value;
 }
 
 // XML is tested first, because "&amp;" holds a semicolon.

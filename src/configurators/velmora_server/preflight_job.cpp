@@ -5,6 +5,8 @@
 #include "configurators/velmora_server/parameter_lines.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/text/name_text.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "supportkit/datasets/dataset.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/job.h"
@@ -28,14 +30,14 @@ static HelperReply requireSuccess(const HelperReply &reply)
 
 static QString reportSuffixFor(const QString &reportType)
 {
-    if (reportType == "XML"_L1 || reportType == "XML summary"_L1)
+    if (reportType == XMLValues::VELMORALOGXML || reportType == XMLValues::XMLSUMMARY)
         return u"xml"_s;
-    return reportType == "Text summary"_L1 ? u"txt"_s : u"pdf"_s;
+    return reportType == XMLValues::VELMORALOGTXT ? u"txt"_s : u"pdf"_s;
 }
 
 PreflightJob::PreflightJob(Tidewell &element, Job &job, PreflightHelper &helper)
     : m_element(element), m_job(job), m_helper(helper), m_stop(job.environment()->stopToken()),
-      m_reportType(element.getPropertyValue(u"ReportType"_s))
+      m_reportType(element.getPropertyValue(XMLKey::REPORTTYPE))
 {
 }
 
@@ -63,7 +65,7 @@ void PreflightJob::run()
 
 void PreflightJob::choosePaths()
 {
-    const bool hidesPrefix = m_element.getPropertyValue(u"HyperlinksIncludePrefix"_s) == "No"_L1;
+    const bool hidesPrefix = m_element.getPropertyValue(u"HyperlinksIncludePrefix"_s) == XMLValues::NO;
     m_inputPath = hidesPrefix ? copyWithoutPrefix() : m_job.getPath();
     const QString baseName = QFileInfo(m_inputPath).completeBaseName();
     const QString folder = m_job.createPathWithName(baseName, true);
@@ -94,7 +96,7 @@ QStringList PreflightJob::packet() const
 {
     const PropertyReader property = [this](const QString &tag) { return m_element.getPropertyValue(tag); };
     // A script expression may give a list, which has no text.
-    const QStringList values = m_element.getPropertyValueList(u"ActionList"_s);
+    const QStringList values = m_element.getPropertyValueList(XMLKey::ACTIONLIST);
     QStringList lines = settingsLines(property, values.size() > 1 ? values : actionListsIn(values.value(0)));
     if (m_helper.generation() != HelperGeneration::Velmora3)
         lines += reportLines(property);
@@ -132,9 +134,9 @@ HelperReply PreflightJob::execute(const QString &command)
 // For these types the helper has written a PDF report, which the summary replaces.
 void PreflightJob::writeSummary(const Findings &findings) const
 {
-    const bool isText = m_reportType == "Text summary"_L1;
-    const bool lacksXml = m_reportType == "XML"_L1 && m_helper.generation() == HelperGeneration::Velmora3;
-    if (!isText && !lacksXml && m_reportType != "XML summary"_L1)
+    const bool isText = m_reportType == XMLValues::VELMORALOGTXT;
+    const bool lacksXml = m_reportType == XMLValues::VELMORALOGXML && m_helper.generation() == HelperGeneration::Velmora3;
+    if (!isText && !lacksXml && m_reportType != XMLValues::XMLSUMMARY)
         return;
     const QByteArray summary = isText ? textSummary(findings) : xmlSummary(findings);
     QSaveFile file(m_reportPath);

@@ -4,6 +4,8 @@
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <exception>
 
@@ -13,9 +15,6 @@ namespace ZECore {
 
 namespace {
 
-const QString yes = u"Yes"_s;
-const QString no = u"No"_s;
-
 std::optional<XmlNode> definitionOf(const QString &name)
 {
     return XmlNode::load(u":/elements/"_s + name + u".xml"_s);
@@ -24,7 +23,7 @@ std::optional<XmlNode> definitionOf(const QString &name)
 QString objectOf(const XmlNode &definition, const QString &kind)
 {
     for (const XmlNode &object : definition.children)
-        if (object.name == u"Object" && object.attribute(u"Class"_s) == kind)
+        if (object.name == u"Object" && object.attribute(XMLKey::CLASS) == kind)
             return QString::fromUtf8(object.toXml());
     return {};
 }
@@ -32,11 +31,11 @@ QString objectOf(const XmlNode &definition, const QString &kind)
 // A built-in element has them beside its object, a configurator as one of its fields.
 QString keywordsOf(const XmlNode &definition)
 {
-    const XmlNode *keywords = definition.child(u"Keywords"_s);
+    const XmlNode *keywords = definition.child(XMLKey::KEYWORDS);
     const XmlNode *object = definition.child(u"Object"_s);
-    const XmlNode *fields = object ? object->child(u"Fields"_s) : nullptr;
+    const XmlNode *fields = object ? object->child(XMLKey::FIELDS) : nullptr;
     if (!keywords && fields)
-        keywords = fields->child(u"Keywords"_s);
+        keywords = fields->child(XMLKey::KEYWORDS);
     return keywords ? keywords->text : QString();
 }
 
@@ -48,7 +47,7 @@ ProblemJobInfo problemOf(const JobRun &run, const IDawnlitPlugin &tool)
     problem.reason = problem.message;
     problem.flowId = run.flow().getId();
     problem.elementId = run.elementId();
-    problem.activeActionId = run.ticket().getActiveAction().getProperty(u"Id"_s);
+    problem.activeActionId = run.ticket().getActiveAction().getProperty(XMLKey::ID_);
     problem.jobPath = run.jobPath();
     problem.module = tool.getShortName();
     return problem;
@@ -108,19 +107,19 @@ QString IDawnlitPlugin::getUIXml() const
     };
     const auto picture = FileHandler::readFile(u":/elements/"_s + definition->attribute(u"DefaultIcon"_s));
     addText("Keywords", keywordsOf(*definition));
-    addText("LibraryRequiresAdditionalInfo", libraryRequiresAdditionalInfo() ? yes : no);
+    addText("LibraryRequiresAdditionalInfo", libraryRequiresAdditionalInfo() ? XMLValues::YES : XMLValues::NO);
     addText("DefaultIconBody", QString::fromLatin1(picture.value_or(QByteArray()).toBase64()), true);
     addText("DefaultsFileBody", defaults, true);
     if (!injected.isEmpty())
         addText("DefaultsInjectedBody", injected, true);
     addText("Description", textOf("Description"));
-    addText("Available", isReadyForUse() ? yes : no);
+    addText("Available", isReadyForUse() ? XMLValues::YES : XMLValues::NO);
     const QString path = getApplicationPath();
     if (isSearchableAppPath())
         addText("ApplicationPath", path);
     if (isSettableAppPath())
-        addText("PluginSettable", path.isEmpty() ? u"/:PathNotFound:/"_s : path);
-    addText("PluginProcessing", yes);
+        addText("PluginSettable", path.isEmpty() ? XMLValues::PATHNOTFOUND : path);
+    addText("PluginProcessing", XMLValues::YES);
     return QString::fromUtf8(object.toXml());
 }
 

@@ -5,6 +5,8 @@
 #include "corekit/log/log_interface.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/name_text.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QDir>
 #include <QFile>
@@ -24,7 +26,7 @@ QString connectionKind(const FlowObject &connection)
 {
     if (!connection.is(ElementType::TrafficLight))
         return connection.getType();
-    return "Traffic-"_L1 + connection.getFieldAsString(u"TrafficType"_s).toLower().remove(u' ');
+    return "Traffic-"_L1 + connection.getFieldAsString(XMLKey::TRAFFICTYPE).toLower().remove(u' ');
 }
 
 // Notes in the element's entry of the job's history where the file went. The entry is added if the element has made none.
@@ -34,8 +36,8 @@ void noteDestination(IJT &ticket, const FlowObject &element, const FlowObject &c
     if (entry.elementId != element.getId() || !entry.outElement.isEmpty()) {
         if (!entry.type.isEmpty())
             ticket.addOccurrence(entry);
-        entry = {.type = u"Processed"_s,
-                 .module = element.getFieldAsString(u"LogModuleName"_s),
+        entry = {.type = XMLKey::OCCURRENCEPROCESSED,
+                 .module = element.getFieldAsString(XMLKey::LOGMODULENAME),
                  .flow = ticket.getFlowName(),
                  .element = element.getName(),
                  .elementId = element.getId()};
@@ -76,10 +78,10 @@ static IJT &sendOver(JobStep &step, const FlowObject &connection, const QString 
     IJT &ticket = place(step, path, folder, name, reached, isLog, take);
     ticket.setFlowInfo(flow->getId(), flow->getFlowName());
     ticket.setCopiedForConnection(connection.getId());
-    ticket.setHiddenMark(u"No"_s);
+    ticket.setHiddenMark(XMLValues::NO);
     ticket.setNextAction(source.getId(), destination.getId(), destination.getType());
     IJTAction action = ticket.getActiveAction();
-    action.setProperty(u"SourceFileName"_s, ticket.getActiveFileName());
+    action.setProperty(XMLKey::SOURCEFILENAME, ticket.getActiveFileName());
     ticket.setActiveAction(action);
     ticket.setState(waits ? IJTState::Waiting : IJTState::New);
     ticket.setHold(isHeld);
@@ -104,8 +106,8 @@ IJT &addWaitingResult(JobStep &step, const FlowObject &connection, const QString
 static QString lightOf(ResultLevel level)
 {
     if (level == ResultLevel::Success)
-        return u"Success"_s;
-    return level == ResultLevel::Warning ? u"Warning"_s : u"Error"_s;
+        return XMLKey::SUCCESS;
+    return level == ResultLevel::Warning ? XMLKey::WARNING : XMLKey::ERROR_;
 }
 
 bool takesLevel(const FlowObject &connection, ResultLevel level)
@@ -113,8 +115,9 @@ bool takesLevel(const FlowObject &connection, ResultLevel level)
     if (!connection.is(ElementType::TrafficLight))
         return true;
     const FlowObjectField light = connection.getField(lightOf(level));
-    const QString onlyFor = light.getProperty(u"AvailableFor"_s);
-    return light.getValue() == "Yes"_L1 && (onlyFor.isEmpty() || onlyFor == connection.getFieldAsString(u"TrafficType"_s));
+    const QString onlyFor = light.getProperty(XMLKey::AVAILABLEFOR);
+    return light.getValue() == XMLValues::YES &&
+           (onlyFor.isEmpty() || onlyFor == connection.getFieldAsString(XMLKey::TRAFFICTYPE));
 }
 
 namespace {
@@ -162,14 +165,15 @@ public:
             const bool isLight = connection.is(ElementType::TrafficLight);
             if (!takesLevel(connection, m_level) || connection.getFlow()->getFlowObject(connection.destinationId()).isNull())
                 continue;
-            const QString traffic = isLight ? connection.getFieldAsString(u"TrafficType"_s) : u"Data"_s;
-            if (traffic == "Log"_L1) {
+            const QString traffic = isLight ? connection.getFieldAsString(XMLKey::TRAFFICTYPE) : XMLValues::DATA;
+            if (traffic == XMLValues::LOG) {
                 sendAll(connection, m_logs, true);
                 continue;
             }
             if (!isLight && dataTaken)
                 continue;
-            const QString dataset = traffic == "Data with log"_L1 ? connection.getFieldAsString(u"DatasetName"_s) : QString();
+            const QString dataset =
+                traffic == XMLValues::DATAWITHLOG ? connection.getFieldAsString(XMLKey::DATASETNAME) : QString();
             sendAll(connection, m_files, false, dataset);
             dataTaken = true;
         }
@@ -243,7 +247,7 @@ QList<FlowObject> connectionsOf(const FlowObject &element)
 bool mayEndHere(const FlowObject &element, ResultLevel level)
 {
     return level < ResultLevel::Error &&
-           element.getField(u"OutgoingConnections"_s).getProperty(u"RequireAtLeastOne"_s) != "Yes"_L1;
+           element.getField(XMLKey::OUTGOINGCONNECTIONS).getProperty(XMLKey::REQUIREATLEASTONE) != XMLValues::YES;
 }
 
 void logMoves(ILogInterface &log, const QList<IJT> &tickets)

@@ -4,6 +4,8 @@
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <algorithm>
 
@@ -14,7 +16,7 @@ namespace ZECore {
 static bool hasConnection(const Flow &flow, const QString &elementId, const QStringList &traffic, ResultLevel level)
 {
     return std::ranges::any_of(flow.getOutgoingConnections(elementId), [&](const FlowObject &connection) {
-        return traffic.contains(connection.getFieldAsString(u"TrafficType"_s)) && takesLevel(connection, level);
+        return traffic.contains(connection.getFieldAsString(XMLKey::TRAFFICTYPE)) && takesLevel(connection, level);
     });
 }
 
@@ -25,17 +27,17 @@ bool NetworkToolsTrafficLightHelper::hasOutgoingConnections(const Flow &flow, co
 
 bool NetworkToolsTrafficLightHelper::hasDataErrorConnection(const Flow &flow, const QString &elementId)
 {
-    return hasConnection(flow, elementId, {u"Data"_s, u"Data with log"_s}, ResultLevel::Error);
+    return hasConnection(flow, elementId, {XMLValues::DATA, XMLValues::DATAWITHLOG}, ResultLevel::Error);
 }
 
 bool NetworkToolsTrafficLightHelper::hasLogSuccessConnection(const Flow &flow, const QString &elementId)
 {
-    return hasConnection(flow, elementId, {u"Log"_s}, ResultLevel::Success);
+    return hasConnection(flow, elementId, {XMLValues::LOG}, ResultLevel::Success);
 }
 
 bool NetworkToolsTrafficLightHelper::hasDataWithLogSuccessConnection(const Flow &flow, const QString &elementId)
 {
-    return hasConnection(flow, elementId, {u"Data with log"_s}, ResultLevel::Success);
+    return hasConnection(flow, elementId, {XMLValues::DATAWITHLOG}, ResultLevel::Success);
 }
 
 QString NetworkToolsTrafficLightHelper::getMostRecentOccurrence(const IJT &ijt)
@@ -60,7 +62,7 @@ QString NetworkToolsTrafficLightHelper::generateXmlResult(const NetworkToolsTraf
                                                             {u"Finished"_s, stampTime(info.finished)},
                                                             {u"Bytes"_s, QString::number(info.bytes)},
                                                             {u"Files"_s, QString::number(info.files)},
-                                                            {u"IsFile"_s, info.isFile ? u"Yes"_s : u"No"_s},
+                                                            {u"IsFile"_s, info.isFile ? XMLValues::YES : XMLValues::NO},
                                                             {u"Priority"_s, QString::number(info.priority)},
                                                             {u"ArrivalStamp"_s, QString::number(info.arrivalStamp)},
                                                             {u"LastStep"_s, info.occurrence}}) {
