@@ -1,15 +1,13 @@
 #pragma once
 
-#include <cstdint>
+#include "preflight/protocol/sized_block.h"
 
-// The arguments of the functions "CVL_..." in the engine's library, generations 8 and 4.
-//
-// The first field of a block is its size, by which the library tells versions apart. These numbers are fixed by the interface
-// and count every field as four bytes; the pointers are nevertheless those of this machine. Generation 4 knows shorter versions
-// of some blocks, and ignores the fields behind their end.
+// The arguments of the functions "CVL_..." in the engine's library, generations 8 and 4. Generation 4 knows shorter versions of
+// some blocks, and ignores the fields behind their end.
 namespace preflight::cvl {
 
-using Int = std::int32_t;
+using preflight::Int;
+using preflight::ProcessOptions;
 using Handle = std::int32_t;
 
 enum Encoding : Int { EightBit = 100003, Utf16 = 100004 };
@@ -37,39 +35,34 @@ enum VarnetAction : Int { StartVarnet = 4000030, KeepVarnet = 4000031, StopVarne
 
 enum PathStyle : Int { AsSent = 0, Composed = 2 };
 
-struct Text
+struct Text : SizedBlock<12>
 {
-    Int size = 12;
     const char16_t *text = nullptr;
     Int encoding = Utf16;
 };
 
-struct FilePath
+struct FilePath : SizedBlock<20>
 {
-    Int size = 20;
     const char16_t *path = nullptr;
     Int encoding = Utf16;
     Int style = AsSent;
     Int reserved = 0;
 };
 
-struct TextBuffer
+struct TextBuffer : SizedBlock<12>
 {
-    Int size = 12;
     char16_t *buffer = nullptr;
     // The capacity before the call, and the length of the text after it.
     Int bytes = 0;
 };
 
-struct Initialize
+struct Initialize : SizedBlock<8>
 {
-    Int size = 8;
     void (*onAssertion)(const char *text, Int number, const char *detail) = nullptr;
 };
 
-struct GetErrorString
+struct GetErrorString : SizedBlock<24>
 {
-    Int size = 24;
     Int code = 0;
     const char *text = nullptr;
     Int reserved = 0;
@@ -77,34 +70,22 @@ struct GetErrorString
     Int reservedToo = 0;
 };
 
-struct CreatePdf
+struct CreatePdf : SizedBlock<16>
 {
-    Int size = 16;
     const FilePath *path = nullptr;
     Handle *document = nullptr;
     Int reserved = 0;
 };
 
-struct ProcessOptions
+struct Process : SizedBlock<16>
 {
-    Int size = 12;
-    Int limit = 20000000;
-    Int reserved = 0;
-};
-
-struct Process
-{
-    Int size = 16;
     Handle *document = nullptr;
     Handle *report = nullptr;
     const ProcessOptions *options = nullptr;
 };
 
-struct SavePdf
+struct SavePdf : SizedBlock<44, 40>
 {
-    static constexpr Int olderSize = 40;
-
-    Int size = 44;
     Handle document = 0;
     const FilePath *path = nullptr;
     Int optimize = 0;
@@ -113,18 +94,14 @@ struct SavePdf
 };
 
 // Also for "ExportXMLReport".
-struct SaveReport
+struct SaveReport : SizedBlock<12>
 {
-    Int size = 12;
     Handle *report = nullptr;
     const FilePath *path = nullptr;
 };
 
-struct ReportStats
+struct ReportStats : SizedBlock<28, 24>
 {
-    static constexpr Int olderSize = 24;
-
-    Int size = 28;
     Handle *report = nullptr;
     Int errors = 0;
     Int warnings = 0;
@@ -133,20 +110,14 @@ struct ReportStats
 };
 
 // For the calls that begin and end the reading of messages.
-struct ReadMessages
+struct ReadMessages : SizedBlock<16, 12>
 {
-    static constexpr Int olderSize = 12;
-
-    Int size = 16;
     Handle *report = nullptr;
     Int reserved[2] = {};
 };
 
-struct Message
+struct Message : SizedBlock<36, 28>
 {
-    static constexpr Int olderSize = 28;
-
-    Int size = 36;
     Int reserved = 0;
     Int actionId = 0;
     TextBuffer *text = nullptr;
@@ -155,28 +126,23 @@ struct Message
     Int reservedToo[3] = {};
 };
 
-struct GetMessage
+struct GetMessage : SizedBlock<16>
 {
-    Int size = 16;
     Handle *report = nullptr;
     Int index = 0;
     Message *message = nullptr;
 };
 
-struct ProfileSet
+struct ProfileSet : SizedBlock<20>
 {
-    Int size = 20;
     // Gray, RGB, CMYK and Lab, each null for none.
     const FilePath *profiles[4] = {};
 };
 
 enum ColourScope : Int { Images = 1, OtherObjects = 2, Everything = 3 };
 
-struct ColorManagement
+struct ColorManagement : SizedBlock<40, 28>
 {
-    static constexpr Int olderSize = 28;
-
-    Int size = 40;
     Int scope = Everything;
     Int enabled = 0;
     const ProfileSet *source = nullptr;
@@ -188,24 +154,21 @@ struct ColorManagement
     Int outputIntentOverridesTarget = 0;
 };
 
-struct CreateMutator
+struct CreateMutator : SizedBlock<12>
 {
-    Int size = 12;
     const FilePath *path = nullptr;
     Handle *mutator = nullptr;
 };
 
-struct MutatorInfo
+struct MutatorInfo : SizedBlock<48>
 {
-    Int size = 48;
     Int encoding = Utf16;
     TextBuffer *name = nullptr;
     void *reserved[9] = {};
 };
 
-struct GetMutatorInfo
+struct GetMutatorInfo : SizedBlock<12>
 {
-    Int size = 12;
     Handle *mutator = nullptr;
     MutatorInfo *info = nullptr;
 };
@@ -214,38 +177,33 @@ struct GetMutatorInfo
 
 enum IteratorKind : Int { FolderIterator = 1, MutatorIterator = 2 };
 
-struct CreateIterator
+struct CreateIterator : SizedBlock<12>
 {
-    Int size = 12;
     Int kind = 0;
     Handle *iterator = nullptr;
 };
 
-struct StartIteratorFolder
+struct StartIteratorFolder : SizedBlock<16>
 {
-    Int size = 16;
     const FilePath *folder = nullptr;
     Int filter = AnyItem;
     Handle iterator = 0;
 };
 
-struct StartIteratorMutator
+struct StartIteratorMutator : SizedBlock<12>
 {
-    Int size = 12;
     Int folderNumber = 0;
     Handle iterator = 0;
 };
 
-struct QueryType
+struct QueryType : SizedBlock<12>
 {
-    Int size = 12;
     Handle iterator = 0;
     Int type = 0;
 };
 
-struct GetIteratorPath
+struct GetIteratorPath : SizedBlock<16>
 {
-    Int size = 16;
     Handle iterator = 0;
     Int encoding = Utf16;
     TextBuffer *path = nullptr;

@@ -1,13 +1,13 @@
 #pragma once
 
-#include <cstdint>
+#include "preflight/protocol/sized_block.h"
 
-// The arguments of the functions "CorvaneVelmoraLibrary_..." in the oldest library. The first field of a record is its size.
-// These numbers are fixed by the interface and count every field as four bytes; the pointers are nevertheless those of this
-// machine. Fields without a name of their own have values that the interface prescribes.
+// The arguments of the functions "CorvaneVelmoraLibrary_..." in the oldest library. Fields without a name of their own have
+// values that the interface prescribes.
 namespace preflight::oldest {
 
-using Int = std::int32_t;
+using preflight::Int;
+using preflight::ProcessOptions;
 using Handle = void *;
 
 // Goes with every text, although texts are UTF-16 unless their type says otherwise.
@@ -18,44 +18,38 @@ constexpr Int bufferSize = 1024;
 
 enum Result : Int { Success = 0, NoFurtherError = 7055, NoFurtherWarning = 7056, NoFurtherFix = 7057 };
 
-struct Initialize
+struct Initialize : SizedBlock<12>
 {
-    Int size = 12;
     const char16_t *temporaryFolder = nullptr;
     Int textEncoding = encoding;
 };
 
-struct FileReference
+struct FileReference : SizedBlock<12>
 {
-    Int size = 12;
     const char16_t *path = nullptr;
     Int textEncoding = encoding;
 };
 
-struct OpenDocument
+struct OpenDocument : SizedBlock<20>
 {
-    Int size = 20;
     const FileReference *file = nullptr;
     Handle *document = nullptr;
     Int reserved[2] = {};
 };
 
-struct OpenReport
+struct OpenReport : SizedBlock<12>
 {
-    Int size = 12;
     const FileReference *file = nullptr;
     Handle *report = nullptr;
 };
 
-struct Close
+struct Close : SizedBlock<8>
 {
-    Int size = 8;
     Handle *handle = nullptr;
 };
 
-struct GetErrorString
+struct GetErrorString : SizedBlock<28>
 {
-    Int size = 28;
     Int code = 0;
     // Receives UTF-8.
     char *buffer = nullptr;
@@ -64,18 +58,16 @@ struct GetErrorString
     Int reserved[2] = {};
 };
 
-struct ReportCounts
+struct ReportCounts : SizedBlock<20>
 {
-    Int size = 20;
     Handle *report = nullptr;
     Int errors = 0;
     Int warnings = 0;
     Int fixes = 0;
 };
 
-struct ResultItem
+struct ResultItem : SizedBlock<32>
 {
-    Int size = 32;
     Int reserved = 0;
     Int actionId = 0;
     char16_t *buffer = nullptr;
@@ -85,17 +77,15 @@ struct ResultItem
     Int reservedToo = 0;
 };
 
-struct GetResult
+struct GetResult : SizedBlock<16>
 {
-    Int size = 16;
     Handle *report = nullptr;
     ResultItem *item = nullptr;
     Int index = 0;
 };
 
-struct UserInfo
+struct UserInfo : SizedBlock<68>
 {
-    Int size = 68;
     Int textEncoding = encoding;
     const char16_t *userName = nullptr;
     const char16_t *companyName = nullptr;
@@ -104,44 +94,32 @@ struct UserInfo
     const char16_t *furtherTexts[2] = {};
 };
 
-struct Workflow
+struct Workflow : SizedBlock<32>
 {
-    Int size = 32;
     Int textEncoding = encoding;
     Int fixed[5] = {1, 0, 1, 0, 0};
     Int history = 0;
 };
 
-struct IccProfiles
+struct IccProfiles : SizedBlock<40>
 {
-    Int size = 40;
     // Source and target for gray, then for RGB, CMYK and Lab, each null for none.
     const char16_t *paths[8] = {};
     Int textEncoding = encoding;
 };
 
-struct AdditionalInfo
+struct AdditionalInfo : SizedBlock<36>
 {
-    Int size = 36;
     Int fixed[8] = {7000001, 1};
 };
 
-struct ProcessOptions
+struct FurtherOptions : SizedBlock<8>
 {
-    Int size = 12;
-    Int limit = 20000000;
     Int reserved = 0;
 };
 
-struct FurtherOptions
+struct Process : SizedBlock<32>
 {
-    Int size = 8;
-    Int reserved = 0;
-};
-
-struct Process
-{
-    Int size = 32;
     Handle *input = nullptr;
     const FileReference *reportFile = nullptr;
     Handle *report = nullptr;

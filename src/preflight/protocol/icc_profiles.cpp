@@ -36,11 +36,13 @@ qint64 findDescriptionTag(QFile &file)
 {
     constexpr qint64 tagCountPosition = 128;
     constexpr qint64 entrySize = 12;
-    const qint64 first = tagCountPosition + 4;
+    constexpr qint64 positionOffset = 4;
+    constexpr qint64 sizeOffset = 8;
+    const qint64 first = tagCountPosition + sizeof(quint32);
     const qint64 end = std::min(first + numberAt(file, tagCountPosition) * entrySize, file.size());
     for (qint64 entry = first; entry < end; entry += entrySize) {
         if (bytesAt(file, entry, signatureSize) == "desc")
-            return numberAt(file, entry + 8) == 0 ? 0 : numberAt(file, entry + 4);
+            return numberAt(file, entry + sizeOffset) == 0 ? 0 : numberAt(file, entry + positionOffset);
     }
     return 0;
 }
