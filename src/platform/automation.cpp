@@ -9,6 +9,8 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
+using namespace Qt::StringLiterals;
+
 namespace platform {
 
 namespace {
@@ -16,6 +18,7 @@ namespace {
 // What scripts see of any error in an outside application.
 constexpr int generalFailure = int(0x80004005);
 constexpr int startAttempts = 5;
+constexpr int applicationObject = 0;
 
 // The running bridge; it lives as long as one of its objects.
 class Bridge : public std::enable_shared_from_this<Bridge>
@@ -63,7 +66,7 @@ QVariant BridgeObject::invoke(const QString &member, Access access, const QVaria
     QJsonArray values;
     for (const QVariant &argument : arguments)
         values.append(m_bridge->toJson(argument));
-    return m_bridge->ask({{"on", m_number}, {access == Set ? "set" : "call", member}, {"args", values}});
+    return m_bridge->ask({{u"on"_s, m_number}, {access == Set ? u"set"_s : u"call"_s, member}, {u"args"_s, values}});
 }
 
 Bridge::~Bridge()
@@ -96,28 +99,31 @@ QVariant Bridge::ask(QJsonObject question)
     m_process.write(QJsonDocument(question).toJson(QJsonDocument::Compact) + '\n');
     while (true) {
         const QJsonObject answer = readLine();
-        if (answer.contains("event")) {
+        if (answer.contains(u"event"_s)) {
             if (m_events)
-                m_events(answer["event"].toString(), fromJson(answer["args"]).toList());
-        } else if (answer.contains("error")) {
-            fail(answer["error"].toString());
+                m_events(answer[u"event"_s].toString(), fromJson(answer[u"args"_s]).toList());
+        } else if (answer.contains(u"error"_s)) {
+            fail(answer[u"error"_s].toString());
         } else {
-            return fromJson(answer.contains("object") ? QJsonValue(answer) : answer["result"]);
+            return fromJson(answer.contains(u"object"_s) ? QJsonValue(answer) : answer[u"result"_s]);
         }
     }
 }
 
 QJsonObject Bridge::readLine()
 {
-    while (!m_process.canReadLine())
-        if (!m_process.waitForReadyRead(-1) && !m_process.canReadLine()) {
-            const QString lastWords = QString::fromUtf8(m_process.readAllStandardError()).trimmed().section('\n', -1);
-            fail(m_stop.stop_requested() ? "Stopped" : "The application has ended. " + lastWords);
-        }
+    while (!m_process.canReadLine()) {
+        if (m_process.waitForReadyRead(-1) || m_process.canReadLine())
+            continue;
+        if (m_stop.stop_requested())
+            fail(u"Stopped"_s);
+        const QString lastError = QString::fromUtf8(m_process.readAllStandardError()).trimmed().section(u'\n', -1);
+        fail(u"The application has ended. "_s + lastError);
+    }
     const QByteArray line = m_process.readLine();
     const QJsonDocument answer = QJsonDocument::fromJson(line);
     if (!answer.isObject())
-        fail("Not an answer: " + QString::fromUtf8(line).trimmed());
+        fail(u"Not an answer: "_s + QString::fromUtf8(line).trimmed());
     return answer.object();
 }
 
@@ -126,8 +132,8 @@ QJsonValue Bridge::toJson(const QVariant &value) const
     if (value.metaType() == QMetaType::fromType<DispatchPtr>()) {
         const auto object = std::dynamic_pointer_cast<BridgeObject>(value.value<DispatchPtr>());
         if (!object || object->bridge() != this)
-            fail("An object of another application cannot be passed on");
-        return QJsonObject{{"object", object->number()}};
+            fail(u"An object of another application cannot be passed on"_s);
+        return QJsonObject{{u"object"_s, object->number()}};
     }
     if (value.typeId() != QMetaType::QVariantList)
         return QJsonValue::fromVariant(value);
@@ -139,9 +145,9 @@ QJsonValue Bridge::toJson(const QVariant &value) const
 
 QVariant Bridge::fromJson(const QJsonValue &value)
 {
-    if (value.isObject() && value.toObject().contains("object"))
+    if (value.isObject() && value.toObject().contains(u"object"_s))
         return QVariant::fromValue(
-            DispatchPtr(std::make_shared<BridgeObject>(shared_from_this(), value.toObject()["object"].toInt())));
+            DispatchPtr(std::make_shared<BridgeObject>(shared_from_this(), value.toObject()[u"object"_s].toInt())));
     if (!value.isArray())
         return value.toVariant();
     QVariantList list;
@@ -156,7 +162,9 @@ DispatchPtr createObject(const QString &progId, std::stop_token stop, Automation
 {
     const auto program = programForProgId(progId);
     const auto bridge = std::make_shared<Bridge>(progId, std::move(stop), std::move(events));
-    return program && bridge->start(program->bridge) ? std::make_shared<BridgeObject>(bridge, 0) : nullptr;
+    if (!program || !bridge->start(program->bridge))
+        return nullptr;
+    return std::make_shared<BridgeObject>(bridge, applicationObject);
 }
 
 } // namespace platform

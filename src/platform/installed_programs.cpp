@@ -9,15 +9,17 @@
 
 #include <algorithm>
 
+using namespace Qt::StringLiterals;
+
 namespace platform {
 
 namespace {
 
 QStringList recordFiles()
 {
-    const QString name = "installed-programs.ini";
-    return {specialFolderPath(SpecialFolder::MachineData) + '/' + name, configFolder() + "/nevaro/" + name,
-            QFileInfo(applicationFilePath()).path() + "/bridges/" + name};
+    const QString name = u"installed-programs.ini"_s;
+    return {specialFolderPath(SpecialFolder::MachineData) + '/' + name, configFolder() + u"/nevaro/"_s + name,
+            QFileInfo(applicationFilePath()).path() + u"/bridges/"_s + name};
 }
 
 // A command may bring arguments along, and a name without a folder may be meant for $PATH.
@@ -31,12 +33,12 @@ InstalledProgram readRecord(const QSettings &file)
 {
     InstalledProgram program;
     program.name = file.group().section('#', 0, 0);
-    program.path = besideFile(file.value("Path").toString(), file.fileName());
-    program.version = file.value("Version").toInt();
-    program.progIds = file.value("ProgIDs").toStringList();
-    program.fileTypes = file.value("FileTypes").toStringList();
-    program.settings = file.value("Settings").toStringList();
-    program.bridge = besideFile(file.value("Bridge").toString(), file.fileName());
+    program.path = besideFile(file.value(u"Path"_s).toString(), file.fileName());
+    program.version = file.value(u"Version"_s).toInt();
+    program.progIds = file.value(u"ProgIDs"_s).toStringList();
+    program.fileTypes = file.value(u"FileTypes"_s).toStringList();
+    program.settings = file.value(u"Settings"_s).toStringList();
+    program.bridge = besideFile(file.value(u"Bridge"_s).toString(), file.fileName());
     return program;
 }
 
@@ -58,7 +60,7 @@ QString findBelowProgramsFolder(const QString &name)
     const QDir folder(specialFolderPath(SpecialFolder::Programs));
     QStringList places = {folder.filePath(name)};
     for (const QString &product : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name | QDir::Reversed))
-        places << folder.filePath(product + '/' + name) << folder.filePath(product + "/bin/" + name);
+        places << folder.filePath(product + '/' + name) << folder.filePath(product + u"/bin/"_s + name);
     const auto found = std::ranges::find_if(places, runs);
     return found == places.end() ? QString() : *found;
 }

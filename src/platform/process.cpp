@@ -7,36 +7,42 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QRegularExpression>
-#include <QThread>
 
 #include <algorithm>
 #include <csignal>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 namespace {
 
 QByteArray readProcFile(qint64 pid, const char *name)
 {
-    QFile file(QString("/proc/%1/%2").arg(pid).arg(name));
+    QFile file(u"/proc/%1/%2"_s.arg(pid).arg(QLatin1StringView(name)));
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
 struct ProcessState
 {
-    char state = 0; // 0: there is none
+    // Zero when there is no such process.
+    char state = 0;
     qint64 group = 0;
     quint64 startTime = 0;
 };
 
 ProcessState stateOf(qint64 pid)
 {
+    // The fields are counted from behind the program's name, which may hold blanks and brackets.
+    enum Field { State = 0, Group = 2, StartTime = 19 };
     const QByteArray line = readProcFile(pid, "stat");
-    const QList<QByteArray> fields = line.mid(line.lastIndexOf(')') + 2).split(' '); // the name may hold blanks and brackets
-    return fields.size() < 20 ? ProcessState() : ProcessState{fields[0][0], fields[2].toLongLong(), fields[19].toULongLong()};
+    const QList<QByteArray> fields = line.mid(line.lastIndexOf(')') + 1).trimmed().split(' ');
+    if (fields.size() <= StartTime)
+        return {};
+    return {fields[State].front(), fields[Group].toLongLong(), fields[StartTime].toULongLong()};
 }
 
 bool isOurs(qint64 pid)
@@ -45,13 +51,16 @@ bool isOurs(qint64 pid)
     return ::stat(QByteArray("/proc/" + QByteArray::number(pid)), &folder) == 0 && folder.st_uid == ::geteuid();
 }
 
+// Empty when the process runs no script.
 QString pathOfScript(qint64 pid)
 {
+    // The kernel names such a process after its script, but keeps only the beginning of that name.
+    constexpr qsizetype longestName = 15;
     const QList<QByteArray> arguments = readProcFile(pid, "cmdline").split('\0');
-    const QByteArray name = readProcFile(pid, "comm").trimmed(); // the kernel sets it to the script, cut at 15 characters
-    if (arguments.size() < 2 || name.isEmpty() || arguments[1].mid(arguments[1].lastIndexOf('/') + 1).left(15) != name)
+    const QByteArray name = readProcFile(pid, "comm").trimmed();
+    if (arguments.size() < 2 || name.isEmpty() || arguments[1].mid(arguments[1].lastIndexOf('/') + 1).left(longestName) != name)
         return {};
-    const QDir folder(QFile::symLinkTarget(QString("/proc/%1/cwd").arg(pid)));
+    const QDir folder(QFile::symLinkTarget(u"/proc/%1/cwd"_s.arg(pid)));
     return QDir::cleanPath(folder.absoluteFilePath(QFile::decodeName(arguments[1])));
 }
 
@@ -59,18 +68,23 @@ QString pathOfProgram(qint64 pid)
 {
     if (const QString script = pathOfScript(pid); !script.isEmpty())
         return script;
-    QString path = QFile::symLinkTarget(QString("/proc/%1/exe").arg(pid));
+    QString path = QFile::symLinkTarget(u"/proc/%1/exe"_s.arg(pid));
     // An update has replaced the file of the running program.
-    if (path.endsWith(" (deleted)"))
-        path.chop(10);
+    constexpr QLatin1StringView deletedMark(" (deleted)");
+    if (path.endsWith(deletedMark))
+        path.chop(deletedMark.size());
     return path;
 }
 
-QRegularExpression nameExpression(QString pattern)
+QString withoutExeSuffix(const QString &name)
 {
-    if (pattern.endsWith(".exe", Qt::CaseInsensitive))
-        pattern.chop(4);
-    const QString expression = QRegularExpression::escape(pattern).replace("\\*", ".*");
+    constexpr QLatin1StringView suffix(".exe");
+    return name.endsWith(suffix, Qt::CaseInsensitive) ? name.chopped(suffix.size()) : name;
+}
+
+QRegularExpression nameExpression(const QString &pattern)
+{
+    const QString expression = QRegularExpression::escape(withoutExeSuffix(pattern)).replace("\\*"_L1, ".*"_L1);
     return QRegularExpression(QRegularExpression::anchoredPattern(expression), QRegularExpression::CaseInsensitiveOption);
 }
 
@@ -85,10 +99,11 @@ bool liesIn(const QString &path, const QString &folder)
 bool waitUntilGone(const QList<ProcessRef> &processes, std::chrono::milliseconds limit)
 {
     const auto gone = [](const ProcessRef &process) { return !SystemProcess::isAlive(process); };
-    for (auto waited = 0ms; waited < limit; waited += 20ms) {
+    constexpr auto pollInterval = 20ms;
+    for (auto waited = 0ms; waited < limit; waited += pollInterval) {
         if (std::ranges::all_of(processes, gone))
             return true;
-        QThread::msleep(20);
+        std::this_thread::sleep_for(pollInterval);
     }
     return std::ranges::all_of(processes, gone);
 }
@@ -110,15 +125,12 @@ QList<ProcessRef> SystemProcess::find(const QString &pattern, const QString &fol
 {
     const QRegularExpression name = nameExpression(pattern);
     QList<ProcessRef> found;
-    for (const QString &entry : QDir("/proc").entryList({"[1-9]*"}, QDir::Dirs)) {
+    for (const QString &entry : QDir(u"/proc"_s).entryList({u"[1-9]*"_s}, QDir::Dirs)) {
         const ProcessRef process = of(entry.toLongLong());
         if (!isAlive(process) || !isOurs(process.pid))
             continue;
         const QString path = pathOfProgram(process.pid);
-        QString fileName = QFileInfo(path).fileName();
-        if (fileName.endsWith(".exe", Qt::CaseInsensitive))
-            fileName.chop(4);
-        if (name.match(fileName).hasMatch() && liesIn(path, folder))
+        if (name.match(withoutExeSuffix(QFileInfo(path).fileName())).hasMatch() && liesIn(path, folder))
             found.append(process);
     }
     return found;
@@ -168,8 +180,9 @@ bool SystemProcess::killGroup(const ProcessRef &process)
     if (process.pid < 2)
         return false;
     const ProcessState leader = stateOf(process.pid);
+    // The id has been given to another process since, and so has the group.
     if (leader.state && leader.startTime != process.startTime)
-        return false; // the id belongs to another process by now, and so does the group
+        return false;
     if (leader.state && leader.group != process.pid)
         return kill(process);
     return ::kill(-pid_t(process.pid), SIGKILL) == 0;
@@ -179,10 +192,13 @@ bool SystemProcess::setPriority(const ProcessRef &process, int value)
 {
     if (!isAlive(process))
         return false;
-    bool all = true; // the system keeps one value for each thread
-    for (const QString &thread : QDir(QString("/proc/%1/task").arg(process.pid)).entryList({"[1-9]*"}, QDir::Dirs))
-        all = ::setpriority(PRIO_PROCESS, id_t(thread.toUInt()), std::clamp(value, -20, 19)) == 0 && all;
-    return all;
+    // The system keeps one value for each thread.
+    bool isSetForAll = true;
+    for (const QString &thread : QDir(u"/proc/%1/task"_s.arg(process.pid)).entryList({u"[1-9]*"_s}, QDir::Dirs)) {
+        if (::setpriority(PRIO_PROCESS, id_t(thread.toUInt()), std::clamp(value, PRIO_MIN, PRIO_MAX - 1)) != 0)
+            isSetForAll = false;
+    }
+    return isSetForAll;
 }
 
 bool SystemProcess::repeatingStart(QProcess &process, const QString &program, const QStringList &arguments, int attempts)
@@ -196,8 +212,9 @@ bool SystemProcess::repeatingStart(QProcess &process, const QString &program, co
         process.start(program, arguments);
         if (process.waitForStarted())
             return true;
+        // The program file may be being replaced, or the system may have too many processes just now.
         if (attempt < attempts)
-            QThread::msleep(100); // a program that is being replaced, or too many processes: both pass
+            std::this_thread::sleep_for(100ms);
     }
     return false;
 }
@@ -226,12 +243,13 @@ void readOutput(QProcess &process, RunResult &result)
     readInto(result.errors, process.readAllStandardError());
 }
 
-// Reads along until the program has ended by itself, or says why it must end now.
+// Collects the program's output until it has ended, has run out of time or is to be stopped, and tells which.
 RunResult::End followProgram(QProcess &process, const RunOptions &options, RunResult &result)
 {
+    constexpr int pollMilliseconds = 200;
     const QDeadlineTimer deadline =
         options.timeout > 0ms ? QDeadlineTimer(options.timeout) : QDeadlineTimer(QDeadlineTimer::Forever);
-    while (process.state() != QProcess::NotRunning && !process.waitForFinished(200)) {
+    while (process.state() != QProcess::NotRunning && !process.waitForFinished(pollMilliseconds)) {
         readOutput(process, result);
         if (options.stop.stop_requested())
             return RunResult::Stopped;
