@@ -1,6 +1,8 @@
 // InDesign, InDesign Server, Photoshop and Illustrator. A stand-in's document is a text that tells what was done with it.
 #include "configurators/configurator_run.h"
+#include "configurators/frame/application_lists.h"
 #include "configurators/frame/job_script.h"
+#include "configurators/frame/running_program.h"
 #include "platform/process.h"
 
 #include <sys/stat.h>
@@ -108,6 +110,18 @@ TEST_F(AdobeConfigurator, ListsWhatOnlyTheApplicationKnows)
     const Lease job = plugin->acquirePlugin();
     ASSERT_TRUE(QDir(standIns.folderOf("Photoshop")).removeRecursively());
     EXPECT_EQ(plugin->getData("ActionForCommand", Logging::instance(), {}), actions);
+}
+
+TEST(ApplicationLists, AQuestionThatHangsIsStoppedAndFreesTheApplication)
+{
+    configurators::ApplicationLists lists(std::chrono::milliseconds(100));
+    bool isFreed = false;
+    const auto hang = [](const std::stop_token &stop) {
+        configurators::pause(std::chrono::minutes(1), stop);
+        return QStringList{"too late"};
+    };
+    EXPECT_EQ(lists.ask("Action", Lease([&] { isFreed = true; }), Logging::instance(), hang), QStringList());
+    EXPECT_TRUE(isFreed);
 }
 
 TEST_F(AdobeConfigurator, ThePathChoosesAmongInstallations)

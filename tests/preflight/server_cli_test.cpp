@@ -1,4 +1,5 @@
 #include "preflight/helper_session.h"
+#include "preflight/protocol/job_settings.h"
 
 #include <QRegularExpression>
 
@@ -11,6 +12,16 @@ TEST_F(ServerCli, StartsOnlyWithARecentEngine)
     EXPECT_EQ(talk(9, "GetStats"), "Startup=Done\nGetStats=Data\nGetStats=Error:-1:Not processed yet");
     writeFile(path("~/apps/Velmora Server/version.txt"), "Corvane Velmora Server CLA 9 update 1 Build 7");
     EXPECT_EQ(talk(9, "GetStats"), "Startup=Error:-4:Please upgrade Velmora Server to version 9 update 2");
+}
+
+TEST(WaitingTime, IsTheTimeoutLessATenth)
+{
+    const std::pair<QString, int> secondsByTimeout[] = {{"1", 54}, {"5", 4 * 60}, {"25", 22 * 60}, {"none", 18 * 60}};
+    for (const auto &[timeout, seconds] : secondsByTimeout) {
+        preflight::Parameters parameters;
+        parameters.set("Timeout", timeout);
+        EXPECT_EQ(preflight::waitingTimeOf(parameters), std::chrono::seconds(seconds)) << timeout;
+    }
 }
 
 TEST_F(ServerCli, WritesTheTaskAndAnswersFromTheReports)

@@ -11,7 +11,7 @@ using namespace ZECore;
 namespace configurators {
 
 // A thread that requests the stop when the time is over, unless it is destroyed before.
-static std::jthread stopAfter(std::chrono::seconds time, std::stop_source source)
+static std::jthread stopAfter(std::chrono::milliseconds time, std::stop_source source)
 {
     return std::jthread([time, source](std::stop_token cancelled) mutable {
         std::mutex mutex;
@@ -24,14 +24,13 @@ static std::jthread stopAfter(std::chrono::seconds time, std::stop_source source
 
 QStringList ApplicationLists::ask(const QString &property, Lease application, ILogInterface &log, const Question &question)
 {
-    constexpr std::chrono::seconds longestQuestion(60);
     if (!application) {
         const std::lock_guard lock(m_mutex);
         return m_lastAnswers.value(property);
     }
     try {
         const std::stop_source source;
-        const std::jthread timer = stopAfter(longestQuestion, source);
+        const std::jthread timer = stopAfter(m_timeout, source);
         const QStringList answer = question(source.get_token());
         const std::lock_guard lock(m_mutex);
         m_lastAnswers.insert(property, answer);

@@ -6,6 +6,7 @@
 #include <QHash>
 #include <QStringList>
 
+#include <chrono>
 #include <functional>
 #include <mutex>
 #include <stop_token>
@@ -20,10 +21,14 @@ public:
     // Asks the application. It may throw JobFailure and JobStopped.
     using Question = std::function<QStringList(const std::stop_token &stop)>;
 
-    // `application` is what acquirePlugin() gave. A question is stopped after 60 s; a failure is logged and gives no choices.
+    // A question that takes longer than this is stopped.
+    explicit ApplicationLists(std::chrono::milliseconds timeout = std::chrono::seconds(60)) : m_timeout(timeout) {}
+
+    // `application` is what acquirePlugin() gave. A failure is logged and gives no choices.
     QStringList ask(const QString &property, ZECore::Lease application, ZECore::ILogInterface &log, const Question &question);
 
 private:
+    const std::chrono::milliseconds m_timeout;
     std::mutex m_mutex;
     QHash<QString, QStringList> m_lastAnswers;
 };

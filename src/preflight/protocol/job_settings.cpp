@@ -58,6 +58,20 @@ int historyCodeOf(const Parameters &parameters)
     return parameters.flag(u"RemoveHistory"_s) ? removeHistory : keepHistory;
 }
 
+std::chrono::milliseconds waitingTimeOf(const Parameters &parameters)
+{
+    using namespace std::chrono_literals;
+    constexpr int defaultMinutes = 20;
+    constexpr std::chrono::milliseconds longest(std::numeric_limits<int>::max());
+    const int given = parameters.number(u"Timeout"_s);
+    const std::chrono::minutes timeout(given < 1 ? defaultMinutes : given);
+    const std::chrono::seconds tenth = std::chrono::seconds(timeout) / 10;
+    // Rounded up to a minute, the tenth would leave no time at all.
+    if (timeout == 1min)
+        return timeout - tenth;
+    return std::min<std::chrono::milliseconds>(timeout - std::chrono::ceil<std::chrono::minutes>(tenth), longest);
+}
+
 bool wantsXmlReport(const Parameters &parameters)
 {
     return parameters.all().value(u"ReportType"_s) == "XML"_L1;

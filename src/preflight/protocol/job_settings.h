@@ -2,6 +2,8 @@
 
 #include "preflight/protocol/line_protocol.h"
 
+#include <chrono>
+
 // What the parameters mean, as far as all generations of the engine agree.
 namespace preflight {
 
@@ -33,6 +35,10 @@ int unitCodeOf(const Parameters &parameters);
 
 // The libraries' number for keeping or removing the document's history.
 int historyCodeOf(const Parameters &parameters);
+
+// How long to wait for the engine: the minutes of "Timeout" less a tenth, so that the helper can still tell why it gives up
+// before the server does.
+std::chrono::milliseconds waitingTimeOf(const Parameters &parameters);
 
 bool wantsXmlReport(const Parameters &parameters);
 

@@ -8,8 +8,6 @@
 #include <QRegularExpression>
 #include <QSaveFile>
 
-#include <chrono>
-
 using namespace Qt::StringLiterals;
 
 namespace preflight {
@@ -25,19 +23,6 @@ static QString locateServerCli()
             return folder + name;
     }
     return {};
-}
-
-// The helper gives up a tenth earlier than the server would, so that it can still tell why.
-static std::chrono::milliseconds waitingTime(int timeoutMinutes)
-{
-    using namespace std::chrono_literals;
-    constexpr int defaultMinutes = 20;
-    constexpr std::chrono::milliseconds longest(std::numeric_limits<int>::max());
-    const qint64 minutes = timeoutMinutes < 1 ? defaultMinutes : timeoutMinutes;
-    if (minutes == 1)
-        return 54s;
-    const qint64 tenthRoundedUp = (minutes + 9) / 10;
-    return std::min<std::chrono::milliseconds>(std::chrono::minutes(minutes - tenthRoundedUp), longest);
 }
 
 ServerCliHelper::ServerCliHelper(LineProtocol &protocol)
@@ -172,7 +157,7 @@ std::optional<ServerCliHelper::Run> ServerCliHelper::runProgram(const QStringLis
     process.setStandardInputFile(QProcess::nullDevice());
     process.setStandardErrorFile(QProcess::nullDevice());
     process.start(m_program, arguments);
-    if (!process.waitForFinished(int(waitingTime(m_protocol.parameters().number(u"Timeout"_s)).count()))) {
+    if (!process.waitForFinished(int(waitingTimeOf(m_protocol.parameters()).count()))) {
         process.kill();
         process.waitForFinished();
         return std::nullopt;
