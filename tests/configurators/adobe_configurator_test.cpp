@@ -87,6 +87,18 @@ TEST_F(AdobeConfigurator, APackageLendsItsFontsAndIsSavedBack)
     EXPECT_TRUE(reason().startsWith("Can't find a source file"));
 }
 
+// Names inside a job folder are not cleaned when the job arrives.
+TEST_F(AdobeConfigurator, TheDocumentOfAPackageMayHaveAnyName)
+{
+    const QString name = "\"; throw 1; \\\nError=%0A";
+    use("InDesign", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}});
+    EXPECT_EQ(process("p/" + name + ".indd"), JobResult::Finalize) << reason();
+    EXPECT_EQ(results().keys(), QStringList("_; throw 1; __Error=%0A.pdf"));
+    use("InDesignServer");
+    EXPECT_EQ(process("p/" + name + ".indd"), JobResult::Finalize) << reason();
+    EXPECT_TRUE(results().value("p/" + name + ".indd").endsWith("saved"));
+}
+
 TEST_F(AdobeConfigurator, ALinkIsFollowedOnlyToAnOrdinaryFile)
 {
     use("Illustrator");

@@ -3,6 +3,8 @@
 
 #include <QProcess>
 
+#include <thread>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -63,6 +65,16 @@ TEST_P(Converter, ABrokenFileGoesTheErrorWayUnchangedWithItsLog)
         EXPECT_EQ(results("Error"), (Files{{"a.b.ps", content}}));
         EXPECT_TRUE(results("Log").value("a.b.log").contains(complaint)) << results("Log").value("a.b.log").constData();
     }
+}
+
+TEST_P(Converter, AnAbortEndsAJobThatNeverEnds)
+{
+    prepare({{"endless.ps", "%!PS\n{} loop"}});
+    const std::jthread stopper([this] {
+        EXPECT_TRUE(waitFor([this] { return !standIns.processIds("-dSAFER").isEmpty(); }));
+        run->abort();
+    });
+    EXPECT_EQ(execute(), JobResult::Suspend);
 }
 
 using Distiller = ConfiguratorRun;

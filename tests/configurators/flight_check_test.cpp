@@ -31,12 +31,12 @@ TEST_F(FlightCheck, SummarizesInWellFormedXml)
 
 TEST_F(FlightCheck, FindsTheMainFileOfAJobFolder)
 {
-    const Files job{{"job/a/deep/1.qxd", ""}, {"job/b/2.indd", ""}, {"job/notes.txt", ""}};
+    const Files job{{"job/a/deep/1.qxd", ""}, {"job/b/\"2\\.indd", ""}, {"job/notes.txt", ""}};
     const QString rules = write(root.filePath("rules.tfs"), "our rules");
     use("FlightCheck", {{"GroundControlsSet", "Zeitung für alle"}, {"GroundControlsFile", rules}, {"MainFileLevels", "3"}});
     prepare(job);
     EXPECT_EQ(execute(), JobResult::Finalize) << reason();
-    EXPECT_EQ(results("Log").value("job.rep"), "2.indd checked with Zeitung für alle from our rules");
+    EXPECT_EQ(results("Log").value("job.rep"), "\"2\\.indd checked with Zeitung für alle from our rules");
     EXPECT_EQ(results(), job);
 
     element.getField("MainFileLevels").setValue("1");

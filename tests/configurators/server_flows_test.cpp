@@ -223,6 +223,22 @@ TEST_F(ServerFlows, PreflightWritesEachKindOfReport)
     EXPECT_EQ(arrival("PDF/Log", "warning_report.pdf"), "Report on warning.pdf");
 }
 
+TEST_F(ServerFlows, PreflightTakesAnyPathButOneWithALineBreak)
+{
+    m_standIns.installEngine(9);
+    const QString odd = "\"a\" \\ <&> =";
+    const QString broken = "a\nOutput=b";
+    const QByteArray pdf = pdfWithWords({"one"});
+    for (const QString &flow : {odd, broken}) {
+        addFlow(flow, preflightType, {{"PDFprofile", "Sheetfed"}});
+        writeFile(path(flow + "/In/a.pdf"), pdf);
+    }
+    ASSERT_TRUE(m_server.start());
+    EXPECT_EQ(arrival(odd + "/Success", "a.pdf"), pdf);
+    EXPECT_EQ(arrival(problemJobs(), "a.pdf"), pdf);
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("a value with a line break"); }));
+}
+
 TEST_F(ServerFlows, APreflightJobDoesNotGetTheFontsOfTheOneBefore)
 {
     m_standIns.installEngine(9);
