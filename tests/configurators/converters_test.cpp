@@ -53,6 +53,12 @@ TEST_P(Converter, MakesSoundPdfOfRealPostScript)
     }
 }
 
+TEST_P(Converter, TakesAJobWithTheLongestName)
+{
+    EXPECT_EQ(process(QString(252, 'n') + ".ps", page), JobResult::Finalize);
+    EXPECT_EQ(resultWords(), "Hello press");
+}
+
 TEST_P(Converter, ABrokenFileGoesTheErrorWayUnchangedWithItsLog)
 {
     const QMap<QByteArray, QByteArray> complaints{

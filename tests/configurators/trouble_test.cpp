@@ -70,6 +70,13 @@ TEST_P(Trouble, CostsNoJobAndLeavesNothingBehind)
     EXPECT_EQ(QDir(folder).entryList({"_*"}) + QDir(folder + "/Javascripts").entryList(QDir::Files), QStringList());
 }
 
+TEST_P(Trouble, TheLongestNameInAnyScriptWillDo)
+{
+    const QString name = "Łódź 日本" + QString(230, 'n');
+    EXPECT_EQ(process(nameFor(name), content()), JobResult::Finalize) << reason();
+    EXPECT_EQ(results().keys().filter("Łódź 日本nnn").size(), 1);
+}
+
 TEST_P(Trouble, OddNamesAreNamesAndNothingElse)
 {
     hostileName += "\nError=1\r\n";

@@ -72,9 +72,20 @@ void FlightCheckJob::prepareFolder()
         failJob(u"Failed to create folder '%1'"_s, m_folder);
 }
 
+// The command file is written in the legacy code page, so characters outside it are replaced in the name of a copy.
+static QString nameForCopy(const QString &path)
+{
+    QString name = workingNameOf(path);
+    for (QChar &character : name) {
+        if (Encode::decodeLocal(Encode::encodeLocal(character)) != character)
+            character = u'_';
+    }
+    return name;
+}
+
 QString FlightCheckJob::copyIntoFolder(const QString &path) const
 {
-    const QString copy = m_folder + u'/' + QFileInfo(path).fileName();
+    const QString copy = m_folder + u'/' + nameForCopy(path);
     if (!FileHandler::copy(path, copy))
         failJob(u"Failed to copy file '%1'"_s, path);
     return copy;
@@ -178,7 +189,7 @@ QString FlightCheckJob::takeOutput(const QString &path, const QString &name, con
 
 void FlightCheckJob::describeOutcome(CustomPartData &data) const
 {
-    const QString baseName = QFileInfo(m_run.jobPath()).completeBaseName();
+    const QString baseName = QFileInfo(workingNameOf(m_run.jobPath())).completeBaseName();
     const QString resultPath = takeOutput(m_resultFile, baseName + ".res"_L1, u"Can't find result file '%1'"_s);
     const ResultFile result(resultPath);
     data.level = result.level();

@@ -207,7 +207,7 @@ ScriptStep IAdobeConfigurator::commandStep(const JobRun &, const JobScript &scri
 
 QString IAdobeConfigurator::join(const JobScript &script, const JobScriptParts &parts) const
 {
-    const QFileInfo naming(parts.namingPath);
+    const QFileInfo naming(workingNameOf(parts.namingPath));
     const QString prologue =
         JobScript::prologue(JobScript::literal(parts.inputPath), parts.outputFolder, naming.completeBaseName(), naming.suffix());
     const QString afterOpen = u"if($error != null) { $doc = null; } else { $doc = %1; }"_s.arg(m_application.openedDocument);

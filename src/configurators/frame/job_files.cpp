@@ -48,11 +48,18 @@ QString makeSubfolder(const JobRun &run, const QString &name)
 QString copyJobToWorkFolder(const JobRun &run)
 {
     const QString source = followLink(run.jobPath());
-    const QString copy = workFolderOf(run) + u'/' + QFileInfo(run.jobPath()).fileName();
+    const QString copy = workFolderOf(run) + u'/' + workingNameOf(run.jobPath());
     if (!FileHandler::copy(source, copy))
         failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, source, copy);
     log_debug("File was copied successfully: "_L1 + source, "copyJobToWorkFolder");
     return copy;
+}
+
+QString workingNameOf(const QString &path)
+{
+    // A file name may have 255 bytes.
+    constexpr int mostBytes = 220;
+    return shortenName(QFileInfo(path).fileName(), mostBytes);
 }
 
 bool isCompleteResult(const QString &path)

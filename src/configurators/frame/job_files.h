@@ -17,8 +17,11 @@ QString workFolderOf(const ZECore::JobRun &run);
 // Makes a folder of that name in the run's work folder, and returns its path.
 QString makeSubfolder(const ZECore::JobRun &run, const QString &name);
 
-// Copies the job into the run's work folder under its own name, and returns the copy.
+// Copies the job into the run's work folder under its working name, and returns the copy.
 QString copyJobToWorkFolder(const ZECore::JobRun &run);
+
+// The file's name, shortened if need be, so that an application can add a page number and another suffix to it.
+QString workingNameOf(const QString &path);
 
 // False for a result that is missing, and for a PDF file that is empty or was cut off.
 bool isCompleteResult(const QString &path);

@@ -54,7 +54,7 @@ QStringList PDFCreatorPlugin::getData(const QString &property, ILogInterface &, 
 static QString placeCopy(JobRun &run)
 {
     const QDir folder(workFolderOf(run));
-    const QString name = QFileInfo(run.jobPath()).fileName();
+    const QString name = workingNameOf(run.jobPath());
     LogMessage message{.argument = folder.dirName(), .outfolder = folder.path(), .outfile = name};
     if (!FileHandler::copy(followLink(run.jobPath()), folder.filePath(name))) {
         message.type = LogType::Error;
@@ -76,11 +76,10 @@ ProgramRun PDFCreatorPlugin::prepare(JobRun &run)
     const QString copy = placeCopy(run);
     const QString configuration =
         requiredProperty(run, XMLKey::CONFIGURATION, u"Flow definition is corrupt: missing configuration for PDFCreator"_s);
-    const QString resultName = job.completeBaseName() + ".pdf"_L1;
-    const QString resultPath = run.workFolder() + u'/' + resultName;
+    const QString resultPath = run.workFolder() + u'/' + QFileInfo(copy).completeBaseName() + ".pdf"_L1;
     return {.arguments = {"-c"_L1 + configuration, u"-q"_s, u"-e0"_s, u"-v0"_s, u"-d0"_s, u"-u0"_s, copy},
             .resultPath = resultPath,
-            .resultName = resultName,
+            .resultName = job.completeBaseName() + ".pdf"_L1,
             .logPath = resultPath + ".log"_L1,
             .logName = job.completeBaseName() + ".log"_L1};
 }
