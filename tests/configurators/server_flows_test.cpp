@@ -1,6 +1,7 @@
 // The configurators in flows on the real server.
 #include "configurators/plugin_library.h"
 #include "corekit/files/job_name.h"
+#include "server/support/designer_caller.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
 #include "support/files.h"
@@ -10,10 +11,12 @@
 #include <gtest/gtest.h>
 
 #include <QDirIterator>
+#include <QScopeGuard>
 #include <QSettings>
 
 #include <csignal>
 
+using namespace ostrelservice;
 using namespace ZECore;
 
 namespace {
@@ -81,7 +84,7 @@ protected:
 
     QString problemJobs() const { return m_server.dataFolder("ProblemFiles"); }
 
-    ServerProcess m_server;
+    ServerProcess m_server{ServerProcess::Pace::Quick, {{"Processing/ConcurrentExternalProcesses", "3"}}};
     const StandIns m_standIns{m_server.root()};
     QStringList m_flowIds;
 };
@@ -221,6 +224,45 @@ TEST_F(ServerFlows, PreflightWritesEachKindOfReport)
               "<EFW_Message>Low: \"72\" &lt; 300</EFW_Message></EFW_Item></Section_Errors_Fixes_Warnings>"
               "</Velmora_Preflight_Report_Information>");
     EXPECT_EQ(arrival("PDF/Log", "warning_report.pdf"), "Report on warning.pdf");
+}
+
+TEST_F(ServerFlows, PreflightAnswersTheDesigner)
+{
+    declarePreflightElement();
+    FlowMaker maker("1", "F");
+    const FlowObject element = maker.element(preflightType, "Preflight");
+    const std::string type = preflightType.toStdString();
+    const std::string flow = maker.flow().toXmlString().toStdString();
+    const std::string id = element.getId().toStdString();
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([this] { return m_server.answers(); }));
+    const auto restoreRoot = qScopeGuard([root = qgetenv("NEVARO_ROOT")] { qputenv("NEVARO_ROOT", root); });
+    Designer designer(m_server);
+
+    std::string found;
+    EXPECT_EQ(designer(soap_call_ostrelservice__SearchForApplication, type, found), SOAP_OK);
+    EXPECT_EQ(found, "");
+    m_standIns.installEngine(9);
+    EXPECT_EQ(designer(soap_call_ostrelservice__SearchForApplication, type, found), SOAP_OK);
+    EXPECT_TRUE(found.ends_with("/Velmora Server")) << found;
+
+    ostrelservice__GetPluginDataResponse choices;
+    EXPECT_EQ(designer(soap_call_ostrelservice__GetPluginData, type, flow, id, "ActionList", "", choices), SOAP_OK);
+    EXPECT_EQ(choices.values, (std::vector<std::string>{"Add bleed", "Black & white"}));
+
+    const std::tuple<std::string, std::string, bool> cases[] = {
+        {"PDFprofile", "Sheetfed", true},
+        {"PDFprofile", "sheetfed", false},
+        {"PDFprofile", "/bin/sh", true},
+        {"PDFprofile", "", false},
+        {"ActionList", "<List><Value>Black &amp; white</Value></List>", true},
+        {"ActionList", "Add bleed;Other", false},
+        {"ActionList", "None", false}};
+    for (const auto &[tag, value, expected] : cases) {
+        bool isValid = !expected;
+        EXPECT_EQ(designer(soap_call_ostrelservice__IsPropertyValid, flow, id, tag, value, isValid), SOAP_OK);
+        EXPECT_EQ(isValid, expected) << tag << '=' << value;
+    }
 }
 
 TEST_F(ServerFlows, PreflightTakesAnyPathButOneWithALineBreak)
