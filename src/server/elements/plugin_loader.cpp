@@ -170,7 +170,7 @@ private:
         QString element;
         QString connection;
         if (!tool.getPluginXml(element, connection) || !FlowStaticInfoManager::instance().setStaticPlugin(element, connection))
-            log_debug("Plugin does not describe its element: " + tool.getName(), "PluginLoader::load");
+            log_assert("Can't read default plugin info: " + tool.getName(), "OstrelServer::startWork");
     }
 
     ToolRegistry &m_registry;
