@@ -11,11 +11,6 @@ void ConfiguratorRun::SetUp()
     standIns.installApplications();
 }
 
-void ConfiguratorRun::TearDown()
-{
-    qputenv("NEVARO_ROOT", formerRoot);
-}
-
 void ConfiguratorRun::use(const QString &type, const Properties &properties)
 {
     library.reset();

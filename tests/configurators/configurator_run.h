@@ -14,7 +14,6 @@ protected:
     using Properties = QMap<QString, QString>;
 
     void SetUp() override;
-    void TearDown() override;
 
     // Makes a new element of a new instance of the plug-in. Its data go to the folder "Success", "Warning" or "Error", and its
     // logs to "Log". An element without traffic lights has "Success" only.
@@ -37,7 +36,6 @@ protected:
     // The text of the record that says why the job has failed, with its argument behind " <- ".
     QString reason() const;
 
-    const QByteArray formerRoot = qgetenv("NEVARO_ROOT");
     const StandIns standIns{root.path()};
     QString hostileName = uR"(-a"; b\c $(touch x) %d %41 %1 'ö)"_s;
     std::unique_ptr<QObject> library;

@@ -11,7 +11,6 @@
 #include <gtest/gtest.h>
 
 #include <QDirIterator>
-#include <QScopeGuard>
 #include <QSettings>
 
 #include <csignal>
@@ -50,6 +49,13 @@ protected:
         }
         ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
         m_server.reactivate(m_flowIds.join(';'));
+        m_flowTexts.push_back(maker.flow().toXmlString().toStdString());
+    }
+
+    void startServerForDesigner()
+    {
+        ASSERT_TRUE(m_server.start());
+        ASSERT_TRUE(waitFor([this] { return m_server.answers(); }));
     }
 
     QString path(const QString &relative) const { return m_server.root() + '/' + relative; }
@@ -87,6 +93,7 @@ protected:
     ServerProcess m_server{ServerProcess::Pace::Quick, {{"Processing/ConcurrentExternalProcesses", "3"}}};
     const StandIns m_standIns{m_server.root()};
     QStringList m_flowIds;
+    std::vector<std::string> m_flowTexts;
 };
 
 const QByteArray page = "%!PS\n/Courier 20 selectfont 72 72 moveto (one) show showpage\n";
@@ -125,7 +132,17 @@ TEST_F(ServerFlows, EachElementCarriesAJobOnItsGoodAndOnItsErrorWay)
         writeFile(path(row.type + "/In/-\"a\" $(id) %d \\ '\n" + row.suffix), row.good);
         writeFile(path(row.type + "/In/broken " + row.type + row.suffix), row.bad);
     }
-    ASSERT_TRUE(m_server.start());
+    // The flows are started as the designer does it, so each must pass the server's checks.
+    m_server.reactivate({});
+    startServerForDesigner();
+    Designer designer(m_server);
+    for (qsizetype i = 0; i < m_flowIds.size(); ++i) {
+        SubmitResult submitted;
+        ASSERT_EQ(designer(soap_call_ostrelservice__SubmitFlow, m_flowTexts[i], true, submitted), SOAP_OK);
+        ASSERT_EQ(submitted.resultXml, "") << rows[i].type;
+        bool isStarted = false;
+        ASSERT_EQ(designer(soap_call_ostrelservice__StartFlow, m_flowIds[i].toStdString(), isStarted), SOAP_OK);
+    }
     for (const Row &row : rows) {
         arrival(row.type + "/Success", "-_a_ $(id) %d _ '_" + row.resultSuffix);
         ASSERT_FALSE(HasFailure());
@@ -136,6 +153,22 @@ TEST_F(ServerFlows, EachElementCarriesAJobOnItsGoodAndOnItsErrorWay)
     EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(m_standIns.runningProcesses(), QStringList());
     EXPECT_EQ(QDir(path("tmp")).entryList({"Velmora*"}), QStringList());
+}
+
+TEST_F(ServerFlows, AnExportedFlowBringsItsPdfSettingsAlong)
+{
+    const QString settings = "/Adobe/Adobe PDF/Settings/Ours.joboptions";
+    writeFile(path("data" + settings), "% ours");
+    addFlow("F", "Distiller", {{"JobOption", "Ours"}});
+    m_server.reactivate({});
+    startServerForDesigner();
+    Designer designer(m_server);
+    std::string problems;
+    ASSERT_EQ(designer(soap_call_ostrelservice__ExportFlow, "1", path("F.sflow").toStdString(), problems), SOAP_OK);
+    ASSERT_TRUE(QFile::remove(path("data" + settings)));
+    SubmitResult imported;
+    ASSERT_EQ(designer(soap_call_ostrelservice__ImportFlow, path("F.sflow").toStdString(), imported), SOAP_OK);
+    EXPECT_EQ(contentOf(path("machine" + settings)), "% ours") << problems << imported.resultXml;
 }
 
 TEST_F(ServerFlows, TheChosenApplicationPathIsUsedAfterARestart)
@@ -234,9 +267,7 @@ TEST_F(ServerFlows, PreflightAnswersTheDesigner)
     const std::string type = preflightType.toStdString();
     const std::string flow = maker.flow().toXmlString().toStdString();
     const std::string id = element.getId().toStdString();
-    ASSERT_TRUE(m_server.start());
-    ASSERT_TRUE(waitFor([this] { return m_server.answers(); }));
-    const auto restoreRoot = qScopeGuard([root = qgetenv("NEVARO_ROOT")] { qputenv("NEVARO_ROOT", root); });
+    startServerForDesigner();
     Designer designer(m_server);
 
     std::string found;

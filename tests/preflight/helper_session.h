@@ -15,7 +15,6 @@ class HelperSession : public testing::Test
 {
 protected:
     HelperSession() { qputenv("NEVARO_ROOT", m_root.path().toUtf8()); }
-    ~HelperSession() override { qputenv("NEVARO_ROOT", m_formerRoot); }
 
     // What the helper answers to the lines and a final "Exit", without the acknowledgements of parameters.
     QString talk(int generation, const QString &lines) const
@@ -42,7 +41,6 @@ protected:
         return calls.trimmed().replace(QCoreApplication::applicationDirPath(), "BIN");
     }
 
-    const QByteArray m_formerRoot = qgetenv("NEVARO_ROOT");
     const QTemporaryDir m_root;
     const StandIns m_standIns{m_root.path()};
 };
