@@ -181,6 +181,16 @@ TEST(Document, SavesOneObjectForAllEqualOnes)
     EXPECT_EQ(saved.GetGADoc().GetMaxObjectNumber(), 1u + 1 + 4 + 2 * 3 + 1);
 }
 
+TEST(Document, KeepsDictionariesApartThatDifferInTheirLengthEntry)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(1, "", "/A [3 0 R 4 0 R]");
+    objects[3] = "<< /Length 1 >>";
+    objects[4] = "<< /Length 2 >>";
+    GADoc(folder.Write("in.pdf", makeFile(objects))).Save({.path = folder / "out.pdf", .mergeDuplicates = true});
+    EXPECT_EQ(GADoc(folder / "out.pdf").GetRoot().GetArray(kNameA).GetDict(1).GetNumber(kNameLength), 2);
+}
+
 TEST(Document, EncryptsAndDecryptsOnSaving)
 {
     const TemporaryFolder folder;

@@ -34,7 +34,7 @@ private:
     void SetApart(std::uint32_t item) { items_[item].hash = MixHash(item, 0x5851f42d4c957f2d); }
     bool SetUnequalApart(); // separates objects that only share a hash, and returns true when there were some
     bool AreEqual(const GAObject &a, const GAObject &b);
-    bool AreDictsEqual(const GADictNode &a, const GADictNode &b);
+    bool AreDictsEqual(const GAObject &a, const GAObject &b);
     bool HaveEqualData(const GAStream &a, const GAStream &b);
     std::uint64_t ClassOf(const GAObject &reference) const;
 
@@ -85,6 +85,12 @@ Refinement::Refinement(std::span<const GAObject> objects) : objects_(objects), i
     }
 }
 
+// A stream's Length may be wrong or missing; its data are compared instead. In any other dictionary the entry counts.
+static bool isStreamLength(const GAObject &owner, GNameAtom key)
+{
+    return key == kNameLength && owner.GetType() == GAType::Stream;
+}
+
 void Refinement::AddContent(const GAObject &stored, Item &item)
 {
     const auto add = [&item](std::uint64_t value) { item.hash = MixHash(item.hash, value); };
@@ -123,7 +129,7 @@ void Refinement::AddContent(const GAObject &stored, Item &item)
         // In the order of the keys, so that the order of the entries does not count.
         std::vector<const GADictNode::Entry *> entries;
         for (const auto &entry : GANode::Of<GADictNode>(GADict(stored)).entries)
-            if (!(entry.key == kNameLength))
+            if (!isStreamLength(stored, entry.key))
                 entries.push_back(&entry);
         std::ranges::sort(entries, {}, [](const auto *entry) { return entry->key.GetIndex(); });
         for (const auto *entry : entries) {
@@ -270,15 +276,17 @@ std::uint64_t Refinement::ClassOf(const GAObject &reference) const
     return place != places_.end() ? items_[place->second].hash : 0;
 }
 
-bool Refinement::AreDictsEqual(const GADictNode &a, const GADictNode &b)
+bool Refinement::AreDictsEqual(const GAObject &a, const GAObject &b)
 {
-    const auto countOf = [](const GADictNode &dict) {
-        return std::ranges::count_if(dict.entries, [](const auto &entry) { return !(entry.key == kNameLength); });
-    };
-    return countOf(a) == countOf(b) && std::ranges::all_of(a.entries, [&](const auto &entry) {
-               const auto *other = const_cast<GADictNode &>(b).Find(entry.key);
-               return entry.key == kNameLength || (other && AreEqual(entry.value, other->value));
-           });
+    auto &first = GANode::Of<GADictNode>(GADict(a));
+    auto &second = GANode::Of<GADictNode>(GADict(b));
+    const auto counts = [&a](const GADictNode::Entry &entry) { return !isStreamLength(a, entry.key); };
+    if (std::ranges::count_if(first.entries, counts) != std::ranges::count_if(second.entries, counts))
+        return false;
+    return std::ranges::all_of(first.entries, [&](const GADictNode::Entry &entry) {
+        const GADictNode::Entry *other = second.Find(entry.key);
+        return !counts(entry) || (other && AreEqual(entry.value, other->value));
+    });
 }
 
 bool Refinement::HaveEqualData(const GAStream &a, const GAStream &b)
@@ -300,7 +308,7 @@ bool Refinement::AreEqual(const GAObject &a, const GAObject &b)
     if (a.IsArray())
         return std::ranges::equal(GANode::Of<GAArrayNode>(a).elements, GANode::Of<GAArrayNode>(b).elements,
                                   [this](const GAObject &x, const GAObject &y) { return AreEqual(x, y); });
-    if (!AreDictsEqual(GANode::Of<GADictNode>(GADict(a)), GANode::Of<GADictNode>(GADict(b))))
+    if (!AreDictsEqual(a, b))
         return false;
     return a.IsDict() || HaveEqualData(GAStream(a), GAStream(b));
 }
