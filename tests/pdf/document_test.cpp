@@ -213,6 +213,21 @@ TEST(Document, EncryptsAndDecryptsOnSaving)
     EXPECT_EQ(GADoc(open, "me").GetEncryptionKind(), GAEncryptionKind::AES);
 }
 
+TEST(Document, LeavesMetadataReadableOnlyWhereTheCipherCanSaySo)
+{
+    using Settings = GAEncryptionSettings;
+    const TemporaryFolder folder;
+    auto objects = makePages(1, "", "/Metadata 3 0 R");
+    objects[3] = makeStream("/Type /Metadata", "packet");
+    const GPathName file = folder.Write("in.pdf", makeFile(objects));
+    for (const auto algorithm : {Settings::Algorithm::RC4With128Bits, Settings::Algorithm::AESWith128Bits}) {
+        GADoc(file, "boss").Save({.ownerPassword = "boss", .encryption = {{.algorithm = algorithm}}});
+        GADoc(file, "boss").Save({.encryption = {{.metadata = Settings::Metadata::Readable}}});
+        EXPECT_EQ(GAStream(GADoc(file).GetRoot().Get(kNameMetadata)).GetData(), "packet");
+        EXPECT_EQ(readAll(file).find("packet") != std::string::npos, algorithm == Settings::Algorithm::AESWith128Bits);
+    }
+}
+
 TEST(Document, LeavesEverythingAsItWasWhenSavingFails)
 {
     const TemporaryFolder folder;

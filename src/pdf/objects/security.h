@@ -39,7 +39,9 @@ public:
     int GetRevision() const { return revision_; }
     int GetPermissionBits() const { return permissions_; }
     bool UsesAES() const { return version_ >= 4 && (streams_ == Method::AES || strings_ == Method::AES); }
-    bool EncryptsMetadata() const { return encryptMetadata_; }
+
+    // Only the versions with crypt filters can leave the metadata readable.
+    bool EncryptsMetadata() const { return encryptMetadata_ || version_ < 4; }
 
     // Throws OwnerPasswordNeeded without owner access.
     void ChangePasswords(std::optional<std::string> user, std::optional<std::string> owner,
