@@ -41,6 +41,7 @@ TEST(SplitMerge, NamesThePartsAfterTheirPages)
     const TemporaryFolder folder;
     const std::string labels = "/PageLabels << /Nums [ 0 << /S /r >> 2 << /S /D /P (A:) >> ] >>";
     folder.Write("book.pdf", makeFile(makePages(12)));
+    folder.Write("zero.pdf", makeFile(makePages(2, "", "/PageLabels << /Nums [ 0 << /S /D /P <FEFF00000041> >> ] >>")));
     folder.Write("labelled.pdf", makeFile(makePages(5, "", labels)));
     const struct
     {
@@ -49,6 +50,7 @@ TEST(SplitMerge, NamesThePartsAfterTheirPages)
     } cases[] = {
         {"book", "-PagesPerFile 5", {"book01.pdf", "book06.pdf", "book11.pdf"}},
         {"book", "-PagesPerFile 99 -Prefix 'x?' -Suffix _[Index]-[LastIndex]_of_[Total]", {"x#book_01-12_of_12.pdf"}},
+        {"zero", "-PagesPerFile 1 -Suffix [Label]", {"zero#A1.pdf", "zero#A2.pdf"}},
         {"book", "-PagesPerFile 6 -Prefix '' -Suffix _x", {"book_x.pdf", "book_x_07.pdf"}},
         {"labelled",
          "-PagesPerFile 2 -Suffix _[Label]_[LastLabel]",

@@ -92,8 +92,10 @@ GPathName GPathName::Join(std::string_view relative) const
 
 std::string GPathName::ReplaceIllegalFileNameChars(std::string name, char replacement)
 {
-    for (auto i = name.find_first_of(":/\\*?\"<>|"); i != std::string::npos; i = name.find_first_of(":/\\*?\"<>|", i + 1))
-        name[i] = replacement;
+    constexpr std::string_view illegal = ":/\\*?\"<>|";
+    for (char &character : name)
+        if (character == '\0' || illegal.find(character) != illegal.npos)
+            character = replacement;
     return name;
 }
 

@@ -48,7 +48,7 @@ public:
     void CopyFile(const GPathName &target, bool overwrite) const;
     GDateTime GetModificationTime() const;
 
-    // Replaces each of : / \ * ? " < > | in a name.
+    // Replaces each of : / \ * ? " < > | in a name, and zero bytes, at which the system would cut the name off.
     static std::string ReplaceIllegalFileNameChars(std::string name, char replacement);
 
     auto operator<=>(const GPathName &) const = default;
