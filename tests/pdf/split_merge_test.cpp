@@ -102,6 +102,7 @@ TEST(SplitMerge, SaysWhatIsWrong)
     folder.Write("a.pdf", makeFile(makePages(1)));
     folder.Write("bad.pdf", "%PDF-1.4 and no more");
     (folder / "folder").CreateFolder();
+    std::filesystem::create_symlink("loop", (folder / "loop").GetNativeString());
     const struct
     {
         std::string arguments;
@@ -111,6 +112,7 @@ TEST(SplitMerge, SaysWhatIsWrong)
         {"-Operation", 254, "\nNo value specified for option -Operation\n\nUnknown Operation\n\nError: General error\n"},
         {"-Operation split", 254, "\nUnknown Operation\n\nError: General error\n"},
         {"-Operation Split -InPath a.pdf", 155, "\nError: The incoming job doesn't exist or can't be opened\n"},
+        {"-Operation Merge -InPath @/loop", 155, "\nError: The incoming job doesn't exist or can't be opened\n"},
         {"-Operation Split -InPath @/folder", 154, "\nError: The incoming job is a job folder rather than an individual file\n"},
         {"-Operation Merge -InPath @/a.pdf", 153, "\nError: The incoming job is an individual file rather than a job folder \n"},
         {"-Operation Split -InPath @/a.pdf -OutPath @/no/where", 54, "\nError: The output path's parent folder doesn't exist\n"},

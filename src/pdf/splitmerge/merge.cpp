@@ -6,13 +6,13 @@
 
 static void checkMergePaths(const GSplitMergeOptions &options)
 {
-    if (!options.inPath.IsFile() && !options.inPath.IsFolder())
+    if (FindPathKind(options.inPath) == GPathKind::Missing)
         throw GSplitMergeException(GExitCode::InputMissing);
-    if (options.inPath.IsFile())
+    if (FindPathKind(options.inPath) == GPathKind::File)
         throw GSplitMergeException(GExitCode::InputIsFile);
-    if (!options.outPath.GetFolder().IsFolder())
+    if (FindPathKind(options.outPath.GetFolder()) != GPathKind::Folder)
         throw GSplitMergeException(GExitCode::OutputFolderMissing);
-    if (options.outPath.IsFile())
+    if (FindPathKind(options.outPath) == GPathKind::File)
         throw GSplitMergeException(GExitCode::OutputExists);
 }
 

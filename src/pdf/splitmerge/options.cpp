@@ -1,5 +1,7 @@
 #include "pdf/splitmerge/options.h"
 
+#include "foundation/errors/exception.h"
+
 #include <algorithm>
 #include <climits>
 #include <cstdlib>
@@ -92,4 +94,15 @@ GSplitMergeOptions ParseCommandLine(std::span<const std::string> words)
             std::cout << "\n" << std::flush << echo << std::flush;
     }
     return options;
+}
+
+GPathKind FindPathKind(const GPathName &path)
+{
+    try {
+        if (path.IsFolder())
+            return GPathKind::Folder;
+        return path.IsFile() ? GPathKind::File : GPathKind::Missing;
+    } catch (const GSystemException &) {
+        return GPathKind::Missing;
+    }
 }

@@ -24,3 +24,8 @@ struct GSplitMergeOptions
 // operation then lacks it.
 GSplitMergeOptions ParseCommandLine(std::span<const std::string> words);
 std::string_view GetUsage();
+
+enum class GPathKind { Missing, File, Folder };
+
+// A path that the system does not let us look at counts as missing.
+GPathKind FindPathKind(const GPathName &path);

@@ -8,13 +8,13 @@
 
 static void checkSplitPaths(const GSplitMergeOptions &options)
 {
-    if (!options.inPath.IsFile() && !options.inPath.IsFolder())
+    if (FindPathKind(options.inPath) == GPathKind::Missing)
         throw GSplitMergeException(GExitCode::InputMissing);
-    if (options.inPath.IsFolder())
+    if (FindPathKind(options.inPath) == GPathKind::Folder)
         throw GSplitMergeException(GExitCode::InputIsFolder);
-    if (!options.outPath.GetFolder().IsFolder())
+    if (FindPathKind(options.outPath.GetFolder()) != GPathKind::Folder)
         throw GSplitMergeException(GExitCode::OutputFolderMissing);
-    if (options.outPath.IsFolder())
+    if (FindPathKind(options.outPath) == GPathKind::Folder)
         throw GSplitMergeException(GExitCode::OutputExists);
     if (options.pagesPerFile <= 0)
         throw GSplitMergeException(GExitCode::WrongPageCount);
