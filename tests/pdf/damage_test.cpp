@@ -22,6 +22,19 @@ TEST(PageCopy, TakesEveryKindOfValueThatIsAnObjectOfItsOwn)
     }
 }
 
+TEST(PageCopy, InheritsWhereAnEntryRefersToNothing)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(1, "/Resources 99 0 R");
+    objects[2].insert(3, "/Resources << /Font << >> >> ");
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument part;
+    CopyPages(source, 0, 1, part, 0);
+    source.PushDownPageAttributes();
+    for (GODocument *document : {&part, &source})
+        EXPECT_TRUE(document->GetPage(0).GetResourceChain().at(0).HasKey(kNameFont));
+}
+
 TEST(PageCopy, RefusesAPageWhoseContentsAreLost)
 {
     const TemporaryFolder folder;

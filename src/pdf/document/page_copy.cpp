@@ -93,7 +93,7 @@ void PageCopier::FillPage(int index, GADict copy)
         if (!(key == kNameParent) && !(key == kNameB)) // the beads of articles lead to other pages
             copy.Put(key, strategy_.CloneEntry(key, page.Get(key)));
     for (const GNameAtom inherited : inheritablePageKeys)
-        if (!page.HasKey(inherited)) {
+        if (page.Get(inherited).IsNull()) {
             const GAObject value = strategy_.Clone(source_.GetInherited(index, inherited));
             // As an object of its own, it is written once for all pages that have it.
             copy.Put(inherited, value.IsDict() && !value.IsIndirect() ? target_.GetGADoc().AddIndirect(value) : value);

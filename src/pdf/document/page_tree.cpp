@@ -102,7 +102,7 @@ void GOPageTree::PushDownAttributes()
 {
     for (int i = 0; i < GetCount(); ++i)
         for (const GNameAtom key : inheritablePageKeys)
-            if (!leaves_[i].page.HasKey(key))
+            if (leaves_[i].page.Get(key).IsNull())
                 leaves_[i].page.Put(key, CopyToDocument(GetInherited(i, key), document_));
     for (Node &node : nodes_)
         for (const GNameAtom key : inheritablePageKeys)

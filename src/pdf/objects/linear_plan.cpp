@@ -39,7 +39,7 @@ static void pushDown(const GADoc &document, GADict node, int depth, GAVisitedSet
         }
         kid.Put(kNameType, isNode ? kNamePages : kNamePage);
         for (const GNameAtom key : inheritablePageKeys)
-            if (!kid.HasKey(key))
+            if (kid.Get(key).IsNull())
                 kid.Put(key, CopyToDocument(node.Get(key), document));
         if (isNode)
             pushDown(document, kid, depth + 1, visited, pages);
