@@ -166,6 +166,9 @@ void GFileOutStream::Commit()
 {
     const GExceptionContext context(imp_->target.GetNativeString());
     imp_->WriteOut({});
+    // A network disk reports a failed write only when a descriptor of the file is closed.
+    if (const int copy = ::dup(imp_->file.descriptor); copy < 0 || ::close(copy) != 0)
+        throw GSystemException();
     if (const auto replaced = getReplaceable(imp_->target)) {
         imp_->KeepOwnerAndMode(*replaced);
         if (::fdatasync(imp_->file.descriptor) != 0)
