@@ -103,6 +103,69 @@ TEST(ObjectFactory, ClassifiesFontsAndFollowsCMaps)
         EXPECT_EQ(factory.GetFontResource(GADict(GAParser(font).ParseObject()))->fontKind, kind) << font;
 }
 
+// Knows every CMap and one font, and counts how often it is asked.
+struct CountingFinder : GFFontFinder
+{
+    std::optional<GFFont> FindFont(std::string_view name, GFFontKind kind, const GFDesign &) override
+    {
+        if (name != "Sans" || kind != GFFontKind::TrueType)
+            return std::nullopt;
+        ++fontsFound;
+        return font;
+    }
+
+    std::optional<GFCMap> FindCMap(std::string_view) override
+    {
+        ++cmapsFound;
+        return GFCMap("1 begincidrange <00> <ff> 5 endcidrange");
+    }
+
+    const GBytes program = GBytes::OfFile(GPathName("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"));
+    const GFFont font{program};
+    int fontsFound = 0;
+    int cmapsFound = 0;
+};
+
+TEST(FontLibrary, KeepsTenIdleCMapsAndReadsAnEvictedOneAgain)
+{
+    const auto finder = std::make_shared<CountingFinder>();
+    GOFontLibrary library(finder);
+    const auto get = [&library](int number) { return library.GetCMap(GNameAtom("CMap" + std::to_string(number))); };
+    const std::optional<GFCMap> inUse = get(0);
+    for (int number = 1; number <= 12; ++number)
+        get(number);
+    EXPECT_TRUE(get(0) && get(2));
+    EXPECT_EQ(finder->cmapsFound, 13);
+    EXPECT_TRUE(get(1));
+    EXPECT_EQ(finder->cmapsFound, 14);
+}
+
+TEST(FontResource, LoadsItsProgramOnDemandAndFiftyStayLoaded)
+{
+    const auto finder = std::make_shared<CountingFinder>();
+    const GADoc document = GADoc::InitNew();
+    GOObjectFactory factory(document, finder);
+    const auto embedding = [&](const GBytes &program) {
+        return factory.GetFontResource({{kNameFontDescriptor, GADict{{kNameFontFile2, GAStream(document, GADict(), program)}}}});
+    };
+    const auto naming = [&factory](const char *name) {
+        return factory.GetFontResource({{kNameSubtype, kNameTrueType}, {kNameBaseFont, GNameAtom(name)}});
+    };
+    EXPECT_THROW(embedding(GBytes("no font"))->GetFont(), GException);
+    EXPECT_FALSE(naming("Unknown")->GetFont());
+
+    const auto embedded = embedding(finder->program);
+    const auto named = naming("ABCDEF+Sans");
+    EXPECT_TRUE(named->GetFont() && embedded->GetFont().value().HasGlyphFor(U'ß') && named->GetFont());
+    EXPECT_EQ(finder->fontsFound, 1);
+    for (int i = 0; i < 49; ++i)
+        naming("Sans")->GetFont();
+    EXPECT_TRUE(named->IsLoaded());
+    EXPECT_FALSE(embedded->IsLoaded());
+    EXPECT_TRUE(embedded->GetFont());
+    EXPECT_FALSE(named->IsLoaded());
+}
+
 TEST(ResourceManager, RenamesClashesAndKeepsDefaultSpaces)
 {
     const GADoc document = openWith({"<< /ExtGState << /GS0 << /LW 1 >> >> >>", "<< /ExtGState << /GS0 << /LW 2 >> >> >>"});

@@ -19,18 +19,18 @@ public:
     // Returns null when the object has no entry.
     const std::optional<Parsed> *Find(const GAObject &object)
     {
-        const auto entry = std::ranges::find_if(entries_, [&object](const Entry &known) {
-            return object.GetType() == GAType::Name ? known.first == object.GetName() : known.first.IsSame(object);
-        });
+        const auto entry = std::ranges::find_if(entries_, [&object](const Entry &known) { return IsFor(known, object); });
         if (entry == entries_.end())
             return nullptr;
         entries_.splice(entries_.begin(), entries_, entry);
         return &entry->second;
     }
 
+    // Replaces the object's entry when it has one.
     void Insert(const GAObject &object, std::optional<Parsed> parsed)
     {
         constexpr int mostIdle = 10;
+        entries_.remove_if([&object](const Entry &known) { return IsFor(known, object); });
         int idle = 0;
         entries_.remove_if(
             [&idle](const Entry &entry) { return entry.second && !entry.second->IsShared() && ++idle > mostIdle; });
@@ -39,6 +39,11 @@ public:
 
 private:
     using Entry = std::pair<GAObject, std::optional<Parsed>>;
+
+    static bool IsFor(const Entry &entry, const GAObject &object)
+    {
+        return object.GetType() == GAType::Name ? entry.first == object.GetName() : entry.first.IsSame(object);
+    }
 
     // The most recently used one first.
     std::list<Entry> entries_;
