@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 // "[36 36 48]": the pages below each kid of the root; a page counts as "p".
 static std::string shapeOf(const GODocument &document)
 {
@@ -233,4 +235,37 @@ TEST(DocInfo, IsBelievedWhereItWasChangedLast)
     EXPECT_EQ(titleWith("D:21010101000000Z"), "Info's own");
     EXPECT_EQ(GODocument(path).GetDocInfo(kNameAuthor), "Ann,Bob");
     EXPECT_EQ(GODocument(path).GetDocInfo(kNameKeywords), "a,,b");
+}
+
+TEST(DocInfo, SavingKeepsTheLanguagesAndItemsOfTheMetadata)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(1, "", "/Metadata 3 0 R");
+    objects[3] = makeStream("/Type /Metadata", R"(<rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
+        <rdf:Description xmlns:dc="http://purl.org/dc/elements/1.1/">
+        <dc:title><rdf:Alt><rdf:li xml:lang="de">Haus</rdf:li><rdf:li xml:lang="fr">Maison</rdf:li>
+        <rdf:li xml:lang="x-default">House</rdf:li></rdf:Alt></dc:title>
+        <dc:creator><rdf:Seq><rdf:li>Doe, Jane</rdf:li></rdf:Seq></dc:creator></rdf:Description></rdf:RDF>)");
+    GODocument(folder.Write("in.pdf", makeFile(objects))).Save({});
+    GODocument saved(folder / "in.pdf");
+    EXPECT_EQ(saved.GetGADoc().GetInfo()->GetString(kNameTitle).GetText(), "House");
+    for (const char *item : {">House<", R"("de">Haus<)", R"("fr">Maison<)", ">Doe, Jane<"})
+        EXPECT_NE(saved.GetMetadata().Serialize().find(item), std::string::npos) << item;
+    saved.SetDocInfo(kNameTitle, "Hut");
+    EXPECT_EQ(saved.GetMetadata().Serialize().find("Haus"), std::string::npos);
+}
+
+TEST(Metadata, RefusesUnknownSchemasAndBadDatesWithoutLosingAnything)
+{
+    const std::string schema = "urn:test:" + std::to_string(std::random_device()());
+    GOXMPMetadata metadata(GODocument().GetGADoc());
+    EXPECT_EQ(errorOf([&] { metadata.Set(schema, "Due", GOXMPKind::Text, "x"); }), GError::XMPUnknownSchema);
+    GOXMPMetadata::RegisterNamespace(schema, "test");
+    metadata.Set(schema, "Due", GOXMPKind::Date, "D:20070102030405+01'00'");
+    EXPECT_EQ(errorOf([&] { metadata.Set(schema, "Due", GOXMPKind::Date, "yesterday"); }), GError::InvalidInfoString);
+    metadata.Parse(metadata.Serialize());
+    EXPECT_EQ(metadata.Get(schema, "Due", GOXMPKind::Date), "D:20070102030405+01'00'");
+    metadata.Parse("<a><b></a>");
+    EXPECT_FALSE(metadata.IsParsed());
+    EXPECT_FALSE(metadata.Get(schema, "Due", GOXMPKind::Date));
 }

@@ -96,6 +96,11 @@ void GODocInfo::Set(GNameAtom key, std::string_view text)
     IsInfoNewer();
     SetMetadataText(key, text);
     unstored_.insert(key);
+    SetInfoText(key, text);
+}
+
+void GODocInfo::SetInfoText(GNameAtom key, std::string_view text)
+{
     GADict info = document_.GetOrCreateInfo();
     if (key == kNameTrapped)
         info.Put(key, text.empty() ? GAObject() : GNameAtom(text));
@@ -105,13 +110,24 @@ void GODocInfo::Set(GNameAtom key, std::string_view text)
         info.Put(key, GAString::FromText(text));
 }
 
+// A property that is right already is left alone. Writing it again would drop its other languages, and split its items at commas.
+void GODocInfo::Synchronise(GNameAtom key)
+{
+    const std::string text = Get(key);
+    if (text.empty() || (key == kNameCreationDate && !GDateTime::FromPDFString(text)))
+        return;
+    for (const Property &property : properties)
+        if (property.key == key && GetMetadata().Get(property.schema, property.name, property.kind) != text)
+            GetMetadata().Set(property.schema, property.name, property.kind, text);
+    SetInfoText(key, text);
+}
+
 void GODocInfo::PrepareSave()
 {
     if (!metadata_ && !document_.GetRoot().HasKey(kNameMetadata))
         return;
     for (const GNameAtom key : synchronised)
-        if (const std::string text = Get(key); !text.empty() && (!(key == kNameCreationDate) || GDateTime::FromPDFString(text)))
-            Set(key, text);
+        Synchronise(key);
     const std::string now = GDateTime().ToPDFString();
     Set(kNameModDate, now);
     SetMetadataText(kNameMetadataDate, now);

@@ -23,8 +23,12 @@ public:
     // taken from the Info dictionary again.
     void FollowInfo();
 
-private:
+    // Changes to the packet reach the document with the next save.
     GOXMPMetadata &GetMetadata();
+
+private:
+    void SetInfoText(GNameAtom key, std::string_view text);
+    void Synchronise(GNameAtom key);
     std::string GetInfoText(GNameAtom key) const;
     std::optional<std::string> GetMetadataText(GNameAtom key);
     void SetMetadataText(GNameAtom key, std::string_view text);

@@ -45,9 +45,14 @@ void GODocument::Receive(GADocEvent event)
     }
 }
 
+bool GODocument::IsPermitted(unsigned needed) const
+{
+    return (document_.GetPermissions() & (needed | GAPermission::Owner)) != 0;
+}
+
 void GODocument::CheckPermission(unsigned needed) const
 {
-    if ((document_.GetPermissions() & (needed | GAPermission::Owner)) == 0)
+    if (!IsPermitted(needed))
         throw GOSimpleException(needed == GAPermission::Annotate ? GError::AnnotatingNotPermitted : GError::ChangeNotPermitted);
 }
 
@@ -234,7 +239,8 @@ bool GODocument::Save(const GADocSaveParams &params)
     const std::optional<GOSignatureRequest> request = std::exchange(signingRequest_, std::nullopt);
     signingError_.reset();
     events_.Send({GODocEvent::WillSave});
-    info_.PrepareSave();
+    if (IsPermitted(GAPermission::Change))
+        info_.PrepareSave();
     if (request) {
         try {
             SaveSigned(*this, params, *request);

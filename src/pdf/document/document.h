@@ -30,6 +30,7 @@ public:
 
     // Throws ChangeNotPermitted or AnnotatingNotPermitted unless the GAPermission is granted.
     void CheckPermission(unsigned needed) const;
+    bool IsPermitted(unsigned needed) const;
 
     // Counts the pages found in the tree. Throws PageCountUnknown when the tree is unreadable.
     int GetPageCount();
@@ -68,6 +69,9 @@ public:
 
     // Throws ChangeNotPermitted without the right to change the document.
     void SetDocInfo(GNameAtom key, std::string_view text);
+
+    // Returns the metadata packet, which is empty when the document has none. Changes reach the document with the next save.
+    GOXMPMetadata &GetMetadata() { return info_.GetMetadata(); }
 
     bool HasPageLabels() { return GetLabels().AreThere(); }
     GOPageLabel GetPageLabel(int index) { return GetLabels().Get(index); }

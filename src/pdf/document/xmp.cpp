@@ -13,7 +13,7 @@ static XmpPtr packetOf(const std::shared_ptr<void> &packet)
     return static_cast<XmpPtr>(packet.get());
 }
 
-static std::shared_ptr<void> parsePacket(std::string_view packet)
+static void startXMPLibrary()
 {
     static std::once_flag started;
     std::call_once(started, [] {
@@ -21,8 +21,6 @@ static std::shared_ptr<void> parsePacket(std::string_view packet)
             throw GOSimpleException(GError::XMPNotStarted);
         xmp_register_namespace("http://www.npes.org/pdfx/ns/id/", "pdfxid:", nullptr);
     });
-    const XmpPtr parsed = packet.empty() ? nullptr : xmp_new(packet.data(), packet.size());
-    return {parsed ? parsed : xmp_new_empty(), [](void *xmp) { xmp_free(static_cast<XmpPtr>(xmp)); }};
 }
 
 static std::string readPacket(const GADoc &document)
@@ -31,13 +29,25 @@ static std::string readPacket(const GADoc &document)
         const GAObject metadata = document.GetRoot().Get(kNameMetadata);
         if (metadata.GetType() != GAType::Stream)
             return {};
-        return GAStream(metadata).GetData(16u << 20); // more than any packet needs
+        constexpr std::uint64_t largestPacket = 16u << 20;
+        return GAStream(metadata).GetData(largestPacket);
     } catch (const GException &) {
         return {};
     }
 }
 
-GOXMPMetadata::GOXMPMetadata(const GADoc &document) : packet_(parsePacket(readPacket(document))) {}
+GOXMPMetadata::GOXMPMetadata(const GADoc &document)
+{
+    startXMPLibrary();
+    Parse(readPacket(document));
+}
+
+void GOXMPMetadata::Parse(std::string_view packet)
+{
+    const XmpPtr parsed = packet.empty() ? nullptr : xmp_new(packet.data(), packet.size());
+    isParsed_ = parsed || packet.empty();
+    packet_.reset(parsed ? parsed : xmp_new_empty(), xmp_free);
+}
 
 namespace {
 // Owns a string of the XMP library.
@@ -111,7 +121,14 @@ static void check(bool succeeded)
     throw GOSimpleException(error == XMPErr_BadValue ? GError::XMPBadValue : GError::XMPFailed);
 }
 
-// 2024-01-15T10:30:00+01:00
+void GOXMPMetadata::RegisterNamespace(std::string_view schema, std::string_view prefix)
+{
+    startXMPLibrary();
+    if (!xmp_register_namespace(std::string(schema).c_str(), std::string(prefix).c_str(), nullptr))
+        throw GOSimpleException(xmp_get_error() == XMPErr_BadValue ? GError::XMPBadValue : GError::XMPFailed);
+}
+
+// Returns a date such as 2024-01-15T10:30:00+01:00.
 static std::string makeDate(std::string_view pdfDate)
 {
     const auto date = pdfDate.size() < 2 ? GDateTime() : GDateTime::FromPDFString(pdfDate);
@@ -158,17 +175,15 @@ static std::string keepXMLCharacters(std::string_view text)
 
 void GOXMPMetadata::Set(std::string_view schema, std::string_view name, GOXMPKind kind, std::string_view text)
 {
-    Delete(schema, name);
     const std::string uri(schema);
     const std::string path(name);
-    const std::string value = keepXMLCharacters(text);
+    const std::string value = kind == GOXMPKind::Date ? makeDate(text) : keepXMLCharacters(text);
+    Delete(schema, name);
     const XmpPtr packet = packetOf(packet_);
     switch (kind) {
     case GOXMPKind::Text:
-        check(xmp_set_property(packet, uri.c_str(), path.c_str(), value.c_str(), 0));
-        break;
     case GOXMPKind::Date:
-        check(xmp_set_property(packet, uri.c_str(), path.c_str(), makeDate(text).c_str(), 0));
+        check(xmp_set_property(packet, uri.c_str(), path.c_str(), value.c_str(), 0));
         break;
     case GOXMPKind::Localized:
         check(xmp_set_localized_text(packet, uri.c_str(), path.c_str(), "", "x-default", value.c_str(), 0));
@@ -186,12 +201,17 @@ void GOXMPMetadata::Delete(std::string_view schema, std::string_view name)
     xmp_delete_property(packetOf(packet_), std::string(schema).c_str(), std::string(name).c_str());
 }
 
-void GOXMPMetadata::Store(GADoc document) const
+std::string GOXMPMetadata::Serialize() const
 {
     constexpr int padding = 75;
     const Text packet;
     if (!xmp_serialize_and_format(packetOf(packet_), packet, 0, padding, "", "", 0))
         throw GOSimpleException(GError::XMPNotSerialized);
-    const GAStream stream(document, GADict{{kNameType, kNameMetadata}, {kNameSubtype, kNameXML}}, GBytes(packet.Get()));
+    return packet.Get();
+}
+
+void GOXMPMetadata::Store(GADoc document) const
+{
+    const GAStream stream(document, GADict{{kNameType, kNameMetadata}, {kNameSubtype, kNameXML}}, GBytes(Serialize()));
     document.GetRoot().Put(kNameMetadata, stream);
 }
