@@ -243,14 +243,15 @@ TEST(DocInfo, SavingKeepsTheLanguagesAndItemsOfTheMetadata)
     auto objects = makePages(1, "", "/Metadata 3 0 R");
     objects[3] = makeStream("/Type /Metadata", R"(<rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
         <rdf:Description xmlns:dc="http://purl.org/dc/elements/1.1/">
-        <dc:title><rdf:Alt><rdf:li xml:lang="de">Haus</rdf:li><rdf:li xml:lang="fr">Maison</rdf:li>
+        <dc:title><rdf:Alt><rdf:li xml:lang="de">Haus</rdf:li>
         <rdf:li xml:lang="x-default">House</rdf:li></rdf:Alt></dc:title>
         <dc:creator><rdf:Seq><rdf:li>Doe, Jane</rdf:li></rdf:Seq></dc:creator></rdf:Description></rdf:RDF>)");
     GODocument(folder.Write("in.pdf", makeFile(objects))).Save({});
     GODocument saved(folder / "in.pdf");
     EXPECT_EQ(saved.GetGADoc().GetInfo()->GetString(kNameTitle).GetText(), "House");
-    for (const char *item : {">House<", R"("de">Haus<)", R"("fr">Maison<)", ">Doe, Jane<"})
+    for (const char *item : {">House<", R"("de">Haus<)", ">Doe, Jane<"})
         EXPECT_NE(saved.GetMetadata().Serialize().find(item), std::string::npos) << item;
+    EXPECT_EQ(readAll(folder / "in.pdf").find("x-guard"), std::string::npos);
     saved.SetDocInfo(kNameTitle, "Hut");
     EXPECT_EQ(saved.GetMetadata().Serialize().find("Haus"), std::string::npos);
 }

@@ -36,6 +36,44 @@ static std::string readPacket(const GADoc &document)
     }
 }
 
+// When a text has its default and exactly one language, the XMP library overwrites the latter with the former, both on parsing
+// and on serializing. Such a text therefore has a third, empty item for as long as the library holds it.
+static constexpr std::string_view guardItem = R"(<rdf:li xml:lang="x-guard"/>)";
+
+static int countOccurrences(std::string_view text, std::string_view word)
+{
+    int count = 0;
+    for (std::size_t found = text.find(word); found != text.npos; found = text.find(word, found + 1))
+        ++count;
+    return count;
+}
+
+static std::string addGuardItems(std::string_view packet)
+{
+    constexpr std::string_view listEnd = "</rdf:Alt>";
+    std::string guarded;
+    for (std::size_t end = packet.find(listEnd); end != packet.npos; end = packet.find(listEnd)) {
+        const std::string_view before = packet.substr(0, end);
+        const std::string_view list = before.substr(std::min(before.rfind("<rdf:Alt"), end));
+        guarded += before;
+        if (countOccurrences(list, "<rdf:li") == 2 && countOccurrences(list, "xml:lang") == 2)
+            guarded += guardItem;
+        guarded += listEnd;
+        packet.remove_prefix(end + listEnd.size());
+    }
+    return guarded += packet;
+}
+
+static std::string removeGuardItems(std::string_view packet)
+{
+    std::string plain;
+    for (std::size_t found = packet.find(guardItem); found != packet.npos; found = packet.find(guardItem)) {
+        plain += packet.substr(0, found);
+        packet.remove_prefix(found + guardItem.size());
+    }
+    return plain += packet;
+}
+
 GOXMPMetadata::GOXMPMetadata(const GADoc &document)
 {
     startXMPLibrary();
@@ -44,7 +82,8 @@ GOXMPMetadata::GOXMPMetadata(const GADoc &document)
 
 void GOXMPMetadata::Parse(std::string_view packet)
 {
-    const XmpPtr parsed = packet.empty() ? nullptr : xmp_new(packet.data(), packet.size());
+    const std::string guarded = addGuardItems(packet);
+    const XmpPtr parsed = packet.empty() ? nullptr : xmp_new(guarded.data(), guarded.size());
     isParsed_ = parsed || packet.empty();
     packet_.reset(parsed ? parsed : xmp_new_empty(), xmp_free);
 }
@@ -207,7 +246,7 @@ std::string GOXMPMetadata::Serialize() const
     const Text packet;
     if (!xmp_serialize_and_format(packetOf(packet_), packet, 0, padding, "", "", 0))
         throw GOSimpleException(GError::XMPNotSerialized);
-    return packet.Get();
+    return removeGuardItems(packet.Get());
 }
 
 void GOXMPMetadata::Store(GADoc document) const
