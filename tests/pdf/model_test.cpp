@@ -140,6 +140,7 @@ TEST(Page, AnswersWithItsOwnValuesWhileAlternativesAreShown)
     EXPECT_EQ(page.GetPageMatrix(GOBox::Media).Map({0, 0}), (GPoint{0, 200}));
     page.RestoreContents();
     page.RestoreCropBox();
+    EXPECT_FALSE(document.GetGADoc().IsModified());
     EXPECT_EQ(page.GetDictionary().GetCount(), entries);
     EXPECT_EQ(page.GetDictionary().GetArray(kNameCropBox).GetRect(), (GRect{-5, 10, 150, 500}));
 }

@@ -95,6 +95,44 @@ TEST(Undo, KeepsThirtyGroupsAndNothingThatIsSuspended)
     EXPECT_EQ(dropped, std::vector{1});
 }
 
+TEST(Document, CountsAsModifiedUntilItIsSaved)
+{
+    const TemporaryFolder folder;
+    GADoc document(folder.Write("in.pdf", makeBook(1)));
+    {
+        const GAEditScope outer(document);
+        const GAEditScope inner(document);
+        document.GetRoot().Put(kNameA, 1);
+    }
+    EXPECT_FALSE(document.IsModified());
+    document.GetRoot().GetDict(kNameAcroForm).Put(kNameA, 1);
+    {
+        const GAEditScope scope(document);
+    }
+    EXPECT_TRUE(document.IsModified());
+    document.Save({});
+    EXPECT_FALSE(document.IsModified());
+}
+
+TEST(Document, KeepsItsFirstIdentifierAndItsCreationDateThroughSaves)
+{
+    const TemporaryFolder folder;
+    GADoc document = GODocument().GetGADoc();
+    const GDateTime created = GDateTime::FromPDFString("D:20010203040506Z").value();
+    document.SetCreationDate(created);
+    document.Save({.path = folder / "first.pdf"});
+    const GAFileID first = document.GetFileID();
+    EXPECT_EQ(first.permanent, first.current);
+    document.SetPathName(folder / "second.pdf");
+    document.Save({.incremental = true});
+
+    const GADoc second(folder / "second.pdf");
+    EXPECT_EQ(second.GetRevisionEnds().size(), 2u);
+    EXPECT_EQ(second.GetFileID().permanent, first.permanent);
+    EXPECT_NE(second.GetFileID().current, first.current);
+    EXPECT_EQ(second.GetCreationDate(), created);
+}
+
 TEST(IncrementalSave, AppendsToFilesOfEveryLayout)
 {
     const TemporaryFolder folder;

@@ -59,7 +59,7 @@ void ProcessPage(const GOPage &page, GOObjectFactory &factory, GOVisitor &visito
 
 void StorePageContent(GOPage &page, GOObjectFactory &factory, const GOElements &elements)
 {
-    const GAUndoSuspender suspender(factory.GetDocument().GetUndoList());
+    const GAViewChange viewChange(factory.GetDocument());
     GOResourceManager resources(factory, GADict(factory.GetDocument().AddIndirect(GADict())));
 
     // Every name stays, since forms without resources and operators that are carried through may use it.

@@ -211,6 +211,7 @@ void GODocument::SetPageLabel(int index, const GOPageLabel &label)
     }
     GetLabels().Set(index, label);
     areLabelsChanged_ = true;
+    document_.SetModified(true);
     if (undo.IsRecording())
         StoreLabels();
 }

@@ -147,7 +147,7 @@ GMatrix GOPage::GetPageMatrix(GOBox box) const
 void GOPage::SetAlternativeCropBox(const GRect &rect)
 {
     const AnnouncedPageChange change(*this);
-    const GAUndoSuspender suspender(document_->GetGADoc().GetUndoList());
+    const GAViewChange viewChange(document_->GetGADoc());
     GOViewMode mode = getCropBoxMode(dictionary_);
     if (!mode.IsActive() && HasBox(GOBox::Crop)) // an inherited box is saved too
         dictionary_.Put(kNameCropBox, makeBoxCorners(GetBox(GOBox::Crop)));
@@ -185,7 +185,7 @@ void GOPage::SetAlternativeContents(std::string contents, const GADict &resource
 {
     const AnnouncedPageChange change(*this);
     const GADoc &document = document_->GetGADoc();
-    const GAUndoSuspender suspender(document.GetUndoList());
+    const GAViewChange viewChange(document);
     GOViewMode mode = getContentsMode(dictionary_);
     if (!mode.IsActive() && !dictionary_.HasKey(kNameResources)) // inherited ones may be pushed down and lost meanwhile
         dictionary_.Put(kNameResources, CopyToDocument(FindInherited(kNameResources, GAType::Dict), document));

@@ -39,7 +39,7 @@ GADict GOViewMode::GetOwnEntries() const
 
 void GOViewMode::Install(const std::vector<GAObject> &values)
 {
-    const GAUndoSuspender suspender(owner_.GetDocument().GetUndoList());
+    const GAViewChange viewChange(owner_.GetDocument());
     if (!IsActive()) {
         GADict store = GetOrCreateDict(owner_, getStoreKey(), GAPlacement::Indirect);
         for (const GNameAtom key : keys_)
@@ -55,7 +55,7 @@ bool GOViewMode::Restore()
     auto store = FindStore();
     if (!store)
         return false;
-    const GAUndoSuspender suspender(owner_.GetDocument().GetUndoList());
+    const GAViewChange viewChange(owner_.GetDocument());
     const bool wasActive = store->Remove(flag_);
     if (wasActive)
         for (const GNameAtom key : keys_)

@@ -3,7 +3,7 @@
 #include "pdf/objects/value.h"
 
 // Pages and annotations can be shown with alternative entries. Their own entries then rest in a private dictionary, where a
-// flag tells for each group of entries that the alternative is in use. None of this goes into the undo list.
+// flag tells for each group of entries that the alternative is in use. All of this is a GAViewChange.
 class GOViewMode
 {
 public:

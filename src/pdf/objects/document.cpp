@@ -1,5 +1,6 @@
 #include "pdf/objects/document.h"
 
+#include "pdf/objects/containers.h"
 #include "pdf/objects/document_core.h"
 
 #include <charconv>
@@ -13,7 +14,7 @@ GADoc::GADoc(const GPathName &file, std::string_view password)
 GADoc GADoc::InitNew()
 {
     GADoc document(std::make_shared<GADocCore>());
-    document.GetOrCreateInfo().Put(kNameCreationDate, GAString(GDateTime().ToPDFString()));
+    document.SetCreationDate(GDateTime());
     return document;
 }
 
@@ -121,6 +122,7 @@ GAVersion GADoc::GetVersion() const
 void GADoc::SetVersion(GAVersion version)
 {
     core_->version = version;
+    core_->isModified = true;
     if (core_->HasReadableRoot())
         GetRoot().Remove(kNameVersion); // the saved file's header says it
 }
@@ -131,7 +133,47 @@ void GADoc::SetModDate(const GDateTime &date)
     core_->isModDateSet = true;
 }
 
+std::optional<GDateTime> GADoc::GetCreationDate() const
+{
+    const auto text = FindString(GetInfo().value_or(GADict()), kNameCreationDate);
+    return text ? GDateTime::FromPDFString(text->GetText()) : std::nullopt;
+}
+
+void GADoc::SetCreationDate(const GDateTime &date)
+{
+    GetOrCreateInfo().Put(kNameCreationDate, GAString(date.ToPDFString()));
+}
+
 // ---- About the file
+
+GAFileID ReadFileID(const GADict &trailer)
+{
+    const GAArray strings = trailer.FindArray(kNameID).value_or(GAArray());
+    const auto bytesAt = [&strings](int index) {
+        return strings.Get(index).GetType() == GAType::String ? strings.GetString(index).GetBytes() : std::string();
+    };
+    return {bytesAt(0), bytesAt(1)};
+}
+
+GAFileID GADoc::GetFileID() const
+{
+    return ReadFileID(core_->trailer);
+}
+
+void GADoc::SetFileID(const GAFileID &id)
+{
+    core_->trailer.Put(kNameID, GAArray::Of({GAString(id.permanent, true), GAString(id.current, true)}));
+}
+
+bool GADoc::IsModified() const
+{
+    return core_->isModified;
+}
+
+void GADoc::SetModified(bool modified)
+{
+    core_->isModified = modified;
+}
 
 bool GADoc::IsRepaired() const
 {
@@ -174,6 +216,13 @@ GAEncryptionKind GADoc::GetEncryptionKind() const
 const GPathName &GADoc::GetPathName() const
 {
     return core_->path;
+}
+
+void GADoc::SetPathName(const GPathName &path)
+{
+    if (core_->HasSoundFile())
+        core_->GetCurrentFile(); // a saved file is read on demand, which must happen under its old path
+    core_->path = path;
 }
 
 GBytes GADoc::GetFileData() const

@@ -22,6 +22,15 @@ struct GAVersion
     auto operator<=>(const GAVersion &) const = default;
 };
 
+// The two byte strings of a trailer's ID. A missing one is empty.
+struct GAFileID
+{
+    // Names the document through all its changes.
+    std::string permanent;
+    // Names one saved state of it.
+    std::string current;
+};
+
 enum class GAEncryptionKind { None = 1, ShortRC4 = 8, LongRC4 = 16, CryptFilters = 32, AES = 64 };
 
 // The bits of GADoc::GetPermissions.
@@ -109,6 +118,17 @@ public:
     // Sets the date that the next Save keeps instead of stamping the present moment.
     void SetModDate(const GDateTime &date);
 
+    // Gives nothing when the Info dictionary holds no readable date.
+    std::optional<GDateTime> GetCreationDate() const;
+    void SetCreationDate(const GDateTime &date);
+
+    GAFileID GetFileID() const;
+    void SetFileID(const GAFileID &id);
+
+    // True when an object has changed since the document was opened or saved, other than inside a GAEditScope.
+    bool IsModified() const;
+    void SetModified(bool modified);
+
     bool IsRepaired() const;
 
     // Scans the whole file for objects. Returns false when that was done before.
@@ -124,6 +144,9 @@ public:
     unsigned GetPermissions() const;
 
     const GPathName &GetPathName() const;
+
+    // Sets the path to which a save without a target goes. No file is moved.
+    void SetPathName(const GPathName &path);
 
     // Returns the bytes of the document's file as it was opened or last saved. Throws CannotOpenDocument when somebody else has
     // changed the saved file. A document without a file has no bytes.
@@ -152,4 +175,29 @@ private:
     explicit GADoc(std::shared_ptr<GADocCore> core) : core_(std::move(core)) {}
 
     std::shared_ptr<GADocCore> core_;
+};
+
+// The changes made during its life leave the document as modified or unmodified as it was. Scopes may nest.
+class GAEditScope
+{
+public:
+    explicit GAEditScope(GADoc document) : document_(std::move(document)), wasModified_(document_.IsModified()) {}
+    ~GAEditScope() { document_.SetModified(wasModified_); }
+    GAEditScope(const GAEditScope &) = delete;
+    GAEditScope &operator=(const GAEditScope &) = delete;
+
+private:
+    GADoc document_;
+    const bool wasModified_;
+};
+
+// For changes that only concern how a document is shown: they neither go into its undo list nor make it count as modified.
+class GAViewChange
+{
+public:
+    explicit GAViewChange(const GADoc &document) : scope_(document), suspender_(document.GetUndoList()) {}
+
+private:
+    const GAEditScope scope_;
+    const GAUndoSuspender suspender_;
 };

@@ -63,12 +63,9 @@ void GADocCore::ReadSecurity()
     if (!trailer.HasKey(kNameEncrypt))
         return;
     const GAObject encrypt = trailer.Get(kNameEncrypt);
-    const GAObject id = trailer.Get(kNameID);
     if (!encrypt.IsDict())
         throw GAExLowLevel(GError::BadEncryptDictionary);
-    const GAObject firstID = id.IsArray() ? GAArray(id).Get(0) : GAObject();
-    const std::string documentID = firstID.GetType() == GAType::String ? GAString(firstID).GetBytes() : std::string();
-    security.emplace(GADict(encrypt), documentID, password_);
+    security.emplace(GADict(encrypt), ReadFileID(trailer).permanent, password_);
     savedSecurity = security;
 }
 
@@ -270,6 +267,7 @@ void GADocCore::Delete(std::uint32_t number)
     GAObject &place = PlaceFor(number);
     const GAObject object = std::exchange(place, GANode::Missing());
     deleted.insert(number);
+    isModified = true;
     if (!object.IsIndirect())
         return;
     const GAObjectID id = std::exchange(GANode::Of(object)->id, {});
@@ -279,6 +277,7 @@ void GADocCore::Delete(std::uint32_t number)
         GANode::Of(object)->id = id;
         PlaceFor(id.number) = object;
         deleted.erase(id.number);
+        isModified = true;
     };
     undo.Add({restore, [this, number] { Delete(number); }});
 }

@@ -37,6 +37,7 @@ struct GASavedFile
 };
 
 std::optional<GAVersion> ReadHeaderVersion(std::string_view file);
+GAFileID ReadFileID(const GADict &trailer);
 
 class GADocCore : public std::enable_shared_from_this<GADocCore>
 {
@@ -94,6 +95,7 @@ public:
     GBytes file;
 
     bool isModDateSet = false;
+    bool isModified = false;
     GADocSignal events;
     GAUndoList undo{events};
 

@@ -55,6 +55,8 @@ GAUndoList *GANode::NoteChange()
     while (outermost->parent)
         outermost = outermost->parent;
     outermost->changed = true;
+    if (outermost->IsIndirect() || outermost == Of(core->trailer))
+        core->isModified = true;
     return core->undo.IsRecording() ? &core->undo : nullptr;
 }
 

@@ -17,25 +17,15 @@ static void renewFileID(GADoc &document, const GPathName &target)
     for (GADictIterator entries(document.GetOrCreateInfo()); entries.Next(key, value);)
         if (value.GetType() == GAType::String)
             input += GAString(value).GetBytes();
-    const auto old = document.GetTrailer().FindArray(kNameID);
-    if (old && old->Get(1).GetType() == GAType::String) // two saves within a second must differ too
-        input += old->GetString(1).GetBytes();
-    const GAString now(MD5(input), true);
-    const GAObject first = old ? old->Get(0) : GAObject();
-    const bool isEncrypted = document.GetTrailer().HasKey(kNameEncrypt); // its key was made from an empty identifier
-    const GAString standIn = isEncrypted ? GAString("", true) : now;
-    const GAObject kept = first.GetType() == GAType::String ? first : standIn;
-    document.GetTrailer().Put(kNameID, GAArray::Of({kept, now}));
+    const GAFileID old = document.GetFileID();
+    const std::string now = MD5(input + old.current);                    // two saves within a second must differ too
+    const bool isEncrypted = document.GetTrailer().HasKey(kNameEncrypt); // its key depends on the identifier, even an empty one
+    document.SetFileID({old.permanent.empty() && !isEncrypted ? now : old.permanent, now});
 }
 
 static bool changesEncryption(const GADocSaveParams &params)
 {
     return params.userPassword || params.ownerPassword || (params.encryption && *params.encryption != GAEncryptionSettings());
-}
-
-static std::string getFirstID(const GADoc &document)
-{
-    return document.GetTrailer().GetArray(kNameID).GetString(0).GetBytes();
 }
 
 // The handler for this save; none leaves the file readable by everybody.
@@ -57,7 +47,8 @@ chooseSecurity(const GADoc &document, const std::optional<GAStandardSecurityHand
     const std::string owner = params.ownerPassword.value_or("");
     if (user.empty() && owner.empty())
         return std::nullopt;
-    return GAStandardSecurityHandler(user, owner, getFirstID(document), params.encryption.value_or(GAEncryptionSettings()));
+    return GAStandardSecurityHandler(user, owner, document.GetFileID().permanent,
+                                     params.encryption.value_or(GAEncryptionSettings()));
 }
 
 static GAVersion getNeededVersion(const GAStandardSecurityHandler &security)
@@ -208,6 +199,7 @@ void GADoc::Save(const GADocSaveParams &params)
         core_->savedSecurity = security;
     }
     core_->isModDateSet = false;
+    core_->isModified = false;
     core_->undo.Clear();
     core_->events.Send(GADocEvent::DidSave, 0);
 }
