@@ -131,15 +131,11 @@ void CopyLayers(const GADoc &source, const GADoc &target, GACloneStrategy &strat
     GOOCProperties to = GOOCProperties::FindOrCreate(target);
     const bool hadLayers = !to.GetGroups().empty();
     const std::vector<NewLayer> added = copyGroups(*from, to, strategy);
-    GADict standard = to.GetDefaultConfig().dictionary;
-    if (hadLayers || standard.GetCount() > 0) {
-        addLayers(added, from->GetDefaultConfig(), to.GetDefaultConfig(), strategy);
-    } else {
-        GNameAtom key;
-        GAObject value;
-        for (GADictIterator entries(from->GetDefaultConfig().dictionary); entries.Next(key, value);)
-            standard.Put(key, strategy.Clone(value));
-    }
+    const GOOCConfig standard = to.GetDefaultConfig();
+    if (hadLayers || standard.dictionary.GetCount() > 0)
+        addLayers(added, from->GetDefaultConfig(), standard, strategy);
+    else
+        CopyEntries(from->GetDefaultConfig().dictionary, standard.dictionary, strategy);
     std::vector<GOOCConfig> known = to.GetAlternateConfigs();
     for (const GOOCConfig &config : from->GetAlternateConfigs()) {
         const auto equal = std::ranges::find_if(known, [&config](const GOOCConfig &other) {

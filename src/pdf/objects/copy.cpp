@@ -167,3 +167,17 @@ GAObject CopyToDocument(const GAObject &value, const GADoc &document)
         return GACloneStrategy(document).Clone(value);
     return value.IsIndirect() ? value : GAShallowCloneStrategy(document).Clone(value);
 }
+
+void CopyEntries(const GADict &source, GADict target, GACloneStrategy &strategy)
+{
+    if (source.IsSame(target))
+        return;
+    std::vector<std::pair<GNameAtom, GAObject>> copies;
+    GNameAtom key;
+    GAObject value;
+    for (GADictIterator entries(source); entries.Next(key, value);)
+        copies.emplace_back(key, strategy.Clone(value));
+    target.RemoveAll();
+    for (const auto &copy : copies)
+        target.Put(copy.first, copy.second);
+}

@@ -51,3 +51,6 @@ protected:
 // Returns a value that can be stored in the document: an indirect object of its own as it is, a direct value with its direct
 // parts copied, and anything of another document copied whole.
 GAObject CopyToDocument(const GAObject &value, const GADoc &document);
+
+// Replaces all entries of the target by copies of the source's. Nothing happens when both are the same dictionary.
+void CopyEntries(const GADict &source, GADict target, GACloneStrategy &strategy);
