@@ -35,6 +35,13 @@ TEST(Parser, ReadsEveryKindOfObjectAndWritesItBack)
         EXPECT_EQ(rewrite(text), expected) << text;
 }
 
+TEST(Syntax, WritesValuesForPageContentsALineEach)
+{
+    std::string text;
+    WriteInline(GAParser("<</A#20B[1.5 true null]/H<0aFF>/S(a\\(b)>>").ParseObject(), text);
+    EXPECT_EQ(text, "<< /A#20B [ 1.5\ntrue\nnull\n]\n/H <0aff>/S (a\\(b)\n>>\n");
+}
+
 TEST(Parser, RefusesBrokenSyntax)
 {
     for (const std::string text : {"", "%only", ")", "<< 1 2 >>", "<< /A 1", "[1 2", "(a", "<4G>", "endobj", "[ endobj"})

@@ -48,7 +48,7 @@ private:
     void WriteSegments(const GPathData &path);
     void WriteNumber(double number);
     void WriteMatrix(const GMatrix &matrix, std::string_view name);
-    void WriteOperand(const GAObject &operand) { WriteInline(operand, out_); }
+    void WriteOperand(const GAObject &operand);
     void WriteOperator(std::string_view name) { out_.append(name).push_back('\n'); }
 
     GOResourceManager &resources_;
@@ -355,6 +355,13 @@ void ContentGenerator::WriteSegments(const GPathData &path)
         }
         WriteOperator(std::ranges::find(segmentOperators, segment.kind, &GOSegmentOperator::kind)->name);
     }
+}
+
+void ContentGenerator::WriteOperand(const GAObject &operand)
+{
+    WriteInline(operand, out_);
+    if (out_.back() == '\n') // an operator stays on one line with its operands
+        out_.back() = ' ';
 }
 
 // Every digit is kept, since a rounded number can move an edge into the next pixel.

@@ -79,45 +79,42 @@ static void writeInline(const GAObject &object, std::string &out, int depth)
         throw GAExWrongObjectType();
     switch (object.GetType()) {
     case GAType::Null:
-        out += "null ";
+        out += "null";
         break;
     case GAType::Bool:
-        out += object.AsBool() ? "true " : "false ";
+        out += object.AsBool() ? "true" : "false";
         break;
     case GAType::Number:
         appendNumber(out, object);
-        out.push_back(' ');
         break;
     case GAType::Name:
         out.push_back('/');
         appendName(out, object.GetName().GetText());
-        out.push_back(' ');
         break;
     case GAType::String:
         appendString(out, GAString(object).GetBytes(), GAString(object).IsHex());
-        out.push_back(' ');
+        if (GAString(object).IsHex())
+            return;
         break;
     case GAType::Array:
         out += "[ ";
         for (int i = 0; i < GAArray(object).GetCount(); ++i)
             writeInline(GAArray(object).Get(i), out, depth + 1);
-        out += "] ";
+        out.push_back(']');
         break;
-    case GAType::Dict: {
+    case GAType::Dict:
+    case GAType::Stream: {
         out += "<< ";
         GNameAtom key;
         GAObject value;
         for (GADictIterator entries{GADict(object)}; entries.Next(key, value);) {
-            writeInline(key, out, depth + 1);
+            out += "/" + EscapeName(key.GetText()) + " ";
             writeInline(value, out, depth + 1);
-            out.back() = '\n';
         }
-        out += ">>\n";
-        break;
+        out += ">>";
     }
-    case GAType::Stream:
-        throw GAExWrongObjectType();
     }
+    out.push_back('\n');
 }
 
 void WriteInline(const GAObject &object, std::string &out)

@@ -7,7 +7,8 @@ class GAStandardSecurityHandler;
 // White space, delimiters and "#" become #20 and the like.
 std::string EscapeName(std::string_view name);
 
-// As page contents want it: "<< /W 10\n>>\n". References are followed; a value inside itself throws WrongObjectType.
+// Appends a value as page contents hold it, such as "<< /W 10\n>>\n". References are followed, and a stream gives its dictionary.
+// A value inside itself throws WrongObjectType.
 void WriteInline(const GAObject &object, std::string &out);
 
 // True for the Contents of a signature, which is never encrypted.

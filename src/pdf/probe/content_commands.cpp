@@ -31,7 +31,7 @@ class ElementPrinter : public GOVisitor
         std::string line = "text ";
         for (const auto &piece : text.pieces)
             if (const std::string *codes = std::get_if<std::string>(&piece))
-                WriteInline(GAString(*codes), line);
+                GAFileSyntax().Write(GAString(*codes), {}, line);
         return line;
     }
     static std::string Describe(const GOPlaced &placed)
