@@ -1,6 +1,7 @@
 #include "foundation/filters/flate.h"
 #include "pdf/content/image.h"
 #include "pdf/content/resource_manager.h"
+#include "pdf/objects/compare.h"
 #include "pdf/objects/parser.h"
 #include "pdf_file.h"
 
@@ -215,4 +216,26 @@ TEST(Filters, AnInlineImageKeepsItsAbbreviations)
     EXPECT_EQ(ReadFilters(image).at(1).jpeg.colorTransform, 0);
     WriteFilters(image, {});
     EXPECT_EQ(image.GetCount(), 3);
+}
+
+TEST(Filters, DescribeTheirEncodersWithoutTheDefaults)
+{
+    using enum GAFilterKind;
+    const std::pair<GAFilter, std::string> cases[] = {
+        {{.kind = Flate, .row = {.columns = 100}}, ""},
+        {{.kind = LZW, .predictor = 12, .earlyChange = 0, .row = {100, 3}},
+         "/Predictor 12 /Colors 3 /Columns 100 /EarlyChange 0"},
+        {{.kind = CCITTFax, .fax = {.k = -1, .blackIs1 = true}}, "/K -1 /BlackIs1 true"},
+        {{.kind = DCT, .jpeg = {4, 2, 3, -1, 75}}, "/Colors 3 /Rows 2 /Columns 4 /QFactor 0.5"},
+        {{.kind = DCT, .jpeg = {4, 2, 1, -1, 0}}, "/Colors 1 /Rows 2 /Columns 4 /QFactor 50"},
+        {{.kind = JPX, .jpx = {4, 2, 4}, .jpxOptions = {0.5, false}},
+         "/ColorTransform false /EncodeLosslessly false /Quality 15 /ResProgressionSize 5 /Width 4 /Height 2 /Colors 4"
+         " /BitsPerComponent 8 /TileHeight 256 /TileWidth 256 /ColorSpace [<< /Method 12 >>]"},
+    };
+    for (const auto &[filter, entries] : cases)
+        EXPECT_TRUE(IsEquivalent(filter.WriteEncodeParams(), GAParser("<<" + entries + ">>").ParseObject())) << entries;
+
+    const GADoc document = GADoc::InitNew();
+    const GAStream recoded(document, GADict(), GBytes(std::string(300, 'x')), std::array{cases[1].first});
+    EXPECT_EQ(recoded.GetData(), std::string(300, 'x')) << "LZW is written as plain Flate";
 }

@@ -82,7 +82,9 @@ static void writeBool(GADict &params, GNameAtom key, bool value, bool standard)
 GADict GAFilter::WriteParams() const
 {
     GADict params;
-    if (kind == GAFilterKind::Flate && predictor != 1) {
+    if (kind == GAFilterKind::LZW)
+        writeInt(params, kNameEarlyChange, earlyChange, 1);
+    if ((kind == GAFilterKind::Flate || kind == GAFilterKind::LZW) && predictor != 1) {
         params.Put(kNamePredictor, predictor);
         writeInt(params, kNameColors, row.colors, 1);
         writeInt(params, kNameBitsPerComponent, row.bitsPerComponent, 8);
@@ -284,10 +286,15 @@ std::vector<GAFilter> ReadFilters(const GADict &dict)
     return filters;
 }
 
+// Returns the filter that undoes this one's encoder.
+static GAFilter getWrittenFilter(const GAFilter &filter)
+{
+    return filter.kind == GAFilterKind::LZW || filter.kind == GAFilterKind::JBIG2 ? GAFilter() : filter;
+}
+
 static GNameAtom chooseFilterName(const GAFilter &filter, const GAObject &oldName)
 {
-    const bool becomesFlate = filter.kind == GAFilterKind::LZW || filter.kind == GAFilterKind::JBIG2;
-    const FilterName &row = filterNames[static_cast<int>(becomesFlate ? GAFilterKind::Flate : filter.kind)];
+    const FilterName &row = filterNames[static_cast<int>(filter.kind)];
     return oldName == row.abbreviation ? row.abbreviation : row.name;
 }
 
@@ -305,8 +312,9 @@ void WriteFilters(GADict dict, std::span<const GAFilter> filters)
     GAArray params;
     bool hasParams = false;
     for (auto filter = filters.rbegin(); filter != filters.rend(); ++filter) {
-        names.Append(chooseFilterName(*filter, old.IsArray() ? GAArray(old).Get(names.GetCount()) : old));
-        const GADict own = filter->WriteParams();
+        const GAFilter written = getWrittenFilter(*filter);
+        names.Append(chooseFilterName(written, old.IsArray() ? GAArray(old).Get(names.GetCount()) : old));
+        const GADict own = written.WriteParams();
         hasParams |= own.GetCount() > 0;
         params.Append(own.GetCount() > 0 ? GAObject(own) : GAObject());
     }
