@@ -1,4 +1,5 @@
 #include "pdf/document/document.h"
+#include "pdf/objects/cms.h"
 #include "pdf_file.h"
 #include "peers.h"
 
@@ -10,8 +11,9 @@ protected:
     void MakeCredentials(const std::string &key, const std::string &exportOptions = "")
     {
         const ShellResult made =
-            runShell("cd" + quoted(folder / ".") + "&& openssl req -x509 -nodes -subj /CN=Signer -keyout key -out cert -newkey " +
-                     key + " && openssl pkcs12 -export -inkey key -in cert -out id.p12 -passout pass:secret " + exportOptions);
+            runShell("cd" + quoted(folder / ".") +
+                     "&& openssl req -x509 -nodes -subj /C=BE/O=Shop/CN=Signer -keyout key -out cert -newkey " + key +
+                     " && openssl pkcs12 -export -inkey key -in cert -out id.p12 -passout pass:secret " + exportOptions);
         ASSERT_TRUE(made.succeeded) << made.output;
     }
 
@@ -75,6 +77,37 @@ TEST_F(Signature, NoticesEveryChange)
     changed[bytes.find("% page 2") + 7] = '3';
     for (const std::string &file : {changed, bytes + "x", bytes + "\n"})
         EXPECT_EQ(StateOf(folder.Write("changed.pdf", file)), GOSignatureState::Changed);
+}
+
+TEST_F(Signature, VerifiesTheMessagesOfOtherSignersWithTheirSignedAttributes)
+{
+    folder.Write("data", "signed\nbytes");
+    const auto sign = [this](const std::string &options) {
+        const ShellResult made =
+            runShell("cd" + quoted(folder / ".") +
+                     "&& openssl cms -sign -binary -in data -signer cert -inkey key -outform DER -out cms " + options);
+        EXPECT_TRUE(made.succeeded) << made.output;
+        return readAll(folder / "cms");
+    };
+    const auto verify = [](const char *data, const std::string &message) {
+        return GCMSSigner::Verify(*NewMemoryInStream(GBytes(data)), message + std::string(100, '\0'));
+    };
+    for (const char *key : {"rsa:2048", "ec -pkeyopt ec_paramgen_curve:P-256"}) {
+        MakeCredentials(key);
+        for (const char *options : {"-md sha1", "-md sha512 -keyid", "-md sha256 -cades"}) {
+            std::string message = sign(options);
+            EXPECT_TRUE(verify("signed\nbytes", message)) << key << options;
+            EXPECT_FALSE(verify("signed\nbytez", message)) << key << options;
+            constexpr std::string_view signingTime = "\x01\x09\x05\x31\x0f\x17\x0d";
+            message.at(message.rfind(signingTime) + signingTime.size()) ^= 1;
+            EXPECT_FALSE(verify("signed\nbytes", message)) << "the signing time was changed";
+        }
+    }
+    EXPECT_EQ(errorOf([&] { verify("signed\nbytes", sign("-nocerts")); }), GError::UnsupportedPKCS7);
+    EXPECT_EQ(errorOf([&] { verify("signed\nbytes", sign("-nodetach")); }), GError::UnsupportedPKCS7);
+
+    const GCertificateSubject subject = GSignerCredentials(folder / "id.p12", "secret").GetSubject();
+    EXPECT_EQ(subject.country + subject.organization + subject.organizationalUnit + subject.commonName, "BEShopSigner");
 }
 
 TEST_F(Signature, AFailureSavesUnsignedAndSaysWhy)

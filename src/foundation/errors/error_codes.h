@@ -18,6 +18,7 @@ enum class GError {
     CryptFailed = 10000,
     UnsupportedPKCS7 = 10001,
     UnsupportedKey = 10002,
+    UnsupportedAlgorithm = 10003,
     CryptDecoding = 10004,
     CryptEncoding = 10007,
     CredentialsFailed = 10050,

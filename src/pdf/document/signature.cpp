@@ -49,7 +49,7 @@ static GADict makeSignatureDictionary(const GADoc &document, const GSignerCreden
     constexpr std::size_t spare = 256; // the length of a signature may vary by some bytes
     GADict signature(document.AddIndirect(GADict()));
     ReserveSignature(signature, GCMSSigner::GetSignedData(*NewMemoryInStream({}), credentials).size() + spare);
-    signature.Put(kNameName, GAString::FromText(credentials.GetCommonName()));
+    signature.Put(kNameName, GAString::FromText(credentials.GetSubject().commonName));
     signature.Put(kNameType, kNameSig);
     signature.Put(kNameSubFilter, GNameAtom("adbe.pkcs7.detached"));
     signature.Put(kNameFilter, GNameAtom("Adobe.PPKLite"));

@@ -70,15 +70,22 @@ GSignerCredentials::GSignerCredentials(const GPathName &file, const std::string 
         failToLoad(GError::CredentialsLackCertificate, file);
 }
 
-std::string GSignerCredentials::GetCommonName() const
+static std::string readSubjectField(const X509 *certificate, int field)
 {
-    const X509_NAME *subject = X509_get_subject_name(certificate_.get());
-    const X509_NAME_ENTRY *entry = X509_NAME_get_entry(subject, X509_NAME_get_index_by_NID(subject, NID_commonName, -1));
+    const X509_NAME *subject = X509_get_subject_name(certificate);
+    const X509_NAME_ENTRY *entry = X509_NAME_get_entry(subject, X509_NAME_get_index_by_NID(subject, field, -1));
     unsigned char *bytes = nullptr;
     const int length = entry ? ASN1_STRING_to_UTF8(&bytes, X509_NAME_ENTRY_get_data(entry)) : 0;
     const std::string name(bytes, bytes + std::max(length, 0));
     OPENSSL_free(bytes);
     return name;
+}
+
+GCertificateSubject GSignerCredentials::GetSubject() const
+{
+    const X509 *certificate = certificate_.get();
+    return {readSubjectField(certificate, NID_commonName), readSubjectField(certificate, NID_organizationName),
+            readSubjectField(certificate, NID_organizationalUnitName), readSubjectField(certificate, NID_countryName)};
 }
 
 // ---- GCMSSigner
@@ -153,6 +160,19 @@ std::string GCMSSigner::GetSignedData(GInStream &data, const GSignerCredentials 
     return encoded;
 }
 
+// Throws when a verification has failed for another reason than that the bytes differ.
+static void checkVerificationError()
+{
+    while (const unsigned long error = ERR_peek_error()) {
+        const int reason = ERR_GET_LIB(error) == ERR_LIB_CMS ? ERR_GET_REASON(error) : 0;
+        if (reason == CMS_R_SIGNER_CERTIFICATE_NOT_FOUND || reason == CMS_R_NO_SIGNERS)
+            throw GCryptException(GError::UnsupportedPKCS7);
+        if (reason == CMS_R_UNKNOWN_DIGEST_ALGORITHM)
+            throw GCryptException(GError::UnsupportedAlgorithm);
+        ERR_get_error();
+    }
+}
+
 bool GCMSSigner::Verify(GInStream &data, std::string_view signedData)
 {
     ERR_clear_error();
@@ -165,7 +185,8 @@ bool GCMSSigner::Verify(GInStream &data, std::string_view signedData)
     const StreamBIO input(data);
     const bool matches =
         CMS_verify(message.get(), nullptr, nullptr, input.Get(), nullptr, CMS_BINARY | CMS_NO_SIGNER_CERT_VERIFY) == 1;
-    ERR_clear_error();
     input.RethrowFailure();
+    if (!matches)
+        checkVerificationError();
     return matches;
 }

@@ -11,6 +11,15 @@ struct GCryptException : GException
     explicit GCryptException(GError error);
 };
 
+// Whom a certificate names. A field that it lacks is empty.
+struct GCertificateSubject
+{
+    std::string commonName;
+    std::string organization;
+    std::string organizationalUnit;
+    std::string country;
+};
+
 // The certificate and the private key of a PKCS#12 file, with the certificates of its issuers.
 class GSignerCredentials
 {
@@ -18,8 +27,7 @@ public:
     // Reads files with old ciphers too. Throws a GCustomException that names the file and OpenSSL's reason.
     GSignerCredentials(const GPathName &file, const std::string &password);
 
-    // Returns the common name of the certificate's subject, or an empty text.
-    std::string GetCommonName() const;
+    GCertificateSubject GetSubject() const;
 
 private:
     friend class GCMSSigner;
@@ -36,6 +44,7 @@ public:
     static std::string GetSignedData(GInStream &data, const GSignerCredentials &credentials);
 
     // True when the bytes match the signature under a certificate in the message. Nobody asks whether that certificate can be
-    // trusted. Throws a GCryptException when the message is no detached SignedData.
+    // trusted. Throws a GCryptException when the message is no detached SignedData, lacks its signer's certificate or names an
+    // unknown digest.
     static bool Verify(GInStream &data, std::string_view signedData);
 };
