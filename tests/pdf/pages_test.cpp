@@ -95,6 +95,18 @@ TEST(Pages, GoByTheirVisibleIndexWhileAMapperIsInstalled)
     EXPECT_EQ(widths, (std::vector<double>{101, 102, 100, 101}));
 }
 
+TEST(Pages, AreSeenAlikeByTwoModelsOfOneDocument)
+{
+    GODocument first(GADoc::InitNew());
+    first.CreateCatalog();
+    GODocument second(first.GetGADoc());
+    EXPECT_EQ(second.GetPageCount(), 0);
+    numberPages(first, 12);
+    second.DeletePage(0);
+    EXPECT_EQ(first.GetPageCount(), 11);
+    EXPECT_EQ(first.GetPage(0).GetBox(GOBox::Media).Width(), 101);
+}
+
 TEST(Pages, AnnounceTheirChanges)
 {
     GODocument document;

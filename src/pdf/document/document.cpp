@@ -5,15 +5,10 @@
 #include "pdf/document/page_tree.h"
 #include "pdf/objects/containers.h"
 
-static GADoc makeEmpty()
+GODocument::GODocument() : GODocument(GADoc::InitNew())
 {
-    GADoc document = GADoc::InitNew();
-    const GAObject pages = document.AddIndirect(GADict{{kNameType, kNamePages}, {kNameKids, GAArray()}, {kNameCount, 0}});
-    document.GetTrailer().Put(kNameRoot, document.AddIndirect(GADict{{kNameType, kNameCatalog}, {kNamePages, pages}}));
-    return document;
+    CreateCatalog();
 }
-
-GODocument::GODocument() : GODocument(makeEmpty()) {}
 
 GODocument::GODocument(const GPathName &file, std::string_view password) : GODocument(GADoc(file, password)) {}
 
@@ -28,20 +23,58 @@ GODocument::~GODocument()
     events_.Send({GODocEvent::WillChange});
 }
 
+void GODocument::CreateCatalog()
+{
+    const auto putIfMissing = [](GADict dict, GNameAtom key, const GAObject &value) {
+        if (dict.Get(key).IsNull())
+            dict.Put(key, value);
+    };
+    const GADict catalog = GetOrCreateDict(document_.GetTrailer(), kNameRoot, GAPlacement::Indirect);
+    CheckPermission(GAPermission::Change);
+    putIfMissing(catalog, kNameType, kNameCatalog);
+    const GADict pages = GetOrCreateDict(catalog, kNamePages, GAPlacement::Indirect);
+    putIfMissing(pages, kNameType, kNamePages);
+    putIfMissing(pages, kNameCount, GetOrCreateArray(pages, kNameKids).GetCount());
+    ForgetPages();
+}
+
+void GODocument::ForgetPages()
+{
+    pages_ = std::make_unique<GOPageTree>(document_);
+    destinations_.reset();
+}
+
 void GODocument::Receive(GADocEvent event)
 {
-    if (event == GADocEvent::WillUndo || event == GADocEvent::WillRedo || event == GADocEvent::WillSave) {
+    switch (event) {
+    case GADocEvent::WillUndo:
+    case GADocEvent::WillRedo:
+    case GADocEvent::WillSave:
         events_.Send({GODocEvent::WillChange});
         StoreLabels();
-    } else if (event == GADocEvent::DidUndo || event == GADocEvent::DidRedo) {
-        pages_ = std::make_unique<GOPageTree>(document_);
-        destinations_.reset();
+        break;
+    case GADocEvent::DidUndo:
+    case GADocEvent::DidRedo:
+        ForgetPages();
         labels_.reset();
         info_.FollowInfo();
         events_.Send({GODocEvent::DidChange});
-    } else if (event == GADocEvent::DidSave) {
-        pages_ = std::make_unique<GOPageTree>(document_); // a linearized save changes the tree
-        events_.Send({GODocEvent::DidChange});
+        break;
+    case GADocEvent::WillInsertPages:
+    case GADocEvent::WillDeletePages:
+        if (!isChangingPages_)
+            events_.Send({GODocEvent::WillChange});
+        break;
+    case GADocEvent::DidInsertPages:
+    case GADocEvent::DidDeletePages:
+    case GADocEvent::DidSave: // a linearized save changes the tree
+        if (!isChangingPages_) {
+            ForgetPages();
+            events_.Send({GODocEvent::DidChange});
+        }
+        break;
+    default:
+        break;
     }
 }
 
@@ -140,38 +173,47 @@ GOPage GODocument::InsertPage(int index, const GRect &mediaBox)
     return page;
 }
 
-// Runs a change of the page tree, and reports a failure of the object layer as the given error.
-template<class Change>
-static void changePages(GError failure, Change change)
+void GODocument::ChangePages(GError failure, const std::function<void()> &change)
 {
+    const bool deletes = failure == GError::CannotRemovePage;
+    const auto tellOthers = [this](GADocEvent event) {
+        isChangingPages_ = true;
+        document_.GetEvents().Send(event, 0);
+        isChangingPages_ = false;
+    };
+    tellOthers(deletes ? GADocEvent::WillDeletePages : GADocEvent::WillInsertPages);
     try {
         change();
     } catch (const GAException &) {
         throw GOSimpleException(failure);
     }
+    tellOthers(deletes ? GADocEvent::DidDeletePages : GADocEvent::DidInsertPages);
 }
 
 void GODocument::InsertPageObject(int index, const GOPage &page)
 {
     CheckPermission(GAPermission::Assemble);
     events_.Send({GODocEvent::WillInsertPage, index});
-    changePages(GError::CannotInsertPage, [&] { pages_->Insert(FindInsertionIndex(index), page.GetDictionary()); });
+    ChangePages(GError::CannotInsertPage, [&] { pages_->Insert(FindInsertionIndex(index), page.GetDictionary()); });
     events_.Send({GODocEvent::DidInsertPage, index});
 }
 
 void GODocument::InsertPages(int index, GODocument &source, int first, int count)
 {
     CheckPermission(GAPermission::Assemble);
-    events_.Send({GODocEvent::WillInsertPages, index, count});
-    changePages(GError::CannotInsertPage, [&] { CopyPages(source, first, count, *this, FindInsertionIndex(index)); });
-    events_.Send({GODocEvent::DidInsertPages, index, count});
+    GODocMessage message{
+        .event = GODocEvent::WillInsertPages, .page = index, .pageCount = count, .source = &source, .sourcePage = first};
+    events_.Send(message);
+    ChangePages(GError::CannotInsertPage, [&] { CopyPages(source, first, count, *this, FindInsertionIndex(index)); });
+    message.event = GODocEvent::DidInsertPages;
+    events_.Send(message);
 }
 
 void GODocument::DeletePage(int index)
 {
     CheckPermission(GAPermission::Assemble);
     events_.Send({GODocEvent::WillDeletePage, index});
-    changePages(GError::CannotRemovePage, [&] {
+    ChangePages(GError::CannotRemovePage, [&] {
         const int treeIndex = ToTreeIndex(index);
         if (mapper_ && treeIndex < 0)
             return;
@@ -239,7 +281,7 @@ bool GODocument::Save(const GADocSaveParams &params)
 {
     const std::optional<GOSignatureRequest> request = std::exchange(signingRequest_, std::nullopt);
     signingError_.reset();
-    events_.Send({GODocEvent::WillSave});
+    events_.Send({.event = GODocEvent::WillSave, .saveParams = &params});
     if (IsPermitted(GAPermission::Change))
         info_.PrepareSave();
     if (request) {

@@ -12,7 +12,8 @@
 
 class GOPageTree;
 
-// The pages, information, labels, outline and form of one document. It follows the undo list of its GADoc.
+// The pages, information, labels, outline and form of one document. It follows the undo list of its GADoc, and the pages
+// that another GODocument over the same GADoc inserts or deletes.
 class GODocument
 {
 public:
@@ -31,6 +32,10 @@ public:
     // Throws ChangeNotPermitted or AnnotatingNotPermitted unless the GAPermission is granted.
     void CheckPermission(unsigned needed) const;
     bool IsPermitted(unsigned needed) const;
+
+    // Adds what the catalog lacks of its type and an empty page tree, and the catalog itself when there is none. Throws
+    // ChangeNotPermitted without the right to change the document.
+    void CreateCatalog();
 
     // Counts the pages found in the tree. Throws PageCountUnknown when the tree is unreadable.
     int GetPageCount();
@@ -96,6 +101,10 @@ private:
     friend class GOMapperSuspender;
 
     void Receive(GADocEvent event);
+    void ForgetPages();
+
+    // Runs an insertion or a deletion, and reports a failure of the object layer as the given error.
+    void ChangePages(GError failure, const std::function<void()> &change);
     int ToTreeIndex(int index) const;
     int FindInsertionIndex(int index) const;
     GOPageLabels &GetLabels();
@@ -110,6 +119,7 @@ private:
     std::optional<GODestinations> destinations_;
     std::optional<GOPageLabels> labels_;
     bool areLabelsChanged_ = false;
+    bool isChangingPages_ = false;
     std::optional<GOSignatureRequest> signingRequest_;
     std::optional<GException> signingError_;
 };

@@ -3,6 +3,9 @@
 #include "foundation/events/signal.h"
 #include "pdf/objects/value.h"
 
+class GODocument;
+struct GADocSaveParams;
+
 enum class GODocEvent {
     WillDeletePage = 301,
     DidDeletePage = 302,
@@ -40,6 +43,16 @@ struct GODocMessage
 
     // The entry of the annotation that changes.
     GNameAtom key;
+
+    // The signature dictionary that was made or is removed.
+    GAObject signature;
+
+    // The document from which pages are inserted, and the index of the first one there.
+    const GODocument *source = nullptr;
+    int sourcePage = -1;
+
+    // The parameters of the save that begins.
+    const GADocSaveParams *saveParams = nullptr;
 };
 
 // Receivers must not throw: some messages are sent from destructors.

@@ -9,9 +9,9 @@
 
 #include <algorithm>
 
-static void tellAboutField(GODocument &document, GODocEvent event, const GADict &field)
+static void tellAboutField(GODocument &document, GODocEvent event, const GADict &field, const GAObject &signature = {})
 {
-    document.GetEvents().Send({.event = event, .object = field});
+    document.GetEvents().Send({.event = event, .object = field, .signature = signature});
 }
 
 GOInteractiveFormField PrepareSignature(GODocument &document, std::string_view name, int page, const GRect &rect,
@@ -71,9 +71,9 @@ void SaveSigned(GODocument &document, GADocSaveParams params, const GOSignatureR
     const GAObject oldValue = field.Get(kNameV);
     const int oldFlags = form.GetSigFlags();
     if (oldValue.IsDict()) {
-        tellAboutField(document, GODocEvent::WillRemoveSignature, field);
+        tellAboutField(document, GODocEvent::WillRemoveSignature, field, oldValue);
         field.Remove(kNameV);
-        tellAboutField(document, GODocEvent::DidRemoveSignature, field);
+        tellAboutField(document, GODocEvent::DidRemoveSignature, field, oldValue);
     }
     tellAboutField(document, GODocEvent::WillSign, field);
     field.Put(kNameV, params.signature);
@@ -86,7 +86,7 @@ void SaveSigned(GODocument &document, GADocSaveParams params, const GOSignatureR
         tellAboutField(document, GODocEvent::SigningFailed, field);
         throw;
     }
-    tellAboutField(document, GODocEvent::DidSign, field);
+    tellAboutField(document, GODocEvent::DidSign, field, params.signature);
 }
 
 // ---- Verifying

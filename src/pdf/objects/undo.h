@@ -16,10 +16,14 @@ enum class GADocEvent {
     DidSave = 706,
     Closing = 707,
     Closed = 708,
+    WillInsertPages = 712,
+    DidInsertPages = 713,
+    DidDeletePages = 716,
+    WillDeletePages = 719,
     UndoGroupDropped = 743,
 };
 
-// The second argument is the id of the group for UndoGroupDropped, and 0 otherwise.
+// The second argument is the id of the group for UndoGroupDropped, and 0 otherwise. Receivers must not throw.
 using GADocSignal = GSignal<GADocEvent, int>;
 
 // The changes made to one document, in groups that are undone and redone as a whole. Nothing is recorded before the first
