@@ -99,6 +99,35 @@ TEST_F(Content, AVisitorEntersEachFormOnceAndHearsOfFaults)
     EXPECT_EQ(recorder.faults, (std::vector{GError::ExtGStateMissing, GError::WrongOperands}));
 }
 
+TEST_F(Content, AVisitorGoesThroughAWholeDocumentEvenWhenItFails)
+{
+    struct Recorder : GOVisitor
+    {
+        void VisitDocument(const GOProcessingContext &) override { throw GSimpleException(GError::General); }
+        void Begin(const GOElement &, const GOProcessingContext &context) override
+        {
+            corner = context.GetDisplayMatrix(GOBox::Media).Map({});
+        }
+        void VisitAnnotation(const GOProcessingContext &context) override { seen += context.annotation->GetDisplayName(); }
+        void VisitBookmark(const GOBookmark &item, const GOProcessingContext &) override { seen += item.GetTitle(); }
+        void VisitField(const GOInteractiveFormField &field, const GOProcessingContext &) override
+        {
+            seen += field.GetFullName();
+        }
+        void Failed(const GException &) override { seen += "Failed"; }
+
+        std::string seen;
+        GPoint corner;
+    } recorder;
+    document.GetPage(0).GetContentStreams().at(0).SetData(GBytes("0 0 1 1 re f"));
+    document.GetPage(0).SetRotate(90);
+    document.GetOrCreateOutline().AppendChild(GOBookmark(document.GetGADoc(), "Chapter"));
+    PrepareSignature(document, "Approval", 0, {});
+    ProcessDocument(document, factory, recorder);
+    EXPECT_EQ(recorder.seen, "FailedWidgetChapterApproval");
+    EXPECT_EQ(recorder.corner, (GPoint{0, 200}));
+}
+
 TEST_F(Content, APageLooksAsBeforeWhenItIsGeneratedAnew)
 {
     const GPathName before = folder.Write(

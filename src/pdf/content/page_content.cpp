@@ -57,6 +57,26 @@ void ProcessPage(const GOPage &page, GOObjectFactory &factory, GOVisitor &visito
     runStep(otherWeight, [&] { visitor.Attempt([&] { visitor.EndPage(context); }); });
 }
 
+void ProcessDocument(GODocument &document, GOObjectFactory &factory, GOVisitor &visitor)
+{
+    const GOProcessingContext context{.document = &document};
+    visitor.Attempt([&] { visitor.VisitDocument(context); });
+    if (visitor.Wants({GOKind::Page})) {
+        const GOMapperSuspender suspender(document);
+        const GProgressStep whole(1);
+        for (int index = 0; index < document.GetPageCount(); ++index) {
+            const GProgressStep step(1.0 / document.GetPageCount());
+            ProcessPage(document.GetPage(index), factory, visitor);
+        }
+    }
+    if (const auto outline = document.GetOutline(); outline && visitor.Wants({GOKind::Bookmark}))
+        for (const GOBookmark &item : outline->GetDescendants())
+            visitor.Attempt([&] { visitor.VisitBookmark(item, context); });
+    if (visitor.Wants({GOKind::Object}))
+        for (const GOInteractiveFormField &field : document.GetFormManager().GetAllFields())
+            visitor.Attempt([&] { visitor.VisitField(field, context); });
+}
+
 void StorePageContent(GOPage &page, GOObjectFactory &factory, const GOElements &elements)
 {
     const GAViewChange viewChange(factory.GetDocument());

@@ -12,3 +12,9 @@ void GOVisitor::BeginPage(const GOProcessingContext &) {}
 void GOVisitor::VisitAnnotation(const GOProcessingContext &) {}
 
 void GOVisitor::EndPage(const GOProcessingContext &) {}
+
+void GOVisitor::VisitDocument(const GOProcessingContext &) {}
+
+void GOVisitor::VisitBookmark(const GOBookmark &, const GOProcessingContext &) {}
+
+void GOVisitor::VisitField(const GOInteractiveFormField &, const GOProcessingContext &) {}

@@ -2,6 +2,9 @@
 
 #include "pdf/content/element.h"
 
+class GOBookmark;
+class GOInteractiveFormField;
+
 // Receives the elements of contents in the order in which they are painted. What it is handed lives only during the call.
 class GOVisitor
 {
@@ -20,6 +23,11 @@ public:
     virtual void BeginPage(const GOProcessingContext &context);
     virtual void VisitAnnotation(const GOProcessingContext &context);
     virtual void EndPage(const GOProcessingContext &context);
+
+    // The context names the document.
+    virtual void VisitDocument(const GOProcessingContext &context);
+    virtual void VisitBookmark(const GOBookmark &item, const GOProcessingContext &context);
+    virtual void VisitField(const GOInteractiveFormField &field, const GOProcessingContext &context);
 
     // Receives what is wrong with the contents, and what the other calls throw. The walk goes on unless this call throws.
     virtual void Failed(const GException &error) = 0;

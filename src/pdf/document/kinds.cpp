@@ -1,5 +1,7 @@
 #include "pdf/document/kinds.h"
 
+#include "pdf/document/page.h"
+
 #include <utility>
 #include <vector>
 
@@ -41,4 +43,9 @@ GOKindSet GOKindSet::operator|(const GOKindSet &other) const
     GOKindSet both = *this;
     both.kinds_ |= other.kinds_;
     return both;
+}
+
+GMatrix GOProcessingContext::GetDisplayMatrix(GOBox box) const
+{
+    return page ? matrix.Then(page->GetPageMatrix(box)) : matrix;
 }

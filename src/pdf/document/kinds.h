@@ -8,6 +8,7 @@
 class GOAnnotation;
 class GODocument;
 class GOPage;
+enum class GOBox;
 
 // The codes by which objects of the model say what they are. The codes from Everything to Clips stand for sets of kinds.
 enum class GOKind {
@@ -61,4 +62,7 @@ struct GOProcessingContext
 
     // Maps the space in which the innermost page, form or pattern content begins to the page.
     GMatrix matrix;
+
+    // Returns `matrix` followed by the page's matrix for this box, when there is a page.
+    GMatrix GetDisplayMatrix(GOBox box) const;
 };
