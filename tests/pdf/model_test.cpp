@@ -1,5 +1,6 @@
 #include "pdf/document/document.h"
 #include "pdf/document/kinds.h"
+#include "pdf/objects/parser.h"
 #include "pdf_file.h"
 
 #include <gtest/gtest.h>
@@ -106,6 +107,22 @@ TEST(Annotation, HasDefaultsAndKeepsWhatIsSet)
     EXPECT_FALSE(page.GetDictionary().HasKey(kNameAnnots));
 }
 
+TEST(Annotation, ReadsTheEntriesOfItsSubtype)
+{
+    GODocument document;
+    const auto parse = [&document](const std::string &entries) {
+        return GOAnnotation(document, GADict(GAParser("<<" + entries + ">>").ParseObject()));
+    };
+    EXPECT_EQ(parse("/Vertices [1 2 3 4 5 6 7]").GetPoints(GNameAtom("Vertices")).size(), 3u);
+    EXPECT_EQ(parse("/InkList [[0 0 1 1 2 2] [5 5]]").GetInkList().at(0).GetLastPoint(), (GPoint{2, 2}));
+    EXPECT_EQ(parse("/LE [/Butt]").GetLineEndings(), std::pair(kNameNone, kNameNone));
+    EXPECT_EQ(parse("/A << /S /URI >>").GetActionKind(), GOAnnotation::ActionKind::URI);
+    EXPECT_TRUE(parse("/A << >>").GetBool(kNameA));
+    EXPECT_TRUE(parse("/Popup << /Open true >>").GetPopup().value().GetBool(GNameAtom("Open")));
+    EXPECT_EQ(parse("/AP << /N << /On 1 /Off 2 >> >>").GetAppearanceStates(GOAnnotation::Appearance::Normal),
+              (std::vector<std::string>{"On", "Off"}));
+}
+
 TEST(Annotation, KeepsItsOwnFlagsWhileHidden)
 {
     GODocument document;
@@ -143,6 +160,29 @@ TEST(Page, AnswersWithItsOwnValuesWhileAlternativesAreShown)
     EXPECT_FALSE(document.GetGADoc().IsModified());
     EXPECT_EQ(page.GetDictionary().GetCount(), entries);
     EXPECT_EQ(page.GetDictionary().GetArray(kNameCropBox).GetRect(), (GRect{-5, 10, 150, 500}));
+}
+
+TEST(Page, GetsItsTransparencyGroupWithTheFirstEntry)
+{
+    const TemporaryFolder folder;
+    GODocument other;
+    const GAStream profile(other.GetGADoc(), GADict{{kNameN, 1}}, GBytes("profile"));
+    GODocument document(folder.Write("in.pdf", makeFile(makePages(1))));
+    GOPage page = document.GetPage(0);
+    page.SetGroupEntry(kNameCS, {});
+    EXPECT_FALSE(page.GetGroup());
+    page.SetGroupEntry(kNameCS, GAArray::Of({kNameICCBased, profile}));
+    page.SetGroupEntry(kNameK, true);
+    document.Save({.ownerPassword = "boss", .encryption = {{.changes = GAEncryptionSettings::Changes::None}}});
+    page.RemoveGroup();
+    EXPECT_FALSE(page.GetGroup());
+
+    GODocument locked(folder / "in.pdf");
+    const GADict group = locked.GetPage(0).GetGroup().value();
+    EXPECT_EQ(group.GetName(kNameS), kNameTransparency);
+    EXPECT_TRUE(group.Get(kNameK).AsBool());
+    EXPECT_EQ(GAStream(group.GetArray(kNameCS).Get(1)).GetData(), "profile");
+    EXPECT_EQ(errorOf([&] { locked.GetPage(0).RemoveGroup(); }), GError::ChangeNotPermitted);
 }
 
 TEST(KindSet, UnionsHoldTheirMembers)
