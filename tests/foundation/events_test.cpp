@@ -2,6 +2,7 @@
 #include "foundation/events/progress.h"
 #include "foundation/events/shared_channel.h"
 #include "foundation/events/signal.h"
+#include "foundation/events/stopwatch.h"
 #include "temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -37,6 +38,24 @@ TEST(ProgressCenter, FoldsNestedStepsIntoOneFraction)
     center.Abort();
     EXPECT_THROW(center.BeginStep(1), GAbortException);
     EXPECT_NO_THROW(center.BeginStep(1));
+}
+
+TEST(Stopwatch, CountsOnlyWhileItRuns)
+{
+    GStopwatch watch;
+    watch.Start();
+    while (watch.Elapsed() == 0) {
+    }
+    watch.Stop();
+    const double first = watch.Elapsed();
+    watch.Stop();
+    EXPECT_EQ(watch.Elapsed(), first);
+    watch.Resume();
+    while (watch.Elapsed() == first) {
+    }
+    EXPECT_GT(watch.Elapsed(), first);
+    watch.Reset();
+    EXPECT_EQ(watch.Elapsed(), 0);
 }
 
 TEST(SharedChannel, HoldsMessagesUntilTheyAreDrained)
