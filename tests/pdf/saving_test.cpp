@@ -261,6 +261,7 @@ TEST(Saving, ReportsProgressAndCanBeAborted)
             center.Abort();
     };
     EXPECT_EQ(errorOf([&] { document.Save({.path = folder / "aborted.pdf"}); }), GError::Canceled);
-    center = {};
+    center.onChanged = {};
+    errorOf([] { const GProgressStep takesALeftOverAbort(1); });
     EXPECT_EQ(folder.List().size(), 2u);
 }

@@ -13,7 +13,7 @@ GProgressCenter &GProgressCenter::Get()
 
 void GProgressCenter::BeginStep(double weight)
 {
-    if (std::exchange(aborted_, false))
+    if (aborted_ && aborted_.exchange(false))
         throw GAbortException();
     if (steps_.empty())
         reported_ = 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <vector>
 
@@ -13,7 +14,7 @@ public:
     // Receives the fraction that is done. It never decreases within the outermost step. The receiver must not throw.
     std::function<void(double)> onChanged;
 
-    // Makes the next BeginStep throw GAbortException.
+    // Makes the next BeginStep throw GAbortException. Any thread may call it.
     void Abort() { aborted_ = true; }
 
     void BeginStep(double weight);
@@ -29,7 +30,7 @@ private:
 
     std::vector<Step> steps_;
     double reported_ = 0;
-    bool aborted_ = false;
+    std::atomic<bool> aborted_ = false;
 };
 
 // One step of this thread's work, which lasts as long as the object. Its constructor throws GAbortException after an abort.
