@@ -48,6 +48,24 @@ TEST(PathName, CopiesOnlyOverWhatMayBeReplaced)
     EXPECT_TRUE(ListFolder(folder / "sub/deep").empty());
 }
 
+TEST(PathName, CreatesAndRenamesFilesWithoutReplacingAny)
+{
+    const TemporaryFolder folder;
+    GPathName file = folder / "sub/a";
+    EXPECT_TRUE(file.CreateNewFile());
+    const GPathName other = folder.Write("sub/b", "kept");
+    EXPECT_FALSE(other.CreateNewFile());
+    EXPECT_THROW(file.RenameFile("b"), GSystemException);
+    EXPECT_EQ(readAll(other), "kept");
+    file.RenameFile("c");
+    for (const bool readOnly : {true, false}) {
+        file.SetReadOnly(readOnly);
+        EXPECT_EQ((folder / "sub/c").IsReadOnly(), readOnly);
+    }
+    EXPECT_EQ(GPathName::GetProcessFile().GetFileName(), "foundation_tests");
+    EXPECT_THROW(GPathName::FromURL("http://host/a.pdf"), GSimpleException);
+}
+
 TEST(ListFolder, HasAFixedOrder)
 {
     const TemporaryFolder folder;

@@ -34,6 +34,7 @@ enum class GError {
     PathNotRelative = 40066,
     InvalidPath = 40068,
     System = 40074,
+    URLNotSupported = 40090,
     UnknownChannelFormat = 40154,
     BadChannelName = 40162,
 

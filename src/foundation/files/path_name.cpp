@@ -29,6 +29,13 @@ GPathName::GPathName(std::string_view native)
     }
 }
 
+GPathName GPathName::FromURL(std::string_view url)
+{
+    if (url.starts_with("http://") || url.starts_with("ftp://"))
+        throw GSimpleException(GError::URLNotSupported);
+    return GPathName(url);
+}
+
 bool GPathName::IsRelative() const
 {
     return !path_.starts_with('/');
@@ -45,7 +52,12 @@ std::string GPathName::GetFileName() const
     return path_.substr(path_.rfind('/') + 1);
 }
 
-// Where the extension's "." stands; the end when there is none.
+void GPathName::SetFileName(std::string_view name)
+{
+    *this = GetFolder().Join(name);
+}
+
+// Returns the position of the extension's ".", or the end when there is none.
 static std::size_t findExtension(std::string_view fileName)
 {
     const auto point = fileName.rfind('.');
@@ -101,6 +113,35 @@ std::string GPathName::ReplaceIllegalFileNameChars(std::string name, char replac
 
 // ---- the file behind it
 
+// Runs an operation of the standard library, and reports its failure as ours.
+template<class Operation>
+static auto runFileOperation(const std::string &path, Operation operation)
+{
+    const GExceptionContext context(path);
+    try {
+        return operation();
+    } catch (const std::filesystem::filesystem_error &error) {
+        throw GSystemException(error.code().value());
+    }
+}
+
+GPathName GPathName::GetCurrentFolder()
+{
+    return runFileOperation({}, [] { return GPathName(std::filesystem::current_path().native()); });
+}
+
+GPathName GPathName::GetProcessFile()
+{
+    return GPathName("/proc/self/exe").ResolveIfLink();
+}
+
+GPathName GPathName::ResolveIfLink() const
+{
+    return runFileOperation(path_, [this] {
+        return std::filesystem::is_symlink(path_) ? GPathName(std::filesystem::weakly_canonical(path_).native()) : *this;
+    });
+}
+
 static mode_t getKind(const std::string &path)
 {
     struct stat status;
@@ -126,12 +167,59 @@ bool GPathName::IsFolder() const
 
 bool GPathName::CreateFolder() const
 {
+    return runFileOperation(path_, [this] { return std::filesystem::create_directories(path_); });
+}
+
+bool GPathName::CreateNewFile() const
+{
+    if (!GetFolder().IsEmpty())
+        GetFolder().CreateFolder();
     const GExceptionContext context(path_);
-    std::error_code error;
-    const bool created = std::filesystem::create_directories(path_, error);
-    if (error)
-        throw GSystemException(error.value());
-    return created;
+    const int descriptor = ::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, DEFFILEMODE);
+    if (descriptor < 0 && errno == EEXIST)
+        return false;
+    if (descriptor < 0 || ::close(descriptor) != 0)
+        throw GSystemException();
+    return true;
+}
+
+// Returns false, with errno set, when the file cannot be renamed or the target exists.
+static bool renameWithoutReplacing(const std::string &from, const std::string &to)
+{
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return true;
+    const bool lacksFlag = errno == EINVAL; // as NFS does
+    return lacksFlag && ::link(from.c_str(), to.c_str()) == 0 && ::unlink(from.c_str()) == 0;
+}
+
+void GPathName::RenameFile(std::string_view name)
+{
+    constexpr int movingMessage = 40075;
+    const GPathName target = GetFolder().Join(name);
+    const GExceptionContext context(Substitute(GetMessage(movingMessage), std::vector{path_, target.path_}));
+    if (!IsFile())
+        throw GSystemException(ENOENT);
+    if (!renameWithoutReplacing(path_, target.path_))
+        throw GSystemException();
+    *this = target;
+}
+
+using std::filesystem::perms;
+static constexpr perms anyWriting = perms::owner_write | perms::group_write | perms::others_write;
+
+bool GPathName::IsReadOnly() const
+{
+    return runFileOperation(path_, [this] { return (std::filesystem::status(path_).permissions() & anyWriting) == perms::none; });
+}
+
+void GPathName::SetReadOnly(bool readOnly) const
+{
+    runFileOperation(path_, [this, readOnly] {
+        if (readOnly)
+            std::filesystem::permissions(path_, anyWriting, std::filesystem::perm_options::remove);
+        else
+            std::filesystem::permissions(path_, perms::owner_write, std::filesystem::perm_options::add);
+    });
 }
 
 bool GPathName::DeleteFile() const
@@ -154,8 +242,9 @@ void GPathName::CopyFile(const GPathName &target, bool overwrite) const
     const GPathName copy = MakeUniqueTempPath(GPathName(target.path_ + ".XXXXXX"));
     std::error_code error;
     std::filesystem::copy_file(path_, copy.path_, std::filesystem::copy_options::overwrite_existing, error);
-    const int flags = overwrite ? 0 : RENAME_NOREPLACE;
-    if (!error && ::renameat2(AT_FDCWD, copy.path_.c_str(), AT_FDCWD, target.path_.c_str(), flags) == 0)
+    if (!error && overwrite && ::rename(copy.path_.c_str(), target.path_.c_str()) == 0)
+        return;
+    if (!error && !overwrite && renameWithoutReplacing(copy.path_, target.path_))
         return;
     const int cause = error ? error.value() : errno;
     ::unlink(copy.path_.c_str());

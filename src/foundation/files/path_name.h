@@ -14,6 +14,14 @@ public:
     GPathName() = default;
     explicit GPathName(std::string_view native);
 
+    // Takes the path of a file specification. Throws URLNotSupported for an address that begins with "http://" or "ftp://".
+    static GPathName FromURL(std::string_view url);
+
+    static GPathName GetCurrentFolder();
+
+    // Returns the file of the running program.
+    static GPathName GetProcessFile();
+
     const std::string &GetNativeString() const { return path_; }
     bool IsEmpty() const { return path_.empty(); }
     bool IsRelative() const;
@@ -22,6 +30,7 @@ public:
     void CheckAbsolute() const;
 
     std::string GetFileName() const;
+    void SetFileName(std::string_view name);
 
     // Returns the file name without its extension. A leading "." does not begin an extension.
     std::string GetBaseName() const;
@@ -46,6 +55,20 @@ public:
     bool DeleteFile() const;
 
     void CopyFile(const GPathName &target, bool overwrite) const;
+
+    // Creates an empty file, and its folder when that is missing. Returns false when the file existed.
+    bool CreateNewFile() const;
+
+    // Gives the file another name in its folder, which this path then has too. Another file is never replaced.
+    void RenameFile(std::string_view name);
+
+    // Returns where a symbolic link leads, and any other path as it is.
+    GPathName ResolveIfLink() const;
+
+    // Read-only means that the file's mode lets nobody write. Taking that back lets its owner write.
+    bool IsReadOnly() const;
+    void SetReadOnly(bool readOnly) const;
+
     GDateTime GetModificationTime() const;
 
     // Replaces each of : / \ * ? " < > | in a name, and zero bytes, at which the system would cut the name off.

@@ -40,16 +40,6 @@ static GUniqueFile openBeside(const GPathName &target)
     return descriptor >= 0 ? GUniqueFile{{}, descriptor} : OpenUniqueFile(getTemporaryPattern(target), 0666);
 }
 
-// A link is written through: its target is what gets replaced.
-static GPathName followLinks(const GPathName &target)
-{
-    std::error_code error;
-    if (!std::filesystem::is_symlink(target.GetNativeString(), error))
-        return target;
-    const auto real = std::filesystem::weakly_canonical(target.GetNativeString(), error);
-    return error ? target : GPathName(real.native());
-}
-
 static std::optional<struct stat> getReplaceable(const GPathName &target)
 {
     const char *const path = target.GetNativeString().c_str();
@@ -66,7 +56,7 @@ static std::optional<struct stat> getReplaceable(const GPathName &target)
 GFileOutStream::GFileOutStream(const GPathName &target)
 {
     const GExceptionContext context(target.GetNativeString());
-    const GPathName real = followLinks(target);
+    const GPathName real = target.ResolveIfLink(); // a link is written through
     getReplaceable(real);
     imp_ = std::make_unique<Imp>(real, openBeside(real));
     imp_->buffer.reserve(kBufferSize);
