@@ -61,9 +61,9 @@ static GPoint mapCorner(const GMatrix &matrix, GPoint corner)
 
 void GRect::Transform(const GMatrix &matrix)
 {
-    std::array<GPoint, 4> corners = {{{x0, y0}, {x1, y1}, {x1, y0}, {x0, y1}}};
-    if (corners[0] == GPoint())
-        std::swap(corners[0], corners[1]);
+    std::array<GPoint, 4> corners = GetCorners();
+    if (corners[0] == GPoint()) // Include gives the origin a size when it comes first
+        std::swap(corners[0], corners[2]);
     *this = {};
     for (const GPoint corner : corners)
         Include(mapCorner(matrix, corner));

@@ -2,6 +2,8 @@
 
 #include "foundation/geometry/matrix.h"
 
+#include <array>
+
 // All zero: empty. An infinite edge: unbounded.
 struct GRect
 {
@@ -23,6 +25,9 @@ struct GRect
     // Both are infinite when any edge is.
     double Width() const;
     double Height() const;
+
+    // Returns the corners counter-clockwise, beginning with x0 y0.
+    std::array<GPoint, 4> GetCorners() const { return {{{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}}}; }
 
     // Anchors: 0 centre, 1 to 4 the corners (x0 y0, x0 y1, x1 y0, x1 y1), 5 to 8 the middles of the left, upper, right and
     // lower edge, taken on the page as it is rotated. Another anchor or rotation: the origin.

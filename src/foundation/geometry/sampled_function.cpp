@@ -109,12 +109,23 @@ std::vector<double> GSampledFunction::Evaluate(std::span<const double> inputs) c
 {
     if (!IsValid() || inputs.size() != size.size())
         throw GSimpleException(GError::InvalidData);
+    std::vector<double> position;
+    for (std::size_t i = 0; i < size.size(); ++i) {
+        const double grid[] = {0, size[i] - 1.0};
+        const double input = ClipToInterval(inputs[i], &domain[2 * i]);
+        position.push_back(MapInterval(input, &domain[2 * i], encode.empty() ? grid : &encode[2 * i]));
+    }
+    return EvaluateOnGrid(position);
+}
+
+std::vector<double> GSampledFunction::EvaluateOnGrid(std::span<const double> position) const
+{
+    if (!IsValid() || position.size() != size.size())
+        throw GSimpleException(GError::InvalidData);
     std::vector<std::vector<GridWeight>> weights;
     for (std::size_t i = 0; i < size.size(); ++i) {
         const double grid[] = {0, size[i] - 1.0};
-        const double encoded =
-            MapInterval(ClipToInterval(inputs[i], &domain[2 * i]), &domain[2 * i], encode.empty() ? grid : &encode[2 * i]);
-        weights.push_back(weighNeighbours(ClipToInterval(encoded, grid), size[i], order));
+        weights.push_back(weighNeighbours(ClipToInterval(position[i], grid), size[i], order));
     }
     std::vector<double> outputs(range.size() / 2);
     addSamples(*this, weights, 0, 1, outputs);

@@ -30,6 +30,9 @@ struct GSampledFunction
 
     // Throws InvalidData for an invalid function and for a wrong number of inputs.
     std::vector<double> Evaluate(std::span<const double> inputs) const;
+
+    // Returns the outputs at a position on the grid, whose coordinates count the grid points from 0. It throws like Evaluate.
+    std::vector<double> EvaluateOnGrid(std::span<const double> position) const;
 };
 
 // Maps x linearly so that `from` becomes `to`. Both are pairs; an empty `from` gives the start of `to`.
