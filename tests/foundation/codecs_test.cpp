@@ -60,6 +60,12 @@ TEST(Fax, GivesBackWhatWasEncoded)
     }
 }
 
+TEST(Fax, PutsAnEndOfLineBeforeEachRowAndAlignsItsEnd)
+{
+    const GFaxParams params{.k = -1, .endOfLine = true, .encodedByteAlign = true, .columns = 8, .endOfBlock = false};
+    EXPECT_EQ(run<GCCITTEncode>("\xFF\xFF", params), fromHex("0001 8001 80"));
+}
+
 TEST(Fax, RepeatsTheRowAboveADamagedOne)
 {
     GFaxParams params;

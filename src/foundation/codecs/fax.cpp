@@ -426,8 +426,8 @@ void GCCITTEncode::Imp::WriteRow(const GFaxRow &row)
 {
     const bool plain = params.k == 0 || (params.k > 0 && rows % params.k == 0);
     if (params.encodedByteAlign)
-        out.AlignToByte();
-    if (params.k > 0 || (params.k == 0 && params.endOfLine))
+        out.AlignToByte(params.endOfLine ? kEndOfLineWidth : 0); // the row begins on a byte, behind its end of line
+    if (params.k > 0 || params.endOfLine)
         WriteEndOfLine(plain);
     if (plain)
         writePlainRow(out, row);

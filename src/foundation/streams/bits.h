@@ -48,11 +48,8 @@ public:
         for (count_ += width; count_ >= 8; count_ -= 8)
             bytes_.push_back(static_cast<char>(window_ >> (count_ - 8)));
     }
-    void AlignToByte()
-    {
-        if (count_ > 0)
-            Write(0, 8 - count_);
-    }
+    // Writes zeros until a byte is full, or will be after this many more bits.
+    void AlignToByte(int following = 0) { Write(0, (8 - (count_ + following) % 8) % 8); }
 
 private:
     std::string &bytes_;
