@@ -46,8 +46,7 @@ TEST(Filters, GiveBackWhatWasEncoded)
             EXPECT_TRUE(run<GRunLengthDecode>(run<GRunLengthEncode>(data)) == data) << size;
             const std::string packed = run<GFlateEncode>(data);
             EXPECT_TRUE(run<GFlateDecode>(packed) == data) << size;
-            EXPECT_TRUE(Inflate(packed, data.size()) == data) << size;
-            EXPECT_TRUE(Inflate(Deflate(data), data.size()) == data) << size;
+            EXPECT_TRUE(run<GFlateDecode>(Deflate(data)) == data) << size;
         }
     }
     EXPECT_EQ(run<GFlateEncode>(""), "");
@@ -57,13 +56,11 @@ TEST(Flate, GivesWhatDamagedDataStillHold)
 {
     const std::string data = makeNoise(100'000, 4), packed = Deflate(data);
     const std::string cut = packed.substr(0, packed.size() / 2);
-    const std::string part = Inflate(cut, data.size());
+    const std::string part = run<GFlateDecode>(cut);
     EXPECT_GT(part.size(), data.size() / 3);
     EXPECT_TRUE(data.starts_with(part));
-    EXPECT_TRUE(run<GFlateDecode>(cut) == part);
     EXPECT_TRUE(run<GFlateDecode>(packed + "\r") == data);
-    EXPECT_EQ(errorOf([&] { return Inflate(packed, data.size() - 1); }), 2452);
-    EXPECT_EQ(errorOf([] { return Inflate("garbage", 100); }), 2455);
+    EXPECT_EQ(errorOf([&] { return GFlateDecode(over(packed)).ReadAll(data.size() - 1); }), 2452);
     EXPECT_EQ(errorOf([] { return run<GFlateDecode>("garbage"); }), 2455);
 }
 

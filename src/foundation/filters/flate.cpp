@@ -118,45 +118,6 @@ void GFlateEncode::Restart()
     deflateReset(&imp_->stream);
 }
 
-// One decoder a thread, since most streams of a file are short.
-static z_stream &getInflater()
-{
-    struct Inflater
-    {
-        z_stream stream{};
-        Inflater()
-        {
-            if (inflateInit(&stream) != Z_OK)
-                throw GSimpleException(GError::BadCompressedData);
-        }
-        ~Inflater() { inflateEnd(&stream); }
-    };
-    thread_local Inflater inflater;
-    inflateReset(&inflater.stream);
-    inflater.stream.avail_in = 0;
-    return inflater.stream;
-}
-
-std::string Inflate(std::string_view data, std::uint64_t limit)
-{
-    std::string out;
-    limit = std::min<std::uint64_t>(limit, out.max_size() / 2);
-    z_stream &stream = getInflater();
-    std::size_t room = std::min<std::uint64_t>(std::max<std::size_t>(4 * data.size(), 256), limit + 1);
-    int result = Z_OK;
-    while (result == Z_OK && (stream.avail_in > 0 || !data.empty() || stream.avail_out == 0)) {
-        if (stream.avail_in == 0)
-            give(stream, data);
-        result = appendStep(stream, out, room, [](z_stream *each) { return inflate(each, Z_SYNC_FLUSH); });
-        if (out.size() > limit)
-            throw GSimpleException(GError::InvalidData);
-        room = std::min<std::uint64_t>(out.size() + 256, limit + 1 - out.size());
-    }
-    if (out.empty() && result != Z_STREAM_END && result != Z_OK && result != Z_BUF_ERROR)
-        throw GSimpleException(GError::BadCompressedData);
-    return out;
-}
-
 std::string Deflate(std::string_view data)
 {
     if (data.empty())

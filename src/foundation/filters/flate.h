@@ -34,7 +34,5 @@ private:
     std::unique_ptr<Imp> imp_;
 };
 
-// Whole buffers: quicker than the streams. Inflate gives what a cut stream still holds; a result beyond the limit throws
-// InvalidData.
-std::string Inflate(std::string_view data, std::uint64_t limit);
+// Compresses a whole buffer, which is quicker than the stream.
 std::string Deflate(std::string_view data);
