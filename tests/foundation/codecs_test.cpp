@@ -81,7 +81,7 @@ TEST(Fax, RepeatsTheRowAboveADamagedOne)
     params.k = -1;
     EXPECT_EQ(run<GCCITTDecode>("", params).size(), 0u);
     params.columns = 0x7FFFFFFF;
-    EXPECT_EQ(errorOf([&] { return run<GCCITTDecode>("abc", params); }), 2452);
+    EXPECT_EQ(errorOf([&] { return run<GCCITTDecode>("abc", params); }), GError::InvalidData);
 }
 
 static std::string makeRamp(int width, int height, int colors)
@@ -113,8 +113,8 @@ TEST(JPEG, GivesBackNearlyWhatWasEncoded)
             EXPECT_EQ(run<GDCTDecode>(data.substr(0, data.size() - 20), transform).size(), picture.size());
         }
     }
-    EXPECT_EQ(errorOf([] { return run<GDCTDecode>("no picture"); }), 2456);
-    EXPECT_EQ(errorOf([] { return run<GDCTEncode>("short", GJPEGParams{20, 9, 1}); }), 2453);
+    EXPECT_EQ(errorOf([] { return run<GDCTDecode>("no picture"); }), GError::BadJPEG);
+    EXPECT_EQ(errorOf([] { return run<GDCTEncode>("short", GJPEGParams{20, 9, 1}); }), GError::UnexpectedEnd);
 }
 
 TEST(JPEG2000, GivesBackWhatWasEncoded)
@@ -131,7 +131,7 @@ TEST(JPEG2000, GivesBackWhatWasEncoded)
             EXPECT_EQ(GJPXDecode(over(data)).GetHeader().colorSpace, header.colorSpace);
         }
     }
-    EXPECT_EQ(errorOf([] { return run<GJPXDecode>("this is no picture"); }), 2452);
+    EXPECT_EQ(errorOf([] { return run<GJPXDecode>("this is no picture"); }), GError::InvalidData);
 }
 
 // A page and one region on it, whose pixels are coded like group 4 fax.
@@ -153,7 +153,7 @@ TEST(JBIG2, DecodesAPage)
     for (std::size_t i = 0; i < white.size(); ++i)
         white[i] = static_cast<char>(~white[i] | (i % 5 == 4 ? 7 : 0));
     EXPECT_EQ(white, kPicture);
-    EXPECT_EQ(errorOf([] { return run<GJBIG2Decode>("no picture"); }), 2452);
+    EXPECT_EQ(errorOf([] { return run<GJBIG2Decode>("no picture"); }), GError::InvalidData);
 }
 
 TEST(Samples, AreUnpackedAndInterleaved)
@@ -162,5 +162,5 @@ TEST(Samples, AreUnpackedAndInterleaved)
     EXPECT_EQ(run<GImageBitExpander>("\xA0\x40", 3, 1, 1), "\1\0\1\0\1\0"s);
     EXPECT_EQ(run<GImageBitExpander>("ab", 2, 1, 8), "ab");
     EXPECT_EQ(run<GInterleavedInStream>("\1\2\3\4\5\6\7\x08", 2, 4, 2), "\2\1\6\5\4\3\x08\7");
-    EXPECT_EQ(errorOf([] { return run<GImageBitExpander>("a", 0x7FFFFFFF, 4, 8); }), 2452);
+    EXPECT_EQ(errorOf([] { return run<GImageBitExpander>("a", 0x7FFFFFFF, 4, 8); }), GError::InvalidData);
 }

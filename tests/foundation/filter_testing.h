@@ -1,5 +1,6 @@
 #pragma once
 
+#include "error_of.h"
 #include "foundation/errors/exception.h"
 #include "foundation/filters/hex.h"
 
@@ -33,16 +34,6 @@ std::string run(std::string bytes, More... more)
 {
     Filter filter(over(std::move(bytes)), more...);
     return drain(filter);
-}
-
-inline int errorOf(const std::function<std::string()> &work)
-{
-    try {
-        work();
-    } catch (const GException &error) {
-        return error.GetCode();
-    }
-    return 0;
 }
 
 inline std::string makeNoise(std::size_t size, int values)

@@ -18,10 +18,10 @@ TEST(TextFilters, Decode)
     EXPECT_EQ(run<GHexDecode>("616"), "a`");
     EXPECT_EQ(run<GASCII85Decode>("9jqo^ z\n ~\n>rest"), "Man \0\0\0\0"s);
     EXPECT_EQ(run<GASCII85Decode>("9j"), "M");
-    EXPECT_EQ(errorOf([] { return run<GHexDecode>("6Z"); }), 2452);
-    EXPECT_EQ(errorOf([] { return run<GASCII85Decode>("9jzqo~>"); }), 2452);
-    EXPECT_EQ(errorOf([] { return run<GASCII85Decode>("s8W-\"~>"); }), 2452);
-    EXPECT_EQ(errorOf([] { return run<GASCII85Decode>("9~>"); }), 2453);
+    EXPECT_EQ(errorOf([] { return run<GHexDecode>("6Z"); }), GError::InvalidData);
+    EXPECT_EQ(errorOf([] { return run<GASCII85Decode>("9jzqo~>"); }), GError::InvalidData);
+    EXPECT_EQ(errorOf([] { return run<GASCII85Decode>("s8W-\"~>"); }), GError::InvalidData);
+    EXPECT_EQ(errorOf([] { return run<GASCII85Decode>("9~>"); }), GError::UnexpectedEnd);
 }
 
 TEST(RunLength, FollowsItsFormat)
@@ -60,8 +60,8 @@ TEST(Flate, GivesWhatDamagedDataStillHold)
     EXPECT_GT(part.size(), data.size() / 3);
     EXPECT_TRUE(data.starts_with(part));
     EXPECT_TRUE(run<GFlateDecode>(packed + "\r") == data);
-    EXPECT_EQ(errorOf([&] { return GFlateDecode(over(packed)).ReadAll(data.size() - 1); }), 2452);
-    EXPECT_EQ(errorOf([] { return run<GFlateDecode>("garbage"); }), 2455);
+    EXPECT_EQ(errorOf([&] { return GFlateDecode(over(packed)).ReadAll(data.size() - 1); }), GError::InvalidData);
+    EXPECT_EQ(errorOf([] { return run<GFlateDecode>("garbage"); }), GError::BadCompressedData);
 }
 
 // Codes of 9 bits, the highest bit first.
@@ -83,8 +83,8 @@ TEST(LZW, Decodes)
     EXPECT_EQ(run<GLZWDecode>(packCodes({256, 65, 66, 258, 257})), "ABAB");
     EXPECT_EQ(run<GLZWDecode>(packCodes({256, 65, 258, 259})), "AAAAAA");
     EXPECT_EQ(run<GLZWDecode>(packCodes({65, 256, 256, 66})), "AB");
-    EXPECT_EQ(errorOf([] { return run<GLZWDecode>(packCodes({256, 65, 259})); }), 2452);
-    EXPECT_EQ(errorOf([] { return run<GLZWDecode>(packCodes({256, 258})); }), 2452);
+    EXPECT_EQ(errorOf([] { return run<GLZWDecode>(packCodes({256, 65, 259})); }), GError::InvalidData);
+    EXPECT_EQ(errorOf([] { return run<GLZWDecode>(packCodes({256, 258})); }), GError::InvalidData);
 }
 
 TEST(Predictors, FollowTheirFormats)
@@ -92,12 +92,12 @@ TEST(Predictors, FollowTheirFormats)
     const GRowShape threeBytes{3};
     EXPECT_EQ(run<GPNGDecode>("\1\1\2\3\2\1\1\1"s, threeBytes), "\1\3\6\2\4\7"s);
     EXPECT_EQ(run<GPNGDecode>("\1\1\2\3\2\1"s, threeBytes), "\1\3\6\2"s);
-    EXPECT_EQ(errorOf([&] { return run<GPNGDecode>("\5\1\1\1"s, threeBytes); }), 2457);
+    EXPECT_EQ(errorOf([&] { return run<GPNGDecode>("\5\1\1\1"s, threeBytes); }), GError::BadPNGTag);
     EXPECT_EQ(run<GPNGEncode>("\1\3\6"s, threeBytes, 11), "\1\1\2\3"s);
     EXPECT_EQ(run<GTIFFPred2Decode>("\xFF\xFF\0\2"s, GRowShape{2, 1, 16}), "\xFF\xFF\0\1"s);
     EXPECT_EQ(run<GTIFFPred2Decode>("\x81"s, GRowShape{2, 1, 4}), "\x89");
     for (const GRowShape shape : {GRowShape{0}, GRowShape{1, 0}, GRowShape{1, 1 << 30}, GRowShape{1, 1, 64}})
-        EXPECT_EQ(errorOf([&] { return run<GPNGDecode>("\0\1"s, shape); }), 2452);
+        EXPECT_EQ(errorOf([&] { return run<GPNGDecode>("\0\1"s, shape); }), GError::InvalidData);
     EXPECT_EQ(run<GPNGDecode>("\2ab"s, GRowShape{0x7FFFFFFF, 4, 16}), "ab");
 }
 
@@ -152,5 +152,5 @@ TEST(Ciphers, GiveBackWhatWasEncrypted)
     const std::string twoBlocks = encryptAES(std::string(20, 'a'), key);
     EXPECT_EQ(decryptAES(twoBlocks.substr(0, 40), key), std::string(16, 'a'));
     EXPECT_EQ(decryptAES(twoBlocks.substr(0, 32), key), std::string(16, 'a'));
-    EXPECT_EQ(errorOf([&] { return encryptAES("", "key"); }), 2463);
+    EXPECT_EQ(errorOf([&] { return encryptAES("", "key"); }), GError::BadKeyLength);
 }

@@ -169,11 +169,11 @@ TEST(Messages, FillTheirPlaceholders)
 
 TEST(Exception, SaysWhatWasBeingDone)
 {
-    EXPECT_EQ(GSimpleException(40068).GetFullDescription(), "Invalid path");
+    EXPECT_EQ(GSimpleException(GError::InvalidPath).GetFullDescription(), "Invalid path");
     std::unique_ptr<GException> kept;
     {
         const GExceptionContext outer("Merging"), inner("/a.pdf");
-        kept = std::make_unique<GSimpleException>(40068);
+        kept = std::make_unique<GSimpleException>(GError::InvalidPath);
     }
     EXPECT_EQ(GException(*kept).GetFullDescription(), "/a.pdf: Invalid path");
     EXPECT_EQ(GSystemException(ENOENT).GetDescription(), "No such file or directory");

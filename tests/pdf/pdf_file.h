@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/error_of.h"
 #include "foundation/errors/exception.h"
 #include "foundation/temporary_folder.h"
 
@@ -40,16 +41,4 @@ inline std::map<int, std::string> makePages(int count, const std::string &pageEn
     objects[1] = "<< /Type /Catalog /Pages 2 0 R " + rootEntries + " >>";
     objects[2] = "<< /Type /Pages /MediaBox [0 0 200 100] /Count " + std::to_string(count) + " /Kids [ " + kids + "] >>";
     return objects;
-}
-
-// Returns the error that the action throws, if any.
-template<class Action>
-std::optional<GError> errorOf(Action action)
-{
-    try {
-        action();
-    } catch (const GException &error) {
-        return static_cast<GError>(error.GetCode());
-    }
-    return std::nullopt;
 }
