@@ -120,12 +120,12 @@ TEST(JPEG, GivesBackNearlyWhatWasEncoded)
 TEST(JPEG2000, GivesBackWhatWasEncoded)
 {
     for (const int bits : {8, 12, 16}) {
-        for (const int colors : {1, 3, 4}) {
+        for (const auto &[colors, colorSpace] : {std::pair(1, 17), {3, 16}, {4, 12}}) {
             const int width = 30, height = 17;
             std::string picture = makeRamp(width, height, bits > 8 ? 2 * colors : colors);
             for (std::size_t i = 0; bits == 12 && i < picture.size(); i += 2)
                 picture[i] &= 15;
-            const GJPXHeader header{width, height, colors, bits, colors == 1 ? 17 : colors == 3 ? 16 : 12, {}};
+            const GJPXHeader header{width, height, colors, bits, colorSpace, {}};
             const std::string data = run<GJPXEncode>(picture, header);
             EXPECT_TRUE(run<GJPXDecode>(data) == picture) << bits << ' ' << colors;
             EXPECT_EQ(GJPXDecode(over(data)).GetHeader().colorSpace, header.colorSpace);

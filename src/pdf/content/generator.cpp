@@ -290,7 +290,8 @@ void ContentGenerator::WriteLineState(const GOLineState &target)
     for (const GOLineParameter &parameter : lineParameters) {
         if (state_.Line().*parameter.member == target.*parameter.member)
             continue;
-        WriteNumber(state_.ChangeLine().*parameter.member = target.*parameter.member);
+        state_.ChangeLine().*parameter.member = target.*parameter.member;
+        WriteNumber(target.*parameter.member);
         WriteOperator(parameter.name);
     }
     if (state_.Line().dash != target.dash || state_.Line().dashPhase != target.dashPhase) {

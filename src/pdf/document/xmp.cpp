@@ -192,9 +192,10 @@ static std::string makeDate(std::string_view pdfDate)
 
 static void appendItems(XmpPtr packet, const char *schema, const char *name, std::uint32_t form, std::string_view list)
 {
-    for (std::size_t end = 0; end != list.npos; list.remove_prefix(end == list.npos ? 0 : end + 1)) {
-        end = list.find(',');
-        check(xmp_append_array_item(packet, schema, name, form, std::string(list.substr(0, end)).c_str(), 0));
+    for (std::size_t start = 0; start <= list.size();) {
+        const std::string item(list.substr(start, list.find(',', start) - start));
+        check(xmp_append_array_item(packet, schema, name, form, item.c_str(), 0));
+        start += item.size() + 1;
     }
 }
 

@@ -52,8 +52,9 @@ bool Comparison::Compare(const GAObject &a, const GAObject &b)
         return true;
     if (++depth_ > 10 * GLimits::Get().nesting)
         throw GASimpleException(GError::ParserError);
-    const bool equal = a.IsArray() ? CompareArrays(GAArray(a), GAArray(b))
-                                   : CompareDicts(GADict(a), GADict(b)) && (a.IsDict() || CompareData(GAStream(a), GAStream(b)));
+    bool equal = a.IsArray() ? CompareArrays(GAArray(a), GAArray(b)) : CompareDicts(GADict(a), GADict(b));
+    if (equal && a.GetType() == GAType::Stream)
+        equal = CompareData(GAStream(a), GAStream(b));
     --depth_;
     return equal;
 }

@@ -218,11 +218,14 @@ const GAObjectStream &GADocCore::GetObjectStream(std::uint32_t number)
     }
     const GAStream container(Resolve({number, 0}));
     objectStreams_.push_front({number, GAObjectStream(container.GetDict(), budget_->ReadAll(*container.GetDecodedStream()))});
-    constexpr std::size_t most = 64u << 20;
+    constexpr std::size_t cacheSize = 64u << 20;
     std::size_t size = 0;
     for (auto kept = objectStreams_.begin(); kept != objectStreams_.end();) {
         size += kept->stream.GetSize();
-        kept = size > most && kept != objectStreams_.begin() ? objectStreams_.erase(kept) : std::next(kept);
+        if (size > cacheSize && kept != objectStreams_.begin())
+            kept = objectStreams_.erase(kept);
+        else
+            ++kept;
     }
     return objectStreams_.front().stream;
 }

@@ -81,12 +81,10 @@ bool GAParser::TakeStreamStart()
     if (TakeKeyword("stream")) {
         while (Peek() == ' ' || Peek() == '\t')
             ++position_;
-        const bool carriageReturn = Peek() == '\r';
-        position_ += carriageReturn;
+        if (Peek() == '\r')
+            ++position_;
         if (Peek() == '\n')
             ++position_;
-        else if (!carriageReturn && before == position_)
-            Fail();
         return true;
     }
     position_ = before;
@@ -168,7 +166,7 @@ GAObject GAParser::ParseWord()
             position_ = begin;
             Fail();
         }
-    return {}; // "null", and what some producers write for numbers that are none
+    return {}; // "null", or a word such as "nan" that some producers write for a number
 }
 
 GNameAtom GAParser::ParseName()
@@ -182,10 +180,14 @@ GNameAtom GAParser::ParseName()
         return GNameAtom(raw);
     std::string name;
     for (std::size_t i = 0; i < raw.size(); ++i) {
-        const int high = raw[i] == '#' && i + 2 < raw.size() ? HexDigitValue(raw[i + 1]) : -1;
-        const int low = high >= 0 ? HexDigitValue(raw[i + 2]) : -1;
-        name.push_back(low >= 0 ? static_cast<char>(high << 4 | low) : raw[i]);
-        i += low >= 0 ? 2 : 0;
+        const bool isEscape =
+            raw[i] == '#' && i + 2 < raw.size() && HexDigitValue(raw[i + 1]) >= 0 && HexDigitValue(raw[i + 2]) >= 0;
+        if (!isEscape) {
+            name.push_back(raw[i]);
+            continue;
+        }
+        name.push_back(static_cast<char>(HexDigitValue(raw[i + 1]) << 4 | HexDigitValue(raw[i + 2])));
+        i += 2;
     }
     return GNameAtom(name);
 }
@@ -206,7 +208,8 @@ GAObject GAParser::ParseString()
             AppendEscaped(bytes);
             break;
         case '\r': // every line end is one line feed
-            position_ += Peek(1) == '\n';
+            if (Peek(1) == '\n')
+                ++position_;
             bytes.push_back('\n');
             break;
         case ')':
@@ -233,7 +236,8 @@ void GAParser::AppendEscaped(std::string &bytes)
     if (const std::size_t letter = letters.find(static_cast<char>(character)); letter != letters.npos) {
         bytes.push_back(controls[letter]);
     } else if (character == '\r') {
-        position_ += Peek(1) == '\n';
+        if (Peek(1) == '\n')
+            ++position_;
     } else if (character >= '0' && character <= '7') {
         int value = character - '0';
         for (int more = 0; more < 2 && Peek(1) >= '0' && Peek(1) <= '7'; ++more)

@@ -36,7 +36,11 @@ static std::string takeVerbose(GSplitMergeOptions &options, const std::string &v
 
 static std::string takeOperation(GSplitMergeOptions &options, const std::string &value)
 {
-    options.operation = value == "Split" ? GOperation::Split : value == "Merge" ? GOperation::Merge : GOperation::Unknown;
+    options.operation = GOperation::Unknown;
+    if (value == "Split")
+        options.operation = GOperation::Split;
+    else if (value == "Merge")
+        options.operation = GOperation::Merge;
     for (const char character : value)
         if (static_cast<signed char>(character) < 0)
             return "Operation value contains invalid characters.";
@@ -56,7 +60,8 @@ namespace {
 struct Option
 {
     std::string_view word;
-    std::string (*take)(GSplitMergeOptions &options, const std::string &value); // gives the echo
+    // Stores the value and returns the line that verbose mode prints for it.
+    std::string (*take)(GSplitMergeOptions &options, const std::string &value);
 };
 } // namespace
 
@@ -71,8 +76,16 @@ static constexpr Option knownOptions[] = {
          options.pagesPerFile = toInt(value);
          return "PagesPerFile=" + std::to_string(options.pagesPerFile);
      }},
-    {"-Prefix", [](GSplitMergeOptions &options, const std::string &value) { return "Prefix=" + (options.prefix = value); }},
-    {"-Suffix", [](GSplitMergeOptions &options, const std::string &value) { return "Suffix=" + (options.suffix = value); }},
+    {"-Prefix",
+     [](GSplitMergeOptions &options, const std::string &value) {
+         options.prefix = value;
+         return "Prefix=" + value;
+     }},
+    {"-Suffix",
+     [](GSplitMergeOptions &options, const std::string &value) {
+         options.suffix = value;
+         return "Suffix=" + value;
+     }},
 };
 
 GSplitMergeOptions ParseCommandLine(std::span<const std::string> words)
