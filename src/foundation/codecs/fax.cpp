@@ -12,7 +12,7 @@
 
 // ---- rows
 
-// Where the colour changes, from white at first; positions rise.
+// The rising positions at which the colour of a row changes. A row begins white.
 using Changes = std::vector<int>;
 
 struct GFaxRow
@@ -58,7 +58,7 @@ std::vector<Word> readWords(std::string_view text)
     return words;
 }
 
-// Words by their place in the table, and the place by the next bits.
+// A table of code words, with a lookup table from the next bits of the input to the index of a word.
 struct Words
 {
     explicit Words(std::string_view text) : words(readWords(text)), places(1 << kLongestWord, -1)
@@ -94,9 +94,11 @@ const Words &getModeWords()
     return modes;
 }
 
-enum Mode { Pass, Horizontal, Vertical }; // the latter: this and the shift plus 3
+// The index of a vertical mode is Vertical + 3 + its shift.
+enum Mode { Pass, Horizontal, Vertical };
 
-// The first change right of `position` on the row above that ends the current colour there; place is where to start looking.
+// Returns the index of the first change in the row above that lies right of `position` and ends the current colour. The search
+// starts at the index `place`.
 std::size_t findAbove(const GFaxRow &above, int position, bool black, std::size_t place)
 {
     place = (place & ~std::size_t(1)) + black;
@@ -172,7 +174,7 @@ std::optional<int> takeRun(GBitReader &in, bool black)
     }
 }
 
-// False: damaged.
+// Both readers return false for a damaged row.
 bool readPlainRow(GBitReader &in, GFaxRow &row)
 {
     bool black = false;
@@ -289,7 +291,7 @@ bool GCCITTDecode::Imp::BeginRow(bool &below)
     return !in.IsAtEnd();
 }
 
-// Group 3 goes on at the next line; group 4 has no such place.
+// Group 3 can resynchronise at the next end of line. Group 4 cannot, and repeats its last row from then on.
 bool GCCITTDecode::Imp::Recover()
 {
     lost = params.k < 0 || !findEndOfLine(in);
@@ -391,7 +393,8 @@ struct GCCITTEncode::Imp
 {
     GFaxParams params;
     GFaxRow above{0, {}};
-    std::string bytes; // coded, of which the last one may still be open
+    // The bytes that are coded and not yet handed out.
+    std::string bytes;
     GBitWriter out{bytes};
     int rows = 0;
     bool ended = false;
@@ -421,7 +424,7 @@ void GCCITTEncode::Imp::WriteEndOfLine(bool plain)
         out.Write(plain, 1);
 }
 
-// Mixed coding needs the end of line before each row: behind it stands which kind of row follows.
+// Mixed coding always needs an end of line before a row, because the bit after it tells how the row is coded.
 void GCCITTEncode::Imp::WriteRow(const GFaxRow &row)
 {
     const bool plain = params.k == 0 || (params.k > 0 && rows % params.k == 0);

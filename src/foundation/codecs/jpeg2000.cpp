@@ -24,7 +24,8 @@ struct File
 {
     std::string bytes;
     std::size_t position = 0;
-    bool grows = false; // while it is written: places that are left out are filled in later
+    // True for writing, when OpenJPEG may seek past the end and fill the gap later.
+    bool grows = false;
 };
 
 OPJ_SIZE_T readFile(void *buffer, OPJ_SIZE_T count, void *user)
@@ -102,7 +103,7 @@ int getSampleBytes(const GJPXHeader &header)
     return header.bitsPerComponent > 8 ? 2 : 1;
 }
 
-// Before anything of that size is allocated.
+// Call this before memory is allocated for the image.
 void checkSize(const GJPXHeader &header)
 {
     const std::uint64_t pixels = std::uint64_t(std::max(header.width, 0)) * std::max(header.height, 0);

@@ -34,7 +34,7 @@ void GBytes::LeaveMemory() const noexcept
         ::madvise(const_cast<char *>(mapping), view_.data() + view_.size() - mapping, MADV_DONTNEED);
 }
 
-// Until the end, since files below /proc have no size.
+// Reads to the end rather than to the stated size, since files below /proc report none.
 static std::string readFile(int file, std::size_t size)
 {
     std::string bytes(size + 1, '\0');

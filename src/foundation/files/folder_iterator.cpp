@@ -15,7 +15,8 @@ static std::string toLower(const std::string &name)
 
 static void list(const std::string &folder, bool recursive, std::vector<GPathName> &found)
 {
-    std::vector<std::tuple<std::string, std::string, bool>> entries; // in lower case, as it is, a folder
+    // Each entry is the name in lower case, the name itself, and whether it is a folder.
+    std::vector<std::tuple<std::string, std::string, bool>> entries;
     for (const auto &entry : std::filesystem::directory_iterator(folder)) {
         const std::string name = entry.path().filename().native();
         entries.emplace_back(toLower(name), name, entry.is_directory() && !entry.is_symlink());

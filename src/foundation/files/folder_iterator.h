@@ -4,6 +4,6 @@
 
 #include <vector>
 
-// What lies in a folder, without "." and "..", by name: case ignored, then by bytes. Recursive: a folder's entries follow
-// it; links to folders are listed and not entered.
+// Returns the entries of a folder sorted by name, ignoring case and then by bytes. In a recursive listing the entries of a
+// sub-folder follow it. Links to folders are listed but not entered.
 std::vector<GPathName> ListFolder(const GPathName &folder, bool recursive = false);

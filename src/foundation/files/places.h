@@ -7,11 +7,11 @@ enum class GPlace { Temp = -2, CMaps = 7, Resources = 11, FontMetrics = 21, ICCP
 
 GPathName GetWellKnownFolder(GPlace place);
 
-// The last run of "X" becomes random letters, and the file is there, empty and for this user alone. Without a run of "X",
-// or when no free name is found, it throws NoUniqueName.
+// Creates an empty file that only this user can read, named like the pattern with random letters for its last run of "X".
+// Throws NoUniqueName when there is no such run or no free name.
 GPathName MakeUniqueTempPath(const GPathName &pattern);
 
-// The same, open for reading and writing; the caller closes it.
+// A file like that, open for reading and writing. The caller closes the descriptor.
 struct GUniqueFile
 {
     GPathName path;

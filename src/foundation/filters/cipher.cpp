@@ -72,7 +72,8 @@ private:
 
     std::string key_;
     std::string vector_;
-    std::string held_; // the block that may be the last one, still as the source has it
+    // The latest block of the source. It is held back because the last one is padded.
+    std::string held_;
     std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher_;
     GCipherDirection direction_;
     bool started_ = false;

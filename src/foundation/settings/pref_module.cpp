@@ -9,7 +9,9 @@ struct GPrefModule::Imp
 {
     GPathName file;
     GEncoding encoding;
-    std::vector<GPrefSection> sections, sectionsBefore; // the latter: as the outermost transaction found them
+    std::vector<GPrefSection> sections;
+    // The sections as they were when the outermost transaction began.
+    std::vector<GPrefSection> sectionsBefore;
     int transactions = 0;
     bool dirty = false;
     bool dirtyBefore = false;
@@ -128,7 +130,7 @@ static std::string decode(std::string_view bytes, GEncoding encoding)
     return text;
 }
 
-// UTF-16 as its readers have always had it, low byte first; also for what the file's own encoding cannot hold.
+// UTF-16 is written with the low byte first. It is also used for a text that the chosen encoding cannot hold.
 static std::string encode(const std::string &text, GEncoding encoding)
 {
     std::string bytes;

@@ -19,7 +19,8 @@ static constexpr std::size_t kDirectFrom = 64 * 1024;
 struct GFileOutStream::Imp
 {
     GPathName target;
-    GUniqueFile file; // without a path as long as it has no name, so that nothing stays behind whatever ends the program
+    // The path is empty while the file has no name. Such a file vanishes however the program ends.
+    GUniqueFile file;
     std::string buffer;
     bool committed = false;
 

@@ -30,7 +30,8 @@ public:
 
 using GSource = std::unique_ptr<GInStream>;
 
-// What every filter is built on: it writes Produce and, when it has a state, Restart. Its source is at the start then.
+// The base of all filters. A filter implements Produce, and Restart when it has a state. Its source has been rewound when Restart
+// is called.
 class GFilterStream : public GInStream
 {
 public:

@@ -30,7 +30,8 @@ static std::set<std::string_view> findUsageEvents(const GOOCConfig &config, cons
 static std::vector<NewLayer> copyGroups(const GOOCProperties &source, GOOCProperties &target, GACloneStrategy &strategy)
 {
     const GOOCConfig from = source.GetDefaultConfig(), to = target.GetDefaultConfig();
-    std::multimap<std::string, GOOCGroup> known; // each stands for one layer of the source at most
+    // The target's layers by name. Each one is matched with one layer of the source at most.
+    std::multimap<std::string, GOOCGroup> known;
     for (const GOOCGroup &group : target.GetGroups())
         known.emplace(group.GetName(), group);
     std::vector<NewLayer> added;

@@ -65,7 +65,8 @@ private:
     GODocument &source_;
     GODocument &target_;
     PageCloneStrategy strategy_;
-    std::unordered_set<std::uint32_t> listed_; // the widgets and fields already entered in their parent's Kids
+    // The widgets and fields that are already entered in their parent's Kids.
+    std::unordered_set<std::uint32_t> listed_;
 };
 } // namespace
 

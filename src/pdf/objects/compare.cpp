@@ -35,7 +35,8 @@ private:
     bool IsIgnored(GNameAtom key) const { return std::ranges::find(rules_.ignoredKeys, key) != rules_.ignoredKeys.end(); }
 
     const GAEquivalence &rules_;
-    std::set<std::pair<const GANode *, const GANode *>> met_; // under comparison, or found equal
+    // The pairs that are being compared or were found equal.
+    std::set<std::pair<const GANode *, const GANode *>> met_;
     int depth_ = 0;
 };
 } // namespace

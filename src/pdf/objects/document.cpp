@@ -89,7 +89,7 @@ static std::optional<GAVersion> parseVersion(std::string_view text)
 
 std::optional<GAVersion> ReadHeaderVersion(std::string_view file)
 {
-    const std::string_view start = file.substr(0, 1056);
+    const std::string_view start = file.substr(0, headerSearchLength);
     for (const std::string_view mark : {"%PDF-", " PDF-"})
         for (std::size_t found = start.find(mark); found != start.npos; found = start.find(mark, found + 1))
             if (const auto version = parseVersion(start.substr(found + mark.size())))

@@ -22,27 +22,32 @@ private:
     struct Item
     {
         std::uint64_t hash = 0;
-        std::vector<std::uint32_t> targets; // what it refers to, as places in items_
+        // The objects that it refers to, as indices of items_.
+        std::vector<std::uint32_t> targets;
     };
 
     void AddContent(const GAObject &stored, Item &item);
     void AddStreamData();
     void Refine();
     std::vector<std::uint64_t> GetNextHashes() const;
-    std::size_t KeepShared(); // drops the objects that are alone in their class, and returns the number of classes left
+    // Drops the objects that are alone in their class, and returns the number of classes left.
+    std::size_t KeepShared();
     void SetUndecidedApart();
     void SetApart(std::uint32_t item) { items_[item].hash = MixHash(item, 0x5851f42d4c957f2d); }
-    bool SetUnequalApart(); // separates objects that only share a hash, and returns true when there were some
+    // Separates objects that only share a hash, and returns true when there were some.
+    bool SetUnequalApart();
     bool AreEqual(const GAObject &a, const GAObject &b);
     bool AreDictsEqual(const GAObject &a, const GAObject &b);
     bool HaveEqualData(const GAStream &a, const GAStream &b);
     std::uint64_t ClassOf(const GAObject &reference) const;
 
     std::span<const GAObject> objects_;
-    std::unordered_map<std::uint32_t, std::uint32_t> places_; // by object number
+    // The indices of items_, by object number.
+    std::unordered_map<std::uint32_t, std::uint32_t> places_;
     std::vector<Item> items_;
     GAMemoryRelief relief_;
-    std::vector<std::uint32_t> shared_; // the objects whose class has other members, sorted by class
+    // The objects whose class has other members, sorted by class.
+    std::vector<std::uint32_t> shared_;
 };
 } // namespace
 

@@ -10,7 +10,7 @@ inline std::uint64_t MixHash(std::uint64_t hash, std::uint64_t value)
     return static_cast<std::uint64_t>(product) ^ static_cast<std::uint64_t>(product >> 64);
 }
 
-// Some gigabytes a second: large fonts and images go through it whole.
+// A fast hash, not a cryptographic one. Large fonts and images are hashed whole.
 inline std::uint64_t HashBytes(std::string_view bytes)
 {
     std::uint64_t first = bytes.size(), second = 0x2545f4914f6cdd1d;

@@ -2,7 +2,7 @@
 
 #include "pdf/objects/value.h"
 
-// Version 5 keeps a random key of 32 bytes in the file, locked with each password.
+// Version 5 stores a random file key of 32 bytes, encrypted once with each password.
 struct GALongKey
 {
     std::string key;

@@ -51,7 +51,7 @@ private:
     GADocCell *cell_ = nullptr;
 };
 
-// A value that is shared by its holders, and the door to the inside of GAObject.
+// The reference-counted body of a value. Its static functions give access to the representation of GAObject.
 class GANode
 {
 public:
@@ -71,7 +71,7 @@ public:
         return *static_cast<Node *>(Of(object));
     }
 
-    // Two values that only containers and object tables hold: a reference, and "looked for in vain".
+    // Only containers and object tables hold these two values: a reference, and the mark of an object that was not found.
     static GAObject Reference(GAObjectID id);
     static GAObject Missing();
     static bool IsReference(const GAObject &object) { return object.kind_ == GAObject::Kind::Reference; }

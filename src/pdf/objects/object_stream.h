@@ -2,15 +2,18 @@
 
 #include "pdf/objects/value.h"
 
-// How much may be decoded for the sake of finding one file's objects: enough for any honest file, and an end to those that
-// are made to swell. Exceeding it throws InvalidData.
+// Limits the total size of the object and cross-reference streams decoded for one file, as a defence against decompression
+// bombs. Exceeding it throws InvalidData.
 class GADecodeBudget
 {
 public:
-    explicit GADecodeBudget(std::uint64_t fileSize) : left_((64u << 20) + 30 * fileSize) {}
+    explicit GADecodeBudget(std::uint64_t fileSize) : left_(allowance + bytesPerFileByte * fileSize) {}
     std::string ReadAll(GInStream &source);
 
 private:
+    static constexpr std::uint64_t allowance = 64u << 20;
+    static constexpr std::uint64_t bytesPerFileByte = 30;
+
     std::uint64_t left_;
 };
 
@@ -29,7 +32,7 @@ public:
     const std::vector<Place> &GetPlaces() const { return places_; }
     std::size_t GetSize() const { return decoded_.size(); }
 
-    // The index is where the cross-reference expects the object; the head decides.
+    // The index from the cross-reference is only a hint; the stream's own list of objects decides.
     // Returns nothing when the stream lacks the object.
     std::optional<GAObject> Parse(std::uint32_t number, std::uint32_t index) const;
 

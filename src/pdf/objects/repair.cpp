@@ -76,7 +76,9 @@ GAFileScanner::GAFileScanner(const GBytes &file) : file_(file), text_(file.View(
 // The window shrinks with every failure, so that a hostile file cannot make the scan quadratic.
 std::string_view GAFileScanner::NextWindow(std::uint64_t position) const
 {
-    return text_.substr(0, position + std::max<std::uint64_t>(512, (16u << 20) / (1 + failures_)));
+    constexpr std::uint64_t largest = 16u << 20;
+    constexpr std::uint64_t smallest = 512;
+    return text_.substr(0, position + std::max(smallest, largest / (1 + failures_)));
 }
 
 void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_t &position)

@@ -9,7 +9,7 @@
 
 std::uint64_t FindHeader(std::string_view file)
 {
-    const std::string_view start = file.substr(0, 1048 + 8);
+    const std::string_view start = file.substr(0, headerSearchLength);
     if (const std::size_t found = start.find("%PDF-"); found != start.npos)
         return found;
     if (const std::size_t found = start.find("%!PS-Adobe-"); found != start.npos && start.find(" PDF-", found) != start.npos)
@@ -79,7 +79,8 @@ public:
 
 private:
     std::uint64_t FindStart() const;
-    std::uint64_t ReadSection(std::uint64_t offset); // gives the one before, 0 when it is the first
+    // Returns the offset of the previous section, or 0 when there is none.
+    std::uint64_t ReadSection(std::uint64_t offset);
     void NoteRevisionEnd();
     void ReadTable(GAParser &parser);
     void ReadTableEntry(GAParser &parser, std::uint32_t number);
@@ -120,7 +121,8 @@ GAXRef GAXRefReader::Read()
 std::uint64_t GAXRefReader::FindStart() const
 {
     constexpr std::string_view keyword = "startxref";
-    const std::string_view tail = text_.substr(0, end_).substr(end_ - std::min<std::uint64_t>(end_, 1024));
+    constexpr std::uint64_t searched = 1024;
+    const std::string_view tail = text_.substr(0, end_).substr(end_ - std::min(end_, searched));
     const std::size_t found = tail.rfind(keyword);
     if (found == tail.npos)
         throw GASimpleException(GError::TrailerNotFound);

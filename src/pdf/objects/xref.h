@@ -49,7 +49,8 @@ public:
     // Returns the offset behind the "%%EOF" line of each revision, the oldest first. Read takes one as its end.
     const std::vector<std::uint64_t> &GetRevisionEnds() const { return revisionEnds_; }
 
-    // For those who build one. An entry that is there stays, unless it is to be replaced; numbers beyond the limit are ignored.
+    // Adds an entry while the table is built. An existing one stays unless `replace` is set. Numbers beyond the limit are
+    // ignored.
     void Add(std::uint32_t number, const GAXRefEntry &entry, bool replace = false);
     void SetTrailer(GADict trailer) { trailer_ = std::move(trailer); }
 
@@ -67,5 +68,8 @@ private:
     GADict trailer_;
 };
 
-// Finds "%PDF-" or "%!PS-Adobe-... PDF-" within the first 1048 bytes. Throws NoHeader.
+// A header of 8 bytes may begin within the first 1048 bytes of a file.
+inline constexpr std::size_t headerSearchLength = 1048 + 8;
+
+// Finds "%PDF-" or "%!PS-Adobe-... PDF-" near the start. Throws NoHeader.
 std::uint64_t FindHeader(std::string_view file);
