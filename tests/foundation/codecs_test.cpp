@@ -41,7 +41,8 @@ TEST(Fax, GivesBackWhatWasEncoded)
     GFaxParams params;
     for (const int columns : {1, 8, 37, 5000}) {
         params.columns = columns;
-        const std::size_t rowBytes = (columns + 7) / 8, rows = 20;
+        const std::size_t rowBytes = (columns + 7) / 8;
+        const std::size_t rows = 20;
         std::string picture = makeNoise(rowBytes * 4, 256) + std::string(rowBytes * 12, '\0') + makeNoise(rowBytes * 4, 3);
         for (std::size_t row = 1; row <= rows; ++row)
             picture[row * rowBytes - 1] |= static_cast<char>(columns % 8 ? 0xFF >> columns % 8 : 0);
@@ -121,7 +122,8 @@ TEST(JPEG2000, GivesBackWhatWasEncoded)
 {
     for (const int bits : {8, 12, 16}) {
         for (const auto &[colors, colorSpace] : {std::pair(1, 17), {3, 16}, {4, 12}}) {
-            const int width = 30, height = 17;
+            const int width = 30;
+            const int height = 17;
             std::string picture = makeRamp(width, height, bits > 8 ? 2 * colors : colors);
             for (std::size_t i = 0; bits == 12 && i < picture.size(); i += 2)
                 picture[i] &= 15;
@@ -137,7 +139,8 @@ TEST(JPEG2000, GivesBackWhatWasEncoded)
 // A page and one region on it, whose pixels are coded like group 4 fax.
 static std::string makeJBIG2(const std::string &fax)
 {
-    const std::string size = fromHex("00000025 00000009"), zeros(8, '\0');
+    const std::string size = fromHex("00000025 00000009");
+    const std::string zeros(8, '\0');
     const std::string length(1, static_cast<char>(18 + fax.size()));
     return fromHex("00000000 30 00 01 00000013") + size + zeros + fromHex("00 0000") + fromHex("00000001 26 00 01 000000") +
            length + size + zeros + fromHex("00 01") + fax;

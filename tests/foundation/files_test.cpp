@@ -14,7 +14,12 @@ TEST(PathName, IsTakenApart)
 {
     const struct
     {
-        const char *path, *clean, *folder, *base, *extension, *withPDF;
+        const char *path;
+        const char *clean;
+        const char *folder;
+        const char *base;
+        const char *extension;
+        const char *withPDF;
     } cases[] = {
         {"/a/./b//c.txt/", "/a/b/c.txt", "/a/b", "c", "txt", "/a/b/c.pdf"},
         {"archive.tar.gz", "archive.tar.gz", "", "archive.tar", "gz", "archive.tar.pdf"},
@@ -38,7 +43,8 @@ TEST(PathName, IsTakenApart)
 TEST(PathName, CopiesOnlyOverWhatMayBeReplaced)
 {
     const TemporaryFolder folder;
-    const GPathName source = folder.Write("a", "new"), target = folder / "sub/deep/b";
+    const GPathName source = folder.Write("a", "new");
+    const GPathName target = folder / "sub/deep/b";
     source.CopyFile(target, false);
     EXPECT_THROW(source.CopyFile(target, false), GSystemException);
     EXPECT_EQ(readAll(target), "new");

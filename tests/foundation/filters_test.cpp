@@ -54,7 +54,8 @@ TEST(Filters, GiveBackWhatWasEncoded)
 
 TEST(Flate, GivesWhatDamagedDataStillHold)
 {
-    const std::string data = makeNoise(100'000, 4), packed = Deflate(data);
+    const std::string data = makeNoise(100'000, 4);
+    const std::string packed = Deflate(data);
     const std::string cut = packed.substr(0, packed.size() / 2);
     const std::string part = run<GFlateDecode>(cut);
     EXPECT_GT(part.size(), data.size() / 3);
@@ -68,7 +69,8 @@ TEST(Flate, GivesWhatDamagedDataStillHold)
 static std::string packCodes(std::initializer_list<int> codes)
 {
     std::string bytes;
-    int window = 0, bits = 0;
+    int window = 0;
+    int bits = 0;
     for (const int code : codes) {
         window = window << 9 | code;
         for (bits += 9; bits >= 8; bits -= 8)
@@ -132,7 +134,8 @@ static std::string decryptAES(std::string bytes, std::string key)
 TEST(Ciphers, MatchThePublishedExamples)
 {
     EXPECT_EQ(cipherRC4("Plaintext", "Key"), "\xBB\xF3\x16\xE8\xD9\x40\xAF\x0A\xD3");
-    const std::string key = fromHex("2b7e151628aed2a6abf7158809cf4f3c"), vector = fromHex("000102030405060708090a0b0c0d0e0f");
+    const std::string key = fromHex("2b7e151628aed2a6abf7158809cf4f3c");
+    const std::string vector = fromHex("000102030405060708090a0b0c0d0e0f");
     const std::string block = fromHex("6bc1bee22e409f96e93d7e117393172a");
     EXPECT_EQ(encryptAES(block, key, vector).substr(16, 16), fromHex("7649abac8119b246cee98e9b12e9197d"));
 }

@@ -16,7 +16,8 @@ TEST(Encoding, TextComesOutOfEveryEncoding)
     const struct
     {
         GEncoding encoding;
-        std::string bytes, text;
+        std::string bytes;
+        std::string text;
         GConversion result;
     } cases[] = {
         {GEncoding::ASCII, "a\xE9", "a@", GConversion::Replaced},
@@ -95,7 +96,9 @@ TEST(NumberText, ReadsTheSameWhateverTheLocale)
     const struct
     {
         double value;
-        const char *shortest, *content, *general;
+        const char *shortest;
+        const char *content;
+        const char *general;
     } cases[] = {
         {0, "0", "0", "0"},
         {-2.5, "-2.5", "-2.5", "-2.5"},
@@ -121,7 +124,8 @@ TEST(DateTime, ReadsPDFDates)
 {
     const struct
     {
-        const char *text, *utc;
+        const char *text;
+        const char *utc;
     } cases[] = {
         {"D:20240115103000+01'00'", "D:20240115093000Z"},
         {"D:20240115103000Z", "D:20240115103000Z"},
@@ -172,7 +176,8 @@ TEST(Exception, SaysWhatWasBeingDone)
     EXPECT_EQ(GSimpleException(GError::InvalidPath).GetFullDescription(), "Invalid path");
     std::unique_ptr<GException> kept;
     {
-        const GExceptionContext outer("Merging"), inner("/a.pdf");
+        const GExceptionContext outer("Merging");
+        const GExceptionContext inner("/a.pdf");
         kept = std::make_unique<GSimpleException>(GError::InvalidPath);
     }
     EXPECT_EQ(GException(*kept).GetFullDescription(), "/a.pdf: Invalid path");

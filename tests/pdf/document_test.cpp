@@ -26,7 +26,8 @@ static std::string makeThreePages()
 TEST(Document, OpensEveryLayoutOfAFile)
 {
     const TemporaryFolder folder;
-    const GPathName plain = folder.Write("plain.pdf", makeThreePages()), other = folder / "other.pdf";
+    const GPathName plain = folder.Write("plain.pdf", makeThreePages());
+    const GPathName other = folder / "other.pdf";
     expectThreePages(plain, false, "plain");
     for (const std::string options :
          {"--object-streams=generate", "--linearize", "--linearize --object-streams=generate", "--qdf",
@@ -81,7 +82,8 @@ TEST(Document, FindsTheObjectsOfDamagedFiles)
 TEST(Document, FindsWhatTheObjectStreamsOfDamagedFilesHold)
 {
     const TemporaryFolder folder;
-    const GPathName plain = folder.Write("plain.pdf", makeThreePages()), packed = folder / "packed.pdf";
+    const GPathName plain = folder.Write("plain.pdf", makeThreePages());
+    const GPathName packed = folder / "packed.pdf";
     for (const std::string options : {"", "--allow-weak-crypto --encrypt '' owner 128 --use-aes=y -- "}) {
         ASSERT_TRUE(qpdf("--object-streams=generate " + options + quoted(plain) + quoted(packed)));
         std::string file = readAll(packed);
@@ -194,8 +196,9 @@ TEST(Document, KeepsDictionariesApartThatDifferInTheirLengthEntry)
 TEST(Document, EncryptsAndDecryptsOnSaving)
 {
     const TemporaryFolder folder;
-    const GPathName plain = folder.Write("plain.pdf", makeThreePages()), locked = folder / "locked.pdf",
-                    open = folder / "open.pdf";
+    const GPathName plain = folder.Write("plain.pdf", makeThreePages());
+    const GPathName locked = folder / "locked.pdf";
+    const GPathName open = folder / "open.pdf";
     using Settings = GAEncryptionSettings;
     for (const int algorithm : {1, 2, 3}) {
         GADoc(plain).Save({.path = locked,
@@ -242,7 +245,8 @@ TEST(Document, LeavesEverythingAsItWasWhenSavingFails)
 TEST(Document, KeepsDamagedDataBelowFiltersOfOld)
 {
     const TemporaryFolder folder;
-    std::string text, digits;
+    std::string text;
+    std::string digits;
     for (int i = 0; i < 400; ++i)
         text += std::to_string(i * i);
     const std::string damaged = Deflate(text).substr(0, 300);

@@ -166,7 +166,8 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
     objects[30] = "<< /N 31 0 R /P 11 0 R >>";
     objects[31] = "<< /N 30 0 R /P 13 0 R >>";
     const TemporaryFolder folder;
-    GODocument source(folder.Write("in.pdf", makeFile(objects))), target;
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument target;
     CopyPages(source, 1, 2, target, 0);
     target.Save({.path = folder / "out.pdf"});
     EXPECT_EQ(readAll(folder / "out.pdf").find("of page 4"), std::string::npos);
@@ -194,8 +195,9 @@ TEST(CopiedPages, BringTheirLayersInTheStateTheyHad)
         return makeFile(objects);
     };
     const TemporaryFolder folder;
-    GODocument first(folder.Write("1.pdf", makeLayers("One", "/Order [ 40 0 R 41 0 R ] /OFF [ 39 0 R 40 0 R ]"))),
-        second(folder.Write("2.pdf", makeLayers("Hidden", "/BaseState /OFF /ON [ 40 0 R ]"))), target;
+    GODocument first(folder.Write("1.pdf", makeLayers("One", "/Order [ 40 0 R 41 0 R ] /OFF [ 39 0 R 40 0 R ]")));
+    GODocument second(folder.Write("2.pdf", makeLayers("Hidden", "/BaseState /OFF /ON [ 40 0 R ]")));
+    GODocument target;
     CopyPages(first, 0, 1, target, 0);
     CopyPages(second, 0, 1, target, 1);
     const auto layers = GOOCProperties::Find(target.GetGADoc());
@@ -215,7 +217,8 @@ TEST(Layers, AreRemovedFromEveryList)
 {
     GADoc document = GODocument().GetGADoc();
     GOOCProperties layers = GOOCProperties::FindOrCreate(document);
-    const GOOCGroup first = layers.CreateGroup("First"), second = layers.CreateGroup("Second");
+    const GOOCGroup first = layers.CreateGroup("First");
+    const GOOCGroup second = layers.CreateGroup("Second");
     GOOCConfig config = layers.GetDefaultConfig();
     config.SetGroupState(first, false);
     EXPECT_FALSE(config.GetGroupState(first));

@@ -11,7 +11,8 @@
 // A file with these objects, by number, and a table that knows them.
 inline std::string makeFile(const std::map<int, std::string> &objects, const std::string &trailer = "/Root 1 0 R")
 {
-    std::string file = "%PDF-1.5\n", table;
+    std::string file = "%PDF-1.5\n";
+    std::string table;
     for (const auto &[number, body] : objects) {
         char line[64];
         std::snprintf(line, sizeof line, "%d 1\n%010zu 00000 n \n", number, file.size());

@@ -10,7 +10,8 @@ namespace {
 struct Outcome
 {
     int status;
-    std::string output, errors;
+    std::string output;
+    std::string errors;
 };
 } // namespace
 
@@ -45,7 +46,8 @@ TEST(SplitMerge, NamesThePartsAfterTheirPages)
     folder.Write("labelled.pdf", makeFile(makePages(5, "", labels)));
     const struct
     {
-        const char *input, *options;
+        const char *input;
+        const char *options;
         std::vector<std::string> names;
     } cases[] = {
         {"book", "-PagesPerFile 5", {"book01.pdf", "book06.pdf", "book11.pdf"}},

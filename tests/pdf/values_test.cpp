@@ -6,7 +6,8 @@
 TEST(Values, ContainersKnowTheirPlace)
 {
     GADoc document = GADoc::InitNew();
-    GADict outer(document.AddIndirect(GADict())), inner{{kNameA, 1}};
+    GADict outer(document.AddIndirect(GADict()));
+    GADict inner{{kNameA, 1}};
     outer.Put(kNameKids, inner);
     EXPECT_THROW(outer.Put(kNameK, inner), GAExLowLevel);
     EXPECT_THROW(inner.Put(kNameK, GAArray::Of({inner})), GAExLowLevel);

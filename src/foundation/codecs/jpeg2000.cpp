@@ -133,7 +133,8 @@ std::shared_ptr<const GJPXImage> decode(File &file, GJPXHeader &header)
 // The sample of a component at this place of the image, without sign and in the image's depth.
 std::uint32_t getSample(const opj_image_comp_t &component, std::uint32_t x, std::uint32_t y, int bits)
 {
-    const std::uint32_t column = std::min(x / component.dx, component.w - 1), row = std::min(y / component.dy, component.h - 1);
+    const std::uint32_t column = std::min(x / component.dx, component.w - 1);
+    const std::uint32_t row = std::min(y / component.dy, component.h - 1);
     const int value = component.data[std::size_t(row) * component.w + column] + (component.sgnd ? 1 << (component.prec - 1) : 0);
     const std::uint32_t highest = (1u << component.prec) - 1;
     const std::uint32_t clean = std::clamp<int>(value, 0, static_cast<int>(highest));

@@ -9,7 +9,8 @@
 
 std::size_t GRowShape::GetRowBytes() const
 {
-    static constexpr int mostColors = 1024, mostBits = 32;
+    static constexpr int mostColors = 1024;
+    static constexpr int mostBits = 32;
     if (columns < 1 || colors < 1 || colors > mostColors || bitsPerComponent < 1 || bitsPerComponent > mostBits)
         throw GSimpleException(GError::InvalidData);
     return (std::uint64_t(columns) * colors * bitsPerComponent + 7) / 8;
@@ -39,7 +40,8 @@ static bool readRow(GInStream &source, std::size_t size, std::string &row)
 
 static int predictPaeth(int left, int above, int aboveLeft)
 {
-    const int toLeft = std::abs(above - aboveLeft), toAbove = std::abs(left - aboveLeft);
+    const int toLeft = std::abs(above - aboveLeft);
+    const int toAbove = std::abs(left - aboveLeft);
     const int toAboveLeft = std::abs(left + above - 2 * aboveLeft);
     if (toLeft <= toAbove && toLeft <= toAboveLeft)
         return left;

@@ -50,7 +50,8 @@ bool GRunLengthEncode::Produce(std::string &out)
 
     std::string_view rest = input_;
     while (rest.size() >= (ended_ ? 1 : 2 * kLongest)) { // a packet never ends just because the block does
-        const std::size_t run = countEqual(rest), count = run > 1 ? run : countLiteral(rest);
+        const std::size_t run = countEqual(rest);
+        const std::size_t count = run > 1 ? run : countLiteral(rest);
         out.push_back(static_cast<char>(run > 1 ? 257 - run : count - 1));
         out += rest.substr(0, run > 1 ? 1 : count);
         rest.remove_prefix(count);

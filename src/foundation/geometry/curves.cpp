@@ -134,7 +134,8 @@ static GPoint moveToEdge(GPoint from, GPoint to, int sides, const GRect &box)
 static bool segmentTouches(GPoint from, GPoint to, const GRect &box)
 {
     for (int cuts = 0; cuts < 4; ++cuts) { // one for each edge at most, also when rounding leaves a point outside
-        const int sides = sidesOf(from, box), others = sidesOf(to, box);
+        const int sides = sidesOf(from, box);
+        const int others = sidesOf(to, box);
         if (sides & others)
             return false;
         if (sides == 0 || others == 0)

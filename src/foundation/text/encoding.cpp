@@ -162,7 +162,8 @@ static GConversion textFromUTF16(std::string_view bytes, std::string &text)
     if (lowFirst || bytes.starts_with("\xFE\xFF"))
         bytes.remove_prefix(2);
     const auto unit = [&](std::size_t i) {
-        const auto a = static_cast<unsigned char>(bytes[i]), b = static_cast<unsigned char>(bytes[i + 1]);
+        const auto a = static_cast<unsigned char>(bytes[i]);
+        const auto b = static_cast<unsigned char>(bytes[i + 1]);
         return static_cast<char32_t>(lowFirst ? b << 8 | a : a << 8 | b);
     };
     auto result = bytes.size() % 2 ? GConversion::Replaced : GConversion::Exact;

@@ -49,10 +49,13 @@ CodeNames readCodes(std::string_view text)
 
 const CodeNames *findCodes(GEncoding encoding)
 {
-    static const CodeNames standard = readCodes(kStandardGlyphs), pdfDoc = readCodes(kPDFDocGlyphs),
-                           winAnsi = readCodes(kWinAnsiGlyphs), macRoman = readCodes(kMacRomanGlyphs),
-                           macExpert = readCodes(kMacExpertGlyphs), symbol = readCodes(kSymbolGlyphs),
-                           zapfDingbats = readCodes(kZapfDingbatsGlyphs);
+    static const CodeNames standard = readCodes(kStandardGlyphs);
+    static const CodeNames pdfDoc = readCodes(kPDFDocGlyphs);
+    static const CodeNames winAnsi = readCodes(kWinAnsiGlyphs);
+    static const CodeNames macRoman = readCodes(kMacRomanGlyphs);
+    static const CodeNames macExpert = readCodes(kMacExpertGlyphs);
+    static const CodeNames symbol = readCodes(kSymbolGlyphs);
+    static const CodeNames zapfDingbats = readCodes(kZapfDingbatsGlyphs);
     switch (encoding) {
     case GEncoding::Standard:
         return &standard;

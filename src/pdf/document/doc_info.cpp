@@ -12,8 +12,10 @@ struct Property
 };
 } // namespace
 
-static constexpr char basic[] = "http://ns.adobe.com/xap/1.0/", dublinCore[] = "http://purl.org/dc/elements/1.1/",
-                      pdf[] = "http://ns.adobe.com/pdf/1.3/", pdfx[] = "http://www.npes.org/pdfx/ns/id/";
+static constexpr char basic[] = "http://ns.adobe.com/xap/1.0/";
+static constexpr char dublinCore[] = "http://purl.org/dc/elements/1.1/";
+static constexpr char pdf[] = "http://ns.adobe.com/pdf/1.3/";
+static constexpr char pdfx[] = "http://www.npes.org/pdfx/ns/id/";
 
 // A key with two rows is written to both; the first one that is there is read.
 static constexpr Property properties[] = {

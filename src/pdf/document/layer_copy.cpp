@@ -11,7 +11,8 @@
 namespace {
 struct NewLayer
 {
-    GOOCGroup source, copy;
+    GOOCGroup source;
+    GOOCGroup copy;
 };
 } // namespace
 
@@ -29,7 +30,8 @@ static std::set<std::string_view> findUsageEvents(const GOOCConfig &config, cons
 
 static std::vector<NewLayer> copyGroups(const GOOCProperties &source, GOOCProperties &target, GACloneStrategy &strategy)
 {
-    const GOOCConfig from = source.GetDefaultConfig(), to = target.GetDefaultConfig();
+    const GOOCConfig from = source.GetDefaultConfig();
+    const GOOCConfig to = target.GetDefaultConfig();
     // The target's layers by name. Each one is matched with one layer of the source at most.
     std::multimap<std::string, GOOCGroup> known;
     for (const GOOCGroup &group : target.GetGroups())

@@ -186,7 +186,8 @@ void GOPageTree::InsertInto(GADict node, int first, GADict page, int target)
 
 std::optional<GADict> GOPageTree::Split(GADict node)
 {
-    constexpr int mostKids = 10, moved = 5;
+    constexpr int mostKids = 10;
+    constexpr int moved = 5;
     GAArray kids = node.GetArray(kNameKids);
     if (kids.GetCount() <= mostKids)
         return std::nullopt;

@@ -130,7 +130,8 @@ static std::optional<std::string> getDate(XmpPtr packet, const char *schema, con
 
 std::optional<std::string> GOXMPMetadata::Get(std::string_view schema, std::string_view name, GOXMPKind kind) const
 {
-    const std::string uri(schema), path(name);
+    const std::string uri(schema);
+    const std::string path(name);
     const XmpPtr packet = packetOf(packet_);
     const Text text;
     switch (kind) {

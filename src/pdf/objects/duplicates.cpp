@@ -296,7 +296,8 @@ bool Refinement::AreDictsEqual(const GAObject &a, const GAObject &b)
 
 bool Refinement::HaveEqualData(const GAStream &a, const GAStream &b)
 {
-    const GBytes first = a.GetStoredData(), second = b.GetStoredData();
+    const GBytes first = a.GetStoredData();
+    const GBytes second = b.GetStoredData();
     const bool equal = first.View() == second.View();
     relief_.HasUsed(second);
     return equal;

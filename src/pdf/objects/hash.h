@@ -13,7 +13,8 @@ inline std::uint64_t MixHash(std::uint64_t hash, std::uint64_t value)
 // A fast hash, not a cryptographic one. Large fonts and images are hashed whole.
 inline std::uint64_t HashBytes(std::string_view bytes)
 {
-    std::uint64_t first = bytes.size(), second = 0x2545f4914f6cdd1d;
+    std::uint64_t first = bytes.size();
+    std::uint64_t second = 0x2545f4914f6cdd1d;
     while (bytes.size() >= 16) {
         std::uint64_t words[2];
         std::memcpy(words, bytes.data(), 16);

@@ -229,7 +229,8 @@ GAObject GAParser::ParseString()
 // Ends on the last byte of the escape.
 void GAParser::AppendEscaped(std::string &bytes)
 {
-    constexpr std::string_view letters = "nrtbf", controls = "\n\r\t\b\f";
+    constexpr std::string_view letters = "nrtbf";
+    constexpr std::string_view controls = "\n\r\t\b\f";
     const int character = Peek();
     if (character < 0)
         Fail();

@@ -187,7 +187,8 @@ void GAXRefReader::NoteRevisionEnd()
 void GAXRefReader::ReadTable(GAParser &parser)
 {
     while (!parser.TakeKeyword("trailer")) {
-        const GAObject first = parser.ParseObject(), count = parser.ParseObject();
+        const GAObject first = parser.ParseObject();
+        const GAObject count = parser.ParseObject();
         if (first.GetType() != GAType::Number || count.GetType() != GAType::Number)
             throw GASimpleException(GError::CorruptXRef);
         if (count.GetInteger64() < 0 || first.GetInteger64() < 0)
@@ -201,7 +202,8 @@ void GAXRefReader::ReadTable(GAParser &parser)
 
 void GAXRefReader::ReadTableEntry(GAParser &parser, std::uint32_t number)
 {
-    const GAObject offset = parser.ParseObject(), generation = parser.ParseObject();
+    const GAObject offset = parser.ParseObject();
+    const GAObject generation = parser.ParseObject();
     const bool inUse = parser.TakeKeyword("n");
     if (offset.GetType() != GAType::Number || generation.GetType() != GAType::Number || (!inUse && !parser.TakeKeyword("f")))
         throw GASimpleException(GError::BadXRefCount);

@@ -143,7 +143,8 @@ static GEncoding readEncoding(const std::string &name)
 
 static void runText(GProbeArguments &arguments)
 {
-    const GEncoding from = readEncoding(arguments.Take("FROM")), to = readEncoding(arguments.Take("TO"));
+    const GEncoding from = readEncoding(arguments.Take("FROM"));
+    const GEncoding to = readEncoding(arguments.Take("TO"));
     std::string text;
     std::string bytes;
     if (ToText(ReadInput(), from, text) == GConversion::Failed || FromText(text, to, bytes) == GConversion::Failed)
