@@ -185,6 +185,20 @@ TEST(Page, GetsItsTransparencyGroupWithTheFirstEntry)
     EXPECT_EQ(errorOf([&] { locked.GetPage(0).RemoveGroup(); }), GError::ChangeNotPermitted);
 }
 
+TEST(Page, IsFoundByNamedDestinationsAndLosesAnInheritedCropBox)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(2, "", "/Dests << /Old [10 0 R /Fit] >> /Names << /Dests << /Kids [3 0 R] >> >>");
+    objects[2].insert(3, "/CropBox [0 0 50 50] ");
+    objects[3] = "<< /Limits [(a) (z)] /Names [(z) << /D [11 0 R /Fit] >>] >>";
+    GODocument document(folder.Write("in.pdf", makeFile(objects)));
+    EXPECT_EQ(document.GetNamedDestination(GNameAtom("Old")).value().GetIndex(), 0);
+    EXPECT_FALSE(document.GetNamedDestination(GAString("b")));
+    document.GetNamedDestination(GAString("z")).value().RemoveBox(GOBox::Crop);
+    EXPECT_TRUE(document.GetPage(0).HasBox(GOBox::Crop));
+    EXPECT_FALSE(document.GetPage(1).HasBox(GOBox::Crop));
+}
+
 TEST(KindSet, UnionsHoldTheirMembers)
 {
     EXPECT_TRUE(GOKindSet{GOKind::Elements}.Intersects({GOKind::Path}));

@@ -206,6 +206,22 @@ TEST(Image, GivesOneByteForEachSample)
     EXPECT_EQ(errorOf([&] { decode(7); }), GError::InvalidData);
 }
 
+TEST(Image, TakesItsJBIG2SymbolsFromTheGlobals)
+{
+    const GADoc document = openWith({
+        makeStream(
+            "/Width 37 /Height 9 /ImageMask true /Filter [/AHx /JBIG2Decode] /DecodeParms [null << /JBIG2Globals 4 0 R >>]",
+            "00000001300001000000130000002500000009000000000000000000000000000002062000010000001c00000025"
+            "00000009000000000000000000001000000002a2659bffac"),
+        makeStream("/Filter /AHx", "000000000000000000001c000003fffdff02fefefe00000001000000015291ff86f25f7eefffac"),
+    });
+    GOObjectFactory factory(document);
+    std::string row = DecodeImage(GAStream(document.GetObject(3)), factory).substr(4 * 37, 37);
+    std::ranges::replace(row, '\0', '#');
+    std::ranges::replace(row, '\1', '.');
+    EXPECT_EQ(row, "....######.....######................");
+}
+
 TEST(Filters, AnInlineImageKeepsItsAbbreviations)
 {
     GADict image(GAParser("<< /F [/AHx /DCT] /W 4 /H 2 /CS /RGB /DP [null << /ColorTransform 0 >>] >>").ParseObject());
