@@ -53,6 +53,14 @@ QString sessionSettings()
                           : "Environment=" + quoted("NEVARO_ROOT=" + QDir(root).absolutePath().replace('%', "%%")) + '\n';
 }
 
+// The limit of starts is meant for crashes, but systemd counts starts by hand too. So an orderly stop resets the count.
+// The "+" runs the command as root.
+QString resetAfterOrderlyStop()
+{
+    const QString command = R"(%1/bin/sh -c 'test "$$SERVICE_RESULT" != success || systemctl %2 reset-failed %n')";
+    return forTheMachine() ? command.arg("+", "--system") : command.arg("", "--user");
+}
+
 // KillMode leaves the server alive when the watchdog ends, so that the next watchdog takes it over.
 QString unitText(const ServiceDescription &service)
 {
@@ -66,6 +74,7 @@ StartLimitBurst=3
 Type=notify
 EnvironmentFile=-%t/nevaro/%2.env
 ExecStart=%3 $OPTIONS
+ExecStopPost=-%6
 Restart=on-failure
 RestartSec=0
 KillMode=process
@@ -75,9 +84,10 @@ TimeoutStopSec=5min
 WantedBy=%5
 )";
     const QString program = quoted(QString(service.program).replace('%', "%%").replace('$', "$$"));
+    const QString reset = resetAfterOrderlyStop();
     if (forTheMachine())
-        return text.arg(service.name, unitName(service.name), program, machineSettings(), "multi-user.target");
-    return text.arg(service.name, unitName(service.name), program, sessionSettings(), "default.target");
+        return text.arg(service.name, unitName(service.name), program, machineSettings(), "multi-user.target", reset);
+    return text.arg(service.name, unitName(service.name), program, sessionSettings(), "default.target", reset);
 }
 
 QString environmentFolder()
