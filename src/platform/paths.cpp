@@ -64,7 +64,12 @@ bool closeFolder(const QByteArray &path)
     struct stat state;
     if (::stat(path, &state) != 0 || !S_ISDIR(state.st_mode))
         return false;
-    return (state.st_mode & 0007) == 0 || ::chmod(path, state.st_mode & 07770) == 0;
+    if ((state.st_mode & S_IRWXO) == 0 || ::chmod(path, state.st_mode & ~S_IRWXO) == 0)
+        return true;
+    // Only its owner may change the folder, and that may be another member of the group. A closed parent keeps others out as
+    // well.
+    struct stat parent;
+    return ::stat(path + "/..", &parent) == 0 && (parent.st_mode & S_IRWXO) == 0;
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include <QFileInfo>
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -42,6 +43,22 @@ TEST(Paths, AnOpenFolderIsClosed)
     EXPECT_TRUE(makeClosedFolder(folder));
     EXPECT_EQ(modeOf(folder) & 07, 0);
     EXPECT_FALSE(makeClosedFolder("/proc/none/of/ours"));
+}
+
+TEST(Paths, AnotherUsersOpenFolderCountsAsClosedOnlyInAClosedOne)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "Only root can become another user.";
+    constexpr uid_t nobody = 65534;
+    const QByteArray parent = qgetenv("NEVARO_ROOT");
+    const QByteArray folder = parent + "/temp";
+    ASSERT_EQ(::mkdir(folder, 0755), 0);
+    for (const mode_t mode : {0770, 0775}) {
+        ASSERT_EQ(::chmod(parent, mode), 0);
+        ASSERT_EQ(::seteuid(nobody), 0);
+        EXPECT_EQ(makeClosedFolder(QFile::decodeName(folder)), mode == 0770);
+        ASSERT_EQ(::seteuid(0), 0);
+    }
 }
 
 TEST(SettingsStore, TheUserScopeFallsBackToTheMachineScope)
