@@ -128,6 +128,23 @@ TEST_F(ScriptClasses, ChangeTheMetadataInsideAFile)
     EXPECT_EQ(run(code, enter("a.png", png), "test").toString(), "true|A title|1|true|false|A title|ads|2.5");
 }
 
+TEST_F(ScriptClasses, MetadataOfAnySizeAndDepthIsSafeToRead)
+{
+    const auto packetWith = [](const QByteArray &content) -> QByteArray {
+        return "<?xpacket begin='' id='W5M0MpCehiHzreSzNTczkc9d'?><x:xmpmeta xmlns:x='adobe:ns:meta/'>"
+               "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "
+               "xmlns:dc='http://purl.org/dc/elements/1.1/'><dc:format>ad</dc:format>" +
+               content + "</rdf:Description></rdf:RDF></x:xmpmeta><?xpacket end='w'?>";
+    };
+    const ScriptCodeAndLangStruct code{
+        "function test(s, job) { const d = job.createDataset('XMP'); s.copy(job.getPath(), d.getPath()); job.setDataset('d', d);"
+        "return [job.getDataset('d'), job.getEmbeddedDataset()].map(each => each.getString('dc:format')).join(); }"};
+    const QByteArray large = "<dc:source>" + QByteArray(100'000, 'x') + "</dc:source>";
+    const QByteArray deep = QByteArray("<dc:a>").repeated(300'000) + QByteArray("</dc:a>").repeated(300'000);
+    EXPECT_EQ(run(code, enter("large.xmp", packetWith(large)), "test").toString(), "ad,ad");
+    EXPECT_EQ(run(code, enter("deep.xmp", packetWith(deep)), "test").toString(), ",");
+}
+
 TEST_F(ScriptClasses, ErrorsReachTheScript)
 {
     expectBoth("try { new Statement('x'); } catch (e) { return e.message; }",

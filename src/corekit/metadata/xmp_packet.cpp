@@ -1,7 +1,12 @@
 #include "corekit/metadata/xmp_packet.h"
 
+#include "platform/paths.h"
+#include "platform/process.h"
+
+#include <QDir>
 #include <QFile>
 #include <QRegularExpression>
+#include <QXmlStreamReader>
 
 #include <exempi/xmp.h>
 
@@ -12,6 +17,13 @@ using namespace Qt::StringLiterals;
 namespace ZECore {
 
 namespace {
+
+// The library recurses as deeply as a packet is nested. These limits keep that within the stack of a thread.
+constexpr int deepestPacket = 200;
+constexpr qsizetype longestPath = 2000;
+constexpr qint64 largestHarmlessInput = 32 * 1024;
+
+constexpr std::chrono::seconds timeToReadFile{60};
 
 // Held during every call into the library, which keeps its namespaces and file handlers in global state.
 [[nodiscard]] std::unique_lock<std::recursive_mutex> lockLibrary()
@@ -62,6 +74,8 @@ struct XmpPath
     XmpPath(const QString &path, const SMap *map)
     {
         static const QRegularExpression prefixes(u"(?<![\\w.\\-\"])([A-Za-z_][\\w.\\-]*):"_s);
+        if (path.size() > longestPath)
+            return;
         qsizetype done = 0;
         for (auto found = prefixes.globalMatch(path); found.hasNext();) {
             const QRegularExpressionMatch match = found.next();
@@ -78,8 +92,41 @@ struct XmpPath
     }
 };
 
+// The library forgives some mistakes that end the reading here; what follows them must be too short to do harm.
+bool isShallow(const QByteArray &packet)
+{
+    if (packet.size() <= largestHarmlessInput)
+        return true;
+    QXmlStreamReader reader(packet);
+    int depth = 0;
+    while (!reader.atEnd() && depth <= deepestPacket) {
+        const QXmlStreamReader::TokenType token = reader.readNext();
+        if (token == QXmlStreamReader::EntityReference || token == QXmlStreamReader::DTD)
+            return false;
+        if (token == QXmlStreamReader::StartElement)
+            ++depth;
+        else if (token == QXmlStreamReader::EndElement)
+            --depth;
+    }
+    constexpr int shortestTag = 3;
+    const bool isRestHarmless =
+        packet.sliced(qMin(reader.characterOffset(), packet.size())).count('<') <= largestHarmlessInput / shortestTag;
+    return depth <= deepestPacket && (!reader.hasError() || isRestHarmless);
+}
+
+std::optional<QByteArray> readInOtherProcess(const QString &path)
+{
+    const QString reader = QFileInfo(platform::applicationFilePath()).dir().filePath(u"NevaroXmpReader"_s);
+    const platform::RunResult result = platform::runProgram(reader, {path}, {.timeout = timeToReadFile});
+    if (result.end != platform::RunResult::Finished || result.exitCode != 0)
+        return std::nullopt;
+    return result.output;
+}
+
 _Xmp *parse(const QByteArray &packet)
 {
+    if (!isShallow(packet))
+        return nullptr;
     const auto lock = lockLibrary();
     if (!isLibraryReady())
         return nullptr;
@@ -128,14 +175,16 @@ XmpPacket::Shape shapeOf(uint32_t bits)
 
 XmpPacket::XmpPacket(const QByteArray &packet) : m_xmp(parse(packet), &freePacket) {}
 
-QByteArray XmpPacket::bytesInFile(const QString &path)
+std::optional<QByteArray> XmpPacket::bytesInFile(const QString &path)
 {
+    if (QFileInfo(path).size() > largestHarmlessInput)
+        return readInOtherProcess(path);
     const auto lock = lockLibrary();
     if (!isLibraryReady())
-        return {};
+        return std::nullopt;
     const XmpFile file(xmp_files_open_new(QFile::encodeName(path).constData(), XMP_OPEN_READ), xmp_files_free);
     if (!file)
-        return {};
+        return QByteArray();
     const std::unique_ptr<_Xmp, decltype(&xmp_free)> packet(xmp_files_get_new_xmp(file.get()), xmp_free);
     xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);
     return serialize(packet.get());
@@ -143,6 +192,9 @@ QByteArray XmpPacket::bytesInFile(const QString &path)
 
 bool XmpPacket::writeInto(const QString &path) const
 {
+    // The library parses the old packet before it writes the new one.
+    if (!bytesInFile(path))
+        return false;
     const auto lock = lockLibrary();
     const QByteArray bytes = serialize(m_xmp.get());
     if (bytes.isEmpty())

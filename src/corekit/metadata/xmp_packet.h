@@ -7,6 +7,7 @@
 #include <QStringList>
 
 #include <memory>
+#include <optional>
 
 struct _Xmp;
 
@@ -23,11 +24,13 @@ public:
     enum class Shape { Missing, Leaf, Struct, Array, AltText };
     enum class Container { Struct, Unordered, Ordered, Alternate };
 
-    // Parses a packet. No bytes give an empty packet; bytes that are no XMP give one in which nothing is found or set.
+    // Parses a packet. No bytes give an empty packet; bytes that are no XMP, or are nested absurdly deep, give one in which
+    // nothing is found or set.
     explicit XmpPacket(const QByteArray &packet = {});
 
-    // The packet that the library finds in a picture or similar file; empty when there is none.
-    static QByteArray bytesInFile(const QString &file);
+    // The packet that the library finds in a picture or similar file; empty when there is none. Returns nothing when
+    // the file has crashed the library, or could not be read in time.
+    static std::optional<QByteArray> bytesInFile(const QString &file);
 
     // Replaces the packet inside the file. False when the file's format cannot hold it, or writing fails.
     [[nodiscard]] bool writeInto(const QString &file) const;

@@ -1,0 +1,45 @@
+// Prints the XMP packet of a picture or similar file; nothing when it has none. The library recurses as deeply as the packet is
+// nested, so a file can crash it. Here that does not end the server.
+#include <exempi/xmp.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <sys/resource.h>
+
+namespace {
+
+// Much less than a thread of the server has, so that the server survives whatever this program does.
+constexpr rlim_t stackSize = 1024 * 1024;
+
+void setLimit(decltype(RLIMIT_STACK) resource, rlim_t value)
+{
+    const rlimit limit{.rlim_cur = value, .rlim_max = value};
+    ::setrlimit(resource, &limit);
+}
+
+bool printPacket(const char *path)
+{
+    const std::unique_ptr<_XmpFile, decltype(&xmp_files_free)> file(xmp_files_open_new(path, XMP_OPEN_READ), xmp_files_free);
+    if (!file)
+        return true;
+    const std::unique_ptr<_Xmp, decltype(&xmp_free)> packet(xmp_files_get_new_xmp(file.get()), xmp_free);
+    const std::unique_ptr<_XmpString, decltype(&xmp_string_free)> text(xmp_string_new(), xmp_string_free);
+    xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);
+    if (!packet || !xmp_serialize(packet.get(), text.get(), XMP_SERIAL_OMITPACKETWRAPPER, 0))
+        return true;
+    return std::fputs(xmp_string_cstr(text.get()), stdout) != EOF && std::fflush(stdout) == 0;
+}
+
+} // namespace
+
+int main(int argc, char *argv[])
+{
+    setLimit(RLIMIT_STACK, stackSize);
+    setLimit(RLIMIT_CORE, 0);
+    if (argc != 2 || !xmp_init())
+        return EXIT_FAILURE;
+    const bool isPrinted = printPacket(argv[1]);
+    xmp_terminate();
+    return isPrinted ? EXIT_SUCCESS : EXIT_FAILURE;
+}
