@@ -9,6 +9,7 @@ namespace vbs {
 namespace {
 
 constexpr qsizetype longestName = 255;
+constexpr qsizetype longestNumber = 400;
 
 const QRegularExpression decimalForm(uR"(\d*\.?\d*([eE][+-]?\d+)?)"_s);
 // The word boundary lets "&house" join a variable.
@@ -153,8 +154,9 @@ private:
 
     QRegularExpressionMatch take(const QRegularExpression &form)
     {
-        const auto match =
-            form.match(m_line, m_start, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
+        // Each search checks the encoding of its whole subject, so it gets only a piece of the line.
+        const auto match = form.match(m_line.mid(m_start, longestNumber), 0, QRegularExpression::NormalMatch,
+                                      QRegularExpression::AnchorAtOffsetMatchOption);
         m_position += match.capturedLength();
         return match;
     }
