@@ -6,8 +6,8 @@
 #include <QJSValueIterator>
 #include <QRegularExpression>
 
-#include <algorithm>
 #include <atomic>
+#include <cmath>
 
 using namespace Qt::StringLiterals;
 using Kind = RunnerMessage::Kind;
@@ -73,6 +73,15 @@ private:
     QVariantList &m_released;
 };
 
+// As a double, a whole number such as the size of a large file would be written with an exponent.
+QVariant numberForServer(double number)
+{
+    constexpr double largestExactWhole = 1LL << std::numeric_limits<double>::digits;
+    if (number == std::trunc(number) && std::abs(number) <= largestExactWhole)
+        return qint64(number);
+    return number;
+}
+
 // Turns one value of a script into one for the server, which must not be made to exhaust its own stack or memory.
 class ValueReader
 {
@@ -96,7 +105,9 @@ private:
             m_itemsLeft = 0;
         if (--m_itemsLeft < 0 || value.isCallable())
             return {};
-        if (value.isString() || value.isNumber() || value.isBool() || value.isNull() || value.isDate())
+        if (value.isNumber())
+            return numberForServer(value.toNumber());
+        if (value.isString() || value.isBool() || value.isNull() || value.isDate())
             return value.toVariant();
         if (!value.isObject())
             return {};

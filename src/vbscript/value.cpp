@@ -19,6 +19,7 @@ namespace {
 constexpr qint64 maxTextLength = 128 * 1024 * 1024;
 constexpr int maxListNesting = 200;
 constexpr double largestCurrency = 922337203685477.5807;
+constexpr double largestExactWhole = 1LL << std::numeric_limits<double>::digits;
 constexpr double currencyUnits = 10000;
 constexpr double secondsOfDay = 86400;
 const QDate dayZero{1899, 12, 30};
@@ -107,6 +108,8 @@ QVariant numberVariant(double number, Subtype subtype)
 {
     if (fitsInto<qint32>(number) && number == std::trunc(number))
         return qint32(number);
+    if (std::abs(number) <= largestExactWhole && number == std::trunc(number) && subtype != Subtype::Single)
+        return qint64(number);
     return subtype == Subtype::Single ? numberText(number, subtype).toDouble() : number;
 }
 

@@ -1,5 +1,6 @@
 #include "supportkit/script_bench.h"
 
+#include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
 #include "scripthost/evaluators.h"
 #include "supportkit/objects/job_variables.h"
@@ -116,6 +117,16 @@ TEST_F(Evaluators, ExpressionsKnowJobAndElement)
     EXPECT_EQ(evaluate("nonsense"), "");
     EXPECT_EQ(evaluate("'a' + {toString: String.prototype.trim}"), "") << "it overflows the stack of Qt's engine";
     EXPECT_EQ(expressions.evaluate("typeof s + job.getName()", nullptr, {}, nullptr, {}, nullptr).toString(), "undefined");
+}
+
+TEST_F(Evaluators, APropertyThatAsksForItselfComesToAnEnd)
+{
+    const auto changed = flow->clone();
+    FlowObjectField field = changed->getFlowObject(scriptId).createField("Loop");
+    field.setProperty("Subtype", "scriptexp");
+    field.setValue(XMLValueProcessor::generateXMLValue("scriptexp", {"s.getPropertyValue('Loop') + 'x'"}));
+    flow = changed->freeze();
+    EXPECT_EQ(flow->getFlowObject(scriptId).getFieldAsString("Loop", &job, &Logging::instance()), "xxxxxxxx");
 }
 
 TEST_F(Evaluators, ExpressionsFindNothingOfOthers)

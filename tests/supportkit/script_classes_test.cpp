@@ -48,6 +48,7 @@ TEST_F(ScriptClasses, AnswerTheSameInBothLanguages)
              {"File.read(job.getPath())", "first line\nsecond"},
              {"Dir.exists(\"/no/such/folder\")", "false"},
              {"Process.execute(\"sh\", \"-c\", \"exit 3\")", "3"},
+             {"Process.execute(\"test\", 3e10, \"=\", \"30000000000\")", "0"},
          })
         expectBoth(expression, expected);
 }
@@ -154,6 +155,11 @@ TEST_F(ScriptClasses, ErrorsReachTheScript)
                "On Error Resume Next\nSet d = CreateObject(\"Document\")\nd.createElement(\"a\").setAttribute \"my ad\", 1\n"
                "test = Err.Description",
                "An attribute can't have the name 'my ad'");
+    const QString huge = write("huge", "");
+    ASSERT_TRUE(QFile::resize(huge, 20'000'000'000));
+    expectBoth("try { File.read('" + huge + "'); } catch (e) { return e.message; }",
+               "On Error Resume Next\nFile.read \"" + huge + "\"\ntest = Err.Description",
+               "The file '" + huge + "' is too large to be read as a whole");
     expectBoth("try { new File(); } catch (e) { return e.message; }",
                "On Error Resume Next\nSet f = CreateObject(\"File\")\ntest = Replace(Err.Description, \": \", \" \")",
                "Can't create object 'File'");

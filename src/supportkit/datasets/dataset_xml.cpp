@@ -1,7 +1,7 @@
 #include "supportkit/datasets/dataset_xml.h"
 
-#include "corekit/files/file_handler.h"
 #include "supportkit/base/typed_text.h"
+#include "supportkit/base/whole_file.h"
 
 using namespace Qt::StringLiterals;
 
@@ -15,7 +15,7 @@ const ZECore::SDocument &DatasetXML::document() const
     if (!m_document) {
         m_document.emplace();
         // A document that cannot be parsed stays empty.
-        if (const auto content = ZECore::FileHandler::readFile(getPath()))
+        if (const auto content = readWholeFile(getPath(), *environment()))
             (void)m_document->setContent(*content);
     }
     return *m_document;

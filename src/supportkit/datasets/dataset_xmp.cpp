@@ -1,8 +1,8 @@
 #include "supportkit/datasets/dataset_xmp.h"
 
-#include "corekit/files/file_handler.h"
 #include "corekit/metadata/embedded_xmp.h"
 #include "supportkit/base/typed_text.h"
+#include "supportkit/base/whole_file.h"
 #include "supportkit/environment/framework_environment.h"
 
 #include <QDateTime>
@@ -17,16 +17,16 @@ const ZECore::SMap *prefixesOf(const Map *map)
     return map ? &map->prefixes() : nullptr;
 }
 
-QByteArray packetAt(const QString &path, DatasetXMP::Place place)
+QByteArray packetAt(const QString &path, DatasetXMP::Place place, BaseFrameworkEnvironment &environment)
 {
     return place == DatasetXMP::Place::Embedded ? ZECore::readXmpPacket(path)
-                                                : ZECore::FileHandler::readFile(path).value_or(QByteArray());
+                                                : readWholeFile(path, environment).value_or(QByteArray());
 }
 
 } // namespace
 
 DatasetXMP::DatasetXMP(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path, Place place)
-    : DatasetXMP(std::move(environment), path, place, packetAt(path, place))
+    : DatasetXMP(environment, path, place, packetAt(path, place, *environment))
 {
 }
 

@@ -177,6 +177,8 @@ RunnerMessage JavaScriptEngine::serve(const RunnerMessage &request)
         return {Kind::Reply, {toRunner(carryOut(request))}};
     } catch (const AutomationError &error) {
         return {Kind::Throw, {error.description}};
+    } catch (const std::bad_alloc &) {
+        return {Kind::Throw, {u"Out of memory"_s}};
     }
 }
 

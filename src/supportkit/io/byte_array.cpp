@@ -14,7 +14,7 @@ std::optional<QByteArray> bytesOfOne(const QVariant &argument)
     if (argument.typeId() == QMetaType::QString)
         return argument.toString().toUtf8();
     bool isNumber = false;
-    const int size = argument.toInt(&isNumber);
+    const qint64 size = argument.toLongLong(&isNumber);
     return isNumber && size >= 0 && size <= largestSize ? std::optional(QByteArray(size, '\0')) : std::nullopt;
 }
 

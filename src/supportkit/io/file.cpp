@@ -1,6 +1,7 @@
 #include "supportkit/io/file.h"
 
 #include "corekit/files/file_handler.h"
+#include "supportkit/base/whole_file.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/io/text_coding.h"
 
@@ -30,9 +31,10 @@ bool ScriptFile::open(const QString &mode)
         return m_file.open(QIODevice::WriteOnly);
     if (kind == "a"_L1)
         return m_file.open(QIODevice::WriteOnly | QIODevice::Append);
-    if (kind != "r"_L1 || !m_file.open(QIODevice::ReadOnly))
+    const std::optional<QByteArray> content = kind == "r"_L1 ? readWholeFile(m_file.fileName(), *environment()) : std::nullopt;
+    if (!content)
         return false;
-    m_text = decodeText(m_file.readAll(), m_encoding);
+    m_text = decodeText(*content, m_encoding);
     m_position = 0;
     return true;
 }
@@ -100,7 +102,7 @@ double FileFunctions::size(const QString &path) const
 
 QString FileFunctions::read(const QString &path, const QString &encoding) const
 {
-    return decodeText(ZECore::FileHandler::readFile(path).value_or(QByteArray()), encoding);
+    return decodeText(readWholeFile(path, *environment()).value_or(QByteArray()), encoding);
 }
 
 bool FileFunctions::write(const QString &path, const QString &text, const QString &encoding) const

@@ -93,8 +93,10 @@ QString applyArguments(const QVariant &value, const QList<ZECore::VariableArgume
         text = text.left(text.indexOf(before));
     if (arguments.has("segment"_L1))
         text = segmentOf(text, arguments.value("segment"_L1));
-    if (arguments.has("search"_L1))
-        text = QRegularExpression(arguments.value("search"_L1)).match(text).captured();
+    if (arguments.has("search"_L1)) {
+        const QRegularExpression pattern(arguments.value("search"_L1));
+        text = pattern.isValid() ? pattern.match(text).captured() : QString();
+    }
     const QString space = arguments.value("space"_L1);
     if (space == "trim"_L1)
         text = text.trimmed();

@@ -1,6 +1,6 @@
 #include "supportkit/xml/document.h"
 
-#include "corekit/files/file_handler.h"
+#include "supportkit/base/whole_file.h"
 #include "supportkit/environment/framework_environment.h"
 
 #include <QSaveFile>
@@ -20,7 +20,7 @@ std::unique_ptr<FrameworkObject> ScriptDocument::create(const std::shared_ptr<Ba
     ZECore::SDocument document;
     if (!arguments.isEmpty()) {
         const QString path = arguments[0].toString();
-        const auto content = ZECore::FileHandler::readFile(path);
+        const auto content = readWholeFile(path, *environment);
         if (!content || !document.setContent(*content, arguments.value(1).toBool()))
             environment->log().log(ZECore::LogType::Warning, u"Can't read XML document '%1'"_s, path);
     }
