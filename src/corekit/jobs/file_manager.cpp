@@ -210,12 +210,16 @@ void FileManager::tellArrivals(const QStringList &paths) const
 
 Newcomer FileManager::identify(const QString &path) const
 {
+    return identify(path, getFileIJTByPrefix(getPrefix(fileNameOf(path))));
+}
+
+Newcomer FileManager::identify(const QString &path, const std::optional<IJT> &ticket) const
+{
     if (isIgnoredFile(path))
         return Newcomer::Ignore;
     const QString jobId = getPrefix(fileNameOf(path));
     if (jobId.isEmpty())
         return Newcomer::NewJob;
-    const std::optional<IJT> ticket = getFileIJTByPrefix(jobId);
     if (isClaimed(jobId))
         return Newcomer::Busy;
     if (!ticket)

@@ -56,6 +56,10 @@ public:
     // step decided by a flow that exists. A second file with the prefix of a job that stands elsewhere is a new job.
     Newcomer identify(const QString &path) const;
 
+    // The same by a ticket that the caller has read for the file's prefix. Whoever acts on the answer must use that ticket, since
+    // the job may have gone on by now.
+    Newcomer identify(const QString &path, const std::optional<IJT> &ticket) const;
+
     bool isIgnoredFile(const QString &path) const;
 
     // False in end folders and archives, and once the file is gone: nothing more happens to the job.

@@ -36,6 +36,14 @@ bool JobClaim::save(const IJT &ticket)
     return true;
 }
 
+void JobClaim::noteMovedTo(const QString &path)
+{
+    m_ticket.setActiveFileName(path);
+    // The ticket of a finished job may still list its last step, which must not be repeated.
+    if (!FileManager::instance().hasLeftovers(m_ticket))
+        m_ticket.setOpenStep({});
+}
+
 bool JobClaim::removeTicket()
 {
     if (!*this)

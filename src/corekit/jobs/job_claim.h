@@ -26,6 +26,10 @@ public:
     // Writes a ticket for the same job and the same file, and flushes it to disk.
     [[nodiscard]] bool save(const IJT &);
 
+    // For a job that has turned up under another path. Later steps work on that file, and leave alone whatever has the former
+    // path. Nothing is written yet.
+    void noteMovedTo(const QString &path);
+
     // For a job that is gone.
     bool removeTicket();
 

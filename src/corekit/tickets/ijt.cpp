@@ -188,6 +188,26 @@ QString IJT::getCopiedForConnection() const
     return m_data->copiedForConnection;
 }
 
+QString IJT::getRetryConnection() const
+{
+    return m_data->retryConnection;
+}
+
+void IJT::setRetryConnection(const QString &connectionId)
+{
+    m_data->retryConnection = connectionId;
+}
+
+QString IJT::getDeletionCheckTime() const
+{
+    return m_data->deletionCheckTime;
+}
+
+void IJT::setDeletionCheckTime(const QString &time)
+{
+    m_data->deletionCheckTime = time;
+}
+
 QString IJT::getHiddenMark() const
 {
     return m_data->hiddenMark;
@@ -387,7 +407,9 @@ void IJT::addOccurrence(const OccurrenceFullInfo &occurrence)
 
 OccurrenceFullInfo IJT::takeLastOccurrence()
 {
-    return m_data->occurrences.isEmpty() ? OccurrenceFullInfo() : m_data->occurrences.takeLast();
+    if (m_data->occurrences.isEmpty())
+        return {};
+    return m_data->occurrences.takeLast();
 }
 
 QList<OccurrenceFullInfo> IJT::getOccurrences() const

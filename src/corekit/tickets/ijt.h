@@ -53,6 +53,9 @@ struct ProblemJobInfo
 
     // Where the job stood when it failed. A retry sends it back there.
     QString jobPath;
+
+    // The connection on which the job was waiting, if any. A retry sends it over that one alone.
+    QString connectionId;
     QString module;
     LogMessage logMessage;
 };
@@ -70,6 +73,9 @@ struct DatasetEntry
 class IJTAction
 {
 public:
+    // The type of the action that decides where a job goes next. Any other action has the type of its element.
+    static constexpr QLatin1StringView arrivalType{"Arrival"};
+
     bool isNull() const { return m_properties.isEmpty(); }
     QString getProperty(const QString &name) const;
     void setProperty(const QString &name, const QString &value);
@@ -150,6 +156,14 @@ public:
     // The connection on which the job waits, or over which it came.
     QString getCopiedForConnection() const;
     void setCopiedForConnection(const QString &connectionId);
+
+    // Set while a problem job is on its way back to the connection on which it failed. Its siblings have taken the others.
+    QString getRetryConnection() const;
+    void setRetryConnection(const QString &connectionId);
+
+    // When a clean-up first found the job's file gone. Empty while it is there.
+    QString getDeletionCheckTime() const;
+    void setDeletionCheckTime(const QString &time);
 
     // "Yes" hides the job from remote users.
     QString getHiddenMark() const;

@@ -17,6 +17,8 @@ struct IJTData : QSharedData
     QString activeFileName;
     QString activeFileNameTime;
     QString copiedForConnection;
+    QString retryConnection;
+    QString deletionCheckTime;
     QString hiddenMark = QStringLiteral("No");
     QString locationPath;
     QString originalPath;

@@ -27,6 +27,8 @@ constexpr Attribute<IJTData> ticketTexts[] = {
     {"ActiveFileName", &IJTData::activeFileName},
     {"ActiveFileNameTime", &IJTData::activeFileNameTime},
     {"CopiedForConnection", &IJTData::copiedForConnection},
+    {"RetryConnection", &IJTData::retryConnection},
+    {"DeletionCheckTime", &IJTData::deletionCheckTime},
     {"HiddenFromClient", &IJTData::hiddenMark},
     {"LocationPath", &IJTData::locationPath},
     {"OriginalPath", &IJTData::originalPath},
@@ -75,6 +77,7 @@ constexpr Attribute<ProblemJobInfo> problemTexts[] = {
     {"ActiveActionId", &ProblemJobInfo::activeActionId},
     {"Time", &ProblemJobInfo::time},
     {"JobPath", &ProblemJobInfo::jobPath},
+    {"ConnectionId", &ProblemJobInfo::connectionId},
     {"Module", &ProblemJobInfo::module},
 };
 
