@@ -95,8 +95,9 @@ Writing probeWithLease(int file)
 bool flushFolderNow(const QString &folder)
 {
     const int file = ::open(QFile::encodeName(folder), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    // A drop box may be written but not opened, so there is no way to flush it.
     if (file < 0)
-        return errno == EACCES; // A drop box may be written but not opened, so there is no way to flush it.
+        return errno == EACCES;
     const bool isFlushed = flushFile(file);
     ::close(file);
     return isFlushed;
@@ -160,8 +161,9 @@ MoveResult moveWithoutReplacing(const QString &from, const QString &to)
 Writing writingStateOf(const QByteArray &path)
 {
     const int file = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
+    // Nobody writes a link.
     if (file < 0)
-        return errno == ELOOP ? Writing::Closed : Writing::Unknown; // Nobody writes a link.
+        return errno == ELOOP ? Writing::Closed : Writing::Unknown;
     const Writing state = probeWithLease(file);
     ::close(file);
     return state;

@@ -19,8 +19,9 @@ constexpr int keptStatements = 100;
 void makeFileForGroup(const QByteArray &path)
 {
     const int file = ::open(path, O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0660);
+    // The file exists already, or SQLite will report why it can't be made.
     if (file < 0)
-        return; // it exists, or SQLite tells why it cannot
+        return;
     ::fchmod(file, 0660);
     ::close(file);
 }

@@ -22,7 +22,8 @@ void TimerThread::start()
     if (alive)
         return;
     alive = true;
-    thread = std::jthread([this] { loop(); }); // joins the last one, which has left its loop
+    // The assignment joins the previous thread, which has left its loop.
+    thread = std::jthread([this] { loop(); });
 }
 
 void TimerThread::stop()

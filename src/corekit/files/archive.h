@@ -19,14 +19,18 @@ struct ZipHelper
                                                      int level = -1);
     [[nodiscard]] static bool extractFiles(const QString &archive, const QString &folder, const QString &password = {},
                                            ArchiveLimits = {});
-    static bool isProtected(const QString &archive); // what is in it needs a password
+
+    // True when the content needs a password.
+    static bool isProtected(const QString &archive);
 };
 
 struct RarHelper
 {
     [[nodiscard]] static bool extractFiles(const QString &archive, const QString &folder, const QString &password = {},
                                            ArchiveLimits = {});
-    static bool isProtected(const QString &archive); // what is in it needs a password
+
+    // True when the content needs a password.
+    static bool isProtected(const QString &archive);
 };
 
 // True when packing or unpacking on this thread has failed for lack of disk space since the last call. The partial result is gone
@@ -37,11 +41,18 @@ bool takeArchiveLackOfSpace();
 struct AppleDouble
 {
     static bool isDotUnderScore(const QString &fileName);
-    static QString companionOf(const QString &path);      // its name, whether it is there or not
-    static QString getDotUnderScore(const QString &path); // the companion, empty when there is none
+
+    // The path that the file's companion has, whether there is one or not.
+    static QString companionOf(const QString &path);
+
+    // The path of the file's companion. Empty when there is none.
+    static QString getDotUnderScore(const QString &path);
+
     // Copies the job into the folder, its companions into "__MACOSX" there, as archives from a Mac have them.
     [[nodiscard]] static bool assemble__MACOSXFolder(const QString &job, const QString &folder);
-    [[nodiscard]] static bool dismantle__MACOSXFolder(const QString &folder); // the companions go back to their files
+
+    // Moves the companions from "__MACOSX" back beside their files.
+    [[nodiscard]] static bool dismantle__MACOSXFolder(const QString &folder);
 };
 
 } // namespace ZECore

@@ -30,7 +30,7 @@ namespace fs = std::filesystem;
 std::mutex tempMutex;
 QString tempFolder;
 
-// By its bytes: QDir passes over names that are no valid UTF-8, and a job would lose these files.
+// Trees are walked by the bytes of their names. QDir skips names that are not valid UTF-8, and a job would lose those files.
 fs::path nativePath(const QString &path)
 {
     return fs::path(QFile::encodeName(path).toStdString());
@@ -41,7 +41,8 @@ QString textOf(const fs::path &path)
     return QFile::decodeName(QByteArray::fromStdString(path.string()));
 }
 
-bool existsItself(const QString &path) // also a link that leads nowhere
+// Also true for a link that leads nowhere.
+bool existsItself(const QString &path)
 {
     struct stat status;
     return ::lstat(QFile::encodeName(path), &status) == 0;
@@ -52,7 +53,7 @@ QString hiddenBeside(const QString &path)
     return QFileInfo(path).path() + u"/."_s + QUuid::createUuid().toString(QUuid::Id128) + u".part"_s;
 }
 
-// The reason goes to the job's log, or where those look who look for reasons.
+// Logs the reason in the job's log, or as a debug message when there is none. Always returns false.
 bool explain(ILogInterface *log, const QString &text, const QString &reason)
 {
     if (log)
@@ -62,7 +63,7 @@ bool explain(ILogInterface *log, const QString &text, const QString &reason)
     return false;
 }
 
-// Copied under a hidden name and shown when complete. A name that is hidden itself needs no other.
+// Copies under a hidden name, and renames the copy when it is complete. A target with a hidden name is written directly.
 bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
 {
     const QString failed = u"Failed to copy %1"_s;
@@ -108,7 +109,8 @@ void openFolders(const fs::path &path)
         openFolders(entry->path());
 }
 
-bool removeAll(const fs::path &path) // a link goes, not what it leads to
+// Removes a link itself, not what it leads to.
+bool removeAll(const fs::path &path)
 {
     std::error_code error;
     fs::remove_all(path, error);
@@ -321,7 +323,8 @@ QString FileHandler::findFileDepthFirst(const QString &folder, const QString &na
 
 QString FileHandler::splitOffSlashesFromPath(const QString &path, bool leading, bool trailing)
 {
-    qsizetype from = 0, to = path.size();
+    qsizetype from = 0;
+    qsizetype to = path.size();
     while (leading && from < to && (path[from] == u'/' || path[from] == u'\\'))
         ++from;
     while (trailing && to > from && (path[to - 1] == u'/' || path[to - 1] == u'\\'))

@@ -19,7 +19,9 @@ namespace ZECore {
 namespace {
 
 std::mutex mutex;
-const PcExchange *chosen = nullptr; // never given back: readers hold it without a lock
+
+// Never deleted, because readers hold it without a lock.
+const PcExchange *chosen = nullptr;
 
 struct MacType
 {

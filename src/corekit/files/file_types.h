@@ -20,9 +20,14 @@ struct FileExtensionManager
 class PcExchange
 {
 public:
-    static const PcExchange *createPcExchange(const QString &file); // null when unreadable
-    static const PcExchange *instance();                            // until one is read, the built-in list
-    QStringList getAllEntries() const { return m_entries; }         // "PDF document (*.pdf)"
+    // Reads the list, which instance() returns from then on. Null when the file can't be read.
+    static const PcExchange *createPcExchange(const QString &file);
+
+    // The built-in list until one has been read.
+    static const PcExchange *instance();
+
+    // Texts such as "PDF document (*.pdf)".
+    QStringList getAllEntries() const { return m_entries; }
 
 private:
     explicit PcExchange(const QStringList &entries);

@@ -125,8 +125,9 @@ QString JobName::keepDistinct(const QString &name, const QString &originalName)
 {
     const auto [base, suffix] = splitOffSuffix(name);
     const QString originalBase = splitOffSuffix(originalName).first;
+    // An element has given the job another name since.
     if (originalName.isEmpty() || base != splitOffSuffix(fixupUnallowedSymbols(originalName)).first)
-        return name; // An element has given the job another name since.
+        return name;
     const bool onlyAccentsDiffer = fixupUnallowedSymbols(originalName) == originalName.normalized(QString::NormalizationForm_C);
     if (onlyAccentsDiffer && (originalBase + suffix).toUtf8().size() <= longestNameInBytes)
         return originalBase + suffix;

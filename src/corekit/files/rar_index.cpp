@@ -6,7 +6,10 @@ namespace ZECore {
 
 namespace {
 
-// Numbers out of a header; zeros behind its end.
+// In both formats, a block tells the size of its header within this many bytes.
+constexpr int blockStartSize = 7;
+
+// Reads the numbers of a header. Behind its end it reads zeros.
 class Numbers
 {
 public:
@@ -19,9 +22,11 @@ public:
             value |= next() << 8 * i;
         return value;
     }
-    quint64 variable() // seven bits a byte
+    // Reads a number of variable length, which has seven bits in each byte.
+    quint64 variable()
     {
-        quint64 value = 0, byte = 0x80;
+        quint64 value = 0;
+        quint64 byte = 0x80;
         for (int shift = 0; byte & 0x80 && shift < 64; shift += 7) {
             byte = next();
             value |= (byte & 0x7f) << shift;
@@ -51,22 +56,28 @@ Block readOldBlock(QFile &file, RarIndex &index)
 {
     enum Type { Main = 0x73, Entry = 0x74, Service = 0x7a, End = 0x7b };
     enum Flag { Continued = 0x03, Encrypted = 0x04, HeadersEncrypted = 0x80, Folder = 0xe0, Large = 0x100, HasData = 0x8000 };
-    if (file.atEnd()) // these archives need no last block
+    // Archives of the old format need not end with an end block.
+    if (file.atEnd())
         return Block::Last;
-    Numbers start(file.peek(7));
-    start.skip(2);
-    const quint64 type = start.fixed(1), flags = start.fixed(2), size = start.fixed(2);
+    constexpr int checksumSize = 2;
+    Numbers start(file.peek(blockStartSize));
+    start.skip(checksumSize);
+    const quint64 type = start.fixed(1);
+    const quint64 flags = start.fixed(2);
+    const quint64 size = start.fixed(2);
     Numbers header(file.read(qint64(size)));
-    if (size < 7 || quint64(header.left()) != size || (type == Entry && flags & Continued))
+    if (size < blockStartSize || quint64(header.left()) != size || (type == Entry && flags & Continued))
         return Block::Broken;
     index.isProtected |= (type == Main && flags & HeadersEncrypted) || (type == Entry && flags & Encrypted);
     if (type == End || (type == Main && index.isProtected))
         return Block::Last;
-    header.skip(7);
+    header.skip(blockStartSize);
     quint64 dataSize = flags & HasData ? header.fixed(4) : 0;
-    header.skip(5); // size when unpacked, system
+    // Skips the unpacked size and the operating system.
+    header.skip(5);
     const auto checksum = quint32(header.fixed(4));
-    header.skip(12); // time, version, method, length of the name, attributes
+    // Skips the time, the version, the method, the length of the name and the attributes.
+    header.skip(12);
     if ((type == Entry || type == Service) && flags & Large)
         dataSize |= header.fixed(4) << 32;
     if (type == Entry)
@@ -79,15 +90,17 @@ void readNewEntry(Numbers &header, RarIndex &index)
     enum Flag { Folder = 1, HasTime = 2, HasChecksum = 4 };
     constexpr quint64 encryption = 1;
     const quint64 flags = header.variable();
-    header.variable(); // size when unpacked
-    header.variable(); // attributes
+    [[maybe_unused]] const quint64 unpackedSize = header.variable();
+    [[maybe_unused]] const quint64 attributes = header.variable();
     header.skip(flags & HasTime ? 4 : 0);
     const auto checksum = quint32(header.fixed(flags & HasChecksum ? 4 : 0));
     index.checksums << (flags & HasChecksum && !(flags & Folder) ? std::optional(checksum) : std::nullopt);
-    header.variable();              // method
-    header.variable();              // system
-    header.skip(header.variable()); // name
-    while (header.left() > 0) {     // further records: size, type, content
+    [[maybe_unused]] const quint64 method = header.variable();
+    [[maybe_unused]] const quint64 system = header.variable();
+    const quint64 nameLength = header.variable();
+    header.skip(nameLength);
+    // Further records follow, each made of its size, its type and its content.
+    while (header.left() > 0) {
         const quint64 size = header.variable();
         index.isProtected |= Numbers(header).variable() == encryption;
         header.skip(size);
@@ -98,13 +111,15 @@ Block readNewBlock(QFile &file, RarIndex &index)
 {
     enum Type { Entry = 2, HeadersEncrypted = 4, End = 5 };
     enum Flag { HasRecords = 1, HasData = 2, Continued = 0x18 };
-    Numbers start(file.peek(7)); // the size of a header takes three bytes at most
-    start.skip(4);
+    constexpr int checksumSize = 4;
+    Numbers start(file.peek(blockStartSize));
+    start.skip(checksumSize);
     const quint64 size = start.variable();
     file.skip(start.place());
     Numbers header(file.read(qint64(size)));
     const bool isWhole = size > 0 && quint64(header.left()) == size;
-    const quint64 type = header.variable(), flags = header.variable();
+    const quint64 type = header.variable();
+    const quint64 flags = header.variable();
     if (!isWhole || flags & Continued)
         return Block::Broken;
     index.isProtected |= type == HeadersEncrypted;
@@ -122,7 +137,8 @@ Block readNewBlock(QFile &file, RarIndex &index)
 
 std::optional<RarIndex> RarIndex::read(const QString &archive)
 {
-    const QByteArray oldMark("Rar!\x1a\x07\x00", 7), newMark("Rar!\x1a\x07\x01\x00", 8);
+    const QByteArray oldMark("Rar!\x1a\x07\x00", 7);
+    const QByteArray newMark("Rar!\x1a\x07\x01\x00", 8);
     QFile file(archive);
     if (!file.open(QIODevice::ReadOnly))
         return std::nullopt;
@@ -130,8 +146,9 @@ std::optional<RarIndex> RarIndex::read(const QString &archive)
     const QByteArray &mark = isOld ? oldMark : newMark;
     RarIndex index;
     Block block = file.read(mark.size()) == mark ? Block::More : Block::Broken;
+    const auto readBlock = isOld ? readOldBlock : readNewBlock;
     while (block == Block::More)
-        block = isOld ? readOldBlock(file, index) : readNewBlock(file, index);
+        block = readBlock(file, index);
     return block == Block::Last ? std::optional(index) : std::nullopt;
 }
 

@@ -11,10 +11,14 @@ namespace ZECore {
 // damaged or continued in another volume as if they were sound.
 struct RarIndex
 {
-    bool isProtected = false;                // then the checksums may be missing
-    QList<std::optional<quint32>> checksums; // CRC-32 of each entry, in order; none: a folder, or another kind of sum
+    // Empty when the file is no RAR archive, or not a whole one.
+    static std::optional<RarIndex> read(const QString &archive);
 
-    static std::optional<RarIndex> read(const QString &archive); // none: no RAR archive, or not a whole one
+    // True when the archive needs a password. The checksums may be missing then.
+    bool isProtected = false;
+
+    // The CRC-32 of each entry, in order. A folder has none, nor has an entry with another kind of checksum.
+    QList<std::optional<quint32>> checksums;
 };
 
 } // namespace ZECore

@@ -141,7 +141,8 @@ bool TreeCopy::copyItem(const QByteArray &from, const QByteArray &to)
     case S_IFLNK:
         return copyLink(from, to);
     default:
-        return fail(from, EINVAL); // a device or pipe holds no content of its own
+        // A device or pipe holds no content of its own.
+        return fail(from, EINVAL);
     }
 }
 

@@ -24,7 +24,9 @@ namespace ZECore {
 namespace {
 
 constexpr size_t readBlockSize = 1 << 20;
-constexpr quint64 spaceForOthers = 256ull << 20; // an archive never takes the last of a disk
+
+// Unpacking leaves this much of a disk free.
+constexpr quint64 spaceForOthers = 256ull << 20;
 
 enum class ArchiveFormat { Zip, Rar };
 
@@ -93,7 +95,8 @@ private:
             return false;
         if (archive_entry_mtime_is_set(entry))
             file.setFileTime(QDateTime::fromSecsSinceEpoch(archive_entry_mtime(entry)), QFileDevice::FileModificationTime);
-        return ::fsync(file.handle()) == 0; // the archive may be removed next
+        // The content must be on disk before the caller removes the archive.
+        return ::fsync(file.handle()) == 0;
     }
 
     bool takeContent(QFile &file)
@@ -206,7 +209,8 @@ bool ZipHelper::isProtected(const QString &archive)
         if (archive_entry_is_encrypted(entry))
             return true;
     }
-    return reader && archive_read_has_encrypted_entries(reader.get()) > 0; // also when the names are
+    // An archive with encrypted names lists no entries.
+    return reader && archive_read_has_encrypted_entries(reader.get()) > 0;
 }
 
 bool unpackBeside(const QString &folder, const std::function<bool(const QString &)> &unpack)

@@ -173,7 +173,8 @@ bool JobStep::commit(ILogInterface &log)
         if (m_gate)
             m_gate->leave();
     });
-    if (m_claim ? !*m_claim : m_items.empty())
+    const bool hasJob = m_claim ? bool(*m_claim) : !m_items.empty();
+    if (!hasJob)
         return refuse(Failure::Other);
     if (stage() && prepareDecision() && decide() && carryOut(log))
         return true;
@@ -350,14 +351,18 @@ bool JobStep::decide()
     }
     m_decider.setOpenStep(m_step);
     TicketStore &store = TicketStore::instance();
-    const bool isWritten = m_claim ? store.write(m_decider, flushIf(m_isFlushed)) : store.create(m_decider, flushIf(m_isFlushed));
-    return isWritten || refuse(Failure::NoSpace);
+    const auto write = m_claim ? &TicketStore::write : &TicketStore::create;
+    if (!std::invoke(write, store, m_decider, flushIf(m_isFlushed)))
+        return refuse(Failure::NoSpace);
+    return true;
 }
 
 bool JobStep::carryOut(ILogInterface &log)
 {
     const auto flush = m_isFlushed ? StepWork::Flush::Targets : StepWork::Flush::Nothing;
-    const Failure failure = enterOriginals() ? StepWork::rename(m_step, flush, log) : Failure::NoSpace;
+    Failure failure = Failure::NoSpace;
+    if (enterOriginals())
+        failure = StepWork::rename(m_step, flush, log);
     if (failure != Failure::None) {
         for (qsizetype i = 0; i < m_originals.size(); ++i)
             m_lists[i]->removeFile(m_originals[i].entry);

@@ -63,7 +63,7 @@ public:
     // True when keepJob() or putJob() was called.
     bool jobGoesOn() const;
 
-    // False: nothing has happened, and failure() says why.
+    // When it returns false, nothing has happened, and failure() says why.
     [[nodiscard]] bool commit(ILogInterface &);
     Failure failure() const { return m_failure; }
 
@@ -133,6 +133,8 @@ private:
 
     // The ticket that carries the decision; null until it is being written.
     IJT m_decider;
+
+    // True when the step puts a file in place that may not have reached the disk yet: a copy or a result.
     bool m_bringsNewContent = false;
     bool m_isFlushed = false;
     Failure m_failure = Failure::None;

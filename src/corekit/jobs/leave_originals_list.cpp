@@ -14,6 +14,9 @@ namespace ZECore {
 
 namespace {
 
+// The file is rewritten when it has this many more outdated lines than entries.
+constexpr int toleratedOutdatedLines = 16;
+
 QByteArray headLine(const QString &backing)
 {
     XmlNode head{u"LeaveOriginalsList"_s};
@@ -56,8 +59,9 @@ std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::create(const QString &fi
 {
     auto list = shared(file);
     const std::lock_guard lock(list->m_mutex);
+    // The entries in memory stay, because the list's folder may be running.
     if (!QDir().mkpath(QFileInfo(file).path()) || !write(file, backing, {}))
-        return nullptr; // what the list knows stays: its folder may be running
+        return nullptr;
     list->m_backing = backing;
     list->m_entries.clear();
     return list;
@@ -80,16 +84,18 @@ bool LeaveOriginalsList::read()
         ++lines;
         const auto entry = XmlNode::parse(file.readLine().trimmed());
         isWhole = isWhole && entry;
+        // A killed server may leave half a line. The file is rewritten below, so that nothing is appended to it.
         if (!entry)
-            continue; // the last line of a killed server, to which the next one would be added
+            continue;
         const QString path = entry->attribute(u"Path"_s);
         if (entry->name == u"File")
             m_entries.insert(path, {entry->attribute(u"FileDate"_s), entry->attribute(u"FileSize"_s).toLongLong()});
         else if (entry->name == u"Removed")
             m_entries.remove(path);
     }
-    if (!isWhole || lines > 2 * m_entries.size() + 16)
-        (void)write(m_file, m_backing, m_entries); // the long file says the same
+    // A failure loses nothing: the file that stays holds the same entries.
+    if (!isWhole || lines > 2 * m_entries.size() + toleratedOutdatedLines)
+        (void)write(m_file, m_backing, m_entries);
     return true;
 }
 
@@ -136,8 +142,9 @@ bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modif
     if (found == m_entries.cend())
         return false;
     // Of a file that is older than half a year, FTP servers tell the day alone.
-    const qsizetype known = modified.time() == QTime(0, 0) ? 10 : -1;
-    return found->date.left(known) != stampTime(modified).left(known) || found->size != size;
+    const bool isSameTime = modified.time() == QTime(0, 0) ? fromStampTime(found->date).date() == modified.date()
+                                                           : found->date == stampTime(modified);
+    return !isSameTime || found->size != size;
 }
 
 bool LeaveOriginalsList::addFile(const QString &entry, const QDateTime &modified, qint64 size)

@@ -278,7 +278,10 @@ QList<PutState> resumePuts(OpenStep &step)
     QList<PutState> states;
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
         const bool staysWithItsFile = i > 0 && isCompanionPut(step.puts[i]) && states.last() == PutState::Refused;
-        states << (staysWithItsFile ? PutState::Refused : resumePut(step, i));
+        if (staysWithItsFile)
+            states << PutState::Refused;
+        else
+            states << resumePut(step, i);
     }
     return states;
 }

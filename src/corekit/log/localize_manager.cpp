@@ -23,7 +23,7 @@ constexpr int mostCached = 20'000;
 
 struct LocalizeManager::Private
 {
-    QString look(const QString &text, const QString &context, int n) const
+    QString findTranslation(const QString &text, const QString &context, int n) const
     {
         for (const auto &catalogue : catalogues) {
             const QString found = catalogue->translate(context.toUtf8(), text.toUtf8(), nullptr, n);
@@ -36,7 +36,8 @@ struct LocalizeManager::Private
     std::shared_mutex mutex;
     std::vector<std::unique_ptr<QTranslator>> catalogues;
     QLocale locale;
-    QHash<std::pair<QString, QString>, QString> known; // The key is made of context and text.
+    // The key is made of context and text.
+    QHash<std::pair<QString, QString>, QString> known;
 };
 
 LocalizeManager::LocalizeManager() : d(std::make_unique<Private>()) {}
@@ -77,14 +78,14 @@ QString LocalizeManager::translate(const QString &text, const QString &context, 
         if (d->catalogues.empty())
             return text;
         if (n >= 0)
-            return d->look(text, context, n);
+            return d->findTranslation(text, context, n);
         if (const auto found = d->known.constFind(key); found != d->known.constEnd())
             return *found;
     }
     const std::lock_guard lock(d->mutex);
     if (d->known.size() >= mostCached)
         d->known.clear();
-    return *d->known.insert(key, d->look(text, context, n));
+    return *d->known.insert(key, d->findTranslation(text, context, n));
 }
 
 QString LocalizeManager::getMessage(const LogRecord &record, const QString &context) const

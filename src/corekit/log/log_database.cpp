@@ -163,14 +163,16 @@ void LogDatabase::deleteRecords(qint64 olderThanSeconds)
     const QString before = stampTime(QDateTime::currentDateTime().addSecs(-olderThanSeconds));
     int deleted = 0;
     bool isWritten = false;
-    do { // Records are deleted in batches, so that new ones get their turn.
+    // Records are deleted in batches, so that new ones get their turn. A failed write ends the loop, or it would never end on a
+    // full disk.
+    do {
         deleted = 0;
         isWritten = writer.transaction([&] {
             return writer.exec("DELETE FROM logmessages WHERE id IN (SELECT id FROM logmessages WHERE itemtime<? LIMIT 5000)",
                                {before}) &&
                    writer.exec("SELECT changes()", {}, [&](const QVariantList &row) { deleted = row[0].toInt(); });
         });
-    } while (isWritten && deleted > 0); // On a full disk the loop would never end.
+    } while (isWritten && deleted > 0);
 }
 
 void LogDatabase::addStay(const Stay &stay)

@@ -18,7 +18,8 @@ constexpr int recordsAtOnce = 5000;
 QByteArray messageElement(LogRecord record)
 {
     XmlNode message{u"message"_s, fillMessage(record.operation, record)};
-    record.operation.clear(); // The message already includes it.
+    // The message already includes it.
+    record.operation.clear();
     record.argument.clear();
     writeAttributes(record, message);
     return message.toXml(0) + '\n';

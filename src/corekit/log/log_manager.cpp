@@ -17,8 +17,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int manyQueued = 1000;    // This many records are written without waiting for the timer.
-constexpr int mostQueued = 200'000; // When the disk hangs, further records are only counted.
+// This many records are written without waiting for the timer.
+constexpr int manyQueued = 1000;
+
+// When the disk hangs, further records are only counted.
+constexpr int mostQueued = 200'000;
 constexpr int mostRefused = 10'000;
 
 } // namespace
@@ -36,7 +39,8 @@ struct LogManager::Private
     struct Entry
     {
         LogMessage message;
-        qint64 time; // In milliseconds. The writing thread formats it.
+        // In milliseconds. The writing thread formats it.
+        qint64 time;
     };
 
     std::mutex queueMutex;
@@ -47,10 +51,12 @@ struct LogManager::Private
         int lost = 0;
     } queue;
 
-    std::mutex writing; // It is held while records are written and while the files are opened or closed.
+    // It is held while records are written and while the files are opened or closed.
+    std::mutex writing;
     TextLog textLog;
     LogDatabase database;
-    QList<LogRecord> refused; // The database has refused these, or was not open yet.
+    // The database has refused these, or was not open yet.
+    QList<LogRecord> refused;
     bool isRefusalTold = false;
 
     std::mutex exportMutex;

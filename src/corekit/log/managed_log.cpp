@@ -58,8 +58,9 @@ void ManagedLog::remember(const LogMessage &record, LogWeight weight)
         others = attached;
     }
     for (const auto &other : others) {
+        // The log manager has the record already.
         if (auto *managed = dynamic_cast<ManagedLog *>(other.get()))
-            managed->remember(record, weight); // The log manager has the record already.
+            managed->remember(record, weight);
         else
             other->log(record, weight);
     }

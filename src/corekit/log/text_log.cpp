@@ -85,8 +85,9 @@ void TextLog::flush()
     // Somebody may have removed or moved the file, or its folder may be back.
     if (file.isOpen() && !QFileInfo::exists(file.fileName()))
         file.close();
+    // The database has the records, and a failure cannot be logged.
     if (!file.isOpen() && !file.open(QIODevice::Append | QIODevice::Unbuffered))
-        return; // The database has the records, and a failure cannot be logged.
+        return;
     file.write(text);
 }
 

@@ -10,7 +10,7 @@ namespace ZECore {
 
 namespace {
 
-constexpr auto lookEvery = std::chrono::seconds(60);
+constexpr auto checkEvery = std::chrono::seconds(60);
 constexpr qint64 triedForSeconds = 86'400;
 
 QString translated(const char *text)
@@ -52,7 +52,7 @@ void AlertManager::finalize()
     instance().m_thread.stopAndWait();
 }
 
-AlertManager::AlertManager() : m_thread(lookEvery, [this](std::stop_token stop) { look(stop); }) {}
+AlertManager::AlertManager() : m_thread(checkEvery, [this](std::stop_token stop) { sendDueAlerts(stop); }) {}
 
 void AlertManager::start(const QString &applicationName)
 {
@@ -111,7 +111,7 @@ bool AlertManager::acceptNotFinalizedMessage() const
     return m_settings.logNotFinalized;
 }
 
-void AlertManager::tell(bool AlertSettings::*wanted, const QString &text)
+void AlertManager::alertIfWanted(bool AlertSettings::*wanted, const QString &text)
 {
     {
         const std::lock_guard lock(m_mutex);
@@ -124,14 +124,15 @@ void AlertManager::tell(bool AlertSettings::*wanted, const QString &text)
 
 void AlertManager::setProblemJob(const QString &jobName, const QString &flowName, const QString &reason)
 {
-    tell(&AlertSettings::problemJobArrives,
-         translated("Job was moved to the problem jobs; job: '%1', flow: '%2', reason: %3\n").arg(jobName, flowName, reason));
+    alertIfWanted(
+        &AlertSettings::problemJobArrives,
+        translated("Job was moved to the problem jobs; job: '%1', flow: '%2', reason: %3\n").arg(jobName, flowName, reason));
 }
 
 void AlertManager::setProblemProcess(const QString &module, const QString &flowName, const QString &reason)
 {
-    tell(&AlertSettings::externalProcessFails,
-         translated("Process failed; process: '%1', flow: '%2', reason: %3\n").arg(module, flowName, reason));
+    alertIfWanted(&AlertSettings::externalProcessFails,
+                  translated("Process failed; process: '%1', flow: '%2', reason: %3\n").arg(module, flowName, reason));
 }
 
 Lease AlertManager::setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName)
@@ -149,7 +150,7 @@ Lease AlertManager::setLongProcessStart(const QString &module, const QString &fl
     });
 }
 
-void AlertManager::look(std::stop_token stop)
+void AlertManager::sendDueAlerts(std::stop_token stop)
 {
     const QDateTime now = QDateTime::currentDateTime();
     QList<Letter> letters;
@@ -158,22 +159,22 @@ void AlertManager::look(std::stop_token stop)
         const std::lock_guard lock(m_mutex);
         for (Trouble &trouble : m_troubles) {
             const auto limit = limitOf(m_settings, trouble.limit);
-            if (trouble.isTold || limit.count() <= 0 || trouble.since.secsTo(now) < limit.count())
+            if (trouble.isReported || limit.count() <= 0 || trouble.since.secsTo(now) < limit.count())
                 continue;
-            trouble.isTold = true;
+            trouble.isReported = true;
             write(trouble.text);
         }
         letters = std::exchange(m_letters, {});
         settings = m_settings;
     }
     if (letters.isEmpty() || settings.smtpServer.isEmpty())
-        return; // nobody wants to know
+        return;
     for (const Letter &letter : send(settings, letters, stop)) {
         const std::lock_guard lock(m_mutex);
         if (letter.written.secsTo(now) < triedForSeconds)
             m_letters << letter;
         else
-            log_debug(u"Alert could not be sent: "_s + letter.text, "AlertManager::look");
+            log_debug(u"Alert could not be sent: "_s + letter.text, "AlertManager::sendDueAlerts");
     }
 }
 

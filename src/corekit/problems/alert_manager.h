@@ -37,7 +37,7 @@ struct AlertSettings
     int longProcessMinutes = 0;
 };
 
-// Mails about trouble. One thread; a mail that fails is tried again for a day. Any thread may tell it something.
+// Sends alert mails from a thread of its own; a mail that fails is tried again for a day. Any thread may report to it.
 class AlertManager
 {
 public:
@@ -69,7 +69,7 @@ private:
         int AlertSettings::*limit = nullptr;
 
         QString text;
-        bool isTold = false;
+        bool isReported = false;
     };
 
     // A mail to one recipient, so that nobody gets it twice because another recipient cannot be reached.
@@ -84,8 +84,8 @@ private:
     // The caller holds the lock.
     void write(const QString &text);
 
-    void tell(bool AlertSettings::*wanted, const QString &text);
-    void look(std::stop_token);
+    void alertIfWanted(bool AlertSettings::*wanted, const QString &text);
+    void sendDueAlerts(std::stop_token);
 
     // Returns the letters that could not be sent.
     QList<Letter> send(const AlertSettings &, const QList<Letter> &, std::stop_token) const;

@@ -64,7 +64,9 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         failed.elementId = info.elementId;
         ticket.addOccurrence(failed);
     };
-    JobStep step(claim), stay(claim); // If the move fails, it becomes a problem job where it lies.
+    JobStep step(claim);
+    // If the move fails, it becomes a problem job where it lies.
+    JobStep stay(claim);
     fill(step.putJob(path, folder));
     fill(stay.keepJob());
     if (!(QDir().mkpath(folder) && step.commit(log)) && !stay.commit(log))

@@ -11,7 +11,8 @@ namespace ZECore {
 
 namespace {
 
-constexpr int longestName = 255; // In bytes, on all usual file systems.
+// In bytes, on all usual file systems.
+constexpr int longestName = 255;
 constexpr int longestSuffix = 32;
 
 bool isForbiddenInNames(QStringView text, qsizetype at)
@@ -40,7 +41,8 @@ int byteCount(QStringView text)
 // Whole characters only, with the accents that belong to them.
 QString cutToBytes(QString text, int bytes)
 {
-    text.truncate(bytes); // Each character takes at least one byte.
+    // Each character takes at least one byte.
+    text.truncate(bytes);
     while (byteCount(text) > bytes) {
         while (!text.isEmpty() && text.back().isMark())
             text.chop(1);
@@ -165,10 +167,12 @@ QString decodeMailHeaderText(const QByteArray &header, bool local8Bit)
     for (auto words = encodedWord.globalMatch(text); words.hasNext();) {
         const QRegularExpressionMatch word = words.next();
         const auto bytes = decodePayload(word);
+        // A malformed word stays as it is.
         if (!bytes)
-            continue; // A malformed word stays as it is.
+            continue;
         const QString between = text.mid(done, word.capturedStart() - done);
-        const bool isBlank = between.trimmed().isEmpty(); // The blanks between two words belong to neither.
+        // The blanks between two words belong to neither.
+        const bool isBlank = between.trimmed().isEmpty();
         const QByteArray charset = word.captured(1).toLatin1();
         if (!isBlank || charset.compare(pending.charset, Qt::CaseInsensitive) != 0)
             result += pending.take();

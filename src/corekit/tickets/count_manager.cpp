@@ -16,7 +16,8 @@ namespace ZECore {
 
 namespace {
 
-constexpr quint64 block = 1024;
+// So many numbers are reserved with each write of the file.
+constexpr quint64 blockSize = 1024;
 const QString prefixKey = u"LastFilePrefix"_s;
 const QString arrivalKey = u"LastArrivalStamp"_s;
 const QString flowKey = u"LastFlowId"_s;
@@ -64,7 +65,8 @@ bool CountManager::setFileName(const QString &path)
         QFile::remove(path + u".bad"_s);
         QFile::rename(path, path + u".bad"_s);
     }
-    const quint64 highest = highestPrefixInUse(QFileInfo(path).path()); // the file may be missing, or come from a backup
+    // The counters' file may be missing or come from a backup, so the tickets are asked too.
+    const quint64 highest = highestPrefixInUse(QFileInfo(path).path());
     m_prefix.last = std::max(m_prefix.last, highest);
     m_arrival.last = std::max(m_arrival.last, highest);
     m_prefix.reserved = m_prefix.last;
@@ -85,10 +87,11 @@ bool CountManager::save() const
 quint64 CountManager::next(Counter &counter)
 {
     if (counter.last >= counter.reserved) {
-        counter.reserved = counter.last + block;
+        counter.reserved = counter.last + blockSize;
         if (!m_file.isEmpty() && !save()) {
             log_assert(u"Counters can't be saved: "_s + m_file, "CountManager::next");
-            counter.reserved = counter.last; // the next one tries again, or a restart would give these numbers twice
+            // The next call tries to save again. Otherwise a restart would hand out these numbers twice.
+            counter.reserved = counter.last;
         }
     }
     return ++counter.last;

@@ -245,7 +245,8 @@ QList<SNode> SNode::evalToNodes(const QString &xpath, const SMap *map) const
     xmlXPathNodeSetSort(found->nodesetval);
     for (int i = 0; i < found->nodesetval->nodeNr; ++i) {
         xmlNode *selected = found->nodesetval->nodeTab[i];
-        if (selected->type != XML_NAMESPACE_DECL) // A namespace is no real node and is freed with the result.
+        // A namespace is no real node and is freed with the result.
+        if (selected->type != XML_NAMESPACE_DECL)
             nodes.append(SNode(tree, selected));
     }
     return nodes;
@@ -328,7 +329,8 @@ SDocument::SDocument(const SNode &anyNode) : SNode(anyNode)
 bool SDocument::setContent(const QByteArray &bytes, bool formatted)
 {
     std::shared_ptr<XmlTree> content = XmlTree::parse(bytes);
-    if (content && formatted) // It is parsed again, so that line numbers refer to the formatted text.
+    // It is parsed again, so that line numbers refer to the formatted text.
+    if (content && formatted)
         content = XmlTree::parse(content->formatted());
     const bool isDocument = bool(content);
     tree = isDocument ? std::move(content) : XmlTree::empty();

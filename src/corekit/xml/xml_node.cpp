@@ -12,7 +12,8 @@ namespace ZECore {
 
 namespace {
 
-constexpr size_t deepestNesting = 500; // A hostile document could otherwise exhaust the stack.
+// A hostile document could otherwise exhaust the stack.
+constexpr size_t deepestNesting = 500;
 
 void readText(const QXmlStreamReader &reader, XmlNode &node)
 {
@@ -37,9 +38,11 @@ QString describeError(const QXmlStreamReader &reader, const QString &reason)
 std::optional<XmlNode> XmlNode::parse(const QByteArray &bytes, QString *error)
 {
     QXmlStreamReader reader(bytes);
-    reader.setNamespaceProcessing(false); // Prefixes and their declarations stay as written.
+    // Prefixes and their declarations stay as written.
+    reader.setNamespaceProcessing(false);
     XmlNode document;
-    std::vector<XmlNode *> open{&document}; // Each but the last is complete up to its open child.
+    // The elements whose end tag is still to come, the outermost first.
+    std::vector<XmlNode *> open{&document};
     while (!reader.atEnd()) {
         switch (reader.readNext()) {
         case QXmlStreamReader::StartElement: {

@@ -291,7 +291,7 @@ void OstrelServer::addHousekeeping()
         m_housekeeping.wake("folders");
     });
     m_housekeeping.add("folders", onlyWhenAsked, [this](std::stop_token) {
-        m_folderCheck.look(m_processor.getActiveFlowIds() + m_schedule.recalledFlows());
+        m_folderCheck.check(m_processor.getActiveFlowIds() + m_schedule.recalledFlows());
     });
     m_housekeeping.add("log", 1min, [this](std::stop_token) {
         LogManager::instance().deleteLogItems(3600ll * m_settings.values()->keepLogHours);

@@ -22,7 +22,8 @@ namespace {
 
 int inputPeriod(const ActiveFlow &active, const FlowObject &element)
 {
-    const int own = element.getFieldAsString(u"ScanEvery"_s).toInt(); // "Default" is 0
+    // "Default" reads as 0.
+    const int own = element.getFieldAsString(u"ScanEvery"_s).toInt();
     return own > 0 ? own : active.settings->values()->scanInputSeconds;
 }
 

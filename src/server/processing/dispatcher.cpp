@@ -17,12 +17,12 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int mostRuns = 50;
-constexpr auto fullLookEvery = 5s;
+constexpr auto fullScanEvery = 5s;
 constexpr auto graceTime = 30s;
 constexpr auto runsEndWithin = 10s;
 constexpr auto longestRun = 24h;
 
-bool isOwnWork(TaskCategory category)
+bool isBuiltInWork(TaskCategory category)
 {
     return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
 }
@@ -85,17 +85,17 @@ void Dispatcher::wake(const QStringList &elementTypes)
 
 void Dispatcher::work(std::stop_token stop)
 {
-    auto fullLook = Clock::now();
+    auto nextFullScan = Clock::now();
     while (!stop.stop_requested()) {
         std::unique_lock lock(m_mutex);
-        m_changed.wait_until(lock, stop, fullLook, [this] { return m_isAllDue || !m_dueTypes.isEmpty(); });
+        m_changed.wait_until(lock, stop, nextFullScan, [this] { return m_isAllDue || !m_dueTypes.isEmpty(); });
         QStringList types = std::exchange(m_dueTypes, {}).values();
-        const bool looksAtAll = std::exchange(m_isAllDue, false) || Clock::now() >= fullLook;
+        const bool isFullScan = std::exchange(m_isAllDue, false) || Clock::now() >= nextFullScan;
         lock.unlock();
-        if (looksAtAll) {
+        if (isFullScan) {
             types = m_tools.elementTypes();
             m_queue.offerAgain();
-            fullLook = Clock::now() + fullLookEvery;
+            nextFullScan = Clock::now() + fullScanEvery;
         }
         if (!stop.stop_requested())
             dispatch(types);
@@ -124,7 +124,9 @@ void Dispatcher::dispatch(TaskCategory category, const QStringList &elementTypes
         const int freeThreads = mostRuns - m_pool.activeThreadCount();
         m_isPoolFull = freeThreads <= 0;
         const int free = std::min(freeThreads, m_slots.freeSlots(category));
-        const auto runs = free > 0 ? m_queue.getExecutableIJTs(elementTypes, free) : std::vector<std::shared_ptr<JobRun>>();
+        if (free <= 0)
+            return;
+        const auto runs = m_queue.getExecutableIJTs(elementTypes, free);
         if (runs.empty())
             return;
         for (const auto &run : runs)
@@ -145,10 +147,10 @@ void Dispatcher::begin(const std::shared_ptr<JobRun> &run)
     IDawnlitPlugin *tool = m_tools.findTool(ticket.getActiveActionType());
     if (!tool)
         return refuse(*run, flow, u"Can't process job: encountered unknown tool '%1'"_s);
-    const QString copyRoute = isOwnWork(tool->getTaskCategory()) ? CopyPlaces::routeOf(ticket, *flow) : QString();
-    if (!takeWhatItNeeds(*run, *tool, copyRoute))
+    const QString copyRoute = isBuiltInWork(tool->getTaskCategory()) ? CopyPlaces::routeOf(ticket, *flow) : QString();
+    if (!acquireLeases(*run, *tool, copyRoute))
         return;
-    if (ticket.getActiveActionType() == u"Checkpoint") {
+    if (ticket.getActiveActionType() == elementTypeText(ElementType::Checkpoint)) {
         IJT entering = ticket;
         entering.setCheckpointEnterTime();
         entering.setCheckpointLock({});
@@ -164,8 +166,8 @@ void Dispatcher::begin(const std::shared_ptr<JobRun> &run)
     active.pool->start([this, active] { runJob(active); });
 }
 
-// The element, its execution group, and a place for its kind of work: all of them or none.
-bool Dispatcher::takeWhatItNeeds(JobRun &run, IDawnlitPlugin &tool, const QString &copyRoute)
+// Acquires the element, its execution group and a task slot (or a copy place): all of them or none.
+bool Dispatcher::acquireLeases(JobRun &run, IDawnlitPlugin &tool, const QString &copyRoute)
 {
     Lease element = tool.acquirePlugin(run.ticket().getFlowId(), run.elementId(), &run.ticket());
     if (!element)
@@ -182,7 +184,8 @@ bool Dispatcher::takeWhatItNeeds(JobRun &run, IDawnlitPlugin &tool, const QStrin
     const bool sharesGroup = isSerialized && tool.getExecutionGroup() != tool.getName();
     const QStringList waitingTypes = sharesGroup ? QStringList() : QStringList{run.ticket().getActiveActionType()};
     run.keep(Lease([this, waitingTypes] { offerAgain(waitingTypes); }));
-    // The element is free before the place is, or the next job would wake one more instance of a pool than there are places.
+    // The element is released before the slot. Otherwise the next job could take the slot, find the element still busy, and
+    // start one more instance of its helper program than there are slots.
     run.keep(std::move(place));
     run.keep(std::move(element));
     run.keep(std::move(group));
@@ -230,7 +233,7 @@ void Dispatcher::runJob(const Active &active)
     JobRun &run = *active.run;
     if (closeIfFileIsMissing(run))
         return ended(run);
-    if (run.ticket().getActiveActionType() != u"Arrival")
+    if (run.ticket().getActiveActionType() != IJTAction::arrivalType)
         noteStayInFolder(run.ticket());
     run.log().log(LogType::Started, u"Job was started"_s);
     const bool isClosed = active.tool->finalizeJobExecution(run, execute(run, *active.tool));
@@ -260,7 +263,7 @@ JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
     const Lease alert =
         AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
     const JobResult result = tool.executeJob(run);
-    // Suspended, it would come back for ever.
+    // A job that is suspended because it ran out of time would be retried for ever.
     if (result == JobResult::Suspend && run.isTimeOver()) {
         reportTimeOut(run);
         return JobResult::Discard;

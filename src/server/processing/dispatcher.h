@@ -73,7 +73,7 @@ private:
     void dispatch(const QStringList &elementTypes);
     void dispatch(ZECore::TaskCategory, const QStringList &elementTypes);
     void begin(const std::shared_ptr<ZECore::JobRun> &);
-    bool takeWhatItNeeds(ZECore::JobRun &, IDawnlitPlugin &, const QString &copyRoute);
+    bool acquireLeases(ZECore::JobRun &, IDawnlitPlugin &, const QString &copyRoute);
     void offerAgain(const QStringList &elementTypes);
     void refuse(ZECore::JobRun &, ZECore::FlowPtr, const QString &why);
     std::chrono::seconds timeOutFor(const IDawnlitPlugin &) const;

@@ -119,10 +119,11 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
         if (!ticket || ticket->getState() != IJTState::Waiting || FileManager::instance().hasVanished(*ticket))
             continue;
         const FlowObject connection = flow.getFlowObject(ticket->getCopiedForConnection());
-        const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().getProperty(u"ObjectId"_s));
-        if (connection.isNull() || destination.isNull()) { // it arrives anew
+        const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().elementId());
+        // Its connection or destination has been removed, so it arrives at its folder anew.
+        if (connection.isNull() || destination.isNull()) {
             const QString elementId = flow.findFolderObjectId(ticket->getActiveFileName());
-            ticket->setNextAction(elementId, elementId, u"Arrival"_s);
+            ticket->setNextAction(elementId, elementId, IJTAction::arrivalType);
         } else {
             renewHold(*ticket, flow);
         }

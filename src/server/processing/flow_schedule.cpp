@@ -15,7 +15,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-const QString toReactivate = u"FlowsToReactivate"_s, toSkip = u"FlowsToSkip"_s;
+const QString toReactivate = u"FlowsToReactivate"_s;
+const QString toSkip = u"FlowsToSkip"_s;
 
 void reportFlow(LogType type, const char *text, const QString &argument, const QString &flowName = {})
 {
@@ -24,7 +25,7 @@ void reportFlow(LogType type, const char *text, const QString &argument, const Q
     Logging::instance().log(record);
 }
 
-std::unique_ptr<QSettings> memory()
+std::unique_ptr<QSettings> openFlowMemory()
 {
     return platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
 }
@@ -158,7 +159,8 @@ bool FlowSchedule::hasWork() const
 
 void FlowSchedule::processScheduledFlows()
 {
-    QStringList starting, stopping;
+    QStringList starting;
+    QStringList stopping;
     {
         const std::lock_guard lock(m_mutex);
         starting = std::exchange(m_starting, {});
@@ -172,7 +174,8 @@ void FlowSchedule::processScheduledFlows()
 
 void FlowSchedule::carryOutStart(const QString &id)
 {
-    if (m_flows.isReserved(id)) { // A submission has not finished yet.
+    // A submission has not finished yet.
+    if (m_flows.isReserved(id)) {
         const std::lock_guard lock(m_mutex);
         m_starting << id;
         return;
@@ -182,8 +185,11 @@ void FlowSchedule::carryOutStart(const QString &id)
         return;
     const bool running = m_processor.process(flow);
     (void)m_flows.changeState(id, FlowState::Starting, running ? FlowState::Running : FlowState::Ready);
-    reportFlow(running ? LogType::Info : LogType::Error, running ? "Flow '%1' was activated" : "Flow '%1' can't be activated",
-               flow->getFlowName(), flow->getFlowName());
+    const QString name = flow->getFlowName();
+    if (running)
+        reportFlow(LogType::Info, "Flow '%1' was activated", name, name);
+    else
+        reportFlow(LogType::Error, "Flow '%1' can't be activated", name, name);
     remember();
 }
 
@@ -191,12 +197,12 @@ void FlowSchedule::carryOutStop(const QString &id)
 {
     const FlowPtr flow = m_flows.getFlow(id);
     const QString name = flow ? flow->getFlowName() : QString();
-    bool told;
+    bool wasDeactivated = false;
     {
         const std::lock_guard lock(m_mutex);
-        told = std::exchange(m_stopping[id], true);
+        wasDeactivated = std::exchange(m_stopping[id], true);
     }
-    if (!told) {
+    if (!wasDeactivated) {
         if (!m_processor.deactivateFlow(id))
             reportFlow(LogType::Error, "Flow '%1' can't be deactivated", name, name);
         m_dispatcher.stopTransfers(id);
@@ -231,7 +237,7 @@ void FlowSchedule::startRemembering()
     remember();
 }
 
-// A server killed while it reactivates forgets none.
+// The flows that still wait for their reactivation are stored too, in case the server is killed before it gets to them.
 void FlowSchedule::remember() const
 {
     if (!m_remembers || m_refuses)
@@ -243,21 +249,21 @@ void FlowSchedule::remember() const
             active << id;
     }
     active += recalledFlows();
-    const auto settings = memory();
+    const auto settings = openFlowMemory();
     settings->setValue(toReactivate, active.join(u';'));
     settings->setValue(toSkip, QString());
 }
 
 void FlowSchedule::rememberToSkip(const QStringList &ids) const
 {
-    memory()->setValue(toSkip, ids.join(u';'));
+    openFlowMemory()->setValue(toSkip, ids.join(u';'));
 }
 
 void FlowSchedule::recallFlows(bool lastRunWasKilled)
 {
     if (!m_settings.values()->reactivateFlows)
         return;
-    const auto settings = memory();
+    const auto settings = openFlowMemory();
     const QStringList heldUpTheStop = settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts);
     for (const QString &id : settings->value(toReactivate).toString().split(u';', Qt::SkipEmptyParts)) {
         const FlowPtr flow = m_flows.getFlow(id);

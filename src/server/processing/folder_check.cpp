@@ -41,7 +41,7 @@ void noteMountsOf(const Flow &flow)
     }
 }
 
-void FolderCheck::look(const QStringList &flowIds)
+void FolderCheck::check(const QStringList &flowIds)
 {
     QMap<QString, FlowObject> elementOfFolder;
     for (const QString &flowId : flowIds) {

@@ -6,7 +6,6 @@
 #include <QString>
 #include <QStringList>
 
-// False while one of the flow's folders is missing, not mounted or does not answer.
 // Remembers on which mounts the flow's folders lie, as far as they can be reached.
 void noteMountsOf(const ZECore::Flow &);
 
@@ -15,7 +14,8 @@ void noteMountsOf(const ZECore::Flow &);
 class FolderCheck
 {
 public:
-    void look(const QStringList &flowIds);
+    // Checks all folders of these flows.
+    void check(const QStringList &flowIds);
 
 private:
     void sawReachable(const ZECore::FlowObject &element);

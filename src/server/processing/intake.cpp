@@ -210,7 +210,7 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
 void WatchFolderObserver::arrive(IJT ticket, const Flow &flow, const FlowObject &element)
 {
     ticket.setFlowInfo(flow.getId(), flow.getFlowName());
-    ticket.setNextAction(element.getId(), element.getId(), u"Arrival"_s);
+    ticket.setNextAction(element.getId(), element.getId(), IJTAction::arrivalType);
     if (element.is(ElementType::ProblemFilesFolder)) {
         IJTAction action = ticket.getActiveAction();
         action.setProperty(u"Info"_s, u"ProblemFilesFolder"_s);

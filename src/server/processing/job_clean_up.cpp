@@ -24,7 +24,8 @@ bool removeTicketOf(const QString &jobId)
     const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
     if (!ticket || !isOver(*ticket))
         return false;
-    JobClaim claim = FileManager::instance().claim(jobId); // it may have come back meanwhile
+    // The job may have come back meanwhile, so it is checked again under the claim.
+    JobClaim claim = FileManager::instance().claim(jobId);
     return claim && isOver(claim.ticket()) && claim.removeTicket();
 }
 

@@ -27,7 +27,7 @@ QStringList foldersWrittenBy(const FlowObject &element, const Flow &flow)
 QString CopyPlaces::routeOf(const IJT &job, const Flow &flow)
 {
     const QString elementId = job.getActiveAction().elementId();
-    const bool isArrival = job.getActiveActionType() == u"Arrival";
+    const bool isArrival = job.getActiveActionType() == IJTAction::arrivalType;
     const platform::Mount source = KnownMounts::mountOf(folderOf(job.getActiveFileName()));
     QStringList mounts{source.point};
     for (const QString &folder : isArrival ? QStringList() : foldersWrittenBy(flow.getFlowObject(elementId), flow))

@@ -72,7 +72,8 @@ void GAInputFolder::removeOldJobs()
         return;
     const QDateTime oldest = QDateTime::currentDateTime().addSecs(-60 * qint64(m_afterMinutes));
     for (const QFileInfo &item : QDir(m_folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
-        const QDateTime arrived = item.metadataChangeTime(); // a move into the folder counts, the age of the file doesn't
+        // What counts is when the job was moved into the folder, not when it was written.
+        const QDateTime arrived = item.metadataChangeTime();
         if (arrived < oldest)
             removeJob(item.absoluteFilePath());
     }
@@ -82,13 +83,15 @@ void GAInputFolder::removeJob(const QString &path)
 {
     const QString jobId = JobName::getPrefix(QFileInfo(path).fileName());
     JobClaim claim = FileManager::instance().claim(jobId);
+    // A job that is claimed is left for the next check.
     if (!claim && FileManager::instance().isClaimed(jobId))
-        return; // somebody works on it just now
+        return;
     if (!claim || claim.ticket().isNull() || claim.ticket().getActiveFileName() != path) {
         (void)FileHandler::remove(path);
         return;
     }
-    JobStep end(claim); // nothing goes on: the job ends here
+    // A step without a result ends the job and removes its file.
+    JobStep end(claim);
     (void)end.commit(Logging::instance());
 }
 

@@ -40,8 +40,9 @@ void SubmitHierarchy::sawEmptyFolder(const QString &path, int level)
 {
     if (!m_cleansUp || level < m_cleansUpFrom)
         return;
+    // rmdir() refuses a folder into which something has come meanwhile.
     if (m_seenEmpty.remove(path))
-        ::rmdir(QFile::encodeName(path)); // This fails when something has come.
+        ::rmdir(QFile::encodeName(path));
     else
         m_seenEmpty.insert(path);
 }

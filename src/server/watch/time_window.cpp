@@ -45,8 +45,7 @@ bool TimeWindow::accordWithTime(const QDateTime &moment) const
 {
     const QDate date = moment.date();
     const QTime time = moment.time();
-    if (m_hours && !(m_hours->from < m_hours->to ? m_hours->from <= time && time < m_hours->to
-                                                 : time >= m_hours->from || time < m_hours->to))
+    if (m_hours && (time == m_hours->to || !isBetween(m_hours->from, time, m_hours->to)))
         return false;
     if (m_weekdays && !isBetween(m_weekdays->from, date.dayOfWeek(), m_weekdays->to))
         return false;

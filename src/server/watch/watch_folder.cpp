@@ -345,8 +345,7 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(const Candidate &can
     if (!m_hasToldOfUnknownWriters.exchange(true))
         log(LogType::Warning,
             u"Can't always tell whether files in folder '%1' are still open for writing; then only the time for which they have "
-            u"not "
-            "changed counts"_s,
+            u"not changed counts"_s,
             getFolder());
     if (!m_followedWriters)
         return 0s;

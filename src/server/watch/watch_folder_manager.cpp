@@ -177,7 +177,11 @@ private:
         lock.unlock();
         for (const QString &path : arrivals)
             watched.folder->takeArrival(path);
-        const auto nextScan = scans ? onTheSecond(ScanClock::now() + watched.folder->scan()) : ScanClock::time_point::max();
+        auto nextScan = ScanClock::time_point::max();
+        if (scans) {
+            const auto pause = watched.folder->scan();
+            nextScan = onTheSecond(ScanClock::now() + pause);
+        }
         lock.lock();
         // Somebody may have asked for a scan meanwhile.
         watched.nextScan = std::min(watched.nextScan, nextScan);

@@ -27,8 +27,18 @@ public:
     explicit PSFile(PSMachine &machine) : machine_(machine) {}
 
     // These two return kEnd when the data are over or the file is closed.
-    int Peek() { return next_ != end_ || Refill() ? static_cast<unsigned char>(*next_) : kEnd; }
-    int Read() { return next_ != end_ || Refill() ? static_cast<unsigned char>(*next_++) : kEnd; }
+    int Peek()
+    {
+        if (next_ == end_ && !Refill())
+            return kEnd;
+        return static_cast<unsigned char>(*next_);
+    }
+    int Read()
+    {
+        if (next_ == end_ && !Refill())
+            return kEnd;
+        return static_cast<unsigned char>(*next_++);
+    }
 
     // Returns how many bytes there were.
     std::size_t Read(std::span<char> out);
