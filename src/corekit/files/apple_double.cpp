@@ -33,7 +33,9 @@ QString AppleDouble::getDotUnderScore(const QString &path)
 
 bool AppleDouble::assemble__MACOSXFolder(const QString &job, const QString &folder)
 {
-    const QString name = QFileInfo(job).fileName(), placed = folder + u'/' + name, target = folder + u'/' + macFolder;
+    const QString name = QFileInfo(job).fileName();
+    const QString placed = folder + u'/' + name;
+    const QString target = folder + u'/' + macFolder;
     if (!QDir().mkpath(target) || !FileHandler::copy(job, placed))
         return false;
     if (const QString own = getDotUnderScore(job); !own.isEmpty() && !FileHandler::copy(own, target + u"/._"_s + name))
