@@ -210,18 +210,18 @@ std::shared_ptr<JobRun> IJTQueue::makeRun(const IJT &wanted)
             enter({wanted, Clock::now() + claimRetriedAfter});
         return nullptr;
     }
-    const IJT now = claim.ticket();
-    if (!isStillNext(wanted, now)) {
+    if (!isStillNext(wanted, claim.ticket())) {
         claim.release();
         requeue(wanted.getJobId());
         const std::lock_guard lock(m_mutex);
         --m_runsOfFlow[wanted.getFlowId()];
         return nullptr;
     }
-    IJT ticket = now.isNull() ? wanted : now;
+    const bool hasTicket = !claim.ticket().isNull();
+    if (hasTicket && claim.ticket().getActiveFileName() != wanted.getActiveFileName())
+        claim.noteMovedTo(wanted.getActiveFileName());
+    IJT ticket = hasTicket ? claim.ticket() : wanted;
     ticket.setFlowInfo(wanted.getFlowId(), wanted.getFlowName());
-    if (ticket.getActiveFileName() != wanted.getActiveFileName())
-        ticket.setActiveFileName(wanted.getActiveFileName());
     ticket.setActiveAction(wanted.getActiveAction());
     return std::make_shared<JobRun>(std::move(claim), ticket, [this](const JobRun::End &end) { runEnded(end); });
 }
