@@ -18,7 +18,7 @@ bool isStillNext(const IJT &waiting, const IJT &now)
     const int next = waiting.getActiveAction().number();
     if (now.isNull() || next == decided + 1)
         return true;
-    return next == decided && waiting.getActiveActionType() == now.getActiveActionType() &&
+    return next == decided && !now.hasLeftFlow() && waiting.getActiveActionType() == now.getActiveActionType() &&
            waiting.getActiveFileName() == now.getActiveFileName();
 }
 

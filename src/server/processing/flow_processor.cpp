@@ -116,7 +116,8 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
 {
     for (const QString &jobId : FileManager::instance().getJobIds(flow.getId())) {
         auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-        if (!ticket || ticket->getState() != IJTState::Waiting || FileManager::instance().hasVanished(*ticket))
+        if (!ticket || ticket->getState() != IJTState::Waiting || ticket->hasLeftFlow() ||
+            FileManager::instance().hasVanished(*ticket))
             continue;
         const FlowObject connection = flow.getFlowObject(ticket->getCopiedForConnection());
         const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().elementId());

@@ -113,7 +113,7 @@ bool WatchFolderObserver::waitsForScan(const QString &path) const
 void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
 {
     std::optional<IJT> ticket = FileManager::instance().getFileIJT(path);
-    if (!ticket || ticket->getState() != IJTState::Waiting)
+    if (!ticket || ticket->getState() != IJTState::Waiting || ticket->hasLeftFlow())
         return;
     const bool waitsForRetry = m_queue.getHeldIJT(ticket->getJobId()).value_or(HeldJob()).isProblem;
     if (waitsForRetry)
