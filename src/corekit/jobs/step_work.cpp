@@ -29,9 +29,10 @@ constexpr auto keepPrefixLogic = "Keep unique name"_L1;
 constexpr auto stagedSuffix = ".part"_L1;
 constexpr int highestVersion = 100'000;
 
-bool isCompanionPut(const OpenStep::Put &put)
+// True when this entry moves the "._" companion of the entry before it. The name alone does not tell: a job may have such a name.
+bool isCompanionPut(const QList<OpenStep::Put> &puts, qsizetype entry)
 {
-    return AppleDouble::isDotUnderScore(fileNameOf(put.to));
+    return entry > 0 && entry < puts.size() && puts[entry].from == AppleDouble::companionOf(puts[entry - 1].from);
 }
 
 // Removing
@@ -139,7 +140,7 @@ MoveResult renameOver(const OpenStep::Put &put, ILogInterface &log)
     if (!FileHandler::replace(put.from, put.to))
         return MoveResult::Failed;
     const bool replacesItself = !JobName::getPrefix(fileNameOf(put.to)).isEmpty();
-    if (!replacesItself && !isCompanionPut(put))
+    if (!replacesItself && !AppleDouble::isDotUnderScore(fileNameOf(put.to)))
         log.log(LogType::Warning, u"Replaced a job of the same name in folder '%1'"_s, fileNameOf(folderOf(put.to)));
     return MoveResult::Moved;
 }
@@ -168,7 +169,7 @@ MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
     // Some shares join several volumes and don't show it.
     if (result == MoveResult::OtherFileSystem && FileHandler::rename(put.from, put.to, &log))
         result = MoveResult::Moved;
-    if (entry + 1 < step.puts.size() && isCompanionPut(step.puts[entry + 1]))
+    if (isCompanionPut(step.puts, entry + 1))
         step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
     return result;
 }
@@ -277,7 +278,7 @@ QList<PutState> resumePuts(OpenStep &step)
 {
     QList<PutState> states;
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
-        const bool staysWithItsFile = i > 0 && isCompanionPut(step.puts[i]) && states.last() == PutState::Refused;
+        const bool staysWithItsFile = isCompanionPut(step.puts, i) && states.last() == PutState::Refused;
         if (staysWithItsFile)
             states << PutState::Refused;
         else
@@ -329,7 +330,7 @@ JobStep::Failure StepWork::rename(OpenStep &step, Flush flush, ILogInterface &lo
 {
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
         const MoveResult result = renameEntry(step, i, log);
-        if (result == MoveResult::Moved || isCompanionPut(step.puts[i]))
+        if (result == MoveResult::Moved || isCompanionPut(step.puts, i))
             continue;
         undoRenames(step, i);
         return failureOf(result, step.puts[i]);
@@ -376,7 +377,7 @@ bool StepWork::complete(IJT &ticket)
     for (qsizetype i = 0; i < states.size(); ++i) {
         const bool hasFailed = states[i] == PutState::Refused || (states[i] == PutState::Unseen && hasSources);
         const bool isTheJob = decided[i].to == ticket.getActiveFileName();
-        keepsSources = keepsSources || (hasFailed && !isCompanionPut(decided[i]));
+        keepsSources = keepsSources || (hasFailed && !isCompanionPut(decided, i));
         if (isTheJob && hasFailed)
             makeProblemJob(ticket, decided[i]);
         else if (isTheJob && step.puts[i].to != decided[i].to)
