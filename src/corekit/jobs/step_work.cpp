@@ -35,6 +35,12 @@ bool isCompanionPut(const QList<OpenStep::Put> &puts, qsizetype entry)
     return entry > 0 && entry < puts.size() && puts[entry].from == AppleDouble::companionOf(puts[entry - 1].from);
 }
 
+// True when a result takes the place of the job that it was made from. That can't be undone.
+bool replacesItsJob(const OpenStep::Put &put)
+{
+    return put.duplicates == StepWork::overwrite && !JobName::getPrefix(fileNameOf(put.to)).isEmpty();
+}
+
 // Removing
 
 // A temporary file is gone with its folder. A job's folder may come back, and the job with it.
@@ -139,8 +145,7 @@ MoveResult renameOver(const OpenStep::Put &put, ILogInterface &log)
 {
     if (!FileHandler::replace(put.from, put.to))
         return MoveResult::Failed;
-    const bool replacesItself = !JobName::getPrefix(fileNameOf(put.to)).isEmpty();
-    if (!replacesItself && !AppleDouble::isDotUnderScore(fileNameOf(put.to)))
+    if (!replacesItsJob(put) && !AppleDouble::isDotUnderScore(fileNameOf(put.to)))
         log.log(LogType::Warning, u"Replaced a job of the same name in folder '%1'"_s, fileNameOf(folderOf(put.to)));
     return MoveResult::Moved;
 }
@@ -328,17 +333,30 @@ void StepWork::removeStaged(const QString &path)
 
 JobStep::Failure StepWork::rename(OpenStep &step, Flush flush, ILogInterface &log)
 {
+    const auto flushOrUndo = [&](qsizetype renamed) {
+        if (flush == Flush::Nothing || flushTargets(step))
+            return true;
+        undoRenames(step, renamed);
+        return false;
+    };
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
+        // The other results must be safe before the job that they were made from is replaced.
+        if (i > 0 && replacesItsJob(step.puts[i]) && !flushOrUndo(i))
+            return JobStep::Failure::FolderUnreachable;
         const MoveResult result = renameEntry(step, i, log);
         if (result == MoveResult::Moved || isCompanionPut(step.puts, i))
             continue;
         undoRenames(step, i);
         return failureOf(result, step.puts[i]);
     }
-    if (flush == Flush::Nothing || flushTargets(step))
-        return JobStep::Failure::None;
-    undoRenames(step, step.puts.size());
-    return JobStep::Failure::FolderUnreachable;
+    if (std::ranges::any_of(step.puts, replacesItsJob)) {
+        // The result is all that is left of the job, so it stays even if it can't be flushed.
+        if (flush == Flush::Targets && !flushTargets(step))
+            log.log(LogType::Warning, u"Folder '%1' can't be flushed to disk"_s, folderOf(step.puts.last().to));
+    } else if (!flushOrUndo(step.puts.size())) {
+        return JobStep::Failure::FolderUnreachable;
+    }
+    return JobStep::Failure::None;
 }
 
 OpenStep StepWork::remove(const OpenStep &step, ILogInterface &log)
