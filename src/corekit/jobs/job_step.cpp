@@ -301,9 +301,13 @@ void JobStep::dropWhatIsLeft()
             drops << companion;
     }
     // What an earlier step could not remove is still to be removed.
-    for (const QString &drop : m_claim ? m_claim->ticket().openStep().drops : QStringList()) {
-        if (StepWork::isLeftover(drop))
-            drops << drop;
+    const OpenStep earlier = m_claim ? m_claim->ticket().openStep() : OpenStep();
+    for (const QString &drop : earlier.drops) {
+        if (!StepWork::isLeftover(drop))
+            continue;
+        drops << drop;
+        if (earlier.copied.contains(drop))
+            m_step.copied.insert(drop, earlier.copied[drop]);
     }
     drops.removeDuplicates();
     // A result may take the place of the job, and a job may come back to where it was.

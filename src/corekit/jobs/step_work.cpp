@@ -168,12 +168,15 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
 MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
 {
     OpenStep::Put &put = step.puts[entry];
-    // A job may come back to where it was.
-    leftovers().forget(put.to);
+    // A job may come back to where it was. As long as its leftover is still there, the rename fails and that stays a leftover.
+    if (leftovers().contains(put.to) && FileHandler::presenceOf(put.to) == Presence::Gone)
+        leftovers().forget(put.to);
     MoveResult result = renameByRule(put, log);
     // Some shares join several volumes and don't show it.
     if (result == MoveResult::OtherFileSystem && FileHandler::rename(put.from, put.to, &log))
         result = MoveResult::Moved;
+    if (result == MoveResult::Moved)
+        leftovers().forget(put.to);
     if (isCompanionPut(step.puts, entry + 1))
         step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
     return result;
