@@ -295,6 +295,18 @@ QList<PutState> resumePuts(OpenStep &step)
     return states;
 }
 
+// True for a mere rename whose two folders no longer exist, on a disk that answers. They have been moved or removed, so waiting
+// for them would block the job for ever where it lies now.
+bool isRenameBetweenRemovedFolders(const OpenStep &step)
+{
+    const auto folderIsRemoved = [](const QString &path) { return FileHandler::exists(folderOf(path)) == false; };
+    const OpenStep::Put &put = step.puts.first();
+    const qsizetype entriesOfOneJob = isCompanionPut(step.puts, 1) ? 2 : 1;
+    const bool isCopy = !StepWork::jobOfStaged(fileNameOf(put.from)).isEmpty();
+    return step.puts.size() == entriesOfOneJob && step.drops.isEmpty() && !isCopy && folderIsRemoved(put.from) &&
+           folderIsRemoved(put.to);
+}
+
 void reenterOriginals(const OpenStep &step)
 {
     for (const OpenStep::Original &original : step.originals) {
@@ -388,8 +400,12 @@ bool StepWork::complete(IJT &ticket)
     const QList<OpenStep::Put> decided = ticket.openStep().puts;
     OpenStep step = ticket.openStep();
     const QList<PutState> states = resumePuts(step);
-    if (states.contains(PutState::Unknown))
-        return false;
+    if (states.contains(PutState::Unknown)) {
+        if (!isRenameBetweenRemovedFolders(step))
+            return false;
+        ticket.setOpenStep({});
+        return true;
+    }
     const bool hasSources =
         std::ranges::any_of(step.drops, [](const QString &drop) { return presenceOfDrop(drop) != Presence::Gone; });
 
