@@ -1,6 +1,8 @@
 #include "corekit/jobs/leave_originals_list.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/text/cdata_fixer.h"
+#include "corekit/text/name_text.h"
 #include "corekit/xml/xml_node.h"
 
 #include <QDir>
@@ -17,21 +19,36 @@ namespace {
 // The file is rewritten when it has this many more outdated lines than entries.
 constexpr int toleratedOutdatedLines = 16;
 
+QByteArray lineOf(const XmlNode &node)
+{
+    return node.toXml(0).trimmed() + '\n';
+}
+
 QByteArray headLine(const QString &backing)
 {
     XmlNode head{u"LeaveOriginalsList"_s};
-    return head.setAttribute(u"Backing"_s, backing).toXml(0).trimmed() + '\n';
+    return lineOf(head.setAttribute(u"Backing"_s, backing));
+}
+
+// XML can't hold every character of a file name. Such a name is escaped, and marked as escaped.
+XmlNode entryNode(const QString &kind, const QString &entry)
+{
+    XmlNode node{kind};
+    if (toSanitizedUtf8(entry) == entry)
+        return node.setAttribute(u"Path"_s, entry);
+    return node.setAttribute(u"Path"_s, CDATAFixer::encodeCDATASection(entry)).setAttribute(u"Escaped"_s, u"Yes"_s);
+}
+
+QString entryOf(const XmlNode &node)
+{
+    const QString path = node.attribute(u"Path"_s);
+    return node.attribute(u"Escaped"_s) == u"Yes" ? CDATAFixer::decodeCDATASection(path) : path;
 }
 
 QByteArray fileLine(const QString &entry, const QString &date, qint64 size)
 {
-    XmlNode file{u"File"_s};
-    return file.setAttribute(u"Path"_s, entry)
-               .setAttribute(u"FileDate"_s, date)
-               .setAttribute(u"FileSize"_s, QString::number(size))
-               .toXml(0)
-               .trimmed() +
-           '\n';
+    XmlNode file = entryNode(u"File"_s, entry);
+    return lineOf(file.setAttribute(u"FileDate"_s, date).setAttribute(u"FileSize"_s, QString::number(size)));
 }
 
 } // namespace
@@ -87,7 +104,7 @@ bool LeaveOriginalsList::read()
         // A killed server may leave half a line. The file is rewritten below, so that nothing is appended to it.
         if (!entry)
             continue;
-        const QString path = entry->attribute(u"Path"_s);
+        const QString path = entryOf(*entry);
         if (entry->name == u"File")
             m_entries.insert(path, {entry->attribute(u"FileDate"_s), entry->attribute(u"FileSize"_s).toLongLong()});
         else if (entry->name == u"Removed")
@@ -160,8 +177,7 @@ void LeaveOriginalsList::removeFile(const QString &entry)
     const std::lock_guard lock(m_mutex);
     if (!m_entries.remove(entry))
         return;
-    XmlNode line{u"Removed"_s};
-    (void)append(line.setAttribute(u"Path"_s, entry).toXml(0).trimmed() + '\n');
+    (void)append(lineOf(entryNode(u"Removed"_s, entry)));
 }
 
 bool LeaveOriginalsList::clear()
