@@ -231,9 +231,17 @@ void WatchFolder::adopt(Listing listing)
     }
     m_candidates.removeIf([&](const auto &candidate) { return !listing.items.contains(candidate.key()); });
     for (const QString &name : std::as_const(listing.items)) {
-        if (!m_settled.contains(name) && !m_candidates.contains(name))
+        const bool isKnown = m_settled.contains(name) ? !hasOutlivedItsJob(name) : m_candidates.contains(name);
+        if (!isKnown)
             addCandidate(name);
     }
+}
+
+// True for a file under the name of a job that has gone on: a source that was changed after it had been copied, or a file that
+// somebody has put back between two scans.
+bool WatchFolder::hasOutlivedItsJob(const QString &name) const
+{
+    return !staysUnderItsName(name) && !FileManager::instance().isClaimed(JobName::getPrefix(fileNameOf(name)));
 }
 
 void WatchFolder::addCandidate(const QString &name)

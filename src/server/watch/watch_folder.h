@@ -79,6 +79,7 @@ private:
     void list(const QByteArray &folder, const QString &relative, int level, Listing &);
     QString readableName(const QByteArray &folder, QByteArray &name);
     void adopt(Listing);
+    bool hasOutlivedItsJob(const QString &name) const;
     void addCandidate(const QString &name);
     void findChangedOriginals();
     bool isKnownOriginal(const QString &name) const;
