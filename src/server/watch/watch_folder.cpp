@@ -307,9 +307,8 @@ void WatchFolder::check(Candidate &candidate)
         return;
     }
     const QString path = pathOf(candidate.name);
-    // Jobs arrive complete.
     if (FileManager::instance().getFileIJT(path))
-        return offer(candidate);
+        return checkJob(candidate);
     const std::optional<Extent> extent = Extent::of(pathOnDisk(path));
     if (!extent)
         return passOver(candidate);
@@ -317,6 +316,16 @@ void WatchFolder::check(Candidate &candidate)
         candidate = {.name = candidate.name, .extent = *extent, .unchangedSince = Clock::now()};
     if (const Clock::duration wait = timeUntilComplete(candidate); wait > 0s)
         candidate.nextCheck = Clock::now() + wait;
+    else
+        offer(candidate);
+}
+
+// A step brings a job complete, so it need not rest. But somebody may have taken it away and be copying it back.
+void WatchFolder::checkJob(Candidate &candidate)
+{
+    const QString path = pathOf(candidate.name);
+    if (m_isLocal && writingStateOf(pathOnDisk(path), QFileInfo(path).isDir()) == Writing::Open)
+        candidate.nextCheck = Clock::now() + askWriterAgainAfter;
     else
         offer(candidate);
 }

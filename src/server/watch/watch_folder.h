@@ -86,6 +86,7 @@ private:
 
     std::chrono::milliseconds checkCandidates();
     void check(Candidate &);
+    void checkJob(Candidate &);
     void passOver(Candidate &);
     Clock::duration restLeft(const Candidate &, std::chrono::seconds rest) const;
     Clock::duration timeUntilComplete(const Candidate &);
