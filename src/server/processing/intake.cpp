@@ -88,7 +88,10 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
         log_assert(u"Invalid pointer to folder object: "_s + path, "WatchFolderObserver::update");
         return true;
     }
-    switch (FileManager::instance().identify(path)) {
+    // The ticket is read once. The queue refuses an arrival that is built on an outdated ticket, but it would accept one built on
+    // a ticket that was read after the job's arrival.
+    const std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
+    switch (FileManager::instance().identify(path, ticket)) {
     case Newcomer::Ignore:
         sendOn(path, *flow);
         return true;
@@ -99,7 +102,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     case Newcomer::KnownJob:
         break;
     }
-    return takeKnownJob(folder, *flow, path);
+    return takeKnownJob(folder, *flow, path, *ticket);
 }
 
 bool WatchFolderObserver::waitsForScan(const QString &path) const
@@ -122,18 +125,15 @@ void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
     enqueue(m_queue, *ticket);
 }
 
-bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path)
+bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path, IJT ticket)
 {
-    std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
-    if (!ticket)
-        return false;
-    if (ticket->getActiveFileName() != path) {
+    if (ticket.getActiveFileName() != path) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
             return takeOutputOfApplication(*output, flow, path);
         // Somebody has moved it by hand.
-        ticket->setActiveFileName(path);
+        ticket.setActiveFileName(path);
     }
-    arrive(*ticket, flow, flow.getFlowObject(folder.flowObjectId()));
+    arrive(ticket, flow, flow.getFlowObject(folder.flowObjectId()));
     return true;
 }
 

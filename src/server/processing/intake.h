@@ -29,7 +29,7 @@ public:
 
 private:
     void sendOn(const QString &path, const ZECore::Flow &);
-    bool takeKnownJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path);
+    bool takeKnownJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path, ZECore::IJT);
     bool takeNewJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path);
     bool takeOutputOfApplication(ZECore::GAOutputFolder &, const ZECore::Flow &, const QString &path);
     void arrive(ZECore::IJT, const ZECore::Flow &, const ZECore::FlowObject &element);
