@@ -118,6 +118,9 @@ void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
     std::optional<IJT> ticket = FileManager::instance().getFileIJT(path);
     if (!ticket || ticket->getState() != IJTState::Waiting || ticket->hasLeftFlow())
         return;
+    // Several flows may watch one folder, and only the job's own knows its connection.
+    if (ticket->getFlowId() != flow.getId())
+        return;
     const bool waitsForRetry = m_queue.getHeldIJT(ticket->getJobId()).value_or(HeldJob()).isProblem;
     if (waitsForRetry)
         return;
