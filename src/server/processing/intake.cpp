@@ -50,10 +50,13 @@ QString nameWithExtension(const QString &path, bool addExtension)
     return extension.isEmpty() || u'.' + QFileInfo(name).suffix().toLower() == extension ? name : name + extension;
 }
 
-// The original is measured before it is copied: if it changes in between, it counts as updated and is taken again.
-IJT &putCopyOfOriginal(JobStep &step, const BasicWatchFolder &folder, const FlowObject &element, const QString &path,
-                       const QString &name)
+// Where originals are left in place, the job is a copy. Anywhere else the item gets its prefix where it lies.
+IJT &putFoundItem(JobStep &step, const BasicWatchFolder &folder, const FlowObject &element, const QString &path,
+                  const QString &name)
 {
+    if (!folder.leavesOriginals())
+        return step.putNewJob(path, folderOf(path), name);
+    // The original is measured before it is copied: if it changes in between, it counts as updated and is taken again.
     const QByteArray original = folder.pathOnDisk(path);
     const Extent extent = Extent::of(original).value_or(Extent());
     step.takeOriginal(folder.getLeaveOriginals(), path.mid(folder.getFolder().size() + 1), extent.modifiedAt(), extent.bytes);
@@ -130,6 +133,8 @@ void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
 
 bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path, IJT ticket)
 {
+    if (folder.leavesOriginals())
+        return takeNewJob(folder, flow, path, ticket);
     if (ticket.getActiveFileName() != path) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
             return takeOutputOfApplication(*output, flow, path);
@@ -140,7 +145,7 @@ bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flo
     return true;
 }
 
-bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, const Flow &flow, const QString &path)
+bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, const Flow &flow, const QString &path, const IJT &origin)
 {
     const FlowObject element = flow.getFlowObject(folder.flowObjectId());
     auto *output = dynamic_cast<GAOutputFolder *>(&folder);
@@ -149,8 +154,9 @@ bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, const Flow &flow,
 
     const QString name = nameWithExtension(path, m_settings.values()->addExtension);
     JobStep step(flow.getId(), flow.getFlowName());
-    IJT &ticket = folder.leavesOriginals() ? putCopyOfOriginal(step, folder, element, path, name)
-                                           : step.putNewJob(path, folderOf(path), name);
+    step.setTicket(origin);
+    IJT &ticket = putFoundItem(step, folder, element, path, name);
+    ticket.setState(IJTState::New);
     ticket.addOccurrence(detected(flow, element));
     if (const auto *hierarchy = dynamic_cast<SubmitHierarchy *>(&folder)) {
         if (hierarchy->attachesHierarchyInfo())

@@ -413,7 +413,8 @@ bool WatchFolder::takeArrival(const QString &path)
     if (isStopping() || !wouldList(name))
         return false;
     addCandidate(name);
-    if (!isOpenNow() || waitsForScan(path) || !report(FolderEvent::Found, path))
+    // An original is left to the scan, which knows whether it has been copied already.
+    if (leavesOriginals() || !isOpenNow() || waitsForScan(path) || !report(FolderEvent::Found, path))
         return false;
     m_candidates.remove(name);
     if (staysUnderItsName(name))
