@@ -63,6 +63,12 @@ IJT &putFoundItem(JobStep &step, const BasicWatchFolder &folder, const FlowObjec
     return step.putCopyOf(original, element.getFieldAsString(u"InjectedPath"_s), name);
 }
 
+// Several flows may use one application, and with it one output folder. The jobs of a deleted flow belong to nobody.
+bool belongsToAnotherFlow(const IJT &ticket, const Flow &flow)
+{
+    return ticket.getFlowId() != flow.getId() && IFlowManager::instance()->getFlow(ticket.getFlowId());
+}
+
 // The history is handed down to results and pieces, so this also sees a ring in which the job gets a new prefix on every lap.
 bool repeatsAnEarlierHop(const IJT &ticket)
 {
@@ -94,6 +100,8 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     // The ticket is read once. The queue refuses an arrival that is built on an outdated ticket, but it would accept one built on
     // a ticket that was read after the job's arrival.
     const std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
+    if (dynamic_cast<GAOutputFolder *>(&folder) && ticket && belongsToAnotherFlow(*ticket, *flow))
+        return true;
     switch (FileManager::instance().identify(path, ticket)) {
     case Newcomer::Ignore:
         sendOn(path, *flow);
