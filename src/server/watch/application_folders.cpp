@@ -74,7 +74,8 @@ void GAInputFolder::removeOldJobs()
     for (const QFileInfo &item : QDir(m_folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
         // What counts is when the job was moved into the folder, not when it was written.
         const QDateTime arrived = item.metadataChangeTime();
-        if (arrived < oldest)
+        // What has no prefix belongs to the application, such as its own subfolders.
+        if (arrived < oldest && !JobName::getPrefix(item.fileName()).isEmpty())
             removeJob(item.absoluteFilePath());
     }
 }

@@ -9,7 +9,7 @@
 namespace ZECore {
 
 // The folder from which a generic application reads. A job in it is removed when the application has written enough results for
-// it, or after some time. Any thread.
+// it, or after some time. Other items are left alone. Any thread.
 class GAInputFolder : public Runnable
 {
 public:
