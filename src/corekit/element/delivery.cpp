@@ -78,6 +78,7 @@ static IJT &sendOver(JobStep &step, const FlowObject &connection, const QString 
     IJT &ticket = place(step, path, folder, name, reached, isLog, take);
     ticket.setFlowInfo(flow->getId(), flow->getFlowName());
     ticket.setCopiedForConnection(connection.getId());
+    ticket.setRetryConnection({});
     ticket.setHiddenMark(XMLValues::NO);
     ticket.setNextAction(source.getId(), destination.getId(), destination.getType());
     IJTAction action = ticket.getActiveAction();

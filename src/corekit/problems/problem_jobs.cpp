@@ -39,6 +39,14 @@ void ProblemJobManager::startScanning()
     m_retry.start();
 }
 
+// Empty when the job failed before a connection was chosen for it.
+static QString connectionOfFailure(const IJT &ticket, const ProblemJobInfo &info, const Flow &flow)
+{
+    const bool failedOnItsWay = ticket.getState() == IJTState::Waiting && ticket.getFlowId() == flow.getId() &&
+                                ticket.getActiveAction().elementId() == info.elementId;
+    return failedOnItsWay ? ticket.getCopiedForConnection() : ticket.getRetryConnection();
+}
+
 bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &info, const Flow &flow, ILogInterface &log)
 {
     QString folder;
@@ -52,11 +60,13 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
     const auto fill = [&](IJT &ticket) {
         ProblemJobInfo problem = info;
         problem.jobPath = path;
+        problem.connectionId = connectionOfFailure(claim.ticket(), info, flow);
         if (problem.time.isEmpty())
             problem.time = ticketTime();
         ticket.setProblem(problem);
         ticket.setState(IJTState::EndedBadly);
         ticket.setCopiedForConnection({});
+        ticket.setRetryConnection({});
         OccurrenceFullInfo failed;
         failed.type = u"Failed"_s;
         failed.module = info.module;
@@ -129,6 +139,7 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     }
     JobStep step(claim);
     IJT &again = step.putJob(ticket.getActiveFileName(), folder);
+    again.setRetryConnection(ticket.getProblem().connectionId);
     again.setProblem({});
     again.setState(IJTState::New);
     if (!step.commit(*log))

@@ -59,7 +59,7 @@ public:
     // The id is a job id, "Job_<id>" or the job's path.
     void queueJobForRetry(const QString &id);
 
-    // Moves the queued jobs back into the folders that they came from, where they count as newly arrived.
+    // Moves the queued jobs back into the folders that they came from, and on over the connection on which they failed.
     void forceProcessingQueuedJobs();
 
     QList<ProblemJobDetails> getDisplayData() const;

@@ -103,6 +103,18 @@ QList<FlowObject> takersOf(const JobRun &run, const IJT &ticket)
     return takers.isEmpty() ? whoTakes(connections.rest) : takers;
 }
 
+// A problem job that is retried has been here before: it has what the folder attaches, and the other connections have their
+// copies. Null for any other job, and when the connection is no longer part of this flow.
+FlowObject connectionOfRetry(const JobRun &run)
+{
+    const IJT &ticket = run.ticket();
+    const QList<OccurrenceFullInfo> history = ticket.getOccurrences();
+    if (ticket.getRetryConnection().isEmpty() || history.isEmpty() || history.last().flow != run.flow().getFlowName())
+        return {};
+    const FlowObject connection = run.flow().getFlowObject(ticket.getRetryConnection());
+    return run.flow().getFlowObject(connection.destinationId()).isNull() ? FlowObject() : connection;
+}
+
 void noteDuplicate(IJT &copy, const JobRun &run)
 {
     const FlowObject element = run.element();
@@ -125,6 +137,8 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Job arrived; performing filtering tasks..."_s);
     IJT ticket = run.ticket();
+    if (const FlowObject connection = connectionOfRetry(run); !connection.isNull())
+        return queueForTakers(run, ticket, {connection});
     const FlowObject element = run.element();
     if (element.getType() == folderType)
         attachFolderInfo(ticket, element, run.log());

@@ -14,6 +14,7 @@ IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const
     const QString type = destination.getType();
     ticket.setState(IJTState::Waiting);
     ticket.setCopiedForConnection(connection.getId());
+    ticket.setRetryConnection({});
     ticket.setHiddenMark(u"No"_s);
     ticket.setNextAction(connection.sourceId(), destination.getId(), type, type == u"Folder" ? u"Normal"_s : u"Low"_s);
     IJTAction action = ticket.getActiveAction();
