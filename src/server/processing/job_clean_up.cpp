@@ -1,5 +1,6 @@
 #include "server/processing/job_clean_up.h"
 
+#include "corekit/base/time_text.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "server/settings/settings_values.h"
@@ -13,10 +14,35 @@ using namespace ZECore;
 
 namespace {
 
+bool isMarked(const IJT &ticket)
+{
+    return !ticket.getDeletionCheckTime().isEmpty();
+}
+
+bool markIsOutdated(const IJT &ticket)
+{
+    return !ticket.isNull() && !ticket.hasLeftFlow() && isMarked(ticket) != FileManager::instance().hasVanished(ticket);
+}
+
+// A job that somebody has taken away may come back, however old its ticket is. The mark renews the ticket's file, so the keeping
+// time counts from the clean-up that first missed the job.
+void updateMarkOf(const QString &jobId)
+{
+    if (!markIsOutdated(FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT())))
+        return;
+    JobClaim claim = FileManager::instance().claim(jobId);
+    IJT ticket = claim.ticket();
+    if (!markIsOutdated(ticket))
+        return;
+    ticket.setDeletionCheckTime(isMarked(ticket) ? QString() : ticketTime());
+    if (!claim.save(ticket))
+        log_assert("Job ticket can't be saved: "_L1 + jobId, "cleanUpJobs");
+}
+
 bool isOver(const IJT &ticket)
 {
     const FileManager &jobs = FileManager::instance();
-    return !jobs.hasLeftovers(ticket) && (ticket.hasLeftFlow() || jobs.hasVanished(ticket));
+    return !jobs.hasLeftovers(ticket) && (ticket.hasLeftFlow() || (isMarked(ticket) && jobs.hasVanished(ticket)));
 }
 
 bool removeTicketOf(const QString &jobId)
@@ -33,7 +59,11 @@ bool removeTicketOf(const QString &jobId)
 
 QStringList cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
 {
-    const QDateTime oldest = QDateTime::currentDateTime().addSecs(-3600 * qint64(settings.keepTicketsHours));
+    for (const QString &jobId : FileManager::instance().getJobIds()) {
+        if (!stop.stop_requested())
+            updateMarkOf(jobId);
+    }
+    const QDateTime oldest = QDateTime::currentDateTime().addDuration(-std::chrono::hours(settings.keepTicketsHours));
     QStringList removed;
     QDirIterator tickets(settings.tickets, {u"*.xml"_s}, QDir::Files, QDirIterator::Subdirectories);
     while (tickets.hasNext() && !stop.stop_requested()) {

@@ -7,5 +7,5 @@
 struct SettingsValues;
 
 // Removes what is past its time, beside normal work: tickets of jobs that have left the system, and their datasets.
-// Returns the ids of these jobs.
+// The time of a job whose file has vanished counts from the first clean-up that missed it. Returns the ids of the removed jobs.
 QStringList cleanUpJobs(const SettingsValues &settings, std::stop_token stop);
