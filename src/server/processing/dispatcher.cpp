@@ -141,7 +141,9 @@ void Dispatcher::begin(const std::shared_ptr<JobRun> &run)
     const FlowPtr flow = IFlowManager::instance()->getFlow(ticket.getFlowId());
     if (!flow) {
         LogMessage record{LogType::Error, u"Flow with internal ID = %1 can't be found"_s, ticket.getFlowId()};
-        record.folder = ticket.getActiveFileName();
+        record.ticket = ticket.getJobId();
+        record.folder = folderOf(ticket.getActiveFileName());
+        record.file = fileNameOf(ticket.getActiveFileName());
         return Logging::instance().log(record);
     }
     IDawnlitPlugin *tool = m_tools.findTool(ticket.getActiveActionType());

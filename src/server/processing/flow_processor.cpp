@@ -123,6 +123,10 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
         const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().elementId());
         // Its connection or destination has been removed, so it arrives at its folder anew.
         if (connection.isNull() || destination.isNull()) {
+            if (connection.isNull())
+                log_debug("Connection has been removed: "_L1 + ticket->getCopiedForConnection(), "FlowProcessor::process");
+            else
+                log_debug("Object has been removed: "_L1 + ticket->getActiveAction().elementId(), "FlowProcessor::process");
             const QString elementId = flow.findFolderObjectId(ticket->getActiveFileName());
             ticket->setNextAction(elementId, elementId, IJTAction::arrivalType);
         } else {

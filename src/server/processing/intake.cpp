@@ -21,6 +21,8 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
+constexpr const char *intakeSource = "WatchFolderObserver::update";
+
 OccurrenceFullInfo detected(const Flow &flow, const FlowObject &element)
 {
     OccurrenceFullInfo occurrence;
@@ -47,7 +49,10 @@ QString nameWithExtension(const QString &path, bool addExtension)
     const QString name = fileNameOf(path);
     const QString extension =
         addExtension && QFileInfo(path).isFile() ? FileExtensionManager::getExtension(path).toLower() : QString();
-    return extension.isEmpty() || u'.' + QFileInfo(name).suffix().toLower() == extension ? name : name + extension;
+    if (extension.isEmpty() || u'.' + QFileInfo(name).suffix().toLower() == extension)
+        return name;
+    log_debug("Should have extension: "_L1 + extension, intakeSource);
+    return name + extension;
 }
 
 // Where originals are left in place, the job is a copy. Anywhere else the item gets its prefix where it lies.
@@ -94,7 +99,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(folder.flowId()) : nullptr;
     const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
     if (element.isNull()) {
-        log_assert(u"Invalid pointer to folder object: "_s + path, "WatchFolderObserver::update");
+        log_assert(u"Invalid pointer to folder object: "_s + path, intakeSource);
         return true;
     }
     // The ticket is read once. The queue refuses an arrival that is built on an outdated ticket, but it would accept one built on
@@ -104,6 +109,8 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
         return true;
     switch (FileManager::instance().identify(path, ticket)) {
     case Newcomer::Ignore:
+        if (FileManager::instance().isIgnoredFile(path) && mayReportFailure(path))
+            log_debug("File should be ignored by WatchFolder: "_L1 + path, intakeSource);
         sendOn(path, *flow);
         return true;
     case Newcomer::Busy:
@@ -147,8 +154,14 @@ bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flo
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
             return takeOutputOfApplication(*output, flow, path);
         // Somebody has moved it by hand.
+        log_debug(u"Inconsistent file names: %1 : %2"_s.arg(ticket.getActiveFileName(), path), intakeSource);
         ticket.setActiveFileName(path);
     }
+    if (ticket.getFlowId() != flow.getId())
+        log_debug(u"IJT is coming from another flow. Old flow Id: %1 New flow Id: %2"_s.arg(ticket.getFlowId(), flow.getId()),
+                  intakeSource);
+    if (ticket.getState() == IJTState::EndedBadly)
+        log_debug("Handling failed job: "_L1 + path, intakeSource);
     arrive(ticket, flow, flow.getFlowObject(folder.flowObjectId()));
     return true;
 }
@@ -211,8 +224,11 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
     IJT &ticket = step.putNewJob(path, folderOf(path), fileNameOf(path));
     ticket.setState(IJTState::New);
     ticket.addOccurrence(detected(flow, element));
-    if (!step.commit(Logging::instance()))
+    if (!step.commit(Logging::instance())) {
+        if (QFileInfo::exists(path) && mayReportFailure(path))
+            log_assert("Failed to rename added file: "_L1 + path, intakeSource);
         return false;
+    }
     const IJT job = step.tickets().first();
     LogMessage record =
         recordFor(LogType::Info, "Added unique name prefix to file in generic application output folder, new name is '%1'", path,

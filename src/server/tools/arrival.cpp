@@ -31,7 +31,11 @@ void attachLocation(IJT &ticket, const FlowObject &folder)
 {
     if (!folder.getFieldAsBool(u"AttachHierarchyInfo"_s))
         return;
-    const QString name = folder.getName().isEmpty() ? QFileInfo(folder.getFolderPath()).fileName() : folder.getName();
+    QString name = folder.getName();
+    if (name.isEmpty()) {
+        log_debug(u"Folder object name is empty. Using folder name for location path"_s, "ActionArrival::executeJobImpl");
+        name = QFileInfo(folder.getFolderPath()).fileName();
+    }
     const QString location = ticket.getLocationPath();
     const bool atTop = folder.getFieldAsBool(u"IncludeFolderName"_s);
     ticket.setLocationPath(atTop ? u'/' + name + u'/' + location : location + u'/' + name);

@@ -101,6 +101,10 @@ bool ActionMove::moveAtOnce(JobRun &run, const IJT &waiting)
 JobResult ActionMove::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Moving job..."_s);
+    if (run.element().isNull()) {
+        run.log().log(LogType::Assert, u"Missing output folder in the flow"_s, LogWeight::Decisive);
+        return JobResult::Discard;
+    }
     LogMessage trouble;
     const QString folder = targetFolder(run, trouble);
     if (folder.isEmpty()) {

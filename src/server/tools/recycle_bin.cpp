@@ -63,8 +63,10 @@ JobResult RecycleBins::acceptJob(JobRun &run)
     {
         const std::lock_guard lock(m_mutex);
         const auto found = m_bins.find(keyOf(run.flow().getId(), run.elementId()));
-        if (found == m_bins.end())
+        if (found == m_bins.end()) {
+            log_debug(u"Can not find recycle bin"_s, "RecycleBins::acceptJob");
             return JobResult::Suspend;
+        }
         bin = found->second;
     }
     JobStep step = run.step();

@@ -352,11 +352,13 @@ WatchFolder::Clock::duration WatchFolder::restLeft(const Candidate &candidate, s
     return rest - rested;
 }
 
-WatchFolder::Clock::duration WatchFolder::timeUntilComplete(const Candidate &candidate)
+WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate)
 {
     if (const Clock::duration left = restLeft(candidate, checkSizeThenMovePeriod()); left > 0s)
         return left;
     const Writing state = writingStateOf(pathOnDisk(pathOf(candidate.name)), candidate.extent.isFolder);
+    if (state == Writing::Open && !std::exchange(candidate.isLoggedAsBusy, true))
+        log_debug("File is busy with external application: "_L1 + pathOf(candidate.name), "WatchFolder::check");
     if (state != Writing::Unknown)
         return state == Writing::Open ? askWriterAgainAfter : 0s;
     if (!m_hasToldOfUnknownWriters.exchange(true))

@@ -68,6 +68,7 @@ private:
         Extent extent;
         Clock::time_point unchangedSince;
         Clock::time_point nextCheck;
+        bool isLoggedAsBusy = false;
 
         // It grows with each refusal.
         std::chrono::seconds retryPause{0};
@@ -89,7 +90,7 @@ private:
     void checkJob(Candidate &);
     void passOver(Candidate &);
     Clock::duration restLeft(const Candidate &, std::chrono::seconds rest) const;
-    Clock::duration timeUntilComplete(const Candidate &);
+    Clock::duration timeUntilComplete(Candidate &);
     platform::Writing writingStateOf(const QByteArray &path, bool isFolder) const;
     void offer(Candidate &);
     bool staysUnderItsName(const QString &name) const;
