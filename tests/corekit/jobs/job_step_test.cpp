@@ -1,10 +1,13 @@
+#include "corekit/base/lease.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
+#include "corekit/jobs/step_work.h"
 #include "corekit/tickets/count_manager.h"
 #include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <QDir>
 #include <QFile>
@@ -32,24 +35,11 @@ protected:
     void restart() { ASSERT_TRUE(FileManager::instance().open(path("tickets"))); }
     QString path(const QString &name) const { return root_.filePath(name); }
 
-    void write(const QString &name, const QByteArray &content) const
-    {
-        QFile file(path(name));
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(content);
-    }
-
-    QByteArray read(const QString &file) const
-    {
-        QFile opened(file);
-        return opened.open(QIODevice::ReadOnly) ? opened.readAll() : QByteArray("missing");
-    }
-
     QStringList list(const QString &folder) const { return QDir(path(folder)).entryList(QDir::Files | QDir::Hidden, QDir::Name); }
 
     IJT enter(const QString &name, const QByteArray &content)
     {
-        write(name, content);
+        writeFile(path(name), content);
         JobStep step(u"1"_s, u"Jobs"_s);
         step.putNewJob(path(name), path("in"), {});
         EXPECT_TRUE(step.commit(Logging::instance()));
@@ -78,7 +68,7 @@ TEST_F(JobSteps, AFileEntersUnderItsPrefixAndMovesOnWithItsTicket)
     restart();
     const auto found = FileManager::instance().getFileIJTByPrefix(entered.getJobId());
     ASSERT_TRUE(found);
-    EXPECT_EQ(read(found->getActiveFileName()), "a");
+    EXPECT_EQ(contentOf(found->getActiveFileName()), "a");
     EXPECT_EQ(QFileInfo(found->getActiveFileName()).path(), path("out"));
     EXPECT_EQ(found->getPrivateData("shop"), "7");
 }
@@ -107,16 +97,20 @@ TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
     struct Case
     {
         const char *name;
-        bool jobHasMoved, copyHasMoved, nameIsHeld = false; // by an empty file, as on a share
+        bool jobHasMoved;
+        bool copyHasMoved;
+        // By an empty file, as on a share.
+        bool nameIsHeld = false;
     };
     for (const Case &c :
          {Case{"decided", false, false}, Case{"held", false, false, true}, Case{"half", true, false}, Case{"done", true, true}}) {
         SCOPED_TRACE(c.name);
         const IJT job = enter("in/a.pdf", "a");
         const IJT copy = job.createRelated();
-        const QString from = job.getActiveFileName(), part = path("out/." + copy.getJobId() + ".part");
+        const QString from = job.getActiveFileName();
+        const QString part = path("out/." + copy.getJobId() + ".part");
         const QString to = path("out/" + QFileInfo(from).fileName()), copyTo = path("out/_" + copy.getJobId() + "_b.pdf");
-        write("out/." + copy.getJobId() + ".part", "b");
+        writeFile(path("out/." + copy.getJobId() + ".part"), "b");
 
         IJT further = copy;
         further.setActiveFileName(copyTo);
@@ -134,11 +128,11 @@ TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
         ASSERT_TRUE(!c.jobHasMoved || QFile::rename(from, to));
         ASSERT_TRUE(!c.copyHasMoved || QFile::rename(part, copyTo));
         if (c.nameIsHeld)
-            write("out/" + QFileInfo(to).fileName(), {});
+            writeFile(path("out/" + QFileInfo(to).fileName()), {});
 
         restart();
-        EXPECT_EQ(read(to), "a");
-        EXPECT_EQ(read(copyTo), "b");
+        EXPECT_EQ(contentOf(to), "a");
+        EXPECT_EQ(contentOf(copyTo), "b");
         EXPECT_TRUE(list("in").isEmpty());
         for (const QString &file : list("out"))
             QFile::remove(path("out/" + file));
@@ -152,8 +146,9 @@ TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
 TEST_F(JobSteps, AJobIsNotRemovedBeforeItsCopyCanBeSeen)
 {
     const IJT job = enter("in/a.pdf", "a");
-    const QString from = job.getActiveFileName(), to = path("out/" + QFileInfo(from).fileName());
-    write("out/.copy.part", "a");
+    const QString from = job.getActiveFileName();
+    const QString to = path("out/" + QFileInfo(from).fileName());
+    writeFile(path("out/.copy.part"), "a");
     IJT decided = job;
     decided.setActiveFileName(to);
     OpenStep step;
@@ -166,11 +161,11 @@ TEST_F(JobSteps, AJobIsNotRemovedBeforeItsCopyCanBeSeen)
 
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     restart();
-    EXPECT_EQ(read(from), "a");
+    EXPECT_EQ(contentOf(from), "a");
     EXPECT_EQ(FileManager::instance().identify(from), Newcomer::Busy);
     ASSERT_TRUE(QDir().rename(path("away"), path("out")));
     EXPECT_TRUE(waitFor([&] { return list("in").isEmpty(); }));
-    EXPECT_EQ(read(to), "a");
+    EXPECT_EQ(contentOf(to), "a");
 }
 
 TEST_F(JobSteps, ASourceStaysUnlessItsWholeCopyIsSeen)
@@ -201,14 +196,14 @@ TEST_F(JobSteps, AHiddenCopyIsCompletedIfItsTicketKnowsItAndRemovedOtherwise)
     const IJT lostRename = enter("in/a.pdf", "whole");
     const IJT cutShort = enter("in/b.pdf", "whole");
     ASSERT_TRUE(QFile::rename(lostRename.getActiveFileName(), path("in/." + lostRename.getJobId() + ".part")));
-    write("in/." + cutShort.getJobId() + ".part", "wh");
-    write("in/." + JobName::prefixFor(999) + ".part", "wh");
-    write("in/." + QString(32, 'f') + ".part", "replaced");
+    writeFile(path("in/." + cutShort.getJobId() + ".part"), "wh");
+    writeFile(path("in/." + JobName::prefixFor(999) + ".part"), "wh");
+    writeFile(path("in/." + QString(32, 'f') + ".part"), "replaced");
     restart();
     EXPECT_TRUE(waitFor([&] { return FileManager::instance().settleStagedCopies(path("in")); }));
     EXPECT_EQ(list("in").size(), 2);
-    EXPECT_EQ(read(lostRename.getActiveFileName()), "whole");
-    EXPECT_EQ(read(cutShort.getActiveFileName()), "whole");
+    EXPECT_EQ(contentOf(lostRename.getActiveFileName()), "whole");
+    EXPECT_EQ(contentOf(cutShort.getActiveFileName()), "whole");
 }
 
 TEST_F(JobSteps, AProblemJobsWayBackFollowsARenamedFolder)
@@ -228,8 +223,8 @@ TEST_F(JobSteps, AProblemJobsWayBackFollowsARenamedFolder)
 TEST_F(JobSteps, AJobWhoseDecidedStepFailsIsAProblemJobWhereItStood)
 {
     const IJT job = enter("in/a.pdf", "a");
-    write("result.pdf", "result");
-    write("out/a.pdf", "taken");
+    writeFile(path("result.pdf"), "result");
+    writeFile(path("out/a.pdf"), "taken");
     IJT decided = job;
     decided.setActiveFileName(path("out/a.pdf"));
     decided.setLeftFlow(true);
@@ -242,7 +237,7 @@ TEST_F(JobSteps, AJobWhoseDecidedStepFailsIsAProblemJobWhereItStood)
     claim.release();
 
     restart();
-    EXPECT_EQ(read(job.getActiveFileName()), "a");
+    EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
     const auto ticket = FileManager::instance().getFileIJT(job.getActiveFileName());
     ASSERT_TRUE(ticket);
     EXPECT_EQ(ticket->getState(), IJTState::EndedBadly);
@@ -252,7 +247,7 @@ TEST_F(JobSteps, AJobWhoseDecidedStepFailsIsAProblemJobWhereItStood)
 TEST_F(JobSteps, AnOriginalThatWasAwayWhenItsResultWentOnIsNoNewJob)
 {
     const IJT job = enter("in/a.pdf", "a");
-    write("result.pdf", "result");
+    writeFile(path("result.pdf"), "result");
     JobClaim claim = FileManager::instance().claim(job.getJobId());
     ASSERT_TRUE(QDir().rename(path("in"), path("away")));
     JobStep step(claim);
@@ -271,26 +266,26 @@ TEST_F(JobSteps, AnOriginalThatWasAwayWhenItsResultWentOnIsNoNewJob)
 TEST_F(JobSteps, AJobMayTakeItsOwnPlaceAgain)
 {
     const IJT job = enter("in/a.pdf", "a");
-    write("a.pdf", "result");
+    writeFile(path("a.pdf"), "result");
     JobClaim claim = FileManager::instance().claim(job.getJobId());
     for (const QString &source : {job.getActiveFileName(), path("a.pdf")}) {
-        const QByteArray content = read(source);
+        const QByteArray content = contentOf(source);
         JobStep step(claim);
         step.putJob(source, path("in"));
         ASSERT_TRUE(step.commit(Logging::instance()));
         EXPECT_EQ(list("in").size(), 1);
-        EXPECT_EQ(read(job.getActiveFileName()), content);
+        EXPECT_EQ(contentOf(job.getActiveFileName()), content);
     }
     claim.release();
     restart();
-    EXPECT_EQ(read(job.getActiveFileName()), "result");
+    EXPECT_EQ(contentOf(job.getActiveFileName()), "result");
 }
 
 // A Mac keeps there what other file systems have no place for.
 TEST_F(JobSteps, ACopyTakesItsCompanionAlong)
 {
     const IJT job = enter("in/a.pdf", "a");
-    write("in/._" + QFileInfo(job.getActiveFileName()).fileName(), "fork");
+    writeFile(path("in/._" + QFileInfo(job.getActiveFileName()).fileName()), "fork");
     JobClaim claim = FileManager::instance().claim(job.getJobId());
     JobStep step(claim);
     step.keepJob();
@@ -298,14 +293,14 @@ TEST_F(JobSteps, ACopyTakesItsCompanionAlong)
     ASSERT_TRUE(step.commit(Logging::instance()));
     EXPECT_EQ(list("in").size(), 2);
     EXPECT_EQ(list("out").size(), 2);
-    EXPECT_EQ(read(path("out/._" + QFileInfo(copy).fileName())), "fork");
+    EXPECT_EQ(contentOf(path("out/._" + QFileInfo(copy).fileName())), "fork");
 }
 
 // Somebody takes the result back to the first folder by hand, while the server is off.
 TEST_F(JobSteps, AStartRemovesNoJobThatIsBackInAnEarlierPlace)
 {
     const IJT job = enter("in/a.pdf", "a");
-    write("a.pdf", "result");
+    writeFile(path("a.pdf"), "result");
     JobClaim claim = FileManager::instance().claim(job.getJobId());
     JobStep step(claim);
     step.putJob(path("a.pdf"), path("out"));
@@ -313,13 +308,14 @@ TEST_F(JobSteps, AStartRemovesNoJobThatIsBackInAnEarlierPlace)
     claim.release();
     ASSERT_TRUE(QFile::rename(step.tickets().first().getActiveFileName(), job.getActiveFileName()));
     restart();
-    EXPECT_EQ(read(job.getActiveFileName()), "result");
+    EXPECT_EQ(contentOf(job.getActiveFileName()), "result");
 }
 
 TEST_F(JobSteps, ATicketWithoutDecisionLeavesTheJobWhereItStood)
 {
     const IJT job = enter("in/a.pdf", "a");
-    const IJT copy = job.createRelated(); // written ahead of its file
+    // The ticket of a copy is written ahead of its file.
+    const IJT copy = job.createRelated();
     JobClaim claim = FileManager::instance().claim(copy.getJobId());
     IJT ahead = copy;
     ahead.setActiveFileName(path("out/_" + copy.getJobId() + "_a.pdf"));
@@ -327,14 +323,14 @@ TEST_F(JobSteps, ATicketWithoutDecisionLeavesTheJobWhereItStood)
     claim.release();
     restart();
     EXPECT_TRUE(list("out").isEmpty());
-    EXPECT_EQ(read(job.getActiveFileName()), "a");
+    EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
 }
 
 TEST_F(JobSteps, AnUnreadableTicketIsSetAside)
 {
     const IJT job = enter("in/a.pdf", "a");
     const QString ticket = path("tickets/" + job.getJobId().right(2) + '/' + job.getJobId() + ".xml");
-    write("tickets/" + job.getJobId().right(2) + '/' + job.getJobId() + ".xml", "<IJT Id=");
+    writeFile(path("tickets/" + job.getJobId().right(2) + '/' + job.getJobId() + ".xml"), "<IJT Id=");
     restart();
     EXPECT_TRUE(QFile::exists(ticket + ".bad"));
     EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::NewJob);
@@ -343,14 +339,15 @@ TEST_F(JobSteps, AnUnreadableTicketIsSetAside)
 // Otherwise the original would become a job again at every look.
 TEST_F(JobSteps, AnOriginalEntersOnlyWithItsEntryInTheList)
 {
-    write("originals", "");
+    writeFile(path("originals"), "");
     const auto list = LeaveOriginalsList::create(path("list"), path("originals"));
     ASSERT_TRUE(list && list->addFile("known.pdf", QDateTime::currentDateTime(), 1));
-    ASSERT_TRUE(QFile::remove(path("list")) && QDir().mkdir(path("list"))); // no file can be written here now
+    // No file can be written in the place of a folder.
+    ASSERT_TRUE(QFile::remove(path("list")) && QDir().mkdir(path("list")));
     EXPECT_FALSE(LeaveOriginalsList::create(path("list"), path("others")));
     EXPECT_TRUE(list->hasFile("known.pdf"));
 
-    write("a.pdf", "a");
+    writeFile(path("a.pdf"), "a");
     JobStep step("1", "Jobs");
     step.putNewJob(path("a.pdf"), path("in"), {}, {}, JobStep::Take::Copy);
     step.takeOriginal(list, "a.pdf", QDateTime::currentDateTime(), 1);
@@ -367,4 +364,64 @@ TEST_F(JobSteps, AnOriginalEnteredAfterAHalfWrittenOneIsRemembered)
     file.close();
     ASSERT_TRUE(LeaveOriginalsList::open(path("list"))->addFile("whole.pdf", QDateTime::currentDateTime(), 1));
     EXPECT_TRUE(LeaveOriginalsList::open(path("list"))->hasFile("whole.pdf"));
+}
+
+TEST_F(JobSteps, AnOriginalWithAControlCharacterInItsNameIsRemembered)
+{
+    const QString entry = u"back\\slash\x01.pdf"_s;
+    const QString twin = u"back\\slash\x02.pdf"_s;
+    const auto list = LeaveOriginalsList::create(path("list.xml"), path("in"));
+    ASSERT_TRUE(list->addFile(entry, QDateTime::currentDateTime(), 1) && list->addFile(twin, QDateTime::currentDateTime(), 1));
+    list->removeFile(twin);
+    EXPECT_EQ(LeaveOriginalsList::open(path("list.xml"))->getStoredFilesPath(), QStringList{entry});
+}
+
+TEST_F(JobSteps, AResultThatHasReplacedItsJobStaysWhenTheFolderCannotBeFlushed)
+{
+    const QString job = enter("in/a.pdf", "a").getActiveFileName();
+    writeFile(path("result.pdf"), "result");
+    OpenStep step{.puts = {{path("result.pdf"), job, StepWork::overwrite}}};
+    {
+        // A rename needs no file descriptor, but a flush does.
+        rlimit usual{};
+        ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+        const rlimit none{0, usual.rlim_max};
+        const Lease restoresLimit([&] { ::setrlimit(RLIMIT_NOFILE, &usual); });
+        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+        StepWork::rename(step, StepWork::Flush::Targets, Logging::instance());
+    }
+    EXPECT_TRUE(QFile::exists(job));
+}
+
+TEST_F(JobSteps, AJobWithTheNameOfACompanionIsNotTakenForOne)
+{
+    writeFile(path("out/._a.pdf"), "earlier");
+    writeFile(path("out/.staged.part"), "later");
+    OpenStep step{.puts = {{path("out/.staged.part"), path("out/._a.pdf"), u"Fail"_s}}};
+    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Targets, Logging::instance()), JobStep::Failure::NameTaken);
+}
+
+TEST_F(JobSteps, AJobGoesOnWhenItsFolderWasMovedWhileTheServerStood)
+{
+    const QString name = QFileInfo(enter("in/a.pdf", "a").getActiveFileName()).fileName();
+    ASSERT_TRUE(QDir().rename(path("in"), path("moved")));
+    restart();
+    EXPECT_EQ(FileManager::instance().identify(path("moved/" + name)), Newcomer::KnownJob);
+}
+
+TEST_F(JobSteps, ALeftoverStaysOneWhenItsJobCannotComeBack)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    writeFile(path("a.pdf"), "result");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    ASSERT_TRUE(QDir().rename(path("in"), path("away")));
+    JobStep onward(claim);
+    onward.putJob(path("a.pdf"), path("out"));
+    ASSERT_TRUE(onward.commit(Logging::instance()));
+    ASSERT_TRUE(QDir().rename(path("away"), path("in")));
+
+    JobStep back(claim);
+    back.putJob(claim.ticket().getActiveFileName(), path("in"));
+    EXPECT_FALSE(back.commit(Logging::instance()));
+    EXPECT_TRUE(FileManager::instance().isIgnoredFile(job.getActiveFileName()));
 }

@@ -1,70 +1,341 @@
 #include "server/processing/intake.h"
 
 #include "corekit/element/delivery.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/problems/problem_managers.h"
 #include "corekit/tickets/count_manager.h"
 #include "server/flows/flow_registry.h"
+#include "server/processing/job_clean_up.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/support/flow_maker.h"
-#include "server/watch/watch_folder.h"
+#include "server/tools/arrival.h"
+#include "server/tools/move.h"
+#include "server/watch/application_folders.h"
+#include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFile>
 #include <QTemporaryDir>
 
 using namespace ZECore;
+using namespace std::chrono_literals;
+
+namespace {
+
+// Flow 1 with the folders In and Out. Scans and runs happen on the test's thread when it asks for them, so the test decides the
+// order of events.
+class Intake : public testing::Test
+{
+protected:
+    Intake()
+    {
+        EXPECT_TRUE(CountManager::instance().setFileName(path("CountSettings.xml")));
+        EXPECT_TRUE(FileManager::instance().open(path("tickets")));
+        ProblemJobManager::instance().setProblemFilesFolder(path("problems"));
+        IFlowManager::setInstance(&m_flows);
+        BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+    }
+
+    ~Intake() override
+    {
+        BasicWatchFolder::setCheckSizeThenMovePeriod(int(m_usualRest.count()));
+        IFlowManager::setInstance(nullptr);
+        FileManager::finalize();
+    }
+
+    QString path(const QString &name) const { return m_root.filePath(name); }
+    QStringList filesIn(const QString &folder) const { return FileHandler::getFileList(path(folder)); }
+    QString firstFileIn(const QString &folder) const { return path(folder + '/' + filesIn(folder).value(0)); }
+
+    void activate(FlowMaker &maker)
+    {
+        m_flows.put(maker.flow().freeze());
+        m_queue.addFlowIJT(maker.flow().getId());
+    }
+
+    void watch(WatchFolder &folder, const QString &flowId, const FlowObject &element)
+    {
+        folder.setFlowObject(flowId, element.getId());
+        folder.addObserver(m_observer);
+        folder.start();
+    }
+
+    void start()
+    {
+        activate(m_maker);
+        watch(m_inFolder, "1", m_in);
+    }
+
+    static void scan(WatchFolder &folder)
+    {
+        folder.forceUpdate();
+        folder.scan();
+    }
+
+    // Null when no job of this element type can run.
+    std::shared_ptr<JobRun> takeRun(const QString &type)
+    {
+        const auto runs = m_queue.getExecutableIJTs({type}, 1);
+        if (runs.empty())
+            return nullptr;
+        runs[0]->prepare(m_flows.getFlow(runs[0]->ticket().getFlowId()), LogManager::instance().createLogInterface("Test"), 1h,
+                         m_root.path());
+        return runs[0];
+    }
+
+    void runAll(IDawnlitPlugin &tool, const QString &type)
+    {
+        while (const auto run = takeRun(type))
+            EXPECT_TRUE(tool.finalizeJobExecution(*run, tool.executeJob(*run)));
+    }
+
+    void runArrivalsAndMoves()
+    {
+        runAll(m_arrival, "Arrival");
+        runAll(m_move, "Folder");
+    }
+
+    void passThrough()
+    {
+        scan(m_inFolder);
+        runArrivalsAndMoves();
+    }
+
+    // A job of flow 1 that no folder has been told of.
+    IJT enter(const QString &folder)
+    {
+        writeFile(path("a.pdf"));
+        JobStep step("1", "Jobs");
+        step.putNewJob(path("a.pdf"), path(folder));
+        EXPECT_TRUE(step.commit(Logging::instance()));
+        return step.tickets().first();
+    }
+
+    const std::chrono::seconds m_usualRest = BasicWatchFolder::checkSizeThenMovePeriod();
+    const QTemporaryDir m_root;
+    const OstrelSettings m_settings;
+    FlowMaker m_maker{"1", "Jobs"};
+    const FlowObject m_in = m_maker.folder("In", path("in"));
+    const FlowObject m_out = m_maker.folder("Out", path("out"));
+    FlowRegistry m_flows;
+    IJTQueue m_queue;
+    ActionArrival m_arrival{m_queue};
+    ActionMove m_move;
+    const std::shared_ptr<WatchFolderObserver> m_observer = std::make_shared<WatchFolderObserver>(m_queue, m_settings);
+    WatchFolder m_inFolder{path("in"), 10};
+};
+
+} // namespace
 
 // An element's work is done once, also when the folder behind its connection is away for a while.
-TEST(Intake, QueuesResultsThatWaitForTheirFolder)
+TEST_F(Intake, QueuesResultsThatWaitForTheirFolder)
 {
-    const QTemporaryDir root;
-    ASSERT_TRUE(root.isValid());
-    ASSERT_TRUE(CountManager::instance().setFileName(root.filePath("CountSettings.xml")));
-    ASSERT_TRUE(FileManager::instance().open(root.filePath("tickets")));
-    FlowMaker maker("1", "Jobs");
-    const FlowObject in = maker.folder("In", root.filePath("in")), out = maker.folder("Out", root.filePath("out"));
-    const FlowObject tool = maker.element("Compress", "Zip");
-    maker.connect(in, tool);
-    maker.connect(tool, out, "Move");
-    FlowRegistry flows;
-    flows.put(maker.flow().freeze());
-    IFlowManager::setInstance(&flows);
-    IJTQueue queue;
-    queue.addFlowIJT("1");
+    const FlowObject tool = m_maker.element("Compress", "Zip");
+    m_maker.connect(m_in, tool);
+    m_maker.connect(tool, m_out, "Move");
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
 
-    QFile file(root.filePath("a.pdf"));
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.close();
-    JobStep entry("1", "Jobs");
-    entry.putNewJob(file.fileName(), root.filePath("in"), {});
-    ASSERT_TRUE(entry.commit(Logging::instance()));
-    IJT job = entry.tickets().first();
-    job.setNextAction(in.getId(), tool.getId(), "Compress");
-    queue.addIJT(job);
-    const auto run = queue.getExecutableIJTs({"Compress"}).at(0);
-    run->prepare(flows.getFlow("1"), LogManager::instance().createLogInterface("Test"), std::chrono::hours(1), root.path());
-    ASSERT_TRUE(QDir().rmdir(root.filePath("out")));
-    QFile result(run->workFolder() + "/a.pdf");
-    ASSERT_TRUE(result.open(QIODevice::WriteOnly) && result.write("result") > 0);
-    result.close();
-    EXPECT_EQ(deliver(*run, {.inputPath = run->jobPath(), .element = run->element(), .dataPaths = {result.fileName()}}),
+    const auto run = takeRun("Compress");
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(QDir().rmdir(path("out")));
+    const QString result = run->workFolder() + "/a.pdf";
+    writeFile(result, "result");
+    EXPECT_EQ(deliver(*run, {.inputPath = run->jobPath(), .element = run->element(), .dataPaths = {result}}),
               JobResult::Finalize);
     ASSERT_TRUE(run->close(JobResult::Finalize));
-    EXPECT_TRUE(queue.getExecutableIJTs({"Folder"}).empty());
+    EXPECT_FALSE(takeRun("Folder"));
+    EXPECT_EQ(contentOf(firstFileIn("in")), "result");
 
-    const QString waiting = FileManager::instance().getFileIJTByPrefix(job.getJobId())->getActiveFileName();
-    EXPECT_TRUE(waiting.startsWith(root.filePath("in/")));
-    EXPECT_EQ(QFileInfo(waiting).size(), 6);
-    const OstrelSettings settings;
-    WatchFolder folder(root.filePath("in"), 10);
-    folder.setFlowObject("1", in.getId());
-    EXPECT_TRUE(WatchFolderObserver(queue, settings).update(folder, FolderEvent::Found, waiting));
-    const auto moves = queue.getExecutableIJTs({"Folder"});
-    ASSERT_EQ(moves.size(), 1u);
-    EXPECT_EQ(moves[0]->elementId(), out.getId());
+    EXPECT_TRUE(m_inFolder.takeArrival(firstFileIn("in")));
+    const auto move = takeRun("Folder");
+    ASSERT_TRUE(move);
+    EXPECT_EQ(move->elementId(), m_out.getId());
+}
 
-    IFlowManager::setInstance(nullptr);
-    FileManager::finalize();
+TEST_F(Intake, AJobThatIsSentInAgainLeavesItsEarlierDeliveryAlone)
+{
+    m_maker.connect(m_in, m_out);
+    FlowMaker second("2", "Second");
+    const FlowObject entrance = second.folder("Again", path("again"));
+    second.connect(entrance, second.folder("Done", path("done")));
+    WatchFolder again(path("again"), 10);
+    activate(second);
+    watch(again, "2", entrance);
+    start();
+    writeFile(path("in/a.pdf"), "first");
+    passThrough();
+    const QString delivered = firstFileIn("out");
+
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    writeFile(path("again/" + fileNameOf(delivered)), "corrected");
+    scan(again);
+    runArrivalsAndMoves();
+    EXPECT_EQ(contentOf(firstFileIn("done")), "corrected");
+    ASSERT_TRUE(QDir().rename(path("away"), path("out")));
+    ASSERT_TRUE(FileManager::instance().open(path("tickets")));
+    EXPECT_EQ(contentOf(delivered), "first");
+}
+
+TEST_F(Intake, AJobThatHasEndedIsNotRunAgainWhileItsFileIsLeftOver)
+{
+    m_maker.connect(m_in, m_maker.element("FTPSend", "Upload"));
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    const auto run = takeRun("FTPSend");
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(QDir().rename(path("in"), path("away")));
+    ASSERT_TRUE(run->step().commit(run->log()));
+    ASSERT_TRUE(run->close(JobResult::Finalize));
+    m_inFolder.scan();
+
+    ASSERT_TRUE(QDir().rename(path("away"), path("in")));
+    scan(m_inFolder);
+    EXPECT_FALSE(takeRun("FTPSend"));
+}
+
+TEST_F(Intake, AFileThatTakesTheNameOfAJobThatHasLeftIsSeen)
+{
+    m_maker.connect(m_in, m_out);
+    start();
+    const IJT job = enter("in");
+    passThrough();
+    writeFile(job.getActiveFileName(), "changed");
+    passThrough();
+    EXPECT_EQ(filesIn("out").size(), 2);
+}
+
+TEST_F(Intake, AJobThatIsCopiedBackToItsPlaceIsTakenOnlyWhenItIsClosed)
+{
+    m_maker.connect(m_in, m_out);
+    start();
+    QFile file(enter("in").getActiveFileName());
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    passThrough();
+    EXPECT_TRUE(filesIn("out").isEmpty());
+    file.close();
+    EXPECT_TRUE(waitFor([&] {
+        passThrough();
+        return filesIn("out").size() == 1;
+    }));
+}
+
+TEST_F(Intake, AnOriginalThatAnotherFlowHasDeliveredStaysInPlace)
+{
+    m_maker.connect(m_in, m_out);
+    FlowMaker second("2", "Second");
+    const FlowObject entrance = second.folder("Delivered", path("out"));
+    setFields(entrance, {{"InjectedPath", path("copies")}});
+    ASSERT_TRUE(QDir().mkpath(path("copies")));
+    second.connect(entrance, second.folder("Done", path("done")));
+    WatchFolder delivered(path("out"), 10);
+    delivered.setLeaveOriginals(LeaveOriginalsList::create(path("originals.xml"), path("out")), true, false);
+    activate(second);
+    watch(delivered, "2", entrance);
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+
+    // The folder hears of the job twice: from its own scan, and from the step that has brought it.
+    const QString original = firstFileIn("out");
+    scan(delivered);
+    delivered.takeArrival(original);
+    scan(delivered);
+    runArrivalsAndMoves();
+    EXPECT_TRUE(QFile::exists(original));
+    EXPECT_EQ(filesIn("done").size(), 1);
+}
+
+TEST_F(Intake, AHeldJobIsNotReleasedByAnotherFlowThatWatchesItsFolder)
+{
+    setFields(m_maker.connect(m_in, m_out), {{"Hold", "Yes"}});
+    FlowMaker copy("2", "Copy");
+    const FlowObject entrance = copy.folder("In", path("in"));
+    copy.connect(entrance, copy.folder("Out", path("elsewhere")));
+    WatchFolder rival(path("in"), 10);
+    activate(copy);
+    watch(rival, "2", entrance);
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    scan(rival);
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("in").size(), 1);
+}
+
+TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
+{
+    m_maker.connect(m_in, m_out);
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    const auto run = takeRun("Compress");
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+    scan(m_inFolder);
+
+    ProblemJobManager::instance().queueJobForRetry(run->ticket().getJobId());
+    ProblemJobManager::instance().forceProcessingQueuedJobs();
+    passThrough();
+    EXPECT_EQ(filesIn("out").size(), 1);
+    EXPECT_TRUE(takeRun("Compress"));
+}
+
+TEST_F(Intake, FlowsThatShareAnApplicationTakeOnlyTheirOwnResults)
+{
+    m_maker.connect(m_in, m_out);
+    FlowMaker second("2", "Second");
+    const FlowObject entrance = second.folder("In", path("in"));
+    second.connect(entrance, second.folder("Done", path("done")));
+    GAOutputFolder own(path("in"), 10, nullptr);
+    GAOutputFolder foreign(path("in"), 10, nullptr);
+    activate(m_maker);
+    activate(second);
+    watch(own, "1", m_in);
+    watch(foreign, "2", entrance);
+    ASSERT_TRUE(QDir().mkpath(path("hot")));
+    writeFile(path("in/" + fileNameOf(enter("hot").getActiveFileName())), "result");
+    for (GAOutputFolder *folder : {&foreign, &own, &foreign})
+        scan(*folder);
+    runArrivalsAndMoves();
+    EXPECT_EQ(contentOf(firstFileIn("out")), "result");
+    EXPECT_TRUE(filesIn("done").isEmpty());
+}
+
+TEST_F(Intake, TheTicketOfAJobThatIsTakenAwayIsKeptFromThenOn)
+{
+    const IJT job = enter("in");
+    const SettingsValues settings = [&] {
+        SettingsValues values;
+        values.tickets = path("tickets");
+        values.keepTicketsHours = 1;
+        return values;
+    }();
+    const auto cleanUpAfter = [&](std::chrono::hours pause) {
+        for (QDirIterator tickets(path("tickets"), {"*.xml"}, QDir::Files, QDirIterator::Subdirectories); tickets.hasNext();) {
+            QFile file(tickets.next());
+            EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+            file.setFileTime(file.fileTime(QFile::FileModificationTime).addDuration(-pause), QFile::FileModificationTime);
+        }
+        return cleanUpJobs(settings, {}).size();
+    };
+    EXPECT_EQ(cleanUpAfter(2h), 0);
+    for (int absence = 0; absence < 2; ++absence) {
+        ASSERT_TRUE(QFile::rename(job.getActiveFileName(), path("away.pdf")));
+        EXPECT_EQ(cleanUpAfter(2h), 0);
+        ASSERT_TRUE(QFile::rename(path("away.pdf"), job.getActiveFileName()));
+        EXPECT_EQ(cleanUpAfter(0h), 0);
+    }
+    ASSERT_TRUE(QFile::remove(job.getActiveFileName()));
+    EXPECT_EQ(cleanUpAfter(0h), 0);
+    EXPECT_EQ(cleanUpAfter(2h), 1);
 }
