@@ -15,7 +15,8 @@ using namespace platform;
 TEST(Files, MovingNeverReplaces)
 {
     QTemporaryDir dir;
-    const QString one = dir.filePath("one"), two = dir.filePath("two");
+    const QString one = dir.filePath("one");
+    const QString two = dir.filePath("two");
     writeFile(one, "1");
     writeFile(two, "2");
     EXPECT_EQ(moveWithoutReplacing(one, two), MoveResult::TargetExists);

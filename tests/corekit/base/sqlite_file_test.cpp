@@ -1,5 +1,7 @@
 #include "corekit/base/sqlite_file.h"
 
+#include "support/files.h"
+
 #include <gtest/gtest.h>
 
 #include <QFileInfo>
@@ -39,7 +41,7 @@ TEST(SqliteFile, GivesBackWhatItWasGiven)
     ASSERT_TRUE(file.exec("SELECT * FROM items", {}, [&](const QVariantList &row) { read = row; }));
     EXPECT_EQ(read, values);
     EXPECT_FALSE(file.exec("INSERT INTO items(name) VALUES(?)", {values[1]}));
-    EXPECT_TRUE(file.lastError().contains("UNIQUE")) << file.lastError().toStdString();
+    EXPECT_TRUE(file.lastError().contains("UNIQUE")) << file.lastError();
 }
 
 TEST(SqliteFile, AFailedTransactionLeavesNothing)
@@ -64,11 +66,9 @@ TEST(SqliteFile, OpensOnlyWhatIsThereAndWhole)
     EXPECT_FALSE(file.open(dir.filePath("missing.db"), Mode::ReadWrite));
     EXPECT_FALSE(QFileInfo::exists(dir.filePath("missing.db")));
     EXPECT_FALSE(file.exec("SELECT 1"));
-    QFile text(dir.filePath("text.db"));
-    ASSERT_TRUE(text.open(QIODevice::WriteOnly));
-    text.write(QByteArray(5000, 'x'));
-    text.close();
-    EXPECT_FALSE(file.open(text.fileName(), Mode::Create, itemsTable));
+    const QString text = dir.filePath("text.db");
+    writeFile(text, QByteArray(5000, 'x'));
+    EXPECT_FALSE(file.open(text, Mode::Create, itemsTable));
     EXPECT_FALSE(file.lastError().isEmpty());
     EXPECT_FALSE(file.isOpen());
 }
@@ -76,7 +76,8 @@ TEST(SqliteFile, OpensOnlyWhatIsThereAndWhole)
 TEST(SqliteFile, ServesManyThreadsAndASecondConnection)
 {
     QTemporaryDir dir;
-    SqliteFile file, reader;
+    SqliteFile file;
+    SqliteFile reader;
     ASSERT_TRUE(file.open(dir.filePath("a.db"), Mode::Create, itemsTable));
     ASSERT_TRUE(reader.open(dir.filePath("a.db"), Mode::ReadOnly));
     {

@@ -1,5 +1,6 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -17,22 +18,15 @@ using namespace ZECore;
 
 namespace {
 
-void writeTo(const QString &path, const QByteArray &content)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(content);
-}
-
 } // namespace
 
 TEST(ZipHelper, WhatIsPackedComesOutAgain)
 {
     QTemporaryDir dir;
-    const QString job = dir.filePath("Prospekt für Köln"), archive = dir.filePath("a.zip");
-    writeTo(job + "/Seite 1.pdf", QByteArray(100'000, 'a'));
-    writeTo(job + "/Bilder/ä.tif", "b");
+    const QString job = dir.filePath("Prospekt für Köln");
+    const QString archive = dir.filePath("a.zip");
+    writeFile(job + "/Seite 1.pdf", QByteArray(100'000, 'a'));
+    writeFile(job + "/Bilder/ä.tif", "b");
     for (const QString &password : {QString(), u"geheim"_s}) {
         SCOPED_TRACE(qPrintable(password));
         ASSERT_TRUE(ZipHelper::compressItem(job, archive, password));
@@ -89,7 +83,7 @@ open(sys.argv[1], "wb").write(data)
     QDir().mkpath(dir.filePath("out"));
     ASSERT_TRUE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("out")));
     EXPECT_EQ(FileHandler::getFileList(dir.filePath("out")), QStringList{u"müller.pdf"_qs});
-    writeTo(dir.filePath("taken/müller.pdf"), "mine");
+    writeFile(dir.filePath("taken/müller.pdf"), "mine");
     EXPECT_FALSE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("taken")));
     EXPECT_EQ(QDir(dir.filePath("taken")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
               QStringList{u"müller.pdf"_qs});
@@ -127,7 +121,10 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
     {
         const char *what;
         QByteArray archive;
-        const char *password, *file = nullptr, *content = nullptr; // without a file: refused
+        const char *password;
+        // Null for an archive that is refused.
+        const char *file = nullptr;
+        const char *content = nullptr;
         ArchiveLimits limits = {};
     } cases[] = {
         {"old", rar4("4b8f7400802700040000000400000003c7a78b3b0050a25814300700a4810000615c622e74787474657874"), "", "a/b.txt",
@@ -147,8 +144,9 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
     };
     for (const auto &[what, hex, password, file, content, limits] : cases) {
         QTemporaryDir dir;
-        const QString archive = dir.filePath("job.rar"), out = dir.filePath("out");
-        writeTo(archive, QByteArray::fromHex(hex));
+        const QString archive = dir.filePath("job.rar");
+        const QString out = dir.filePath("out");
+        writeFile(archive, QByteArray::fromHex(hex));
         QDir().mkpath(out);
         EXPECT_EQ(RarHelper::isProtected(archive), hex == locked || hex == oldLocked) << what;
         EXPECT_EQ(RarHelper::extractFiles(archive, out, password, limits), file != nullptr) << what;
@@ -162,9 +160,9 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
 TEST(AppleDouble, CompanionsTravelInTheirOwnFolder)
 {
     QTemporaryDir dir;
-    writeTo(dir.filePath("job/a.pdf"), "a");
-    writeTo(dir.filePath("job/._a.pdf"), "resources");
-    writeTo(dir.filePath("._job"), "own");
+    writeFile(dir.filePath("job/a.pdf"), "a");
+    writeFile(dir.filePath("job/._a.pdf"), "resources");
+    writeFile(dir.filePath("._job"), "own");
     const QString assembled = dir.filePath("assembled");
     ASSERT_TRUE(AppleDouble::assemble__MACOSXFolder(dir.filePath("job"), assembled));
     EXPECT_EQ(FileHandler::getFileList(assembled), (QStringList{"__MACOSX/._job", "__MACOSX/job/._a.pdf", "job/a.pdf"}));

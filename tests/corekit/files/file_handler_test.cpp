@@ -107,12 +107,14 @@ TEST(FileHandler, FoldersAreCopiedWithNamesOfAnyEncoding)
 
 TEST(FileHandler, AFolderIsMovedToAnotherVolumeWhole)
 {
-    QTemporaryDir dir, other("/dev/shm/corekit-XXXXXX");
+    QTemporaryDir dir;
+    QTemporaryDir other("/dev/shm/corekit-XXXXXX");
     if (areOnOneVolume(dir.path(), other.path()))
         GTEST_SKIP() << "there is one volume only";
     writeFile(dir.filePath("job/a/.b"), "content");
     ASSERT_TRUE(QFile::link("a/.b", dir.filePath("job/link")));
-    const QString there = other.filePath("job"), back = dir.filePath("back");
+    const QString there = other.filePath("job");
+    const QString back = dir.filePath("back");
     EXPECT_TRUE(FileHandler::rename(dir.filePath("job"), there));
     EXPECT_EQ(everythingIn(dir.path()), QStringList());
     EXPECT_EQ(everythingIn(other.path()), QStringList{"job"});

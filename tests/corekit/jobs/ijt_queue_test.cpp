@@ -1,5 +1,6 @@
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/tickets/count_manager.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -28,11 +29,10 @@ protected:
 
     IJT makeJob(const QString &element, int priority = 0)
     {
-        QFile file(root_.filePath("a.pdf"));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
-        file.close();
+        const QString file = root_.filePath("a.pdf");
+        writeFile(file);
         JobStep step(u"1"_s, u"Jobs"_s);
-        step.putNewJob(file.fileName(), root_.path(), {}).setPriority(priority);
+        step.putNewJob(file, root_.path(), {}).setPriority(priority);
         EXPECT_TRUE(step.commit(Logging::instance()));
         IJT ticket = step.tickets().first();
         ticket.setNextAction(element, element, arrival);
@@ -49,7 +49,9 @@ protected:
 
 TEST_F(IJTQueues, TheBestJobOfEachElementComesFirst)
 {
-    const IJT late = makeJob("1"), urgent = makeJob("1", 5), other = makeJob("2");
+    const IJT late = makeJob("1");
+    const IJT urgent = makeJob("1", 5);
+    const IJT other = makeJob("2");
     queue_.addIJTs({late, urgent, other});
     auto runs = queue_.getExecutableIJTs({arrival});
     ASSERT_EQ(runs.size(), 2u);
@@ -137,7 +139,8 @@ TEST_F(IJTQueues, ARunWhoseLastStepFailsIsTriedAgain)
 TEST_F(IJTQueues, ARunTellsAFolderThatIsAwayFromAFileThatIsGone)
 {
     ASSERT_TRUE(QDir().mkpath(root_.filePath("in")));
-    IJT away = makeJob("1"), gone = makeJob("2");
+    IJT away = makeJob("1");
+    IJT gone = makeJob("2");
     const QString place = root_.filePath("in/" + QFileInfo(away.getActiveFileName()).fileName());
     ASSERT_TRUE(QFile::rename(away.getActiveFileName(), place));
     away.setActiveFileName(place);

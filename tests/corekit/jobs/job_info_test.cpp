@@ -4,6 +4,7 @@
 #include "corekit/metadata/embedded_xmp.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/tickets/count_manager.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -39,9 +40,8 @@ protected:
 
     QString write(const QString &name, const QByteArray &content)
     {
-        QFile file(root.filePath(name));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
-        return file.fileName();
+        writeFile(root.filePath(name), content);
+        return root.filePath(name);
     }
 
     IJT makeJob(const QString &file)
@@ -97,7 +97,8 @@ TEST_F(JobInfo, OnlyOldDatasetsThatNobodyNamesAreRemoved)
     };
     ASSERT_TRUE(manager.createDataset(job, u"Shared"_s, u"XML"_s, QByteArray("1")));
     ASSERT_TRUE(manager.createDataset(job, u"Own"_s, u"XML"_s, QByteArray("2")));
-    const QString shared = manager.getDatasetPath(job, u"Shared"_s), own = manager.getDatasetPath(job, u"Own"_s);
+    const QString shared = manager.getDatasetPath(job, u"Shared"_s);
+    const QString own = manager.getDatasetPath(job, u"Own"_s);
     ASSERT_TRUE(makeOld(shared) && makeOld(own));
     JobClaim claim = FileManager::instance().claim(other.getJobId());
     other.setDataset(job.getDatasets().at(0));

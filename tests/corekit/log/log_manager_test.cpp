@@ -55,8 +55,8 @@ TEST_F(LogManagerTest, RecordsAreThereAsSoonAsSomebodyAsks)
     EXPECT_EQ(log.getLogInfo(LogManager::Info::Exists, "0000A3Q"), 1);
     EXPECT_EQ(log.getLogInfo(LogManager::Info::HighestId, "nobody"), 0);
     const QByteArray text = contentOf(textLog);
-    EXPECT_TRUE(text.contains(" info    Jobs/In [0000A3Q] Move  Moved job to folder 'Out'\n")) << text.toStdString();
-    EXPECT_TRUE(text.contains("debug   Test::debug  not in the database\n")) << text.toStdString();
+    EXPECT_TRUE(text.contains(" info    Jobs/In [0000A3Q] Move  Moved job to folder 'Out'\n")) << text.constData();
+    EXPECT_TRUE(text.contains("debug   Test::debug  not in the database\n")) << text.constData();
 }
 
 TEST_F(LogManagerTest, ALimitNeverPartsRecordsOfOneTime)
@@ -92,10 +92,7 @@ TEST_F(LogManagerTest, TellsWhetherTheLastRunClosedItsLog)
     EXPECT_EQ(log.setDatabaseFiles(dir.path()), LogManager::Opened::Ok);
     EXPECT_EQ(log.setDatabaseFiles(dir.path()), LogManager::Opened::Ok);
     log.closeDatabase();
-    QFile broken(dir.filePath("logmessages.db"));
-    ASSERT_TRUE(broken.open(QIODevice::WriteOnly));
-    broken.write(QByteArray(10000, 'x'));
-    broken.close();
+    writeFile(dir.filePath("logmessages.db"), QByteArray(10000, 'x'));
     EXPECT_EQ(log.setDatabaseFiles(dir.path()), LogManager::Opened::NotClosed);
     EXPECT_TRUE(QFile::exists(dir.filePath("logmessages.db.bad")));
     EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 0);
@@ -124,7 +121,7 @@ TEST_F(LogManagerTest, RunningJobsShowTheirProgress)
     job->log(LogType::Started, "Job was started", "200");
     EXPECT_TRUE(log.getProgressInfo().contains("ProgressValue=\"-1\">Job was started<"));
     job->log(LogType::Progress, "Compressing...", "50");
-    EXPECT_TRUE(log.getProgressInfo().contains("ProgressValue=\"25\">Compressing...<")) << log.getProgressInfo().toStdString();
+    EXPECT_TRUE(log.getProgressInfo().contains("ProgressValue=\"25\">Compressing...<")) << log.getProgressInfo();
     job->log(LogType::Finished, "Job was finished");
     EXPECT_EQ(log.getProgressInfo(), "<ProgressInfo/>\n");
 }
@@ -164,7 +161,7 @@ TEST_F(LogManagerTest, FinishedDaysAreExportedOnce)
     const QStringList files = QDir(days.folder).entryList(QDir::Files);
     EXPECT_EQ(files, QStringList{"Press_1 logs " + yesterday.toString(Qt::ISODate) + ".xml"});
     const QByteArray xml = contentOf(days.folder + '/' + files.value(0));
-    EXPECT_TRUE(xml.contains("type=\"info\">a &lt; 'b'</message>\n</message-list>")) << xml.toStdString();
+    EXPECT_TRUE(xml.contains("type=\"info\">a &lt; 'b'</message>\n</message-list>")) << xml.constData();
     QFile::remove(days.folder + '/' + files.value(0));
     ASSERT_TRUE(days.writeMissingDays(database, failed));
     EXPECT_TRUE(QDir(days.folder).isEmpty());

@@ -1,5 +1,6 @@
 #include "corekit/problems/alert_manager.h"
 #include "corekit/test_server.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -21,13 +22,12 @@ TEST(AlertManager, OneUnreachableRecipientCostsTheOthersNothing)
     const auto count = [&] { return QDir(sent.path()).entryList(QDir::Files).size(); };
     alerts.addMessage("Job 'a.pdf' has a problem");
     EXPECT_TRUE(waitFor([&] { return count() == 1; }));
-    alerts.addMessage("second"); // also tries the first again
+    // A new message also makes the manager try the first again.
+    alerts.addMessage("second");
     EXPECT_TRUE(waitFor([&] { return count() == 2; }));
     AlertManager::finalize();
     EXPECT_EQ(count(), 2);
-    QFile mail(sent.filePath("sent-1"));
-    ASSERT_TRUE(mail.open(QIODevice::ReadOnly));
-    const QByteArray text = mail.readAll();
+    const QByteArray text = contentOf(sent.filePath("sent-1"));
     EXPECT_TRUE(text.contains("Subject: Nevaro") && text.contains("Dear both,") && text.contains("RCPT TO:<ben@x>"))
-        << text.toStdString();
+        << text.constData();
 }

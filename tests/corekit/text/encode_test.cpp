@@ -9,7 +9,8 @@ TEST(Encode, FindsTheEncodingByLookingAtTheBytes)
     const struct
     {
         QByteArray bytes;
-        QString text, withoutAppleRoman;
+        QString text;
+        QString withoutAppleRoman;
     } cases[] = {
         {"", "", ""},
         {QByteArray("\xFE\xFF", 2), "", ""},
@@ -24,8 +25,8 @@ TEST(Encode, FindsTheEncodingByLookingAtTheBytes)
         {"\xE9\xE9 caf\xE9s", u"éé cafés"_qs, u"éé cafés"_qs},
     };
     for (const auto &c : cases) {
-        EXPECT_EQ(Encode::decode(c.bytes), c.text) << c.bytes.toHex().toStdString();
-        EXPECT_EQ(Encode::decodeUnicodeOrLocal(c.bytes), c.withoutAppleRoman) << c.bytes.toHex().toStdString();
+        EXPECT_EQ(Encode::decode(c.bytes), c.text) << c.bytes.toHex().constData();
+        EXPECT_EQ(Encode::decodeUnicodeOrLocal(c.bytes), c.withoutAppleRoman) << c.bytes.toHex().constData();
     }
     EXPECT_FALSE(Encode::isValidForCodec("no such codec", "a"));
     EXPECT_EQ(Encode::encodeUtf16("A"), QByteArray("\xFF\xFE\x41\x00", 4));

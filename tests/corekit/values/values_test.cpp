@@ -64,6 +64,6 @@ TEST(Validators, AcceptWhatIsCompleteAndLetTheRestBeTyped)
     for (const auto &[validator, text, state] : cases) {
         QString typed = text;
         int position = 0;
-        EXPECT_EQ(validator.validate(typed, position), state) << text.toStdString();
+        EXPECT_EQ(validator.validate(typed, position), state) << text;
     }
 }

@@ -1,5 +1,7 @@
 #include "corekit/xml/sdocument.h"
 
+#include "support/files.h"
+
 #include <gtest/gtest.h>
 
 #include <QFile>
@@ -12,7 +14,7 @@ namespace {
 SDocument documentOf(const QByteArray &xml, bool formatted = false)
 {
     SDocument document;
-    EXPECT_TRUE(document.setContent(xml, formatted)) << xml.toStdString();
+    EXPECT_TRUE(document.setContent(xml, formatted)) << xml.constData();
     return document;
 }
 
@@ -72,11 +74,9 @@ TEST(SDocument, IsBuiltFromNothing)
 TEST(SDocument, LoadsAndExpandsNothing)
 {
     QTemporaryDir dir;
-    QFile secret(dir.filePath("secret"));
-    ASSERT_TRUE(secret.open(QIODevice::WriteOnly));
-    secret.write("secret");
-    secret.close();
-    const QByteArray external = "<!DOCTYPE a [<!ENTITY e SYSTEM \"file://" + secret.fileName().toUtf8() + "\">]><a>x&e;</a>";
+    const QString secret = dir.filePath("secret");
+    writeFile(secret, "secret");
+    const QByteArray external = "<!DOCTYPE a [<!ENTITY e SYSTEM \"file://" + secret.toUtf8() + "\">]><a>x&e;</a>";
     EXPECT_EQ(documentOf(external).evalToString("/a"), "x&e;");
     QByteArray bomb = "<!DOCTYPE a [<!ENTITY e0 \"aaaaaaaaaa\">";
     for (int i = 1; i < 12; ++i) {

@@ -17,7 +17,7 @@ TEST(XmlNode, KeepsOrderTextAndBlanks)
     EXPECT_EQ(node->attribute("b", "none"), "none");
     EXPECT_EQ(node->child("Name")->text, " two  blanks ");
     EXPECT_EQ(node->child("Nothing"), nullptr);
-    EXPECT_EQ(node->toXml().toStdString(), xml.toStdString());
+    EXPECT_EQ(node->toXml(), xml);
 }
 
 TEST(XmlNode, ReadsBackWhateverItWrote)
@@ -68,7 +68,7 @@ TEST(XmlNode, RefusesBrokenAndHostileDocuments)
                                     QByteArray("<a>").repeated(100000)};
     for (const QByteArray &document : documents) {
         QString error;
-        EXPECT_FALSE(XmlNode::parse(document, &error)) << document.left(50).toStdString();
+        EXPECT_FALSE(XmlNode::parse(document, &error)) << document.left(50).constData();
         EXPECT_FALSE(error.isEmpty());
     }
 }

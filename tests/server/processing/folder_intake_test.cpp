@@ -51,12 +51,14 @@ TEST_F(FolderIntake, AFileIsTakenOnlyWhenItIsComplete)
 {
     FlowMaker maker("1", "Slow");
     start(maker, maker.folder("In", in()));
-    QFile open(in() + "/still open.txt"), growing(in() + "/growing.txt");
+    QFile open(in() + "/still open.txt");
+    QFile growing(in() + "/growing.txt");
     ASSERT_TRUE(open.open(QIODevice::WriteOnly));
     open.write("begin ");
     open.flush();
     const QByteArray piece(100, 'x');
-    for (int i = 0; i < 8; ++i) { // closed between the pieces, as a copy over a share may look
+    // The file is closed between the pieces, as a copy over a share may look.
+    for (int i = 0; i < 8; ++i) {
         ASSERT_TRUE(growing.open(QIODevice::WriteOnly | QIODevice::Append));
         growing.write(piece);
         growing.close();
@@ -88,12 +90,12 @@ TEST_F(FolderIntake, NamesOfAnyKindArrive)
     writeFile(in() + "/folder job/inner/a.txt", "inner");
     start(maker, maker.folder("In", in()));
 
-    EXPECT_TRUE(waitFor([&] { return arrived().size() == names.size() + 4; })) << arrived().join(" | ").toStdString();
+    EXPECT_TRUE(waitFor([&] { return arrived().size() == names.size() + 4; })) << arrived().join(" | ");
     QSet<QByteArray> contents;
     for (const QString &file : arrived())
         contents.insert(contentOf(out() + '/' + file));
     for (const QString &name : names)
-        EXPECT_TRUE(contents.contains(name.toUtf8())) << name.toStdString();
+        EXPECT_TRUE(contents.contains(name.toUtf8())) << name;
     EXPECT_EQ(contentOf(out() + "/folder job/inner/a.txt"), "inner");
     EXPECT_TRUE(QDir(in()).isEmpty());
 }
@@ -135,7 +137,7 @@ TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
     EXPECT_TRUE(waitFor([&] {
         return FileHandler::getFileList(server_.root() + "/archive") ==
                QStringList{"Acme/ads/a.pdf", "Acme/ads/job/page.pdf", "top.pdf"};
-    })) << FileHandler::getFileList(server_.root() + "/archive").join(' ').toStdString();
+    })) << FileHandler::getFileList(server_.root() + "/archive").join(' ');
 }
 
 TEST_F(FolderIntake, AHeldConnectionKeepsJobsInFrontOfIt)

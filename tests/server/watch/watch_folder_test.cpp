@@ -1,6 +1,7 @@
 #include "corekit/files/job_name.h"
 #include "server/watch/submit_hierarchy.h"
 #include "server/watch/watch_folder_manager.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -32,11 +33,7 @@ public:
 class WatchFolders : public testing::Test
 {
 protected:
-    void drop(const QString &name) const
-    {
-        QFile file(root_.filePath(name));
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    }
+    void drop(const QString &name) const { writeFile(root_.filePath(name), {}); }
 
     QTemporaryDir root_;
     const std::shared_ptr<Taker> taker_ = std::make_shared<Taker>();
