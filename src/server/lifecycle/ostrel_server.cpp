@@ -185,6 +185,7 @@ bool OstrelServer::openData()
     if (!FileManager::instance().open(values->tickets, moved.first, moved.second))
         return fail("Server can't start because job tickets can't be loaded");
     emptyTemporaryFolder();
+    FileHandler::setTempFolder(values->temp);
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))
         return fail("Server can't start because user database can't be initialized");
     report(LogType::Info, u"Opened user database in folder '%1'"_s, values->settings);
