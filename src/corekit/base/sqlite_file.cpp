@@ -223,12 +223,6 @@ bool SqliteFile::transaction(const std::function<bool()> &work)
     return true;
 }
 
-qint64 SqliteFile::lastInsertId() const
-{
-    const std::lock_guard lock(mutex);
-    return database ? sqlite3_last_insert_rowid(database) : 0;
-}
-
 QString SqliteFile::lastError() const
 {
     const std::lock_guard lock(mutex);

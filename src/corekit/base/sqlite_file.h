@@ -38,9 +38,6 @@ public:
     // Rolls back when the function answers false or throws.
     bool transaction(const std::function<bool()> &);
 
-    // Ask within a transaction, or another thread's insert may answer.
-    qint64 lastInsertId() const;
-
     QString lastError() const;
 
     // True when the last error says that the file is no database, or a broken one.

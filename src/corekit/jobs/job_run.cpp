@@ -56,11 +56,6 @@ FlowObject JobRun::element() const
     return m_flow ? m_flow->getFlowObject(elementId()) : FlowObject();
 }
 
-FlowObject JobRun::sourceElement() const
-{
-    return m_flow ? m_flow->getFlowObject(m_ticket.getActiveAction().sourceId()) : FlowObject();
-}
-
 ILogInterface &JobRun::log() const
 {
     return m_log ? *m_log : Logging::instance();

@@ -65,9 +65,6 @@ public:
     QString elementId() const;
     FlowObject element() const;
 
-    // The element that the job comes from.
-    FlowObject sourceElement() const;
-
     ILogInterface &log() const;
 
     // A temporary folder that is made when first asked for, and removed when the run closes.

@@ -36,7 +36,6 @@ TEST(SqliteFile, GivesBackWhatItWasGiven)
     EXPECT_TRUE(QFileInfo(dir.filePath("ä.db")).permission(QFile::WriteGroup));
     const QVariantList values{1LL, u"it's \"Ünïcode\" 𝄞"_s, QByteArray("\0\xff", 2), 1.5};
     ASSERT_TRUE(file.exec("INSERT INTO items VALUES(?,?,?,?)", values));
-    EXPECT_EQ(file.lastInsertId(), 1);
     QVariantList read;
     ASSERT_TRUE(file.exec("SELECT * FROM items", {}, [&](const QVariantList &row) { read = row; }));
     EXPECT_EQ(read, values);
