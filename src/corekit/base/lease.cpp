@@ -6,15 +6,15 @@
 
 namespace ZECore {
 
-Lease::Lease(std::function<void()> back) : giveBack(std::move(back)) {}
+Lease::Lease(std::function<void()> back) : m_giveBack(std::move(back)) {}
 
-Lease::Lease(Lease &&other) noexcept : giveBack(std::exchange(other.giveBack, nullptr)) {}
+Lease::Lease(Lease &&other) noexcept : m_giveBack(std::exchange(other.m_giveBack, nullptr)) {}
 
 Lease &Lease::operator=(Lease &&other) noexcept
 {
     if (this != &other) {
         release();
-        giveBack = std::exchange(other.giveBack, nullptr);
+        m_giveBack = std::exchange(other.m_giveBack, nullptr);
     }
     return *this;
 }
@@ -26,12 +26,12 @@ Lease::~Lease()
 
 Lease::operator bool() const
 {
-    return bool(giveBack);
+    return bool(m_giveBack);
 }
 
 void Lease::release()
 {
-    if (const auto back = std::exchange(giveBack, nullptr))
+    if (const auto back = std::exchange(m_giveBack, nullptr))
         back();
 }
 

@@ -20,7 +20,7 @@ public:
     void release();
 
 private:
-    std::function<void()> giveBack;
+    std::function<void()> m_giveBack;
 };
 
 // One holder a key in this process; refuses while it is held.

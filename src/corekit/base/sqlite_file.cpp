@@ -97,15 +97,15 @@ SqliteFile::~SqliteFile()
 
 bool SqliteFile::open(const QString &path, Mode mode, const char *schema)
 {
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(m_mutex);
     close();
-    error.clear();
-    errorCode = SQLITE_OK;
+    m_error.clear();
+    m_errorCode = SQLITE_OK;
     if (connect(path, mode, schema))
         return true;
-    const QString reason = error;
+    const QString reason = m_error;
     close();
-    error = reason;
+    m_error = reason;
     return false;
 }
 
@@ -113,42 +113,42 @@ bool SqliteFile::connect(const QString &path, Mode mode, const char *schema)
 {
     const QByteArray name = QFile::encodeName(path);
     if (name.isEmpty()) {
-        error = u"no file name"_s;
+        m_error = u"no file name"_s;
         return false;
     }
     if (mode == Mode::Create)
         makeFileForGroup(name);
-    if (sqlite3_open_v2(name, &database, openFlags(mode), nullptr) != SQLITE_OK)
+    if (sqlite3_open_v2(name, &m_database, openFlags(mode), nullptr) != SQLITE_OK)
         return noteError();
-    sqlite3_busy_timeout(database, 5000);
+    sqlite3_busy_timeout(m_database, 5000);
     if (!exec("PRAGMA foreign_keys=ON") || !exec("SELECT count(*) FROM sqlite_master"))
         return false;
     if (mode == Mode::ReadOnly)
         return true;
     if (!exec("PRAGMA journal_mode=WAL"))
         return false;
-    return !schema || sqlite3_exec(database, schema, nullptr, nullptr, nullptr) == SQLITE_OK || noteError();
+    return !schema || sqlite3_exec(m_database, schema, nullptr, nullptr, nullptr) == SQLITE_OK || noteError();
 }
 
 void SqliteFile::close()
 {
-    const std::lock_guard lock(mutex);
-    for (sqlite3_stmt *statement : std::exchange(statements, {}))
+    const std::lock_guard lock(m_mutex);
+    for (sqlite3_stmt *statement : std::exchange(m_statements, {}))
         sqlite3_finalize(statement);
-    sqlite3_close_v2(std::exchange(database, nullptr));
+    sqlite3_close_v2(std::exchange(m_database, nullptr));
 }
 
 bool SqliteFile::isOpen() const
 {
-    const std::lock_guard lock(mutex);
-    return database;
+    const std::lock_guard lock(m_mutex);
+    return m_database;
 }
 
 bool SqliteFile::exec(const char *sql, const QVariantList &values, const Row &row)
 {
-    const std::lock_guard lock(mutex);
-    if (!database) {
-        error = u"the database is not open"_s;
+    const std::lock_guard lock(m_mutex);
+    if (!m_database) {
+        m_error = u"the database is not open"_s;
         return false;
     }
     const QByteArray text(sql);
@@ -182,10 +182,10 @@ bool SqliteFile::run(sqlite3_stmt *statement, const QVariantList &values, const 
 // A statement in use is nobody else's, should a row's function ask for the same one.
 sqlite3_stmt *SqliteFile::takeStatement(const QByteArray &sql)
 {
-    if (sqlite3_stmt *known = statements.take(sql))
+    if (sqlite3_stmt *known = m_statements.take(sql))
         return known;
     sqlite3_stmt *statement = nullptr;
-    sqlite3_prepare_v3(database, sql, int(sql.size()), SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
+    sqlite3_prepare_v3(m_database, sql, int(sql.size()), SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
     return statement;
 }
 
@@ -193,15 +193,15 @@ void SqliteFile::keepStatement(const QByteArray &sql, sqlite3_stmt *statement)
 {
     sqlite3_reset(statement);
     sqlite3_clear_bindings(statement);
-    if (database && statements.size() < keptStatements && !statements.contains(sql))
-        statements.insert(sql, statement);
+    if (m_database && m_statements.size() < keptStatements && !m_statements.contains(sql))
+        m_statements.insert(sql, statement);
     else
         sqlite3_finalize(statement);
 }
 
 bool SqliteFile::transaction(const std::function<bool()> &work)
 {
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(m_mutex);
     if (!exec("BEGIN IMMEDIATE"))
         return false;
     struct Rollback
@@ -212,9 +212,9 @@ bool SqliteFile::transaction(const std::function<bool()> &work)
         {
             if (!needed)
                 return;
-            const QString reason = file.error;
+            const QString reason = file.m_error;
             file.exec("ROLLBACK");
-            file.error = reason;
+            file.m_error = reason;
         }
     } rollback{*this};
     if (!work() || !exec("COMMIT"))
@@ -225,21 +225,21 @@ bool SqliteFile::transaction(const std::function<bool()> &work)
 
 QString SqliteFile::lastError() const
 {
-    const std::lock_guard lock(mutex);
-    return error;
+    const std::lock_guard lock(m_mutex);
+    return m_error;
 }
 
 bool SqliteFile::isDamaged() const
 {
-    const std::lock_guard lock(mutex);
-    return errorCode == SQLITE_CORRUPT || errorCode == SQLITE_NOTADB;
+    const std::lock_guard lock(m_mutex);
+    return m_errorCode == SQLITE_CORRUPT || m_errorCode == SQLITE_NOTADB;
 }
 
 // Answers false, so that a failing step can end with it.
 bool SqliteFile::noteError()
 {
-    errorCode = database ? sqlite3_errcode(database) : SQLITE_NOMEM;
-    error = database ? QString::fromUtf8(sqlite3_errmsg(database)) : u"out of memory"_s;
+    m_errorCode = m_database ? sqlite3_errcode(m_database) : SQLITE_NOMEM;
+    m_error = m_database ? QString::fromUtf8(sqlite3_errmsg(m_database)) : u"out of memory"_s;
     return false;
 }
 

@@ -54,13 +54,13 @@ private:
     bool noteError();
 
     // Recursive, because a transaction calls exec().
-    mutable std::recursive_mutex mutex;
-    sqlite3 *database = nullptr;
+    mutable std::recursive_mutex m_mutex;
+    sqlite3 *m_database = nullptr;
 
     // Prepared once and used again.
-    QHash<QByteArray, sqlite3_stmt *> statements;
-    QString error;
-    int errorCode = 0;
+    QHash<QByteArray, sqlite3_stmt *> m_statements;
+    QString m_error;
+    int m_errorCode = 0;
 };
 
 } // namespace ZECore

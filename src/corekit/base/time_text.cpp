@@ -8,7 +8,13 @@ namespace {
 
 struct Moment
 {
-    int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0, millisecond = 0;
+    int year = 0;
+    int month = 0;
+    int day = 0;
+    int hour = 0;
+    int minute = 0;
+    int second = 0;
+    int millisecond = 0;
 };
 
 // Written and read by hand: every log record has a time, and format strings cost ten times as much.

@@ -3,7 +3,7 @@
 namespace ZECore {
 
 TimerThread::TimerThread(std::chrono::milliseconds interval, std::function<void(std::stop_token)> theWork)
-    : period(interval), work(std::move(theWork))
+    : m_period(interval), m_work(std::move(theWork))
 {
 }
 
@@ -14,74 +14,74 @@ TimerThread::~TimerThread()
 
 void TimerThread::start()
 {
-    const std::lock_guard lock(mutex);
-    if (alive && !stopSource.stop_requested())
+    const std::lock_guard lock(m_mutex);
+    if (m_alive && !m_stopSource.stop_requested())
         return;
-    stopSource = {};
-    due = true;
-    if (alive)
+    m_stopSource = {};
+    m_due = true;
+    if (m_alive)
         return;
-    alive = true;
+    m_alive = true;
     // The assignment joins the previous thread, which has left its loop.
-    thread = std::jthread([this] { loop(); });
+    m_thread = std::jthread([this] { loop(); });
 }
 
 void TimerThread::stop()
 {
-    const std::lock_guard lock(mutex);
-    stopSource.request_stop();
-    changed.notify_all();
+    const std::lock_guard lock(m_mutex);
+    m_stopSource.request_stop();
+    m_changed.notify_all();
 }
 
 void TimerThread::stopAndWait()
 {
     stop();
-    std::unique_lock lock(mutex);
-    if (thread.get_id() == std::this_thread::get_id())
+    std::unique_lock lock(m_mutex);
+    if (m_thread.get_id() == std::this_thread::get_id())
         return;
-    changed.wait(lock, [this] { return !alive; });
-    if (thread.joinable())
-        thread.join();
+    m_changed.wait(lock, [this] { return !m_alive; });
+    if (m_thread.joinable())
+        m_thread.join();
 }
 
 void TimerThread::wake()
 {
-    const std::lock_guard lock(mutex);
-    due = true;
-    changed.notify_all();
+    const std::lock_guard lock(m_mutex);
+    m_due = true;
+    m_changed.notify_all();
 }
 
 bool TimerThread::isRunning() const
 {
-    const std::lock_guard lock(mutex);
-    return alive;
+    const std::lock_guard lock(m_mutex);
+    return m_alive;
 }
 
 std::chrono::milliseconds TimerThread::interval() const
 {
-    const std::lock_guard lock(mutex);
-    return period;
+    const std::lock_guard lock(m_mutex);
+    return m_period;
 }
 
 void TimerThread::setInterval(std::chrono::milliseconds interval)
 {
-    const std::lock_guard lock(mutex);
-    period = interval;
+    const std::lock_guard lock(m_mutex);
+    m_period = interval;
 }
 
 void TimerThread::loop()
 {
-    std::unique_lock lock(mutex);
-    while (!stopSource.stop_requested()) {
-        due = false;
-        const std::stop_token token = stopSource.get_token();
+    std::unique_lock lock(m_mutex);
+    while (!m_stopSource.stop_requested()) {
+        m_due = false;
+        const std::stop_token token = m_stopSource.get_token();
         lock.unlock();
-        work(token);
+        m_work(token);
         lock.lock();
-        changed.wait_for(lock, period, [this] { return due || stopSource.stop_requested(); });
+        m_changed.wait_for(lock, m_period, [this] { return m_due || m_stopSource.stop_requested(); });
     }
-    alive = false;
-    changed.notify_all();
+    m_alive = false;
+    m_changed.notify_all();
 }
 
 } // namespace ZECore

@@ -43,18 +43,18 @@ public:
 private:
     void loop();
 
-    mutable std::mutex mutex;
-    std::condition_variable changed;
-    std::chrono::milliseconds period;
-    const std::function<void(std::stop_token)> work;
-    std::stop_source stopSource;
+    mutable std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::chrono::milliseconds m_period;
+    const std::function<void(std::stop_token)> m_work;
+    std::stop_source m_stopSource;
 
     // True while the loop runs.
-    bool alive = false;
+    bool m_alive = false;
 
     // True when the next call is to come without a wait.
-    bool due = false;
-    std::jthread thread;
+    bool m_due = false;
+    std::jthread m_thread;
 };
 
 } // namespace ZECore

@@ -27,18 +27,18 @@ namespace {
 class OpenFile
 {
 public:
-    OpenFile(const QByteArray &path, int flags, mode_t mode = 0) : number(::open(path, flags | O_CLOEXEC | O_NOFOLLOW, mode)) {}
+    OpenFile(const QByteArray &path, int flags, mode_t mode = 0) : m_number(::open(path, flags | O_CLOEXEC | O_NOFOLLOW, mode)) {}
     ~OpenFile()
     {
-        if (number >= 0)
-            ::close(number);
+        if (m_number >= 0)
+            ::close(m_number);
     }
     OpenFile(const OpenFile &) = delete;
     OpenFile &operator=(const OpenFile &) = delete;
-    operator int() const { return number; }
+    operator int() const { return m_number; }
 
 private:
-    const int number;
+    const int m_number;
 };
 
 bool writeAll(int file, const char *data, ssize_t size)

@@ -57,8 +57,8 @@ class Unpacking
 {
 public:
     Unpacking(::archive *reader, const QString &folder, ArchiveLimits limits, const RarIndex *index = nullptr)
-        : reader(reader), folder(folder), limits(withinFreeSpace(limits, folder)), index(index),
-          isLimitedByDisk(this->limits.bytes < limits.bytes)
+        : m_reader(reader), m_folder(folder), m_limits(withinFreeSpace(limits, folder)), m_index(index),
+          m_isLimitedByDisk(this->m_limits.bytes < limits.bytes)
     {
     }
 
@@ -66,12 +66,12 @@ public:
     {
         archive_entry *entry = nullptr;
         for (int count = 0;; ++count) {
-            const int result = archive_read_next_header(reader, &entry);
+            const int result = archive_read_next_header(m_reader, &entry);
             if (result == ARCHIVE_EOF)
-                return count > 0 && (!index || count == index->checksums.size());
-            checksum = 0;
-            if (result < ARCHIVE_WARN || count >= limits.entries || !take(entry) ||
-                (index && index->checksums.value(count).value_or(checksum) != checksum))
+                return count > 0 && (!m_index || count == m_index->checksums.size());
+            m_checksum = 0;
+            if (result < ARCHIVE_WARN || count >= m_limits.entries || !take(entry) ||
+                (m_index && m_index->checksums.value(count).value_or(m_checksum) != m_checksum))
                 return false;
         }
     }
@@ -82,7 +82,7 @@ private:
         if (!isPlain(entry))
             return false;
         const auto type = archive_entry_filetype(entry);
-        const QString path = folder + u'/' + safeName(entry);
+        const QString path = m_folder + u'/' + safeName(entry);
         if (type == AE_IFDIR)
             return QDir().mkpath(path);
         return type == AE_IFREG && QDir().mkpath(QFileInfo(path).path()) && takeFile(path, entry);
@@ -105,18 +105,18 @@ private:
             const void *data = nullptr;
             size_t size = 0;
             la_int64_t offset = 0;
-            const int result = archive_read_data_block(reader, &data, &size, &offset);
+            const int result = archive_read_data_block(m_reader, &data, &size, &offset);
             if (result == ARCHIVE_EOF)
                 return true;
-            limits.bytes -= qint64(size);
+            m_limits.bytes -= qint64(size);
             if (result != ARCHIVE_OK)
                 return false;
-            if (limits.bytes < 0)
-                return failToWrite(isLimitedByDisk ? ENOSPC : 0);
+            if (m_limits.bytes < 0)
+                return failToWrite(m_isLimitedByDisk ? ENOSPC : 0);
             if (!file.seek(offset) || file.write(static_cast<const char *>(data), qint64(size)) != qint64(size))
                 return failToWrite(errno);
-            if (index && size > 0)
-                checksum = quint32(crc32_z(checksum, static_cast<const Bytef *>(data), size));
+            if (m_index && size > 0)
+                m_checksum = quint32(crc32_z(m_checksum, static_cast<const Bytef *>(data), size));
         }
     }
 
@@ -126,19 +126,19 @@ private:
         return false;
     }
 
-    ::archive *const reader;
-    const QString folder;
+    ::archive *const m_reader;
+    const QString m_folder;
 
     // What is left of the limits.
-    ArchiveLimits limits;
+    ArchiveLimits m_limits;
 
     // Null when the library compares the checksums itself.
-    const RarIndex *const index;
+    const RarIndex *const m_index;
 
-    const bool isLimitedByDisk;
+    const bool m_isLimitedByDisk;
 
     // The checksum of the current entry so far.
-    quint32 checksum = 0;
+    quint32 m_checksum = 0;
 };
 
 using Reader = std::unique_ptr<::archive, decltype(&archive_read_free)>;

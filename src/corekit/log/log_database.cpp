@@ -51,12 +51,12 @@ LogManager::Opened LogDatabase::open(const QString &folder)
     close();
     if (!platform::makeClosedFolder(folder))
         return LogManager::Opened::Failed;
-    file = QDir(folder).filePath(u"logmessages.db"_s);
+    m_file = QDir(folder).filePath(u"logmessages.db"_s);
     const bool isWhole = openFile();
     if (!isWhole) {
-        if (!writer.isDamaged())
+        if (!m_writer.isDamaged())
             return LogManager::Opened::Failed;
-        SqliteFile::setAside(file);
+        SqliteFile::setAside(m_file);
         if (!openFile())
             return LogManager::Opened::Failed;
     }
@@ -67,37 +67,38 @@ LogManager::Opened LogDatabase::open(const QString &folder)
 
 bool LogDatabase::openFile()
 {
-    return writer.open(file, SqliteFile::Mode::Create, logSchema) && reader.open(file, SqliteFile::Mode::ReadOnly);
+    return m_writer.open(m_file, SqliteFile::Mode::Create, logSchema) && m_reader.open(m_file, SqliteFile::Mode::ReadOnly);
 }
 
 void LogDatabase::close()
 {
-    if (writer.isOpen())
+    if (m_writer.isOpen())
         setState("open", u"0"_s);
-    reader.close();
-    writer.close();
+    m_reader.close();
+    m_writer.close();
 }
 
 QString LogDatabase::path() const
 {
-    return file;
+    return m_file;
 }
 
 void LogDatabase::setSafe(bool isSafe)
 {
-    writer.exec(isSafe ? "PRAGMA synchronous=FULL" : "PRAGMA synchronous=NORMAL");
+    m_writer.exec(isSafe ? "PRAGMA synchronous=FULL" : "PRAGMA synchronous=NORMAL");
 }
 
 bool LogDatabase::write(const QList<LogRecord> &records)
 {
-    return writer.transaction([&] {
+    return m_writer.transaction([&] {
         return std::all_of(records.begin(), records.end(), [this](const LogRecord &record) {
             QVariantList values;
             for (const LogRecordField &field : logRecordFields)
                 values.append(record.*field.text);
-            return writer.exec("INSERT INTO logmessages(itemtime,type,module,operation,argument,ticket,flow,element,user,folder,"
-                               "outfolder,file,outfile) VALUES(?,?,?,?,?,?,?,?,?,?,?,?,?)",
-                               values);
+            return m_writer.exec(
+                "INSERT INTO logmessages(itemtime,type,module,operation,argument,ticket,flow,element,user,folder,"
+                "outfolder,file,outfile) VALUES(?,?,?,?,?,?,?,?,?,?,?,?,?)",
+                values);
         });
     });
 }
@@ -106,7 +107,7 @@ std::optional<QList<LogRecord>> LogDatabase::read(const QString &condition, cons
 {
     QList<LogRecord> found;
     const QString sql = "SELECT * FROM logmessages WHERE " + condition;
-    const bool isRead = reader.exec(sql.toUtf8(), values, [&](const QVariantList &row) { found.append(recordOf(row)); });
+    const bool isRead = m_reader.exec(sql.toUtf8(), values, [&](const QVariantList &row) { found.append(recordOf(row)); });
     return isRead ? std::optional(found) : std::nullopt;
 }
 
@@ -148,14 +149,14 @@ int LogDatabase::info(LogManager::Info kind, const QString &jobId) const
     }
     int answer = 0;
     if (sql)
-        reader.exec(sql, isWholeLog ? QVariantList() : QVariantList{jobId},
-                    [&](const QVariantList &row) { answer = row[0].toInt(); });
+        m_reader.exec(sql, isWholeLog ? QVariantList() : QVariantList{jobId},
+                      [&](const QVariantList &row) { answer = row[0].toInt(); });
     return answer;
 }
 
 void LogDatabase::deleteAllRecords()
 {
-    writer.exec("DELETE FROM logmessages");
+    m_writer.exec("DELETE FROM logmessages");
 }
 
 void LogDatabase::deleteRecords(qint64 olderThanSeconds)
@@ -167,10 +168,10 @@ void LogDatabase::deleteRecords(qint64 olderThanSeconds)
     // full disk.
     do {
         deleted = 0;
-        isWritten = writer.transaction([&] {
-            return writer.exec("DELETE FROM logmessages WHERE id IN (SELECT id FROM logmessages WHERE itemtime<? LIMIT 5000)",
-                               {before}) &&
-                   writer.exec("SELECT changes()", {}, [&](const QVariantList &row) { deleted = row[0].toInt(); });
+        isWritten = m_writer.transaction([&] {
+            return m_writer.exec("DELETE FROM logmessages WHERE id IN (SELECT id FROM logmessages WHERE itemtime<? LIMIT 5000)",
+                                 {before}) &&
+                   m_writer.exec("SELECT changes()", {}, [&](const QVariantList &row) { deleted = row[0].toInt(); });
         });
     } while (isWritten && deleted > 0);
 }
@@ -183,26 +184,26 @@ void LogDatabase::addStay(const Stay &stay)
                             "last=?2,count=count+1,totaltime=totaltime+?3"
                           : "INSERT INTO jobstate VALUES(?1,?2,?2,1,?3) ON CONFLICT(state) DO UPDATE SET "
                             "last=?2,count=count+1,totaltime=totaltime+?3";
-    writer.exec(sql, {stay.key, stampTime(stay.left), seconds});
+    m_writer.exec(sql, {stay.key, stampTime(stay.left), seconds});
 }
 
 void LogDatabase::deleteStatistics()
 {
-    writer.exec("DELETE FROM folderstat");
-    writer.exec("DELETE FROM jobstate");
+    m_writer.exec("DELETE FROM folderstat");
+    m_writer.exec("DELETE FROM jobstate");
 }
 
 QString LogDatabase::state(const char *key) const
 {
     QString value;
-    reader.exec("SELECT value FROM logstate WHERE key=?", {QString::fromLatin1(key)},
-                [&](const QVariantList &row) { value = row[0].toString(); });
+    m_reader.exec("SELECT value FROM logstate WHERE key=?", {QString::fromLatin1(key)},
+                  [&](const QVariantList &row) { value = row[0].toString(); });
     return value;
 }
 
 void LogDatabase::setState(const char *key, const QString &value)
 {
-    writer.exec("INSERT OR REPLACE INTO logstate VALUES(?,?)", {QString::fromLatin1(key), value});
+    m_writer.exec("INSERT OR REPLACE INTO logstate VALUES(?,?)", {QString::fromLatin1(key), value});
 }
 
 } // namespace ZECore

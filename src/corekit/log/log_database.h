@@ -49,9 +49,9 @@ public:
 private:
     bool openFile();
 
-    QString file;
-    mutable SqliteFile writer;
-    mutable SqliteFile reader;
+    QString m_file;
+    mutable SqliteFile m_writer;
+    mutable SqliteFile m_reader;
 };
 
 } // namespace ZECore

@@ -43,7 +43,8 @@ bool writeRecords(QIODevice &file, const LogDatabase &log, const QString &firstT
 
 bool isQuiet(const LogDatabase &log, const QDate &day)
 {
-    const QString first = day.toString(Qt::ISODate), end = day.addDays(1).toString(Qt::ISODate);
+    const QString first = day.toString(Qt::ISODate);
+    const QString end = day.addDays(1).toString(Qt::ISODate);
     const auto records = log.read(u"itemtime>=? AND itemtime<? LIMIT 1"_s, {first, end});
     return records && records->isEmpty();
 }

@@ -4,28 +4,28 @@
 
 namespace ZECore {
 
-ManagedLog::ManagedLog(const LogMessage &values) : defaults(values) {}
+ManagedLog::ManagedLog(const LogMessage &values) : m_defaults(values) {}
 
 QString ManagedLog::moduleName() const
 {
-    return defaults.module;
+    return m_defaults.module;
 }
 
 QString ManagedLog::jobName() const
 {
-    return defaults.file;
+    return m_defaults.file;
 }
 
 LogMessage ManagedLog::lastRecord() const
 {
-    const std::lock_guard lock(mutex);
-    return lastDecisive.type != LogType::None ? lastDecisive : lastError;
+    const std::lock_guard lock(m_mutex);
+    return m_lastDecisive.type != LogType::None ? m_lastDecisive : m_lastError;
 }
 
 void ManagedLog::attach(std::shared_ptr<ILogInterface> other)
 {
-    const std::lock_guard lock(mutex);
-    attached.push_back(std::move(other));
+    const std::lock_guard lock(m_mutex);
+    m_attached.push_back(std::move(other));
 }
 
 void ManagedLog::write(const LogMessage &message, LogWeight weight)
@@ -41,7 +41,7 @@ LogMessage ManagedLog::completed(const LogMessage &message) const
     for (const auto field : {&LogMessage::module, &LogMessage::ticket, &LogMessage::flow, &LogMessage::element, &LogMessage::user,
                              &LogMessage::folder, &LogMessage::file}) {
         if ((record.*field).isEmpty())
-            record.*field = defaults.*field;
+            record.*field = m_defaults.*field;
     }
     return record;
 }
@@ -50,12 +50,12 @@ void ManagedLog::remember(const LogMessage &record, LogWeight weight)
 {
     std::vector<std::shared_ptr<ILogInterface>> others;
     {
-        const std::lock_guard lock(mutex);
+        const std::lock_guard lock(m_mutex);
         if (weight == LogWeight::Decisive)
-            lastDecisive = record;
+            m_lastDecisive = record;
         if (record.type == LogType::Error)
-            lastError = record;
-        others = attached;
+            m_lastError = record;
+        others = m_attached;
     }
     for (const auto &other : others) {
         // The log manager has the record already.

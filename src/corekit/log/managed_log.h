@@ -26,11 +26,11 @@ private:
     LogMessage completed(const LogMessage &) const;
     void remember(const LogMessage &, LogWeight);
 
-    const LogMessage defaults;
-    mutable std::mutex mutex;
-    LogMessage lastDecisive;
-    LogMessage lastError;
-    std::vector<std::shared_ptr<ILogInterface>> attached;
+    const LogMessage m_defaults;
+    mutable std::mutex m_mutex;
+    LogMessage m_lastDecisive;
+    LogMessage m_lastError;
+    std::vector<std::shared_ptr<ILogInterface>> m_attached;
 };
 
 } // namespace ZECore

@@ -38,7 +38,8 @@ QString fillMessage(const QString &text, const LogRecord &record)
     qsizetype done = 0;
     const auto digitAt = [&text](qsizetype at) { return at < text.size() ? text[at].unicode() - u'0' : -1; };
     for (; mark >= 0; mark = text.indexOf(u'%', std::max(mark + 1, done))) {
-        const int digit = digitAt(mark + 1), second = digitAt(mark + 2);
+        const int digit = digitAt(mark + 1);
+        const int second = digitAt(mark + 2);
         if (digit < 1 || digit > 4)
             continue;
         filled += QStringView(text).mid(done, mark - done);

@@ -26,22 +26,22 @@ void RunningJobs::note(const LogMessage &message, qint64 time)
 {
     if (!tellsProgress(message.type))
         return;
-    const std::lock_guard lock(mutex);
-    const auto job = std::find_if(jobs.begin(), jobs.end(), [&](const Job &j) { return isSameWork(j.latest, message); });
+    const std::lock_guard lock(m_mutex);
+    const auto job = std::find_if(m_jobs.begin(), m_jobs.end(), [&](const Job &j) { return isSameWork(j.latest, message); });
     if (message.type == LogType::Finished) {
-        if (job != jobs.end())
-            jobs.erase(job);
+        if (job != m_jobs.end())
+            m_jobs.erase(job);
         return;
     }
     bool isNumber = false;
     const double value = message.argument.toDouble(&isNumber);
     if (message.type == LogType::Started) {
         const Job fresh{message, time, isNumber && value > 0 ? value : 100};
-        if (job == jobs.end())
-            jobs.push_back(fresh);
+        if (job == m_jobs.end())
+            m_jobs.push_back(fresh);
         else
             *job = fresh;
-    } else if (job != jobs.end()) {
+    } else if (job != m_jobs.end()) {
         job->latest = message;
         job->percent = isNumber ? std::clamp(int(value * 100 / job->whole), 0, 100) : -1;
     }
@@ -49,15 +49,15 @@ void RunningJobs::note(const LogMessage &message, qint64 time)
 
 void RunningJobs::clear()
 {
-    const std::lock_guard lock(mutex);
-    jobs.clear();
+    const std::lock_guard lock(m_mutex);
+    m_jobs.clear();
 }
 
 QString RunningJobs::toXml() const
 {
     XmlNode info{u"ProgressInfo"_s};
-    const std::lock_guard lock(mutex);
-    for (const Job &job : jobs) {
+    const std::lock_guard lock(m_mutex);
+    for (const Job &job : m_jobs) {
         LogRecord record;
         record.assignLogMessage(job.latest, QDateTime::fromMSecsSinceEpoch(job.started));
         info.add(u"ProgressItem"_s, fillMessage(record.operation, record))

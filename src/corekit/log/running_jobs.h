@@ -27,8 +27,8 @@ private:
         // This is -1 while the progress is unknown.
         int percent = -1;
     };
-    mutable std::mutex mutex;
-    std::vector<Job> jobs;
+    mutable std::mutex m_mutex;
+    std::vector<Job> m_jobs;
 };
 
 } // namespace ZECore

@@ -53,48 +53,48 @@ QString csvLineOf(const LogRecord &record)
 void TextLog::open(const QString &path, bool asCsv, bool alsoToErrorOutput)
 {
     close();
-    csv = asCsv;
-    verbose = alsoToErrorOutput;
-    file.setFileName(path);
+    m_csv = asCsv;
+    m_verbose = alsoToErrorOutput;
+    m_file.setFileName(path);
 }
 
 void TextLog::close()
 {
     flush();
-    file.close();
-    file.setFileName({});
+    m_file.close();
+    m_file.setFileName({});
 }
 
 void TextLog::add(const LogRecord &record)
 {
-    if (toFile || verbose)
-        lines += (csv ? csvLineOf(record) : lineOf(record)).toUtf8() + '\n';
+    if (m_toFile || m_verbose)
+        m_lines += (m_csv ? csvLineOf(record) : lineOf(record)).toUtf8() + '\n';
 }
 
 void TextLog::flush()
 {
-    const QByteArray text = std::exchange(lines, {});
+    const QByteArray text = std::exchange(m_lines, {});
     if (text.isEmpty())
         return;
-    if (verbose)
+    if (m_verbose)
         std::fwrite(text.constData(), 1, size_t(text.size()), stderr);
-    if (!toFile || file.fileName().isEmpty())
+    if (!m_toFile || m_file.fileName().isEmpty())
         return;
-    if (file.size() > 0 && file.size() + text.size() > largestFile)
+    if (m_file.size() > 0 && m_file.size() + text.size() > largestFile)
         rollOver();
     // Somebody may have removed or moved the file, or its folder may be back.
-    if (file.isOpen() && !QFileInfo::exists(file.fileName()))
-        file.close();
+    if (m_file.isOpen() && !QFileInfo::exists(m_file.fileName()))
+        m_file.close();
     // The database has the records, and a failure cannot be logged.
-    if (!file.isOpen() && !file.open(QIODevice::Append | QIODevice::Unbuffered))
+    if (!m_file.isOpen() && !m_file.open(QIODevice::Append | QIODevice::Unbuffered))
         return;
-    file.write(text);
+    m_file.write(text);
 }
 
 void TextLog::rollOver()
 {
-    file.close();
-    const QFileInfo current(file.fileName());
+    m_file.close();
+    const QFileInfo current(m_file.fileName());
     const QString old = current.path() + u'/' + current.completeBaseName() + ".1." + current.suffix();
     QFile::remove(old);
     QFile::rename(current.filePath(), old);

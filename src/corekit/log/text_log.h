@@ -14,7 +14,7 @@ public:
     void close();
 
     // When off, records go only to the error output, and only in verbose mode.
-    void setToFile(bool on) { toFile = on; }
+    void setToFile(bool on) { m_toFile = on; }
     void add(const LogRecord &);
 
     // Writes all added records to the disk at once.
@@ -23,11 +23,11 @@ public:
 private:
     void rollOver();
 
-    QFile file;
-    QByteArray lines;
-    bool csv = false;
-    bool verbose = false;
-    bool toFile = true;
+    QFile m_file;
+    QByteArray m_lines;
+    bool m_csv = false;
+    bool m_verbose = false;
+    bool m_toFile = true;
 };
 
 } // namespace ZECore

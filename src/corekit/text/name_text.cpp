@@ -116,7 +116,8 @@ namespace {
 // Bytes of neighbouring encoded words: mailers part them in the middle of a character.
 struct EncodedBytes
 {
-    QByteArray charset, bytes;
+    QByteArray charset;
+    QByteArray bytes;
 
     QString take()
     {

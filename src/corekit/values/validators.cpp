@@ -40,11 +40,11 @@ QValidator::State FilePatternsValidator::validate(QString &text, int &) const
     return std::ranges::all_of(lines, isPattern) ? Acceptable : Invalid;
 }
 
-EmailsValidator::EmailsValidator(const QString &separator, QObject *parent) : QValidator(parent), separator(separator) {}
+EmailsValidator::EmailsValidator(const QString &separator, QObject *parent) : QValidator(parent), m_separator(separator) {}
 
 QValidator::State EmailsValidator::validate(QString &text, int &) const
 {
-    for (const QString &part : separator.isEmpty() ? QStringList(text) : text.split(separator)) {
+    for (const QString &part : m_separator.isEmpty() ? QStringList(text) : text.split(m_separator)) {
         const QString address = part.trimmed();
         if (!address.isEmpty() && !matches(u"[^\\s@,;<>\"]+@[^\\s@,;<>\"]+"_s, address))
             return Intermediate;

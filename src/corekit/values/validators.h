@@ -38,7 +38,7 @@ public:
     State validate(QString &text, int &position) const override;
 
 private:
-    const QString separator;
+    const QString m_separator;
 };
 
 template<typename Validator>

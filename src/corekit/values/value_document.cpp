@@ -15,10 +15,10 @@ XMLValueProcessor::XMLValueProcessor(const QString &value)
     const std::optional<XmlNode> document = XmlNode::parse(value.toUtf8());
     if (!document || (document->name != "ValueDescription"_L1 && document->name != "DefaultLocations"_L1))
         return;
-    root = document->name;
-    type = document->attribute(u"Type"_s);
+    m_root = document->name;
+    m_type = document->attribute(u"Type"_s);
     for (const XmlNode &child : document->children) {
-        Entry &entry = entries.emplaceBack(Entry{child.name, child.text, {}});
+        Entry &entry = m_entries.emplaceBack(Entry{child.name, child.text, {}});
         for (const auto &[name, text] : child.attributes)
             entry.attributes.insert(name, text);
     }
@@ -27,7 +27,7 @@ XMLValueProcessor::XMLValueProcessor(const QString &value)
 QStringList XMLValueProcessor::values() const
 {
     QStringList result;
-    for (const Entry &entry : entries) {
+    for (const Entry &entry : m_entries) {
         if (entry.name == "Value"_L1)
             result.append(entry.text);
     }
@@ -37,7 +37,7 @@ QStringList XMLValueProcessor::values() const
 QList<EmailInfo> XMLValueProcessor::emailInfos() const
 {
     QList<EmailInfo> result;
-    for (const Entry &entry : entries) {
+    for (const Entry &entry : m_entries) {
         if (entry.name == "Value"_L1 && entry.attributes.contains(u"SendTo"_s)) {
             result.append({splitAddresses(entry.attributes[u"SendTo"_s]), entry.text, entry.attributes[u"UseHtml"_s] == "Yes"_L1,
                            entry.attributes[u"Key"_s]});
@@ -49,7 +49,7 @@ QList<EmailInfo> XMLValueProcessor::emailInfos() const
 QList<UniversalData> XMLValueProcessor::universaldataFields() const
 {
     QList<UniversalData> result;
-    for (const Entry &entry : entries) {
+    for (const Entry &entry : m_entries) {
         if (entry.name == "Value"_L1 && entry.attributes.contains(u"tag"_s)) {
             const QString place = entry.attributes.contains(u"scope"_s) ? u"scope"_s : u"model"_s;
             result.append({entry.attributes[u"tag"_s], entry.attributes[place], entry.text});
@@ -61,7 +61,7 @@ QList<UniversalData> XMLValueProcessor::universaldataFields() const
 QList<MetadataField> XMLValueProcessor::metadataFields() const
 {
     QList<MetadataField> result;
-    for (const Entry &entry : entries) {
+    for (const Entry &entry : m_entries) {
         if (entry.name == "MetadataField"_L1)
             result.append({entry.attributes, entry.text});
     }
@@ -71,8 +71,8 @@ QList<MetadataField> XMLValueProcessor::metadataFields() const
 QMap<QString, QString> XMLValueProcessor::locationsMap() const
 {
     QMap<QString, QString> result;
-    if (root == "DefaultLocations"_L1) {
-        for (const Entry &entry : entries)
+    if (m_root == "DefaultLocations"_L1) {
+        for (const Entry &entry : m_entries)
             result.insert(entry.name, entry.text);
     }
     return result;

@@ -63,7 +63,7 @@ class XMLValueProcessor
 {
 public:
     explicit XMLValueProcessor(const QString &value);
-    QString valueType() const { return type; }
+    QString valueType() const { return m_type; }
     QStringList values() const;
     QList<EmailInfo> emailInfos() const;
     QList<UniversalData> universaldataFields() const;
@@ -84,9 +84,9 @@ private:
         QString text;
         QMap<QString, QString> attributes;
     };
-    QString root;
-    QString type;
-    QList<Entry> entries;
+    QString m_root;
+    QString m_type;
+    QList<Entry> m_entries;
 };
 
 // Splits at ";", "," and line breaks. Entries are trimmed, and empty ones are dropped.

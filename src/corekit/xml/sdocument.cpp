@@ -19,11 +19,11 @@ const QString defaultNamespace = u"default_tidewell_ns"_s;
 class XmlText
 {
 public:
-    explicit XmlText(const QString &text) : bytes(toSanitizedUtf8(text).toUtf8()) {}
-    operator const xmlChar *() const { return reinterpret_cast<const xmlChar *>(bytes.constData()); }
+    explicit XmlText(const QString &text) : m_bytes(toSanitizedUtf8(text).toUtf8()) {}
+    operator const xmlChar *() const { return reinterpret_cast<const xmlChar *>(m_bytes.constData()); }
 
 private:
-    const QByteArray bytes;
+    const QByteArray m_bytes;
 };
 
 bool isName(const QString &text)
@@ -99,17 +99,17 @@ XPathObject evaluate(const SDocument &document, xmlNode *node, const QString &xp
 
 void SMap::put(const QString &prefix, const QString &uri)
 {
-    uris.insert(prefix, uri);
+    m_uris.insert(prefix, uri);
 }
 
 bool SMap::contains(const QString &prefix) const
 {
-    return uris.contains(prefix);
+    return m_uris.contains(prefix);
 }
 
 QString SMap::get(const QString &prefix) const
 {
-    return uris.value(prefix);
+    return m_uris.value(prefix);
 }
 
 SNode::SNode(std::shared_ptr<XmlTree> ofTree, xmlNode *theNode) : tree(std::move(ofTree)), node(theNode) {}

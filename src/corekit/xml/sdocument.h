@@ -18,10 +18,10 @@ public:
     void put(const QString &prefix, const QString &uri);
     bool contains(const QString &prefix) const;
     QString get(const QString &prefix) const;
-    const QMap<QString, QString> &all() const { return uris; }
+    const QMap<QString, QString> &all() const { return m_uris; }
 
 private:
-    QMap<QString, QString> uris;
+    QMap<QString, QString> m_uris;
 };
 
 class SDocument;

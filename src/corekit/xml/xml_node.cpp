@@ -161,7 +161,7 @@ QByteArray textContent(const XmlNode &node)
 class Writer
 {
 public:
-    explicit Writer(int indent) : indent(indent) {}
+    explicit Writer(int indent) : m_indent(indent) {}
 
     void write(const XmlNode &node, int level, bool besideText)
     {
@@ -189,11 +189,11 @@ public:
 private:
     void breakLine(int level, bool besideText)
     {
-        if (indent > 0 && !besideText)
-            xml += '\n' + QByteArray(level * indent, ' ');
+        if (m_indent > 0 && !besideText)
+            xml += '\n' + QByteArray(level * m_indent, ' ');
     }
 
-    const int indent;
+    const int m_indent;
 };
 
 } // namespace

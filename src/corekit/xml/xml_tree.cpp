@@ -50,7 +50,7 @@ void dropEntities(xmlDoc *document)
 
 XmlTree::~XmlTree()
 {
-    for (xmlNode *node : takenOut) {
+    for (xmlNode *node : m_takenOut) {
         if (node->type == XML_ATTRIBUTE_NODE)
             xmlFreeProp(reinterpret_cast<xmlAttr *>(node));
         else
@@ -86,7 +86,7 @@ QByteArray XmlTree::formatted() const
 void XmlTree::takeOut(xmlNode *node)
 {
     xmlUnlinkNode(node);
-    takenOut.push_back(node);
+    m_takenOut.push_back(node);
 }
 
 } // namespace ZECore

@@ -27,7 +27,7 @@ struct XmlTree
     xmlDoc *const document;
 
 private:
-    std::vector<xmlNode *> takenOut;
+    std::vector<xmlNode *> m_takenOut;
 };
 
 } // namespace ZECore

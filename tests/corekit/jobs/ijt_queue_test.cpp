@@ -21,18 +21,18 @@ class IJTQueues : public testing::Test
 protected:
     IJTQueues()
     {
-        EXPECT_TRUE(CountManager::instance().setFileName(root_.filePath("CountSettings.xml")));
-        EXPECT_TRUE(FileManager::instance().open(root_.filePath("tickets")));
-        queue_.addFlowIJT("1");
+        EXPECT_TRUE(CountManager::instance().setFileName(m_root.filePath("CountSettings.xml")));
+        EXPECT_TRUE(FileManager::instance().open(m_root.filePath("tickets")));
+        m_queue.addFlowIJT("1");
     }
     ~IJTQueues() override { FileManager::finalize(); }
 
     IJT makeJob(const QString &element, int priority = 0)
     {
-        const QString file = root_.filePath("a.pdf");
+        const QString file = m_root.filePath("a.pdf");
         writeFile(file);
         JobStep step(u"1"_s, u"Jobs"_s);
-        step.putNewJob(file, root_.path(), {}).setPriority(priority);
+        step.putNewJob(file, m_root.path(), {}).setPriority(priority);
         EXPECT_TRUE(step.commit(Logging::instance()));
         IJT ticket = step.tickets().first();
         ticket.setNextAction(element, element, arrival);
@@ -41,8 +41,8 @@ protected:
 
     static void prepare(JobRun &run) { run.prepare(Flow::createEmptyFlow("Jobs")->freeze(), nullptr, std::chrono::hours(1), {}); }
 
-    QTemporaryDir root_;
-    IJTQueue queue_;
+    QTemporaryDir m_root;
+    IJTQueue m_queue;
 };
 
 } // namespace
@@ -52,8 +52,8 @@ TEST_F(IJTQueues, TheBestJobOfEachElementComesFirst)
     const IJT late = makeJob("1");
     const IJT urgent = makeJob("1", 5);
     const IJT other = makeJob("2");
-    queue_.addIJTs({late, urgent, other});
-    auto runs = queue_.getExecutableIJTs({arrival});
+    m_queue.addIJTs({late, urgent, other});
+    auto runs = m_queue.getExecutableIJTs({arrival});
     ASSERT_EQ(runs.size(), 2u);
     EXPECT_EQ(runs[0]->ticket().getJobId(), urgent.getJobId());
     EXPECT_EQ(runs[1]->ticket().getJobId(), other.getJobId());
@@ -61,29 +61,29 @@ TEST_F(IJTQueues, TheBestJobOfEachElementComesFirst)
         prepare(*run);
         EXPECT_TRUE(run->close(JobResult::Finalize));
     }
-    queue_.addConcurrentPlugin(arrival);
-    queue_.addIJTs({makeJob("1"), makeJob("1")});
-    EXPECT_EQ(queue_.getExecutableIJTs({arrival}).size(), 3u);
+    m_queue.addConcurrentPlugin(arrival);
+    m_queue.addIJTs({makeJob("1"), makeJob("1")});
+    EXPECT_EQ(m_queue.getExecutableIJTs({arrival}).size(), 3u);
 }
 
 TEST_F(IJTQueues, ARunDroppedBeforeItStartedGoesBackToItsPlace)
 {
-    queue_.addIJT(makeJob("1"));
-    queue_.getExecutableIJTs({arrival});
-    EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty()) << "its element is passed over";
-    queue_.offerAgain({arrival});
-    EXPECT_EQ(queue_.getExecutableIJTs({arrival}).size(), 1u);
+    m_queue.addIJT(makeJob("1"));
+    m_queue.getExecutableIJTs({arrival});
+    EXPECT_TRUE(m_queue.getExecutableIJTs({arrival}).empty()) << "its element is passed over";
+    m_queue.offerAgain({arrival});
+    EXPECT_EQ(m_queue.getExecutableIJTs({arrival}).size(), 1u);
 }
 
 TEST_F(IJTQueues, ASuspendedJobWaitsAndOthersPassIt)
 {
-    queue_.addIJTs({makeJob("1", 1), makeJob("1")});
-    auto runs = queue_.getExecutableIJTs({arrival});
+    m_queue.addIJTs({makeJob("1", 1), makeJob("1")});
+    auto runs = m_queue.getExecutableIJTs({arrival});
     ASSERT_EQ(runs.size(), 1u);
     const QString first = runs[0]->ticket().getJobId();
     prepare(*runs[0]);
     EXPECT_TRUE(runs[0]->close(JobResult::Suspend));
-    runs = queue_.getExecutableIJTs({arrival});
+    runs = m_queue.getExecutableIJTs({arrival});
     ASSERT_EQ(runs.size(), 1u);
     EXPECT_NE(runs[0]->ticket().getJobId(), first);
 }
@@ -99,25 +99,25 @@ TEST_F(IJTQueues, AnOutdatedArrivalDoesNotRunTheJobTwice)
     routed.setNextAction("1", "2", "Folder");
     ASSERT_TRUE(step.commit(Logging::instance()));
     claim.release();
-    queue_.addIJT(outdated);
-    EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty());
-    EXPECT_EQ(queue_.getExecutableIJTs({u"Folder"_s}).size(), 1u);
+    m_queue.addIJT(outdated);
+    EXPECT_TRUE(m_queue.getExecutableIJTs({arrival}).empty());
+    EXPECT_EQ(m_queue.getExecutableIJTs({u"Folder"_s}).size(), 1u);
 }
 
 TEST_F(IJTQueues, HeldJobsWaitUntilTheyAreReleased)
 {
     const IJT job = makeJob("1");
-    queue_.addHeldIJT(job, true);
-    EXPECT_TRUE(queue_.getExecutableIJTs({arrival}).empty());
-    EXPECT_EQ(queue_.releaseIJTs("1", [](const HeldJob &held) { return !held.isProblem; }), 0);
-    EXPECT_EQ(queue_.releaseIJTs("1", [](const HeldJob &held) { return held.elementId == u"1"; }), 1);
-    EXPECT_EQ(queue_.getExecutableIJTs({arrival}).size(), 1u);
+    m_queue.addHeldIJT(job, true);
+    EXPECT_TRUE(m_queue.getExecutableIJTs({arrival}).empty());
+    EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &held) { return !held.isProblem; }), 0);
+    EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &held) { return held.elementId == u"1"; }), 1);
+    EXPECT_EQ(m_queue.getExecutableIJTs({arrival}).size(), 1u);
 }
 
 TEST_F(IJTQueues, AClosedRunChangesNothing)
 {
-    queue_.addIJT(makeJob("1"));
-    const auto run = queue_.getExecutableIJTs({arrival}).at(0);
+    m_queue.addIJT(makeJob("1"));
+    const auto run = m_queue.getExecutableIJTs({arrival}).at(0);
     prepare(*run);
     EXPECT_TRUE(run->close(JobResult::Discard));
     JobStep late = run->step();
@@ -129,25 +129,25 @@ TEST_F(IJTQueues, AClosedRunChangesNothing)
 
 TEST_F(IJTQueues, ARunWhoseLastStepFailsIsTriedAgain)
 {
-    queue_.addIJT(makeJob("1"));
-    const auto run = queue_.getExecutableIJTs({arrival}).at(0);
+    m_queue.addIJT(makeJob("1"));
+    const auto run = m_queue.getExecutableIJTs({arrival}).at(0);
     prepare(*run);
     EXPECT_TRUE(run->close(JobResult::Discard, [](JobClaim &) { return false; }));
-    EXPECT_FALSE(queue_.isEmpty());
+    EXPECT_FALSE(m_queue.isEmpty());
 }
 
 TEST_F(IJTQueues, ARunTellsAFolderThatIsAwayFromAFileThatIsGone)
 {
-    ASSERT_TRUE(QDir().mkpath(root_.filePath("in")));
+    ASSERT_TRUE(QDir().mkpath(m_root.filePath("in")));
     IJT away = makeJob("1");
     IJT gone = makeJob("2");
-    const QString place = root_.filePath("in/" + QFileInfo(away.getActiveFileName()).fileName());
+    const QString place = m_root.filePath("in/" + QFileInfo(away.getActiveFileName()).fileName());
     ASSERT_TRUE(QFile::rename(away.getActiveFileName(), place));
     away.setActiveFileName(place);
-    ASSERT_TRUE(QDir().rename(root_.filePath("in"), root_.filePath("elsewhere")));
+    ASSERT_TRUE(QDir().rename(m_root.filePath("in"), m_root.filePath("elsewhere")));
     ASSERT_TRUE(QFile::remove(gone.getActiveFileName()));
-    queue_.addIJTs({away, gone});
-    const auto runs = queue_.getExecutableIJTs({arrival});
+    m_queue.addIJTs({away, gone});
+    const auto runs = m_queue.getExecutableIJTs({arrival});
     ASSERT_EQ(runs.size(), 2u);
     EXPECT_EQ(runs[0]->presence(), Presence::Unknown);
     EXPECT_EQ(runs[1]->presence(), Presence::Gone);

@@ -26,14 +26,14 @@ protected:
     JobSteps()
     {
         for (const char *name : {"in", "out", "tickets", "settings"})
-            QDir(root_.path()).mkpath(QLatin1String(name));
+            QDir(m_root.path()).mkpath(QLatin1String(name));
         EXPECT_TRUE(CountManager::instance().setFileName(path("settings/CountSettings.xml")));
         restart();
     }
     ~JobSteps() override { FileManager::finalize(); }
 
     void restart() { ASSERT_TRUE(FileManager::instance().open(path("tickets"))); }
-    QString path(const QString &name) const { return root_.filePath(name); }
+    QString path(const QString &name) const { return m_root.filePath(name); }
 
     QStringList list(const QString &folder) const { return QDir(path(folder)).entryList(QDir::Files | QDir::Hidden, QDir::Name); }
 
@@ -46,7 +46,7 @@ protected:
         return step.tickets().first();
     }
 
-    QTemporaryDir root_;
+    QTemporaryDir m_root;
 };
 
 } // namespace

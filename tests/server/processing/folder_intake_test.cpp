@@ -28,8 +28,8 @@ void set(FlowObject object, const char *field, const QString &value)
 class FolderIntake : public testing::Test
 {
 protected:
-    QString in() const { return server_.root() + "/in"; }
-    QString out() const { return server_.root() + "/out"; }
+    QString in() const { return m_server.root() + "/in"; }
+    QString out() const { return m_server.root() + "/out"; }
     QStringList arrived() const { return FileHandler::getFileList(out()); }
 
     void start(FlowMaker &maker, const FlowObject &from)
@@ -37,12 +37,12 @@ protected:
         FlowObject last = maker.folder("Out", out());
         set(last, "StripUnikName", "Yes");
         maker.connect(from, last);
-        ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
-        server_.reactivate("1");
-        ASSERT_TRUE(server_.start());
+        ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+        m_server.reactivate("1");
+        ASSERT_TRUE(m_server.start());
     }
 
-    ServerProcess server_;
+    ServerProcess m_server;
 };
 
 } // namespace
@@ -105,15 +105,15 @@ TEST_F(FolderIntake, OriginalsStayAndAreTakenAgainOnlyWhenTheyChange)
     FlowMaker maker("1", "Originals");
     const FlowObject folder = maker.folder("In", in());
     set(folder, "LeaveOriginals", "Yes");
-    set(folder, "InjectedPath", server_.root() + "/hidden");
-    set(folder, "LeaveOriginalsListPathExported", server_.root() + "/lists/1/leaveOriginalsList.xml");
+    set(folder, "InjectedPath", m_server.root() + "/hidden");
+    set(folder, "LeaveOriginalsListPathExported", m_server.root() + "/lists/1/leaveOriginalsList.xml");
     writeFile(in() + "/a.txt", "one");
     start(maker, folder);
     EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/a.txt") == "one"; }));
     EXPECT_EQ(contentOf(in() + "/a.txt"), "one");
     FileHandler::remove(out() + "/a.txt");
-    server_.kill();
-    ASSERT_TRUE(server_.start());
+    m_server.kill();
+    ASSERT_TRUE(m_server.start());
     EXPECT_FALSE(waitFor([&] { return !arrived().isEmpty(); }, std::chrono::seconds(5))) << "it was taken once";
     writeFile(in() + "/a.txt", "changed");
     EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/a.txt") == "changed"; }));
@@ -125,19 +125,19 @@ TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
     const FlowObject hierarchy = maker.element("SubmitHierarchy", "Clients", in());
     set(hierarchy, "SubfolderLevels", "2");
     set(hierarchy, "IncludeSubfolderLevels", "2");
-    const FlowObject middle = maker.folder("Middle", server_.root() + "/middle");
+    const FlowObject middle = maker.folder("Middle", m_server.root() + "/middle");
     maker.connect(hierarchy, middle);
-    const FlowObject archive = maker.element("ArchiveHierarchy", "Archive", server_.root() + "/archive");
+    const FlowObject archive = maker.element("ArchiveHierarchy", "Archive", m_server.root() + "/archive");
     set(archive, "SubfolderLevels", "0");
     maker.connect(middle, archive);
     writeFile(in() + "/Acme/ads/a.pdf", "a");
     writeFile(in() + "/Acme/ads/job/page.pdf", "page");
     writeFile(in() + "/top.pdf", "top");
-    start(maker, maker.folder("Unused", server_.root() + "/unused"));
+    start(maker, maker.folder("Unused", m_server.root() + "/unused"));
     EXPECT_TRUE(waitFor([&] {
-        return FileHandler::getFileList(server_.root() + "/archive") ==
+        return FileHandler::getFileList(m_server.root() + "/archive") ==
                QStringList{"Acme/ads/a.pdf", "Acme/ads/job/page.pdf", "top.pdf"};
-    })) << FileHandler::getFileList(server_.root() + "/archive").join(' ');
+    })) << FileHandler::getFileList(m_server.root() + "/archive").join(' ');
 }
 
 TEST_F(FolderIntake, AHeldConnectionKeepsJobsInFrontOfIt)
@@ -147,14 +147,14 @@ TEST_F(FolderIntake, AHeldConnectionKeepsJobsInFrontOfIt)
     const FlowObject connection = maker.connect(first, last);
     set(connection, "Hold", "Yes");
     writeFile(in() + "/a.txt", "held");
-    ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
-    server_.reactivate("1");
-    ASSERT_TRUE(server_.start());
+    ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+    m_server.reactivate("1");
+    ASSERT_TRUE(m_server.start());
     EXPECT_FALSE(waitFor([&] { return !arrived().isEmpty(); }, std::chrono::seconds(4)));
-    server_.kill();
+    m_server.kill();
     set(connection, "Hold", "No");
-    ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
-    ASSERT_TRUE(server_.start());
+    ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+    ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return arrived().size() == 1; }));
 }
 
@@ -162,7 +162,7 @@ TEST_F(FolderIntake, AnotherUsersFileIsNotTakenWhileItIsOpen)
 {
     if (::geteuid() != 0)
         GTEST_SKIP() << "Only root can give a file to another user.";
-    server_.withholdLeaseCapability();
+    m_server.withholdLeaseCapability();
     FlowMaker maker("1", "Foreign");
     start(maker, maker.folder("In", in()));
     const auto isTakenAfterIt = [&](const QString &name) {
@@ -194,7 +194,7 @@ TEST_F(FolderIntake, NamesThatTheServerHasToChangeStayDifferent)
         std::ofstream((in().toUtf8() + '/' + name).constData()) << name.constData();
     ASSERT_TRUE(QFile::link("nowhere", in() + "/link.pdf"));
     start(maker, first);
-    EXPECT_TRUE(waitFor([&] { return arrived().size() == names.size() && server_.logHolds("is a link that leads nowhere"); }))
+    EXPECT_TRUE(waitFor([&] { return arrived().size() == names.size() && m_server.logHolds("is a link that leads nowhere"); }))
         << arrived().join('\n');
 }
 
@@ -203,8 +203,8 @@ TEST_F(FolderIntake, AnOriginalKeepsANameThatIsNotUtf8)
     FlowMaker maker("1", "Originals");
     const FlowObject first = maker.folder("In", in());
     setFields(first, {{"LeaveOriginals", "Yes"},
-                      {"InjectedPath", server_.dataFolder("backing/Originals/copies")},
-                      {"LeaveOriginalsListPathExported", server_.dataFolder("backing/Originals") + "/leaveOriginalsList.xml"}});
+                      {"InjectedPath", m_server.dataFolder("backing/Originals/copies")},
+                      {"LeaveOriginalsListPathExported", m_server.dataFolder("backing/Originals") + "/leaveOriginalsList.xml"}});
     const QByteArray original = in().toUtf8() + "/Brosch\xFCre.pdf";
     std::ofstream(original.constData()) << "pages";
     start(maker, first);
@@ -219,12 +219,12 @@ TEST_F(FolderIntake, AJobInARingWaitsForTheScan)
     const FlowObject second = maker.folder("Back", out());
     maker.connect(first, second);
     maker.connect(second, first);
-    ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
-    server_.reactivate("1");
+    ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+    m_server.reactivate("1");
     writeFile(in() + "/a.pdf");
-    ASSERT_TRUE(server_.start());
+    ASSERT_TRUE(m_server.start());
     const auto hops = [&] {
-        QDirIterator tickets(server_.dataFolder("tickets"), {"*.xml"}, QDir::Files, QDirIterator::Subdirectories);
+        QDirIterator tickets(m_server.dataFolder("tickets"), {"*.xml"}, QDir::Files, QDirIterator::Subdirectories);
         return tickets.hasNext() ? contentOf(tickets.next()).count("<Occurrence ") : 0;
     };
     ASSERT_TRUE(waitFor([&] { return hops() >= 3; }));

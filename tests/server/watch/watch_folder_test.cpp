@@ -33,27 +33,27 @@ public:
 class WatchFolders : public testing::Test
 {
 protected:
-    void drop(const QString &name) const { writeFile(root_.filePath(name), {}); }
+    void drop(const QString &name) const { writeFile(m_root.filePath(name), {}); }
 
-    QTemporaryDir root_;
-    const std::shared_ptr<Taker> taker_ = std::make_shared<Taker>();
+    QTemporaryDir m_root;
+    const std::shared_ptr<Taker> m_taker = std::make_shared<Taker>();
 };
 
 // As the listing of a share that no longer answers.
 class HangingFolder : public WatchFolder
 {
 public:
-    HangingFolder(const QString &path, std::atomic<bool> &answers) : WatchFolder(path, 1), answers_(answers) {}
+    HangingFolder(const QString &path, std::atomic<bool> &answers) : WatchFolder(path, 1), m_answers(answers) {}
 
 protected:
     bool takes(const QString &, bool) const override
     {
-        answers_.wait(false);
+        m_answers.wait(false);
         return true;
     }
 
 private:
-    std::atomic<bool> &answers_;
+    std::atomic<bool> &m_answers;
 };
 
 } // namespace
@@ -62,35 +62,35 @@ TEST_F(WatchFolders, TakeOneFileAfterTheOtherUnderTheSameName)
 {
     const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
     BasicWatchFolder::setCheckSizeThenMovePeriod(0);
-    WatchFolder folder(root_.path(), 1);
-    folder.addObserver(taker_);
+    WatchFolder folder(m_root.path(), 1);
+    folder.addObserver(m_taker);
     folder.start();
     for (int number = 1; number <= 3; ++number) {
         drop("a.pdf");
         folder.scan();
-        EXPECT_EQ(taker_->taken, number);
+        EXPECT_EQ(m_taker->taken, number);
     }
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
 TEST_F(WatchFolders, WaitForFilesThatOnlyLookLikeJobs)
 {
-    WatchFolder folder(root_.path(), 1);
-    folder.addObserver(taker_);
+    WatchFolder folder(m_root.path(), 1);
+    folder.addObserver(m_taker);
     folder.start();
     drop('_' + JobName::prefixFor(5) + "_still being copied.pdf");
     folder.scan();
-    EXPECT_EQ(taker_->taken, 0);
+    EXPECT_EQ(m_taker->taken, 0);
 }
 
 TEST_F(WatchFolders, LeaveJobsInFoldersBelowAlone)
 {
-    SubmitHierarchy folder(root_.path(), FlowObject(), 1, 1);
-    folder.addObserver(taker_);
+    SubmitHierarchy folder(m_root.path(), FlowObject(), 1, 1);
+    folder.addObserver(m_taker);
     folder.start();
-    ASSERT_TRUE(QDir(root_.path()).mkpath("one/two"));
-    EXPECT_TRUE(folder.takeArrival(root_.filePath("one/a.pdf")));
-    EXPECT_FALSE(folder.takeArrival(root_.filePath("one/two/a.pdf")));
+    ASSERT_TRUE(QDir(m_root.path()).mkpath("one/two"));
+    EXPECT_TRUE(folder.takeArrival(m_root.filePath("one/a.pdf")));
+    EXPECT_FALSE(folder.takeArrival(m_root.filePath("one/two/a.pdf")));
 }
 
 TEST_F(WatchFolders, GoOnWhileAllFoldersOfAShareHang)
@@ -99,7 +99,7 @@ TEST_F(WatchFolders, GoOnWhileAllFoldersOfAShareHang)
     WatchFolderManager manager;
     std::vector<std::shared_ptr<WatchFolder>> folders;
     for (int number = 0; number < 12; ++number) {
-        const QString path = root_.filePath("share" + QString::number(number));
+        const QString path = m_root.filePath("share" + QString::number(number));
         ASSERT_TRUE(QDir().mkpath(path));
         drop(QFileInfo(path).fileName() + "/a.pdf");
         folders.push_back(std::make_shared<HangingFolder>(path, answers));
@@ -108,13 +108,13 @@ TEST_F(WatchFolders, GoOnWhileAllFoldersOfAShareHang)
         manager.registerWatchFolder(folder);
         folder->start();
     }
-    ASSERT_TRUE(QDir().mkpath(root_.filePath("here")));
-    const auto here = std::make_shared<WatchFolder>(root_.filePath("here"), 1);
-    here->addObserver(taker_);
+    ASSERT_TRUE(QDir().mkpath(m_root.filePath("here")));
+    const auto here = std::make_shared<WatchFolder>(m_root.filePath("here"), 1);
+    here->addObserver(m_taker);
     manager.registerWatchFolder(here);
     here->start();
     drop("here/a.pdf");
-    EXPECT_TRUE(waitFor([&] { return taker_->taken == 1; }, std::chrono::seconds(40)));
+    EXPECT_TRUE(waitFor([&] { return m_taker->taken == 1; }, std::chrono::seconds(40)));
     answers = true;
     answers.notify_all();
     manager.stop();
