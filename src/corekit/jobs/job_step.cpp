@@ -355,8 +355,9 @@ bool JobStep::decide()
     }
     m_decider.setOpenStep(m_step);
     TicketStore &store = TicketStore::instance();
-    const auto write = m_claim ? &TicketStore::write : &TicketStore::create;
-    if (!std::invoke(write, store, m_decider, flushIf(m_isFlushed)))
+    const auto flush = flushIf(m_isFlushed);
+    const bool isWritten = m_claim ? store.write(m_decider, flush) : store.create(m_decider, flush);
+    if (!isWritten)
         return refuse(Failure::NoSpace);
     return true;
 }
