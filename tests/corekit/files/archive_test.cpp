@@ -115,6 +115,9 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
     const QByteArray key = "300100010453535353535353535353535353535353494949494949494949494949494949496997fb8b55d14fb460438f1b";
     const QByteArray locked =
         rar5("8be42fd746020331100410a4830233f0c468000105612e747874" + key + "9f31eca18aa0ced7c273a05a7c8c7cc6");
+    const QByteArray lockedWithUmlauts =
+        rar5("265c34284a020331100410a4830233f0c4680001094bc3b66c6e2e74787430010001045353535353535353535353535353535349494949"
+             "494949494949494949494949dd939fe3f9b0832044a21191d94d7835b7b348d0bcde35b2478699b6");
     const QByteArray oldLocked = rar4("dcd77404802700040000000400000003c7a78b3b0050a25814300700a4810000615c622e74787474657874");
     const QByteArray plain = "79ef978d140202060406a48302a0d9c6e7000105612e747874";
     const struct
@@ -137,6 +140,7 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
         {"new, continued in another volume", rar5("73d4d59e140212060406a48302a0d9c6e7000105612e747874706c61746573"), ""},
         {"old, protected, no password", oldLocked, ""},
         {"protected", locked, "secret", "a.txt", "0123456789abcdef"},
+        {"protected, not ASCII", lockedWithUmlauts, "größe", "Köln.txt", "0123456789abcdef"},
         {"protected, no password", locked, ""},
         {"protected, wrong password", locked, "guess"},
         {"protected, too large", locked, "secret", nullptr, nullptr, {.bytes = 10}},
@@ -148,7 +152,7 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
         const QString out = dir.filePath("out");
         writeFile(archive, QByteArray::fromHex(hex));
         QDir().mkpath(out);
-        EXPECT_EQ(RarHelper::isProtected(archive), hex == locked || hex == oldLocked) << what;
+        EXPECT_EQ(RarHelper::isProtected(archive), hex == locked || hex == lockedWithUmlauts || hex == oldLocked) << what;
         EXPECT_EQ(RarHelper::extractFiles(archive, out, password, limits), file != nullptr) << what;
         EXPECT_EQ(FileHandler::getFileList(out), file ? QStringList{file} : QStringList()) << what;
         if (file) {
