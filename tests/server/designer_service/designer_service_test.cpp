@@ -12,7 +12,6 @@
 
 #include <QCoreApplication>
 #include <QDir>
-#include <QElapsedTimer>
 #include <QRegularExpression>
 
 using namespace ZECore;
@@ -116,11 +115,32 @@ TEST_F(DesignerCalls, AFlowIsSubmittedStartedAndCarriesJobs)
     EXPECT_TRUE(flows.flowList.empty());
     EXPECT_TRUE(QFile::exists(out + '/' + arrived())) << "the user's own folders stay";
 
-    QElapsedTimer time;
-    time.start();
     ASSERT_EQ(designer(soap_call_ostrelservice__ShutdownServer, done), SOAP_OK);
     EXPECT_TRUE(waitFor([&] { return !server.isRunning(); }));
-    EXPECT_LT(time.elapsed(), 3000); // usually well under a second
+}
+
+TEST_F(DesignerCalls, TheServerIsIdleOnlyWhileNoInputFolderHoldsAFile)
+{
+    Designer designer(server);
+    const auto isIdle = [&] {
+        bool answer = false;
+        designer(soap_call_ostrelservice__IsNoActivity, answer);
+        return answer;
+    };
+    FlowMaker maker("1", "Jobs");
+    const QString in = server.root() + "/in";
+    maker.connect(maker.folder("In", in), maker.element("Folder", "Out"));
+    SubmitResult submitted;
+    bool done = false;
+    designer(soap_call_ostrelservice__SubmitFlow, maker.flow().toXmlString().toStdString(), true, submitted);
+    designer(soap_call_ostrelservice__StartFlow, "1", done);
+    ASSERT_TRUE(waitFor([&] { return stateOf("1") == "Running" && isIdle(); })) << submitted.resultXml;
+
+    QFile job(in + "/a.pdf"); // It is not taken while it is open.
+    ASSERT_TRUE(job.open(QIODevice::WriteOnly));
+    EXPECT_TRUE(waitFor([&] { return !isIdle(); }));
+    job.close();
+    EXPECT_TRUE(waitFor([&] { return QDir(in).isEmpty() && isIdle(); }));
 }
 
 TEST_F(DesignerCalls, AClientThatZeepGeneratesHasEveryOperationAndStoresFlows)

@@ -131,3 +131,16 @@ TEST_F(Validator, SomePluginsHaveRulesOfTheirOwn)
     EXPECT_TRUE(found.contains("1 JobFolderName: ")) << found;
     EXPECT_TRUE(found.contains("2 Type: Flow element requires at least one outgoing log connection")) << found;
 }
+
+TEST_F(Validator, OnlyAutomatorIsFreeOfTheConnectionRulesOfPlugins)
+{
+    FlowMaker maker("1", "Plug-ins");
+    const FlowObject out = maker.element("Folder", "Out");
+    for (const QString type : {"Automator", "Other"}) {
+        tools.addPlugin(type, std::make_shared<NamedPlugin>(type));
+        const QString definition = R"(<Object Class="object"><Fields><Type Editor="hide">%1</Type></Fields></Object>)";
+        maker.connect(maker.flow().createFromXml(definition.arg(type)), out, "Move");
+    }
+    EXPECT_EQ(check(maker.flow()).filter("Configurator"),
+              QStringList("4 Type: Configurator shouldn't have outgoing connection with these property values"));
+}

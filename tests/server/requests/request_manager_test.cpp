@@ -51,3 +51,13 @@ TEST(RequestManager, ARequestThatThrowsFailsAndTheNextOneIsCarriedOut)
     EXPECT_TRUE(waitFor([&] { return statesOf() == "5 4"; })) << statesOf().toStdString();
     EXPECT_FALSE(server.flows.getFlow("1"));
 }
+
+TEST(RequestManager, AStatusListOrdersIdsAsTexts)
+{
+    IdleServer server;
+    RequestManager requests(server.parts);
+    requests.parseRequestList(R"(<RequestList><Request Type="30" Id="9"/><Request Type="30" Id="10"/></RequestList>)");
+    const QString status = requests.getStatusList({9, 10});
+    EXPECT_LT(status.indexOf("Id=\"10\""), status.indexOf("Id=\"9\"")) << status;
+    EXPECT_TRUE(status.contains("Id=\"10\"")) << status;
+}
