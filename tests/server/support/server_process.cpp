@@ -74,6 +74,14 @@ void ServerProcess::withholdLeaseCapability()
     process_.setChildProcessModifier([] { ::prctl(PR_CAPBSET_DROP, CAP_LEASE); });
 }
 
+void ServerProcess::obeyFilePermissions()
+{
+    process_.setChildProcessModifier([] {
+        ::prctl(PR_CAPBSET_DROP, CAP_DAC_OVERRIDE);
+        ::prctl(PR_CAPBSET_DROP, CAP_DAC_READ_SEARCH);
+    });
+}
+
 bool ServerProcess::start()
 {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();

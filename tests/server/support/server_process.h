@@ -19,6 +19,9 @@ public:
     // The server then knows no more about other users' files than an ordinary user would, even when root starts it.
     void withholdLeaseCapability();
 
+    // Closed files and folders are then closed to the server, even when root starts it.
+    void obeyFilePermissions();
+
     bool start();
     void kill(); // as a power cut would
     void askToStop() { process_.terminate(); }

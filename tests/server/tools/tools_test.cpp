@@ -12,7 +12,6 @@
 #include <QDir>
 
 #include <fstream>
-#include <unistd.h>
 
 using namespace ZECore;
 
@@ -215,8 +214,7 @@ TEST_F(ToolFlow, DismantlerKeepsNamesThatAreNotUtf8)
 
 TEST_F(ToolFlow, DismantlerFailsAJobWithAClosedFolder)
 {
-    if (::geteuid() == 0)
-        GTEST_SKIP() << "No folder is closed to root.";
+    server.obeyFilePermissions();
     build("JobDismantler", {{"SubfolderLevels", "2"}});
     writeFile(in() + "/job/a.txt");
     writeFile(in() + "/job/closed/b.txt");
