@@ -73,15 +73,15 @@ void checkField(const FlowObject &object, const FlowObjectField &field)
 {
     SCOPED_TRACE((object.getType() + u'/' + field.getName()).toStdString());
     const QString type = field.getProperty(u"Type"_s);
-    EXPECT_TRUE(type.isEmpty() || type.startsWith("enum:"_L1) || fieldTypes.contains(type)) << type.toStdString();
+    EXPECT_TRUE(type.isEmpty() || type.startsWith("enum:"_L1) || fieldTypes.contains(type)) << type;
     for (const QString &editor : field.getProperty(u"Editor"_s).split(u';'))
-        EXPECT_TRUE(editors.contains(editor.section(u'|', 0, 0))) << editor.toStdString();
-    EXPECT_TRUE(choices(field).isEmpty() || choices(field).contains(field.getValue())) << field.getValue().toStdString();
+        EXPECT_TRUE(editors.contains(editor.section(u'|', 0, 0))) << editor;
+    EXPECT_TRUE(choices(field).isEmpty() || choices(field).contains(field.getValue())) << field.getValue();
     if (!field.getProperty(u"Dependency"_s).isEmpty()) {
         const FlowObjectField master = object.getField(field.getProperty(u"Dependency"_s));
         ASSERT_FALSE(master.isNull());
         for (const QString &value : field.getProperty(u"Dependencyvalue"_s).split(u';'))
-            EXPECT_TRUE(choices(master).contains(value)) << value.toStdString();
+            EXPECT_TRUE(choices(master).contains(value)) << value;
     }
 }
 

@@ -77,7 +77,7 @@ TEST(Flow, ComesBackFromItsFileAsItWas)
 TEST(Flow, RefusesWhatIsNoFlow)
 {
     for (const QString &text : {u""_s, u"<Flow>"_s, u"<Object/>"_s, u"<!DOCTYPE a [<!ENTITY b \"c\">]><Flow/>"_s}) {
-        EXPECT_FALSE(Flow::openFromString(text)) << text.toStdString();
+        EXPECT_FALSE(Flow::openFromString(text)) << text;
     }
     EXPECT_FALSE(Flow::open(u"/nowhere/Flow_1.xml"_s));
 }

@@ -114,7 +114,7 @@ TEST(Validation, NewElementsLackOnlyWhatTheUserKnows)
             if (isChecked && !Validation::isValid(field, field.getValue()))
                 invalid.append(field.getName());
         }
-        EXPECT_EQ(invalid.join(u' ').toStdString(), unknown.value(type).join(u' ').toStdString()) << type.toStdString();
+        EXPECT_EQ(invalid.join(u' ').toStdString(), unknown.value(type).join(u' ').toStdString()) << type;
     }
 }
 
@@ -146,6 +146,6 @@ TEST(Validation, GoesByTheEditorInForce)
     for (const auto &[type, name, editor, value, valid] : cases) {
         const FlowObject object = elementOf(type);
         object.getField(name).setProperty(u"Subtype"_s, editor);
-        EXPECT_EQ(Validation::isValid(object.getField(name), value), valid) << name.toStdString() << ' ' << value.toStdString();
+        EXPECT_EQ(Validation::isValid(object.getField(name), value), valid) << name << ' ' << value;
     }
 }

@@ -73,9 +73,9 @@ TEST_F(Masks, JudgeTheNameWithoutItsPrefix)
     for (const auto &[include, exclude, pass, stay] : cases) {
         const FlowObject connection = connect({{u"IncludeMask"_s, include}, {u"ExcludeMask"_s, exclude}});
         for (const QString &job : pass)
-            EXPECT_TRUE(passes(connection, job)) << include.toStdString() << ' ' << job.toStdString();
+            EXPECT_TRUE(passes(connection, job)) << include << ' ' << job;
         for (const QString &job : stay)
-            EXPECT_FALSE(passes(connection, job)) << include.toStdString() << ' ' << job.toStdString();
+            EXPECT_FALSE(passes(connection, job)) << include << ' ' << job;
         flow->removeFlowObject(connection.getId());
     }
 }
@@ -107,8 +107,8 @@ TEST_F(Masks, FolderMasksJudgeTheInnermostFolder)
         bool toAds;
     } cases[] = {{u"/ads/a.pdf"_s, true}, {u"/x/Ads/a.pdf"_s, true}, {u"/ads/x/a.pdf"_s, false}, {u"/a.pdf"_s, false}};
     for (const auto &[path, toAds] : cases) {
-        EXPECT_EQ(passes(ads, u"a.pdf"_s, path), toAds) << path.toStdString();
-        EXPECT_EQ(passes(rest, u"a.pdf"_s, path), !toAds) << path.toStdString();
+        EXPECT_EQ(passes(ads, u"a.pdf"_s, path), toAds) << path;
+        EXPECT_EQ(passes(rest, u"a.pdf"_s, path), !toAds) << path;
     }
 }
 
@@ -159,10 +159,8 @@ TEST_F(Masks, RulesChooseTheSubfoldersInWhichJobsAreFound)
         for (auto field = rule.cbegin(); field != rule.cend(); ++field)
             element.getField(field.key() + u'2').setValue(field.value());
         for (const QString &path : in)
-            EXPECT_TRUE(element.canTransmitFile(path, false))
-                << rule.value(u"AdjustedByRule"_s).toStdString() << ' ' << path.toStdString();
+            EXPECT_TRUE(element.canTransmitFile(path, false)) << rule.value(u"AdjustedByRule"_s) << ' ' << path;
         for (const QString &path : out)
-            EXPECT_FALSE(element.canTransmitFile(path, false))
-                << rule.value(u"AdjustedByRule"_s).toStdString() << ' ' << path.toStdString();
+            EXPECT_FALSE(element.canTransmitFile(path, false)) << rule.value(u"AdjustedByRule"_s) << ' ' << path;
     }
 }

@@ -79,7 +79,7 @@ TEST(ScriptPackage, ListsTheFunctionsOfItsScript)
         const QString package = folder.filePath(u"a.sscript"_s);
         ASSERT_TRUE(ScriptPackageManager::create(package, declaration, script, isJavaScript, {}));
         const ScriptPackageDeclaration read = ScriptPackageDeclaration::fromPackage(package);
-        EXPECT_EQ(read.getFunctionsList(), functions) << read.getFunctionsList().join(u' ').toStdString();
+        EXPECT_EQ(read.getFunctionsList(), functions) << read.getFunctionsList().join(u' ');
         EXPECT_EQ(read.getScriptLanguages(), isJavaScript ? HasJavaScript : HasVBScript);
     }
     const ScriptPackageDeclaration missing = ScriptPackageDeclaration::fromPackage(folder.filePath(u"none.sscript"_s));

@@ -34,7 +34,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     FileMailerManager mailer;
     ASSERT_TRUE(
         mailer.connectToHost("127.0.0.1", "anna", "secret", "press@x.example", u"Die Bühne"_qs, true, server.port, true, false))
-        << mailer.getLastError().toStdString();
+        << mailer.getLastError();
     FileMailerSendParams mail{.subject = u"Prüfung\r\nBcc: evil@x"_qs,
                               .to = u"\"Müller, Jörg\" <j@x.example>; b@x.example"_qs,
                               .body = u"<p>Schöne <img src=\"logo.png\">Grüße</p>"_qs,
@@ -44,7 +44,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
                               .attachmentPaths = {dir.filePath("a.bin")},
                               .attachmentNames = {u"Prospekt für Köln.pdf"_qs},
                               .embeddedImages = {dir.filePath("logo.png")}};
-    ASSERT_TRUE(mailer.send(mail)) << mailer.getLastError().toStdString();
+    ASSERT_TRUE(mailer.send(mail)) << mailer.getLastError();
 
     const QByteArray message = contentOf(sent.filePath("sent-1"));
     for (const char *line :
@@ -57,9 +57,9 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     EmailData read;
     QList<MailPart> parts;
     QString error;
-    ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.path(), read, parts, error)) << error.toStdString();
+    ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.path(), read, parts, error)) << error;
     EXPECT_EQ(read.subject, u"Prüfung Bcc: evil@x"_qs);
-    EXPECT_TRUE(read.from.contains(u"Die Bühne"_qs)) << read.from.toStdString();
+    EXPECT_TRUE(read.from.contains(u"Die Bühne"_qs)) << read.from;
     EXPECT_EQ(read.text, u"Schöne Grüße"_qs);
     ASSERT_EQ(parts.size(), 2);
     EXPECT_EQ(parts[1].name, u"Prospekt für Köln.pdf"_qs);
@@ -67,7 +67,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
 
     mail.to = "nobody@x.example";
     EXPECT_FALSE(mailer.send(mail));
-    EXPECT_TRUE(mailer.getLastError().contains("550")) << mailer.getLastError().toStdString();
+    EXPECT_TRUE(mailer.getLastError().contains("550")) << mailer.getLastError();
     mail.attachmentPaths = {dir.filePath("missing")};
     EXPECT_FALSE(mailer.send(mail));
 }
@@ -78,9 +78,9 @@ TEST(FileMailer, NeverSendsAReadablePasswordWhenItMustBeSecure)
     const TestServer server("mail/mail_server.py", {"smtp", sent.path(), "plain"});
     FileMailerManager mailer;
     EXPECT_FALSE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, server.port, true, false));
-    EXPECT_TRUE(mailer.getLastError().contains("CRAM-MD5 authentication: ")) << mailer.getLastError().toStdString();
+    EXPECT_TRUE(mailer.getLastError().contains("CRAM-MD5 authentication: ")) << mailer.getLastError();
     EXPECT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, server.port, false, false))
-        << mailer.getLastError().toStdString();
+        << mailer.getLastError();
     mailer.abort();
     EXPECT_FALSE(mailer.send({.to = "a@x"}));
 }
@@ -117,18 +117,18 @@ TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
     EXPECT_FALSE(mailbox->getLastError().isEmpty());
     login.password = "secret";
     login.securePasswordVerification = true;
-    ASSERT_TRUE(mailbox->connectToHost(login, {})) << mailbox->getLastError().toStdString();
+    ASSERT_TRUE(mailbox->connectToHost(login, {})) << mailbox->getLastError();
     ASSERT_EQ(mailbox->getMessageCount(), 2);
     const QString key = mailbox->getMessageKey(2);
-    EXPECT_TRUE(key.startsWith("anna/") && key != mailbox->getMessageKey(1)) << key.toStdString();
-    ASSERT_TRUE(mailbox->fetchMessage(1, dir.filePath("a"))) << mailbox->getLastError().toStdString();
+    EXPECT_TRUE(key.startsWith("anna/") && key != mailbox->getMessageKey(1)) << key;
+    ASSERT_TRUE(mailbox->fetchMessage(1, dir.filePath("a"))) << mailbox->getLastError();
     EXPECT_EQ(contentOf(dir.filePath("a")), first);
     EXPECT_TRUE(mailbox->deleteMessage(1));
     ASSERT_TRUE(QFile::link("/dev/full", dir.filePath("full")));
     EXPECT_FALSE(mailbox->fetchMessage(2, dir.filePath("full"))) << "a full disk";
-    ASSERT_TRUE(mailbox->fetchMessage(2, dir.filePath("b"))) << mailbox->getLastError().toStdString();
+    ASSERT_TRUE(mailbox->fetchMessage(2, dir.filePath("b"))) << mailbox->getLastError();
     EXPECT_EQ(contentOf(dir.filePath("b")), second);
-    EXPECT_TRUE(mailbox->disconnectFromHost()) << mailbox->getLastError().toStdString();
+    EXPECT_TRUE(mailbox->disconnectFromHost()) << mailbox->getLastError();
     EXPECT_EQ(QDir(box.path()).entryList(QDir::Files), QStringList{"2"});
 }
 
@@ -145,7 +145,7 @@ TEST_P(MailboxTest, AStopEndsTheWorkButKeepsWhatWasDeleted)
     stop.request_stop();
     EXPECT_FALSE(mailbox->fetchMessage(2, dir.filePath("a")));
     EXPECT_FALSE(QFile::exists(dir.filePath("a")));
-    EXPECT_TRUE(mailbox->disconnectFromHost()) << mailbox->getLastError().toStdString();
+    EXPECT_TRUE(mailbox->disconnectFromHost()) << mailbox->getLastError();
     EXPECT_EQ(QDir(box.path()).entryList(QDir::Files), QStringList{"2"});
 }
 
@@ -168,8 +168,7 @@ TEST(MimeParser, HostileAndBrokenMailsDoNoHarm)
     EmailData mail;
     QList<MailPart> parts;
     QString error;
-    ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.filePath("parts"), mail, parts, error))
-        << error.toStdString();
+    ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.filePath("parts"), mail, parts, error)) << error;
     EXPECT_EQ(mail.subject, u"café"_qs);
     EXPECT_EQ(mail.sender, "a@x");
     EXPECT_EQ(mail.text, u"Grüße\nan alle"_qs);

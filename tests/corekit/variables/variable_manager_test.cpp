@@ -38,9 +38,9 @@ TEST(VariableManager, SplitsTextsAtTheirVariables)
     for (const auto &[text, pieces, variables, valid] : cases) {
         ParsedTextProperty parsed;
         QList<VariableError> errors;
-        EXPECT_EQ(VariableManager::instance().getParsedTextProperty(text, parsed, errors), valid) << text.toStdString();
-        EXPECT_EQ(parsed.pieces, pieces) << text.toStdString();
-        EXPECT_EQ(parsed.variables, variables) << text.toStdString();
+        EXPECT_EQ(VariableManager::instance().getParsedTextProperty(text, parsed, errors), valid) << text;
+        EXPECT_EQ(parsed.pieces, pieces) << text;
+        EXPECT_EQ(parsed.variables, variables) << text;
         EXPECT_EQ(errors.isEmpty(), valid);
     }
 }

@@ -45,7 +45,7 @@ protected:
 TEST_F(Submission, FoldersFollowTheNamesAndJobsFollowTheFolders)
 {
     const SubmitAnswer first = submit(twoFolders());
-    ASSERT_TRUE(first.done) << first.resultXml.toStdString();
+    ASSERT_TRUE(first.done) << first.resultXml;
     EXPECT_EQ(first.resultXml, "");
     EXPECT_TRUE(QDir(settings.values()->problemFiles + "/Jobs").exists());
     writeFile(backing("Jobs/automanaged/In/a.pdf"));
@@ -93,7 +93,7 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
     for (const auto &[xml, reason] : refused) {
         const SubmitAnswer answer = submission.submitFlow(xml, true);
         EXPECT_FALSE(answer.done) << reason;
-        EXPECT_TRUE(answer.resultXml.contains(reason)) << answer.resultXml.toStdString();
+        EXPECT_TRUE(answer.resultXml.contains(reason)) << answer.resultXml;
         EXPECT_EQ(answer.outputFlowXml, xml);
     }
     ASSERT_TRUE(flows.changeState("1", FlowState::Ready, FlowState::Running));
@@ -133,7 +133,7 @@ TEST_F(Submission, CopiesAndStrangeNamesGetPlacesOfTheirOwn)
     copy->getFlowObject("1").getField("Name").setValue("a/../../b");
     copy->getFlowObject("2").getField("Name").setValue("..");
     const SubmitAnswer answer = submission.submitFlow(copy->toXmlString(), false);
-    ASSERT_TRUE(answer.done) << answer.resultXml.toStdString();
+    ASSERT_TRUE(answer.done) << answer.resultXml;
     QSet<QString> places;
     for (const char *id : {"1", "2"})
         for (const FlowObject &element : flows.getFlow(id)->getFlowObjects())
@@ -142,8 +142,8 @@ TEST_F(Submission, CopiesAndStrangeNamesGetPlacesOfTheirOwn)
                   element.getFieldAsString("LeaveOriginalsListPathExported")})
                 if (!path.isEmpty()) {
                     EXPECT_EQ(QDir::cleanPath(path), path);
-                    EXPECT_TRUE(path.startsWith(settings.values()->root + '/')) << path.toStdString();
-                    EXPECT_FALSE(places.contains(path)) << path.toStdString();
+                    EXPECT_TRUE(path.startsWith(settings.values()->root + '/')) << path;
+                    EXPECT_FALSE(places.contains(path)) << path;
                     places.insert(path);
                 }
     EXPECT_EQ(places.size(), 14);

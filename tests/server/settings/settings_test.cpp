@@ -51,7 +51,7 @@ TEST_F(ServerSettings, FirstStartMakesThemAndTheNextOneFindsThem)
     EXPECT_EQ(values->serverName, "Nevaro Server");
     EXPECT_GE(values->designerPassword.size(), 40);
     for (const QString &folder : {values->backing, values->tickets, values->flows, values->problemFiles, values->logExportFolder})
-        EXPECT_TRUE(QDir(folder).exists()) << folder.toStdString();
+        EXPECT_TRUE(QDir(folder).exists()) << folder;
     EXPECT_EQ(platform::openSettings(platform::SettingsScope::Machine, EnvManager::designerId())
                   ->value("InternalCommunication/PortForListeningToPictora")
                   .toInt(),

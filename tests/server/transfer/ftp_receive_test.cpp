@@ -9,8 +9,6 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QRandomGenerator>
-#include <QThread>
 
 using namespace Qt::StringLiterals;
 
@@ -81,7 +79,8 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
 TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
 {
     constexpr int files = 40, folders = 10, kills = 8;
-    addFlow("Killed", {{"FTPDirectory", "/in"}}, {});
+    const RealServer vsftpd("vsftpd", home());
+    addFlow("Killed", {{"FTPDirectory", "/in"}, {"FTPPort", QString::number(vsftpd.port)}, {"FTPLogin", "ftp"}}, {});
     for (int i = 0; i < files; ++i)
         writeFile(home() + u"/in/%1.txt"_s.arg(i), QByteArray(i * 1000, 'x'));
     for (int i = 0; i < folders; ++i)

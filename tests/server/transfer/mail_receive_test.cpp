@@ -9,8 +9,6 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QRandomGenerator>
-#include <QThread>
 
 using namespace Qt::StringLiterals;
 
@@ -96,29 +94,4 @@ TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
     EXPECT_FALSE(QFile::exists(outOf("Left") + "/c.pdf")) << "what stays on the server is taken once";
     EXPECT_TRUE(server_.stop());
     EXPECT_EQ(messages("Left").size(), 2);
-}
-
-TEST_F(MailReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
-{
-    constexpr int mails = 60, kills = 8;
-    addFlow("Killed", "POP3", {});
-    for (int i = 0; i < mails; ++i) {
-        const QByteArray number = QByteArray::number(i);
-        writeFile(box("Killed") + '/' + number, mailWith(number, {number + "a.pdf", number + "b.pdf"}));
-    }
-    for (int i = 0; i < kills; ++i) {
-        ASSERT_TRUE(server_.start());
-        QThread::msleep(200 + QRandomGenerator::global()->bounded(600));
-        server_.kill();
-    }
-    ASSERT_TRUE(server_.start());
-    const auto jobs = [&] { return QDir(outOf("Killed")).entryList(QDir::Files); };
-    EXPECT_TRUE(waitFor([&] { return jobs().size() >= 2 * mails && messages("Killed").isEmpty(); }))
-        << jobs().size() << " jobs, " << messages("Killed").size() << " messages";
-    EXPECT_TRUE(server_.stop());
-    QStringList names;
-    for (const QString &job : jobs())
-        names << JobName::fileNameWithoutPrefix(job);
-    EXPECT_EQ(names.size(), 2 * mails);
-    EXPECT_EQ(names.removeDuplicates(), 0);
 }

@@ -120,7 +120,7 @@ TEST_P(RealFtpUploadOnly, JobsArriveUnderTheirRealNames)
     writeFile(in() + "/a.pdf");
     writeFile(in() + "/Job/sub/b.pdf");
     start();
-    EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty(); })) << dashboard().toXml().toStdString();
+    EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty(); })) << dashboard().toXml();
     EXPECT_EQ(remoteFiles(), (QStringList{"Job/sub/b.pdf", "a.pdf"}));
 }
 
@@ -207,6 +207,33 @@ TEST_P(RealMailbox, MessagesBecomeJobsAndLeaveTheMailbox)
     start();
     expectResults({"a.pdf", "b.pdf"});
     EXPECT_TRUE(waitFor([&] { return messages().isEmpty(); }));
+}
+
+TEST_P(RealMailbox, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
+{
+    constexpr int mailCount = 60;
+    constexpr int kills = 8;
+    build(GetParam());
+    QStringList expected;
+    for (int i = 0; i < mailCount; ++i) {
+        const QByteArray number = QByteArray::number(i);
+        writeFile(maildir() + "/new/" + number, "Subject: Job\nContent-Type: multipart/mixed; boundary=cut\n\n--cut\n" +
+                                                    mailWithFile(number + "a.pdf") + "--cut\n" + mailWithFile(number + "b.pdf") +
+                                                    "--cut--\n");
+        expected << number + "a.pdf" << number + "b.pdf";
+    }
+    expected.sort();
+    start();
+    for (int i = 0; i < kills; ++i) {
+        const qsizetype before = results().size();
+        ASSERT_TRUE(waitFor([&] { return results().size() > before || messages().isEmpty(); }));
+        server.kill();
+        ASSERT_TRUE(server.start());
+    }
+    EXPECT_TRUE(waitFor([&] { return messages().isEmpty() && results().size() >= expected.size(); }));
+    EXPECT_TRUE(server.stop());
+    EXPECT_EQ(results(), expected);
+    EXPECT_EQ(FileHandler::getFileList(server.dataFolder("backing")), QStringList());
 }
 
 TEST_P(RealMailbox, AnUnknownCertificateIsRefusedAndDescribed)

@@ -171,13 +171,13 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
         parts.removeIf([](const MailPart &part) { return part.contentType == "image/jpeg"; });
         ASSERT_EQ(parts.size(), 1);
         if (message.contains("html@x.example")) {
-            EXPECT_TRUE(QByteArray(message).replace("=\n", "").contains("1 &lt; 2 %job%")) << message.toStdString();
-            EXPECT_TRUE(mail.text.contains("Proofs\n   sub\n      a.txt")) << mail.text.toStdString();
+            EXPECT_TRUE(QByteArray(message).replace("=\n", "").contains("1 &lt; 2 %job%")) << message;
+            EXPECT_TRUE(mail.text.contains("Proofs\n   sub\n      a.txt")) << mail.text;
             EXPECT_EQ(parts[0].name, "Proofs.zip");
         } else {
             EXPECT_TRUE(message.contains("RCPT TO:<a@x.example>") && message.contains("RCPT TO:<b@x.example>"));
             EXPECT_EQ(mail.subject, "Ready");
-            EXPECT_TRUE(mail.text.startsWith("Hello") && mail.text.contains(u"Größe.pdf"_qs)) << mail.text.toStdString();
+            EXPECT_TRUE(mail.text.startsWith("Hello") && mail.text.contains(u"Größe.pdf"_qs)) << mail.text;
             EXPECT_EQ(parts[0].name, u"Größe.pdf"_qs);
             EXPECT_EQ(contentOf(parts[0].path), "content");
         }
@@ -239,7 +239,7 @@ TEST_F(Alerts, AKilledServerAndAProblemJobAlertThePeopleInCharge)
     start();
     ASSERT_TRUE(waitFor([&] { return !mails().isEmpty(); }));
     const QByteArray alert = contentOf(mails_.path() + '/' + mails().first());
-    EXPECT_TRUE(alert.contains("RCPT TO:<night@x.example>") && alert.contains("not properly finalized")) << alert.toStdString();
+    EXPECT_TRUE(alert.contains("RCPT TO:<night@x.example>") && alert.contains("not properly finalized")) << alert;
     writeFile(in("Nobody") + "/plate.pdf", "content");
     ASSERT_TRUE(waitFor([&] { return mails().size() == 2; }));
     EXPECT_TRUE(contentOf(mails_.path() + '/' + mails().last()).contains("plate.pdf"));

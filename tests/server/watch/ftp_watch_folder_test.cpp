@@ -1,6 +1,7 @@
 #include "corekit/test_server.h"
 #include "server/watch/ftp_originals.h"
 #include "server/watch/ftp_watch_folder.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -8,6 +9,7 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -24,7 +26,6 @@ struct Listener : Observer
     QStringList takeEvents()
     {
         const std::lock_guard lock(mutex);
-        events.sort();
         return std::exchange(events, {});
     }
 
@@ -57,28 +58,31 @@ protected:
 
     void write(const QString &name, const QByteArray &content = "x")
     {
-        const QString path = root.path() + "/home/anna/in/" + name;
-        QDir().mkpath(QFileInfo(path).path());
-        QFile file(path);
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(content);
+        writeFile(root.path() + "/home/anna/in/" + name, content);
     }
 
     bool exists(const QString &name) const { return QFileInfo::exists(root.path() + "/home/anna/in/" + name); }
 
+    // Runs a scan and gives its events. A scan announces in the order of the names, so a marker file that sorts last tells its
+    // end.
     QStringList nextEvents()
     {
-        folder.forceUpdate();
-        waitFor(
-            [&] {
-                const std::lock_guard lock(listener->mutex);
-                return !listener->events.isEmpty();
-            },
-            std::chrono::seconds(3));
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        return listener->takeEvents();
+        const QString marker = u"zz%1"_s.arg(++scans);
+        write(marker);
+        if (scans == 1)
+            folder.start();
+        else
+            folder.forceUpdate();
+        QStringList events;
+        EXPECT_TRUE(waitFor([&] {
+            events += listener->takeEvents();
+            return events.removeOne("0 /in/" + marker);
+        }));
+        events.sort();
+        return events;
     }
 
+    int scans = 0;
     QTemporaryDir root;
     const TestServer server{"ftp/ftp_server.py", {root.path()}};
     const std::shared_ptr<Listener> listener = std::make_shared<Listener>();
@@ -91,12 +95,11 @@ protected:
 
 TEST_F(FtpWatchFolderTest, AnnouncesEachJobOnceUntilItIsUnmarked)
 {
-    folder.start();
     EXPECT_EQ(nextEvents(), (QStringList{"0 /in/a.pdf", "0 /in/ads/c.pdf", "0 /in/ads/job"}));
     EXPECT_TRUE(folder.isDir("/in/ads/job"));
     EXPECT_EQ(folder.getItemSize("/in/a.pdf"), 1);
     EXPECT_EQ(folder.getItemSize("/in/nothing"), std::nullopt);
-    EXPECT_EQ(folder.getNumberOfItems(), 3);
+    EXPECT_EQ(folder.getNumberOfItems(), 4) << "with the marker";
     EXPECT_FALSE(folder.getUrl().toString().contains("secret"));
     folder.setUnmarked("/in/a.pdf");
     EXPECT_EQ(nextEvents(), QStringList{"0 /in/a.pdf"});
@@ -106,7 +109,6 @@ TEST_F(FtpWatchFolderTest, AnnouncesEachJobOnceUntilItIsUnmarked)
 
 TEST_F(FtpWatchFolderTest, OriginalsLeftInPlaceComeAgainOnlyWhenTheyChange)
 {
-    folder.start();
     nextEvents();
     originals->addFile("/in/a.pdf", folder.getItemLastModified("/in/a.pdf"), 1);
     folder.setUnmarked("/in/a.pdf");
@@ -120,7 +122,6 @@ TEST_F(FtpWatchFolderTest, OriginalsLeftInPlaceComeAgainOnlyWhenTheyChange)
 TEST_F(FtpWatchFolderTest, WhatWasTakenButNotRemovedIsRemovedNow)
 {
     folder.setLeaveOriginals(originals, false, false);
-    folder.start();
     nextEvents();
     originals->addFile("/in/ads/job", folder.getItemLastModified("/in/ads/job"), 1);
     FtpManager client;
