@@ -62,7 +62,8 @@ private:
     }
 
     QRegularExpression names;
-    bool allFolders = false, matchesNoName = false;
+    bool allFolders = false;
+    bool matchesNoName = false;
     const bool alsoByContent; // A job folder has the type of the files directly in it.
 };
 
@@ -166,7 +167,8 @@ std::shared_ptr<const FileFilter> sharedFilter(const FlowObject &object, const Q
 
 QStringList fileTypePatterns(const QString &entry)
 {
-    const qsizetype open = entry.indexOf(u'('), close = entry.lastIndexOf(u')');
+    const qsizetype open = entry.indexOf(u'(');
+    const qsizetype close = entry.lastIndexOf(u')');
     if (open < 0 || close < open)
         return {entry == "folder"_L1 ? u"*/"_s : entry};
     return entry.mid(open + 1, close - open - 1).split(u';', Qt::SkipEmptyParts);

@@ -20,7 +20,8 @@ namespace ZECore {
 struct Flow::Tables
 {
     QHash<QString, std::shared_ptr<ObjectData>> byId; // The first object of each id.
-    QHash<QString, ObjectList> outgoing, incoming;
+    QHash<QString, ObjectList> outgoing;
+    QHash<QString, ObjectList> incoming;
     mutable std::once_flag foldersAreListed; // A frozen flow lists them at the first query.
     mutable QHash<QString, QString> idByFolder;
 };
@@ -429,7 +430,8 @@ static std::optional<QString> movedValue(const QString &value, const QString &fr
 
 bool Flow::updatePath(const QString &oldPath, const QString &newPath)
 {
-    const QString from = QDir::cleanPath(oldPath), to = QDir::cleanPath(newPath);
+    const QString from = QDir::cleanPath(oldPath);
+    const QString to = QDir::cleanPath(newPath);
     if (from.size() < 2 || !beginChange("Flow::updatePath"))
         return false;
     bool changed = false;

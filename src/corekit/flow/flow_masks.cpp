@@ -82,8 +82,10 @@ std::optional<QList<std::pair<int, int>>> parseLevels(const QString &text)
 {
     QList<std::pair<int, int>> ranges;
     for (const QString &part : text.split(u',', Qt::SkipEmptyParts)) {
-        bool firstIsNumber = false, lastIsNumber = false;
-        const int first = part.section(u'-', 0, 0).toInt(&firstIsNumber), last = part.section(u'-', -1).toInt(&lastIsNumber);
+        bool firstIsNumber = false;
+        bool lastIsNumber = false;
+        const int first = part.section(u'-', 0, 0).toInt(&firstIsNumber);
+        const int last = part.section(u'-', -1).toInt(&lastIsNumber);
         if (!firstIsNumber || !lastIsNumber || first < 1 || last < first || part.count(u'-') > 1)
             return std::nullopt;
         ranges.append({first, last});
@@ -107,7 +109,8 @@ public:
             change.isEmpty() || change == "None"_L1 ? nullptr : filter(u"FolderNameRule"_s);
         if (!names)
             return std::nullopt;
-        const bool includes = change.startsWith("Including"_L1), wanted = !change.contains(" not "_L1);
+        const bool includes = change.startsWith("Including"_L1);
+        const bool wanted = !change.contains(" not "_L1);
         const bool nestedToo = !value(includes ? u"NestingIncludeRule"_s : u"NestingExcludeRule"_s).startsWith("Don't"_L1);
         for (qsizetype level = nestedToo ? 1 : folders.size(); level <= folders.size(); ++level) {
             if (matches(*names, folders[level - 1]) == wanted && isOnLevel(int(level)) && isInPlace(folders.first(level - 1)))
@@ -138,7 +141,8 @@ private:
         const QString restriction = value(u"RestrictionRule"_s);
         if (restriction.isEmpty() || restriction == "None"_L1)
             return true;
-        const bool parentOnly = restriction.contains("parent"_L1), wanted = !restriction.startsWith("With no"_L1);
+        const bool parentOnly = restriction.contains("parent"_L1);
+        const bool wanted = !restriction.startsWith("With no"_L1);
         const std::shared_ptr<const FileFilter> names = filter(parentOnly ? u"ParentNameRule"_s : u"AncestorNameRule"_s);
         const QStringList asked = parentOnly ? ancestors.last(std::min<qsizetype>(1, ancestors.size())) : ancestors;
         return wanted == (names && std::ranges::any_of(asked, [&](const QString &folder) { return matches(*names, folder); }));

@@ -262,7 +262,8 @@ static QList<XmlNode> fieldsOfScriptElement(const QStringList &names)
 {
     QList<XmlNode> result;
     const XmlNode definition = FlowStaticInfoManager::instance().getDefinition(u"ScriptElement"_s);
-    const XmlNode *object = definition.child(u"Object"_s), *fields = object ? object->child(u"Fields"_s) : nullptr;
+    const XmlNode *object = definition.child(u"Object"_s);
+    const XmlNode *fields = object ? object->child(u"Fields"_s) : nullptr;
     for (const QString &name : names) {
         if (const XmlNode *node = fields ? fields->child(name) : nullptr)
             result.append(*node);

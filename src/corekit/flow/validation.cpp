@@ -56,7 +56,8 @@ bool isTextWithVariables(const QString &text)
     Variable atCursor;
     QList<VariableError> errors;
     QList<Variable> all;
-    int start = 0, end = 0;
+    int start = 0;
+    int end = 0;
     return VariableManager::instance().validateTextProperty(text, 0, atCursor, errors, start, end, all) && areKnown(all);
 }
 

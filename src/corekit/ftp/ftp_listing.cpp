@@ -87,7 +87,8 @@ std::optional<FtpItem> parseMlsdLine(const QByteArray &line)
     FtpItem item;
     item.name = QString::fromLatin1(line.mid(space + 1));
     for (const QByteArray &fact : line.left(space).split(';')) {
-        const QByteArray key = fact.left(fact.indexOf('=')).toLower(), value = fact.mid(fact.indexOf('=') + 1);
+        const QByteArray key = fact.left(fact.indexOf('=')).toLower();
+        const QByteArray value = fact.mid(fact.indexOf('=') + 1);
         if (key == "type" && (value.toLower() == "cdir" || value.toLower() == "pdir"))
             return std::nullopt;
         if (key == "type")

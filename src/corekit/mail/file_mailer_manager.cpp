@@ -184,7 +184,8 @@ void FileMailerManager::Private::addText(curl_mime *parent, const FileMailerSend
 bool FileMailerManager::Private::addAttachments(curl_mime *parent, const FileMailerSendParams &mail)
 {
     for (int i = 0; i < mail.attachmentPaths.size(); ++i) {
-        const QString path = mail.attachmentPaths[i], name = mail.attachmentNames.value(i, QFileInfo(path).fileName());
+        const QString path = mail.attachmentPaths[i];
+        const QString name = mail.attachmentNames.value(i, QFileInfo(path).fileName());
         curl_mimepart *part = curl_mime_addpart(parent);
         if (curl_mime_filedata(part, QFile::encodeName(path)) != CURLE_OK) {
             error = u"Can't read file '%1'"_s.arg(path);

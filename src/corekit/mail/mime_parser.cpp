@@ -154,7 +154,8 @@ private:
 
     const QString folder;
     QList<MailPart> &attachments;
-    QString plain, html;
+    QString plain;
+    QString html;
 };
 
 Owned<GMimeMessage> readMessage(const QString &file)

@@ -40,7 +40,8 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
     account = login;
     messages = 0;
     ids.clear();
-    QByteArray status, list;
+    QByteArray status;
+    QByteArray list;
     if (!connection.open(login, stop))
         return fail(connection.lastError());
     if (!command("STAT", &status))

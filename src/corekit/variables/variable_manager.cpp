@@ -87,7 +87,8 @@ namespace {
 struct FoundVariable
 {
     Variable variable;
-    qsizetype start = 0, end = 0; // These are positions in the text; `end` is exclusive.
+    qsizetype start = 0;
+    qsizetype end = 0; // These are positions in the text; `end` is exclusive.
 };
 
 // Reads one text from left to right.
@@ -310,7 +311,8 @@ QString VariableManager::getXMLfromCondition(const Condition &condition)
 {
     XmlNode root{.name = u"Condition"_s};
     root.setAttribute(u"Precedence"_s, QString::number(int(condition.precedence)));
-    XmlNode items{.name = u"Items"_s}, operators{.name = u"Operators"_s};
+    XmlNode items{.name = u"Items"_s};
+    XmlNode operators{.name = u"Operators"_s};
     for (const ConditionTerm &term : condition.terms) {
         XmlNode &item = items.add(u"ConditionItem"_s);
         item.setAttribute(u"Id"_s, QString::number(items.children.size()));

@@ -45,7 +45,8 @@ void finishInspector(const FlowObject &old, const FlowObject &made)
 
 void finishJobAssembler(const FlowObject &old, const FlowObject &made)
 {
-    const QString everyFiles = old.getFieldAsString("CompleteJobFileNumber"), every = old.getFieldAsString("CompleteJobInterval");
+    const QString everyFiles = old.getFieldAsString("CompleteJobFileNumber");
+    const QString every = old.getFieldAsString("CompleteJobInterval");
     const bool merges = old.getFieldAsBool("MergeByFileName");
     if (old.getFieldAsString("JobCopmplete") != "No" || (merges && (everyFiles != "0" || every != "0")))
         log_assert("Object fields cannot be fully converted: " + old.getName(), "conversion::finishJobAssembler");

@@ -76,7 +76,10 @@ void convertFolderFilters(const FlowObject &object, Fields &old)
         return;
     struct Filter
     {
-        const char *field, *levels, *nothing, *rule;
+        const char *field;
+        const char *levels;
+        const char *nothing;
+        const char *rule;
     };
     static const Filter filters[] = {
         {"ProcessOnlyTheseFolders", "ProcessSubfolderRange", "allfolders", "Excluding folders not named"},
@@ -84,7 +87,8 @@ void convertFolderFilters(const FlowObject &object, Fields &old)
     int rule = 1;
     for (const Filter &filter : filters) {
         const FlowObjectField folders = old.take(filter.field);
-        const QString levels = old.take(filter.levels).getValue(), number = QString::number(rule);
+        const QString levels = old.take(filter.levels).getValue();
+        const QString number = QString::number(rule);
         if (folders.isNull() || folders.getSubType() == filter.nothing)
             continue;
         object.getField("AdjustedByRule" + number).setValue(filter.rule);
@@ -117,7 +121,8 @@ void updateFields(FlowObject object, const FlowObject &definition, QList<Finding
     Fields old;
     for (const FlowObjectField &field : object.getFields())
         old.insert(field.getName(), field);
-    const QString name = object.getName(), type = object.getType();
+    const QString name = object.getName();
+    const QString type = object.getType();
     QStringList missing;
     object.removeAllFields();
     for (const FlowObjectField &defined : definition.getFields()) {

@@ -56,7 +56,8 @@ void storeHierarchy(const FlowObject &element)
 // A file that a field names, or an entry in the library of an outside application, written to a file by its plug-in.
 void collect(const FlowObject &object, FlowObjectField field, IDawnlitPlugin *plugin, const QString &folder, PropertySets &sets)
 {
-    QString value = field.getValue(), file;
+    QString value = field.getValue();
+    QString file;
     bool isPlainFile = false;
     if (QFileInfo(value).isFile())
         sets.insert(value, {.path = value, .value = value});
@@ -73,7 +74,8 @@ void copyPropertySets(const PropertySets &sets, const QDir &folder, Manifest &ma
 {
     int n = 0;
     for (const PropertySet &set : sets) {
-        const QString place = "Property Sets/" + QString::number(++n), inside = place + '/' + QFileInfo(set.path).fileName();
+        const QString place = "Property Sets/" + QString::number(++n);
+        const QString inside = place + '/' + QFileInfo(set.path).fileName();
         if (!folder.mkpath(place))
             Logging::instance().log(LogType::Error, "Export error: can't create folder '%1' for property set", place);
         else if (FileHandler::copy(set.path, folder.filePath(inside)))
@@ -92,7 +94,8 @@ bool isPlaceForPackage(const QString &path)
 bool write(Flow &flow, const QString &package, const ToolRegistry &tools)
 {
     const QString work = FileHandler::createTempFolderForFile("Export");
-    const QDir folder(work + "/package"), exported(work + "/exported");
+    const QDir folder(work + "/package");
+    const QDir exported(work + "/exported");
     const FileAutoCleaner cleaner(work);
     if (work.isEmpty() || !QDir().mkdir(folder.path()) || !QDir().mkdir(exported.path()))
         return false;

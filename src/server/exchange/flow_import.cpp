@@ -100,7 +100,8 @@ private:
     }
     void copy(const QString &file, FlowObjectField &field)
     {
-        const QString folder = newPropertySet(m_target), copied = folder + '/' + QFileInfo(file).fileName();
+        const QString folder = newPropertySet(m_target);
+        const QString copied = folder + '/' + QFileInfo(file).fileName();
         if (!folder.isEmpty())
             m_created.append(folder);
         if (folder.isEmpty() || !FileHandler::copy(file, copied))
@@ -120,7 +121,8 @@ private:
 // Before release 8.4 a window from a day to the same day was open all week.
 void keepWeeksOpen(const Flow &flow, const Manifest &manifest)
 {
-    const int release = manifest.getReleaseVersionNumber().toInt(), update = manifest.getUpdateVersionNumber().toInt();
+    const int release = manifest.getReleaseVersionNumber().toInt();
+    const int update = manifest.getUpdateVersionNumber().toInt();
     if (release > 8 || (release == 8 && update >= 4))
         return;
     for (const FlowObject &element : flow.getFlowObjects())

@@ -177,7 +177,9 @@ void FlowRepair::replaceOldTypes()
 
 void FlowRepair::replaceElement(const FlowObject &old)
 {
-    const QString name = old.getName(), type = old.getType(), id = old.getId();
+    const QString name = old.getName();
+    const QString type = old.getType();
+    const QString id = old.getId();
     if (m_flow.getFlowObject(id).isNull()) // This connection was removed with its element.
         return;
     if (isConnection(old))

@@ -61,7 +61,8 @@ private:
 
 bool passesDeclaredValidation(const FlowObjectField &field, const Questions &questions)
 {
-    const QString validation = field.getProperty("Validation"), editor = field.getSubType();
+    const QString validation = field.getProperty("Validation");
+    const QString editor = field.getSubType();
     const bool isAsked = has(validation, "Custom") && !field.isDynamic();
     if (has(validation, "standard")) {
         const ScriptConversation both;
@@ -76,8 +77,10 @@ bool passesDeclaredValidation(const FlowObjectField &field, const Questions &que
 
 QString faultOfType(const FlowObjectField &field, const QString &elementType)
 {
-    const QString type = field.getProperty("Type"), value = field.getValue();
-    const bool isInline = field.getProperty("Editor") == "inline", isAbsolute = QDir::isAbsolutePath(value);
+    const QString type = field.getProperty("Type");
+    const QString value = field.getValue();
+    const bool isInline = field.getProperty("Editor") == "inline";
+    const bool isAbsolute = QDir::isAbsolutePath(value);
     if (type == "string" && field.getProperty("Validate") == "checkpath" && isAbsolute && !QFileInfo::exists(value))
         return "Settings file does not exist";
     bool isNumber = false;
@@ -146,7 +149,8 @@ struct FieldGroup
 QString faultOfSettings(const FlowObject &element, const FlowObjectField &field, const IDawnlitPlugin &plugin)
 {
     static const QString missing = "Library does not contain the specified settings";
-    const QString value = field.getValue(), editors = field.getProperty("Editor");
+    const QString value = field.getValue();
+    const QString editors = field.getProperty("Editor");
     const auto uses = [&](const char *editor) { return field.getSubType() == editor || editors == editor; };
     if (uses("askplugin") && QDir::isAbsolutePath(value))
         return QFileInfo::exists(value) ? QString() : "Settings file does not exist";

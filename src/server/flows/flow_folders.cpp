@@ -177,7 +177,8 @@ bool FlowFolders::planBase()
     const QString name =
         m_flow.getFlowName().trimmed().isEmpty() ? QString() : sanitizeNameKeepTail(m_flow.getFlowName().trimmed());
     const QString oldName = m_stored ? m_stored->getFolderName() : QString();
-    const QString folder = m_settings.backing + '/' + name, problems = m_settings.problemFiles + '/' + name;
+    const QString folder = m_settings.backing + '/' + name;
+    const QString problems = m_settings.problemFiles + '/' + name;
     if (name.isEmpty())
         m_found.append(refusal("Flow name is empty; change flow name"));
     else if (!QFileInfo(m_settings.backing).isDir())
@@ -213,7 +214,8 @@ bool FlowFolders::planBase()
 
 void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
 {
-    const QString id = element.getId(), name = element.getName().trimmed();
+    const QString id = element.getId();
+    const QString name = element.getName().trimmed();
     if (name.isEmpty() && &kind == &kinds[0]) {
         m_found.append({.text = "Folder name is empty", .objectId = id, .fieldName = "Name"});
         return;

@@ -274,7 +274,8 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
     const auto request = XmlNode::parse(holdXml.toUtf8());
     if (!request || request->name != "HoldReleaseDescription")
         return fail("The file is not valid");
-    const QString hold = request->attribute("Hold"), connectionId = request->attribute("ConnectionId");
+    const QString hold = request->attribute("Hold");
+    const QString connectionId = request->attribute("ConnectionId");
     if (hold != "Yes" && hold != "No")
         return fail("Invalid data");
 

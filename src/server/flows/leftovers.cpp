@@ -76,7 +76,8 @@ void noteNamedSets(const Flow &flow, QSet<QString> &named)
 
 void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
 {
-    QSet<QString> flowFolders, propertySets;
+    QSet<QString> flowFolders;
+    QSet<QString> propertySets;
     for (const QString &id : flows.getFlowIdList()) {
         const FlowPtr flow = flows.getFlow(id);
         flowFolders.insert(flow->getFolderName());

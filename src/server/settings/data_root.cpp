@@ -109,7 +109,8 @@ QString dataRoot::exportFolder(const QString &root)
 
 bool dataRoot::mayMove(const QString &from, const QString &to)
 {
-    const QString source = QDir(from).canonicalPath() + '/', target = QDir(to).canonicalPath() + '/';
+    const QString source = QDir(from).canonicalPath() + '/';
+    const QString target = QDir(to).canonicalPath() + '/';
     const auto isTaken = [&](const QString &name) { return holds(to, name); };
     return !source.startsWith(target) && !target.startsWith(source) && std::ranges::none_of(entriesToMove(from), isTaken);
 }

@@ -107,7 +107,8 @@ bool chooseRoot(SettingsDocument &document, const QString &root)
 
 bool chooseExportFolder(SettingsDocument &document, const QString &root)
 {
-    const QString chosen = document.value(exportKey), standard = dataRoot::exportFolder(root);
+    const QString chosen = document.value(exportKey);
+    const QString standard = dataRoot::exportFolder(root);
     const bool follows = chosen.compare("Default", Qt::CaseInsensitive) == 0 || chosen == standard;
     document.setValue(exportKey, follows ? standard : chosen);
     document.setAttribute(exportKey, isStandard, follows ? "Yes" : "No");
@@ -118,7 +119,8 @@ bool chooseExportFolder(SettingsDocument &document, const QString &root)
 
 QString OstrelSettings::missingRoot()
 {
-    const QString folder = machineSettings()->value("SettingsFolder").toString(), root = QFileInfo(folder).path();
+    const QString folder = machineSettings()->value("SettingsFolder").toString();
+    const QString root = QFileInfo(folder).path();
     // A mount point without its disk is an empty folder. The standard root is made anew when somebody has deleted it.
     return folder.isEmpty() || QDir(folder).exists() || root == dataRoot::resolve("systemdata") ? QString() : root;
 }
@@ -181,7 +183,8 @@ QString OstrelSettings::findRoot(const QString &settingsFolder)
 {
     if (settingsFolder.isEmpty())
         return dataRoot::resolve(m_document.value(rootKey));
-    const QString root = QFileInfo(settingsFolder).path(), chosen = m_document.value(rootKey);
+    const QString root = QFileInfo(settingsFolder).path();
+    const QString chosen = m_document.value(rootKey);
     if (!missingRoot().isEmpty())
         return {};
     if (m_document.attribute(rootKey, previousRoot).isEmpty() || chosen == root)

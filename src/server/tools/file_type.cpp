@@ -22,7 +22,8 @@ QString nameForType(const QString &fileName, bool isFolder, const QString &type)
     const QString base = fileName.section(u'.', 0, 0);
     if (isFolder)
         return base;
-    const qsizetype from = type.indexOf(u'('), to = type.lastIndexOf(u')');
+    const qsizetype from = type.indexOf(u'(');
+    const qsizetype to = type.lastIndexOf(u')');
     const QString pattern = (from >= 0 && from < to ? type.mid(from + 1, to - from - 1) : QString()).section(u';', 0, 0);
     const qsizetype point = pattern.indexOf(u'.');
     const bool hasSuffix = point >= 0 && !pattern.mid(point).contains(u'*');

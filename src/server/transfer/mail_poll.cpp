@@ -131,7 +131,8 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
         m_log.log(type, u"Started receiving message..."_s);
     const QString folder = FileHandler::createTempFolderForFile(u"mailrecv"_s, m_settings.temp);
     const FileAutoCleaner cleaner(folder);
-    const QString file = folder + u"/message.eml"_s, parts = folder + u"/parts"_s;
+    const QString file = folder + u"/message.eml"_s;
+    const QString parts = folder + u"/parts"_s;
     if (folder.isEmpty() || !QDir().mkpath(parts)) {
         fail(u"Can't create temp folder"_s);
         return Taken::No;
