@@ -146,6 +146,7 @@ std::unique_ptr<FileFilter> FileFilter::getSkipFoldersFilter(const FlowObject &o
 
 std::shared_ptr<const FileFilter> sharedFilter(const FlowObject &object, const QString &name)
 {
+    constexpr int mostCachedFilters = 1000;
     static std::mutex mutex;
     static QHash<QString, std::shared_ptr<const FileFilter>> filters;
     const FlowObjectField field = object.getField(name);
@@ -158,7 +159,7 @@ std::shared_ptr<const FileFilter> sharedFilter(const FlowObject &object, const Q
     const std::shared_ptr<const FileFilter> filter = FileFilter::getMetadataFilter(field);
     if (!field.isDynamic()) { // A computed filter refers to its object and cannot be shared.
         std::lock_guard lock(mutex);
-        if (filters.size() > 1000)
+        if (filters.size() > mostCachedFilters)
             filters.clear();
         filters.insert(key, filter);
     }
@@ -189,9 +190,11 @@ namespace {
 class JobCounter
 {
 public:
+    static constexpr int everyLevel = -1;
+
     JobCounter(const FlowObject &element, int limit) : element(element), limit(limit) {}
 
-    // `levels` below this folder only sort jobs; -1: all do, and only files are jobs.
+    // Subfolders down to `levels` only sort jobs. With everyLevel all of them do, and only files are jobs.
     int count(const std::filesystem::path &folder, const QString &relative, int levels)
     {
         std::error_code error;
@@ -222,8 +225,9 @@ int countJobsOptimized(const FlowObject &hierarchy, int limit)
     const int levels = hierarchy.getFieldAsInt(u"SubfolderLevels"_s);
     const bool allLevels = hierarchy.is(ElementType::ArchiveHierarchy) && levels <= 0;
     const QString folder = hierarchy.getFolderPath();
-    return folder.isEmpty() ? 0
-                            : JobCounter(hierarchy, limit).count(folder.toStdString(), {}, allLevels ? -1 : std::max(0, levels));
+    if (folder.isEmpty())
+        return 0;
+    return JobCounter(hierarchy, limit).count(folder.toStdString(), {}, allLevels ? JobCounter::everyLevel : std::max(0, levels));
 }
 
 } // namespace ZECore

@@ -43,9 +43,13 @@ FlowStaticInfoManager::FlowStaticInfoManager()
         }
         Entry entry{*definition, {}, {}};
         for (const XmlNode &child : definition->children) {
-            if (child.name == "Object"_L1)
-                (child.attribute(u"Class"_s) == "injected"_L1 ? entry.injected : entry.object) =
-                    FlowObject(frozenObject(child), nullptr);
+            if (child.name != "Object"_L1)
+                continue;
+            const FlowObject object(frozenObject(child), nullptr);
+            if (child.attribute(u"Class"_s) == "injected"_L1)
+                entry.injected = object;
+            else
+                entry.object = object;
         }
         types.append(definition->attribute(u"ObjectID"_s));
         entries.insert(types.last().toLower(), entry);

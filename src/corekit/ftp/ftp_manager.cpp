@@ -89,7 +89,9 @@ bool FtpManager::connectToHost(const QString &host, quint16 port)
 {
     m_connection->options().host = host.trimmed().toUtf8();
     m_connection->options().port = port ? port : usualFtpPort;
-    return host.trimmed().isEmpty() ? m_connection->fail(u"No server is given"_s) : m_connection->probe();
+    if (host.trimmed().isEmpty())
+        return m_connection->fail(u"No server is given"_s);
+    return m_connection->probe();
 }
 
 bool FtpManager::login(const QString &user, const QString &password)
@@ -230,7 +232,11 @@ bool FtpManager::checkAndMakeDir(const QString &path, bool removeExisting, bool 
         *created = false;
     if (isThere && !removeExisting)
         return true;
-    if (!checkPath(path) || !(isThere ? removeTree(path) : wasRefused()))
+    if (!checkPath(path))
+        return false;
+    if (isThere && !removeTree(path))
+        return false;
+    if (!isThere && !wasRefused()) // The server has not answered, so the folder may be there after all.
         return false;
     const QString parent = getParentDir(path);
     const bool hasParent = !parent.split(u'/', Qt::SkipEmptyParts).isEmpty();
@@ -289,7 +295,9 @@ bool FtpManager::put(const std::filesystem::path &local, const QString &remoteFo
     const int handle = ::open(local.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
     if (handle < 0 || !file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle))
         return m_connection->fail(u"Can't read file '%1': %2"_s.arg(QString::fromStdString(local.string()), qt_error_string()));
-    return mayRename(path + partSuffix) ? putUnderPartName(file, path) : store(file, path);
+    if (mayRename(path + partSuffix))
+        return putUnderPartName(file, path);
+    return store(file, path);
 }
 
 // The question is asked before anything is sent, since an account that may not rename can seldom delete what it has left. Servers
@@ -357,10 +365,17 @@ bool FtpManager::removeTree(const QString &folder)
         return false;
     for (auto item = tree->cend(); item != tree->cbegin();) {
         --item;
-        if (!(item->isDir ? removeEmptyDir(item.key()) : del(item.key())))
+        if (!removeEntry(item.key(), item->isDir))
             return false;
     }
     return removeEmptyDir(folder);
+}
+
+bool FtpManager::removeEntry(const QString &path, bool isDir)
+{
+    if (isDir)
+        return removeEmptyDir(path);
+    return del(path);
 }
 
 bool FtpManager::removeEmptyDir(const QString &folder)

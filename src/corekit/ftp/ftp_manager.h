@@ -107,6 +107,9 @@ public:
 
     [[nodiscard]] bool removeEmptyDir(const QString &folder);
 
+    // Removes a file or an empty folder.
+    [[nodiscard]] bool removeEntry(const QString &path, bool isDir);
+
     // Makes the running call fail within a second, and every later one at once.
     void abort();
 

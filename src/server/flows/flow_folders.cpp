@@ -86,6 +86,13 @@ void markForDeletion(const QString &folder, const QByteArray &explanation)
         log_debug("Can't mark folder for deletion: " + folder, "markForDeletion");
 }
 
+bool createOrRename(const QString &from, const QString &to)
+{
+    if (from.isEmpty())
+        return platform::makeClosedFolder(to);
+    return platform::makeClosedFolder(parentOf(to)) && FileManager::instance().renameFolder(from, to);
+}
+
 bool putBack(const QString &from, const QString &to)
 {
     return !QFileInfo::exists(to) || FileManager::instance().renameFolder(to, from);
@@ -347,10 +354,7 @@ bool FlowFolders::carryOut()
             continue;
         if (isMarkedForDeletion(step.to))
             removeMarkedFolder(step.to);
-        const bool isDone = step.from.isEmpty() ? platform::makeClosedFolder(step.to)
-                                                : platform::makeClosedFolder(parentOf(step.to)) &&
-                                                      FileManager::instance().renameFolder(step.from, step.to);
-        if (!isDone) {
+        if (!createOrRename(step.from, step.to)) {
             m_failed = step.failure;
             takeBack();
             return false;

@@ -124,7 +124,7 @@ bool BinContents::dispose(const QString &name) const
     const QString path = m_folder + u'/' + name;
     if (const QFileInfo job(path); !job.exists() && !job.isSymLink())
         return true;
-    const bool isGone = m_usesSystemBin ? moveToSystemBin(path) : FileHandler::remove(path);
+    const bool isGone = takeAway(path);
     LogMessage record{
         .type = LogType::Info, .argument = name, .ticket = JobName::getPrefix(name), .folder = m_folder, .file = name};
     if (m_usesSystemBin) {
@@ -138,20 +138,22 @@ bool BinContents::dispose(const QString &name) const
     }
     m_log->log(record);
     if (const QString companion = AppleDouble::getDotUnderScore(path); isGone && !companion.isEmpty()) {
-        if (!(m_usesSystemBin ? FileHandler::moveToRecycleBin(companion) : FileHandler::remove(companion)))
+        if (!takeAway(companion))
             log_debug(u"Can't remove file: "_s + companion, "BinContents::dispose");
     }
     return isGone;
 }
 
-bool BinContents::moveToSystemBin(const QString &path) const
+bool BinContents::takeAway(const QString &path) const
 {
+    if (!m_usesSystemBin)
+        return FileHandler::remove(path);
     const QString plain = m_stripsPrefix ? JobName::filePathWithoutPrefix(path) : path;
     if (plain == path || !FileHandler::rename(path, plain))
         return FileHandler::moveToRecycleBin(path);
     if (FileHandler::moveToRecycleBin(plain))
         return true;
     if (!FileHandler::rename(plain, path))
-        log_debug(u"Can't rename file: "_s + plain, "BinContents::moveToSystemBin");
+        log_debug(u"Can't rename file: "_s + plain, "BinContents::takeAway");
     return false;
 }

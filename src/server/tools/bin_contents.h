@@ -36,7 +36,7 @@ private:
     bool exceedsLimits(const QDateTime &arrival) const;
     bool forgetMissingJobs();
     bool dispose(const QString &name) const;
-    bool moveToSystemBin(const QString &path) const;
+    bool takeAway(const QString &path) const;
 
     const QString m_folder;
     const int m_maxJobs;

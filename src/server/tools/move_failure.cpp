@@ -61,5 +61,7 @@ JobResult explainFailedMove(JobRun &run, const JobStep &step, const QString &fol
     record.folder = folder;
     run.log().log(record, LogWeight::Decisive);
     const QString reason = reasonFor(step.failure());
-    return reason.isEmpty() ? JobResult::Discard : holdForRetry(run, reason);
+    if (reason.isEmpty())
+        return JobResult::Discard;
+    return holdForRetry(run, reason);
 }

@@ -16,7 +16,8 @@ IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const
     ticket.setCopiedForConnection(connection.getId());
     ticket.setRetryConnection({});
     ticket.setHiddenMark(u"No"_s);
-    ticket.setNextAction(connection.sourceId(), destination.getId(), type, type == u"Folder" ? u"Normal"_s : u"Low"_s);
+    ticket.setNextAction(connection.sourceId(), destination.getId(), type,
+                         destination.is(ElementType::Folder) ? u"Normal"_s : u"Low"_s);
     IJTAction action = ticket.getActiveAction();
     action.setProperty(u"SourceFileName"_s, jobPath);
     ticket.setActiveAction(action);
@@ -27,7 +28,7 @@ IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const
 void renewHold(IJT &waiting, const Flow &flow)
 {
     const FlowObject connection = flow.getFlowObject(waiting.getCopiedForConnection());
-    const FlowObject destination = flow.getFlowObject(waiting.getActiveAction().getProperty(u"ObjectId"_s));
+    const FlowObject destination = flow.getFlowObject(waiting.getActiveAction().elementId());
     waiting.setHold(!connection.acceptFile() || !destination.acceptFile());
 }
 

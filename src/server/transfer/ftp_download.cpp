@@ -67,7 +67,9 @@ FtpDownload::FtpDownload(JobRun &run, FtpWatchFolder &folder, const FtpAccess &a
 
 void FtpDownload::run()
 {
-    const Fetched fetched = logInForJob(m_server, m_access, FtpDirection::Receive, m_run.log()) ? fetch() : Fetched::Failed;
+    if (!logInForJob(m_server, m_access, FtpDirection::Receive, m_run.log()))
+        return reportFailure();
+    const Fetched fetched = fetch();
     if (fetched == Fetched::Changed) {
         m_run.log().log(record(LogType::Info, "File '%4' has changed on the FTP server and is left for the next check",
                                "Folder '%4' has changed on the FTP server and is left for the next check"));
@@ -90,7 +92,9 @@ FtpDownload::Fetched FtpDownload::fetch()
     m_server.setTransferSize(m_size);
     if (const auto before = snapshotOfRemote(m_server, m_remote, m_isFolder)) {
         m_snapshot = *before;
-        const Fetched fetched = hasAnnouncedSize() ? downloadSnapshot() : Fetched::Changed;
+        if (!hasAnnouncedSize())
+            return Fetched::Changed;
+        const Fetched fetched = downloadSnapshot();
         if (fetched == Fetched::Changed)
             return fetched;
         const auto after = fetched == Fetched::Whole ? snapshotOfRemote(m_server, m_remote, m_isFolder) : std::nullopt;

@@ -99,7 +99,9 @@ bool writeFromFile(const JobRun &run, FileMailerSendParams &mail)
 {
     const QString path = run.element().getFieldAsString(u"TemplateFile"_s, &run.ticket(), &run.log());
     const auto content = QFileInfo(path).isFile() ? FileHandler::readFile(path) : std::nullopt;
-    return content ? writeFromTemplate(run, *content, mail) : fail(run, "Can't find template file '%1'", path);
+    if (!content)
+        return fail(run, "Can't find template file '%1'", path);
+    return writeFromTemplate(run, *content, mail);
 }
 
 bool writeFromDataset(const JobRun &run, FileMailerSendParams &mail)
@@ -111,7 +113,9 @@ bool writeFromDataset(const JobRun &run, FileMailerSendParams &mail)
     if (!QFileInfo(path).isFile())
         return fail(run, "Can't find template dataset file '%1'", path);
     const auto content = FileHandler::readFile(path);
-    return content ? writeFromTemplate(run, *content, mail) : fail(run, "Can't read template dataset file '%1'", path);
+    if (!content)
+        return fail(run, "Can't read template dataset file '%1'", path);
+    return writeFromTemplate(run, *content, mail);
 }
 
 } // namespace

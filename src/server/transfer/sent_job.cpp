@@ -24,7 +24,6 @@ NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
     const IJT &ticket = run.ticket();
     const QFileInfo job(run.jobPath());
     const QString name = JobName::fileNameWithoutPrefix(job.fileName());
-    const bool wasSubmitted = ticket.getSubmitInfo().has_value();
     const IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
     return {.kind = sent.kind,
             .fileName = name,
@@ -46,9 +45,7 @@ NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
             .started = sent.started,
             .finished = QDateTime::currentDateTime(),
             .target = sent.target,
-            .submitter = !wasSubmitted             ? QString()
-                         : sent.kind == u"FtpSend" ? submitted.userName
-                                                   : submitted.submitPoint,
+            .submitter = sent.kind == u"FtpSend" ? submitted.userName : submitted.submitPoint,
             .fileList = FileHandler::getFileList(run.jobPath())};
 }
 
@@ -93,11 +90,15 @@ JobResult failSending(JobRun &run)
 std::optional<JobResult> refuseIncompleteJob(JobRun &run)
 {
     const QString fault = findUnreadableEntry(run.jobPath());
-    return fault.isEmpty() ? std::nullopt : std::optional(refuseJob(run, fault));
+    if (fault.isEmpty())
+        return std::nullopt;
+    return refuseJob(run, fault);
 }
 
 JobResult refuseJob(JobRun &run, const QString &reason)
 {
     run.log().log(LogType::Error, u"Job can't be sent: %1"_s, reason, LogWeight::Decisive);
-    return Connections::hasDataErrorConnection(run.flow(), run.elementId()) ? failSending(run) : JobResult::Discard;
+    if (Connections::hasDataErrorConnection(run.flow(), run.elementId()))
+        return failSending(run);
+    return JobResult::Discard;
 }

@@ -28,7 +28,7 @@ RemovalOutcome removeIfFetched(FtpManager &server, LeaveOriginalsList &originals
         if (originals.hasChanged(key, file->modified, file->size))
             return RemovalOutcome::NewContentLeft;
     }
-    if (!(isDir ? server.removeEmptyDir(path) : server.del(path)))
+    if (!server.removeEntry(path, isDir))
         return RemovalOutcome::Failed;
     originals.removeFile(key);
     return RemovalOutcome::Removed;

@@ -180,8 +180,11 @@ void FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
         return;
     std::optional<FtpTree> now = before;
     const auto isNew = [&](const auto &item) { return !isDone(item.first, item.second); };
-    if (std::any_of(before->keyValueBegin(), before->keyValueEnd(), isNew))
-        now = sleepUnlessStopped(stop, checkSizeThenMovePeriod()) ? list(server) : std::nullopt;
+    if (std::any_of(before->keyValueBegin(), before->keyValueEnd(), isNew)) {
+        if (!sleepUnlessStopped(stop, checkSizeThenMovePeriod()))
+            return;
+        now = list(server);
+    }
     if (!now)
         return;
     forgetRemoved(*now);
@@ -215,7 +218,9 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
             continue;
         const QString path = FtpManager::childPath(folder, entry.name);
         const bool isSearched = entry.isDir && level <= std::min(m_levels, deepestFtpSearch);
-        if (!(isSearched ? search(server, path, level + 1, found) : addItem(server, path, entry, found)))
+        if (isSearched && !search(server, path, level + 1, found))
+            return false;
+        if (!isSearched && !addItem(server, path, entry, found))
             return false;
     }
     if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel)
