@@ -30,6 +30,9 @@ public:
     }
 
 private:
+    // Expired lists are removed when the pool has grown to this size, and then whenever it has doubled.
+    static constexpr size_t firstLimit = 1024;
+
     static size_t hashOf(const Attributes &attributes)
     {
         size_t hash = attributes.size();
@@ -41,12 +44,12 @@ private:
     void forgetUnused()
     {
         std::erase_if(lists, [](const auto &entry) { return entry.second.expired(); });
-        limit = std::max<size_t>(1024, lists.size() * 2);
+        limit = std::max(firstLimit, lists.size() * 2);
     }
 
     std::mutex mutex;
     std::unordered_multimap<size_t, std::weak_ptr<const Attributes>> lists;
-    size_t limit = 1024;
+    size_t limit = firstLimit;
 };
 
 } // namespace

@@ -99,6 +99,8 @@ namespace {
 class SubfolderRule
 {
 public:
+    static constexpr int count = 5;
+
     SubfolderRule(const FlowObject &element, int number) : element(element), number(QString::number(number)) {}
 
     // Whether the last of these nested folders is in the set; none when the rule says nothing about it.
@@ -162,7 +164,7 @@ bool FlowObject::canTransmitFile(const QString &relativePath, bool isFolder) con
     if (folders.isEmpty())
         return true;
     bool isIn = getFieldAsString(u"ProcessTheseFolders"_s) != "No Folders"_L1;
-    for (int number = 1; number <= 5; ++number)
+    for (int number = 1; number <= SubfolderRule::count; ++number)
         isIn = SubfolderRule(*this, number).decide(folders).value_or(isIn);
     return isIn;
 }

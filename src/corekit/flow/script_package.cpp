@@ -23,6 +23,9 @@ namespace {
 
 constexpr qint64 largestEntry = 64 << 20; // A hostile package could otherwise exhaust the memory.
 
+constexpr size_t packageBlockBytes = 16384;
+constexpr mode_t packageEntryRights = 0644;
+
 struct ScriptLanguage
 {
     ScriptLanguageFlag mark;
@@ -34,7 +37,7 @@ constexpr ScriptLanguage scriptLanguages[] = {
 std::optional<QByteArray> readCurrentEntry(archive *package)
 {
     QByteArray content;
-    char buffer[16384];
+    char buffer[packageBlockBytes];
     for (;;) {
         const la_ssize_t length = archive_read_data(package, buffer, sizeof buffer);
         if (length == 0)
@@ -49,7 +52,7 @@ std::optional<QByteArray> readEntry(const QString &path, const char *name)
 {
     const std::unique_ptr<archive, decltype(&archive_read_free)> package(archive_read_new(), archive_read_free);
     archive_read_support_format_zip(package.get());
-    if (archive_read_open_filename(package.get(), QFile::encodeName(path), 16384) != ARCHIVE_OK)
+    if (archive_read_open_filename(package.get(), QFile::encodeName(path), packageBlockBytes) != ARCHIVE_OK)
         return std::nullopt;
     for (archive_entry *entry = nullptr; archive_read_next_header(package.get(), &entry) == ARCHIVE_OK;) {
         const char *entryName = archive_entry_pathname(entry);
@@ -71,7 +74,7 @@ bool writeEntry(archive *package, const char *name, const QByteArray &content)
     archive_entry_set_pathname(entry.get(), name);
     archive_entry_set_size(entry.get(), content.size());
     archive_entry_set_filetype(entry.get(), AE_IFREG);
-    archive_entry_set_perm(entry.get(), 0644);
+    archive_entry_set_perm(entry.get(), packageEntryRights);
     return archive_write_header(package, entry.get()) == ARCHIVE_OK &&
            archive_write_data(package, content.constData(), size_t(content.size())) == content.size();
 }

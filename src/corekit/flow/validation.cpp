@@ -126,7 +126,8 @@ bool fitsType(const QString &type, const QString &value)
         return isAcceptable(TimeValidator(), value);
     if (type == "path"_L1)
         return isPath(value);
-    return !type.startsWith("enum:"_L1) || type.mid(5).split(u';').contains(value);
+    constexpr QLatin1StringView choices("enum:");
+    return !type.startsWith(choices) || type.mid(choices.size()).split(u';').contains(value);
 }
 
 bool fitsEditor(const QString &editor, const QString &value, const std::optional<QStringList> &library)

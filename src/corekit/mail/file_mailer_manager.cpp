@@ -17,6 +17,8 @@ namespace ZECore {
 
 namespace {
 
+constexpr long smtpStalledSeconds = 60;
+
 using TextList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
 
 void append(TextList &list, const QByteArray &text)
@@ -55,7 +57,7 @@ void setHeaders(curl_mimepart *part, const QByteArrayList &headers)
 
 bool isAscii(const QString &text)
 {
-    return std::all_of(text.begin(), text.end(), [](QChar c) { return c.unicode() < 0x7F; });
+    return std::all_of(text.begin(), text.end(), [](QChar c) { return c <= u'~'; });
 }
 
 QByteArray quoted(const QByteArray &text)
@@ -142,7 +144,7 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
         curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
         curl_easy_setopt(curl, CURLOPT_MIMEPOST, message.get());
         curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
-        curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, 60L);
+        curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, smtpStalledSeconds);
     });
     d->error = isSent ? QString() : d->session.lastError();
     return isSent;

@@ -27,16 +27,18 @@ QList<MailAddress> parseMailAddresses(const QString &list)
 
 QByteArray encodeMailHeader(const QString &text)
 {
+    constexpr int longestPlainHeader = 900; // A line of a mail may have 998 characters, with the name of the header.
+    constexpr int bytesOfEncodedWord = 45;
     const QString line = text.simplified();
-    const bool isAscii = std::all_of(line.begin(), line.end(), [](QChar c) { return c.unicode() >= 0x20 && c.unicode() < 0x7F; });
-    if (isAscii && !line.contains(u"=?") && line.size() < 900)
+    const bool isAscii = std::all_of(line.begin(), line.end(), [](QChar c) { return c >= u' ' && c <= u'~'; });
+    if (isAscii && !line.contains(u"=?") && line.size() < longestPlainHeader)
         return line.toLatin1();
     QByteArrayList words; // An encoded word holds whole characters and is at most 75 long.
     QByteArray bytes;
     const auto endWord = [&] { words.append("=?UTF-8?B?" + std::exchange(bytes, {}).toBase64() + "?="); };
     for (const char32_t character : line.toUcs4()) {
         const QByteArray next = QString::fromUcs4(&character, 1).toUtf8();
-        if (bytes.size() + next.size() > 45)
+        if (bytes.size() + next.size() > bytesOfEncodedWord)
             endWord();
         bytes += next;
     }

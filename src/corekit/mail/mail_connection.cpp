@@ -14,6 +14,9 @@ using namespace std::chrono_literals;
 
 constexpr int longestLine = 64 << 20; // Some mailers put a whole picture into one line.
 constexpr auto stalledAfter = 60s;
+constexpr auto logoutTimeout = 10s;
+constexpr int mailPollMilliseconds = 250;
+constexpr int mailBlockBytes = 16 << 10;
 
 } // namespace
 
@@ -45,7 +48,7 @@ void MailConnection::allow(std::chrono::seconds time)
 void MailConnection::beginLogout()
 {
     isLeaving = true;
-    allow(10s);
+    allow(logoutTimeout);
 }
 
 bool MailConnection::fail(const QString &reason)
@@ -66,7 +69,7 @@ bool MailConnection::wait(bool toSend)
         if (std::chrono::steady_clock::now() > stalled)
             return fail(u"Operation timed out"_s);
         pollfd state{socket, short(toSend ? POLLOUT : POLLIN), 0};
-        if (::poll(&state, 1, 250) > 0)
+        if (::poll(&state, 1, mailPollMilliseconds) > 0)
             return true;
     }
     return fail(u"There is no connection to the mail server"_s);
@@ -91,7 +94,7 @@ bool MailConnection::send(const QByteArray &line)
 
 bool MailConnection::receive()
 {
-    char piece[1 << 14];
+    char piece[mailBlockBytes];
     while (true) {
         size_t size = 0;
         const CURLcode result = curl_easy_recv(session.handle(), piece, sizeof piece, &size);

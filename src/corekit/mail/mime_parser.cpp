@@ -24,6 +24,9 @@ namespace ZECore {
 
 namespace {
 
+constexpr int longestSubjectInName = 200;
+constexpr int attachmentRights = 0666; // The umask narrows them.
+
 template<typename Object>
 struct Unreference
 {
@@ -128,7 +131,8 @@ private:
     template<typename Write>
     void write(const QString &path, const QString &type, const Write &content)
     {
-        const Owned<GMimeStream> file(g_mime_stream_fs_open(QFile::encodeName(path), O_WRONLY | O_CREAT | O_EXCL, 0666, nullptr));
+        const Owned<GMimeStream> file(
+            g_mime_stream_fs_open(QFile::encodeName(path), O_WRONLY | O_CREAT | O_EXCL, attachmentRights, nullptr));
         if (file)
             attachments.append({path, QFileInfo(path).fileName(), type});
         if (!file || !content(file.get()) || g_mime_stream_flush(file.get()) != 0)
@@ -197,7 +201,7 @@ bool MimeParser::parseMailFile(const QString &file, const QString &folder, Email
 std::optional<MailPart> MimeParser::saveText(const EmailData &mail, const QString &folder, QString &error)
 {
     const QString subject = mail.subject.isEmpty() ? u"No subject"_s : sanitizeNameKeepTail(mail.subject);
-    const QString name = shortenName(subject, 200) + u".txt"_s;
+    const QString name = shortenName(subject, longestSubjectInName) + u".txt"_s;
     QFile file(folder + u'/' + name);
     const QByteArray text = Helmfern::Encode::encodeUtf8(mail.text, true);
     if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush() && FileHandler::flush(file.fileName()))

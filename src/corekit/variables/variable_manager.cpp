@@ -253,15 +253,17 @@ QString VariableManager::formatVariable(const Variable &variable)
 
 QString VariableManager::formatVariableError(const VariableError &error, const QString &propertyName)
 {
+    constexpr int firstPlaceholder = 11;
+    constexpr int lastPlaceholder = 16;
     QString result;
     const QString &message = error.message;
     for (qsizetype i = 0; i < message.size(); ++i) { // One pass is needed, since a value may hold a placeholder too.
         const int number = message[i] == u'%' ? message.mid(i + 1, 2).toInt() : 0;
-        if (number < 11 || number > 16) {
+        if (number < firstPlaceholder || number > lastPlaceholder) {
             result += message[i];
             continue;
         }
-        result += QStringList{propertyName, error.variable, error.argument}.value(number - 11);
+        result += QStringList{propertyName, error.variable, error.argument}.value(number - firstPlaceholder);
         i += 2;
     }
     return result;

@@ -9,6 +9,8 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
+static constexpr int longestDesignerRequest = 256 << 20;
+
 DesignerService::DesignerService(ServerParts &server) : m_server(server), m_requests(server) {}
 
 // Logins and flows with their passwords travel in the clear, so they never leave this machine.
@@ -22,7 +24,7 @@ bool DesignerService::start(int port)
         .prepare =
             [this](soap *context) {
                 context->user = this;
-                context->recv_maxlength = 256 << 20;
+                context->recv_maxlength = longestDesignerRequest;
                 return true;
             },
         .checkLogin = [this](soap *context, std::stop_token) { return isLoggedIn(context, *m_server.settings.values()); },

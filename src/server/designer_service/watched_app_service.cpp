@@ -8,6 +8,10 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
+static constexpr int longestWatchdogRequest = 64 << 10;
+static constexpr int mostWatchdogConnections = 10;
+static constexpr int watchdogSilenceSeconds = 10;
+
 namespace krp {
 
 int KRP__Ping(soap *, int &outNoReturnValue)
@@ -34,12 +38,12 @@ bool WatchedAppService::start(int port)
                     .port = port,
                     .namespaces = krp::namespaces,
                     .serve = krp::soap_serve,
-                    .connections = 10,
-                    .seconds = 10,
+                    .connections = mostWatchdogConnections,
+                    .seconds = watchdogSilenceSeconds,
                     .prepare =
                         [this](soap *context) {
                             context->user = const_cast<std::function<void()> *>(&m_shutdownServer);
-                            context->recv_maxlength = 64 << 10;
+                            context->recv_maxlength = longestWatchdogRequest;
                             return platform::isOurPeer(context->socket);
                         },
                     .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "WatchedAppService"); }});

@@ -17,6 +17,8 @@ using namespace ZECore;
 
 namespace {
 
+constexpr ArchiveLimits largestFlowPackage{.bytes = 4ll << 30, .entries = 100'000};
+
 // The log translates the text, so it takes the arguments separately: one as %1, several as %11, %12 and so on.
 LogMessage recordOf(const Finding &finding, const QString &flowName)
 {
@@ -121,9 +123,9 @@ private:
 // Before release 8.4 a window from a day to the same day was open all week.
 void keepWeeksOpen(const Flow &flow, const Manifest &manifest)
 {
-    const int release = manifest.getReleaseVersionNumber().toInt();
-    const int update = manifest.getUpdateVersionNumber().toInt();
-    if (release > 8 || (release == 8 && update >= 4))
+    constexpr std::pair firstWithOneDayWindows(8, 4);
+    if (std::pair(manifest.getReleaseVersionNumber().toInt(), manifest.getUpdateVersionNumber().toInt()) >=
+        firstWithOneDayWindows)
         return;
     for (const FlowObject &element : flow.getFlowObjects())
         if (element.hasField("DayOfWeekWindow") &&
@@ -151,7 +153,7 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
     const FileAutoCleaner cleaner(folder);
     if (folder.isEmpty() || !QFileInfo::exists(package))
         return fail("Invalid flow syntax");
-    if (!ZipHelper::extractFiles(package, folder, {}, {.bytes = 4ll << 30, .entries = 100'000}))
+    if (!ZipHelper::extractFiles(package, folder, {}, largestFlowPackage))
         return fail("Input file is not a valid archive");
     if (!QFileInfo(folder + "/flow.xml").isFile())
         return fail("Invalid flow syntax");

@@ -204,7 +204,7 @@ void OstrelSettings::takePorts()
     for (const Port &port : portSettings) {
         const unsigned customized = names ? (names->*port.customized)() : 0;
         const unsigned number = chosen->value(port.key, customized).toUInt();
-        if (number > 0 && number <= 0xffff)
+        if (number > 0 && number <= std::numeric_limits<quint16>::max())
             m_document.setValue(port.key, QString::number(number));
     }
     QStringList fallbacks = serverPorts::settle(m_document);

@@ -63,7 +63,7 @@ bool timeLimit(SettingsValues &values, const QString &value)
 {
     const bool fits = number<which>(values, value);
     if (member(values, which) == 0)
-        member(values, which) = 24 * 60;
+        member(values, which) = int(std::chrono::minutes(std::chrono::days(1)).count());
     return fits;
 }
 

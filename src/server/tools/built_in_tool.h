@@ -3,6 +3,7 @@
 #include "corekit/element/dawnlit_plugin.h"
 
 #include <atomic>
+#include <limits>
 
 // What the server's own tools have in common: they keep nothing between jobs, so one object serves any number of threads, or
 // as many as it admits.
@@ -23,7 +24,11 @@ public:
     }
 
 protected:
-    BuiltInTool(const char *name, const char *shortName, ZECore::TaskCategory category, int atOnce = 1000)
+    // The limit for tools that share their slots with the arrival of jobs, which must not queue behind them.
+    static constexpr int fewAtOnce = 2;
+
+    BuiltInTool(const char *name, const char *shortName, ZECore::TaskCategory category,
+                int atOnce = std::numeric_limits<int>::max())
         : m_name(QLatin1String(name)), m_shortName(QLatin1String(shortName)), m_category(category), m_most(atOnce)
     {
     }

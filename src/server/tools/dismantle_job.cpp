@@ -116,7 +116,7 @@ QString hierarchyOf(const QString &relativePath, int levels, bool fromTop)
 }
 
 ActionDismantleJob::ActionDismantleJob(const OstrelSettings &settings)
-    : BuiltInTool("JobDismantler", "Job dismantler", TaskCategory::ShortProcess, 2), m_settings(settings)
+    : BuiltInTool("JobDismantler", "Job dismantler", TaskCategory::ShortProcess, fewAtOnce), m_settings(settings)
 {
 }
 

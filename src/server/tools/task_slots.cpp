@@ -9,16 +9,19 @@ TaskSlots::TaskSlots(const OstrelSettings &settings) : m_settings(settings) {}
 // Each kind of work has slots of its own, so that moves never wait for a transformation. For copies see CopyPlaces.
 int TaskSlots::limit(TaskCategory category) const
 {
+    constexpr int moves = 3;
+    constexpr int shortBeyondExternal = 3;
+    constexpr int fewestShort = 5;
     const auto values = m_settings.values();
     switch (category) {
     case TaskCategory::Internal:
-        return 3;
+        return moves;
     case TaskCategory::FileTransfer:
         return std::max(1, values->fileTransfers);
     case TaskCategory::ExternalProcess:
         return std::max(1, values->externalProcesses);
     case TaskCategory::ShortProcess:
-        return std::max(values->externalProcesses + 3, 5);
+        return std::max(values->externalProcesses + shortBeyondExternal, fewestShort);
     }
     return 1;
 }
@@ -27,9 +30,9 @@ Lease TaskSlots::acquire(TaskCategory category)
 {
     const int most = limit(category);
     const std::lock_guard lock(m_mutex);
-    if (m_taken[size_t(category)] >= most)
+    if (m_taken[category] >= most)
         return {};
-    ++m_taken[size_t(category)];
+    ++m_taken[category];
     return Lease([this, category] { release(category); });
 }
 
@@ -37,10 +40,10 @@ void TaskSlots::release(TaskCategory category)
 {
     const int most = limit(category);
     std::function<void(TaskCategory, bool)> freed;
-    bool wasFull;
+    bool wasFull = false;
     {
         const std::lock_guard lock(m_mutex);
-        wasFull = m_taken[size_t(category)]-- >= most;
+        wasFull = m_taken[category]-- >= most;
         freed = m_freed;
     }
     if (freed)
@@ -51,7 +54,7 @@ int TaskSlots::freeSlots(TaskCategory category) const
 {
     const int most = limit(category);
     const std::lock_guard lock(m_mutex);
-    return std::max(0, most - m_taken[size_t(category)]);
+    return std::max(0, most - (m_taken.contains(category) ? m_taken.at(category) : 0));
 }
 
 void TaskSlots::setFreed(std::function<void(TaskCategory, bool)> freed)

@@ -6,8 +6,8 @@
 #include <QSet>
 #include <QString>
 
-#include <array>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 
@@ -32,7 +32,7 @@ private:
 
     const OstrelSettings &m_settings;
     mutable std::mutex m_mutex;
-    std::array<int, 4> m_taken{};
+    std::map<ZECore::TaskCategory, int> m_taken;
     std::function<void(ZECore::TaskCategory, bool)> m_freed;
 };
 

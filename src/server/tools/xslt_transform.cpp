@@ -114,7 +114,7 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
 
 } // namespace
 
-XsltTransform::XsltTransform() : BuiltInTool("XSLTTransform", "XSLT transform", TaskCategory::ShortProcess, 2) {}
+XsltTransform::XsltTransform() : BuiltInTool("XSLTTransform", "XSLT transform", TaskCategory::ShortProcess, fewAtOnce) {}
 
 JobResult XsltTransform::executeJobImpl(JobRun &run)
 {

@@ -49,13 +49,14 @@ void MailPoll::run()
 void MailPoll::pollAccount(const QString &account)
 {
     const qsizetype end = account.indexOf(u';'); // The password may hold further semicolons.
+    const std::chrono::seconds limit = std::chrono::minutes(m_settings.abortTransfersMinutes);
     const MailboxLogin login{.server = m_element.getFieldAsString(u"POP3Server"_s).trimmed(),
                              .login = account.left(end),
                              .password = account.mid(end + 1),
                              .securePasswordVerification = m_element.getFieldAsBool(u"UseSecurePasswordVerification"_s),
                              .secureConnection = m_element.getFieldAsBool(u"UseSecureConnection"_s),
                              .leaveOriginals = m_leavesOriginals,
-                             .secondsPerMessage = 60 * m_settings.abortTransfersMinutes};
+                             .secondsPerMessage = int(std::min<qint64>(limit.count(), std::numeric_limits<int>::max()))};
     if (login.login.isEmpty())
         return fail(u"No login specified in Mail receive properties"_s);
     if (login.password.isEmpty())

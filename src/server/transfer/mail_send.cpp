@@ -45,8 +45,9 @@ bool attachJob(const JobRun &run, FileMailerSendParams &mail)
         mail.attachmentNames << name;
         return true;
     }
+    constexpr int usualCompression = -1;
     const QString archive = run.workFolder() + u"/attachment.zip"_s;
-    if (!ZipHelper::compressItem(run.jobPath(), archive, {}, -1, name)) {
+    if (!ZipHelper::compressItem(run.jobPath(), archive, {}, usualCompression, name)) {
         run.log().log(LogType::Error, u"Can't compress job folder '%1': internal library error"_s, run.jobPath(),
                       LogWeight::Decisive);
         return false;
