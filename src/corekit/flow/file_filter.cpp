@@ -2,6 +2,7 @@
 
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
+#include "env/xml_key.h"
 
 #include <QRegularExpression>
 
@@ -141,7 +142,7 @@ std::unique_ptr<FileFilter> FileFilter::getMetadataFilter(const FlowObjectField 
 
 std::unique_ptr<FileFilter> FileFilter::getSkipFoldersFilter(const FlowObject &object)
 {
-    return getMetadataFilter(object.getField(u"SkipTheseFolders"_s));
+    return getMetadataFilter(object.getField(XMLKey::SKIPTHESEFOLDERS));
 }
 
 std::shared_ptr<const FileFilter> sharedFilter(const FlowObject &object, const QString &name)
@@ -222,7 +223,7 @@ private:
 
 int countJobsOptimized(const FlowObject &hierarchy, int limit)
 {
-    const int levels = hierarchy.getFieldAsInt(u"SubfolderLevels"_s);
+    const int levels = hierarchy.getFieldAsInt(XMLKey::SUBFOLDERLEVELS);
     const bool allLevels = hierarchy.is(ElementType::ArchiveHierarchy) && levels <= 0;
     const QString folder = hierarchy.getFolderPath();
     if (folder.isEmpty())

@@ -5,6 +5,7 @@
 #include "corekit/flow/flow_xml.h"
 #include "corekit/log/log_message.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -40,7 +41,7 @@ static QString propertyOf(const ObjectData &object, const QString &name)
 
 static bool isConnection(const ObjectData &object)
 {
-    return propertyOf(object, u"Class"_s) == "connection"_L1;
+    return propertyOf(object, u"Class"_s) == XMLValues::CONNECTION;
 }
 
 // Reading and writing
@@ -219,7 +220,7 @@ void Flow::setId(const QString &id)
 void Flow::setFlowName(const QString &name)
 {
     if (beginChange("Flow::setFlowName"))
-        getHeader().createField(u"Name"_s).setValue(name);
+        getHeader().createField(XMLKey::NAME).setValue(name);
 }
 
 void Flow::setFileName(const QString &name)
@@ -352,9 +353,9 @@ FlowObject Flow::add(std::shared_ptr<ObjectData> object, const QString &id)
 QString Flow::takeNewId()
 {
     rememberIds();
-    const FlowObjectField last = getHeader().createField(u"LastObjId"_s);
+    const FlowObjectField last = getHeader().createField(XMLKey::LASTOBJID);
     const QString id = QString::number(last.getValue().toLongLong() + 1);
-    getHeader().createField(u"LastObjId"_s).setValue(id);
+    getHeader().createField(XMLKey::LASTOBJID).setValue(id);
     idsAreCounted = true;
     return id;
 }
@@ -363,7 +364,7 @@ void Flow::rememberIds()
 {
     if (idsAreCounted)
         return;
-    FlowObjectField last = getHeader().createField(u"LastObjId"_s);
+    FlowObjectField last = getHeader().createField(XMLKey::LASTOBJID);
     qlonglong highest = last.getValue().toLongLong();
     for (const auto &object : objects)
         highest = std::max(highest, propertyOf(*object, u"Id"_s).toLongLong());
@@ -440,11 +441,11 @@ bool Flow::updatePath(const QString &oldPath, const QString &newPath)
     for (const FlowObject &object : std::as_const(all)) {
         for (FlowObjectField field : object.getFields()) {
             const std::optional<QString> value = movedValue(field.getValue(), from, to);
-            const std::optional<QString> managed = movedPath(field.getProperty(u"AutomanagedPath"_s), from, to);
+            const std::optional<QString> managed = movedPath(field.getProperty(XMLKey::AUTOMANAGEDPATH), from, to);
             if (value)
                 field.setValue(*value);
             if (managed)
-                field.setProperty(u"AutomanagedPath"_s, *managed);
+                field.setProperty(XMLKey::AUTOMANAGEDPATH, *managed);
             changed |= value || managed;
         }
     }

@@ -1,6 +1,7 @@
 #include "corekit/flow/file_filter.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/tickets/ijt.h"
+#include "env/xml_key.h"
 
 #include <QFileInfo>
 
@@ -60,8 +61,8 @@ bool masksPass(const FlowObject &connection, const Item &item)
 
 bool takesTheRest(const FlowObject &connection)
 {
-    return connection.getFieldAsString(u"IncludeMask"_s).compare("All Other Files"_L1, Qt::CaseInsensitive) == 0 ||
-           connection.getFieldAsString(u"IncludeFolderMask"_s).compare("All Other Folders"_L1, Qt::CaseInsensitive) == 0;
+    return connection.getFieldAsString(XMLKey::INCLUDEMASK).compare("All Other Files"_L1, Qt::CaseInsensitive) == 0 ||
+           connection.getFieldAsString(XMLKey::INCLUDEFOLDERMASK).compare("All Other Folders"_L1, Qt::CaseInsensitive) == 0;
 }
 
 } // namespace
@@ -163,7 +164,7 @@ bool FlowObject::canTransmitFile(const QString &relativePath, bool isFolder) con
         folders.removeLast();
     if (folders.isEmpty())
         return true;
-    bool isIn = getFieldAsString(u"ProcessTheseFolders"_s) != "No Folders"_L1;
+    bool isIn = getFieldAsString(XMLKey::PROCESSTHESEFOLDERS) != "No Folders"_L1;
     for (int number = 1; number <= SubfolderRule::count; ++number)
         isIn = SubfolderRule(*this, number).decide(folders).value_or(isIn);
     return isIn;

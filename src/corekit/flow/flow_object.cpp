@@ -6,6 +6,7 @@
 #include "corekit/flow/script_package.h"
 #include "corekit/log/log_message.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <algorithm>
 
@@ -28,11 +29,11 @@ bool FlowObject::hasSameContent(const FlowObject &other) const
 
 QString FlowObject::getId() const
 {
-    return getProperty(u"Id"_s);
+    return getProperty(XMLKey::ID_);
 }
 QString FlowObject::getType() const
 {
-    return getFieldAsString(u"Type"_s);
+    return getFieldAsString(XMLKey::TYPE);
 }
 
 bool FlowObject::is(ElementType type) const
@@ -42,7 +43,7 @@ bool FlowObject::is(ElementType type) const
 
 bool FlowObject::isConnection() const
 {
-    return getProperty(u"Class"_s) == "connection"_L1;
+    return getProperty(XMLKey::CLASS) == XMLValues::CONNECTION;
 }
 
 bool FlowObject::isWatchedFolder() const
@@ -72,7 +73,7 @@ void FlowObject::setDestinationId(const QString &elementId)
 
 QString FlowObject::getName() const
 {
-    return getFieldAsString(u"Name"_s);
+    return getFieldAsString(XMLKey::NAME);
 }
 
 QString FlowObject::getUniqueId() const
@@ -187,14 +188,14 @@ static bool dependencyHolds(const FieldData &field, const QString &masterValue)
     const QString *values = findAttribute(*field.attributes, u"Dependencyvalue"_s);
     const QString *condition = findAttribute(*field.attributes, u"DependencyCondition"_s);
     const bool listed = values && values->split(u';').contains(masterValue);
-    return listed != (condition && *condition == "Not-equals"_L1);
+    return listed != (condition && *condition == XMLValues::CONDITION_NOTEQUALS);
 }
 
 QList<FlowObjectField> FlowObject::getFieldsDepended(const QString &key, const QString &value) const
 {
     QList<FlowObjectField> result = getFields();
     result.removeIf([&](const FlowObjectField &field) {
-        return field.getProperty(u"Dependency"_s) != key || !dependencyHolds(*field.data, value);
+        return field.getProperty(XMLKey::DEPENDENCY) != key || !dependencyHolds(*field.data, value);
     });
     return result;
 }
@@ -273,7 +274,7 @@ QString FlowObjectField::getValue() const
 }
 QString FlowObjectField::getSubType() const
 {
-    return getProperty(u"Subtype"_s);
+    return getProperty(XMLKey::SUBTYPE);
 }
 
 QString FlowObjectField::getProperty(const QString &attribute) const
@@ -317,15 +318,15 @@ QStringList FlowObjectField::propertyNames() const
 
 bool FlowObjectField::isOpaque() const
 {
-    return getProperty(u"Opaque"_s).compare("true"_L1, Qt::CaseInsensitive) == 0;
+    return getProperty(XMLKey::OPAQUEPROPERTY).compare("true"_L1, Qt::CaseInsensitive) == 0;
 }
 
 void FlowObjectField::setOpaque(bool opaque)
 {
     if (opaque)
-        setProperty(u"Opaque"_s, u"true"_s);
+        setProperty(XMLKey::OPAQUEPROPERTY, u"true"_s);
     else
-        removeProperty(u"Opaque"_s);
+        removeProperty(XMLKey::OPAQUEPROPERTY);
 }
 
 } // namespace ZECore

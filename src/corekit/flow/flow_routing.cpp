@@ -1,5 +1,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_data.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 // Which way jobs can take from an element.
 using namespace Qt::StringLiterals;
@@ -11,7 +13,7 @@ QString FlowObject::getFolderPath() const
     const FieldData *path = data ? data->find(u"Path"_s) : nullptr;
     if (!path || is(ElementType::Application)) // An application's path names a program.
         return {};
-    if (path->value != "#automanaged#"_L1)
+    if (path->value != XMLValues::AUTOMANAGED)
         return path->value;
     const QString *managed = findAttribute(*path->attributes, u"AutomanagedPath"_s);
     return managed ? *managed : QString();
@@ -27,8 +29,8 @@ bool FlowObject::isEndFolder() const
 bool FlowObject::acceptFile() const
 {
     if (isConnection())
-        return !getFieldAsBool(u"Hold"_s);
-    if (getFieldAsString(u"Category"_s) == "folder"_L1)
+        return !getFieldAsBool(XMLKey::HOLD);
+    if (getFieldAsString(XMLKey::CATEGORY) == "folder"_L1)
         return true; // Jobs wait in the folder while its connections are on hold.
     const FlowPtr owner = getFlow();
     return !owner || owner->getOutgoingConnections(getId()).isEmpty() || hasNonHoldOutgoingConnection();

@@ -4,6 +4,8 @@
 #include "corekit/log/log_interface.h"
 #include "corekit/log/log_message.h"
 #include "corekit/variables/evaluators.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QVariant>
 
@@ -26,7 +28,7 @@ bool offersEditor(const FieldData &field, QStringView editor)
 
 bool isCondition(const FieldData &field, const QString &subtype)
 {
-    return subtype == "conditionwithvar"_L1 ||
+    return subtype == XMLValues::EDITOR_CONDITIONWITHVAR ||
            (field.value.startsWith("<Condition"_L1) && offersEditor(field, u"conditionwithvar"));
 }
 
@@ -37,7 +39,7 @@ ValueKind kindOf(const FieldData &field)
     const QString subtype = attribute ? *attribute : QString();
     if (field.value.startsWith(u'<')) {
         if (const QString type = XMLValueProcessor(field.value).valueType(); !type.isEmpty())
-            return type == "scriptexp"_L1 ? ValueKind::Expression : ValueKind::Document;
+            return type == XMLValues::EDITOR_SCRIPTEXP ? ValueKind::Expression : ValueKind::Document;
         if (isCondition(field, subtype))
             return ValueKind::Condition;
     }
@@ -129,7 +131,7 @@ QList<EmailInfo> FlowObject::createEmailInfoList(const QString &addresses, const
 
 QList<EmailInfo> FlowObject::getEmailInfoFromMap(const QString &key, const IJT *ijt, ILogInterface *log) const
 {
-    const QList<EmailInfo> map = XMLValueProcessor(getFieldAsString(u"EmailInfo"_s)).emailInfos();
+    const QList<EmailInfo> map = XMLValueProcessor(getFieldAsString(XMLKey::EMAILINFO)).emailInfos();
     QList<EmailInfo> result;
     for (const Qt::CaseSensitivity sensitivity : {Qt::CaseSensitive, Qt::CaseInsensitive}) {
         for (const EmailInfo &info : map) {
@@ -148,7 +150,7 @@ QList<EmailInfo> FlowObject::getEmailInfoFromMap(const QString &key, const IJT *
 
 QStringList FlowObject::getPOP3Accounts() const
 {
-    return XMLValueProcessor(getFieldAsString(u"POP3Accounts"_s)).values();
+    return XMLValueProcessor(getFieldAsString(XMLKey::POP3ACCOUNTS)).values();
 }
 
 // FlowObjectField
@@ -171,7 +173,7 @@ void FlowObjectField::setValue(const QString &value, bool isDocument)
     data->value = value;
     object.fieldChanged(data->name);
     if (const QString editor = isDocument ? editorOfDocument(*data, value) : QString(); !editor.isEmpty())
-        setProperty(u"Subtype"_s, editor);
+        setProperty(XMLKey::SUBTYPE, editor);
 }
 
 bool FlowObjectField::isDynamic() const

@@ -4,6 +4,8 @@
 #include "corekit/files/file_types.h"
 #include "corekit/values/validators.h"
 #include "corekit/variables/variable_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QFileInfo>
 #include <QHash>
@@ -84,7 +86,7 @@ bool fitsDocument(const XMLValueProcessor &document, const std::optional<QString
     const QString type = document.valueType();
     const QStringList values = document.values();
     const auto all = [&](const auto &check) { return !values.isEmpty() && std::ranges::all_of(values, check); };
-    if (type == "scriptexp"_L1)
+    if (type == XMLValues::EDITOR_SCRIPTEXP)
         return all([](const QString &expression) { return !expression.trimmed().isEmpty(); });
     if (type == "regexp"_L1)
         return all([](const QString &pattern) { return !pattern.isEmpty() && QRegularExpression(pattern).isValid(); });
@@ -96,7 +98,7 @@ bool fitsDocument(const XMLValueProcessor &document, const std::optional<QString
         return all(isFileType);
     if (type == "accountsdef"_L1)
         return all([](const QString &account) { return !account.section(u';', 0, 0).isEmpty(); });
-    if (type == "askplugin2"_L1 && library)
+    if (type == XMLValues::EDITOR_ASKPLUGIN2 && library)
         return all([&](const QString &value) { return library->contains(value) || QFileInfo(value).isAbsolute(); });
     return !values.isEmpty() || !document.metadataFields().isEmpty();
 }
@@ -134,7 +136,7 @@ bool fitsEditor(const QString &editor, const QString &value, const std::optional
 {
     if (editor == "filetype"_L1)
         return isFileType(value);
-    if (editor == "askplugin"_L1)
+    if (editor == XMLValues::EDITOR_ASKPLUGIN)
         return !library || library->contains(value);
     return (editor != "choosefile"_L1 && editor != "choosefolder"_L1) || isPath(value);
 }
@@ -152,18 +154,19 @@ bool fitsField(const QString &name, const QString &value)
 
 bool Validation::isValid(const FlowObjectField &field, const QString &value, const std::optional<QStringList> &library)
 {
-    const QString editor = field.getSubType().isEmpty() ? field.getProperty(u"Editor"_s).section(u';', 0, 0) : field.getSubType();
+    const QString editor =
+        field.getSubType().isEmpty() ? field.getProperty(XMLKey::EDITOR).section(u';', 0, 0) : field.getSubType();
     if (isFixedText(editor, value))
         return true;
     if (value.isEmpty())
-        return !field.getProperty(u"Validation"_s).contains("standard"_L1, Qt::CaseInsensitive);
+        return !field.getProperty(XMLKey::VALIDATION).contains("standard"_L1, Qt::CaseInsensitive);
     if (const XMLValueProcessor document(value); !document.valueType().isEmpty())
         return fitsDocument(document, library);
-    if (editor == "conditionwithvar"_L1)
+    if (editor == XMLValues::EDITOR_CONDITIONWITHVAR)
         return isCompleteCondition(value);
     if (editor.endsWith("textwithvar"_L1))
         return isTextWithVariables(value);
-    return fitsType(field.getProperty(u"Type"_s), value) && fitsEditor(editor, value, library) &&
+    return fitsType(field.getProperty(XMLKey::TYPE), value) && fitsEditor(editor, value, library) &&
            fitsField(field.getName(), value);
 }
 

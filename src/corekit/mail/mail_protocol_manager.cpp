@@ -1,14 +1,15 @@
 #include "corekit/mail/mail_protocol_manager.h"
 
 #include "corekit/mail/mailboxes.h"
+#include "env/xml_values.h"
 
 namespace ZECore {
 
 std::unique_ptr<MailProtocolManager> MailProtocolManager::create(const QString &serverType)
 {
-    if (serverType == u"POP3")
+    if (serverType == XMLValues::POP3)
         return std::make_unique<PopMailbox>();
-    if (serverType == u"IMAP4")
+    if (serverType == XMLValues::IMAP4)
         return std::make_unique<ImapMailbox>();
     return nullptr;
 }

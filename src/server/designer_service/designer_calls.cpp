@@ -119,7 +119,7 @@ QList<int> idsOf(const std::vector<RequestInfo> &requests)
 }
 
 // The elements of a type in a flow: the one with this id, or all.
-void forElements(const FlowRegistry &flows, const std::string &flowId, const char *type, const std::string &objectId,
+void forElements(const FlowRegistry &flows, const std::string &flowId, ElementType type, const std::string &objectId,
                  const std::function<void(const FlowObject &)> &visit)
 {
     if (const FlowPtr flow = flows.getFlow(fromWire(flowId)))
@@ -248,7 +248,7 @@ int ostrelservice__CheckAllFTPsNow(soap *s, std::string flowId, bool &result)
 int ostrelservice__CheckFTPNow(soap *s, std::string flowId, std::string objectId, bool &result)
 {
     return designerCall(s, [&](DesignerCall &c) {
-        forElements(c.server.flows, flowId, "FTPReceive", objectId,
+        forElements(c.server.flows, flowId, ElementType::FTPReceive, objectId,
                     [&](const FlowObject &element) { c.server.processor.checkFtpNow(fromWire(flowId), element.getId()); });
         result = true;
     });
@@ -262,7 +262,7 @@ int ostrelservice__CheckAllMailsNow(soap *s, std::string flowId, bool &result)
 int ostrelservice__CheckMailNow(soap *s, std::string flowId, std::string objectId, bool &result)
 {
     return designerCall(s, [&](DesignerCall &c) {
-        forElements(c.server.flows, flowId, "MailReceive", objectId,
+        forElements(c.server.flows, flowId, ElementType::MailReceive, objectId,
                     [&](const FlowObject &element) { c.server.processor.checkMailNow(fromWire(flowId), element.getId()); });
         result = true;
     });

@@ -3,6 +3,7 @@
 #include "corekit/log/log_message.h"
 #include "corekit/values/value_document.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
 
 #include <QRegularExpression>
 #include <QSet>
@@ -21,7 +22,7 @@ void set(const FlowObject &object, const char *field, const QString &value, cons
         return;
     target.setValue(value);
     if (editor)
-        target.setProperty("Subtype", editor);
+        target.setProperty(XMLKey::SUBTYPE, editor);
 }
 
 QString correctLanguage(const QString &language)
@@ -31,24 +32,24 @@ QString correctLanguage(const QString &language)
 
 void finishInspector(const FlowObject &old, const FlowObject &made)
 {
-    const QString report = old.getFieldAsString("ReportType");
+    const QString report = old.getFieldAsString(XMLKey::REPORTTYPE);
     if (report == "Text - long") {
         set(made, "ReportType", "Text");
         set(made, "IncludeProblemDetails", "Yes");
     }
     static const QMap<QString, const char *> layers{
         {"FONTNAMES", "SeparateFonts"}, {"ICCNAMES", "SeparateICCProfiles"}, {"SPOTNAMES", "SeparateSpotColors"}};
-    const char *layer = layers.value(old.getFieldAsString("IntegratedProfile"));
-    if (report == "PDF layer" && layer && old.getFieldAsString("PDFLayerProfile").startsWith("Integrated"))
+    const char *layer = layers.value(old.getFieldAsString(XMLKey::INTEGRATEDPROFILE));
+    if (report == "PDF layer" && layer && old.getFieldAsString(XMLKey::PDFLAYERPROFILE).startsWith("Integrated"))
         set(made, layer, "Yes");
 }
 
 void finishJobAssembler(const FlowObject &old, const FlowObject &made)
 {
-    const QString everyFiles = old.getFieldAsString("CompleteJobFileNumber");
-    const QString every = old.getFieldAsString("CompleteJobInterval");
-    const bool merges = old.getFieldAsBool("MergeByFileName");
-    if (old.getFieldAsString("JobCopmplete") != "No" || (merges && (everyFiles != "0" || every != "0")))
+    const QString everyFiles = old.getFieldAsString(XMLKey::COMPLETEJOBFILENUMBER);
+    const QString every = old.getFieldAsString(XMLKey::COMPLETEJOBINTERVAL);
+    const bool merges = old.getFieldAsBool(XMLKey::MERGEJOBSBYFILENAMES);
+    if (old.getFieldAsString(XMLKey::JOBCOMPLETE) != "No" || (merges && (everyFiles != "0" || every != "0")))
         log_assert("Object fields cannot be fully converted: " + old.getName(), "conversion::finishJobAssembler");
     set(made, "scheme", merges ? "Numbers in filename" : "Arbitrary files");
     if (merges) {
@@ -71,7 +72,7 @@ QString lastStatement(const QString &script)
 // The old priority was a script whose last statement gave it; small numbers came first then, large ones do now.
 void finishPriorityQueue(const FlowObject &old, const FlowObject &made)
 {
-    const QString script = XMLValueProcessor(old.getFieldAsString("Priority")).values().value(0);
+    const QString script = XMLValueProcessor(old.getFieldAsString(XMLKey::PRIORITY)).values().value(0);
     const QStringList values{"-(" + lastStatement(script) + ')'};
     set(made, "jobPriority", XMLValueProcessor::generateXMLValue("scriptexp", values), "scriptexp");
 }
@@ -90,8 +91,8 @@ void finishFileBalancer(const FlowObject &, const FlowObject &made)
 void connectFileBalancer(const FlowObject &old, const FlowObject &made, int highestPriority)
 {
     const auto was = [&](const char *field) { return old.getFieldAsString(field); };
-    set(made, "connectionPriority", QString::number(highestPriority - old.getFieldAsInt("Priority")));
-    const bool isLimited = old.getFieldAsInt("MaxFileCount") != 0 || old.getFieldAsInt("MaxFolderSize") != 0;
+    set(made, "connectionPriority", QString::number(highestPriority - old.getFieldAsInt(XMLKey::PRIORITY)));
+    const bool isLimited = old.getFieldAsInt(XMLKey::MAXFILECOUNT) != 0 || old.getFieldAsInt(XMLKey::MAXFOLDERSIZE) != 0;
     set(made, "folderConstraint", isLimited ? "Yes" : "No");
     if (isLimited) {
         set(made, "maximumFileCount", was("MaxFileCount"));
@@ -99,7 +100,7 @@ void connectFileBalancer(const FlowObject &old, const FlowObject &made, int high
         if (was("AlternateFolder").isEmpty())
             set(made, "targetFolder", "Default", "default");
         else
-            set(made, "targetFolder", was("AlternateFolder"), old.getField("AlternateFolder").getSubType().toUtf8());
+            set(made, "targetFolder", was("AlternateFolder"), old.getField(XMLKey::ALTERNATEFOLDER).getSubType().toUtf8());
     }
     const bool hasWindow = !was("AllowFrom").isEmpty() || !was("AllowTo").isEmpty();
     set(made, "timeOfDayWindow", hasWindow ? "Yes" : "No");

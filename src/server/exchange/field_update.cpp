@@ -1,6 +1,8 @@
 #include "server/exchange/field_update.h"
 
 #include "corekit/values/value_document.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/exchange/conversion_tables.h"
 #include "server/flows/hidden_fields.h"
 
@@ -31,7 +33,7 @@ void setText(const FlowObject &object, const QString &field, const QString &valu
 {
     FlowObjectField target = object.getField(field);
     target.setValue(value);
-    target.setProperty("Subtype", editor);
+    target.setProperty(XMLKey::SUBTYPE, editor);
 }
 
 // Addresses and text were one field, in two kinds of elements.
@@ -64,8 +66,8 @@ void convertMailFields(const FlowObject &object, Fields &old, QList<Finding> &fi
     }
     if (sends && old.contains("AttachedEmailInfo")) {
         const QString value = old.take("AttachedEmailInfo").getValue();
-        object.getField("IncludeAttachedAddresses").setValue(value);
-        object.getField("IncludeAttachedBodyText").setValue(value);
+        object.getField(XMLKey::INCLUDEATTACHEDADDRESSES).setValue(value);
+        object.getField(XMLKey::INCLUDEATTACHEDBODYTEXT).setValue(value);
     }
 }
 
@@ -103,7 +105,7 @@ bool isMadeFromOldFields(const FlowObject &object, const QString &field)
 {
     static const QSet<QString> converted{"CorneringFactor", "AttachEmailAddresses",     "AttachEmailBodyText",    "ToAddresses",
                                          "BodyText",        "IncludeAttachedAddresses", "IncludeAttachedBodyText"};
-    return converted.contains(field) || object.getField(field).getProperty("Editor") == "hide";
+    return converted.contains(field) || object.getField(field).getProperty(XMLKey::EDITOR) == XMLValues::HIDE;
 }
 
 bool isDroppedSilently(const QString &elementType, const FlowObjectField &field)
@@ -140,7 +142,7 @@ void updateFields(FlowObject object, const FlowObject &definition, QList<Finding
                 about(object, "Info", "Missing property '%1' for object '%2'; default value was used", field, {field, name}));
     // Older flows only knew bent and straight connections.
     if (missing.contains("CorneringFactor") && !missing.contains("Straightline"))
-        object.getField("CorneringFactor").setValue(object.getFieldAsBool("Straightline") ? "0" : "-90");
+        object.getField(XMLKey::CORNERINGFACTOR).setValue(object.getFieldAsBool(XMLKey::STRAIGHTLINE) ? "0" : "-90");
     convertMailFields(object, old, findings);
     convertFolderFilters(object, old);
     for (const FlowObjectField &field : old)
@@ -152,9 +154,9 @@ void updateFields(FlowObject object, const FlowObject &definition, QList<Finding
 void repairEditors(const FlowObject &object)
 {
     for (FlowObjectField field : object.getFields()) {
-        const QStringList offered = field.getProperty("Editor").split(';', Qt::SkipEmptyParts);
+        const QStringList offered = field.getProperty(XMLKey::EDITOR).split(';', Qt::SkipEmptyParts);
         const QString chosen = field.getSubType();
-        if (field.hasProperty("Subtype") && !conversion::isKnownEditor(chosen) && !offered.contains(chosen))
-            field.setProperty("Subtype", offered.value(0));
+        if (field.hasProperty(XMLKey::SUBTYPE) && !conversion::isKnownEditor(chosen) && !offered.contains(chosen))
+            field.setProperty(XMLKey::SUBTYPE, offered.value(0));
     }
 }

@@ -7,6 +7,8 @@
 #include "corekit/flow/manifest.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/tools/tool_registry.h"
 
 #include <QDir>
@@ -25,10 +27,10 @@ const std::pair<QString, QString> manifestFields[] = {
 // Older readers know only whether a connection is straight.
 void describeBend(const FlowObject &connection)
 {
-    FlowObjectField straight = connection.getField("Straightline");
-    connection.getField("CorneringFactor").setProperty("Editor", "hide");
-    straight.setProperty("Editor", "inline");
-    straight.setValue(connection.getFieldAsString("CorneringFactor").contains("90") ? "No" : "Yes");
+    FlowObjectField straight = connection.getField(XMLKey::STRAIGHTLINE);
+    connection.getField(XMLKey::CORNERINGFACTOR).setProperty(XMLKey::EDITOR, "hide");
+    straight.setProperty(XMLKey::EDITOR, "inline");
+    straight.setValue(connection.getFieldAsString(XMLKey::CORNERINGFACTOR).contains("90") ? "No" : "Yes");
 }
 
 void addSubfolders(const QDir &folder, int levels, XmlNode &parent)
@@ -46,11 +48,11 @@ void addSubfolders(const QDir &folder, int levels, XmlNode &parent)
 void storeHierarchy(const FlowObject &element)
 {
     const QString folder = element.getFolderPath();
-    if (element.getFieldAsString("Path") != "#automanaged#" || folder.isEmpty() || !QFileInfo::exists(folder))
+    if (element.getFieldAsString(XMLKey::PATH) != XMLValues::AUTOMANAGED || folder.isEmpty() || !QFileInfo::exists(folder))
         return;
     XmlNode tree{.name = "HierarchyDocument"};
-    addSubfolders(folder, element.getFieldAsInt("SubfolderLevels"), tree);
-    element.getField("SubfoldersHierarchy").setValue(tree.toXml());
+    addSubfolders(folder, element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS), tree);
+    element.getField(XMLKey::SUBFOLDERSHIERARCHY).setValue(tree.toXml());
 }
 
 // A file that a field names, or an entry in the library of an outside application, written to a file by its plug-in.

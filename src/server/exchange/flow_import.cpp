@@ -5,6 +5,8 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/manifest.h"
 #include "corekit/log/log_interface.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/exchange/flow_repair.h"
 #include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
@@ -109,8 +111,8 @@ private:
         if (folder.isEmpty() || !FileHandler::copy(file, copied))
             return Logging::instance().log(LogType::Warning, "Can't import property set '%1'", field.getValue());
         field.setValue(copied);
-        if (field.getSubType() == "askplugin")
-            field.setProperty("Subtype", "choosefile");
+        if (field.getSubType() == XMLValues::EDITOR_ASKPLUGIN)
+            field.setProperty(XMLKey::SUBTYPE, "choosefile");
     }
 
     const QString m_package;
@@ -128,9 +130,9 @@ void keepWeeksOpen(const Flow &flow, const Manifest &manifest)
         firstWithOneDayWindows)
         return;
     for (const FlowObject &element : flow.getFlowObjects())
-        if (element.hasField("DayOfWeekWindow") &&
-            element.getFieldAsString("AllowFromDay") == element.getFieldAsString("AllowToDay"))
-            element.getField("DayOfWeekWindow").setValue("No");
+        if (element.hasField(XMLKey::DAYOFWEEKWINDOW) &&
+            element.getFieldAsString(XMLKey::ALLOWFROMDAY) == element.getFieldAsString(XMLKey::ALLOWTODAY))
+            element.getField(XMLKey::DAYOFWEEKWINDOW).setValue("No");
 }
 
 SubmitAnswer fail(const QString &text)

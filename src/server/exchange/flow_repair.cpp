@@ -7,6 +7,7 @@
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_message.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/exchange/conversion_tables.h"
 #include "server/exchange/field_update.h"
 #include "server/tools/tool_registry.h"
@@ -18,16 +19,11 @@ using namespace ZECore;
 
 namespace {
 
-bool isConnection(const FlowObject &object)
-{
-    return object.isConnection();
-}
-
 void carryOver(const FlowObjectField &from, FlowObjectField to, const QString &value)
 {
     to.setValue(value);
-    if (to.getProperty("Editor").split(';', Qt::SkipEmptyParts).contains(from.getSubType()))
-        to.setProperty("Subtype", from.getSubType());
+    if (to.getProperty(XMLKey::EDITOR).split(';', Qt::SkipEmptyParts).contains(from.getSubType()))
+        to.setProperty(XMLKey::SUBTYPE, from.getSubType());
 }
 
 void setFixed(const FlowObject &object, const std::vector<conversion::FixedValue> &values)
@@ -41,7 +37,7 @@ int highestPriority(const Flow &flow)
 {
     int highest = -1;
     for (const FlowObject &connection : flow.getFlowObjects(ElementType::Move))
-        highest = std::max(highest, connection.getFieldAsInt("Priority"));
+        highest = std::max(highest, connection.getFieldAsInt(XMLKey::PRIORITY));
     return highest;
 }
 
@@ -50,7 +46,7 @@ void carryFieldsOver(const conversion::TypeRule &rule, const FlowObject &old, co
     static const QSet<QString> placed{"Xpos", "Ypos", "Name"};
     for (const FlowObjectField &field : old.getFields()) {
         const QString name = field.getName();
-        if (placed.contains(name) || (made.hasField(name) && made.getField(name).getProperty("Editor") != "hide"))
+        if (placed.contains(name) || (made.hasField(name) && made.getField(name).getProperty(XMLKey::EDITOR) != XMLValues::HIDE))
             carryOver(field, made.getField(name), field.getValue());
     }
     for (const conversion::FieldRule &change : rule.fields) {
@@ -136,19 +132,19 @@ void FlowRepair::report(const char *kind, const QString &text, const QStringList
 void FlowRepair::separateIds()
 {
     QMap<QString, QList<FlowObject>> byId;
-    quint64 last = m_flow.getHeader().getFieldAsString("LastObjId").toULongLong();
+    quint64 last = m_flow.getHeader().getFieldAsString(XMLKey::LASTOBJID).toULongLong();
     for (const FlowObject &object : m_flow.getFlowObjects()) {
         byId[object.getId()].append(object);
         last = std::max(last, object.getId().toULongLong());
     }
-    const auto renumber = [&](FlowObject object) { object.setProperty("Id", QString::number(++last)); };
+    const auto renumber = [&](FlowObject object) { object.setProperty(XMLKey::ID_, QString::number(++last)); };
     for (const auto &[id, objects] : byId.asKeyValueRange()) {
         if (objects.size() < 2)
             continue;
         QList<FlowObject> elements = objects;
-        elements.removeIf(isConnection);
+        elements.removeIf(std::mem_fn(&FlowObject::isConnection));
         for (const FlowObject &object : objects)
-            if (isConnection(object))
+            if (object.isConnection())
                 renumber(object);
         if (elements.size() < 2)
             continue;
@@ -157,7 +153,7 @@ void FlowRepair::separateIds()
         m_findings.append(sharedId(elements, id));
         std::for_each(elements.begin(), elements.end(), renumber);
     }
-    m_flow.getHeader().createField("LastObjId").setValue(QString::number(last));
+    m_flow.getHeader().createField(XMLKey::LASTOBJID).setValue(QString::number(last));
 }
 
 void FlowRepair::replaceOldTypes()
@@ -165,7 +161,7 @@ void FlowRepair::replaceOldTypes()
     for (const FlowObject &object : m_flow.getFlowObjects()) {
         const QString renamed = conversion::renamedType(object.getType());
         if (!renamed.isEmpty() && !m_tools.findPlugin(object.getType()) && m_tools.findPlugin(renamed))
-            object.getField("Type").setValue(renamed);
+            object.getField(XMLKey::TYPE).setValue(renamed);
         const IDawnlitPlugin *tool = m_tools.findTool(object.getType());
         if (!m_tools.isKnownElementType(object.getType()))
             replaceElement(object);
@@ -182,7 +178,7 @@ void FlowRepair::replaceElement(const FlowObject &old)
     const QString id = old.getId();
     if (m_flow.getFlowObject(id).isNull()) // This connection was removed with its element.
         return;
-    if (isConnection(old))
+    if (old.isConnection())
         report("Fatal", "Skipped unsupported connection between '%1' and '%2'",
                {m_flow.getFlowObject(old.sourceId()).getName(), m_flow.getFlowObject(old.destinationId()).getName()}, id);
     else if (isReplaced(old))
@@ -217,24 +213,24 @@ bool FlowRepair::isReplaced(const FlowObject &old)
 void FlowRepair::renewConnections()
 {
     for (const FlowObject &connection : m_flow.getFlowObjects())
-        if (isConnection(connection))
+        if (connection.isConnection())
             renewConnection(connection, m_flow.getFlowObject(connection.sourceId()), false);
 }
 
 void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject &source, bool hasOldFields)
 {
     const auto &definitions = FlowStaticInfoManager::instance();
-    const QString type = definitions.getStaticObject(source.getType()).getFieldAsString("ConnectionType");
+    const QString type = definitions.getStaticObject(source.getType()).getFieldAsString(XMLKey::CONNECTIONTYPE);
     FlowObject made = definitions.getStaticConnection(source.getType(), type);
     if (type.isEmpty() || (type == connection.getType() && !hasOldFields) || made.isNull())
         return;
-    made.setProperty("Id", connection.getId());
+    made.setProperty(XMLKey::ID_, connection.getId());
     for (const char *kept : {"Sourceobject", "Destobject", "Name", "Hold", "CorneringFactor"})
         if (made.hasField(kept) && connection.hasField(kept))
             made.getField(kept).setValue(connection.getFieldAsString(kept));
     setFixed(made, {{"TrafficType", "Data"}, {"Success", "Yes"}, {"Warning", "No"}, {"Error", "No"}});
-    if (connection.hasField("IncludeMask") &&
-        (connection.getFieldAsString("IncludeMask") != "All Files" || connection.getFieldAsString("ExcludeMask") != "No Files"))
+    if (connection.hasField(XMLKey::INCLUDEMASK) && (connection.getFieldAsString(XMLKey::INCLUDEMASK) != "All Files" ||
+                                                     connection.getFieldAsString(XMLKey::EXCLUDEMASK) != "No Files"))
         log_assert("Object fields cannot be fully converted: " + connection.getName(), "FlowRepair::renewConnection");
     m_flow.removeFlowObject(connection.getId());
     m_flow.createFlowObject(made);
@@ -242,16 +238,16 @@ void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject 
 
 void FlowRepair::checkPlaces()
 {
-    static const QSet<QString> folders{"Folder",     "Checkpoint",       "SubmitPoint",
-                                       "RecycleBin", "ArchiveHierarchy", "SubmitHierarchy"};
+    constexpr ElementType folders[] = {ElementType::Folder,     ElementType::Checkpoint,       ElementType::SubmitPoint,
+                                       ElementType::RecycleBin, ElementType::ArchiveHierarchy, ElementType::SubmitHierarchy};
     for (const FlowObject &element : m_flow.getFlowObjects()) {
-        if (!folders.contains(element.getType()))
+        if (std::ranges::none_of(folders, [&](ElementType type) { return element.is(type); }))
             continue;
-        element.getField("Name").setValue(JobName::fixupUnallowedSymbols(element.getName()));
-        FlowObjectField path = element.getField("Path");
-        if (path.getValue() == "#automanaged#") {
-            path.removeProperty("AutomanagedPath");
-            path.setProperty("Subtype", "automanaged");
+        element.getField(XMLKey::NAME).setValue(JobName::fixupUnallowedSymbols(element.getName()));
+        FlowObjectField path = element.getField(XMLKey::PATH);
+        if (path.getValue() == XMLValues::AUTOMANAGED) {
+            path.removeProperty(XMLKey::AUTOMANAGEDPATH);
+            path.setProperty(XMLKey::SUBTYPE, "automanaged");
             report("Info", "Auto-managed folder '%1' will be recreated", {element.getName()}, element.getId(), "Path");
         } else if (!FileHandler::isReachable(path.getValue())) {
             report("Alert", "Folder '%1' does not exist", {element.getName()}, element.getId(), "Path");

@@ -4,6 +4,8 @@
 #include "corekit/flow/flow.h"
 #include "corekit/flow/validation.h"
 #include "corekit/log/log_message.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/elements/element_questions.h"
 #include "server/elements/element_thread.h"
 
@@ -61,34 +63,35 @@ private:
 
 bool passesDeclaredValidation(const FlowObjectField &field, const Questions &questions)
 {
-    const QString validation = field.getProperty("Validation");
+    const QString validation = field.getProperty(XMLKey::VALIDATION);
     const QString editor = field.getSubType();
     const bool isAsked = has(validation, "Custom") && !field.isDynamic();
     if (has(validation, "standard")) {
         const ScriptConversation both;
         std::optional<QStringList> library;
-        if (editor == "askplugin" || editor == "askplugin2")
+        if (editor == XMLValues::EDITOR_ASKPLUGIN || editor == XMLValues::EDITOR_ASKPLUGIN2)
             library = questions.offeredValues(field.getName());
         return Validation::isValid(field, field.getValue(), library) && (!isAsked || questions.accepts(field));
     }
-    const bool isUnfinished = editor == "scriptexp" && field.getValue().isEmpty();
+    const bool isUnfinished = editor == XMLValues::EDITOR_SCRIPTEXP && field.getValue().isEmpty();
     return !has(validation, "Custom") || (!isAsked && !isUnfinished) || questions.accepts(field);
 }
 
-QString faultOfType(const FlowObjectField &field, const QString &elementType)
+QString faultOfType(const FlowObjectField &field)
 {
-    const QString type = field.getProperty("Type");
+    const QString type = field.getProperty(XMLKey::TYPE);
     const QString value = field.getValue();
-    const bool isInline = field.getProperty("Editor") == "inline";
+    const bool isInline = field.getProperty(XMLKey::EDITOR) == XMLValues::EDITOR_INLINE;
     const bool isAbsolute = QDir::isAbsolutePath(value);
-    if (type == "string" && field.getProperty("Validate") == "checkpath" && isAbsolute && !QFileInfo::exists(value))
+    if (type == "string" && field.getProperty(XMLKey::VALIDATE) == "checkpath" && isAbsolute && !QFileInfo::exists(value))
         return "Settings file does not exist";
     bool isNumber = false;
     value.toInt(&isNumber);
     if (type == "number" && isInline && !isNumber)
         return "Invalid number value";
-    static const QStringList keepFolders{"Folder", "SubmitHierarchy", "ArchiveHierarchy"}; // FlowFolders checks these.
-    if (type == "path" && !field.isDynamic() && !keepFolders.contains(elementType) && !QFileInfo::exists(value))
+    const FlowObject element = field.getObject();
+    const bool isCheckedAsFolder = element.isWatchedFolder() || element.is(ElementType::ArchiveHierarchy);
+    if (type == "path" && !field.isDynamic() && !isCheckedAsFolder && !QFileInfo::exists(value))
         return "Specified file does not exist";
     if (type == "bool" && isInline && value != "Yes" && value != "No")
         return "Field doesn't contain boolean value";
@@ -99,17 +102,18 @@ bool isBadAssembledFolderName(const FlowObjectField &field)
 {
     if (!field.getObject().is(ElementType::JobAssembler) || field.getName() != "JobFolderName"_L1)
         return false;
-    const bool isComputed = field.getSubType() == "scriptexp"_L1 || field.getSubType() == "sltextwithvar"_L1;
+    const bool isComputed =
+        field.getSubType() == XMLValues::EDITOR_SCRIPTEXP || field.getSubType() == XMLValues::EDITOR_SLTEXTWITHVAR;
     return !isComputed && std::ranges::any_of(field.getValue(), [](QChar c) { return QStringView(u"\\/:*<>|").contains(c); });
 }
 
-QString faultOf(const FlowObjectField &field, const QString &elementType, const Questions &questions)
+QString faultOf(const FlowObjectField &field, const Questions &questions)
 {
     static const QStringList ranges{"ProcessSubfolderRange", "SkipSubfolderRange"};
     if (ranges.contains(field.getName()) && !isLevelRange(field.getValue()))
         return invalid;
-    const QString validation = field.getProperty("Validation");
-    const bool isGrouped = !field.getProperty("Group").isEmpty();
+    const QString validation = field.getProperty(XMLKey::VALIDATION);
+    const bool isGrouped = !field.getProperty(XMLKey::GROUP).isEmpty();
     if (!validation.isEmpty() && !isGrouped) {
         if (validation.compare("None", Qt::CaseInsensitive) == 0)
             return {};
@@ -118,16 +122,17 @@ QString faultOf(const FlowObjectField &field, const QString &elementType, const 
         if (field.getSubType() == "none" || has(validation, "Custom"))
             return {};
     }
-    if (field.getProperty("Validate") == "No")
+    if (field.getProperty(XMLKey::VALIDATE) == "No")
         return {};
     if (isBadAssembledFolderName(field))
         return uR"(A folder name cannot contain any of the following characters: \ / : * " < > |)"_s;
     if (field.getValue().isEmpty())
         return isGrouped ? QString() : "Required field is empty";
-    const QString editors = field.getProperty("Editor");
-    if (editors == "scriptexp" || (editors.contains("scriptexp") && field.getSubType() == "scriptexp"))
+    const QString editors = field.getProperty(XMLKey::EDITOR);
+    if (editors == XMLValues::EDITOR_SCRIPTEXP ||
+        (editors.contains("scriptexp") && field.getSubType() == XMLValues::EDITOR_SCRIPTEXP))
         return {};
-    return faultOfType(field, elementType);
+    return faultOfType(field);
 }
 
 // Fields of a group need one value between them.
@@ -141,8 +146,8 @@ struct FieldGroup
     {
         if (labels.isEmpty())
             firstName = field.getName();
-        labels.append(field.getProperty("LocalizedTagName"));
-        isFilled |= field.getProperty("Type") == "bool" ? field.getValue() == "Yes" : !field.getValue().isEmpty();
+        labels.append(field.getProperty(XMLKey::LOCALIZEDTAGNAME));
+        isFilled |= field.getProperty(XMLKey::TYPE) == "bool" ? field.getValue() == "Yes" : !field.getValue().isEmpty();
     }
 };
 
@@ -150,14 +155,15 @@ QString faultOfSettings(const FlowObject &element, const FlowObjectField &field,
 {
     static const QString missing = "Library does not contain the specified settings";
     const QString value = field.getValue();
-    const QString editors = field.getProperty("Editor");
+    const QString editors = field.getProperty(XMLKey::EDITOR);
     const auto uses = [&](const char *editor) { return field.getSubType() == editor || editors == editor; };
     if (uses("askplugin") && QDir::isAbsolutePath(value))
         return QFileInfo::exists(value) ? QString() : "Settings file does not exist";
     if (uses("askplugin"))
         return plugin.hasProperty(value, field.getName()) ? QString() : missing;
     const FieldValues chosen = uses("askplugin2") ? element.getFieldAsValues(field.getName()) : FieldValues();
-    return chosen.kind != "askplugin2" || plugin.hasProperty(chosen.values.join(';'), field.getName()) ? QString() : missing;
+    return chosen.kind != XMLValues::EDITOR_ASKPLUGIN2 || plugin.hasProperty(chosen.values.join(';'), field.getName()) ? QString()
+                                                                                                                       : missing;
 }
 
 } // namespace
@@ -168,11 +174,12 @@ QList<Finding> checkFields(const Flow &flow, const FlowObject &object, const Ele
     const Questions questions(flow, object, elementQuestions);
     std::map<QString, FieldGroup> groups;
     for (const FlowObjectField &field : object.getFields()) {
-        if (field.getProperty("Editor") == "hide" || !object.applies(field))
+        if (field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE || !object.applies(field))
             continue;
-        if (const QString group = field.getProperty("Group"); !group.isEmpty() && field.getProperty("Validate") != "No")
+        if (const QString group = field.getProperty(XMLKey::GROUP);
+            !group.isEmpty() && field.getProperty(XMLKey::VALIDATE) != "No")
             groups[group].add(field);
-        if (const QString fault = faultOf(field, object.getType(), questions); !fault.isEmpty()) {
+        if (const QString fault = faultOf(field, questions); !fault.isEmpty()) {
             findings.append({.text = fault, .objectId = object.getId(), .fieldName = field.getName()});
             log_debug(u"Value of the property <%1>, flow object <%2>, flow <%3> is invalid"_s.arg(
                           field.getName(), object.getName(), flow.getFlowName()),
@@ -194,8 +201,9 @@ QList<Finding> checkSettingsFiles(const FlowObject &element, const IDawnlitPlugi
     if (plugin.getTaskCategory() != TaskCategory::ExternalProcess)
         return findings;
     for (const FlowObjectField &field : element.getFields()) {
-        if (!field.isOpaque() || !field.getProperty("Validation").isEmpty() || field.getProperty("Validate") == "No" ||
-            field.getProperty("Editor") == "hide" || !element.applies(field))
+        if (!field.isOpaque() || !field.getProperty(XMLKey::VALIDATION).isEmpty() ||
+            field.getProperty(XMLKey::VALIDATE) == "No" || field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE ||
+            !element.applies(field))
             continue;
         if (const QString fault = faultOfSettings(element, field, plugin); !fault.isEmpty())
             findings.append({.text = fault, .objectId = element.getId(), .fieldName = field.getName()});

@@ -5,6 +5,7 @@
 #include "corekit/text/name_text.h"
 #include "corekit/values/value_document.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
 #include "platform/files.h"
 #include "platform/paths.h"
 #include "server/flows/hidden_fields.h"
@@ -43,12 +44,12 @@ bool leavesOriginals(const Flow &flow, const FlowObject &element)
 {
     const bool isInput = element.is(ElementType::SubmitHierarchy) ||
                          (element.is(ElementType::Folder) && flow.getIncomingConnections(element.getId()).isEmpty());
-    return isInput && element.getFieldAsBool("LeaveOriginals");
+    return isInput && element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
 }
 
 bool keepsJobs(const FlowObject &element)
 {
-    return element.hasField("Path") && !element.is(ElementType::Application); // An application's path names a program.
+    return element.hasField(XMLKey::PATH) && !element.is(ElementType::Application); // An application's path names a program.
 }
 
 bool receives(const FlowObject &element)
@@ -66,9 +67,9 @@ FlowObjectField hiddenField(FlowObject element, const QString &name)
     if (element.hasField(name))
         return element.getField(name);
     FlowObjectField field = element.createField(name);
-    field.setProperty("Type", "string");
-    field.setProperty("Editor", "hide");
-    field.setProperty("Default", {});
+    field.setProperty(XMLKey::TYPE, "string");
+    field.setProperty(XMLKey::EDITOR, "hide");
+    field.setProperty(XMLKey::DEFAULT, {});
     return field;
 }
 
@@ -120,11 +121,11 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
     {.folder = "automanaged",
      .isNeeded =
          [](const Flow &, const FlowObject &element) {
-             return keepsJobs(element) && element.getFieldAsString("Path") == automanagedValue;
+             return keepsJobs(element) && element.getFieldAsString(XMLKey::PATH) == automanagedValue;
          },
-     .path = [](const FlowObject &element) { return element.getField("Path").getProperty(automanagedPathAttribute); },
+     .path = [](const FlowObject &element) { return element.getField(XMLKey::PATH).getProperty(automanagedPathAttribute); },
      .setPath = [](const FlowObject &element,
-                   const QString &path) { element.getField("Path").setProperty(automanagedPathAttribute, path); },
+                   const QString &path) { element.getField(XMLKey::PATH).setProperty(automanagedPathAttribute, path); },
      .cannotCreateRoot = "Can't create flow automanaged folder",
      .cannotCreate = "Can't create automanaged backing folder",
      .cannotRename = "Can't rename automanaged backing folder",
@@ -171,7 +172,7 @@ QList<Finding> FlowFolders::plan()
                 planElement(kind, element);
         if (needsList(m_flow, element))
             planList(element);
-        if (keepsJobs(element) && element.getFieldAsString("Path").isEmpty())
+        if (keepsJobs(element) && element.getFieldAsString(XMLKey::PATH).isEmpty())
             m_found.append({.text = "Folder path is empty", .objectId = element.getId(), .fieldName = "Path"});
     }
     for (const FlowObject &object : m_flow.getFlowObjects())
@@ -278,7 +279,7 @@ QString FlowFolders::freeFolder(const QString &root, const QString &name)
 // An imported submit hierarchy brings the tree of its subfolders along.
 void FlowFolders::planHierarchy(const FlowObject &element, const QString &folder)
 {
-    FlowObjectField field = element.getField("SubfoldersHierarchy");
+    FlowObjectField field = element.getField(XMLKey::SUBFOLDERSHIERARCHY);
     if (field.getValue().isEmpty())
         return;
     const auto tree = XmlNode::parse(field.getValue().toUtf8());
@@ -408,7 +409,7 @@ QList<Finding> findUnreachableFolders(const Flow &flow)
 {
     QList<Finding> findings;
     for (const FlowObject &element : flow.getFlowObjects()) {
-        const QString path = element.getFieldAsString("Path");
+        const QString path = element.getFieldAsString(XMLKey::PATH);
         if (keepsJobs(element) && path != automanagedValue && !path.isEmpty() && !FileHandler::isReachable(path))
             findings.append(
                 {.text = "User-managed backing folder does not exist", .objectId = element.getId(), .fieldName = "Path"});

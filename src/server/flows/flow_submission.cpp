@@ -5,6 +5,7 @@
 #include "corekit/log/log_interface.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
 #include "server/flows/flow_folders.h"
 #include "server/flows/flow_registry.h"
 #include "server/flows/hidden_fields.h"
@@ -287,7 +288,8 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
     FlowObject connection = changed->getFlowObject(connectionId);
     if (!connection.isConnection())
         return fail("Can't find the connection");
-    FlowObjectField field = connection.hasField("Hold") ? connection.getField("Hold") : connection.createField("Hold");
+    FlowObjectField field =
+        connection.hasField(XMLKey::HOLD) ? connection.getField(XMLKey::HOLD) : connection.createField(XMLKey::HOLD);
     field.setValue(hold);
     if (!save(*changed, present.get()))
         return false;

@@ -1,5 +1,7 @@
 #include "server/flows/flow_validator.h"
 
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/elements/element_questions.h"
 #include "server/flows/field_checks.h"
 #include "server/tools/tool_registry.h"
@@ -12,18 +14,18 @@ namespace {
 
 bool requiresOne(const FlowObject &element, const char *direction)
 {
-    return element.getField(direction).getProperty("RequireAtLeastOne") == "Yes";
+    return element.getField(direction).getProperty(XMLKey::REQUIREATLEASTONE) == "Yes";
 }
 
 bool carriesData(const FlowObject &connection)
 {
-    const QString kind = connection.getFieldAsString("TrafficType");
-    return kind == "Data" || kind == "Data with log";
+    const QString kind = connection.getFieldAsString(XMLKey::TRAFFICTYPE);
+    return kind == "Data" || kind == XMLValues::DATAWITHLOG;
 }
 
 bool carriesOnlyLog(const FlowObject &connection)
 {
-    return connection.getFieldAsString("TrafficType") == "Log";
+    return connection.getFieldAsString(XMLKey::TRAFFICTYPE) == "Log";
 }
 
 bool isText(const FlowObject &element, const char *field, const char *text)
@@ -34,7 +36,7 @@ bool isText(const FlowObject &element, const char *field, const char *text)
 bool isWorkedOutPerJob(const FlowObject &element, const char *field)
 {
     const QString editor = element.getField(field).getSubType();
-    return editor == "scriptexp" || editor == "sltextwithvar";
+    return editor == XMLValues::EDITOR_SCRIPTEXP || editor == XMLValues::EDITOR_SLTEXTWITHVAR;
 }
 
 QString titleOf(const FlowObject &object)
@@ -99,7 +101,7 @@ void FlowValidator::checkConnections(const FlowObject &element)
     if (!requiresOne(element, "OutgoingConnections"))
         return;
     const QList<FlowObject> outgoing = m_flow.getOutgoingConnections(element.getId());
-    if (element.getFieldAsString("ConnectionType") != "TrafficLight") {
+    if (element.getFieldAsString(XMLKey::CONNECTIONTYPE) != "TrafficLight") {
         if (outgoing.isEmpty())
             add(element, "Flow element requires at least one outgoing connection");
         return;
@@ -141,7 +143,7 @@ void FlowValidator::checkPluginConnections(const FlowObject &element, const IDaw
     const bool needsConnection = plugin.needsOutgoingConnection(element);
     if (needsConnection && !isConnected)
         add(element, "Configurator should have outgoing connection");
-    if (!needsConnection && isConnected && !element.hasField("OutgoingConnections"))
+    if (!needsConnection && isConnected && !element.hasField(XMLKey::OUTGOINGCONNECTIONS))
         add(element, "Configurator shouldn't have outgoing connection with these property values");
 }
 

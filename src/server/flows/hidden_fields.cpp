@@ -2,6 +2,7 @@
 
 #include "corekit/flow/flow_static_info_manager.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/settings/settings_values.h"
 
 #include <QDir>
@@ -14,9 +15,9 @@ static void resetPathField(FlowObjectField path, const FlowObjectField &defined)
     if (path.isNull() || defined.isNull())
         return;
     const QString editor = u"Editor"_s;
-    if (defined.getProperty(editor) == "hide"_L1)
+    if (defined.getProperty(editor) == XMLValues::HIDE)
         path.setValue(defined.getValue());
-    else if (path.getProperty(editor) == "hide"_L1)
+    else if (path.getProperty(editor) == XMLValues::HIDE)
         path.setProperty(editor, defined.getProperty(editor));
     dropUndefinedDependency(path, defined);
 }
@@ -35,10 +36,10 @@ void resetHiddenFields(Flow &submitted)
     const QString kind = u"Class"_s;
     for (FlowObject object : submitted.getFlowObjects()) {
         const FlowObject definition = FlowStaticInfoManager::instance().getStaticObject(object.getType());
-        if (definition.getProperty(kind) != "object"_L1)
+        if (definition.getProperty(kind) != XMLValues::OBJECT)
             continue;
         object.setProperty(kind, definition.getProperty(kind));
-        resetPathField(object.getField(u"Path"_s), definition.getField(u"Path"_s));
+        resetPathField(object.getField(XMLKey::PATH), definition.getField(XMLKey::PATH));
     }
 }
 

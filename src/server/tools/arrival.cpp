@@ -3,6 +3,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_manager.h"
+#include "env/xml_key.h"
 #include "server/tools/move.h"
 #include "server/tools/move_failure.h"
 #include "server/tools/next_hop.h"
@@ -14,12 +15,9 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-const QString folderType = u"Folder"_s;
-const QString hierarchyType = u"SubmitHierarchy"_s;
-
 void attachJobState(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 {
-    const QString state = folder.getFieldAsString(u"JobState"_s, &ticket, &log);
+    const QString state = folder.getFieldAsString(XMLKey::JOBSTATE, &ticket, &log);
     if (state.isEmpty() || state == ticket.getJobState())
         return;
     if (!ticket.getJobState().isEmpty())
@@ -29,7 +27,7 @@ void attachJobState(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 
 void attachLocation(IJT &ticket, const FlowObject &folder)
 {
-    if (!folder.getFieldAsBool(u"AttachHierarchyInfo"_s))
+    if (!folder.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
         return;
     QString name = folder.getName();
     if (name.isEmpty()) {
@@ -37,22 +35,22 @@ void attachLocation(IJT &ticket, const FlowObject &folder)
         name = QFileInfo(folder.getFolderPath()).fileName();
     }
     const QString location = ticket.getLocationPath();
-    const bool atTop = folder.getFieldAsBool(u"IncludeFolderName"_s);
+    const bool atTop = folder.getFieldAsBool(XMLKey::INCLUDEFOLDERNAME);
     ticket.setLocationPath(atTop ? u'/' + name + u'/' + location : location + u'/' + name);
 }
 
 void attachFolderInfo(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 {
     attachJobState(ticket, folder, log);
-    const QString priority = folder.getFieldAsString(u"SetJobPriority"_s, &ticket, &log);
+    const QString priority = folder.getFieldAsString(XMLKey::SETJOBPRIORITY, &ticket, &log);
     bool isNumber = false;
     if (const int value = priority.toInt(&isNumber); isNumber)
         ticket.setPriority(value);
-    const bool showsStatistics = folder.getFieldAsBool(u"MiniStat"_s);
+    const bool showsStatistics = folder.getFieldAsBool(XMLKey::MINISTAT);
     ticket.setTimeStamp(showsStatistics ? stampTime() : QString(), showsStatistics ? folder.getName() : QString());
     attachLocation(ticket, folder);
-    const QString addresses = folder.getFieldAsString(u"AttachEmailAddresses"_s, &ticket, &log);
-    const QString bodyText = folder.getFieldAsString(u"AttachEmailBodyText"_s, &ticket, &log);
+    const QString addresses = folder.getFieldAsString(XMLKey::ATTACHEMAILADDRESSES, &ticket, &log);
+    const QString bodyText = folder.getFieldAsString(XMLKey::ATTACHEMAILBODYTEXT, &ticket, &log);
     if (!addresses.isEmpty() || !bodyText.isEmpty())
         ticket.addEmailInfo(FlowObject::createEmailInfoList(addresses, bodyText));
 }
@@ -70,7 +68,7 @@ void attachHierarchyMails(IJT &ticket, const FlowObject &hierarchy, ILogInterfac
 
 bool takesTheRest(const FlowObject &connection)
 {
-    return connection.getFieldAsString(u"IncludeMask"_s).compare(u"All Other Files", Qt::CaseInsensitive) == 0;
+    return connection.getFieldAsString(XMLKey::INCLUDEMASK).compare(u"All Other Files", Qt::CaseInsensitive) == 0;
 }
 
 struct Takers
@@ -122,7 +120,7 @@ FlowObject connectionOfRetry(const JobRun &run)
 void noteDuplicate(IJT &copy, const JobRun &run)
 {
     const FlowObject element = run.element();
-    if (element.getType() != folderType && element.getType() != hierarchyType)
+    if (!element.isWatchedFolder())
         return;
     OccurrenceFullInfo duplicated;
     duplicated.type = u"Duplicated"_s;
@@ -144,14 +142,14 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     if (const FlowObject connection = connectionOfRetry(run); !connection.isNull())
         return queueForTakers(run, ticket, {connection});
     const FlowObject element = run.element();
-    if (element.getType() == folderType)
+    if (element.is(ElementType::Folder))
         attachFolderInfo(ticket, element, run.log());
-    else if (element.getType() == hierarchyType)
+    else if (element.is(ElementType::SubmitHierarchy))
         attachHierarchyMails(ticket, element, run.log());
 
     const QList<FlowObject> takers = takersOf(run, ticket);
     if (takers.isEmpty()) {
-        if (ticket.getActiveAction().getProperty(u"Info"_s) == u"ProblemFilesFolder")
+        if (ticket.getActiveAction().getProperty(XMLKey::INFO) == u"ProblemFilesFolder")
             return JobResult::Finalize; // it stays a problem job
         run.log().log(LogType::Error, u"No outgoing connection accepts this job"_s, LogWeight::Decisive);
         return JobResult::Discard;

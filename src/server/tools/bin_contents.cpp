@@ -5,6 +5,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/jobs/file_manager.h"
+#include "env/xml_key.h"
 #include "server/flows/hidden_fields.h"
 
 #include <QDir>
@@ -37,12 +38,12 @@ QDateTime arrivalInBin(const QFileInfo &job)
 } // namespace
 
 BinContents::BinContents(const FlowObject &element, std::shared_ptr<ILogInterface> log)
-    : m_folder(element.getFolderPath()), m_maxJobs(element.getFieldAsInt(u"SaveNrOfJobs"_s)),
-      m_maxBytes(element.getFieldAsInt(u"SaveMbOfJobs"_s) * bytesPerBinMegabyte),
-      m_maxHours(element.getFieldAsInt(u"SaveHoursOfJobs"_s)), m_usesSystemBin(element.getFieldAsBool(u"SystemRecBin"_s)),
-      m_stripsPrefix(element.getFieldAsBool(u"StripUnikName"_s)), m_log(std::move(log))
+    : m_folder(element.getFolderPath()), m_maxJobs(element.getFieldAsInt(XMLKey::SAVENROFJOBS)),
+      m_maxBytes(element.getFieldAsInt(XMLKey::SAVEMBOFJOBS) * bytesPerBinMegabyte),
+      m_maxHours(element.getFieldAsInt(XMLKey::SAVEHOURSOFJOBS)), m_usesSystemBin(element.getFieldAsBool(XMLKey::SYSTEMRECBIN)),
+      m_stripsPrefix(element.getFieldAsBool(XMLKey::STRIPUNIKNAME)), m_log(std::move(log))
 {
-    const bool isOwnFolder = element.getFieldAsString(u"Path"_s) == automanagedValue;
+    const bool isOwnFolder = element.getFieldAsString(XMLKey::PATH) == automanagedValue;
     for (const QString &name : m_folder.isEmpty() ? QStringList() : namesInBin(m_folder)) {
         if (isOwnFolder || !JobName::getPrefix(name).isEmpty())
             add(name, arrivalInBin(QFileInfo(m_folder + u'/' + name)));

@@ -3,6 +3,7 @@
 #include "corekit/element/delivery.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/folder_listing.h"
+#include "env/xml_key.h"
 #include "server/tools/move_failure.h"
 
 #include <QFileInfo>
@@ -25,8 +26,9 @@ JobResult Compress::executeJobImpl(JobRun &run)
     }
     run.log().log(LogType::Progress, u"Compressing job '%1'"_s, name);
     const FlowObject element = run.element();
-    const QString password = element.getFieldAsBool(u"UsePassword"_s) ? element.getFieldAsString(u"Password"_s) : QString();
-    const int level = element.getFieldAsBool(u"CompressionLevel"_s) ? defaultCompression : noCompression;
+    const QString password =
+        element.getFieldAsBool(XMLKey::USECOMPRESSPASSWORD) ? element.getFieldAsString(XMLKey::PASSWORD) : QString();
+    const int level = element.getFieldAsBool(XMLKey::COMPRESSLEVEL) ? defaultCompression : noCompression;
     const QString archive = run.workFolder() + u"/packed.zip"_s; // The job's name may leave no room for a suffix.
     LogMessage record{LogType::Info, u"Job was compressed"_s};
     record.file = name + u".zip"_s;

@@ -3,6 +3,7 @@
 #include "corekit/files/file_types.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/text/name_text.h"
+#include "env/xml_key.h"
 #include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
@@ -92,13 +93,13 @@ private:
 
 QString locationOf(const FlowObject &dismantler, const IJT &job, const QString &jobName, const QString &place)
 {
-    QString location = hierarchyOf(place, dismantler.getFieldAsInt(u"IncludeSubfolderLevels"_s),
-                                   dismantler.getFieldAsBool(u"SaveTopSubfolders"_s));
-    if (dismantler.getFieldAsBool(u"IncludeJobName"_s) && !jobName.isEmpty())
+    QString location = hierarchyOf(place, dismantler.getFieldAsInt(XMLKey::INCLUDESUBFOLDERSLEVEL),
+                                   dismantler.getFieldAsBool(XMLKey::INCLUDETOPSUBFOLDERS));
+    if (dismantler.getFieldAsBool(XMLKey::INCLUDEJOBNAME) && !jobName.isEmpty())
         location = u'/' + jobName + location;
-    if (dismantler.getFieldAsBool(u"IncludeDismantlerName"_s))
+    if (dismantler.getFieldAsBool(XMLKey::INCLUDEDISMANTLERNAME))
         location = u'/' + dismantler.getName() + location;
-    if (dismantler.getFieldAsBool(u"KeepExistingInfo"_s))
+    if (dismantler.getFieldAsBool(XMLKey::KEEPEXISTINGINFO))
         location = job.getLocationPath() + location;
     return location;
 }
@@ -134,7 +135,7 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
     const QFileInfo job(run.jobPath());
     const bool isFolder = job.isDir() && !job.isSymLink();
     const QString jobName = isFolder ? JobName::fileNameWithoutPrefix(job.fileName()) : QString();
-    PieceCollector collector(run.jobPath(), dismantler.getFieldAsInt(u"SubfolderLevels"_s));
+    PieceCollector collector(run.jobPath(), dismantler.getFieldAsInt(XMLKey::SUBFOLDERLEVELS));
     if (isFolder && !collector.collect()) {
         run.log().log(LogType::Error, u"Job can't be dismantled: no access to '%1'"_s, collector.failedPath(),
                       LogWeight::Decisive);
@@ -143,7 +144,7 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
     const QList<Piece> pieces = isFolder ? collector.pieces() : QList{Piece{run.jobPath(), {}}};
     const bool addsExtension = m_settings.values()->addExtension;
 
-    const bool attaches = dismantler.getFieldAsBool(u"AttachHierarchyInfo"_s);
+    const bool attaches = dismantler.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO);
     const QList<EmailInfo> emails = dismantler.getEmailInfoFromMap(jobName, &run.ticket(), &run.log());
     JobStep step = run.step();
     for (const Piece &piece : pieces) {

@@ -2,6 +2,7 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_types.h"
+#include "env/xml_key.h"
 
 #include <QFileInfo>
 
@@ -41,7 +42,7 @@ JobResult FileType::executeJobImpl(JobRun &run)
         return JobResult::Discard;
     }
     JobStep step = run.step();
-    const QString type = run.element().getFieldAsString(u"FileType"_s);
+    const QString type = run.element().getFieldAsString(XMLKey::FILETYPE);
     addResult(step, connections.first(), run.jobPath(), nameForType(job.fileName(), job.isDir(), type));
     const bool placed = step.commit(run.log());
     if (step.failure() == JobStep::Failure::RunClosed)

@@ -2,6 +2,8 @@
 
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/tools/copy_places.h"
 #include "server/tools/move_failure.h"
 #include "server/tools/next_hop.h"
@@ -23,12 +25,12 @@ QString connectionKind(const FlowObject &connection)
 {
     if (!connection.is(ElementType::TrafficLight))
         return connection.getType();
-    const QString traffic = connection.getFieldAsString(u"TrafficType"_s);
+    const QString traffic = connection.getFieldAsString(XMLKey::TRAFFICTYPE);
     if (traffic == u"Data")
         return u"Traffic-data"_s;
     if (traffic == u"Log")
         return u"Traffic-log"_s;
-    return traffic == u"Data with log" ? u"Traffic-datawithlog"_s : QString();
+    return traffic == XMLValues::DATAWITHLOG ? u"Traffic-datawithlog"_s : QString();
 }
 
 // A job that comes from a tool already has an entry for its last step; that entry only learns where the job went.
@@ -38,7 +40,7 @@ void noteMove(IJT &ticket, const Flow &flow, const FlowObject &destination, cons
         return;
     const FlowObject source = flow.getFlowObject(ticket.getActiveAction().sourceId());
     OccurrenceFullInfo moved;
-    if (!source.is(ElementType::Folder) && !source.is(ElementType::SubmitHierarchy))
+    if (!source.isWatchedFolder())
         moved = ticket.takeLastOccurrence();
     if (moved.type.isEmpty()) {
         moved.type = u"Moved"_s;
@@ -82,7 +84,8 @@ ActionMove::ActionMove(const char *name, const char *shortName) : BuiltInTool(na
 bool ActionMove::moveAtOnce(JobRun &run, const IJT &waiting)
 {
     const Flow &flow = run.flow();
-    if (waiting.isHeld() || waiting.getActiveActionType() != u"Folder" || !CopyPlaces::routeOf(waiting, flow).isEmpty())
+    if (waiting.isHeld() || waiting.getActiveActionType() != elementTypeText(ElementType::Folder) ||
+        !CopyPlaces::routeOf(waiting, flow).isEmpty())
         return false;
     const auto log = LogManager::instance().createLogInterface(QLatin1StringView(moveToolShortName), &waiting, &flow);
     JobStep step = run.step();
@@ -137,7 +140,7 @@ QString ArchiveHierarchy::targetFolder(const JobRun &run, LogMessage &trouble) c
     }
     // The ticket keeps "." and ".." out of a location.
     QStringList levels = run.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts);
-    const int wanted = run.element().getFieldAsInt(u"SubfolderLevels"_s);
+    const int wanted = run.element().getFieldAsInt(XMLKey::SUBFOLDERLEVELS);
     if (wanted > 0)
         levels = levels.mid(0, wanted);
     QString folder = archive;

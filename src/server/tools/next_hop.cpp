@@ -3,6 +3,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
+#include "env/xml_key.h"
 
 using namespace Qt::StringLiterals;
 
@@ -19,7 +20,7 @@ IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const
     ticket.setNextAction(connection.sourceId(), destination.getId(), type,
                          destination.is(ElementType::Folder) ? u"Normal"_s : u"Low"_s);
     IJTAction action = ticket.getActiveAction();
-    action.setProperty(u"SourceFileName"_s, jobPath);
+    action.setProperty(XMLKey::SOURCEFILENAME, jobPath);
     ticket.setActiveAction(action);
     ticket.setHold(!connection.acceptFile() || !destination.acceptFile());
     return ticket;

@@ -18,7 +18,7 @@ IDawnlitPlugin *findIn(const std::map<QString, ToolRegistry::ToolPtr> &tools, co
 bool isLeftOut(const QString &elementType)
 {
     const EnvManager *names = EnvManager::instance();
-    return names && elementType != "Folder" &&
+    return names && elementType != elementTypeText(ElementType::Folder) &&
            names->isLabeledToSkip(FlowStaticInfoManager::instance().getDefinition(elementType).attribute("Name"));
 }
 

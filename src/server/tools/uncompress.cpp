@@ -5,6 +5,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/mail/mime_parser.h"
+#include "env/xml_key.h"
 #include "server/tools/move_failure.h"
 
 #include <QDir>
@@ -57,7 +58,7 @@ bool isProtected(Packing packing, const QString &job)
 // Without a password first, then with each one in order; what a wrong one has left is removed before the next.
 bool unpackWithAny(Packing packing, const JobRun &run, const QString &folder)
 {
-    QStringList passwords = run.element().getFieldAsValues(u"Passwords"_s).values;
+    QStringList passwords = run.element().getFieldAsValues(XMLKey::UNCOMPRESSPASSWORDS).values;
     passwords.prepend({});
     for (const QString &password : std::as_const(passwords)) {
         if (run.stopToken().stop_requested())
@@ -128,7 +129,7 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
     }
     if (!AppleDouble::dismantle__MACOSXFolder(folder))
         run.log().log(LogType::Warning, u"The folder '__MACOSX' of the archive could not be merged with its files"_s);
-    const QString unpacked = unpackedJob(folder, run.element().getFieldAsBool(u"RemoveRedundantFolders"_s));
+    const QString unpacked = unpackedJob(folder, run.element().getFieldAsBool(XMLKey::REMOVEREDUNDANTFOLDERS));
     const QString name =
         unpacked == folder ? JobName::fileNameWithoutPrefix(job.fileName()).section(u'.', 0, 0) : QFileInfo(unpacked).fileName();
     LogMessage record{LogType::Info, u"File or folder was uncompressed"_s};

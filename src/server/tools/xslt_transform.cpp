@@ -2,6 +2,7 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
+#include "env/xml_key.h"
 #include "platform/files.h"
 #include "server/tools/move_failure.h"
 #include "server/tools/xslt_file_access.h"
@@ -120,8 +121,8 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Performing XSLT transformation..."_s);
     const FlowObject element = run.element();
-    const QString stylesheet = element.getFieldAsString(u"XSLTStylesheet"_s, &run.ticket(), &run.log());
-    const QString type = element.getFieldAsString(u"FileType"_s);
+    const QString stylesheet = element.getFieldAsString(XMLKey::XSLTSTYLESHEET, &run.ticket(), &run.log());
+    const QString type = element.getFieldAsString(XMLKey::FILETYPE);
     if (type.isEmpty())
         log_debug(u"Missing XSLT output file type"_s, "XsltTransform::executeJobImpl");
     const QFileInfo job(run.jobPath());

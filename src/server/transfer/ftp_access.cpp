@@ -2,6 +2,7 @@
 
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_manager.h"
+#include "env/xml_key.h"
 #include "server/settings/settings_values.h"
 
 using namespace Qt::StringLiterals;
@@ -11,7 +12,7 @@ using namespace ZECore;
 // one that comes from variables.
 static QString remoteDirectoryOf(const FlowObject &element, const IJT *ticket, ILogInterface *log)
 {
-    const FlowObjectField field = element.getField(u"FTPDirectory"_s);
+    const FlowObjectField field = element.getField(XMLKey::FTPDIRECTORY);
     const QString value = element.getFieldAsString(field.getName(), ticket, log);
     const QByteArray bytes = value.toLatin1();
     const bool canBeBytes = !field.isDynamic() && QString::fromLatin1(bytes) == value;
@@ -21,13 +22,13 @@ static QString remoteDirectoryOf(const FlowObject &element, const IJT *ticket, I
 
 FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings, const IJT *ticket, ILogInterface *log)
 {
-    return {.server = element.getFieldAsString(u"FTPServer"_s, ticket, log).trimmed(),
-            .login = element.getFieldAsString(u"FTPLogin"_s, ticket, log),
-            .password = element.getFieldAsString(u"FTPPassword"_s, ticket), // An error must not reach the log.
+    return {.server = element.getFieldAsString(XMLKey::FTPSERVER, ticket, log).trimmed(),
+            .login = element.getFieldAsString(XMLKey::FTPLOGIN, ticket, log),
+            .password = element.getFieldAsString(XMLKey::FTPPASSWORD, ticket), // An error must not reach the log.
             .directory = remoteDirectoryOf(element, ticket, log),
-            .port = quint16(element.getFieldAsInt(u"FTPPort"_s, ticket, log)),
-            .passive = element.getFieldAsBool(u"FTPPassive"_s, ticket, log),
-            .binary = element.getFieldAsBool(u"FTPTransferMode"_s, ticket, log),
+            .port = quint16(element.getFieldAsInt(XMLKey::FTPPORT, ticket, log)),
+            .passive = element.getFieldAsBool(XMLKey::FTPPASSIVE, ticket, log),
+            .binary = element.getFieldAsBool(XMLKey::FTPTRANSFERMODE, ticket, log),
             .proxyHost = settings.proxyHost,
             .proxyType = settings.proxyType,
             .proxyUser = settings.proxyUser,
@@ -38,7 +39,7 @@ FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings,
 Lease acquireFtpServer(const QString &flowId, const QString &elementId, const IJT *ticket)
 {
     const FlowPtr flow = IFlowManager::instance()->getFlow(flowId);
-    const QString server = flow ? flow->getFlowObject(elementId).getFieldAsString(u"FTPServer"_s, ticket) : QString();
+    const QString server = flow ? flow->getFlowObject(elementId).getFieldAsString(XMLKey::FTPSERVER, ticket) : QString();
     return server.isEmpty() ? Lease([] {}) : FtpServersAcquisition::instance().acquire(server);
 }
 

@@ -4,6 +4,7 @@
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/text/name_text.h"
+#include "env/xml_key.h"
 #include "server/tools/dismantle_job.h"
 #include "server/transfer/ftp_access.h"
 #include "server/watch/ftp_originals.h"
@@ -19,9 +20,9 @@ namespace {
 QString locationOf(const FlowObject &element, const QString &place)
 {
     const QString name =
-        element.getFieldAsBool(u"IncludeFTPName"_s) ? u'/' + JobName::fixupUnallowedSymbols(element.getName()) : QString();
-    return name +
-           hierarchyOf(place, element.getFieldAsInt(u"IncludeSubfolderLevels"_s), element.getFieldAsBool(u"SaveTopSubfolders"_s));
+        element.getFieldAsBool(XMLKey::INCLUDEFTPNAME) ? u'/' + JobName::fixupUnallowedSymbols(element.getName()) : QString();
+    return name + hierarchyOf(place, element.getFieldAsInt(XMLKey::INCLUDESUBFOLDERSLEVEL),
+                              element.getFieldAsBool(XMLKey::INCLUDETOPSUBFOLDERS));
 }
 
 // The entries of the element's map for "<all>" and then for each folder above the job, from the innermost one outwards.
@@ -160,7 +161,7 @@ bool FtpDownload::handOver()
                           .element = element.getName(),
                           .elementId = element.getId(),
                           .origin = origin.toString()});
-    if (element.getFieldAsBool(u"AttachHierarchyInfo"_s))
+    if (element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
         ticket.setLocationPath(locationOf(element, place));
     ticket.addEmailInfo(emailInfoFor(element, m_access.directory, place, ticket, m_run.log()));
     ticket.setOriginalPath(place);

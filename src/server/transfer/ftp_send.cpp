@@ -1,5 +1,6 @@
 #include "server/transfer/ftp_send.h"
 
+#include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/ftp_upload.h"
@@ -27,7 +28,7 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Preparing for uploading file or folder to FTP server..."_s);
     const FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), &run.ticket(), &run.log());
-    if (leadsUpwards(access.directory) && !run.element().getFieldAsString(u"FTPDirectory"_s).contains(".."_L1))
+    if (leadsUpwards(access.directory) && !run.element().getFieldAsString(XMLKey::FTPDIRECTORY).contains(".."_L1))
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))
         return *refusal;

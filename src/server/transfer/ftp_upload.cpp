@@ -3,6 +3,8 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/text/name_text.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/transfer/ftp_access.h"
 
 #include <QFileInfo>
@@ -38,7 +40,7 @@ bool FtpUpload::openFolder()
         FtpManager::childPath(m_access.directory.startsWith(u"//") ? u"//"_s : m_server.requestAbsoluteRemotePath(), directory);
     if (!directory.isEmpty() && !makeFolder(m_folder))
         return false;
-    const int levels = std::max(0, m_run.element().getFieldAsInt(u"SubfolderLevels"_s));
+    const int levels = std::max(0, m_run.element().getFieldAsInt(XMLKey::SUBFOLDERLEVELS));
     for (const QString &level : m_run.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts).mid(0, levels)) {
         m_folder = FtpManager::childPath(m_folder, toRemoteName(level));
         if (!makeFolder(m_folder))
@@ -61,7 +63,7 @@ bool FtpUpload::makeFolder(const QString &path)
 bool FtpUpload::chooseName()
 {
     const QString own = QFileInfo(m_run.jobPath()).fileName();
-    const bool strips = m_run.element().getFieldAsBool(u"StripUnikName"_s);
+    const bool strips = m_run.element().getFieldAsBool(XMLKey::STRIPUNIKNAME);
     const QString name = strips ? JobName::fileNameWithoutPrefix(own) : own;
     if (!reserve(toRemoteName(m_isFolder ? sanitizeFileName(name) : name)))
         return false;
@@ -92,39 +94,40 @@ std::optional<bool> FtpUpload::exists()
     bool failed = false;
     const bool found = m_server.isFileExists(remotePath(), &failed);
     // An upload-only account may not list. That does not matter when the file is to be replaced anyway.
-    const bool doesNotMatter = m_server.wasRefused() && ruleForDuplicates() == u"Overwrite";
+    const bool doesNotMatter = m_server.wasRefused() && ruleForDuplicates() == XMLValues::OVERWRITE;
     return !failed || doesNotMatter ? std::optional(found) : std::nullopt;
 }
 
 QString FtpUpload::ruleForDuplicates() const
 {
-    return m_run.element().getFieldAsString(u"DuplicateLogic"_s);
+    return m_run.element().getFieldAsString(XMLKey::DUPLICATELOGIC);
 }
 
 bool FtpUpload::resolveDuplicate()
 {
     const QString rule = ruleForDuplicates();
-    if (rule == u"Overwrite") {
+    if (rule == XMLValues::OVERWRITE) {
         // A file is replaced by the upload itself, once the new one is complete.
         if (m_isFolder && !m_server.removeTree(remotePath()))
             return fail("Can't upload the file; error message: %1");
         return warn("A file or a folder with the same name existed on the FTP site and has been overwritten by the new file '%1'",
                     m_name);
     }
-    if (rule == u"Keep unique name") {
+    if (rule == XMLValues::KEEPUNIQNAME) {
         const QString own = QFileInfo(m_run.jobPath()).fileName();
         return reserve(toRemoteName(m_isFolder ? sanitizeFileName(own) : own)) &&
                warn("A file or a folder with the same name exists on the FTP site. The new file '%1' preserves the unique name "
                     "prefix",
                     m_name);
     }
-    if (rule == u"Add version number")
+    if (rule == XMLValues::ADDVERSIONNUM)
         return addVersionNumber() &&
                warn("A file or a folder with the same name exists on the FTP site. The new file '%1' got the version number",
                     m_name);
     m_run.log().log(LogType::Error,
-                    rule == u"Fail" ? u"Can't upload. A file or a folder with the same name already exists on the FTP site"_s
-                                    : u"Unsupported strip unique name option"_s,
+                    rule == XMLValues::FAIL
+                        ? u"Can't upload. A file or a folder with the same name already exists on the FTP site"_s
+                        : u"Unsupported strip unique name option"_s,
                     readableRemotePath(m_name), LogWeight::Decisive);
     return false;
 }

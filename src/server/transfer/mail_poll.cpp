@@ -4,6 +4,7 @@
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/problem_managers.h"
+#include "env/xml_key.h"
 #include "server/settings/settings_values.h"
 #include "server/transfer/received_mail.h"
 
@@ -24,8 +25,8 @@ static QString describeAttachments(const ReceivedMail &mail, const QString &lett
 MailPoll::MailPoll(const FlowObject &element, const SettingsValues &settings, std::shared_ptr<LeaveOriginalsList> originals,
                    ILogInterface &log, std::stop_token stop)
     : m_element(element), m_settings(settings), m_originals(std::move(originals)), m_log(log), m_stop(stop),
-      m_leavesOriginals(element.getFieldAsBool(u"LeaveOriginals"_s)),
-      m_server(MailProtocolManager::create(element.getFieldAsString(u"ServerType"_s)))
+      m_leavesOriginals(element.getFieldAsBool(XMLKey::LEAVEORIGINALS)),
+      m_server(MailProtocolManager::create(element.getFieldAsString(XMLKey::SERVERTYPE)))
 {
 }
 
@@ -33,7 +34,7 @@ void MailPoll::run()
 {
     m_log.log(LogType::Started, u"Mail receive was started"_s);
     m_log.log(LogType::Progress, u"Preparing for mail downloading..."_s);
-    if (m_element.getFieldAsString(u"POP3Server"_s).trimmed().isEmpty()) {
+    if (m_element.getFieldAsString(XMLKey::POP3SERVER).trimmed().isEmpty()) {
         fail(u"No mail server specified in Mail receive properties"_s);
     } else {
         for (const QString &account : m_element.getPOP3Accounts())
@@ -50,11 +51,11 @@ void MailPoll::pollAccount(const QString &account)
 {
     const qsizetype end = account.indexOf(u';'); // The password may hold further semicolons.
     const std::chrono::seconds limit = std::chrono::minutes(m_settings.abortTransfersMinutes);
-    const MailboxLogin login{.server = m_element.getFieldAsString(u"POP3Server"_s).trimmed(),
+    const MailboxLogin login{.server = m_element.getFieldAsString(XMLKey::POP3SERVER).trimmed(),
                              .login = account.left(end),
                              .password = account.mid(end + 1),
-                             .securePasswordVerification = m_element.getFieldAsBool(u"UseSecurePasswordVerification"_s),
-                             .secureConnection = m_element.getFieldAsBool(u"UseSecureConnection"_s),
+                             .securePasswordVerification = m_element.getFieldAsBool(XMLKey::USESECUREPASSWORDVERIF),
+                             .secureConnection = m_element.getFieldAsBool(XMLKey::USESECURECONNECTION),
                              .leaveOriginals = m_leavesOriginals,
                              .secondsPerMessage = int(std::min<qint64>(limit.count(), std::numeric_limits<int>::max()))};
     if (login.login.isEmpty())

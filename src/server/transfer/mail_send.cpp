@@ -3,6 +3,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/mail/mail_addresses.h"
 #include "corekit/problems/alert_manager.h"
+#include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/mail_text.h"
 #include "server/transfer/sent_job.h"
@@ -22,7 +23,7 @@ QString addressesFor(const JobRun &run, const char *field)
 QString recipientsOf(const JobRun &run)
 {
     QStringList lists{addressesFor(run, "ToAddresses")};
-    if (run.element().getFieldAsBool(u"IncludeAttachedAddresses"_s))
+    if (run.element().getFieldAsBool(XMLKey::INCLUDEATTACHEDADDRESSES))
         for (const EmailInfo &info : run.ticket().getEmailList())
             lists << info.addresses.join(u", "_s);
     lists.removeAll(QString());
@@ -31,7 +32,7 @@ QString recipientsOf(const JobRun &run)
 
 bool attachesJob(const JobRun &run)
 {
-    return run.element().getFieldAsBool(u"AttachFiles"_s);
+    return run.element().getFieldAsBool(XMLKey::ATTACHFILES);
 }
 
 // A file goes as it stands, a folder as an archive.
@@ -107,7 +108,7 @@ JobResult MailSend::executeJobImpl(JobRun &run)
                 .user = account.smtpUser,
                 .port = uint(account.smtpPort),
                 .started = QDateTime::currentDateTime()};
-    FileMailerSendParams mail{.subject = run.element().getFieldAsString(u"Subject"_s, &run.ticket(), &run.log()),
+    FileMailerSendParams mail{.subject = run.element().getFieldAsString(XMLKey::SUBJECT, &run.ticket(), &run.log()),
                               .to = recipientsOf(run),
                               .cc = addressesFor(run, "CCAddresses"),
                               .bcc = addressesFor(run, "BCCAddresses")};

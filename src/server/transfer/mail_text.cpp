@@ -7,6 +7,8 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/encode.h"
 #include "corekit/variables/evaluators.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QFileInfo>
 
@@ -38,7 +40,7 @@ const char *triggerText(bool isFolder, bool isAttached)
 QString describeJob(const JobRun &run)
 {
     const bool isFolder = QFileInfo(run.jobPath()).isDir();
-    const char *text = triggerText(isFolder, run.element().getFieldAsBool(u"AttachFiles"_s));
+    const char *text = triggerText(isFolder, run.element().getFieldAsBool(XMLKey::ATTACHFILES));
     const QString title = LocalizeManager::instance().translate(QLatin1String(text), u"Mail"_s);
     return title + jobNameInMail(run) + (isFolder ? u'\n' + contentsOf(diskPath(run.jobPath()), 1) : QString());
 }
@@ -55,8 +57,8 @@ QString inHtml(const QString &text)
 void writeBuiltIn(const JobRun &run, FileMailerSendParams &mail)
 {
     const FlowObject element = run.element();
-    QStringList texts{element.getFieldAsString(u"BodyText"_s, &run.ticket(), &run.log())};
-    if (element.getFieldAsBool(u"IncludeAttachedBodyText"_s))
+    QStringList texts{element.getFieldAsString(XMLKey::BODYTEXT, &run.ticket(), &run.log())};
+    if (element.getFieldAsBool(XMLKey::INCLUDEATTACHEDBODYTEXT))
         for (const EmailInfo &info : run.ticket().getEmailList())
             texts << info.bodyText;
     texts.removeAll(QString());
@@ -86,7 +88,7 @@ bool fail(const JobRun &run, const char *text, const QString &argument)
 bool writeFromTemplate(const JobRun &run, const QByteArray &content, FileMailerSendParams &mail)
 {
     const QString text = Helmfern::Encode::decode(content);
-    const QString property = run.element().getField(u"TemplateFile"_s).getProperty(u"LocalizedTagName"_s);
+    const QString property = run.element().getField(XMLKey::TEMPLATEFILE).getProperty(XMLKey::LOCALIZEDTAGNAME);
     IVariableEvaluator *variables = IVariableEvaluator::instance();
     mail.body =
         variables ? variables->evaluateText(text, property, &run.flow(), run.elementId(), &run.ticket(), &run.log()) : text;
@@ -97,7 +99,7 @@ bool writeFromTemplate(const JobRun &run, const QByteArray &content, FileMailerS
 
 bool writeFromFile(const JobRun &run, FileMailerSendParams &mail)
 {
-    const QString path = run.element().getFieldAsString(u"TemplateFile"_s, &run.ticket(), &run.log());
+    const QString path = run.element().getFieldAsString(XMLKey::TEMPLATEFILE, &run.ticket(), &run.log());
     const auto content = QFileInfo(path).isFile() ? FileHandler::readFile(path) : std::nullopt;
     if (!content)
         return fail(run, "Can't find template file '%1'", path);
@@ -106,7 +108,7 @@ bool writeFromFile(const JobRun &run, FileMailerSendParams &mail)
 
 bool writeFromDataset(const JobRun &run, FileMailerSendParams &mail)
 {
-    const QString name = run.element().getFieldAsString(u"TemplateDataset"_s);
+    const QString name = run.element().getFieldAsString(XMLKey::TEMPLATEDATASET);
     const QString path = MetadataManager::instance().getDatasetPath(run.ticket(), name);
     if (path.isEmpty())
         return fail(run, "Can't find template dataset '%1'", name);
@@ -123,19 +125,19 @@ bool writeFromDataset(const JobRun &run, FileMailerSendParams &mail)
 QString jobNameInMail(const JobRun &run)
 {
     const QString name = QFileInfo(run.jobPath()).fileName();
-    return run.element().getFieldAsBool(u"StripUnikName"_s) ? JobName::fileNameWithoutPrefix(name) : name;
+    return run.element().getFieldAsBool(XMLKey::STRIPUNIKNAME) ? JobName::fileNameWithoutPrefix(name) : name;
 }
 
 bool writeMailText(const JobRun &run, FileMailerSendParams &mail)
 {
     Q_INIT_RESOURCE(mail); // A resource in a static library does not register itself.
-    mail.html = run.element().getFieldAsString(u"MessageFormat"_s) == u"HTML";
-    const QString kind = run.element().getFieldAsString(u"BodyTemplate"_s);
-    if (kind == u"Fixed file")
+    mail.html = run.element().getFieldAsString(XMLKey::MESSAGEFORMAT) == XMLValues::HTML;
+    const QString kind = run.element().getFieldAsString(XMLKey::BODYTEMPLATE);
+    if (kind == XMLValues::FIXEDFILE)
         return writeFromFile(run, mail);
-    if (kind == u"Associated with job")
+    if (kind == XMLValues::ASSOCIATEDWITHJOB)
         return writeFromDataset(run, mail);
-    if (kind == u"Built-in")
+    if (kind == XMLValues::BUILDIN)
         writeBuiltIn(run, mail);
     return true;
 }

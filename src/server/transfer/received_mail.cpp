@@ -3,6 +3,8 @@
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/mail/mail_addresses.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QFileInfo>
 
@@ -21,8 +23,8 @@ bool ReceivedMail::read(const QString &file, const QString &folder)
     for (const MailPart &part : std::as_const(m_parts))
         m_attachmentNames << part.name;
     m_sender = parseMailAddresses(m_mail.from).value(0).address;
-    const QString wanted = m_element.getFieldAsString(u"InjectMessageAsFile"_s);
-    const bool wantsBody = wanted == u"Always" || (wanted == u"If no attachments" && m_parts.isEmpty());
+    const QString wanted = m_element.getFieldAsString(XMLKey::INJECTMESSAGEASFILE);
+    const bool wantsBody = wanted == XMLValues::ALWAYS || (wanted == XMLValues::IFNOATTACHMENTS && m_parts.isEmpty());
     return !wantsBody || addBody(QFileInfo(file).path());
 }
 
@@ -69,11 +71,11 @@ bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, con
 void ReceivedMail::fill(IJT &ticket) const
 {
     ticket.setState(IJTState::New);
-    if (m_element.getFieldAsBool(u"AttachHierarchyInfo"_s))
+    if (m_element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
         ticket.setLocationPath(u'/' + JobName::fixupUnallowedSymbols(choice("BaseOn")));
-    if (m_element.getFieldAsBool(u"AttEmailInfo"_s) && !m_sender.isEmpty())
+    if (m_element.getFieldAsBool(XMLKey::ATTACHEMAILINFO) && !m_sender.isEmpty())
         ticket.addEmailInfo({EmailInfo{.addresses = {m_sender}}});
-    if (m_element.getFieldAsBool(u"ExtraEmailInfo"_s))
+    if (m_element.getFieldAsBool(XMLKey::EXTRAEMAILINFO))
         ticket.addEmailInfo(extraInfo(ticket));
     ticket.addOccurrence({.type = u"Produced"_s,
                           .module = m_log.moduleName(),
