@@ -138,9 +138,6 @@ class FtpServersAcquisition
 public:
     static FtpServersAcquisition &instance();
 
-    // Lifts the limit.
-    static void finalize();
-
     // 0 means no limit.
     void setMaxConnections(int limit);
 

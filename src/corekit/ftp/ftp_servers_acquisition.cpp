@@ -21,11 +21,6 @@ FtpServersAcquisition &FtpServersAcquisition::instance()
     return servers;
 }
 
-void FtpServersAcquisition::finalize()
-{
-    instance().setMaxConnections(0);
-}
-
 void FtpServersAcquisition::setMaxConnections(int limit)
 {
     const std::lock_guard lock(d->mutex);

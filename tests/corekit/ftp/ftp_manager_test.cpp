@@ -246,5 +246,5 @@ TEST(FtpServersAcquisition, CountsConnectionsPerServer)
     EXPECT_TRUE(servers.acquire("other.example"));
     one.release();
     EXPECT_TRUE(servers.acquire("press.example"));
-    FtpServersAcquisition::finalize();
+    servers.setMaxConnections(0);
 }
