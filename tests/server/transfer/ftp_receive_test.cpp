@@ -88,8 +88,9 @@ TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
             writeFile(home() + u"/in/job %1/%2.txt"_s.arg(i).arg(part), "part");
 
     for (int i = 0; i < kills; ++i) {
+        const int before = FileHandler::getFileCount(home());
         ASSERT_TRUE(server_.start());
-        QThread::msleep(1400 + QRandomGenerator::global()->bounded(700)); // files rest for a second first
+        ASSERT_TRUE(waitFor([&] { return before == 0 || FileHandler::getFileCount(home()) < before; }));
         server_.kill();
     }
     ASSERT_TRUE(server_.start());
