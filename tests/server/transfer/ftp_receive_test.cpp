@@ -20,29 +20,29 @@ class FtpReceiving : public testing::Test
 protected:
     void addFlow(const QString &name, const Fields &fields, const Fields &outFields = {{"StripUnikName", "Yes"}})
     {
-        const QString id = QString::number(ids_.size() + 1);
+        const QString id = QString::number(m_ids.size() + 1);
         FlowMaker maker(id, name);
         FlowObject receiver = maker.element("FTPReceive", name), out = maker.folder("Out", outOf(name));
         setFields(receiver, Fields{
                                 {"FTPServer", "127.0.0.1"},
-                                {"FTPPort", QString::number(ftpServer_.port)},
+                                {"FTPPort", QString::number(m_ftpServer.port)},
                                 {"FTPLogin", "anna"},
                                 {"FTPPassword", "secret"},
                             } + fields);
         setFields(out, outFields);
         maker.connect(receiver, out);
-        ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
-        ids_ << id;
-        server_.reactivate(ids_.join(';'));
+        ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+        m_ids << id;
+        m_server.reactivate(m_ids.join(';'));
     }
 
-    QString outOf(const QString &flow) const { return server_.root() + "/out/" + flow; }
-    QString home() const { return remote_.path() + "/home/anna"; }
+    QString outOf(const QString &flow) const { return m_server.root() + "/out/" + flow; }
+    QString home() const { return m_remote.path() + "/home/anna"; }
 
-    QTemporaryDir remote_;
-    const TestServer ftpServer_{"ftp/ftp_server.py", {remote_.path(), "old"}};
-    ServerProcess server_;
-    QStringList ids_;
+    QTemporaryDir m_remote;
+    const TestServer m_ftpServer{"ftp/ftp_server.py", {m_remote.path(), "old"}};
+    ServerProcess m_server;
+    QStringList m_ids;
 };
 
 TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
@@ -53,27 +53,27 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
     writeFile(home() + "/in/acme/Proofs/sub/a.pdf", "deep");
     QDir().mkpath(home() + "/in/acme/Proofs/empty");
     writeFile(home() + "/in/half.pdf.part", "still coming");
-    writeFile(remote_.path() + "/shared/b.pdf", "stays");
-    writeFile(remote_.path() + "/shared/.elsewhere", "behind a link");
-    ASSERT_TRUE(QFile::link(".elsewhere", remote_.path() + "/shared/link.pdf"));
-    ASSERT_TRUE(server_.start());
+    writeFile(m_remote.path() + "/shared/b.pdf", "stays");
+    writeFile(m_remote.path() + "/shared/.elsewhere", "behind a link");
+    ASSERT_TRUE(QFile::link(".elsewhere", m_remote.path() + "/shared/link.pdf"));
+    ASSERT_TRUE(m_server.start());
 
     EXPECT_TRUE(waitFor([&] {
         return FileHandler::getFileList(outOf("Taken")) == QStringList{"Proofs/sub/a.pdf", u"é.pdf"_qs} &&
-               FileHandler::getFileList(remote_.path()) ==
+               FileHandler::getFileList(m_remote.path()) ==
                    QStringList{"home/anna/in/half.pdf.part", "shared/.elsewhere", "shared/b.pdf"};
     })) << qPrintable(FileHandler::getFileList(outOf("Taken")).join('\n') + "\nremote:\n" +
-                      FileHandler::getFileList(remote_.path()).join('\n'));
+                      FileHandler::getFileList(m_remote.path()).join('\n'));
     EXPECT_TRUE(QFileInfo(outOf("Taken") + "/Proofs/empty").isDir());
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Left")) == QStringList{"b.pdf", "link.pdf"}; }));
-    EXPECT_TRUE(server_.stop());
+    EXPECT_TRUE(m_server.stop());
 
     ASSERT_TRUE(QFile::remove(outOf("Left") + "/b.pdf"));
-    writeFile(remote_.path() + "/shared/c.pdf", "new");
-    ASSERT_TRUE(server_.start());
+    writeFile(m_remote.path() + "/shared/c.pdf", "new");
+    ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Left") + "/c.pdf"); }));
     EXPECT_FALSE(QFile::exists(outOf("Left") + "/b.pdf")) << "what stays on the server is taken once";
-    EXPECT_TRUE(server_.stop());
+    EXPECT_TRUE(m_server.stop());
 }
 
 TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
@@ -89,15 +89,15 @@ TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
 
     for (int i = 0; i < kills; ++i) {
         const int before = FileHandler::getFileCount(home());
-        ASSERT_TRUE(server_.start());
+        ASSERT_TRUE(m_server.start());
         ASSERT_TRUE(waitFor([&] { return before == 0 || FileHandler::getFileCount(home()) < before; }));
-        server_.kill();
+        m_server.kill();
     }
-    ASSERT_TRUE(server_.start());
+    ASSERT_TRUE(m_server.start());
     const auto jobs = [&] { return QDir(outOf("Killed")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot); };
     EXPECT_TRUE(waitFor([&] { return jobs().size() >= files + folders && QDir(home() + "/in").isEmpty(); }))
         << jobs().size() << " jobs; still there: " << qPrintable(FileHandler::getFileList(home()).join(' '));
-    EXPECT_TRUE(server_.stop());
+    EXPECT_TRUE(m_server.stop());
 
     QStringList names;
     for (const QString &job : jobs()) {

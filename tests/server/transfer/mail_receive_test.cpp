@@ -35,15 +35,15 @@ class MailReceiving : public testing::Test
 protected:
     void addFlow(const QString &name, const QString &protocol, const Fields &fields, const Fields &outFields = {})
     {
-        const QString id = QString::number(ids_.size() + 1);
+        const QString id = QString::number(m_ids.size() + 1);
         QDir().mkpath(box(name));
-        servers_.push_back(
+        m_servers.push_back(
             std::make_unique<TestServer>("mail/mail_server.py", QStringList{protocol.left(4).toLower(), box(name)}));
         FlowMaker maker(id, name);
         FlowObject receiver = maker.element("MailReceive", name), out = maker.element("ArchiveHierarchy", "Out", outOf(name));
         setFields(receiver, Fields{
                                 {"ServerType", protocol},
-                                {"POP3Server", u"127.0.0.1:%1"_s.arg(servers_.back()->port)},
+                                {"POP3Server", u"127.0.0.1:%1"_s.arg(m_servers.back()->port)},
                                 {"UseSecurePasswordVerification", "Yes"},
                             } + fields);
         receiver.getField("POP3Server").setProperty("Validation", "None"); // people enter no port
@@ -51,19 +51,19 @@ protected:
             .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value></ValueDescription>", true);
         setFields(out, outFields);
         maker.connect(receiver, out);
-        ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
-        ids_ << id;
-        server_.reactivate(ids_.join(';'));
+        ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+        m_ids << id;
+        m_server.reactivate(m_ids.join(';'));
     }
 
-    QString outOf(const QString &flow) const { return server_.root() + "/out/" + flow; }
-    QString box(const QString &flow) const { return mails_.path() + '/' + flow; }
+    QString outOf(const QString &flow) const { return m_server.root() + "/out/" + flow; }
+    QString box(const QString &flow) const { return m_mails.path() + '/' + flow; }
     QStringList messages(const QString &flow) const { return QDir(box(flow)).entryList(QDir::Files); }
 
-    QTemporaryDir mails_;
-    std::vector<std::unique_ptr<TestServer>> servers_;
-    ServerProcess server_;
-    QStringList ids_;
+    QTemporaryDir m_mails;
+    std::vector<std::unique_ptr<TestServer>> m_servers;
+    ServerProcess m_server;
+    QStringList m_ids;
 };
 
 TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
@@ -77,7 +77,7 @@ TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
     writeFile(box("Taken") + "/2", mailWith("Two files", {"a.pdf", "b.pdf"}));
     writeFile(box("Taken") + "/3", mailWith("Hello: there", {}));
     writeFile(box("Left") + "/1", mailWith("One file", {"c.pdf"}));
-    ASSERT_TRUE(server_.start());
+    ASSERT_TRUE(m_server.start());
 
     const QStringList expected{"anna@acme.example/Hello_ there.txt", "anna@acme.example/a.pdf", "anna@acme.example/b.pdf"};
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Taken")) == expected && messages("Taken").size() == 1; }))
@@ -85,13 +85,13 @@ TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
     EXPECT_EQ(FileHandler::readFile(outOf("Taken") + "/anna@acme.example/a.pdf").value_or(""), "content of a.pdf");
     EXPECT_EQ(messages("Taken"), QStringList{"1"}) << "what can't be read stays on the server";
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Left")) == QStringList{"c.pdf"}; }));
-    EXPECT_TRUE(server_.stop());
+    EXPECT_TRUE(m_server.stop());
 
     ASSERT_TRUE(QFile::remove(outOf("Left") + "/c.pdf"));
     writeFile(box("Left") + "/2", mailWith("Another", {"d.pdf"}));
-    ASSERT_TRUE(server_.start());
+    ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Left") + "/d.pdf"); }));
     EXPECT_FALSE(QFile::exists(outOf("Left") + "/c.pdf")) << "what stays on the server is taken once";
-    EXPECT_TRUE(server_.stop());
+    EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(messages("Left").size(), 2);
 }

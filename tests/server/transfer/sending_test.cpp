@@ -38,13 +38,13 @@ class Sending : public testing::Test
 {
 protected:
     Sending() = default;
-    explicit Sending(const Preferences &more) : more_(more) {}
+    explicit Sending(const Preferences &more) : m_more(more) {}
 
     enum class Behind { Nothing, Folders };
 
     void addFlow(const QString &name, const QString &type, const Fields &fields, Behind behind = Behind::Nothing)
     {
-        const QString id = QString::number(ids_.size() + 1);
+        const QString id = QString::number(m_ids.size() + 1);
         FlowMaker maker(id, name);
         const FlowObject sender = maker.element(type, name);
         setFields(sender, fields);
@@ -59,14 +59,14 @@ protected:
             lead("Failed", {{"TrafficType", "Data"}, {"Success", "No"}, {"Error", "Yes"}});
             lead("Summary", {{"TrafficType", "Log"}, {"Success", "Yes"}});
         }
-        ASSERT_TRUE(maker.save(server_.dataFolder("flows")));
-        ids_ << id;
+        ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+        m_ids << id;
     }
 
     Fields ftp(const Fields &more) const
     {
         return Fields{{"FTPServer", "127.0.0.1"},
-                      {"FTPPort", QString::number(ftpServer_.port)},
+                      {"FTPPort", QString::number(m_ftpServer.port)},
                       {"FTPLogin", "anna"},
                       {"FTPPassword", "secret"}} +
                more;
@@ -74,28 +74,29 @@ protected:
 
     void start()
     {
-        server_.reactivate(ids_.join(';'));
-        ASSERT_TRUE(server_.start());
+        m_server.reactivate(m_ids.join(';'));
+        ASSERT_TRUE(m_server.start());
     }
 
-    QString in(const QString &flow) const { return server_.root() + "/in/" + flow; }
-    QString outOf(const QString &flow) const { return server_.root() + "/out/" + flow; }
-    QStringList remote() const { return FileHandler::getFileList(remote_.path()); }
-    QStringList mails() const { return QDir(mails_.path()).entryList(QDir::Files); }
+    QString in(const QString &flow) const { return m_server.root() + "/in/" + flow; }
+    QString outOf(const QString &flow) const { return m_server.root() + "/out/" + flow; }
+    QStringList remote() const { return FileHandler::getFileList(m_remote.path()); }
+    QStringList mails() const { return QDir(m_mails.path()).entryList(QDir::Files); }
 
-    QTemporaryDir remote_, mails_;
-    const bool hasHome_ = QDir().mkpath(remote_.path() + "/home/anna");
-    const TestServer ftpServer_{"ftp/ftp_server.py", {remote_.path()}};
-    const TestServer mailServer_{"mail/mail_server.py", {"smtp", mails_.path()}};
-    const Preferences more_;
-    ServerProcess server_{ServerProcess::Pace::Quick, together(more_, {{"MailSend/SMTPServerAddress", "127.0.0.1"},
-                                                                       {"MailSend/SMTPPort", QString::number(mailServer_.port)},
-                                                                       {"MailSend/SMTPAuth", "Yes"},
-                                                                       {"MailSend/SMTPUserName", "anna"},
-                                                                       {"MailSend/SMTPPassword", "secret"},
-                                                                       {"MailSend/UseSecurePasswordVerification", "Yes"},
-                                                                       {"MailSend/ReplyEmailAddress", "press@x.example"}})};
-    QStringList ids_;
+    QTemporaryDir m_remote, m_mails;
+    const bool m_hasHome = QDir().mkpath(m_remote.path() + "/home/anna");
+    const TestServer m_ftpServer{"ftp/ftp_server.py", {m_remote.path()}};
+    const TestServer m_mailServer{"mail/mail_server.py", {"smtp", m_mails.path()}};
+    const Preferences m_more;
+    ServerProcess m_server{ServerProcess::Pace::Quick,
+                           together(m_more, {{"MailSend/SMTPServerAddress", "127.0.0.1"},
+                                             {"MailSend/SMTPPort", QString::number(m_mailServer.port)},
+                                             {"MailSend/SMTPAuth", "Yes"},
+                                             {"MailSend/SMTPUserName", "anna"},
+                                             {"MailSend/SMTPPassword", "secret"},
+                                             {"MailSend/UseSecurePasswordVerification", "Yes"},
+                                             {"MailSend/ReplyEmailAddress", "press@x.example"}})};
+    QStringList m_ids;
 };
 
 TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
@@ -105,10 +106,10 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     addFlow("Refused", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Fail"}}), Behind::Folders);
     addFlow("Shaky", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Fail"}}), Behind::Folders);
     addFlow("Locked", "FTPSend", ftp({{"FTPPassword", "not-the-pass-word"}}));
-    writeFile(remote_.path() + "/home/anna/new/in/a.pdf", "theirs");
-    writeFile(remote_.path() + "/top/b.pdf", "old");
-    writeFile(remote_.path() + "/top/c.pdf", "theirs");
-    writeFile(remote_.path() + "/top/breaks off/theirs.pdf", "theirs");
+    writeFile(m_remote.path() + "/home/anna/new/in/a.pdf", "theirs");
+    writeFile(m_remote.path() + "/top/b.pdf", "old");
+    writeFile(m_remote.path() + "/top/c.pdf", "theirs");
+    writeFile(m_remote.path() + "/top/breaks off/theirs.pdf", "theirs");
     writeFile(in("Versions") + "/a.pdf", "ours");
     writeFile(in("Versions") + u"/Prüfung/sub/é.txt"_qs, "deep");
     QDir().mkpath(in("Versions") + u"/Prüfung/empty"_qs);
@@ -118,7 +119,7 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     writeFile(in("Locked") + "/d.pdf", "stays");
     start();
 
-    const QString anna = remote_.path() + "/home/anna/new/in";
+    const QString anna = m_remote.path() + "/home/anna/new/in";
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Versions") + "/Sent/a.pdf"); }));
     EXPECT_EQ(contentOf(anna + "/a.pdf"), "theirs");
     EXPECT_EQ(contentOf(anna + "/a2.pdf"), "ours");
@@ -129,16 +130,16 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Versions") + "/Summary/a.xml"); }));
     EXPECT_TRUE(contentOf(outOf("Versions") + "/Summary/a.xml").contains("/home/anna/new/in/a2.pdf"));
 
-    EXPECT_TRUE(waitFor([&] { return contentOf(remote_.path() + "/top/b.pdf") == "new" && QDir(in("Root")).isEmpty(); }))
+    EXPECT_TRUE(waitFor([&] { return contentOf(m_remote.path() + "/top/b.pdf") == "new" && QDir(in("Root")).isEmpty(); }))
         << "without a connection the job ends at the sender";
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/c.pdf"); }));
-    EXPECT_EQ(contentOf(remote_.path() + "/top/c.pdf"), "theirs");
+    EXPECT_EQ(contentOf(m_remote.path() + "/top/c.pdf"), "theirs");
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Shaky") + "/Failed/breaks off/ours.pdf"); }));
-    EXPECT_EQ(contentOf(remote_.path() + "/top/breaks off/theirs.pdf"), "theirs") << "no answer is no leave to replace";
-    EXPECT_TRUE(waitFor([&] { return server_.logHolds("Can't login to the FTP server"); }));
-    EXPECT_TRUE(server_.stop());
+    EXPECT_EQ(contentOf(m_remote.path() + "/top/breaks off/theirs.pdf"), "theirs") << "no answer is no leave to replace";
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("Can't login to the FTP server"); }));
+    EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(FileHandler::getFileList(in("Locked")).size(), 1) << "what could not be sent waits in its place";
-    EXPECT_FALSE(server_.logHolds("not-the-pass-word"));
+    EXPECT_FALSE(m_server.logHolds("not-the-pass-word"));
 }
 
 TEST_F(Sending, MailsTellOfTheJobAndBringIt)
@@ -160,14 +161,14 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Plain") + u"/Sent/Größe.pdf"_qs); }));
     EXPECT_TRUE(waitFor([&] { return QDir(in("Page")).isEmpty(); }));
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/d.pdf"); }));
-    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(server_.dataFolder("ProblemFiles")).size() == 1; }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(m_server.dataFolder("ProblemFiles")).size() == 1; }));
     for (const QString &name : mails()) {
-        const QByteArray message = contentOf(mails_.path() + '/' + name);
-        writeFile(mails_.path() + "/read/" + name, message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
+        const QByteArray message = contentOf(m_mails.path() + '/' + name);
+        writeFile(m_mails.path() + "/read/" + name, message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
         EmailData mail;
         QList<MailPart> parts;
         QString error;
-        ASSERT_TRUE(MimeParser::parseMailFile(mails_.path() + "/read/" + name, mails_.path() + "/read", mail, parts, error));
+        ASSERT_TRUE(MimeParser::parseMailFile(m_mails.path() + "/read/" + name, m_mails.path() + "/read", mail, parts, error));
         parts.removeIf([](const MailPart &part) { return part.contentType == "image/jpeg"; });
         ASSERT_EQ(parts.size(), 1);
         if (message.contains("html@x.example")) {
@@ -182,7 +183,7 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
             EXPECT_EQ(contentOf(parts[0].path), "content");
         }
     }
-    EXPECT_TRUE(server_.stop());
+    EXPECT_TRUE(m_server.stop());
 }
 
 TEST_F(Sending, AStopDoesNotWaitForAServerThatSaysNothingAndTheJobIsSentNextTime)
@@ -193,13 +194,13 @@ TEST_F(Sending, AStopDoesNotWaitForAServerThatSaysNothingAndTheJobIsSentNextTime
     writeFile(in("Stuck") + "/a.pdf", "content");
     start();
     ASSERT_TRUE(silent.waitForNewConnection(30'000));
-    EXPECT_TRUE(server_.stop());
-    EXPECT_TRUE(server_.logHolds("FTP send was aborted"));
+    EXPECT_TRUE(m_server.stop());
+    EXPECT_TRUE(m_server.logHolds("FTP send was aborted"));
 
-    ids_.clear(); // the same flow, mended
+    m_ids.clear(); // the same flow, mended
     addFlow("Stuck", "FTPSend", ftp({}));
     start();
-    EXPECT_TRUE(waitFor([&] { return QFile::exists(remote_.path() + "/home/anna/a.pdf"); }));
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(m_remote.path() + "/home/anna/a.pdf"); }));
 }
 
 TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
@@ -213,9 +214,9 @@ TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
     do
         delete broken.nextPendingConnection();
     while (broken.waitForNewConnection(500));
-    ASSERT_TRUE(waitFor([&] { return server_.logHolds("Can't login to the FTP server"); }));
+    ASSERT_TRUE(waitFor([&] { return m_server.logHolds("Can't login to the FTP server"); }));
     EXPECT_FALSE(broken.waitForNewConnection(3000)) << "its folder must not send it on at the next scan";
-    EXPECT_TRUE(server_.stop());
+    EXPECT_TRUE(m_server.stop());
 }
 
 class Alerts : public Sending
@@ -233,15 +234,15 @@ TEST_F(Alerts, AKilledServerAndAProblemJobAlertThePeopleInCharge)
 {
     addFlow("Nobody", "MailSend", {{"IncludeAttachedAddresses", "Yes"}});
     start();
-    ASSERT_TRUE(waitFor([&] { return server_.answers(); }));
-    server_.kill();
+    ASSERT_TRUE(waitFor([&] { return m_server.answers(); }));
+    m_server.kill();
     EXPECT_TRUE(mails().isEmpty());
     start();
     ASSERT_TRUE(waitFor([&] { return !mails().isEmpty(); }));
-    const QByteArray alert = contentOf(mails_.path() + '/' + mails().first());
+    const QByteArray alert = contentOf(m_mails.path() + '/' + mails().first());
     EXPECT_TRUE(alert.contains("RCPT TO:<night@x.example>") && alert.contains("not properly finalized")) << alert;
     writeFile(in("Nobody") + "/plate.pdf", "content");
     ASSERT_TRUE(waitFor([&] { return mails().size() == 2; }));
-    EXPECT_TRUE(contentOf(mails_.path() + '/' + mails().last()).contains("plate.pdf"));
-    EXPECT_TRUE(server_.stop());
+    EXPECT_TRUE(contentOf(m_mails.path() + '/' + mails().last()).contains("plate.pdf"));
+    EXPECT_TRUE(m_server.stop());
 }
