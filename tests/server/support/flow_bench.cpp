@@ -45,7 +45,7 @@ QStringList FlowBench::problemFiles() const
 void FlowBench::expectResults(const QStringList &files) const
 {
     EXPECT_TRUE(waitFor([&] { return results() == files; })) << "There are: " << results().join(", ") << '\n'
-                                                             << dashboard().toXml();
+                                                             << dashboard().toXml().constData();
 }
 
 XmlNode FlowBench::dashboard() const

@@ -120,7 +120,7 @@ TEST_P(RealFtpUploadOnly, JobsArriveUnderTheirRealNames)
     writeFile(in() + "/a.pdf");
     writeFile(in() + "/Job/sub/b.pdf");
     start();
-    EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty(); })) << dashboard().toXml();
+    EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty(); })) << dashboard().toXml().constData();
     EXPECT_EQ(remoteFiles(), (QStringList{"Job/sub/b.pdf", "a.pdf"}));
 }
 

@@ -172,7 +172,7 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
         parts.removeIf([](const MailPart &part) { return part.contentType == "image/jpeg"; });
         ASSERT_EQ(parts.size(), 1);
         if (message.contains("html@x.example")) {
-            EXPECT_TRUE(QByteArray(message).replace("=\n", "").contains("1 &lt; 2 %job%")) << message;
+            EXPECT_TRUE(QByteArray(message).replace("=\n", "").contains("1 &lt; 2 %job%")) << message.constData();
             EXPECT_TRUE(mail.text.contains("Proofs\n   sub\n      a.txt")) << mail.text;
             EXPECT_EQ(parts[0].name, "Proofs.zip");
         } else {
@@ -240,7 +240,7 @@ TEST_F(Alerts, AKilledServerAndAProblemJobAlertThePeopleInCharge)
     start();
     ASSERT_TRUE(waitFor([&] { return !mails().isEmpty(); }));
     const QByteArray alert = contentOf(m_mails.path() + '/' + mails().first());
-    EXPECT_TRUE(alert.contains("RCPT TO:<night@x.example>") && alert.contains("not properly finalized")) << alert;
+    EXPECT_TRUE(alert.contains("RCPT TO:<night@x.example>") && alert.contains("not properly finalized")) << alert.constData();
     writeFile(in("Nobody") + "/plate.pdf", "content");
     ASSERT_TRUE(waitFor([&] { return mails().size() == 2; }));
     EXPECT_TRUE(contentOf(m_mails.path() + '/' + mails().last()).contains("plate.pdf"));

@@ -1,0 +1,65 @@
+#include "server/support/designer_caller.h"
+#include "server/support/flow_bench.h"
+#include "support/files.h"
+#include "support/wait.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+
+using namespace ZECore;
+using namespace ostrelservice;
+
+namespace {
+
+class RememberedJobs : public testing::Test, protected FlowBench
+{
+};
+
+} // namespace
+
+TEST_F(RememberedJobs, AnApplicationsOutputKeepsItsJobStateOverARestart)
+{
+    const QString hotFolder = server.root() + "/hot";
+    const QString doneFolder = server.root() + "/done";
+    const FlowObject input = maker.folder("In", in());
+    const FlowObject hot = maker.folder("Hot", hotFolder);
+    const FlowObject application = maker.element("Application", "RIP");
+    const FlowObject done = maker.folder("Done", doneFolder);
+    setFields(input, {{"JobState", "ripping"}});
+    maker.connect(input, hot);
+    maker.connect(hot, application, "NoOp");
+    maker.connect(application, done, "NoOp");
+    maker.connect(done, maker.folder("Out", out()));
+    writeFile(in() + "/a.ps");
+    start();
+    ASSERT_TRUE(waitFor([&] { return !QDir(hotFolder).isEmpty(); }));
+    const QString taken = QDir(hotFolder).entryList(QDir::Files).first();
+    ASSERT_TRUE(server.stop());
+    ASSERT_TRUE(QFile::remove(hotFolder + '/' + taken));
+
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return server.answers(); }));
+    writeFile(doneFolder + '/' + QString(taken).replace(".ps", ".pdf"));
+    FilesPaneJobInfo info;
+    EXPECT_TRUE(waitFor([&] {
+        const std::string job = (out() + '/' + results().value(0)).toStdString();
+        Designer{server}(soap_call_ostrelservice__GetJobInfo, job, std::vector<CustomColumn>(), info);
+        return info.jobTicketIsValid;
+    }));
+    EXPECT_EQ(info.jobState, "ripping");
+}
+
+TEST_F(RememberedJobs, OriginalsAreReprocessedWhileAFlowThatIgnoresUpdatesRuns)
+{
+    const FlowObject input = maker.folder("In", in());
+    setFields(input, {{"LeaveOriginals", "Yes"}, {"LeaveOriginalsIgnoreUpdates", "Yes"}});
+    maker.connect(input, maker.folder("Out", out()));
+    writeFile(in() + "/a.pdf");
+    start();
+    ASSERT_TRUE(waitFor([&] { return results().size() == 1; }));
+    bool isCleared = false;
+    Designer{server}(soap_call_ostrelservice__ClearLeaveOriginalsList, "1", input.getId().toStdString(), isCleared);
+    EXPECT_TRUE(isCleared);
+    EXPECT_TRUE(waitFor([&] { return results().size() == 2; }));
+}
