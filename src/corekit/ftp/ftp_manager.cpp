@@ -71,7 +71,7 @@ bool FtpManager::setProxySettings(const QString &host, const QString &type, cons
                                   int port)
 {
     static const QHash<QString, long> types{{u"Tunneling proxy"_s, CURLPROXY_HTTP},
-                                            {u"SOCKS4 proxy"_s, CURLPROXY_SOCKS4A},
+                                            {u"SOCKS4 proxy"_s, CURLPROXY_SOCKS4},
                                             {u"SOCKS5 proxy"_s, CURLPROXY_SOCKS5_HOSTNAME}};
     const bool isUsed = !host.isEmpty() && !type.isEmpty() && type != u"No proxy";
     if (isUsed && !types.contains(type))
