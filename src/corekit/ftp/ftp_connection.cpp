@@ -17,7 +17,8 @@ constexpr long ftpConnectSeconds = 30;
 constexpr long ftpStalledSeconds = 60;
 constexpr long ftpCleanUpSeconds = 10;
 constexpr int ftpPollMilliseconds = 20;
-constexpr std::chrono::seconds ftpFirstAttemptSilence(5);
+constexpr std::chrono::seconds ftpEarlyAttemptSilence(3);
+constexpr int ftpAttempts = 4;
 
 using FtpCommandList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
 
@@ -311,21 +312,23 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
 
 // Active mode can stall for good. pyftpdlib 1.5, for one, stops polling a socket of one session when another session ends or
 // sends EPRT, because it releases a file descriptor twice. So a request that gets no answer and has moved no data is given up
-// early and made once more on a new connection, then with the usual timeouts, which a slow server needs.
+// early and made again on a new connection. The last attempt has the usual timeouts, which a slow server needs.
 CURLcode FtpConnection::run(const IsRepeatable &isRepeatable)
 {
     const auto mayRepeat = [&] { return !m_options.passive && isRepeatable(); };
-    QDeadlineTimer silence(ftpFirstAttemptSilence);
-    QByteArray knownReply;
-    CURLcode result = runFtpRequest(m_multi, m_handle, [&] {
-        if (std::exchange(knownReply, m_lastReply) != m_lastReply)
-            silence.setRemainingTime(ftpFirstAttemptSilence);
-        return silence.hasExpired() && mayRepeat();
-    });
-    if (isMissedDataConnection(result) && mayRepeat()) {
+    CURLcode result = CURLE_OK;
+    for (int attempt = 1; attempt <= ftpAttempts; ++attempt) {
+        QDeadlineTimer silence(ftpEarlyAttemptSilence);
+        QByteArray knownReply;
+        result = runFtpRequest(m_multi, m_handle, [&] {
+            if (std::exchange(knownReply, m_lastReply) != m_lastReply)
+                silence.setRemainingTime(ftpEarlyAttemptSilence);
+            return attempt < ftpAttempts && silence.hasExpired() && mayRepeat();
+        });
+        if (attempt == ftpAttempts || !isMissedDataConnection(result) || !mayRepeat())
+            break;
         dropConnection();
         m_lastReply.clear();
-        result = runFtpRequest(m_multi, m_handle, [] { return false; });
     }
     const char *entryPath = nullptr;
     if (result == CURLE_OK && curl_easy_getinfo(m_handle, CURLINFO_FTP_ENTRY_PATH, &entryPath) == CURLE_OK && entryPath)
