@@ -108,12 +108,14 @@ bool isMadeFromOldFields(const FlowObject &object, const QString &field)
     return converted.contains(field) || object.getField(field).getProperty(XMLKey::EDITOR) == XMLValues::HIDE;
 }
 
-bool isDroppedSilently(const QString &elementType, const FlowObjectField &field)
+bool isDroppedSilently(const FlowObject &object, const FlowObjectField &field)
 {
     static const QSet<QString> pickUps{"XMPPickup", "XMLPickup", "JDFPickup", "OpaquePickup"};
     if (field.getName() == "AssetFileName")
-        return pickUps.contains(elementType) && field.getValue().isEmpty();
-    return field.getName() == "LeaveOriginalsListPath" || field.getName() == "Cornering";
+        return pickUps.contains(object.getType()) && field.getValue().isEmpty();
+    if (field.getName() == "LeaveOriginalsListPath")
+        return object.canHaveLeaveOriginalsProperty();
+    return field.getName() == "Cornering";
 }
 
 } // namespace
@@ -146,7 +148,7 @@ void updateFields(FlowObject object, const FlowObject &definition, QList<Finding
     convertMailFields(object, old, findings);
     convertFolderFilters(object, old);
     for (const FlowObjectField &field : old)
-        if (!isDroppedSilently(type, field))
+        if (!isDroppedSilently(object, field))
             findings.append(about(object, "Fatal", "Skipped unsupported property '%1' for '%2' of type '%3'", field.getName(),
                                   {field.getName(), name, type}));
 }
