@@ -56,7 +56,7 @@ std::shared_ptr<Flow> Flow::open(const QString &path)
 {
     std::shared_ptr<Flow> flow = fromXml(XmlNode::load(path));
     if (flow)
-        flow->fileName = QFileInfo(path).fileName();
+        flow->setFileName(QFileInfo(path).fileName());
     return flow;
 }
 

@@ -25,14 +25,6 @@ FlowStaticInfoManager &FlowStaticInfoManager::instance()
     return *manager;
 }
 
-void FlowStaticInfoManager::finalize()
-{
-    FlowStaticInfoManager &manager = instance();
-    std::unique_lock lock(manager.mutex);
-    manager.entries.clear();
-    manager.types.clear();
-}
-
 FlowStaticInfoManager::FlowStaticInfoManager()
 {
     for (const QString &name : QDir(u":/elements"_s).entryList({u"*.xml"_s}, QDir::Files, QDir::Name)) {

@@ -18,9 +18,6 @@ class FlowStaticInfoManager
 public:
     static FlowStaticInfoManager &instance();
 
-    // Empties the catalogue. Later calls are harmless and find nothing.
-    static void finalize();
-
     // The built-in types only.
     QStringList getTypes() const;
 
