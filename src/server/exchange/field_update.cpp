@@ -162,3 +162,15 @@ void repairEditors(const FlowObject &object)
             field.setProperty(XMLKey::SUBTYPE, offered.value(0));
     }
 }
+
+void dropUnknownEditors(const FlowObject &definition)
+{
+    const auto isUnknown = [](const QString &id) {
+        return !conversion::isKnownEditor(id) && !id.contains(XMLValues::EDITOR_CHOOSEFILE);
+    };
+    for (FlowObjectField field : definition.getFields()) {
+        QStringList editors = field.getProperty(XMLKey::EDITOR).split(';', Qt::SkipEmptyParts);
+        if (editors.removeIf(isUnknown) > 0)
+            field.setProperty(XMLKey::EDITOR, editors.isEmpty() ? XMLValues::EDITOR_INLINE : editors.join(';'));
+    }
+}

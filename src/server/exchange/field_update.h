@@ -9,3 +9,6 @@ void updateFields(ZECore::FlowObject, const ZECore::FlowObject &definition, QLis
 
 // An editor that nobody knows any more gives way to the field's first one.
 void repairEditors(const ZECore::FlowObject &);
+
+// Cuts the lists of editors in a definition from outside down to those that exist. A field keeps at least the inline one.
+void dropUnknownEditors(const ZECore::FlowObject &definition);

@@ -94,6 +94,7 @@ FlowObject definitionOfElement(const FlowObject &element)
     FlowObject declared = definitions.getScriptStaticObject(package);
     if (!declared.isNull())
         declared.addField(plain.getField(XMLKey::SCRIPTPACKAGE));
+    dropUnknownEditors(declared);
     return declared;
 }
 
@@ -103,6 +104,7 @@ FlowObject definitionOfConnection(const FlowObject &connection, const FlowObject
     const QString package = scriptPackageOf(source);
     if (!package.isEmpty() && !definition.injectScriptConnectProp(package))
         log_assert("Can't read script package: " + package, "FlowRepair::updateAllFields");
+    dropUnknownEditors(definition);
     return definition;
 }
 
@@ -178,9 +180,12 @@ void FlowRepair::replaceElement(const FlowObject &old)
     const QString id = old.getId();
     if (m_flow.getFlowObject(id).isNull()) // This connection was removed with its element.
         return;
-    if (old.isConnection())
-        report("Fatal", "Skipped unsupported connection between '%1' and '%2'",
-               {m_flow.getFlowObject(old.sourceId()).getName(), m_flow.getFlowObject(old.destinationId()).getName()}, id);
+    const FlowObject source = m_flow.getFlowObject(old.sourceId());
+    const FlowObject destination = m_flow.getFlowObject(old.destinationId());
+    if (old.isConnection() && (source.isNull() || destination.isNull()))
+        report("Fatal", "Skipped unsupported connection", {}, id);
+    else if (old.isConnection())
+        report("Fatal", "Skipped unsupported connection between '%1' and '%2'", {source.getName(), destination.getName()}, id);
     else if (isReplaced(old))
         report("Info", "Replaced flow element '%1' of type '%2' for corresponding scripted plugin", {name, type}, id);
     else
