@@ -31,11 +31,11 @@ int KRP__Quit(soap *context, int &outNoReturnValue)
 
 WatchedAppService::WatchedAppService(std::function<void()> shutdownServer) : m_shutdownServer(std::move(shutdownServer)) {}
 
-bool WatchedAppService::start(int port)
+bool WatchedAppService::start(int wantedPort)
 {
     m_listener = std::make_unique<SoapListener>(
         SoapService{.address = "127.0.0.1",
-                    .port = port,
+                    .port = wantedPort,
                     .namespaces = krp::namespaces,
                     .serve = krp::soap_serve,
                     .connections = mostWatchdogConnections,
@@ -49,7 +49,7 @@ bool WatchedAppService::start(int port)
                     .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "WatchedAppService"); }});
     if (!m_listener->start())
         return false;
-    log_debug(u"Started listening port %1 for Watchdog requests"_s.arg(m_listener->port()), "WatchedAppService::start");
+    log_debug(u"Started listening port %1 for Watchdog requests"_s.arg(port()), "WatchedAppService::start");
     return true;
 }
 
