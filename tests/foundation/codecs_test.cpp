@@ -133,6 +133,8 @@ TEST(JPEG2000, GivesBackWhatWasEncoded)
             EXPECT_EQ(GJPXDecode(over(data)).GetHeader().colorSpace, header.colorSpace);
         }
     }
+    const std::string profiled = run<GJPXEncode>(makeRamp(30, 17, 3), GJPXHeader{30, 17, 3, 8, 0, "a profile"});
+    EXPECT_EQ(GJPXDecode(over(profiled)).GetHeader().iccProfile, "a profile");
     EXPECT_EQ(errorOf([] { return run<GJPXDecode>("this is no picture"); }), GError::InvalidData);
 }
 

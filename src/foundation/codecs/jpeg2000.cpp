@@ -2,6 +2,7 @@
 
 #include "foundation/errors/exception.h"
 #include "foundation/errors/limits.h"
+#include "foundation/streams/bits.h"
 
 #include <openjpeg.h>
 
@@ -238,12 +239,42 @@ opj_cparameters_t makeParameters(const GJPXHeader &header, const GJPXEncodeOptio
     return parameters;
 }
 
-// OpenJPEG writes only some colour spaces by their number; the others are entered in the box that names them.
-void nameColorSpace(std::string &file, int colorSpace)
+// A box is its length, its type and its body.
+constexpr std::size_t kLengthBytes = 4;
+constexpr std::size_t kBoxHeadBytes = 8;
+
+std::string toBigEndian(std::uint32_t value)
 {
-    const auto box = file.find("colr\1");
-    if (box != std::string::npos && colorSpace > 0)
-        file[box + 10] = static_cast<char>(colorSpace);
+    std::string bytes;
+    GBitWriter(bytes).Write(value, 32);
+    return bytes;
+}
+
+// Replaces the body of the first box of that type by what `change` makes of it.
+template<class Change>
+void changeBox(std::string &boxes, std::string_view type, Change change)
+{
+    const std::size_t start = boxes.find(type) - kLengthBytes;
+    const std::size_t length = GBitReader(std::string_view(boxes).substr(start)).Read(32);
+    std::string body = boxes.substr(start + kBoxHeadBytes, length - kBoxHeadBytes);
+    change(body);
+    boxes.replace(start, length, toBigEndian(kBoxHeadBytes + body.size()) + std::string(type) + body);
+}
+
+// OpenJPEG writes no profile, and only some colour spaces by their number.
+void stateColorSpace(std::string &file, const GJPXHeader &header)
+{
+    // The method, a precedence of 0 and an approximation of 0.
+    constexpr std::string_view byNumber("\1\0\0", 3);
+    constexpr std::string_view byProfile("\2\0\0", 3);
+    std::string statement;
+    if (header.colorSpace > 0)
+        statement = std::string(byNumber) + toBigEndian(header.colorSpace);
+    else if (header.colorSpace == 0 && !header.iccProfile.empty())
+        statement = std::string(byProfile) + header.iccProfile;
+    else
+        return;
+    changeBox(file, "jp2h", [&](std::string &boxes) { changeBox(boxes, "colr", [&](std::string &body) { body = statement; }); });
 }
 
 } // namespace
@@ -266,7 +297,7 @@ bool GJPXEncode::Produce(std::string &out)
             !opj_end_compress(codec.get(), stream.get()))
             throw GSimpleException(GError::CannotEncode);
     }
-    nameColorSpace(file.bytes, header_.colorSpace);
+    stateColorSpace(file.bytes, header_);
     out += file.bytes;
     ended_ = true;
     return true;

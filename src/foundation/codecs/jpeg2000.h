@@ -51,7 +51,7 @@ private:
     int row_ = 0;
 };
 
-// A colour profile is not written: the dictionary of the image names it.
+// Writes a JP2 file with the colour space, or the profile, that the header states.
 class GJPXEncode : public GFilterStream
 {
 public:
