@@ -125,7 +125,7 @@ GAObject GAParser::ParseNumberOrReference()
     std::uint32_t number = 0;
     std::uint32_t generation = 0;
     if (TakeDigits(number) && ClassOf(static_cast<char>(Peek())) == GACharClass::Space && TakeDigits(generation) &&
-        TakeKeyword("R") && (Peek() < 0 || ClassOf(static_cast<char>(Peek())) != GACharClass::Regular)) {
+        TakeKeyword("R")) {
         const GAObjectID id{number, static_cast<std::uint16_t>(generation)};
         return number == 0 || number > GLimits::Get().objectNumber ? GAObject() : GANode::Reference(id);
     }
@@ -153,20 +153,25 @@ GAObject GAParser::ParseNumber()
     return negative ? -value : value;
 }
 
+// A keyword needs no space behind it.
 GAObject GAParser::ParseWord()
 {
+    if (TakeKeyword("true"))
+        return true;
+    if (TakeKeyword("false"))
+        return false;
+    if (TakeKeyword("null"))
+        return {};
     const std::uint64_t begin = position_;
     while (Peek() >= 0 && ClassOf(static_cast<char>(Peek())) == GACharClass::Regular)
         ++position_;
     const std::string_view word = text_.substr(begin, position_ - begin);
-    if (word == "true" || word == "false")
-        return word == "true";
     for (const std::string_view keyword : {"endobj", "endstream", "stream", "obj", "xref", "trailer", "startxref"})
         if (word.starts_with(keyword)) {
             position_ = begin;
             Fail();
         }
-    return {}; // "null", or a word such as "nan" that some producers write for a number
+    return {}; // a word such as "nan", which some producers write for a number
 }
 
 GNameAtom GAParser::ParseName()
