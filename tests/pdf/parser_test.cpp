@@ -1,4 +1,5 @@
 #include "pdf/objects/parser.h"
+#include "pdf/objects/repair.h"
 #include "pdf/objects/syntax.h"
 
 #include <gtest/gtest.h>
@@ -27,6 +28,7 @@ TEST(Parser, ReadsEveryKindOfObjectAndWritesItBack)
         {"<48 656C6>", "<48656c60>"},
         {"% a remark\r[1 2 R 0 R/N(x)]", "[1 2 R 0 null/N(x)]"},
         {"[7 0 R]", "[7 0 R]"},
+        {"[7 0 R8 0 R null1 truefalse]", "[7 0 R 8 0 R null 1 true false]"},
         {"<</A 1/B<</C[]>>/A 2>>", "<</A 2/B<</C[]>>>>"},
         {"<</A nan/B 1>>", "<</B 1>>"},
         {"5 6", "5"},
@@ -61,4 +63,12 @@ TEST(Parser, MeasuresStreamsWhoseLengthIsWrong)
     EXPECT_EQ(dataFrom(7, -1), "abcde");
     EXPECT_EQ(dataFrom(33, 99), "fg");
     EXPECT_EQ(dataFrom(7, {}), "abcde");
+}
+
+TEST(FileScanner, NotesWhereInTheFileItSkippedSomething)
+{
+    const GAFileScanner scanner(GBytes("%PDF-1.4\n7 0 obj ]\ntrailer ]"), 100);
+    ASSERT_EQ(scanner.GetNotes().size(), 2u);
+    EXPECT_EQ(scanner.GetNotes()[0].ToString(), "Corrupt PDF: Invalid object (7, 0) was found at file offset 109");
+    EXPECT_EQ(scanner.GetNotes()[1].ToString(), "Corrupt PDF: Invalid trailer was found at offset 119");
 }

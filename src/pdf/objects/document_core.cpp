@@ -82,7 +82,7 @@ bool GADocCore::Repair()
 {
     if (scanner || file.Size() == 0)
         return false;
-    scanner.emplace(file);
+    scanner.emplace(file, opened_.Size() - file.Size());
     isCut_ = scanner->IsCut();
     for (const auto &page : objects_)
         if (page)

@@ -17,13 +17,14 @@ static bool isDigit(char character)
 static std::optional<std::uint64_t> findHeaderStart(std::string_view text, std::uint64_t obj)
 {
     constexpr int longestSpace = 32;
+    constexpr std::uint64_t mostDigits = 10;
     std::uint64_t at = obj;
     for (int part = 0; part < 2; ++part) {
         int spaces = 0;
         for (; at > 0 && ClassOf(text[at - 1]) == GACharClass::Space && spaces < longestSpace; --at)
             ++spaces;
         const std::uint64_t end = at;
-        while (at > 0 && end - at < 10 && isDigit(text[at - 1]))
+        while (at > 0 && end - at < mostDigits && isDigit(text[at - 1]))
             --at;
         if (at == end || (part == 1 && spaces == 0))
             return std::nullopt;
@@ -51,10 +52,13 @@ private:
 };
 } // namespace
 
-GAFileScanner::GAFileScanner(const GBytes &file) : file_(file), text_(file.View())
+GAFileScanner::GAFileScanner(const GBytes &file, std::uint64_t headerOffset)
+    : file_(file), text_(file.View()), headerOffset_(headerOffset)
 {
-    WordFinder objects(text_, "obj");
-    WordFinder trailers(text_, "trailer");
+    constexpr std::string_view objectWord = "obj";
+    constexpr std::string_view trailerWord = "trailer";
+    WordFinder objects(text_, objectWord);
+    WordFinder trailers(text_, trailerWord);
     constexpr int mostFailures = 20000; // no file worth saving has more
     for (std::uint64_t position = 0; failures_ < mostFailures;) {
         const std::size_t object = objects.From(position);
@@ -62,11 +66,11 @@ GAFileScanner::GAFileScanner(const GBytes &file) : file_(file), text_(file.View(
         if (object == text_.npos && trailer == text_.npos)
             return;
         if (trailer < object) {
-            position = trailer + 7;
-            TakeTrailer(position);
+            position = trailer + trailerWord.size();
+            TakeTrailer(trailer, position);
             continue;
         }
-        position = object + 3;
+        position = object + objectWord.size();
         if (const auto start = findHeaderStart(text_, object))
             if (const auto id = GAParser(text_, *start).TakeHeader(); id && id->number <= GLimits::Get().objectNumber)
                 TakeObject(*start, *id, position);
@@ -109,11 +113,11 @@ void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_
         unreadable_.insert(id);
         notes_.push_back({static_cast<int>(GError::InvalidObjectFound),
                           {},
-                          {std::to_string(id.number), std::to_string(id.generation), std::to_string(offset)}});
+                          {std::to_string(id.number), std::to_string(id.generation), std::to_string(headerOffset_ + offset)}});
     }
 }
 
-void GAFileScanner::TakeTrailer(std::uint64_t &position)
+void GAFileScanner::TakeTrailer(std::uint64_t offset, std::uint64_t &position)
 {
     GAParser parser(NextWindow(position), position);
     try {
@@ -123,7 +127,7 @@ void GAFileScanner::TakeTrailer(std::uint64_t &position)
         }
     } catch (const GException &) {
         ++failures_;
-        notes_.push_back({static_cast<int>(GError::InvalidTrailerFound), {}, {std::to_string(position)}});
+        notes_.push_back({static_cast<int>(GError::InvalidTrailerFound), {}, {std::to_string(headerOffset_ + offset)}});
     }
 }
 

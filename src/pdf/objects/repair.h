@@ -12,7 +12,8 @@ class GAStandardSecurityHandler;
 class GAFileScanner
 {
 public:
-    explicit GAFileScanner(const GBytes &file);
+    // `headerOffset` is the number of bytes in front of the header, which the notes count too.
+    GAFileScanner(const GBytes &file, std::uint64_t headerOffset);
 
     // The later of two definitions counts. What encrypted object streams hold is entered only with the security handler.
     // The trailer is the last one with a "Root", else one that names the last catalog found, and what looks like the
@@ -46,7 +47,7 @@ private:
     };
 
     void TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_t &position);
-    void TakeTrailer(std::uint64_t &position);
+    void TakeTrailer(std::uint64_t offset, std::uint64_t &position);
     void TakeDict(const GADict &dict, GAObjectID id);
     void EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security, GADecodeBudget &budget,
                      std::optional<GAObjectID> &catalog) const;
@@ -54,6 +55,7 @@ private:
 
     GBytes file_;
     std::string_view text_;
+    std::uint64_t headerOffset_;
     std::vector<Found> objects_;
     std::vector<PackedObjects> packed_;
     std::optional<GADict> trailer_;
