@@ -22,6 +22,13 @@ bool run(const UserFile &file, const char *sql, const QVariantList &values)
     return file && file->exec(sql, values);
 }
 
+// A row that a deleted flow has left may name an element of the other type.
+bool storePoint(const UserFile &file, const QuillonPoint &point)
+{
+    return run(file, "INSERT INTO points(flowid, elementid, type) VALUES(?,?,?) ON CONFLICT DO UPDATE SET type=excluded.type",
+               {point.getFlowId(), point.getElementId(), int(point.getType())});
+}
+
 QuillonPoint pointOf(const QVariantList &row)
 {
     return {row[0].toString(), row[1].toString(), QuillonPoint::PointType(row[2].toInt())};
@@ -92,8 +99,7 @@ bool QuillonGroup::unsetPermissionGroup(const QuillonGroup &seen)
 
 bool QuillonGroup::setPermissionPoint(const QuillonPoint &point)
 {
-    return run(m_file, "INSERT OR IGNORE INTO points(flowid, elementid, type) VALUES(?,?,?)",
-               {point.getFlowId(), point.getElementId(), int(point.getType())}) &&
+    return storePoint(m_file, point) &&
            run(m_file, "INSERT OR IGNORE INTO grouppoints SELECT ?, id FROM points WHERE flowid=? AND elementid=?",
                {m_id, point.getFlowId(), point.getElementId()});
 }
@@ -145,17 +151,12 @@ void ClientUserDBManager::updatePoints(const QList<QuillonPoint> &points)
 {
     if (!m_file)
         return;
-    m_file->transaction([&] {
-        for (const QuillonPoint &point : points)
-            run(m_file, "INSERT OR IGNORE INTO points(flowid, elementid, type) VALUES(?,?,?)",
-                {point.getFlowId(), point.getElementId(), int(point.getType())});
-        return true;
-    });
+    m_file->transaction([&] { return std::ranges::all_of(points, std::bind_front(storePoint, m_file)); });
 }
 
-void ClientUserDBManager::moveFlow(const QString &fromFlowId, const QString &toFlowId)
+bool ClientUserDBManager::moveFlow(const QString &fromFlowId, const QString &toFlowId)
 {
-    run(m_file, "UPDATE OR REPLACE points SET flowid=? WHERE flowid=?", {toFlowId, fromFlowId});
+    return run(m_file, "UPDATE OR REPLACE points SET flowid=? WHERE flowid=?", {toFlowId, fromFlowId});
 }
 
 QList<QuillonGroup> ClientUserDBManager::getGroups() const

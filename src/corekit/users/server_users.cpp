@@ -150,4 +150,12 @@ Permission UserDBManager::selectUserJobUsers(const QString &user) const
     return permission;
 }
 
+QStringList UserDBManager::getFlowIdsWithRights() const
+{
+    QStringList ids;
+    m_file->exec("SELECT DISTINCT flowid FROM points JOIN grouppoints ON pointid=id", {},
+                 [&](const QVariantList &row) { ids << row[0].toString(); });
+    return ids;
+}
+
 } // namespace ZECore

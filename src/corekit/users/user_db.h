@@ -130,7 +130,7 @@ public:
     void updatePoints(const QList<QuillonPoint> &points);
 
     // Gives the points of a flow, and the rights on them, to the flow that replaces it.
-    void moveFlow(const QString &fromFlowId, const QString &toFlowId);
+    [[nodiscard]] bool moveFlow(const QString &fromFlowId, const QString &toFlowId);
 
     QList<QuillonGroup> getGroups() const;
     QList<QuillonUser> getUsers() const;
@@ -184,6 +184,9 @@ public:
 
     // The names of the users whose jobs this user may see, his own included.
     Permission selectUserJobUsers(const QString &user) const;
+
+    // The flows in which some group has the right to a point. Rights outlive their flow, so no other flow may get such an id.
+    QStringList getFlowIdsWithRights() const;
 
 private:
     UserDBManager();

@@ -439,9 +439,7 @@ QFuture<void> FlowExchange::moveRights(QString fromId, QString toId)
 {
     const auto path = co_await m_connection.getUserDatabase();
     ZECore::ClientUserDBManager users;
-    if (path && users.openDatabase(*path))
-        users.moveFlow(fromId, toId);
-    else
+    if (!path || !users.openDatabase(*path) || !users.moveFlow(fromId, toId))
         tell(tr("Flow import problems"), tr("Users have lost their rights on '%1'.").arg(m_flows.flowNameById(toId)));
     emit m_flows.pointsChanged();
 }

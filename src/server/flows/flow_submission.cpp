@@ -4,6 +4,7 @@
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/tickets/count_manager.h"
+#include "corekit/users/user_db.h"
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 #include "server/flows/flow_folders.h"
@@ -75,6 +76,12 @@ std::shared_ptr<Flow> parse(const QString &flowXml)
         return nullptr;
     resetHiddenFields(*flow);
     return flow;
+}
+
+// A flow that took the id of a deleted one would be open to the remote users of that flow.
+QStringList takenFlowIds(const FlowRegistry &flows)
+{
+    return flows.getFlowIdList() + UserDBManager::instance().getFlowIdsWithRights();
 }
 
 QString newFileName(const QDir &folder)
@@ -235,7 +242,8 @@ void FlowSubmission::separateLists(Flow &flow) const
 void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 {
     quint64 id = std::max(flow.getId().toULongLong(), 1ull);
-    while (m_flows.getFlow(QString::number(id)))
+    const QStringList takenIds = takenFlowIds(m_flows);
+    while (takenIds.contains(QString::number(id)))
         ++id;
     flow.setId(QString::number(id));
     const QString name = flow.getFlowName();
@@ -310,7 +318,7 @@ void FlowSubmission::releaseJobs(const Flow &flow)
 
 quint64 FlowSubmission::getUniqueId()
 {
-    return CountManager::instance().getNextFlowId(m_flows.getFlowIdList());
+    return CountManager::instance().getNextFlowId(takenFlowIds(m_flows));
 }
 
 void FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)

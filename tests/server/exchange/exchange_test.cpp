@@ -70,7 +70,7 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
 
     ASSERT_TRUE(submission.removeFlow("7"));
     ASSERT_TRUE(importer.importFlow(file).done);
-    EXPECT_TRUE(flows.getFlow("7")) << "a flow that is renewed stays the one on whose points users have rights";
+    EXPECT_TRUE(flows.getFlow("7")) << "its own id is free again";
 }
 
 TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)

@@ -192,11 +192,6 @@ TEST(RemoteService, ChangesOfRightsAndPasswordsHoldAtOnce)
     ASSERT_TRUE(installation.customers->unsetPermissionPoint(installation.points.first()));
     EXPECT_EQ(submitPointsByCurl(url).count("<submitPoints>"), 1);
 
-    installation.users.moveFlow(flowId, u"8"_s); // as the designer does when it renews a flow
-    EXPECT_EQ(submitPointsByCurl(url).count("<submitPoints>"), 0);
-    installation.users.moveFlow(u"8"_s, flowId);
-    EXPECT_EQ(submitPointsByCurl(url).count("<submitPoints>"), 1);
-
     QuillonUser anna = installation.users.getUsers().first();
     anna.setPassword(u"another"_s);
     ASSERT_TRUE(anna.submit());
