@@ -26,10 +26,16 @@ QByteArray derive(const QString &password, const QByteArray &salt, int count)
 
 } // namespace
 
+QByteArray randomBytes(qsizetype count)
+{
+    QByteArray bytes(count, Qt::Uninitialized);
+    std::ranges::generate(bytes, [] { return char(QRandomGenerator::system()->generate()); });
+    return bytes;
+}
+
 QString PasswordHash::make(const QString &password)
 {
-    QByteArray salt(saltLength, Qt::Uninitialized);
-    QRandomGenerator::system()->fillRange(reinterpret_cast<quint32 *>(salt.data()), salt.size() / 4);
+    const QByteArray salt = randomBytes(saltLength);
     return mark + QString::number(rounds) + u'$' + QString::fromLatin1(salt.toBase64()) + u'$' +
            QString::fromLatin1(derive(password, salt, rounds).toBase64());
 }

@@ -4,6 +4,9 @@
 
 namespace ZECore {
 
+// Bytes from the system's secure generator.
+QByteArray randomBytes(qsizetype count);
+
 // A stored password has the form "pbkdf2$sha256$100000$<salt>$<hash>", with salt and hash in Base64.
 struct PasswordHash
 {

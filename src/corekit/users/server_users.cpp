@@ -4,7 +4,6 @@
 #include "corekit/users/user_schema.h"
 
 #include <QMessageAuthenticationCode>
-#include <QRandomGenerator>
 #include <QVariant>
 
 using namespace Qt::StringLiterals;
@@ -16,6 +15,9 @@ namespace {
 // Checking a password takes a processor for a while, and strangers can ask for it.
 constexpr int hashesAtATime = 2;
 
+constexpr int fingerprintKeyLength = 32;
+constexpr int rememberedLogins = 100'000;
+
 namespace Column {
 enum { GroupId, FullName, Address, Password, Role, AllGroups, AllSubmitPoints, AllCheckpoints };
 }
@@ -23,11 +25,7 @@ enum { GroupId, FullName, Address, Password, Role, AllGroups, AllSubmitPoints, A
 // A hash that is quick to check. Its key exists only in the memory of this process.
 QByteArray fingerprint(const QString &hash, const QString &password)
 {
-    static const QByteArray key = [] {
-        QByteArray random(32, Qt::Uninitialized);
-        QRandomGenerator::system()->fillRange(reinterpret_cast<quint32 *>(random.data()), random.size() / 4);
-        return random;
-    }();
+    static const QByteArray key = randomBytes(fingerprintKeyLength);
     return QMessageAuthenticationCode::hash(hash.toUtf8() + '\0' + password.toUtf8(), key, QCryptographicHash::Sha256);
 }
 
@@ -71,28 +69,45 @@ QVariantList UserDBManager::record(const QString &user) const
     return found;
 }
 
-bool UserDBManager::checkUserPassword(const QString &user, const QString &password, std::stop_token stop)
+bool UserDBManager::checkUserPassword(const QString &user, const QString &password, const QString &address, std::stop_token stop)
 {
     if (user.isEmpty() || password.isEmpty())
         return false;
     const QString hash = record(user).value(Column::Password).toString();
     const QByteArray given = fingerprint(hash, password);
-    const auto isRemembered = [&] { return m_goodLogins.value(user) == given; };
+    const auto isRemembered = [&] { return m_goodLogins.value({user, address}) == given; };
     std::unique_lock lock(m_mutex);
-    if (!m_hashEnded.wait(lock, stop, [&] { return isRemembered() || m_runningHashes < hashesAtATime; }))
-        return false;
     if (isRemembered())
         return true;
 
-    ++m_runningHashes;
+    m_waiting << address;
+    const bool hasItsTurn = m_hashEnded.wait(lock, stop, [&] { return isRemembered() || isNextToHash(address); });
+    m_waiting.removeOne(address);
+    m_hashEnded.notify_all();
+    if (!hasItsTurn || isRemembered())
+        return hasItsTurn;
+
+    m_hashing << address;
     lock.unlock();
     const bool isRight = PasswordHash::matches(hash, password);
     lock.lock();
-    --m_runningHashes;
+    m_hashing.removeOne(address);
+
+    // The other calls of this address go to the end of the line, so that addresses take turns.
+    std::ranges::stable_partition(m_waiting, [&](const QString &waiting) { return waiting != address; });
+    if (m_goodLogins.size() >= rememberedLogins)
+        m_goodLogins.clear();
     if (isRight)
-        m_goodLogins.insert(user, given);
+        m_goodLogins.insert({user, address}, given);
     m_hashEnded.notify_all();
     return isRight;
+}
+
+// The lock is held.
+bool UserDBManager::isNextToHash(const QString &address) const
+{
+    const auto next = std::ranges::find_if(m_waiting, [this](const QString &waiting) { return !m_hashing.contains(waiting); });
+    return m_hashing.size() < hashesAtATime && next != m_waiting.end() && *next == address;
 }
 
 UserRole UserDBManager::getUserRole(const QString &user) const

@@ -169,10 +169,10 @@ public:
     QString getDatabaseFile() const;
     void closeDatabase();
 
-    // An empty name or password never logs in. A wrong password takes as long as an unknown name, and only a few are checked at
-    // a time, so the call may wait; when `stop` ends the wait, the answer is false. A good login is remembered until the user's
-    // password changes.
-    bool checkUserPassword(const QString &user, const QString &password, std::stop_token stop = {});
+    // An empty name or password never logs in. A wrong password takes as long as an unknown name. Only a few are checked at a
+    // time, and one for each network address, so the call may wait; when `stop` ends the wait, the answer is false. A good login
+    // is remembered for its address until the user's password changes.
+    bool checkUserPassword(const QString &user, const QString &password, const QString &address = {}, std::stop_token stop = {});
 
     UserRole getUserRole(const QString &user) const;
     QString getUserFullName(const QString &user) const;
@@ -191,15 +191,20 @@ public:
 private:
     UserDBManager();
     QVariantList record(const QString &user) const;
+    bool isNextToHash(const QString &address) const;
     Permission selectPoints(const QString &user, const QString &flowId, QuillonPoint::PointType type) const;
 
     mutable std::mutex m_mutex;
     UserFile m_file;
     QString m_path;
 
-    // Clients log in with every call. This holds a keyed hash of each user's last good login.
-    QHash<QString, QByteArray> m_goodLogins;
-    int m_runningHashes = 0;
+    // Clients log in with every call. This holds a keyed hash of the last good login, by user and address. The address is part
+    // of the key because a remembered login is answered at once: a stranger could test guesses without waiting for their hashes.
+    QHash<std::pair<QString, QString>, QByteArray> m_goodLogins;
+
+    // The addresses whose passwords are being hashed, and those that wait for their turn, the longest waiting first.
+    QStringList m_hashing;
+    QStringList m_waiting;
     std::condition_variable_any m_hashEnded;
 };
 

@@ -1,6 +1,7 @@
 #include "server/remote_service/tls_keys.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/users/password_hash.h"
 
 #include <QDir>
 #include <QFile>
@@ -19,6 +20,7 @@ using namespace Qt::StringLiterals;
 namespace {
 
 constexpr long secondsPerDay = 24 * 3600;
+constexpr int clientPasswordBytes = 16;
 constexpr int certificateDays = 20 * 365;
 
 // A key and the certificate for it.
@@ -98,13 +100,6 @@ QByteArray keyPem(const TlsIdentity &identity, const QByteArray &password)
     });
 }
 
-QByteArray randomPassword()
-{
-    std::array<quint32, 4> random{};
-    QRandomGenerator::system()->generate(random.begin(), random.end());
-    return QByteArray(reinterpret_cast<const char *>(random.data()), sizeof random).toHex();
-}
-
 bool writePrivateFile(const QString &path, const QByteArrayList &parts)
 {
     QFile file(path);
@@ -127,7 +122,7 @@ bool makeTlsKeys(const QString &folder, const QString &keyPassword)
         !certify(client, "Nevaro Client", authority, {{"extendedKeyUsage", "clientAuth"}}))
         return false;
 
-    const QByteArray clientPassword = randomPassword();
+    const QByteArray clientPassword = ZECore::randomBytes(clientPasswordBytes).toHex();
     const std::pair<QString, QByteArrayList> files[] = {
         {u"cacert.pem"_s, {certificatePem(authority)}},
         {u"cakey.pem"_s, {keyPem(authority, keyPassword.toUtf8())}},

@@ -1,8 +1,13 @@
 #include "corekit/users/user_db.h"
 
+#include "support/wait.h"
+
 #include <gtest/gtest.h>
 
 #include <QTemporaryDir>
+
+#include <atomic>
+#include <thread>
 
 using namespace ZECore;
 
@@ -47,4 +52,33 @@ TEST(Users, WhatTheDesignerGrantsTheServerAllows)
     designer.closeDatabase();
     server.closeDatabase();
     EXPECT_FALSE(server.checkUserPassword("anna", "neu"));
+}
+
+TEST(Users, AFloodOfWrongPasswordsFromOneAddressKeepsNobodyOut)
+{
+    const QTemporaryDir dir;
+    UserDBManager &server = UserDBManager::instance();
+    ClientUserDBManager designer;
+    ASSERT_TRUE(server.setDatabaseFiles(dir.path()) && designer.openDatabase(server.getDatabaseFile()));
+    QuillonUser anna = designer.createUser("anna", designer.createGroup("Agencies").value()).value();
+    anna.setPassword("geheim");
+    ASSERT_TRUE(anna.submit());
+
+    constexpr int guesses = 60;
+    std::atomic<int> refused = 0;
+    std::vector<std::jthread> strangers;
+    for (int i = 0; i < guesses; ++i)
+        strangers.emplace_back(
+            [&](std::stop_token stop) { refused += !server.checkUserPassword("anna", "?", "10.0.0.66", stop); });
+    ASSERT_TRUE(waitFor([&] { return refused > 0; }));
+    EXPECT_TRUE(server.checkUserPassword("anna", "geheim", "10.0.0.7"));
+    EXPECT_LT(refused, guesses / 2);
+
+    std::stop_source gaveUp;
+    gaveUp.request_stop();
+    EXPECT_TRUE(server.checkUserPassword("anna", "geheim", "10.0.0.7", gaveUp.get_token()));
+    for (std::jthread &stranger : strangers)
+        stranger.request_stop();
+    strangers.clear();
+    server.closeDatabase();
 }
