@@ -21,6 +21,12 @@ constexpr size_t bytesWithoutLogin = 64 << 10;
 // The chunk headers of HTTP and DIME may add this fraction to an attachment.
 constexpr size_t attachmentBytesPerFramingByte = 32;
 
+// gSOAP searches its lists of attributes and namespaces from the front, so the time to parse grows with the square of their
+// length. XML is therefore read in small pieces, and the lists are measured in between.
+constexpr size_t xmlBytesPerRead = 2 << 10;
+constexpr int mostAttributeNames = 100;
+constexpr int mostNamespaces = 100;
+
 // The state of the request that this thread serves. gSOAP's hooks get only the context, whose user pointer is the service's.
 struct Exchange
 {
@@ -37,6 +43,9 @@ struct Exchange
 
     // After a failed write gSOAP goes on to the next DIME record from the wrong place, and forgets the error.
     int attachmentError = SOAP_OK;
+
+    // The newest of gSOAP's allocations when the content of the attachment began.
+    std::optional<const void *> allocationBeforeContent = {};
 
     // gSOAP reads on until the XML is complete. If a body breaks off, the client would wait for our answer while we wait for
     // the rest, so reading ends where the body does.
@@ -108,15 +117,30 @@ size_t endOfInput(soap *context)
     return 0;
 }
 
+template<typename Node>
+bool isLongerThan(int length, const Node *list)
+{
+    for (; list && length > 0; list = list->next)
+        --length;
+    return list != nullptr;
+}
+
+bool isOverLimit(const soap *context, const Exchange &exchange)
+{
+    return exchange.received >= exchange.limit || isLongerThan(mostAttributeNames, context->attributes) ||
+           isLongerThan(mostNamespaces, context->nlist);
+}
+
 size_t receive(soap *context, char *buffer, size_t size)
 {
     Exchange &exchange = *currentExchange;
     if (exchange.bodyLeft == 0u || exchange.attachmentError)
         return endOfInput(context);
-    exchange.isOverLimit = exchange.received >= exchange.limit;
+    exchange.isOverLimit = isOverLimit(context, exchange);
     if (exchange.isOverLimit)
         return endOfInput(context);
-    const size_t wanted = std::min({size, exchange.limit - exchange.received, exchange.bodyLeft.value_or(size)});
+    const size_t piece = exchange.allocationBeforeContent ? size : xmlBytesPerRead;
+    const size_t wanted = std::min({size, piece, exchange.limit - exchange.received, exchange.bodyLeft.value_or(size)});
     const size_t received = defaultHooks().frecv(context, buffer, wanted);
 
     // Without an HTTP method in front, gSOAP would take the stream for a bare message, and none of the checks above would run.
@@ -132,9 +156,18 @@ size_t receive(soap *context, char *buffer, size_t size)
 // The content of an attachment goes to disk, so it does not count against the limit.
 int writeAttachment(soap *context, void *handle, const char *data, size_t size)
 {
-    currentExchange->limit += size + size / attachmentBytesPerFramingByte;
-    currentExchange->attachmentError = currentExchange->writeAttachment(context, handle, data, size);
-    return currentExchange->attachmentError;
+    Exchange &exchange = *currentExchange;
+    exchange.limit =
+        std::min(exchange.limit + size + size / attachmentBytesPerFramingByte, exchange.received + exchange.limitAfterLogin);
+    if (!exchange.allocationBeforeContent)
+        exchange.allocationBeforeContent = context->alist;
+
+    // gSOAP keeps the ids, types and options of continuation records in memory. They must have none.
+    if (context->alist != *exchange.allocationBeforeContent)
+        exchange.attachmentError = SOAP_DIME_ERROR;
+    else
+        exchange.attachmentError = exchange.writeAttachment(context, handle, data, size);
+    return exchange.attachmentError;
 }
 
 void prepareFault(soap *context, const char **, const char **)
@@ -156,7 +189,8 @@ int endAnswer(soap *, SOAP_SOCKET socket, int)
 void discardRest(int socket, const std::stop_token &stop)
 {
     constexpr int silenceMilliseconds = 2000;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    constexpr auto patience = std::chrono::seconds(10);
+    const auto end = std::chrono::steady_clock::now() + patience;
     std::vector<char> discarded(SOAP_BUFLEN);
     pollfd more{socket, POLLIN, 0};
     while (std::chrono::steady_clock::now() < end && !stop.stop_requested() && ::poll(&more, 1, silenceMilliseconds) > 0 &&

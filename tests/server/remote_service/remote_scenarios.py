@@ -300,6 +300,11 @@ class NobodyFillsTheMemory(Scenario):
         self.assertFault(415, anna.post, gzip.compress(envelope("CheckConnect", "")), **{"Content-Encoding": "gzip"})
         self.assertRaises(Fault, anna.post, envelope("GetCheckPoints07", '<flowIds href="#a"/>' * 1000,
                                                      f'<v id="a">{"x" * MEGABYTE}</v>'))
+        for name, client in (("a", nobody), ("a", anna), ("xmlns:a", anna)):  # gSOAP would need minutes for 2 MB of these
+            self.assertRaises(Fault, client.post, envelope("CheckConnect", "<x " + "".join(f'{name}{i}="u" ' for i in range(2000)) + "/>"))
+        continuation = record(CONTINUED, UNCHANGED_TYPE, b"an id, which gSOAP would keep", b"", b"x")
+        self.assertFault(32, anna.post, start + record(CONTINUED, MEDIA_TYPE, b"job", b"data/bin", b"x") + continuation
+                         + record(LAST, UNCHANGED_TYPE, b"", b"", b"x"), "application/dime")
         with socket.create_connection(("127.0.0.1", PORT)) as bare:
             bare.sendall(gzip.compress(envelope("CheckConnect", "")))
             bare.shutdown(socket.SHUT_WR)
