@@ -8,6 +8,12 @@ struct ArchiveLimits
 {
     qint64 bytes = 100ll << 30;
     int entries = 1'000'000;
+
+    // The parts of an entry's name. Removing a tree takes a file handle for each of its levels.
+    int depth = 100;
+
+    // Unpacking fails when less than this is left on the disk, whoever has taken the rest.
+    qint64 bytesKeptFree = 256ll << 20;
 };
 
 // An entry with "..", an absolute name, a link or a device refuses the archive. A failure leaves nothing behind.

@@ -24,9 +24,7 @@ namespace ZECore {
 namespace {
 
 constexpr size_t readBlockSize = 1 << 20;
-
-// Unpacking leaves this much of a disk free.
-constexpr quint64 spaceForOthers = 256ull << 20;
+constexpr qint64 bytesBetweenSpaceChecks = 4 << 20;
 
 enum class ArchiveFormat { Zip, Rar };
 
@@ -79,8 +77,10 @@ public:
 private:
     bool take(archive_entry *entry)
     {
-        if (!isPlain(entry))
+        if (!isPlain(entry) || safeName(entry).count(u'/') >= m_limits.depth)
             return false;
+        if (!hasSpaceLeft())
+            return failToWrite(ENOSPC);
         const auto type = archive_entry_filetype(entry);
         const QString path = m_folder + u'/' + safeName(entry);
         if (type == AE_IFDIR)
@@ -113,11 +113,22 @@ private:
                 return false;
             if (m_limits.bytes < 0)
                 return failToWrite(m_isLimitedByDisk ? ENOSPC : 0);
+            m_uncheckedBytes += qint64(size);
+            if (m_uncheckedBytes >= bytesBetweenSpaceChecks && !hasSpaceLeft())
+                return failToWrite(ENOSPC);
             if (!file.seek(offset) || file.write(static_cast<const char *>(data), qint64(size)) != qint64(size))
                 return failToWrite(errno);
             if (m_index && size > 0)
                 m_checksum = quint32(crc32_z(m_checksum, static_cast<const Bytef *>(data), size));
         }
+    }
+
+    // Folders take space too, and other archives may be unpacked at the same time.
+    bool hasSpaceLeft()
+    {
+        m_uncheckedBytes = 0;
+        const std::optional<quint64> space = FileHandler::getFreeSpace(m_folder);
+        return !space || qint64(*space) >= m_limits.bytesKeptFree;
     }
 
     static bool failToWrite(int error)
@@ -136,6 +147,9 @@ private:
     const RarIndex *const m_index;
 
     const bool m_isLimitedByDisk;
+
+    // What has been written since the free space was last asked for.
+    qint64 m_uncheckedBytes = 0;
 
     // The checksum of the current entry so far.
     quint32 m_checksum = 0;
@@ -196,7 +210,7 @@ bool isPlainRar(const QString &archive, ArchiveLimits limits)
 ArchiveLimits withinFreeSpace(ArchiveLimits limits, const QString &folder)
 {
     if (const auto space = FileHandler::getFreeSpace(folder))
-        limits.bytes = std::min<qint64>(limits.bytes, qint64(*space - std::min(*space, spaceForOthers)));
+        limits.bytes = std::min<qint64>(limits.bytes, std::max<qint64>(qint64(*space) - limits.bytesKeptFree, 0));
     return limits;
 }
 

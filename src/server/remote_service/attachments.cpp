@@ -5,7 +5,7 @@
 
 #include <QDir>
 
-#include <filesystem>
+#include <sys/statvfs.h>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -16,6 +16,7 @@ constexpr qint64 bytesPerMegabyte = 1 << 20;
 
 // Tickets and logs are written while an upload fills the disk.
 constexpr qint64 megabytesAboveStopLimit = 64;
+constexpr fsfilcnt_t inodesKeptFree = 20'000;
 
 } // namespace
 
@@ -58,7 +59,12 @@ QString TransferFolder::makeFolder(const QString &name)
 
 qint64 TransferFolder::room() const
 {
-    std::error_code error;
-    const std::filesystem::space_info space = std::filesystem::space(QFile::encodeName(m_parent).constData(), error);
-    return error ? 0 : std::max<qint64>(qint64(space.available) - m_reservedBytes, 0);
+    struct statvfs disk = {};
+    if (::statvfs(QFile::encodeName(m_parent).constData(), &disk) != 0)
+        return 0;
+
+    // Some file systems have no fixed number of inodes and report none, and a small one has fewer than we would keep free.
+    if (disk.f_favail < std::min(inodesKeptFree, disk.f_files / 2))
+        return 0;
+    return std::max<qint64>(qint64(disk.f_bavail * disk.f_frsize) - m_reservedBytes, 0);
 }

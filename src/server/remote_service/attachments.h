@@ -31,8 +31,11 @@ public:
     // Makes a subfolder and returns its path, which is empty after a failure.
     QString makeFolder(const QString &name);
 
-    // How many bytes may still be written. It keeps clear of the limit below which the server stops all flows.
+    // How many bytes may still be written: none when the disk is running out of inodes.
     qint64 room() const;
+
+    // What room() leaves free, to keep clear of the limit below which the server stops all flows.
+    qint64 reservedBytes() const { return m_reservedBytes; }
 
 private:
     const QString m_parent;

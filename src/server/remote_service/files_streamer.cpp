@@ -1,5 +1,6 @@
 #include "server/remote_service/files_streamer.h"
 
+#include "corekit/files/archive.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
 
@@ -7,6 +8,7 @@
 #include <QFileInfo>
 #include <QtEndian>
 
+#include <climits>
 #include <fcntl.h>
 #include <filesystem>
 
@@ -19,6 +21,9 @@ constexpr char streamMark[] = "ZEFILES1";
 constexpr char endKind = 0;
 constexpr char folderKind = 1;
 constexpr char fileKind = 2;
+
+// A hostile stream may bring any number of long names that have to be changed.
+constexpr qsizetype mostWarnings = 20;
 
 template<typename Number>
 QByteArray bigEndian(Number number)
@@ -290,6 +295,10 @@ void FilesStreamerW::beginEntry(quint64 size)
 QString FilesStreamerW::localPath(const QString &sent)
 {
     QStringList parts = sent.split(u'/');
+    if (++m_entries > mostEntries || parts.size() > ArchiveLimits().depth || sent.size() >= PATH_MAX) {
+        fail(u"The stream holds too many entries, or a name that is too long or too deep"_s);
+        return {};
+    }
     if (parts.contains(QString()) || parts.contains(u"."_s) || parts.contains(u".."_s)) {
         fail(u"The name '%1' leads out of its folder"_s.arg(sent));
         return {};
@@ -297,7 +306,7 @@ QString FilesStreamerW::localPath(const QString &sent)
     for (QString &component : parts)
         component = sanitizeNameKeepTail(component);
     const QString path = parts.join(u'/');
-    if (path != sent.normalized(QString::NormalizationForm_C))
+    if (path != sent.normalized(QString::NormalizationForm_C) && m_warnings.size() < mostWarnings)
         m_warnings.append(u"'%1' is stored as '%2'"_s.arg(sent, path));
     if (m_mainFile.isEmpty())
         m_mainFile = parts.front();

@@ -58,6 +58,8 @@ private:
 class FilesStreamerW
 {
 public:
+    static constexpr int mostEntries = 100'000;
+
     explicit FilesStreamerW(const QString &folder);
 
     bool isOk() const;
@@ -67,7 +69,7 @@ public:
     // The name of the top file or folder.
     QString getMainFile() const;
 
-    // One sentence for each name that had to be changed.
+    // One sentence for each of the first names that had to be changed.
     QStringList getWarnings() const;
 
     // How many bytes of the stream have come, with its headers.
@@ -100,5 +102,6 @@ private:
     QFile m_file;
     qint64 m_bytesLeft = 0;
     qint64 m_received = 0;
+    int m_entries = 0;
     QStringList m_warnings;
 };

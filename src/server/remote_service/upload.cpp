@@ -12,12 +12,6 @@ namespace {
 
 const QString noRoomText = u"There is not enough free disk space"_s;
 
-// Even an empty folder takes a block of the disk.
-constexpr qint64 diskBytesPerEntry = 4096;
-
-// A stream may bring any number of names that had to be changed.
-constexpr qsizetype warningsLoggedPerUpload = 20;
-
 } // namespace
 
 Upload::Upload(AttachmentKind kind, const SettingsValues &settings) : m_kind(kind), m_folder(settings) {}
@@ -56,7 +50,7 @@ void Upload::finish()
     if (!m_stream)
         return;
     m_stream->endWork();
-    for (const QString &warning : m_stream->getWarnings().mid(0, warningsLoggedPerUpload))
+    for (const QString &warning : m_stream->getWarnings())
         Logging::instance().log(LogType::Warning, u"Upload of a client: %1"_s, warning);
     if (!m_stream->isOk())
         fail(m_stream->getError());
@@ -84,10 +78,10 @@ QString Upload::unpacked(const QString &name)
 
 bool Upload::extractArchive()
 {
-    ArchiveLimits limits{.bytes = m_folder.room()};
-    limits.entries = int(std::min<qint64>(limits.entries, limits.bytes / diskBytesPerEntry));
+    const ArchiveLimits limits{
+        .bytes = m_folder.room(), .entries = FilesStreamerW::mostEntries, .bytesKeptFree = m_folder.reservedBytes()};
     if (!ZipHelper::extractFiles(m_archive.fileName(), m_content, {}, limits))
-        return fail(u"The archive is damaged, too large for the disk, or holds links or names that lead out of it"_s);
+        return fail(u"The archive is damaged, too large or too deep, or holds links or names that lead out of it"_s);
     m_archive.remove();
     return AppleDouble::dismantle__MACOSXFolder(m_content) || fail(u"The folder '__MACOSX' of the archive can't be read"_s);
 }

@@ -252,6 +252,9 @@ class BadUploadsLeaveNothing(Scenario):
         cases = {
             "stream leads out": (32, "streamer", stream({"x": None, "x/../../out": b""}), 0),
             "absolute name": (32, "streamer", stream({str(ROOT / "out"): b""}), 0),
+            "stream too deep": (32, "streamer", stream({"x" + "/x" * depth: None for depth in range(101)}), 0),
+            "name too long": (32, "streamer", stream({"x": None, "x/" + "*" * 60000: b""}), 0),
+            "archive too deep": (23, "data/bin", zipped({"x" + "/x" * 100: b""}), None),
             "stream cut off": (-1, "streamer", good[:-3], 0),
             "size differs": (-1, "streamer", good, 1),
             "unknown type": (32, "Streamer", good, 0),
