@@ -15,29 +15,38 @@ constexpr qint64 largestDownload = std::numeric_limits<int>::max();
 
 const QString downloadArchiveName = u"DownloadingFile.dwl.tmp"_s;
 
+void reportFailedDownload(const QString &reason)
+{
+    Logging::instance().log(LogType::Error, u"Download of a client failed: %1"_s, reason);
+}
+
 } // namespace
 
-Download::Download(const SettingsValues &settings) : m_folder(settings) {}
+Download::Download(const SettingsValues &settings, PromisedBytes &promised) : m_promised(promised), m_folder(settings) {}
 
 // The file is opened now, so the job may move on while it is sent.
 bool Download::setFile(const QString &path)
 {
     m_file.setFileName(path);
-    if (!m_file.open(QIODevice::ReadOnly))
+    if (!m_file.open(QIODevice::ReadOnly)) {
+        reportFailedDownload(u"Can't open %1 file for read"_s.arg(path));
         return false;
+    }
     m_size = m_file.size();
     return m_size <= largestDownload;
 }
 
 bool Download::setArchiveOfContents(const QString &folder)
 {
+    const Lease room = reserveRoomFor(folder);
     const QString archive = m_folder.filePath(downloadArchiveName);
-    return !archive.isEmpty() && hasRoomFor(folder) && ZipHelper::compressFolderContents(folder, archive) && setFile(archive);
+    return room && !archive.isEmpty() && ZipHelper::compressFolderContents(folder, archive) && setFile(archive);
 }
 
 bool Download::setArchive(const QString &path)
 {
-    if (!hasRoomFor(path))
+    const Lease room = reserveRoomFor(path);
+    if (!room)
         return false;
     if (AppleDouble::getDotUnderScore(path).isEmpty()) {
         const QString archive = m_folder.filePath(downloadArchiveName);
@@ -51,23 +60,35 @@ bool Download::setStream(const QString &path)
 {
     m_stream.emplace(path);
     if (!m_stream->isOk())
-        Logging::instance().log(LogType::Error, u"Download of a client failed: %1"_s, m_stream->getError());
+        reportFailedDownload(m_stream->getError());
     m_size = m_stream->getFullSize();
     return m_stream->isOk() && m_size <= largestDownload;
 }
 
 bool Download::setStreamOfCopy(const QString &path, const QString &name)
 {
+    const Lease room = reserveRoomFor(path);
     const QString copy = m_folder.filePath(name);
-    return !copy.isEmpty() && hasRoomFor(path) && FileHandler::copy(path, copy) && setStream(copy);
+    return room && !copy.isEmpty() && FileHandler::copy(path, copy) && setStream(copy);
 }
 
-bool Download::hasRoomFor(const QString &path) const
+// Without the reservation, many downloads that begin at once would each find the same room.
+Lease Download::reserveRoomFor(const QString &path)
 {
-    return FileHandler::getByteCount(path) <= std::min(largestDownload, m_folder.room());
+    const qint64 bytes = FileHandler::getByteCount(path);
+    const qint64 promisedToAll = m_promised += bytes;
+    Lease reservation([this, bytes] { m_promised -= bytes; });
+    if (bytes <= largestDownload && promisedToAll <= m_folder.room())
+        return reservation;
+    reportFailedDownload(u"'%1' is too large, or there is not enough free disk space for a copy"_s.arg(path));
+    return {};
 }
 
 qint64 Download::read(char *buffer, qint64 size)
 {
-    return m_stream ? m_stream->getData(buffer, size) : std::max<qint64>(m_file.read(buffer, size), 0);
+    const qint64 bytes = m_stream ? m_stream->getData(buffer, size) : m_file.read(buffer, size);
+    if (bytes > 0)
+        return bytes;
+    reportFailedDownload(m_stream ? m_stream->getError() : u"Can't read from file %1"_s.arg(m_file.fileName()));
+    return 0;
 }

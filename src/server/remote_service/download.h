@@ -1,18 +1,23 @@
 #pragma once
 
+#include "corekit/base/lease.h"
 #include "server/remote_service/attachments.h"
 #include "server/remote_service/files_streamer.h"
 
 #include <QFile>
 
+#include <atomic>
 #include <optional>
+
+// The disk space that the running downloads are about to take for their archives and copies.
+using PromisedBytes = std::atomic<qint64>;
 
 // The attachment of an answer, read from disk while it is sent. Archives and copies that were made for it are removed with this
 // object. Exactly one of the set functions is called. Each fails when the attachment would have 2 GiB or more.
 class Download
 {
 public:
-    explicit Download(const SettingsValues &settings);
+    Download(const SettingsValues &settings, PromisedBytes &promised);
 
     // The file as it is.
     [[nodiscard]] bool setFile(const QString &path);
@@ -32,12 +37,13 @@ public:
     AttachmentKind kind() const { return m_stream ? AttachmentKind::Stream : AttachmentKind::File; }
     int size() const { return int(m_size); }
 
-    // Returns the number of bytes read, which is 0 after an error.
+    // Returns the number of bytes read, which is 0 after an error. The error is logged.
     qint64 read(char *buffer, qint64 size);
 
 private:
-    bool hasRoomFor(const QString &path) const;
+    ZECore::Lease reserveRoomFor(const QString &path);
 
+    PromisedBytes &m_promised;
     TransferFolder m_folder;
     QFile m_file;
     std::optional<FilesStreamer> m_stream;

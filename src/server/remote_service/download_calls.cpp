@@ -104,6 +104,8 @@ int quillon__DownloadFile09(soap *context, std::string jobId, xsd__base64Binary 
         const QString path = pathAnywhere(call, fromWire(jobId));
         if (path.isEmpty() || !call.download().setStreamOfCopy(path, fromWire(jobId) + u"_client09_job_download"_s))
             return Refused;
+        if (pathAnywhere(call, fromWire(jobId)) != path) // While it was copied, the job moved on or another took its name.
+            return Refused;
         return attach(context, call.download(), data);
     });
 }

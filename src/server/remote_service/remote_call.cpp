@@ -85,7 +85,7 @@ Upload *RemoteCall::upload(const quillon::xsd__base64Binary &member, AttachmentK
 Download &RemoteCall::download()
 {
     if (!m_download)
-        m_download = std::make_unique<Download>(*settings());
+        m_download = std::make_unique<Download>(*settings(), parts().promisedToDownloads);
     return *m_download;
 }
 

@@ -2,6 +2,7 @@
 
 #include "server/points/job_locks.h"
 #include "server/remote_service/client_requests.h"
+#include "server/remote_service/download.h"
 #include "server/remote_service/job_db_manager.h"
 #include "server/remote_service/job_info_manager.h"
 #include "server/remote_service/progress_info_manager.h"
@@ -24,5 +25,6 @@ struct RemoteParts
     JobInfoManager jobInfo{jobDb};
     ProgressInfoManager progress{jobDb};
     JobLocks locks;
+    PromisedBytes promisedToDownloads = 0;
     ClientRequests requests{server};
 };
