@@ -9,7 +9,7 @@
 #include <optional>
 
 // A cache of answers about jobs that take time to work out. Its owner waits for the pool before destroying it. Any thread may
-// call it.
+// call it. When it holds too many answers, or too many bytes of thumbnails, it drops the finished ones.
 template<typename Answer>
 class BackgroundAnswers
 {
@@ -23,7 +23,7 @@ public:
         const Key key{jobId, variant};
         const std::lock_guard lock(m_mutex);
         if (m_entries.size() >= capacity && !m_entries.contains(key)) {
-            std::erase_if(m_entries, [](const auto &entry) { return entry.second.answer.has_value(); });
+            dropFinished();
             if (m_entries.size() >= capacity)
                 return std::nullopt;
         }
@@ -44,6 +44,7 @@ public:
 
 private:
     static constexpr size_t capacity = 5000;
+    static constexpr qsizetype mostThumbnailBytes = 64 << 20;
 
     using Key = std::pair<QString, int>;
 
@@ -56,11 +57,26 @@ private:
     void keep(const Key &key, const QString &version, Answer answer)
     {
         const std::lock_guard lock(m_mutex);
+        if constexpr (requires { answer.thumbnail; }) {
+            if (m_thumbnailBytes > mostThumbnailBytes)
+                dropFinished();
+            m_thumbnailBytes += answer.thumbnail.size();
+        }
         if (const auto entry = m_entries.find(key); entry != m_entries.end() && entry->second.version == version)
             entry->second.answer = std::move(answer);
+    }
+
+    // The lock is held.
+    void dropFinished()
+    {
+        std::erase_if(m_entries, [](const auto &entry) { return entry.second.answer.has_value(); });
+        m_thumbnailBytes = 0;
     }
 
     QThreadPool &m_workers;
     std::mutex m_mutex;
     std::map<Key, Entry> m_entries;
+
+    // What has been added since the last dropFinished().
+    qsizetype m_thumbnailBytes = 0;
 };
