@@ -72,6 +72,8 @@ static Resolution resolutionOfPng(const QString &path)
 static std::optional<JobMeasures> measurePicture(const QString &path, int thumbnailSize)
 {
     QImageReader reader(path);
+    if (reader.format().startsWith("svg")) // It may name any file of this machine, which its thumbnail would then show.
+        return std::nullopt;
     reader.setAutoTransform(true);
     const QSize size = reader.size();
     if (!reader.canRead() || size.isEmpty())

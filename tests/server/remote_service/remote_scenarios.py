@@ -190,6 +190,10 @@ class DetailsOfJobs(Scenario):
             self.assertEqual(carl.call(operation, jobsId={"jobId": job_id}).findtext("jobsInfo/status"), "3")
             self.assertEqual(anna.call(operation, jobsId={"jobId": "../" + job_id}).findtext("jobsInfo/status"), "3")
 
+        drawing = b'<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><image href="/another/job.png"/></svg>'
+        question["jobId"] = self.job("a.svg", drawing)["jobId"]
+        self.assertEqual(wait_for(lambda: anna.call("GetJobsHeavyInfo", jobsId=question).findtext("jobsInfo/status").strip("2")), "1")
+
         requests = (f'<RequestList><Request Type="102" Id="1"><Data><JobPrefix>{job_id}</JobPrefix></Data></Request>'
                     f'<Request Type="30" Id="2"><Request Type="52" Id="3"><Data><FlowId>{FLOW}</FlowId></Data></Request></Request>'
                     "</RequestList>")
