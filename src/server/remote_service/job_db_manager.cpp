@@ -2,6 +2,7 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/jobs/file_manager.h"
+#include "corekit/log/log_message.h"
 
 #include <QVariant>
 
@@ -31,7 +32,9 @@ bool JobDBManager::setDatabaseFiles(const QString &settingsFolder)
         for (const QString &jobId : FileManager::instance().getJobIds()) {
             const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
             const auto info = ticket ? ticket->getSubmitInfo() : std::nullopt;
-            if (info && !info->userName.isEmpty())
+
+            // Jobs that were made from a submitted one carry its user too, and so does a job that he has only pushed.
+            if (info && !info->userName.isEmpty() && !info->submitPoint.isEmpty() && ticket->getFamilyID() == jobId)
                 addJob(jobId, info->userName);
         }
         return true;
@@ -46,7 +49,8 @@ void JobDBManager::closeDatabase()
 
 void JobDBManager::addJob(const QString &jobId, const QString &userName)
 {
-    m_file.exec("INSERT OR IGNORE INTO jobs VALUES(?,?,?)", {jobId, userName, stampTime()});
+    if (!m_file.exec("INSERT OR IGNORE INTO jobs VALUES(?,?,?)", {jobId, userName, stampTime()}))
+        log_assert(u"Job %1 can't be entered in the job database: %2"_s.arg(jobId, m_file.lastError()), "JobDBManager::addJob");
 }
 
 void JobDBManager::removeJobs(const QStringList &jobIds)

@@ -22,6 +22,7 @@ public:
     [[nodiscard]] bool setDatabaseFiles(const QString &settingsFolder);
     void closeDatabase();
 
+    // A failure is logged. The next start adds the job if it is still on its way.
     void addJob(const QString &jobId, const QString &userName);
     void removeJobs(const QStringList &jobIds);
 

@@ -33,3 +33,25 @@ TEST(JobInfoManager, AnswersAtOnceAndWorksInTheBackground)
     EXPECT_EQ(file.fileType, u"PDF document"_s);
     EXPECT_EQ(file.size, twoPagePdf.size());
 }
+
+TEST(JobDBManager, AStartGivesAUserOnlyTheJobsThatHeHasSubmitted)
+{
+    SubmissionParts server;
+    const QString folder = server.settings.values()->root;
+    JobStep step(u"1"_s, u"Jobs"_s);
+    const auto addJob = [&](const QString &name, const QString &submitPoint) -> IJT & {
+        writeFile(folder + u'/' + name);
+        IJT &ticket = step.putNewJob(folder + u'/' + name, folder, {});
+        ticket.setSubmitInfo({.submitPoint = submitPoint, .userName = u"anna"_s});
+        return ticket;
+    };
+    const QString submitted = addJob(u"submitted"_s, u"Ads"_s).getJobId();
+    addJob(u"made from it"_s, u"Ads"_s).setFamilyID(submitted);
+    addJob(u"only pushed"_s, {});
+    ASSERT_TRUE(step.commit(Logging::instance()));
+
+    JobDBManager jobs;
+    ASSERT_TRUE(jobs.setDatabaseFiles(folder));
+    ASSERT_EQ(jobs.getJobs().size(), 1);
+    EXPECT_EQ(jobs.getJobUser(submitted), u"anna"_s);
+}
