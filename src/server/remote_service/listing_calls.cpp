@@ -107,7 +107,7 @@ int quillon__GetFlowName(soap *context, std::string flowId, std::string &flowNam
 int quillon__GetFlowState(soap *context, std::string flowId, int &state)
 {
     return authenticated(context, [&](RemoteCall &call) {
-        state = int(call.parts().server.flows.getFlowState(fromWire(flowId)));
+        state = int(call.parts().server.flows.getFlowState(shortTextFromWire(flowId)));
         return SOAP_OK;
     });
 }

@@ -3,6 +3,7 @@
 #include "corekit/users/user_db.h"
 #include "server/flows/flow_registry.h"
 #include "server/remote_service/remote_service.h"
+#include "server/remote_service/wire_records.h"
 #include "server/settings/ostrel_settings.h"
 #include "services/quillonH.h"
 
@@ -66,7 +67,7 @@ FlowPtr RemoteCall::flow(const std::string &flowId) const
 {
     const FlowPtr found = parts().server.flows.getFlow(fromWire(flowId));
     if (!found)
-        log_debug(u"Invalid flow pointer: "_s + fromWire(flowId), "RemoteCall::flow");
+        log_debug(u"Invalid flow pointer: "_s + shortTextFromWire(flowId), "RemoteCall::flow");
     return found;
 }
 

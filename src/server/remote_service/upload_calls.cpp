@@ -48,7 +48,7 @@ int submitJob(RemoteCall &call, const SubmitEntry &entry, const SentData &data, 
     const QString path = upload->unpacked(data.streamSize ? upload->mainFile() : jobName);
     if (path.isEmpty())
         return Refused;
-    const QString jobId = point->fireJob({path, jobName, fromWire(entry.jobOrigin), fromWire(metadata)});
+    const QString jobId = point->fireJob({path, jobName, shortTextFromWire(entry.jobOrigin), fromWire(metadata)});
     if (jobId.isEmpty())
         return Refused;
     call.parts().jobDb.addJob(jobId, call.user());
@@ -69,7 +69,8 @@ int replaceJob(RemoteCall &call, const ReplaceEntry &entry, const SentData &data
         return UploadIncomplete;
     const QString name = fromWire(entry.fileName);
     const auto placing = call.service().beginPlacing();
-    if (!placing || namesNoFile(name) || name.contains(u'/') || name.contains(u'\\') || name.contains(u':'))
+    if (!placing || !checkpoint->allowsReplacing() || namesNoFile(name) || name.contains(u'/') || name.contains(u'\\') ||
+        name.contains(u':'))
         return Refused;
     const QString path = upload->unpacked(sanitizeNameKeepTail(name));
     if (path.isEmpty() || !checkpoint->replaceJob(std::move(claim), path, decision, call.parts().queue))

@@ -4,6 +4,12 @@
 
 using namespace ZECore;
 
+QString shortTextFromWire(const std::string &text)
+{
+    constexpr qsizetype longestText = 1000;
+    return fromWire(text).left(longestText);
+}
+
 std::vector<quillon::MetadataToFillClass> toWire(const QList<MetadataToFill> &fields)
 {
     std::vector<quillon::MetadataToFillClass> records;
@@ -84,7 +90,7 @@ QList<MetadataToFill> fromWire(const std::vector<quillon::MetadataToFillClass> &
 
 CheckpointDecision fromWire(const quillon::PushJobStatus &decision)
 {
-    CheckpointDecision result{.metadata = fromWire(decision.jobRequiredMetadata), .jobName = fromWire(decision.jobName)};
+    CheckpointDecision result{.metadata = fromWire(decision.jobRequiredMetadata), .jobName = shortTextFromWire(decision.jobName)};
     for (const std::string &id : decision.connectionIds)
         result.connectionIds << fromWire(id);
     return result;

@@ -7,6 +7,9 @@
 
 #include <vector>
 
+// For a caller's text that goes into the log or a ticket: it is cut off at a length that no honest name has.
+QString shortTextFromWire(const std::string &text);
+
 std::vector<quillon::MetadataToFillClass> toWire(const QList<ZECore::MetadataToFill> &fields);
 std::vector<quillon::MetadataToDisplayClass> toWire(const QList<ZECore::MetadataToDisplay> &fields);
 
