@@ -177,6 +177,8 @@ void prepareFault(soap *context, const char **, const char **)
         context->error = currentExchange->attachmentError;
     else if (currentExchange->isOverLimit)
         context->error = currentExchange->isLoggedIn ? SOAP_LENGTH : SOAP_PROHIBITED;
+    else if (context->error == SOAP_NO_METHOD && std::string_view(context->tag).ends_with("Envelope"))
+        context->error = SOAP_VERSIONMISMATCH; // gSOAP takes an envelope of another namespace for a message without one
 }
 
 // The other direction stays open: a caller who is still sending would otherwise lose our answer.

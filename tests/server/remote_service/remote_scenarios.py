@@ -288,6 +288,33 @@ class BadUploadsLeaveNothing(Scenario):
         self.assertNothingTemporary()
 
 
+class ValuesAndEnvelopes(Scenario):
+    def runTest(self):
+        def typed(name, type_name, text):
+            return (f'<{name} xmlns:i="http://www.w3.org/2001/XMLSchema-instance" xmlns:s="http://www.w3.org/2001/XMLSchema" '
+                    f'i:type="s:{type_name}">{text}</{name}>')
+
+        def heavy(content):
+            return envelope("GetJobsHeavyInfo", f"<jobsId>{content}<jobId>last member</jobId></jobsId>")
+
+        upload = envelope("SubmitFile", members({"inEntry": self.entry("x")}) + '<inSubmitData href="cid:none"/>')
+        cases = [
+            (heavy("<thumbnailSize/><retrievePages></retrievePages>"), "last member"),
+            (heavy("<thumbnailSize></thumbnailSize><retrievePages/>"), "last member"),
+            (heavy(typed("retrievePages", "bool", 1) + typed("retrieveDimHor", "boolean", 0)), "last member"),
+            (heavy("<thumbnailSize>3a</thumbnailSize>"), "Validation constraint violation"),
+            (heavy("<retrievePages>TRUE</retrievePages>"), "Validation constraint violation"),
+            (heavy('<unknown e:mustUnderstand="1"/>'), "must be understood"),
+            (heavy("").replace(ENVELOPE.encode(), b"http://www.w3.org/2003/05/soap-envelope"), "last member"),
+            (heavy("").replace(ENVELOPE.encode(), b"urn:another"), "SOAP version mismatch"),
+            (envelope("SubmitFile08", typed("fullSubmitSize", "int64", 3)), "nil not allowed"),
+            (upload, "End of file or no input"),
+        ]
+        for body, expected in cases:
+            with self.subTest(body), anna.request(body) as response:
+                self.assertIn(expected, response.read().decode())
+
+
 class NobodyFillsTheMemory(Scenario):
     def runTest(self):
         before = peak_memory()

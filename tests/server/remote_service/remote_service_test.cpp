@@ -152,8 +152,8 @@ TEST_P(RemoteClient, Scenario)
 
 INSTANTIATE_TEST_SUITE_P(, RemoteClient,
                          testing::Values("TheWholeWay", "FoldersAndArchives", "DetailsOfJobs", "RightsAreChecked",
-                                         "BadUploadsLeaveNothing", "NobodyFillsTheMemory", "OfTwoUsersOneWins", "MutatedRequests",
-                                         "TheWsdlIsUnderstood"),
+                                         "BadUploadsLeaveNothing", "ValuesAndEnvelopes", "NobodyFillsTheMemory",
+                                         "OfTwoUsersOneWins", "MutatedRequests", "TheWsdlIsUnderstood"),
                          [](const auto &scenario) { return std::string(scenario.param); });
 
 // A benchmark: run it with --gtest_also_run_disabled_tests.
