@@ -1,8 +1,11 @@
 #include "corekit/requests/basic_request.h"
 
+#include "corekit/text/name_text.h"
+
 #include <QRandomGenerator>
 
 #include <atomic>
+#include <limits>
 
 using namespace Qt::StringLiterals;
 
@@ -18,7 +21,7 @@ const QString typeName = u"Type"_s;
 int nextId()
 {
     static std::atomic<quint32> last{QRandomGenerator::global()->generate()};
-    return int(++last & 0x7fffffff);
+    return int(++last & quint32(std::numeric_limits<int>::max()));
 }
 
 const XmlNode *elementOf(const XmlNode &parent, int id)
@@ -34,9 +37,7 @@ const XmlNode *elementOf(const XmlNode &parent, int id)
 QString formatSendResult(SendResult result, const QString &text)
 {
     static const QString names[] = {u"Success"_s, u"Warning"_s, u"Error"_s};
-    XmlNode answer{u"SendResult"_s};
-    answer.add(names[int(result)], text);
-    return QString::fromUtf8(answer.toXml(0));
+    return u"<SendResult><%1>%2</%1></SendResult>"_s.arg(names[int(result)], toSanitizedUtf8(text).toHtmlEscaped());
 }
 
 BasicRequest::BasicRequest(RequestType type, BasicRequest *parent) : QObject(parent), m_type(type), m_id(nextId())

@@ -6,7 +6,8 @@
 
 using namespace ZECore;
 
-constexpr int longestJobId = 64;
+// Of a request or a job.
+constexpr int longestId = 64;
 
 static bool isClientRequest(RequestType type)
 {
@@ -25,6 +26,9 @@ struct ServerRequest::Kind
     // With this text the first member is carried out first, and the text is the status when that fails.
     const char *failed = nullptr;
     const char *done = nullptr;
+
+    // The list that its result holds even when it has never run.
+    const char *resultList = nullptr;
 };
 
 const ServerRequest::Kind &ServerRequest::kindOf(RequestType type, bool isRemote)
@@ -42,9 +46,21 @@ const ServerRequest::Kind &ServerRequest::kindOf(RequestType type, bool isRemote
         {RequestType::ImportFlow, "importing flow", flowRequests::import, "importing flow was aborted"},
         {RequestType::JobsInfo, "getting jobs info", jobRequests::jobsInfo, "getting jobs info was aborted"},
         {RequestType::SaveMessage, "add message", flowRequests::saveMessage, "adding message was aborted"},
-        {RequestType::AdditionalData, "get additional data ", jobRequests::details, "get additional data was aborted"},
-        {RequestType::Metadata, "get metadata ", jobRequests::details, "get metadata was aborted"},
-        {RequestType::HeavyInfo, "get heavyinfo ", jobRequests::details, "get heavyinfo was aborted"},
+        {.type = RequestType::AdditionalData,
+         .running = "get additional data ",
+         .work = jobRequests::details,
+         .aborted = "get additional data was aborted",
+         .resultList = "AdditionalDataList"},
+        {.type = RequestType::Metadata,
+         .running = "get metadata ",
+         .work = jobRequests::details,
+         .aborted = "get metadata was aborted",
+         .resultList = "MetadataInfoList"},
+        {.type = RequestType::HeavyInfo,
+         .running = "get heavyinfo ",
+         .work = jobRequests::details,
+         .aborted = "get heavyinfo was aborted",
+         .resultList = "HeavyInfoList"},
     };
     static const Kind unknown{.type = {}, .running = "unknown task detected", .work = nullptr};
     const auto found = std::find_if(std::begin(kinds), std::end(kinds), [&](const Kind &kind) { return kind.type == type; });
@@ -54,14 +70,14 @@ const ServerRequest::Kind &ServerRequest::kindOf(RequestType type, bool isRemote
 }
 
 ServerRequest::ServerRequest(const XmlNode &request, const QString &remoteUser)
-    : m_type(RequestType(request.attribute("Type").toInt())), m_id(request.attribute("Id").toInt()),
+    : m_type(RequestType(request.attribute("Type").toInt())), m_id(request.attribute("Id").left(longestId)),
       m_kind(kindOf(m_type, !remoteUser.isEmpty())), m_remoteUser(remoteUser)
 {
     const XmlNode *data = request.child("Data");
     if (data && remoteUser.isEmpty())
         m_data = *data;
     else if (const XmlNode *jobId = data ? data->child("JobPrefix") : nullptr) // nothing else of a client's data is kept
-        m_data.add(jobId->name, jobId->text.left(longestJobId));
+        m_data.add(jobId->name, jobId->text.left(longestId));
     for (const XmlNode &member : request.children)
         if (member.name == "Request")
             m_members.push_back(std::make_unique<ServerRequest>(member, remoteUser));
@@ -168,14 +184,10 @@ bool ServerRequest::isAtWork() const
 XmlNode ServerRequest::status()
 {
     // A request that waits for its answer holds no thread: each look at it asks again.
-    if (m_isWaiting.exchange(false)) {
-        if (m_isAborted)
-            end(State::Aborted, m_kind.aborted);
-        else
-            work(*m_server);
-    }
+    if (m_isWaiting.exchange(false))
+        work(*m_server);
     XmlNode node{.name = "Request"};
-    node.setAttribute("Type", QString::number(int(m_type))).setAttribute("Id", QString::number(m_id));
+    node.setAttribute("Type", QString::number(int(m_type))).setAttribute("Id", m_id);
     const State state = m_state;
     {
         std::lock_guard lock(m_mutex);
@@ -183,6 +195,8 @@ XmlNode ServerRequest::status()
     }
     if (state >= State::Finished && !m_result.children.empty())
         node.children.push_back(m_result);
+    else if (state >= State::Finished && m_kind.resultList)
+        node.add(m_result.name).add(m_kind.resultList);
     for (const auto &member : m_members)
         node.children.push_back(member->status());
     return node;

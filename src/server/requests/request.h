@@ -33,7 +33,8 @@ public:
     // remote user only groups and the details of jobs are known types, however deep they are nested.
     ServerRequest(const ZECore::XmlNode &request, const QString &remoteUser);
 
-    int id() const { return m_id; }
+    // The caller chooses it, and asks for it as a decimal number.
+    const QString &id() const { return m_id; }
     ZECore::RequestType type() const { return m_type; }
 
     // The number of requests that it consists of, itself included.
@@ -42,7 +43,7 @@ public:
     // False when it failed or was aborted.
     bool execute(ServerParts &server);
 
-    // What runs is finished. A group stops before its next member.
+    // What has begun is finished. A group stops before its next member.
     void abort();
 
     // True when it has ended, and all of its members that began have too.
@@ -76,7 +77,7 @@ private:
     bool isAtWork() const;
 
     const ZECore::RequestType m_type;
-    const int m_id;
+    const QString m_id;
     const Kind &m_kind;
     const QString m_remoteUser;
 

@@ -3,6 +3,7 @@
 #include "server/requests/request.h"
 #include "server/requests/server_parts.h"
 
+#include <QSet>
 #include <QThreadPool>
 
 #include <condition_variable>
@@ -16,6 +17,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto listedAfterEnd = 10s;
+constexpr auto timeForRunningRequest = 10s;
+constexpr int designerRequestThreads = 8;
+constexpr int clientRequestThreads = 4;
 
 // The limits for one remote user at one address. Each listed request may hold a thumbnail.
 constexpr size_t mostRemoteRequests = 1000;
@@ -31,9 +35,17 @@ QThreadPool *newRequestPool(int threads)
 
 QThreadPool &requestThreads(bool isRemote)
 {
-    static QThreadPool *const forDesigners = newRequestPool(8);
-    static QThreadPool *const forClients = newRequestPool(4);
+    static QThreadPool *const forDesigners = newRequestPool(designerRequestThreads);
+    static QThreadPool *const forClients = newRequestPool(clientRequestThreads);
     return isRemote ? *forClients : *forDesigners;
+}
+
+QSet<QString> idTexts(const QList<int> &ids)
+{
+    QSet<QString> texts;
+    for (const int id : ids)
+        texts << QString::number(id);
+    return texts;
 }
 
 QString versionedList(std::vector<XmlNode> requests)
@@ -70,7 +82,7 @@ struct RequestManager::Queue
 
     // Guards all below. It is never held while a request is carried out.
     std::mutex mutex;
-    std::map<int, Listed> listed;
+    std::map<QString, Listed> listed;
     std::deque<Request> waiting;
     bool isRunning = false;
     std::condition_variable stopped;
@@ -86,10 +98,13 @@ void RequestManager::Queue::add(const Request &request)
 // A waiting request whose id a newer one has taken is no longer listed, but still takes memory.
 size_t RequestManager::Queue::size() const
 {
-    size_t count = 0;
+    size_t listedCount = 0;
     for (const auto &[id, entry] : listed)
-        count += entry.request->size();
-    return std::max(count, waiting.size());
+        listedCount += entry.request->size();
+    size_t waitingCount = 0;
+    for (const Request &request : waiting)
+        waitingCount += request->size();
+    return std::max(listedCount, waitingCount);
 }
 
 void RequestManager::Queue::run()
@@ -124,7 +139,7 @@ RequestManager::~RequestManager()
 {
     abortRequests({});
     std::unique_lock lock(m_queue->mutex);
-    m_queue->stopped.wait_for(lock, 10s, [this] { return !m_queue->isRunning; });
+    m_queue->stopped.wait_for(lock, timeForRunningRequest, [this] { return !m_queue->isRunning; });
 }
 
 QString RequestManager::parseRequestList(const QString &xml)
@@ -163,16 +178,16 @@ QString RequestManager::parseRequestList(const QString &xml)
 
 QString RequestManager::getStatusList(const QList<int> &ids) const
 {
+    const QSet<QString> wanted = idTexts(ids);
     std::vector<Queue::Request> asked;
     {
         std::lock_guard lock(m_queue->mutex);
         m_queue->forgetOldOnes();
         m_queue->lastAnswer = Clock::now();
         for (const auto &[id, entry] : m_queue->listed)
-            if (ids.contains(id))
+            if (wanted.contains(id))
                 asked.push_back(entry.request);
     }
-    std::ranges::sort(asked, {}, [](const auto &request) { return QString::number(request->id()); });
     std::vector<XmlNode> answers;
     for (const auto &request : asked)
         answers.push_back(request->status());
@@ -181,9 +196,10 @@ QString RequestManager::getStatusList(const QList<int> &ids) const
 
 void RequestManager::abortRequests(const QList<int> &ids)
 {
+    const QSet<QString> wanted = idTexts(ids);
     std::lock_guard lock(m_queue->mutex);
     for (const auto &[id, entry] : m_queue->listed)
-        if (ids.isEmpty() || ids.contains(id))
+        if (wanted.isEmpty() || wanted.contains(id))
             entry.request->abort();
 }
 

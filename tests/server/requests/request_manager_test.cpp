@@ -1,6 +1,7 @@
 #include "server/requests/request_manager.h"
 
 #include "corekit/xml/xml_node.h"
+#include "server/requests/request.h"
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
 #include "server/support/named_plugin.h"
@@ -8,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <stdexcept>
 
 using namespace ZECore;
@@ -48,8 +50,35 @@ TEST(RequestManager, ARequestThatThrowsFailsAndTheNextOneIsCarriedOut)
                 states.append(state->attribute("State"));
         return states.join(' ');
     };
-    EXPECT_TRUE(waitFor([&] { return statesOf() == "5 4"; })) << statesOf().toStdString();
+    EXPECT_TRUE(waitFor([&] { return statesOf() == "5 4"; })) << statesOf();
     EXPECT_FALSE(server.flows.getFlow("1"));
+}
+
+TEST(RequestManager, AnAbortReachesOnlyRequestsThatHaveNotBegun)
+{
+    IdleServer server;
+    std::atomic<bool> hasBegun = false;
+    std::atomic<Outcome> outcome = Outcome::NotYet;
+    std::latch aborted(1);
+    server.parts.answerJobDetails = [&](ServerRequest &) {
+        hasBegun = true;
+        aborted.wait();
+        return outcome.load();
+    };
+    RequestManager requests(server.parts, "anna");
+    EXPECT_EQ(requests.parseRequestList("<RequestList><Request Type='100' Id='1'/><Request Type='102' Id='2'/>"
+                                        "<Request Type='101' Id='03'/></RequestList>"),
+              "<SendResult><Success></Success></SendResult>");
+    EXPECT_TRUE(waitFor([&] { return hasBegun.load(); }));
+    requests.abortRequests({});
+    aborted.count_down();
+
+    const QString second = requests.getStatusList({2});
+    EXPECT_TRUE(second.contains(R"(State="6")") && second.contains("<HeavyInfoList/>")) << second;
+    EXPECT_EQ(requests.getStatusList({3}), "") << "ids are compared as texts";
+    EXPECT_TRUE(requests.getStatusList({1}).contains(R"(State="3")"));
+    outcome = Outcome::Done;
+    EXPECT_TRUE(waitFor([&] { return requests.getStatusList({1}).contains(R"(State="4")"); }));
 }
 
 TEST(RequestManager, AStatusListOrdersIdsAsTexts)
