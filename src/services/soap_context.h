@@ -17,11 +17,18 @@ struct FreeSoap
 // A gSOAP context with all that a call has put into it. One thread at a time.
 using SoapContext = std::unique_ptr<soap, FreeSoap>;
 
-// The text of the context's last fault.
+// The context's last fault with its codes and details, for a log.
 inline std::string faultOf(soap *context)
 {
-    const char *text = soap_fault_string(context);
-    return text ? text : "unknown fault";
+    const auto textOr = [](const char *text, const char *otherwise) { return std::string(text ? text : otherwise); };
+    if (!*soap_faultcode(context))
+        soap_set_fault(context);
+    const std::string kind =
+        context->version ? "SOAP 1." + std::to_string(context->version) : "Error " + std::to_string(context->error);
+    const char *subcode = context->version == 2 ? soap_fault_subcode(context) : nullptr;
+    return kind + " fault: " + textOr(*soap_faultcode(context), "") + " [" + textOr(subcode, "no subcode") + "] - '" +
+           textOr(soap_fault_string(context), "[no reason]") +
+           "' - Details: " + textOr(soap_fault_detail(context), "[no details]");
 }
 
 // For calls of a generated client; texts are UTF-8. The peer may be silent for so many seconds.

@@ -212,11 +212,25 @@ struct Evaluation
     }
 };
 
+void reportUnreadableFields(const QString &description)
+{
+    QString error;
+    const std::optional<XmlNode> document = XmlNode::parse(description.toUtf8(), &error);
+    if (!document)
+        log_assert(u"Parse error: "_s + error, "MetadataManager::fieldsOf");
+    else if (document->name != "ValueDescription"_L1)
+        log_assert(u"The XML string does not represent metadata info"_s, "MetadataManager::fieldsOf");
+}
+
 QList<MetadataField> fieldsOf(const FlowObject &element, const QString &name)
 {
     const FlowObjectField field = element.getField(name);
-    return !field.isNull() && element.applies(field) ? XMLValueProcessor(field.getValue()).metadataFields()
-                                                     : QList<MetadataField>();
+    if (field.isNull() || !element.applies(field) || field.getValue().isEmpty())
+        return {};
+    const QList<MetadataField> fields = XMLValueProcessor(field.getValue()).metadataFields();
+    if (fields.isEmpty())
+        reportUnreadableFields(field.getValue());
+    return fields;
 }
 
 } // namespace

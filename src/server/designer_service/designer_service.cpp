@@ -28,7 +28,7 @@ bool DesignerService::start(int port)
                 return true;
             },
         .checkLogin = [this](soap *context, std::stop_token) { return isLoggedIn(context, *m_server.settings.values()); },
-        .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "DesignerService"); }});
+        .report = [](const std::string &text) { log_assert(QString::fromStdString(text), "DesignerService"); }});
     if (!m_listener->start())
         return false;
     log_debug(u"Started listening port %1 for Designer requests"_s.arg(m_listener->port()), "DesignerService::start");

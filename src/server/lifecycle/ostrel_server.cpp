@@ -1,5 +1,6 @@
 #include "server/lifecycle/ostrel_server.h"
 
+#include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/flow/flow_static_info_manager.h"
@@ -12,6 +13,8 @@
 #include "corekit/tickets/count_manager.h"
 #include "corekit/users/user_db.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
 #include "server/flows/flow_folders.h"
@@ -48,6 +51,10 @@ const QString runningText = u"Server is Running"_s;
 const QString stoppingText = u"Server is Stopping"_s;
 constexpr auto idleAfter = 5s;
 constexpr auto forceQuitAfter = 10s;
+
+// The shutdown looks at the flows often, so that it is quick, but logs one try for each half second.
+constexpr auto stoppingFlowsPoll = 20ms;
+constexpr auto timePerStopTry = 500ms;
 
 void report(LogType type, const QString &text, const QString &argument = {}, const QString &folder = {})
 {
@@ -153,7 +160,7 @@ bool OstrelServer::startWork()
     m_housekeeping.start();
     setStatus(runningText);
     startServices();
-    log_debug(u"Server has been started successfully"_s, "OstrelServer::startWork");
+    log_debug(u"Server has been started successfully: "_s + ticketTime(), "OstrelServer::startWork");
     return true;
 }
 
@@ -162,9 +169,9 @@ void OstrelServer::startServices()
 {
     const auto values = m_settings.values();
     if (!m_watchedAppService.start(values->watchdogServerPort))
-        report(LogType::Error, u"Port %1 for the watchdog is not to be had"_s, QString::number(values->watchdogServerPort));
+        report(LogType::Error, u"Port %1 for the watchdog can't be opened"_s, QString::number(values->watchdogServerPort));
     if (!m_designerService.start(values->designerPort))
-        report(LogType::Error, u"Port %1 for the designer is not to be had"_s, QString::number(values->designerPort));
+        report(LogType::Error, u"Port %1 for the designer can't be opened"_s, QString::number(values->designerPort));
     if (m_remoteService.start(values->clientPort, values->secureCommunication))
         m_responder.start();
 }
@@ -403,15 +410,21 @@ void OstrelServer::stopFlows()
 {
     m_schedule.refuseStarts();
     const auto began = std::chrono::steady_clock::now();
-    QStringList running, remembered;
+    QStringList running;
+    QStringList remembered;
+    int tries = 0;
     while (!m_schedule.stopAllFlows(running)) {
-        if (std::chrono::steady_clock::now() - began > forceQuitAfter) {
-            setStatus(u"forcequit:"_s + describeRunningJobs(running));
-            if (running != remembered)
-                m_schedule.rememberToSkip(remembered = running);
+        const auto waited = std::chrono::steady_clock::now() - began;
+        if (waited >= tries * timePerStopTry)
+            log_debug(u"Stopping all flows: try number "_s + QString::number(tries++), "OstrelServer::stopFlows");
+        if (waited > forceQuitAfter)
+            setStatus(XMLKey::FORCEQUIT + u':' + describeRunningJobs(running));
+        if (waited > forceQuitAfter && running != remembered) {
+            remembered = running;
+            m_schedule.rememberToSkip(running);
         }
         m_maintenance.wake("flows");
-        std::this_thread::sleep_for(20ms);
+        std::this_thread::sleep_for(stoppingFlowsPoll);
     }
     setStatus(stoppingText);
 }
@@ -436,6 +449,7 @@ void OstrelServer::stopWork()
     FileManager::finalize();
     m_remote.jobDb.closeDatabase();
     UserDBManager::instance().closeDatabase();
+    log_debug(u"Server has been stopped successfully: "_s + ticketTime(), "OstrelServer::stopWork");
     LogManager::instance().closeDatabase();
     LogManager::instance().stopServerLog();
     m_designerService.stop();

@@ -55,6 +55,10 @@ std::optional<Checkpoint> Checkpoint::find(const Flow &flow, const QString &elem
 
 std::optional<Checkpoint> Checkpoint::of(const FlowObject &element)
 {
+    if (!element.is(ElementType::Checkpoint)) {
+        log_assert(u"Invalid object type"_s, "Checkpoint::of");
+        return std::nullopt;
+    }
     return open(element, {});
 }
 

@@ -63,7 +63,7 @@ public:
     // Empty when the flow has no such checkpoint, the user may not use it, or its folder is missing.
     static std::optional<Checkpoint> find(const ZECore::Flow &flow, const QString &elementId, const QString &user);
 
-    // The checkpoint for the server's own use, without a user. Empty when its folder is missing.
+    // The checkpoint for the server's own use, without a user. Empty when the element is none, or its folder is missing.
     static std::optional<Checkpoint> of(const ZECore::FlowObject &element);
 
     bool requiresMetadata() const;

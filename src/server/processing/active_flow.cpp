@@ -64,9 +64,11 @@ std::shared_ptr<LeaveOriginalsList> originalsOf(const ActiveFlow &active, const 
     auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::open(file);
     if (!file.isEmpty() && (!list || list->getBackingFolderPath() != watched))
         list = LeaveOriginalsList::create(file, watched);
-    if (!list)
+    if (!list) {
+        log_assert(u"Can't create or open leaveOriginals list"_s, "originalsOf");
         warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
              QFileInfo(element.getFieldAsString(originalsListField)).path());
+    }
     return list;
 }
 
@@ -98,6 +100,8 @@ void launch(const ActiveFlow &active, const FlowObject &application, GAInputFold
     if (!application.getFieldAsBool(u"KnownApp"_s) || !application.getFieldAsBool(u"LaunchApp"_s))
         return;
     const QString program = application.getFieldAsString(u"Path"_s);
+    if (!QFileInfo::exists(program))
+        log_assert(u"Incorrect application path: "_s + program, "addApplications");
     const auto process = SystemProcess::startDetached(program, {});
     if (!process) {
         warn(*active.flow, application, LogType::Error, "Failed to start generic application: %1", program);
@@ -174,6 +178,8 @@ void addApplications(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::Application)) {
         const QList<FlowObject> incoming = active.flow->getIncomingConnections(element.getId());
+        if (incoming.size() != 1)
+            log_debug(u"Generic application should have only one input connection"_s, "addApplications");
         std::shared_ptr<GAInputFolder> input;
         if (!incoming.isEmpty()) {
             const QString sourceId = incoming.first().sourceId();
@@ -193,6 +199,8 @@ void addFolders(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::Folder)) {
         const QString path = element.getFolderPath();
+        if (path.isEmpty() && element.isEndFolder() && element.getFieldAsBool(u"StripUnikName"_s))
+            log_assert(u"Automanaged path is empty"_s, "addFolders");
         if (active.applicationInputs.contains(element.getId()) || path.isEmpty() ||
             active.flow->getOutgoingConnections(element.getId()).isEmpty())
             continue;

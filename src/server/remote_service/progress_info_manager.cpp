@@ -1,4 +1,5 @@
 #include "server/remote_service/progress_info_manager.h"
+#include "env/xml_values.h"
 
 #include "corekit/base/time_text.h"
 #include "corekit/flow/flow_manager.h"
@@ -17,10 +18,27 @@ FlowPtr loadedFlow(const QString &flowId)
     return flows ? flows->getFlow(flowId) : nullptr;
 }
 
-QString nameOrYes(const FlowPtr &flow, const QString &objectId)
+// `removedText` is logged when the flow no longer has the object.
+QString nameOrYes(const FlowPtr &flow, const QString &objectId, const QString &removedText)
 {
-    const QString name = flow ? flow->getFlowObject(objectId).getName() : QString();
-    return name.isEmpty() ? u"Yes"_s : name;
+    const FlowObject object = flow ? flow->getFlowObject(objectId) : FlowObject();
+    if (flow && object.isNull())
+        log_debug(removedText + objectId, "ProgressInfoManager::itemOf");
+    return object.getName().isEmpty() ? XMLValues::YES : object.getName();
+}
+
+// Says why a job will be left out of the progress list, or be shown with gaps.
+void logGaps(const IJT &ticket, const FlowPtr &flow)
+{
+    constexpr char place[] = "ProgressInfoManager::itemOf";
+    if (ticket.getHiddenMark() == XMLValues::YES)
+        log_debug(u"Job is marked as hidden: "_s + ticket.getJobId(), place);
+    if (ticket.getActiveFileName().isEmpty())
+        log_assert(u"Can find active file name"_s, place);
+    if (ticket.getSubmitInfo().value_or(IJFSubmitInfo()).submitTime.isEmpty())
+        log_debug(u"Job submit time is empty: "_s + ticket.getJobId(), place);
+    if (!flow)
+        log_debug(u"Flow can't be found: "_s + ticket.getFlowId(), place);
 }
 
 bool wasSubmittedWithin(int hours, const QString &submitTime, const QDateTime &now)
@@ -50,6 +68,8 @@ QList<ClientProgressEntry> ProgressInfoManager::getProgress(const QString &user,
         item->entry.fullUserName = fullNames[job.userName].isEmpty() ? job.userName : fullNames[job.userName];
         if (const FlowPtr flow = loadedFlow(item->flowId))
             item->entry.flowName = flow->getFlowName();
+        else
+            log_debug(u"Flow can not be found: "_s + item->flowId, "ProgressInfoManager::getProgress");
         entries << item->entry;
     }
     removeItems(gone);
@@ -92,6 +112,7 @@ std::optional<ProgressInfoManager::Item> ProgressInfoManager::cachedItem(const Q
 ProgressInfoManager::Item ProgressInfoManager::itemOf(const IJT &ticket)
 {
     const FlowPtr flow = loadedFlow(ticket.getFlowId());
+    logGaps(ticket, flow);
     const QFileInfo file(ticket.getActiveFileName());
     const IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
     ClientProgressEntry entry{.jobName = JobName::fileNameWithoutPrefix(file.fileName()),
@@ -102,15 +123,15 @@ ProgressInfoManager::Item ProgressInfoManager::itemOf(const IJT &ticket)
     if (!entry.state.isEmpty())
         entry.enteredState = ticketTime(ticket.getJobStateTime());
     if (ticket.isHeld())
-        entry.onHold = nameOrYes(flow, ticket.getCopiedForConnection());
+        entry.onHold = nameOrYes(flow, ticket.getCopiedForConnection(), u"Connection has been removed: "_s);
     if (ticket.getActiveActionType() == elementTypeText(ElementType::Checkpoint) && ticket.getState() == IJTState::New)
-        entry.checkpoint = nameOrYes(flow, ticket.getActiveAction().elementId());
+        entry.checkpoint = nameOrYes(flow, ticket.getActiveAction().elementId(), u"Object has been removed: "_s);
 
     // The file of a claimed job may be between two folders just now.
     const FileManager &files = FileManager::instance();
     const bool isMoving = !ticket.hasLeftFlow() && files.isClaimed(ticket.getJobId());
     return {.entry = entry,
-            .hidden = ticket.getHiddenMark() == u"Yes",
+            .hidden = ticket.getHiddenMark() == XMLValues::YES,
             .mobile = flow && (isMoving || files.fileIsMobile(ticket, *flow)),
             .flowId = ticket.getFlowId(),
             .filePath = ticket.getActiveFileName(),
