@@ -207,8 +207,13 @@ void OstrelServer::emptyTemporaryFolder()
 {
     const QString folder = m_settings.values()->temp;
     const QString old = folder + u".old-"_s + QUuid::createUuid().toString(QUuid::Id128);
-    if (!QFileInfo(folder).isDir() || !QDir().rename(folder, old) || !QDir().mkpath(folder))
+    if (QFileInfo(folder).isSymLink() || !QDir().rename(folder, old)) { // A link or a mount point has to stay where it is.
+        if (!FileHandler::cleanupFolder(folder))
+            report(LogType::Warning, u"Failed to remove file '%1'"_s, folder);
         return;
+    }
+    if (!QDir().mkpath(folder))
+        report(LogType::Error, u"Folder '%1' can't be created"_s, folder);
     const QString pattern = QFileInfo(folder).fileName() + u".old-*"_s;
     std::thread([parent = QFileInfo(folder).path(), pattern] {
         for (const QFileInfo &left : QDir(parent).entryInfoList({pattern}, QDir::Dirs))
