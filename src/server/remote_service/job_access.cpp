@@ -14,13 +14,18 @@ constexpr auto timeToArrive = std::chrono::seconds(2);
 
 bool standsAtCheckpointOf(const IJT &ticket, const QString &user)
 {
-    const IFlowManager *flows = IFlowManager::instance();
-    const FlowPtr flow = flows ? flows->getFlow(ticket.getFlowId()) : nullptr;
+    const FlowPtr flow = loadedFlow(ticket.getFlowId());
     return flow &&
            Checkpoint::allowedTo(user, *flow).contains(flow->getFlowObject(flow->findFolderObjectId(ticket.getActiveFileName())));
 }
 
 } // namespace
+
+FlowPtr loadedFlow(const QString &flowId)
+{
+    const IFlowManager *flows = IFlowManager::instance();
+    return flows ? flows->getFlow(flowId) : nullptr;
+}
 
 bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId)
 {

@@ -1,12 +1,16 @@
 // Which jobs a remote user may know about.
 #pragma once
 
+#include "corekit/flow/flow.h"
 #include "corekit/tickets/ijt.h"
 #include "server/remote_service/job_db_manager.h"
 
 #include <QStringList>
 
 class FlowRegistry;
+
+// Null when no flow of this id is loaded.
+ZECore::FlowPtr loadedFlow(const QString &flowId);
 
 // True for a job that the user or one of the users he watches has submitted, and for one at a checkpoint that he may use.
 bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId);

@@ -1,13 +1,11 @@
-// The operations that tell about jobs: their progress, their details, and the request lists that ask for these.
+// The operations that tell about jobs: their progress and their details.
 #include "corekit/base/time_text.h"
-#include "corekit/requests/basic_request.h"
 #include "server/remote_service/job_access.h"
 #include "server/remote_service/remote_call.h"
 #include "server/remote_service/wire_records.h"
 #include "server/settings/settings_values.h"
 
 using namespace ZECore;
-using namespace Qt::StringLiterals;
 
 namespace quillon {
 
@@ -85,18 +83,45 @@ UserJob userJob(const JobCachedInfo &job)
     return record;
 }
 
-// A job that the caller may not see is answered like one that does not exist.
-QString visibleJobId(const RemoteCall &call, const std::string &jobId)
+void fillDetails(HeavyInfo &info, const HeavyInfoData &data)
 {
-    return maySeeJob(call.parts().jobDb, call.user(), fromWire(jobId)) ? fromWire(jobId) : QString();
+    info.stamp = wireTime(data.stamp);
+    info.thumbnailBase64 = data.thumbnail.toStdString();
+    info.pages = int(data.pages);
+    info.dimensionHor = int(data.horizontal);
+    info.dimensionVer = int(data.vertical);
 }
 
-QList<int> requestIds(const std::vector<RequestInfo> &requests)
+void fillDetails(AdditionalInfo &info, const AdditionalInfoData &data)
 {
-    QList<int> ids;
-    for (const RequestInfo &request : requests)
-        ids << request.requestId;
-    return ids;
+    info.fileType = toWire(data.fileType);
+    info.size = data.size;
+    info.files = data.files;
+    info.modified = wireTime(data.modified);
+}
+
+void fillDetails(MetadataInfo &info, const MetadataInfoData &data)
+{
+    info.dispMetadata = toWire(data.display);
+    info.fillMetadata = toWire(data.fill);
+}
+
+// Answers each question with what `lookUp` finds. A job that the caller may not see is answered like one that does not exist.
+template<typename Question, typename Answer, typename LookUp>
+int answerEach(soap *context, const std::vector<Question> &questions, std::vector<Answer> &answers, const LookUp &lookUp)
+{
+    return authenticated(context, [&](RemoteCall &call) {
+        for (const Question &question : questions) {
+            const QString jobId = fromWire(question.jobId);
+            const bool isVisible = maySeeJob(call.parts().jobDb, call.user(), jobId);
+            const auto data = lookUp(call.parts().jobInfo, isVisible ? jobId : QString(), question);
+            Answer &answer = answers.emplace_back();
+            answer.jobId = toWire(jobId);
+            answer.status = int(data.status);
+            fillDetails(answer, data);
+        }
+        return SOAP_OK;
+    });
 }
 
 } // namespace
@@ -122,86 +147,28 @@ int quillon__GetUserJobs(soap *context, int hours, int flags, quillon__GetUserJo
 
 int quillon__GetJobsHeavyInfo(soap *context, std::vector<HeavyInfoID> questions, quillon__GetJobsHeavyInfoResponse &response)
 {
-    return authenticated(context, [&](RemoteCall &call) {
-        size_t thumbnailBytes = 0;
-        for (const HeavyInfoID &question : questions) {
-            const std::optional<int> size = question.retrieveThumbnail ? std::optional(question.thumbnailSize) : std::nullopt;
-            HeavyInfoData data = call.parts().jobInfo.getHeavyInfo(visibleJobId(call, question.jobId), size);
-            thumbnailBytes += data.thumbnail.size();
-            if (thumbnailBytes > thumbnailBytesPerAnswer)
-                data = {.status = InfoStatus::Pending};
-            HeavyInfo &info = response.jobsInfo.emplace_back();
-            info.status = int(data.status);
-            info.stamp = wireTime(data.stamp);
-            info.jobId = toWire(fromWire(question.jobId));
-            info.thumbnailBase64 = data.thumbnail.toStdString();
-            info.pages = int(data.pages);
-            info.dimensionHor = int(data.horizontal);
-            info.dimensionVer = int(data.vertical);
-        }
-        return SOAP_OK;
-    });
+    size_t thumbnailBytes = 0;
+    const auto measure = [&](JobInfoManager &jobs, const QString &jobId, const HeavyInfoID &question) {
+        const std::optional<int> size = question.retrieveThumbnail ? std::optional(question.thumbnailSize) : std::nullopt;
+        const HeavyInfoData data = jobs.getHeavyInfo(jobId, size);
+        thumbnailBytes += data.thumbnail.size();
+        return thumbnailBytes > thumbnailBytesPerAnswer ? HeavyInfoData{.status = InfoStatus::Pending} : data;
+    };
+    return answerEach(context, questions, response.jobsInfo, measure);
 }
 
 int quillon__GetJobsAdditionalInfo(soap *context, std::vector<AdditionalInfoID> questions,
                                    quillon__GetJobsAdditionalInfoResponse &response)
 {
-    return authenticated(context, [&](RemoteCall &call) {
-        for (const AdditionalInfoID &question : questions) {
-            const AdditionalInfoData data = call.parts().jobInfo.getAdditionalInfo(visibleJobId(call, question.jobId));
-            AdditionalInfo &info = response.jobsInfo.emplace_back();
-            info.status = int(data.status);
-            info.jobId = toWire(fromWire(question.jobId));
-            info.fileType = toWire(data.fileType);
-            info.size = data.size;
-            info.files = data.files;
-            info.modified = wireTime(data.modified);
-        }
-        return SOAP_OK;
-    });
+    return answerEach(context, questions, response.jobsInfo,
+                      [](JobInfoManager &jobs, const QString &jobId, const auto &) { return jobs.getAdditionalInfo(jobId); });
 }
 
 int quillon__GetJobsMetadataInfo(soap *context, std::vector<MetadataInfoID> questions,
                                  quillon__GetJobsMetadataInfoResponse &response)
 {
-    return authenticated(context, [&](RemoteCall &call) {
-        for (const MetadataInfoID &question : questions) {
-            const MetadataInfoData data = call.parts().jobInfo.getMetadataInfo(visibleJobId(call, question.jobId));
-            MetadataInfo &info = response.jobsInfo.emplace_back();
-            info.status = int(data.status);
-            info.jobId = toWire(fromWire(question.jobId));
-            info.dispMetadata = toWire(data.display);
-            info.fillMetadata = toWire(data.fill);
-        }
-        return SOAP_OK;
-    });
-}
-
-int quillon__SendClientRequest(soap *context, std::string requests, std::string &result)
-{
-    return authenticated(context, [&](RemoteCall &call) {
-        const auto manager = call.parts().requests.open(call.user(), call.address());
-        result = toWire(manager ? manager->parseRequestList(fromWire(requests)) : formatSendResult(SendResult::Error));
-        return SOAP_OK;
-    });
-}
-
-int quillon__CheckClientRequestStatus(soap *context, std::vector<RequestInfo> requests, std::string &result)
-{
-    return authenticated(context, [&](RemoteCall &call) {
-        if (const auto manager = call.parts().requests.find(call.user(), call.address()))
-            result = toWire(manager->getStatusList(requestIds(requests)));
-        return SOAP_OK;
-    });
-}
-
-int quillon__AbortClientRequest(soap *context, std::vector<RequestInfo> requests, std::string &)
-{
-    return authenticated(context, [&](RemoteCall &call) {
-        if (const auto manager = call.parts().requests.find(call.user(), call.address()))
-            manager->abortRequests(requestIds(requests));
-        return SOAP_OK;
-    });
+    return answerEach(context, questions, response.jobsInfo,
+                      [](JobInfoManager &jobs, const QString &jobId, const auto &) { return jobs.getMetadataInfo(jobId); });
 }
 
 } // namespace quillon

@@ -4,9 +4,9 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/flow/file_filter.h"
-#include "corekit/flow/flow_manager.h"
 #include "corekit/metadata/job_measures.h"
 #include "corekit/metadata/metadata_manager.h"
+#include "env/xml_values.h"
 #include "server/remote_service/job_access.h"
 
 #include <QFileInfo>
@@ -18,6 +18,7 @@ using namespace Qt::StringLiterals;
 namespace {
 
 constexpr int infoWorkers = 2;
+constexpr int onlyVariant = 0;
 constexpr int smallestThumbnail = 16;
 constexpr int largestThumbnail = 1024;
 
@@ -54,16 +55,10 @@ AdditionalInfoData measureFile(const QString &path)
             file.lastModified()};
 }
 
-FlowPtr flowOfJob(const IJT &ticket)
-{
-    const IFlowManager *flows = IFlowManager::instance();
-    return flows ? flows->getFlow(ticket.getFlowId()) : nullptr;
-}
-
 // A null object unless the job waits at a checkpoint.
 FlowObject checkpointOfJob(const IJT &ticket)
 {
-    const FlowPtr flow = flowOfJob(ticket);
+    const FlowPtr flow = loadedFlow(ticket.getFlowId());
     if (!flow || ticket.getState() != IJTState::New || ticket.getActiveActionType() != elementTypeText(ElementType::Checkpoint))
         return {};
     return flow->getFlowObject(ticket.getActiveAction().elementId());
@@ -71,7 +66,7 @@ FlowObject checkpointOfJob(const IJT &ticket)
 
 bool isOnItsWay(const IJT &ticket)
 {
-    const FlowPtr flow = flowOfJob(ticket);
+    const FlowPtr flow = loadedFlow(ticket.getFlowId());
     return flow && FileManager::instance().fileIsMobile(ticket, *flow);
 }
 
@@ -144,7 +139,7 @@ AdditionalInfoData JobInfoManager::getAdditionalInfo(const QString &jobId)
         return {InfoStatus::NotAvailable};
     if (!file.isDir())
         return measureFile(path);
-    return m_additional.get(jobId, 0, path + versionOf(file), [path] { return measureFile(path); })
+    return m_additional.get(jobId, onlyVariant, path + versionOf(file), [path] { return measureFile(path); })
         .value_or(AdditionalInfoData{InfoStatus::Pending});
 }
 
@@ -161,7 +156,7 @@ MetadataInfoData JobInfoManager::getMetadataInfo(const QString &jobId)
                                 MetadataManager::getMetadataToFill(checkpoint, job)};
     };
     const QString version = ticket->getCheckpointEnterTime() + u' ' + stampTime(checkpoint.getFlow()->getTimeStamp());
-    return m_metadata.get(jobId, 0, version, evaluate).value_or(MetadataInfoData{InfoStatus::Pending});
+    return m_metadata.get(jobId, onlyVariant, version, evaluate).value_or(MetadataInfoData{InfoStatus::Pending});
 }
 
 QList<JobCachedInfo> JobInfoManager::getUserJobs(const QString &user, int hours, JobSelection selection,
@@ -180,7 +175,7 @@ QList<JobCachedInfo> JobInfoManager::getUserJobs(const QString &user, int hours,
     QList<JobCachedInfo> jobs;
     for (const QString &jobId : std::as_const(jobIds)) {
         const std::optional<IJT> ticket = ticketOf(jobId);
-        if (!ticket || ticket->getHiddenMark() == u"Yes")
+        if (!ticket || ticket->getHiddenMark() == XMLValues::YES)
             continue;
         if (isOnItsWay(*ticket) || fromTicketTime(ticket->getActiveFileNameTime()) >= oldest)
             jobs << describe(*ticket, awaitingUser.contains(jobId));
@@ -190,7 +185,7 @@ QList<JobCachedInfo> JobInfoManager::getUserJobs(const QString &user, int hours,
 
 JobCachedInfo JobInfoManager::describe(const IJT &ticket, bool awaitsUser)
 {
-    const FlowPtr flow = flowOfJob(ticket);
+    const FlowPtr flow = loadedFlow(ticket.getFlowId());
     const IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
     JobCachedInfo job{.prefix = ticket.getJobId(),
                       .name = JobName::fileNameWithoutPrefix(QFileInfo(ticket.getActiveFileName()).fileName()),

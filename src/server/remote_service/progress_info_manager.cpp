@@ -2,7 +2,6 @@
 #include "env/xml_values.h"
 
 #include "corekit/base/time_text.h"
-#include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/users/user_db.h"
 #include "server/remote_service/job_access.h"
@@ -11,12 +10,6 @@ using namespace ZECore;
 using namespace Qt::StringLiterals;
 
 namespace {
-
-FlowPtr loadedFlow(const QString &flowId)
-{
-    const IFlowManager *flows = IFlowManager::instance();
-    return flows ? flows->getFlow(flowId) : nullptr;
-}
 
 // `removedText` is logged when the flow no longer has the object.
 QString nameOrYes(const FlowPtr &flow, const QString &objectId, const QString &removedText)
