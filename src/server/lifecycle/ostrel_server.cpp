@@ -47,8 +47,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-const QString runningText = u"Server is Running"_s;
-const QString stoppingText = u"Server is Stopping"_s;
 constexpr auto idleAfter = 5s;
 constexpr auto forceQuitAfter = 10s;
 
@@ -158,7 +156,7 @@ bool OstrelServer::startWork()
     m_housekeeping.wake("reactivation");
     m_housekeeping.setNext("clean-up", std::chrono::system_clock::now() + 1min); // it may have been off at the set time
     m_housekeeping.start();
-    setStatus(runningText);
+    setStatus(XMLValues::SERVERRUNNING);
     startServices();
     log_debug(u"Server has been started successfully: "_s + ticketTime(), "OstrelServer::startWork");
     return true;
@@ -227,10 +225,10 @@ bool OstrelServer::addTools()
     m_scripts.emplace(m_settings, m_queue);
     m_tools.addBuiltIn(u"Arrival"_s, std::make_shared<ActionArrival>(m_queue));
     const auto move = std::make_shared<ActionMove>();
-    m_tools.addBuiltIn(u"Folder"_s, move);
-    m_tools.addBuiltIn(u"Checkpoint"_s, move);
-    m_tools.addBuiltIn(u"ArchiveHierarchy"_s, std::make_shared<ArchiveHierarchy>());
-    m_tools.addBuiltIn(u"RecycleBin"_s, std::make_shared<ActionRecycle>(m_recycleBins));
+    m_tools.addBuiltIn(elementTypeText(ElementType::Folder), move);
+    m_tools.addBuiltIn(elementTypeText(ElementType::Checkpoint), move);
+    m_tools.addBuiltIn(elementTypeText(ElementType::ArchiveHierarchy), std::make_shared<ArchiveHierarchy>());
+    m_tools.addBuiltIn(elementTypeText(ElementType::RecycleBin), std::make_shared<ActionRecycle>(m_recycleBins));
     const auto findFtpFolder = [this](const QString &flowId, const QString &elementId) {
         return m_processor.getFtpWatchFolder(flowId, elementId);
     };
@@ -404,9 +402,9 @@ bool OstrelServer::isNoActivity()
 void OstrelServer::shutdownServer()
 {
     const std::lock_guard lock(m_mutex);
-    if (m_status == stoppingText || m_shutdown.joinable())
+    if (m_status == XMLValues::SERVERSTOPPING || m_shutdown.joinable())
         return;
-    m_status = stoppingText;
+    m_status = XMLValues::SERVERSTOPPING;
     m_shutdown = std::thread([this] { stopWork(); });
 }
 
@@ -431,7 +429,7 @@ void OstrelServer::stopFlows()
         m_maintenance.wake("flows");
         std::this_thread::sleep_for(stoppingFlowsPoll);
     }
-    setStatus(stoppingText);
+    setStatus(XMLValues::SERVERSTOPPING);
 }
 
 void OstrelServer::stopWork()
@@ -465,15 +463,15 @@ void OstrelServer::stopWork()
 
 QString OstrelServer::describeRunningJobs(const QStringList &flowIds) const
 {
-    XmlNode data{u"Data"_s};
+    XmlNode data{XMLKey::DATA};
     for (const QString &id : flowIds) {
-        XmlNode &flow = data.add(u"FlowElements"_s);
-        flow.setAttribute(u"FlowName"_s, m_flows.getFlowName(id));
+        XmlNode &flow = data.add(XMLKey::FLOWELEMENTS);
+        flow.setAttribute(XMLKey::FLOWNAME, m_flows.getFlowName(id));
         for (const RunningJob &job : m_dispatcher.runningJobs(id)) {
-            flow.add(u"Action"_s)
-                .setAttribute(u"Plugin"_s, job.module)
-                .setAttribute(u"Object"_s, job.elementName)
-                .setAttribute(u"FileName"_s, job.fileName);
+            flow.add(XMLKey::ACTION)
+                .setAttribute(XMLKey::PLUGIN, job.module)
+                .setAttribute(XMLKey::OBJECT, job.elementName)
+                .setAttribute(XMLKey::FILENAME, job.fileName);
         }
     }
     return QString::fromUtf8(data.toXml());

@@ -6,6 +6,7 @@
 #include "corekit/problems/problem_managers.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/users/user_db.h"
+#include "env/xml_key.h"
 #include "server/tools/next_hop.h"
 
 #include <QDir>
@@ -73,22 +74,22 @@ std::optional<Checkpoint> Checkpoint::open(const FlowObject &element, const QStr
 
 bool Checkpoint::requiresMetadata() const
 {
-    return m_element.getFieldAsBool(u"Metadata"_s);
+    return m_element.getFieldAsBool(XMLKey::METADATA);
 }
 
 bool Checkpoint::allowsMultipleOutputs() const
 {
-    return m_element.getFieldAsBool(u"MultipleOutputs"_s);
+    return m_element.getFieldAsBool(XMLKey::MULTIPLEOUTPUTS);
 }
 
 bool Checkpoint::allowsReplacing() const
 {
-    return m_element.getFieldAsBool(u"AllowReplacingJob"_s);
+    return m_element.getFieldAsBool(XMLKey::ALLOWREPLACINGJOB);
 }
 
 bool Checkpoint::showsReports() const
 {
-    return m_element.getFieldAsBool(u"EnableReportViewing"_s);
+    return m_element.getFieldAsBool(XMLKey::ENABLEREPORTVIEWING);
 }
 
 // Prefixes count up, so the order of the names is the order in which the jobs entered the system.
@@ -184,7 +185,8 @@ QString Checkpoint::getReportPath(const IJT &ticket) const
 {
     if (!showsReports())
         return {};
-    const QString path = MetadataManager::instance().getDatasetPath(ticket, m_element.getFieldAsString(u"ReportDatasetName"_s));
+    const QString path =
+        MetadataManager::instance().getDatasetPath(ticket, m_element.getFieldAsString(XMLKey::REPORTDATASETNAME));
     return QFileInfo::exists(path) ? path : QString();
 }
 
@@ -221,7 +223,7 @@ bool Checkpoint::send(JobClaim &claim, const QString &source, const QString &nam
     IJT ticket = decided(claim.ticket(), decision);
     const QString dataset = attachFields(ticket, decision.metadata, "Checkpoint::fireJob");
     if (!chosen.isEmpty())
-        ticket.addOccurrence(occurrence(u"Processed"_s));
+        ticket.addOccurrence(occurrence(XMLKey::OCCURRENCEPROCESSED));
     JobStep step(claim);
     step.setTicket(ticket);
     IJT &job = isReplaced ? step.putJob(source, m_folder, name) : step.keepJob();
@@ -252,7 +254,7 @@ IJT Checkpoint::decided(IJT ticket, const CheckpointDecision &decision) const
         return ticket;
     attachUserAddress(ticket);
     IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
-    if (submitted.userName.isEmpty() || m_element.getFieldAsBool(u"UserEmailInfo"_s)) {
+    if (submitted.userName.isEmpty() || m_element.getFieldAsBool(XMLKey::USEREMAILINFO)) {
         submitted.userName = m_user;
         submitted.jobName = decision.jobName;
         ticket.setSubmitInfo(submitted);
@@ -276,7 +278,7 @@ bool Checkpoint::makeProblemJob(JobClaim &claim) const
     problem.module = u"Control"_s;
     problem.flowId = m_flow->getId();
     problem.elementId = getId();
-    problem.activeActionId = claim.ticket().getActiveAction().getProperty(u"Id"_s);
+    problem.activeActionId = claim.ticket().getActiveAction().getProperty(XMLKey::ID_);
     problem.jobPath = claim.ticket().getActiveFileName();
     problem.logMessage = record(LogType::Error, problem.message);
     problem.logMessage.module = problem.module;

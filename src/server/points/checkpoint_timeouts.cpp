@@ -2,6 +2,8 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/metadata/metadata_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/points/checkpoint.h"
 
 using namespace ZECore;
@@ -11,13 +13,13 @@ namespace {
 
 bool hasTimedOut(const FlowObject &element, const QDateTime &entered, const QDateTime &now)
 {
-    const qint64 delay = element.getFieldAsInt(u"TimeoutDelay"_s);
-    const QString unit = element.getFieldAsString(u"Unit"_s);
-    if (unit == u"Minutes")
+    const qint64 delay = element.getFieldAsInt(XMLKey::TIMEOUTDELAY);
+    const QString unit = element.getFieldAsString(XMLKey::UNIT);
+    if (unit == XMLValues::MINUTES)
         return now >= entered.addDuration(std::chrono::minutes(delay));
-    if (unit == u"Hours")
+    if (unit == XMLValues::HOURS)
         return now >= entered.addDuration(std::chrono::hours(delay));
-    return unit == u"Days" && now >= entered.addDays(delay);
+    return unit == XMLValues::DAYS && now >= entered.addDays(delay);
 }
 
 void restartWaitingTime(const Checkpoint &checkpoint, const QString &jobId)
@@ -34,7 +36,7 @@ void restartWaitingTime(const Checkpoint &checkpoint, const QString &jobId)
 CheckpointDecision timeOutDecision(const Checkpoint &checkpoint, const FlowObject &element, const IJT &ticket)
 {
     CheckpointDecision decision;
-    const QString failConnection = element.getFieldAsString(u"FailConnection"_s);
+    const QString failConnection = element.getFieldAsString(XMLKey::FAILCONNECTION);
     for (const CheckpointConnection &connection : checkpoint.getConnections())
         if (!failConnection.isEmpty() && connection.name == failConnection)
             decision.connectionIds << connection.id;
@@ -67,6 +69,6 @@ void sendOverdueJobsOf(const FlowObject &element, IJTQueue &queue, const std::st
 void sendOverdueJobs(const Flow &flow, IJTQueue &queue, std::stop_token stop, const QDateTime &now)
 {
     for (const FlowObject &element : flow.getFlowObjects(ElementType::Checkpoint))
-        if (element.getFieldAsBool(u"FailJobsAfterTimeout"_s) && element.getFieldAsInt(u"TimeoutDelay"_s) != 0)
+        if (element.getFieldAsBool(XMLKey::FAILJOBSAFTERTIMEOUT) && element.getFieldAsInt(XMLKey::TIMEOUTDELAY) != 0)
             sendOverdueJobsOf(element, queue, stop, now);
 }

@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/users/user_db.h"
+#include "env/xml_key.h"
 
 #include <QDir>
 
@@ -60,7 +61,7 @@ OccurrenceFullInfo RemotePoint::occurrence(const QString &type) const
 
 void RemotePoint::attachUserAddress(IJT &ticket) const
 {
-    if (!m_element.getFieldAsBool(u"UserEmailInfo"_s))
+    if (!m_element.getFieldAsBool(XMLKey::USEREMAILINFO))
         return;
     const QStringList addresses = UserDBManager::instance().getUserEmail(m_user);
     if (!addresses.isEmpty())
@@ -72,7 +73,7 @@ QString RemotePoint::attachFields(IJT &ticket, const QList<MetadataToFill> &fiel
     if (fields.isEmpty())
         return {};
     MetadataManager &datasets = MetadataManager::instance();
-    const QString name = m_element.getFieldAsString(u"DatasetName"_s);
+    const QString name = m_element.getFieldAsString(XMLKey::DATASETNAME);
     if (datasets.createDataset(ticket, name, u"XML"_s, MetadataManager::createQuillonMetadata(fields).toXml(1, true)))
         return datasets.getDatasetPath(ticket, name);
     log_assert(u"Failed to attach dataset"_s, place);

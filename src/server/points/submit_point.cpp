@@ -5,6 +5,7 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/name_text.h"
 #include "corekit/users/user_db.h"
+#include "env/xml_key.h"
 
 #include <QFile>
 
@@ -38,7 +39,7 @@ QString SubmitPoint::getDisplayName(const QString &serverName) const
 
 QList<MetadataToFill> SubmitPoint::getMetadataToFill() const
 {
-    if (!m_element.getFieldAsBool(u"Metadata"_s))
+    if (!m_element.getFieldAsBool(XMLKey::METADATA))
         return {};
     return MetadataManager::getMetadataToFill(m_element, IJT::createEmptyIJT(), &Logging::instance());
 }
@@ -69,10 +70,10 @@ void SubmitPoint::describe(IJT &ticket, const Submission &submission) const
 {
     ticket.setState(IJTState::New);
     ticket.setSubmitInfo({submission.jobName, ticketTime(), getName(), m_user});
-    OccurrenceFullInfo produced = occurrence(u"Produced"_s);
+    OccurrenceFullInfo produced = occurrence(XMLKey::OCCURRENCEPRODUCED);
     produced.origin = submission.origin;
     ticket.addOccurrence(produced);
-    if (m_element.getFieldAsBool(u"AttachHierarchyInfo"_s))
+    if (m_element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
         ticket.setLocationPath(location());
     attachUserAddress(ticket);
 }
@@ -81,9 +82,9 @@ void SubmitPoint::describe(IJT &ticket, const Submission &submission) const
 QString SubmitPoint::location() const
 {
     QString path;
-    if (m_element.getFieldAsBool(u"IncludeSubmitName"_s))
+    if (m_element.getFieldAsBool(XMLKey::INCLUDESUBMITNAME))
         path += u'/' + sanitizeNameKeepTail(getName());
-    if (m_element.getFieldAsBool(u"IncludeUserName"_s))
+    if (m_element.getFieldAsBool(XMLKey::INCLUDEUSERNAME))
         path += u'/' + sanitizeNameKeepTail(m_user);
     return path;
 }

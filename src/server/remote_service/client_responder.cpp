@@ -2,6 +2,8 @@
 
 #include "corekit/log/log_interface.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/settings/ostrel_settings.h"
 
 #include <QNetworkDatagram>
@@ -44,12 +46,12 @@ void ClientResponder::processPendingDatagrams()
 void ClientResponder::answerRequests(const QByteArray &datagram, const QHostAddress &sender)
 {
     const std::optional<XmlNode> list = XmlNode::parse(datagram);
-    if (!list || list->name != u"ClientRequestList" || sender.isNull())
+    if (!list || list->name != XMLKey::DK_CLIENTREQUESTLIST || sender.isNull())
         return;
     QSet<quint16> answered;
     for (const XmlNode &request : list->children) {
-        const quint16 port = request.attribute(u"PortNumber"_s).toUShort();
-        if (request.name != u"DiscoverRequest" || port == 0 || answered.contains(port) || !mayAnswerNow())
+        const quint16 port = request.attribute(XMLKey::PORTNUMBER).toUShort();
+        if (request.name != XMLKey::DK_DISCOVERREQUEST || port == 0 || answered.contains(port) || !mayAnswerNow())
             continue;
         answered.insert(port);
         sendReply(sender, port);
@@ -75,12 +77,12 @@ void ClientResponder::sendReply(const QHostAddress &address, quint16 port) const
     if (socket.state() != QAbstractSocket::ConnectedState)
         return;
     const auto settings = m_settings.values();
-    XmlNode list{.name = u"ServerReplyList"_s};
-    list.add(u"ServerReply"_s)
-        .setAttribute(u"ServerAddress"_s, socket.localAddress().toString())
-        .setAttribute(u"PortNumber"_s, QString::number(settings->clientPort))
-        .setAttribute(u"ServerName"_s, settings->serverName)
-        .setAttribute(u"isUseSSL"_s, settings->secureCommunication ? u"true"_s : u"false"_s);
+    XmlNode list{.name = XMLKey::DK_SERVERREPLYLIST};
+    list.add(XMLKey::DK_SERVERREPLY)
+        .setAttribute(XMLKey::DK_SERVERADDRESS, socket.localAddress().toString())
+        .setAttribute(XMLKey::PORTNUMBER, QString::number(settings->clientPort))
+        .setAttribute(XMLKey::DK_SERVERNAME, settings->serverName)
+        .setAttribute(XMLKey::DK_ISUSESSL, settings->secureCommunication ? XMLValues::VAL_TRUE : XMLValues::VAL_FALSE);
     socket.write(list.toXml());
 }
 

@@ -1,6 +1,8 @@
 #include "server/remote_service/job_detail_requests.h"
 
 #include "corekit/base/time_text.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/remote_service/job_access.h"
 #include "server/remote_service/remote_parts.h"
 #include "server/requests/request.h"
@@ -37,23 +39,23 @@ Outcome answerWith(ServerRequest &request, const MetadataInfoData &info)
 {
     if (info.status == InfoStatus::Pending)
         return Outcome::NotYet;
-    const auto flag = [](bool value) { return value ? u"true"_s : u"false"_s; };
+    const auto flag = [](bool value) { return value ? XMLValues::VAL_TRUE : XMLValues::VAL_FALSE; };
     const auto addField = [](XmlNode &list, const auto &field) -> XmlNode & {
-        return list.add(u"MetadataField"_s, field.value)
-            .setAttribute(u"Label"_s, field.label)
-            .setAttribute(u"Description"_s, field.description)
-            .setAttribute(u"DataType"_s, field.dataType);
+        return list.add(XMLKey::MD_METADATFIELD, field.value)
+            .setAttribute(XMLKey::MD_LABEL, field.label)
+            .setAttribute(XMLKey::MD_DESCRIPTION, field.description)
+            .setAttribute(XMLKey::MD_DATATYPE, field.dataType);
     };
     XmlNode &answer = beginAnswer(request, u"MetadataInfo"_s, info.status);
-    XmlNode &display = answer.add(u"DisplayMetadataFields"_s);
+    XmlNode &display = answer.add(XMLKey::DISPLAYMETADATAFIELDS);
     for (const MetadataToDisplay &field : info.display)
         addField(display, field);
-    XmlNode &fill = answer.add(u"MetadataFields"_s);
+    XmlNode &fill = answer.add(XMLKey::METADATAFIELDS);
     for (const MetadataToFill &field : info.fill)
         addField(fill, field)
-            .setAttribute(u"DataFormat"_s, field.dataFormat)
-            .setAttribute(u"ValueIsRequired"_s, flag(field.valueIsRequired))
-            .setAttribute(u"RememberLastValue"_s, flag(field.rememberLastValue));
+            .setAttribute(XMLKey::MD_DATAFORMAT, field.dataFormat)
+            .setAttribute(XMLKey::MD_VALUEISREQUIRED, flag(field.valueIsRequired))
+            .setAttribute(XMLKey::MD_REMEMBERLASTVALUE, flag(field.rememberLastValue));
     return Outcome::Done;
 }
 

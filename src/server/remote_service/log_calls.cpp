@@ -4,12 +4,12 @@
 #include "corekit/log/log_fields.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
 #include "server/remote_service/remote_call.h"
 #include "server/settings/settings_values.h"
 #include "services/quillonH.h"
 
 using namespace ZECore;
-using namespace Qt::StringLiterals;
 
 namespace quillon {
 
@@ -38,7 +38,7 @@ void appendRecords(std::vector<LoggedRecord> &list, const QList<LogRecord> &reco
             entry.module = toWire(texts.getModuleText(record.module));
             entry.message = toWire(texts.getMessage(record));
         } else {
-            XmlNode node{.name = u"Record"_s};
+            XmlNode node{.name = XMLKey::RECORD};
             writeAttributes(record, node);
             entry.module = toWire(record.module);
             entry.message = node.toXml().toStdString();
