@@ -20,12 +20,13 @@ using SoapContext = std::unique_ptr<soap, FreeSoap>;
 // The context's last fault with its codes and details, for a log.
 inline std::string faultOf(soap *context)
 {
+    constexpr short versionWithSubcodes = 2;
     const auto textOr = [](const char *text, const char *otherwise) { return std::string(text ? text : otherwise); };
     if (!*soap_faultcode(context))
         soap_set_fault(context);
     const std::string kind =
         context->version ? "SOAP 1." + std::to_string(context->version) : "Error " + std::to_string(context->error);
-    const char *subcode = context->version == 2 ? soap_fault_subcode(context) : nullptr;
+    const char *subcode = context->version == versionWithSubcodes ? soap_fault_subcode(context) : nullptr;
     return kind + " fault: " + textOr(*soap_faultcode(context), "") + " [" + textOr(subcode, "no subcode") + "] - '" +
            textOr(soap_fault_string(context), "[no reason]") +
            "' - Details: " + textOr(soap_fault_detail(context), "[no details]");

@@ -146,7 +146,7 @@ TEST(SoapListener, SilentConnectionsDelayNeitherCallsNorTheEnd)
     EXPECT_EQ(ping(service), 0);
     const auto start = std::chrono::steady_clock::now();
     service.listener.stop();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 500ms);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, SoapService().loginDeadline / 2);
     for (const int client : silent)
         close(client);
 }

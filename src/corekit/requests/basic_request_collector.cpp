@@ -76,7 +76,7 @@ void BasicRequestCollector::abortRequest()
         m_abort = true;
         std::erase_if(m_waiting, [this](const Sent &sent) {
             if (sent.showsProgress)
-                tell([this, number = sent.number] { finish(number); });
+                post([this, number = sent.number] { finish(number); });
             return sent.showsProgress;
         });
     }
@@ -125,17 +125,17 @@ void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
             continue;
         }
         wasSilent = false;
-        tell([this, number = sent.number, list = *list] { takeStatus(number, list); });
+        post([this, number = sent.number, list = *list] { takeStatus(number, list); });
         const QHash<int, const XmlNode *> answers = requestsById(*list);
         open.removeIf([&](int id) {
             const XmlNode *request = answers.value(id);
             return !request || !isRunning(*request); // what the server no longer knows has failed
         });
     }
-    tell([this, number = sent.number] { finish(number); });
+    post([this, number = sent.number] { finish(number); });
 }
 
-void BasicRequestCollector::tell(std::function<void()> message)
+void BasicRequestCollector::post(std::function<void()> message)
 {
     QMetaObject::invokeMethod(this, std::move(message), Qt::QueuedConnection);
 }

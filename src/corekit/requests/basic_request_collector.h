@@ -66,7 +66,7 @@ private:
     void follow(const Sent &sent, std::stop_token stop);
 
     // Runs the function on the creating thread.
-    void tell(std::function<void()> function);
+    void post(std::function<void()> function);
 
     void takeStatus(int batch, const XmlNode &list);
     void finish(int batch);

@@ -20,33 +20,37 @@ using ZECore::EnvManager;
 
 namespace {
 
-// There is no log yet, or none any more.
-void tell(const QString &sentence)
+// Files that the server makes can be changed by the members of its group, who run the designer.
+constexpr mode_t groupMayWrite = 0002;
+
+// Reports a problem while the log is not open.
+void reportToSystem(const QString &sentence)
 {
     std::fprintf(stderr, "%s\n", qUtf8Printable(sentence));
     ::syslog(LOG_ERR, "%s", qUtf8Printable(sentence));
 }
 
-// False: somebody wants us to end meanwhile.
+// Waits for a data root that is not mounted yet. Returns false when an end signal arrives first.
 bool waitForData()
 {
     QString missing = OstrelSettings::missingRoot();
     if (!missing.isEmpty())
-        tell("Waiting for the folder with the data: " + missing);
+        reportToSystem("Waiting for the folder with the data: " + missing);
     for (; !missing.isEmpty() && !platform::ShutdownSignals::wasRequested(); missing = OstrelSettings::missingRoot())
         std::this_thread::sleep_for(std::chrono::seconds(1));
     return missing.isEmpty();
 }
 
-// Without a name, each look at the clock asks the disk whether the machine is still in the same zone. The programs that we start
-// get the name as well, so it must be the right one.
+// While TZ is unset, the C library checks /etc/localtime each time that it is asked for the local time. The programs that we
+// start inherit the variable, so it is set only when the named zone gives the system's offsets in summer and winter.
 void nameTimeZone()
 {
     const QByteArray name = QTimeZone::systemTimeZoneId();
     const QTimeZone zone(name);
     const QDateTime now = QDateTime::currentDateTime();
+    constexpr int monthsToOtherSeason = 6;
     const auto agrees = [&zone](const QDateTime &time) { return zone.offsetFromUtc(time) == time.offsetFromUtc(); };
-    if (!qEnvironmentVariableIsSet("TZ") && zone.isValid() && agrees(now) && agrees(now.addMonths(6)))
+    if (!qEnvironmentVariableIsSet("TZ") && zone.isValid() && agrees(now) && agrees(now.addMonths(monthsToOtherSeason)))
         qputenv("TZ", name);
 }
 
@@ -54,7 +58,7 @@ void nameTimeZone()
 
 int main(int argc, char **argv)
 {
-    ::umask(0002);
+    ::umask(groupMayWrite);
     nameTimeZone();
     QCoreApplication application(argc, argv);
     EnvManager::initialize(u"Customization.xml"_s);
@@ -77,9 +81,9 @@ int main(int argc, char **argv)
     if (server.startWork()) {
         application.exec();
     } else {
-        tell(server.errorText());
+        reportToSystem(server.errorText());
         status = 1;
     }
     std::fflush(nullptr);
-    std::_Exit(status); // all is stored and closed; a thread that hangs in foreign code may still use the server
+    std::_Exit(status); // No destructor runs: a thread that hangs in foreign code may still use the server.
 }

@@ -47,6 +47,25 @@ namespace {
 
 using namespace std::chrono_literals;
 
+// The tasks that are also woken or rescheduled by name.
+constexpr char flowsTask[] = "flows";
+constexpr char reactivationTask[] = "reactivation";
+constexpr char foldersTask[] = "folders";
+constexpr char cleanUpTask[] = "clean-up";
+
+constexpr auto flowsPeriod = 1min;
+constexpr auto flowsPeriodWhileBusy = 100ms;
+constexpr auto overdueRunsPeriod = 10s;
+constexpr auto diskSpacePeriod = 30s;
+constexpr auto reactivationRetry = 5s;
+constexpr auto logPurgePeriod = 1min;
+constexpr auto checkpointsPeriod = 30s;
+constexpr auto onlyWhenAsked = std::chrono::years(10);
+
+// The server may have been off at the time that is set for the clean-up.
+constexpr auto firstCleanUpAfter = 1min;
+
+constexpr quint64 bytesPerMB = 1 << 20;
 constexpr auto idleAfter = 5s;
 constexpr auto forceQuitAfter = 10s;
 
@@ -67,13 +86,18 @@ void alert(const char *text, const QString &argument)
     AlertManager::instance().addMessage(translated.arg(argument));
 }
 
-// From the chosen time of day on, every so many hours.
+void purgeLog(const SettingsValues &values)
+{
+    LogManager::instance().deleteLogItems(std::chrono::seconds(std::chrono::hours(values.keepLogHours)).count());
+}
+
+// The clean-up runs at the chosen time of day, and from then on every so many hours.
 std::chrono::system_clock::time_point nextCleanUp(const SettingsValues &values)
 {
-    const int hours = std::min(values.cleanUpEveryHours, 24 * 365);
+    const auto period = std::min<std::chrono::seconds>(std::chrono::hours(values.cleanUpEveryHours), std::chrono::years(1));
     QDateTime next(QDate::currentDate(), values.cleanUpAt);
     while (next <= QDateTime::currentDateTime())
-        next = next.addSecs(3600ll * hours);
+        next = next.addDuration(period);
     return std::chrono::system_clock::from_time_t(next.toSecsSinceEpoch());
 }
 
@@ -95,7 +119,7 @@ OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
                                                              .processor = m_processor,
                                                              .getServerStatus = [this] { return getServerStatus(); },
                                                              .isNoActivity = [this] { return isNoActivity(); },
-                                                             .requestCleanUp = [this] { m_housekeeping.wake("clean-up"); },
+                                                             .requestCleanUp = [this] { m_housekeeping.wake(cleanUpTask); },
                                                              .shutdownServer = [this] { shutdownServer(); }},
       m_designerService(m_parts), m_watchedAppService(m_parts.shutdownServer), m_csvLog(csvLog), m_verboseLog(verboseLog)
 {
@@ -120,7 +144,7 @@ bool OstrelServer::fail(const char *why)
 {
     m_errorText = QLatin1String(why);
     report(LogType::Error, m_errorText);
-    if (!m_lastRunWasKilled) // else the next start still has to tell of it
+    if (!m_lastRunWasKilled) // An open log makes the next start report the kill, which this one has not done.
         LogManager::instance().closeDatabase();
     LogManager::instance().stopServerLog();
     return false;
@@ -132,7 +156,7 @@ bool OstrelServer::startWork()
         return fail("Server can't start because settings can't be loaded");
     if (!openData())
         return false;
-    PcExchange::createPcExchange(QCoreApplication::applicationDirPath() + u"/PcExchange.xml"_s); // if there is one
+    PcExchange::createPcExchange(QCoreApplication::applicationDirPath() + u"/PcExchange.xml"_s); // The file is optional.
     if (!addTools())
         return fail("Server can't start because flow element implementations can't be loaded");
     if (!loadFlows())
@@ -148,13 +172,13 @@ bool OstrelServer::startWork()
               QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss"_s));
     if (const auto [text, type] = m_settings.loadNotice(); !text.isEmpty())
         report(type, u"Server settings notification: %1"_s, text);
-    AlertManager::instance().start(m_settings.values()->serverName); // the subject of its mails
+    AlertManager::instance().start(m_settings.values()->serverName); // The name is the subject of its mails.
     ProblemJobManager::instance().startScanning();
     m_dispatcher.start();
     m_maintenance.start();
     m_schedule.recallFlows(m_lastRunWasKilled);
-    m_housekeeping.wake("reactivation");
-    m_housekeeping.setNext("clean-up", std::chrono::system_clock::now() + 1min); // it may have been off at the set time
+    m_housekeeping.wake(reactivationTask);
+    m_housekeeping.setNext(cleanUpTask, std::chrono::system_clock::now() + firstCleanUpAfter);
     m_housekeeping.start();
     setStatus(XMLValues::SERVERRUNNING);
     startServices();
@@ -200,7 +224,8 @@ bool OstrelServer::openData()
     return true;
 }
 
-// Steps that were still open have been finished by now: nothing in it is needed any more. Emptying may take long.
+// The open job steps have been completed by now, so nothing in the folder is needed. It is renamed and removed in the
+// background, because that may take long. What a stop interrupts, the next start removes.
 void OstrelServer::emptyTemporaryFolder()
 {
     const QString folder = m_settings.values()->temp;
@@ -261,57 +286,55 @@ bool OstrelServer::loadFlows()
                values->flows);
     const auto [oldRoot, newRoot] = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
     m_submission.repairPaths(oldRoot, newRoot);
-    if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // nobody knows what the others name
+    if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // A flow that was not loaded may still need them.
         removeLeftovers(m_flows, *values);
     m_settings.finishAppDataMove();
     return true;
 }
 
-// What keeps a copy of a setting gets it here, at start-up and after each change. Everything else reads it where it is used.
+// The parts that keep a copy of a setting get it here, at start-up and after each change. Everything else reads it where it is
+// used.
 void OstrelServer::applySettings(const SettingsValues &values)
 {
     putInForce(values);
-    m_housekeeping.setNext("clean-up", nextCleanUp(values));
+    m_housekeeping.setNext(cleanUpTask, nextCleanUp(values));
 }
 
 void OstrelServer::addMaintenance()
 {
-    m_maintenance.add("flows", 1min, [this](std::stop_token) {
+    m_maintenance.add(flowsTask, flowsPeriod, [this](std::stop_token) {
         m_schedule.processScheduledFlows();
         if (m_schedule.hasWork())
-            m_maintenance.setNext("flows", std::chrono::system_clock::now() + 100ms);
+            m_maintenance.setNext(flowsTask, std::chrono::system_clock::now() + flowsPeriodWhileBusy);
         else
-            m_housekeeping.wake("folders"); // those of a flow that has just started, and all every minute
+            m_housekeeping.wake(foldersTask); // So folders are checked after each start of a flow, and every minute.
     });
-    m_maintenance.add("overdue runs", 10s, [this](std::stop_token) {
+    m_maintenance.add("overdue runs", overdueRunsPeriod, [this](std::stop_token) {
         m_dispatcher.closeOverdueRuns();
         m_processor.endOverdueApplications();
     });
-    m_maintenance.add("disk space", 30s, [this](std::stop_token) { checkDiskSpace(); });
-    m_schedule.setWakeUp([this] { m_maintenance.wake("flows"); });
+    m_maintenance.add("disk space", diskSpacePeriod, [this](std::stop_token) { checkDiskSpace(); });
+    m_schedule.setWakeUp([this] { m_maintenance.wake(flowsTask); });
 }
 
 void OstrelServer::addHousekeeping()
 {
-    constexpr auto onlyWhenAsked = 24h * 3650;
-    m_housekeeping.add("reactivation", onlyWhenAsked, [this](std::stop_token) {
+    m_housekeeping.add(reactivationTask, onlyWhenAsked, [this](std::stop_token) {
         m_schedule.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); });
         if (!m_schedule.recalledFlows().isEmpty())
-            m_housekeeping.setNext("reactivation", std::chrono::system_clock::now() + 5s);
+            m_housekeeping.setNext(reactivationTask, std::chrono::system_clock::now() + reactivationRetry);
         m_schedule.startRemembering();
-        m_housekeeping.wake("folders");
+        m_housekeeping.wake(foldersTask);
     });
-    m_housekeeping.add("folders", onlyWhenAsked, [this](std::stop_token) {
+    m_housekeeping.add(foldersTask, onlyWhenAsked, [this](std::stop_token) {
         m_folderCheck.check(m_processor.getActiveFlowIds() + m_schedule.recalledFlows());
     });
-    m_housekeeping.add("log", 1min, [this](std::stop_token) {
-        LogManager::instance().deleteLogItems(3600ll * m_settings.values()->keepLogHours);
-    });
-    m_housekeeping.add("checkpoints", 30s, [this](std::stop_token stop) {
+    m_housekeeping.add("log", logPurgePeriod, [this](std::stop_token) { purgeLog(*m_settings.values()); });
+    m_housekeeping.add("checkpoints", checkpointsPeriod, [this](std::stop_token stop) {
         sendOverdueCheckpointJobs(stop);
         m_remote.requests.dropIdle();
     });
-    m_housekeeping.add("clean-up", onlyWhenAsked, [this](std::stop_token stop) { cleanUp(stop); });
+    m_housekeeping.add(cleanUpTask, onlyWhenAsked, [this](std::stop_token stop) { cleanUp(stop); });
 }
 
 FlowSchedule::Readiness OstrelServer::readinessOf(const Flow &flow)
@@ -331,9 +354,9 @@ void OstrelServer::cleanUp(std::stop_token stop)
     const auto values = m_settings.values();
     report(LogType::Info, u"Started cleaning up internal job tickets and logs"_s);
     m_remote.forgetJobs(cleanUpJobs(*values, stop));
-    LogManager::instance().deleteLogItems(3600ll * values->keepLogHours);
+    purgeLog(*values);
     report(LogType::Info, u"Finished cleaning up internal job tickets and logs"_s);
-    m_housekeeping.setNext("clean-up", nextCleanUp(*values));
+    m_housekeeping.setNext(cleanUpTask, nextCleanUp(*values));
 }
 
 void OstrelServer::sendOverdueCheckpointJobs(std::stop_token stop)
@@ -349,7 +372,7 @@ void OstrelServer::checkDiskSpace()
     const auto space = FileHandler::getFreeSpace(values->root);
     if (!space)
         return;
-    const quint64 megabytes = *space >> 20;
+    const quint64 megabytes = *space / bytesPerMB;
     DiskSpace now = DiskSpace::Enough;
     if (megabytes < quint64(values->stopBelowMB))
         now = DiskSpace::TooLittle;
@@ -367,7 +390,7 @@ void OstrelServer::checkDiskSpace()
         alert(text, QString::number(values->alertBelowMB));
     }
     QStringList running;
-    if (now == DiskSpace::TooLittle) // also those that somebody has started since
+    if (now == DiskSpace::TooLittle) // This also stops flows that were started after the last check.
         (void)m_schedule.stopAllFlows(running);
 }
 
@@ -408,7 +431,7 @@ void OstrelServer::shutdownServer()
     m_shutdown = std::thread([this] { stopWork(); });
 }
 
-// Running jobs finish. Who waits for them sees which they are.
+// Waits for the running jobs. When that takes long, the server's status names them.
 void OstrelServer::stopFlows()
 {
     m_schedule.refuseStarts();
@@ -426,7 +449,7 @@ void OstrelServer::stopFlows()
             remembered = running;
             m_schedule.rememberToSkip(running);
         }
-        m_maintenance.wake("flows");
+        m_maintenance.wake(flowsTask);
         std::this_thread::sleep_for(stoppingFlowsPoll);
     }
     setStatus(XMLValues::SERVERSTOPPING);
@@ -434,7 +457,7 @@ void OstrelServer::stopFlows()
 
 void OstrelServer::stopWork()
 {
-    std::jthread remoteStop([this] { m_remoteService.stop(); }); // beside the flows, since an upload may take a while
+    std::jthread remoteStop([this] { m_remoteService.stop(); }); // In parallel, since an upload may take a while.
     stopFlows();
     remoteStop.join();
     m_remote.requests.clear();

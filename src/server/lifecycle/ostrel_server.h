@@ -30,8 +30,8 @@
 #include <optional>
 #include <thread>
 
-// The server: its parts, in the order in which they stand on each other. It only starts and stops them; nobody reaches one
-// part through another.
+// Owns the parts of the server, in the order in which they depend on each other, and starts and stops them. Each part gets
+// references to those that it needs, and none to this object.
 class OstrelServer
 {
 public:

@@ -23,7 +23,7 @@ std::shared_ptr<RequestManager> ClientRequests::find(const QString &user, const 
     return found == m_managers.end() ? nullptr : found->second;
 }
 
-// A list that a call holds just now is about to get new requests.
+// A list that a running call still holds is kept: the call may be about to add requests.
 void ClientRequests::dropIdle()
 {
     const std::lock_guard lock(m_mutex);
@@ -32,7 +32,7 @@ void ClientRequests::dropIdle()
 
 void ClientRequests::clear()
 {
-    decltype(m_managers) managers;
+    decltype(m_managers) managers; // Their destructors wait, so they run after the lock is released.
     const std::lock_guard lock(m_mutex);
     managers.swap(m_managers);
 }

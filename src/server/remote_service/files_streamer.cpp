@@ -46,7 +46,7 @@ FilesStreamer::FilesStreamer(const QString &path) : m_header(streamMark)
     addEntries(QFile::encodeName(path), top.toUtf8());
     if (m_entries.empty() && m_error.isEmpty())
         fail(u"Can't read '%1'"_s.arg(path));
-    m_fullSize = m_header.size() + 1;
+    m_fullSize = m_header.size() + qint64(sizeof endKind);
     for (const Entry &entry : m_entries)
         m_fullSize += entryHeader(fileKind, entry.name, 0).size() + std::max<qint64>(entry.size, 0);
 }
@@ -57,12 +57,12 @@ void FilesStreamer::addEntries(const QByteArray &path, const QByteArray &name)
     const fs::path place(path.toStdString());
     std::error_code problem;
     const fs::file_status status = fs::symlink_status(place, problem);
-    if (name.size() > 0xFFFF) {
+    if (name.size() > std::numeric_limits<quint16>::max()) {
         fail(u"The name '%1' is too long"_s.arg(QString::fromUtf8(name)));
     } else if (fs::is_regular_file(status)) {
         m_entries.push_back({path, name, qint64(fs::file_size(place, problem))});
     } else if (fs::is_directory(status)) {
-        m_entries.push_back({path, name, -1});
+        m_entries.push_back({path, name, Entry::folderSize});
         for (auto item = fs::directory_iterator(place, problem); !problem && item != fs::directory_iterator();
              item.increment(problem)) {
             const QByteArray child = QByteArray::fromStdString(item->path().filename().string());
@@ -121,7 +121,7 @@ bool FilesStreamer::openNext()
     }
     const Entry &entry = m_entries[m_next++];
     m_file.close();
-    if (entry.size < 0) {
+    if (entry.size == Entry::folderSize) {
         m_header = entryHeader(folderKind, entry.name, 0);
         return true;
     }
@@ -134,14 +134,6 @@ bool FilesStreamer::openNext()
     m_header = entryHeader(fileKind, entry.name, quint64(entry.size));
     m_bytesLeft = entry.size;
     return true;
-}
-
-void FilesStreamer::endWork()
-{
-    m_file.close();
-    m_next = m_entries.size() + 1;
-    m_header.clear();
-    m_bytesLeft = 0;
 }
 
 void FilesStreamer::fail(const QString &reason)
@@ -164,11 +156,6 @@ bool FilesStreamerW::isOk() const
 QString FilesStreamerW::getError() const
 {
     return m_error;
-}
-
-QString FilesStreamerW::getDir() const
-{
-    return m_folder;
 }
 
 QString FilesStreamerW::getMainFile() const
@@ -214,13 +201,13 @@ qint64 FilesStreamerW::neededBytes() const
     case Awaited::Mark:
         return qint64(sizeof streamMark) - 1 - m_part.size();
     case Awaited::Kind:
-        return 1 - m_part.size();
+        return qint64(sizeof endKind) - m_part.size();
     case Awaited::NameLength:
-        return 2 - m_part.size();
+        return qint64(sizeof(quint16)) - m_part.size();
     case Awaited::Name:
         return m_nameLength - m_part.size();
     case Awaited::Size:
-        return 8 - m_part.size();
+        return qint64(sizeof(quint64)) - m_part.size();
     case Awaited::Content:
         return m_bytesLeft;
     case Awaited::Nothing:

@@ -24,9 +24,6 @@ public:
     // Fills the buffer with the next bytes and returns their number, which is 0 at the end and after an error.
     qint64 getData(char *buffer, qint64 length);
 
-    // Closes the open file. No more data follows.
-    void endWork();
-
 private:
     struct Entry
     {
@@ -34,8 +31,8 @@ private:
         QByteArray path;
         QByteArray name;
 
-        // A folder has the size -1.
-        qint64 size = -1;
+        static constexpr qint64 folderSize = -1;
+        qint64 size = folderSize;
     };
 
     void addEntries(const QByteArray &path, const QByteArray &name);
@@ -64,7 +61,6 @@ public:
 
     bool isOk() const;
     QString getError() const;
-    QString getDir() const;
 
     // The name of the top file or folder.
     QString getMainFile() const;

@@ -11,15 +11,63 @@ using namespace ZECore;
 
 namespace {
 
-struct Item
+struct DashboardEntry
 {
-    QString kind, id, flowId, elementId, time, module, jobPath, message;
+    QString kind;
+    QString id;
+    QString flowId;
+    QString elementId;
+    QString time;
+    QString module;
+    QString jobPath;
+    QString message;
     LogMessage logMessage;
     QString pathInProblemFolder = {};
     ProblemJobStatus status = ProblemJobStatus::Problem;
 };
 
-XmlNode toXml(const Item &item)
+DashboardEntry entryOf(const ProblemProcessInfo &process)
+{
+    return {.kind = process.kind == ProblemKind::Transfer ? "Transfer" : "Process",
+            .id = process.flowId + '_' + process.elementId,
+            .flowId = process.flowId,
+            .elementId = process.elementId,
+            .time = ticketTime(process.time),
+            .module = process.module,
+            .jobPath = process.jobPath,
+            .message = process.message,
+            .logMessage = process.logMessage};
+}
+
+DashboardEntry entryOf(const ProblemJobDetails &job)
+{
+    return {.kind = "Job",
+            .id = job.jobId,
+            .flowId = job.flowId,
+            .elementId = job.elementId,
+            .time = job.timeStamp,
+            .module = job.module,
+            .jobPath = job.jobPath,
+            .message = job.message,
+            .logMessage = job.logMessage,
+            .pathInProblemFolder = job.pathInProblemFolder,
+            .status = job.status};
+}
+
+DashboardEntry entryOf(const ProblemTransferInfo &transfer, const ProblemTransferJobInfo &job)
+{
+    return {.kind = "Transfer",
+            .id = transfer.flowId + '_' + transfer.elementId + '_' + job.jobPath,
+            .flowId = transfer.flowId,
+            .elementId = transfer.elementId,
+            .time = ticketTime(transfer.time),
+            .module = transfer.module,
+            .jobPath = job.jobPath,
+            .message = job.message,
+            .logMessage = job.logMessage};
+}
+
+XmlNode toXml(const DashboardEntry &item)
 {
     XmlNode node{.name = item.kind};
     node.setAttribute("ID", item.kind + '_' + item.id).setAttribute("Flow", item.flowId);
@@ -50,18 +98,12 @@ QString getDashboardData()
 {
     XmlNode data{.name = "DashboardData"};
     for (const ProblemProcessInfo &process : ProblemProcessManager::instance().getProblemObjects())
-        data.children.push_back(
-            toXml({process.kind == ProblemKind::Transfer ? "Transfer" : "Process", process.flowId + '_' + process.elementId,
-                   process.flowId, process.elementId, ticketTime(process.time), process.module, process.jobPath, process.message,
-                   process.logMessage}));
+        data.children.push_back(toXml(entryOf(process)));
     for (const ProblemJobDetails &job : ProblemJobManager::instance().getDisplayData())
-        data.children.push_back(toXml({"Job", job.jobId, job.flowId, job.elementId, job.timeStamp, job.module, job.jobPath,
-                                       job.message, job.logMessage, job.pathInProblemFolder, job.status}));
+        data.children.push_back(toXml(entryOf(job)));
     for (const ProblemTransferInfo &transfer : ProblemTransferManager::instance().getProblemObjects())
         for (const ProblemTransferJobInfo &job : transfer.jobs)
-            data.children.push_back(toXml({"Transfer", transfer.flowId + '_' + transfer.elementId + '_' + job.jobPath,
-                                           transfer.flowId, transfer.elementId, ticketTime(transfer.time), transfer.module,
-                                           job.jobPath, job.message, job.logMessage}));
+            data.children.push_back(toXml(entryOf(transfer, job)));
     return data.toXml();
 }
 

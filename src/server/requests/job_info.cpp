@@ -81,9 +81,10 @@ QStringList getVariableValue(const QStringList &texts, const QString &flowId, co
     ILogInterface *log = &Logging::instance();
     QStringList values;
     for (qsizetype i = 0; i < texts.size(); ++i) {
-        const bool isCondition = lastIsCondition && i == texts.size() - 1;
-        values << (isCondition ? variables->evaluateCondition(texts[i], property, flow.get(), elementId, &*ticket, log)
-                               : variables->evaluateText(texts[i], property, flow.get(), elementId, &*ticket, log));
+        if (lastIsCondition && i == texts.size() - 1)
+            values << variables->evaluateCondition(texts[i], property, flow.get(), elementId, &*ticket, log);
+        else
+            values << variables->evaluateText(texts[i], property, flow.get(), elementId, &*ticket, log);
     }
     return values;
 }

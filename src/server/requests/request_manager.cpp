@@ -76,7 +76,7 @@ struct RequestManager::Queue
     void add(const Request &request);
     size_t size() const;
     void run();
-    void forgetOldOnes();
+    void dropExpired();
 
     ServerParts &server;
 
@@ -91,7 +91,7 @@ struct RequestManager::Queue
 
 void RequestManager::Queue::add(const Request &request)
 {
-    listed[request->id()] = {request}; // an older request with this id ends unseen
+    listed[request->id()] = {request}; // An older request with this id is still carried out, but no longer listed.
     waiting.push_back(request);
 }
 
@@ -121,12 +121,12 @@ void RequestManager::Queue::run()
     stopped.notify_all();
 }
 
-void RequestManager::Queue::forgetOldOnes()
+void RequestManager::Queue::dropExpired()
 {
     const auto now = Clock::now();
-    for (auto &[id, one] : listed)
-        if (!one.endSeen && one.request->hasEnded())
-            one.endSeen = now;
+    for (auto &[id, entry] : listed)
+        if (!entry.endSeen && entry.request->hasEnded())
+            entry.endSeen = now;
     std::erase_if(listed, [&](const auto &entry) { return now - entry.second.endSeen.value_or(now) > listedAfterEnd; });
 }
 
@@ -163,7 +163,7 @@ QString RequestManager::parseRequestList(const QString &xml)
             count += requests.emplace_back(std::make_shared<ServerRequest>(request, m_remoteUser))->size();
 
     std::lock_guard lock(m_queue->mutex);
-    m_queue->forgetOldOnes();
+    m_queue->dropExpired();
     m_queue->lastAnswer = Clock::now();
     if (isRemote && m_queue->size() + count > mostRemoteRequests)
         return formatSendResult(SendResult::Error, "There are too many requests; wait for the earlier ones");
@@ -182,7 +182,7 @@ QString RequestManager::getStatusList(const QList<int> &ids) const
     std::vector<Queue::Request> asked;
     {
         std::lock_guard lock(m_queue->mutex);
-        m_queue->forgetOldOnes();
+        m_queue->dropExpired();
         m_queue->lastAnswer = Clock::now();
         for (const auto &[id, entry] : m_queue->listed)
             if (wanted.contains(id))

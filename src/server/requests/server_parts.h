@@ -24,7 +24,7 @@ struct WireVersion
     static constexpr int update = 0;
 };
 
-// What those who answer calls may use. A handler finds it in soap->user, so there is no global server.
+// The parts of the server that the handlers of calls may use. A handler finds it in soap->user, so there is no global server.
 struct ServerParts
 {
     OstrelSettings &settings;

@@ -20,10 +20,12 @@ TEST(Users, WhatTheDesignerGrantsTheServerAllows)
     EXPECT_FALSE(designer.openDatabase(dir.filePath("missing.db")));
     ASSERT_TRUE(designer.openDatabase(server.getDatabaseFile()));
 
-    auto agencies = designer.createGroup("Agencies"), printers = designer.createGroup("Printers");
+    auto agencies = designer.createGroup("Agencies");
+    auto printers = designer.createGroup("Printers");
     ASSERT_TRUE(agencies && printers);
     EXPECT_FALSE(designer.createGroup("Agencies"));
-    auto anna = designer.createUser("anna", *printers), ben = designer.createUser("ben", *agencies);
+    auto anna = designer.createUser("anna", *printers);
+    auto ben = designer.createUser("ben", *agencies);
     anna->setPassword("geheim");
     anna->role = UserRole::JobManager;
     anna->email = "a@x|b@x";

@@ -11,10 +11,11 @@ namespace {
 QByteArray streamOf(const QString &path, qint64 pieces)
 {
     FilesStreamer streamer(path);
-    QByteArray stream, piece(pieces, Qt::Uninitialized);
+    QByteArray stream;
+    QByteArray piece(pieces, Qt::Uninitialized);
     while (const qint64 size = streamer.getData(piece.data(), pieces))
         stream.append(piece.constData(), size);
-    EXPECT_TRUE(streamer.isOk()) << streamer.getError().toStdString();
+    EXPECT_TRUE(streamer.isOk()) << streamer.getError();
     EXPECT_EQ(stream.size(), streamer.getFullSize());
     return stream;
 }
@@ -42,7 +43,7 @@ TEST(FilesStreamer, CarriesAFolderInPiecesOfAnySize)
         for (qint64 at = 0; at < stream.size(); at += pieces)
             writer.addData(stream.constData() + at, std::min<qint64>(pieces, stream.size() - at));
         writer.endWork();
-        ASSERT_TRUE(writer.isOk()) << writer.getError().toStdString();
+        ASSERT_TRUE(writer.isOk()) << writer.getError();
         EXPECT_EQ(writer.getMainFile(), u"job ä"_qs);
         EXPECT_EQ(writer.getReceived(), stream.size());
         EXPECT_TRUE(contentOf(target.filePath(u"job ä/deep/.hidden"_qs)).endsWith("xend"));
@@ -55,7 +56,8 @@ TEST(FilesStreamer, CarriesAFolderInPiecesOfAnySize)
 
 TEST(FilesStreamer, HostileAndBrokenStreamsEndTheWork)
 {
-    const QByteArray mark = "ZEFILES1", end(1, '\0');
+    const QByteArray mark = "ZEFILES1";
+    const QByteArray end(1, '\0');
     const QByteArray streams[] = {
         "ZEFILES2" + end,
         mark + entry(2, "../out", "x") + end,
@@ -74,7 +76,7 @@ TEST(FilesStreamer, HostileAndBrokenStreamsEndTheWork)
         FilesStreamerW writer(dir.filePath("target"));
         writer.addData(stream.constData(), stream.size());
         writer.endWork();
-        EXPECT_FALSE(writer.isOk()) << stream.toHex().toStdString();
+        EXPECT_FALSE(writer.isOk()) << stream.toHex().constData();
         EXPECT_FALSE(QFile::exists(dir.filePath("out")));
     }
 }
