@@ -433,8 +433,8 @@ class WhileTheServerIsKilled(Scenario):
         self.assertEqual(accepted - set(approved), set())
         for name, content in approved.items():
             self.assertEqual(content, {"push": b"old", "folder": {"new": b"new"}}.get(name.split()[-1], b"new"), name)
-        # A kill while one folder replaces another can leave the replaced one behind under a hidden name.
-        self.assertEqual([name for name in os.listdir(ROOT / "Proof") if not name.startswith(".")], [])
+        wait_for(lambda: os.listdir(ROOT / "Ads") == os.listdir(ROOT / "Proof") == [])  # hidden copies are removed after a start
+        self.assertNothingTemporary()
 
 
 class Speed(Scenario):
