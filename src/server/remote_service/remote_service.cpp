@@ -118,11 +118,6 @@ bool RemoteService::prepare(soap *context)
     return !m_tls || m_tls->accept(context);
 }
 
-int RemoteService::port() const
-{
-    return m_listener ? m_listener->port() : 0;
-}
-
 void RemoteService::stop()
 {
     m_listener.reset();

@@ -20,9 +20,6 @@ public:
     // be set up or the port can't be opened, an error is logged and nobody is served.
     [[nodiscard]] bool start(int port, bool secure);
 
-    // The port that it listens on, or 0.
-    int port() const;
-
     // Gives running calls a few seconds, and waits for the uploads that are being placed however long that takes.
     void stop();
 
