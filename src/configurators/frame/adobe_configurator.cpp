@@ -155,12 +155,22 @@ static ScriptOutcome readAnswer(const QString &answer)
     return ScriptOutcome::fromFields(fields);
 }
 
+// The document may be the only copy, and may lie on another volume. So the saved file is first put on the disk beside it, and
+// then takes its place in one step. A retry removes what a server that was killed has left there.
+static bool replaceDocument(const QString &document, const QString &saved)
+{
+    const QString beside = QFileInfo(document).path() + "/.saved-"_L1 + workingNameOf(document);
+    if (QFileInfo::exists(beside) && !FileHandler::remove(beside))
+        return false;
+    const FileAutoCleaner cleaner(beside);
+    return FileHandler::copy(saved, beside) && FileHandler::flush(beside) && FileHandler::replace(beside, document);
+}
+
 static JobResult saveBack(JobRun &run, const QString &saved, const QString &document)
 {
     if (!QFileInfo(saved).isFile() || QFileInfo(saved).size() == 0)
         failJob(u"Can't find script execution result file %1"_s, saved);
-    // The saved document must be on the disk before it takes the place of the only other copy.
-    if (saved != document && !(FileHandler::flush(saved) && FileHandler::replace(saved, document)))
+    if (saved != document && !replaceDocument(document, saved))
         failJob(u"Can't save document '%1'"_s, document);
     const QString job = run.jobPath();
     return deliver(run, {.workFolder = run.workFolder(), .inputPath = job, .element = run.element(), .dataPaths = {job}});

@@ -46,6 +46,7 @@ QString InDesignPluginBase::getRunScriptTemplate() const
            "Execute = objApp.DoScript(scriptFile, 1246973031) \nEnd Function\n"_s;
 }
 
+// The names that begin with "._" belong to resource forks.
 static bool isDocumentName(const QString &name)
 {
     return name.endsWith(".indd"_L1, Qt::CaseInsensitive) && !name.startsWith("._"_L1);
