@@ -55,6 +55,8 @@ void FlightCheckJob::check(CustomPartData &data)
     runProgram(marker);
     m_run.log().log(LogType::Info, u"FlightCheck finished processing job"_s, LogWeight::Decisive);
     describeOutcome(data);
+    if (!FileHandler::remove(m_folder))
+        m_run.log().log(LogType::Warning, u"Can't remove file '%1'"_s, m_folder, LogWeight::Decisive);
 }
 
 // An earlier run of the same job may have left its folder, and results that must not be taken for this run's.

@@ -45,6 +45,8 @@ private:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &run) final
     {
         try {
+            if (run.element().isNull())
+                failJob(QStringLiteral("Flow definition is corrupt: missing configurator object"));
             return runJob(run);
         } catch (const JobFailure &failure) {
             run.log().log(failure.message, ZECore::LogWeight::Decisive);
