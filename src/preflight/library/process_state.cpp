@@ -124,7 +124,7 @@ void ProcessState::savePdf()
         save.optimize = optimization != "None"_L1;
         save.forWeb = optimization == "Web"_L1;
     }
-    m_library.require("SavePdf", &save);
+    m_library.require("SavePdf", &std::as_const(save));
 }
 
 void ProcessState::saveReport(const char *function, const QString &path)

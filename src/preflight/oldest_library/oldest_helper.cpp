@@ -125,7 +125,7 @@ void OldestHelper::configureColours()
     oldest::IccProfiles record;
     for (qsizetype i = 0; i < paths.size(); ++i)
         record.paths[i] = paths.at(i).isEmpty() ? noPath : wide(paths.at(i));
-    require("SetICCProfiles", &record);
+    require("SetICCProfiles", &std::as_const(record));
     require("SetColorManagementStatus", Int(m_parameters.flag(u"ColorManaged"_s)));
 }
 

@@ -30,6 +30,7 @@ public:
     // Loads "<name>.so" from the folder, or throws the start-up error.
     void load(const QString &folder, const QString &name);
 
+    // The function's type is made from the arguments, so a block that the library only reads must be passed as const.
     template<class... Arguments>
     std::int32_t call(const char *function, Arguments... arguments)
     {

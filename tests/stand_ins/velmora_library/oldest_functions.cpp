@@ -47,10 +47,10 @@ FUNCTION(SetProfileNone)() { return note("SetProfileNone"); }
 FUNCTION(SetActionNone)() { return note("SetActionNone"); }
 FUNCTION(SetProfileFromFile)(const char16_t *path, Int index, Int coding) { return note("SetProfile", path, index, coding); }
 FUNCTION(SetActionFromFile)(const char16_t *path, Int index, Int coding) { return note("SetAction", path, index, coding); }
-FUNCTION(GetProfileCount)(const void *, Int *count, Int) { return giveCount(profileNames, count); }
-FUNCTION(GetActionCount)(const void *, Int *count, Int) { return giveCount(actionNames, count); }
-FUNCTION(GetProfileName)(const void *, Int i, char16_t *name, Int *size, Int) { return giveText(profileNames[i], name, *size); }
-FUNCTION(GetActionName)(const void *, Int i, char16_t *name, Int *size, Int) { return giveText(actionNames[i], name, *size); }
+FUNCTION(GetProfileCount)(const char16_t *, Int *count, Int) { return giveCount(profileNames, count); }
+FUNCTION(GetActionCount)(const char16_t *, Int *count, Int) { return giveCount(actionNames, count); }
+FUNCTION(GetProfileName)(const char16_t *, Int i, char16_t *name, Int *size, Int) { return giveText(profileNames[i], name, *size); }
+FUNCTION(GetActionName)(const char16_t *, Int i, char16_t *name, Int *size, Int) { return giveText(actionNames[i], name, *size); }
 FUNCTION(SetColorManagementStatus)(Int status) { return note("SetColorManagementStatus", status); }
 FUNCTION(SetVarnetWFParams)(const Workflow *record) { return note("SetVarnetWFParams", record->size, record->history); }
 FUNCTION(SetVarnetWFDefaultParams)() { return note("SetVarnetWFDefaultParams"); }
