@@ -1,6 +1,8 @@
 #include "configurators/acrobat/merge_order.h"
 #include "configurators/configurator_run.h"
 
+#include <fstream>
+
 using Acrobat = ConfiguratorRun;
 
 TEST_F(Acrobat, SavesInEachFormat)
@@ -49,8 +51,9 @@ TEST_F(Acrobat, MergesAJobFolder)
              {"book/P2.pdf", pdfWithWords({"capital"})},
              {"book/\"]; x(\\\n1.PDF", pdfWithWords({"first"})},
              {"book/._p0.pdf", "resource fork"}});
+    std::ofstream(run->jobPath().toStdString() + "/K\xF6ln 11.pdf") << pdfWithWords({"last"}).toStdString();
     EXPECT_EQ(execute(), JobResult::Finalize) << reason();
-    EXPECT_EQ(resultWords(), "first capital small ten");
+    EXPECT_EQ(resultWords(), "first capital small ten last");
 
     EXPECT_EQ(process("book/notes.txt"), JobResult::Discard);
     EXPECT_EQ(reason(), "Script execution error: ERROR: %1 <- The job folder holds no PDF file");

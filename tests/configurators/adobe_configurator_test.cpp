@@ -5,6 +5,7 @@
 #include "configurators/frame/running_program.h"
 #include "platform/process.h"
 
+#include <fstream>
 #include <sys/stat.h>
 #include <thread>
 
@@ -97,6 +98,15 @@ TEST_F(AdobeConfigurator, TheDocumentOfAPackageMayHaveAnyName)
     use("InDesignServer");
     EXPECT_EQ(process("p/" + name + ".indd"), JobResult::Finalize) << reason();
     EXPECT_TRUE(results().value("p/" + name + ".indd").endsWith("saved"));
+}
+
+TEST_F(AdobeConfigurator, AFontWhoseNameIsNotUtf8IsLentToo)
+{
+    use("InDesign", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}});
+    prepare({{"p/a.indd", "job"}});
+    std::ofstream(run->jobPath().toStdString() + "/K\xF6ln.otf") << "font";
+    EXPECT_EQ(execute(), JobResult::Finalize) << reason();
+    EXPECT_TRUE(results().value("a.pdf").contains("fonts=Köln.otf"));
 }
 
 TEST_F(AdobeConfigurator, ALinkIsFollowedOnlyToAnOrdinaryFile)

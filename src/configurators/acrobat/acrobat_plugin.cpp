@@ -67,8 +67,13 @@ QString inputExpression(const JobRun &run, const QFileInfo &copy)
     if (!copy.isDir())
         failJob(u"Acrobat expects a job folder rather than individual file '%1'"_s, run.jobPath());
     const QDir folder(copy.filePath());
+    QStringList names;
+    for (const QFileInfo &entry : listCopiedFolder(folder.path())) {
+        if (entry.isFile())
+            names.append(entry.fileName());
+    }
     QStringList paths;
-    for (const QString &name : orderMergeInput(folder.entryList(QDir::Files | QDir::Hidden)))
+    for (const QString &name : orderMergeInput(names))
         paths.append(JobScript::literal(folder.filePath(name)));
     return "[ "_L1 + paths.join(", "_L1) + " ]"_L1;
 }

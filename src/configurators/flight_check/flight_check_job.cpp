@@ -121,7 +121,9 @@ QString FlightCheckJob::findMainFile(const QString &folder) const
     QStringList folders{folder};
     for (int level = 1; level <= levels && !folders.isEmpty(); ++level) {
         for (const QString &path : std::exchange(folders, {})) {
-            for (const QFileInfo &entry : QDir(path).entryInfoList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot)) {
+            for (const QFileInfo &entry : listCopiedFolder(path)) {
+                if (entry.isHidden())
+                    continue;
                 if (entry.isFile() && filter->matches(entry, &m_run.ticket(), &m_run.log()))
                     return entry.filePath();
                 if (entry.isDir() && !entry.isSymLink())

@@ -2,6 +2,7 @@
 
 #include "configurators/frame/job_files.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
@@ -67,18 +68,23 @@ static QString findDocumentInFolder(const QString &folder)
     return {};
 }
 
-// Breadth first. Links to folders are not followed.
-static QFileInfoList collectFontFiles(const QString &folder)
+// Breadth first. Hidden entries are left out, and links to folders are not followed.
+static std::vector<FolderEntry> collectFontFiles(const QString &package)
 {
     static const QStringList suffixes = u"ttf,otf,fon,pfb,pfm,afm,pfa,bdf,dfont"_s.split(u',');
-    QFileInfoList fonts;
-    QStringList folders{folder};
+    std::vector<FolderEntry> fonts;
+    QList<std::filesystem::path> folders{diskPath(package)};
     while (!folders.isEmpty()) {
-        for (const QFileInfo &entry : QDir(folders.takeFirst()).entryInfoList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot)) {
-            if (entry.isDir() && !entry.isSymLink())
-                folders.append(entry.filePath());
-            else if (entry.isFile() && suffixes.contains(entry.suffix(), Qt::CaseInsensitive))
-                fonts.append(entry);
+        const auto entries = listFolder(folders.takeFirst());
+        if (!entries)
+            failJob(u"Can't read folder '%1'"_s, package);
+        for (const FolderEntry &entry : *entries) {
+            if (entry.name.startsWith(u'.'))
+                continue;
+            if (entry.isFolder())
+                folders.append(entry.path);
+            else if (suffixes.contains(QFileInfo(entry.name).suffix(), Qt::CaseInsensitive))
+                fonts.push_back(entry);
         }
     }
     return fonts;
@@ -106,14 +112,15 @@ void InDesignPluginBase::lendFonts(JobRun &run, const QString &package) const
         failJob(u"InDesign's fonts folder was not found"_s);
     run.keep(Lease([fontsFolder] { removeCopiedFonts(fontsFolder); }));
     const QDir folder(fontsFolder + lentFonts);
-    for (const QFileInfo &font : collectFontFiles(package)) {
+    for (const FolderEntry &font : collectFontFiles(package)) {
         if (!folder.mkpath(u"."_s))
             failJob(u"Failed to create folder '%1'"_s, folder.path());
-        const QString target = folder.filePath(font.fileName());
+        const QString target = folder.filePath(font.name);
         if (QFileInfo::exists(target) && !FileHandler::remove(target))
             continue;
-        if (!FileHandler::copy(font.canonicalFilePath(), target))
-            failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, font.filePath(), target);
+        std::error_code error;
+        if (!std::filesystem::copy_file(font.path, diskPath(target), error))
+            failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, font.name, target);
     }
 }
 

@@ -3,6 +3,7 @@
 #include "configurators/frame/job_failure.h"
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "corekit/text/name_text.h"
 
@@ -10,6 +11,7 @@
 #include <QFile>
 #include <QFileInfo>
 
+#include <cstdio>
 #include <map>
 
 using namespace Qt::StringLiterals;
@@ -53,6 +55,22 @@ QString copyJobToWorkFolder(const JobRun &run)
         failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, source, copy);
     log_debug("File was copied successfully: "_L1 + source, "copyJobToWorkFolder");
     return copy;
+}
+
+QFileInfoList listCopiedFolder(const QString &folder)
+{
+    const auto entries = listFolder(diskPath(folder));
+    if (!entries)
+        failJob(u"Can't read folder '%1'"_s, folder);
+    QFileInfoList files;
+    for (const FolderEntry &entry : *entries) {
+        const QString path = folder + u'/' + entry.name;
+        const bool needsRenaming = entry.path.filename() != diskPath(entry.name);
+        if (needsRenaming && (QFileInfo::exists(path) || ::rename(entry.path.c_str(), diskPath(path).c_str()) != 0))
+            failJob(u"Can't rename file '%1'"_s, path);
+        files.append(QFileInfo(path));
+    }
+    return files;
 }
 
 QString workingNameOf(const QString &path)

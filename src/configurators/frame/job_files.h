@@ -2,6 +2,7 @@
 
 #include "corekit/jobs/job_run.h"
 
+#include <QFileInfo>
 #include <QString>
 #include <QStringList>
 
@@ -19,6 +20,10 @@ QString makeSubfolder(const ZECore::JobRun &run, const QString &name);
 
 // Copies the job into the run's work folder under its working name, and returns the copy.
 QString copyJobToWorkFolder(const ZECore::JobRun &run);
+
+// The entries of a folder in a copy of the job, hidden ones too, sorted by name. Qt can't name an entry whose name is not UTF-8,
+// so such an entry is renamed to its decoded name first.
+QFileInfoList listCopiedFolder(const QString &folder);
 
 // The file's name, shortened if need be, so that an application can add a page number and another suffix to it.
 QString workingNameOf(const QString &path);
