@@ -178,7 +178,7 @@ TEST_F(ExampleScripts, AJobThatCrashesTheServerBecomesAProblemAndSparesItsNeighb
     startScript(R"(function jobArrived(s, job) {
         if (job.getName() == 'bad.txt') {
             while (!File.exists(root + 'neighbour runs')) s.sleep(0.01);
-            Process.execute('sh', '-c', 'kill -SEGV $PPID');
+            Process.execute('sh', '-c', 'kill -ABRT $PPID');
             s.sleep(60);
         } else if (!File.exists(root + 'neighbour runs')) {
             File.write(root + 'neighbour runs', '');
@@ -194,7 +194,7 @@ TEST_F(ExampleScripts, AJobThatCrashesTheServerBecomesAProblemAndSparesItsNeighb
 
 TEST_F(ExampleScripts, ATimerThatCrashesTheServerRests)
 {
-    startScript("function timerFired(s) { Process.execute('sh', '-c', 'kill -SEGV $PPID'); s.sleep(60); }");
+    startScript("function timerFired(s) { Process.execute('sh', '-c', 'kill -ABRT $PPID'); s.sleep(60); }");
     EXPECT_EQ(restartsUntil([&] { return server.logHolds("the timer rests"); }), 2);
 }
 
