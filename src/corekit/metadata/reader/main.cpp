@@ -2,6 +2,7 @@
 // nested, so a file can crash it. Here that does not end the server.
 #include <exempi/xmp.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -37,6 +38,8 @@ int main(int argc, char *argv[])
 {
     setLimit(RLIMIT_STACK, stackSize);
     setLimit(RLIMIT_CORE, 0);
+    // A stack overflow is expected here, and is no finding for a sanitizer.
+    std::signal(SIGSEGV, SIG_DFL);
     if (argc != 2 || !xmp_init())
         return EXIT_FAILURE;
     const bool isPrinted = printPacket(argv[1]);
