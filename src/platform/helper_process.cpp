@@ -1,5 +1,6 @@
 #include "platform/helper_process.h"
 
+#include <QDeadlineTimer>
 #include <QFile>
 
 #include <array>
@@ -23,7 +24,7 @@ constexpr int socketOfHelper = STDIN_FILENO;
 constexpr int interruptSignal = SIGUSR1;
 constexpr int exitAfterCrash = 70;
 constexpr int exitWithoutMemory = 71;
-constexpr int millisecondsBetweenMemoryChecks = 50;
+constexpr int millisecondsBetweenMemoryChecks = 100;
 
 // Calls send or recv until all bytes are through.
 template<class Byte, class Transfer>
@@ -111,7 +112,12 @@ bool MessageChannel::send(const QByteArray &message)
 bool MessageChannel::waitForMessage(std::chrono::milliseconds timeout)
 {
     pollfd input{.fd = m_socket, .events = POLLIN, .revents = 0};
-    return ::poll(&input, 1, int(timeout.count())) > 0;
+    const QDeadlineTimer deadline(timeout);
+    int ready = 0;
+    do
+        ready = ::poll(&input, 1, int(deadline.remainingTime()));
+    while (ready < 0 && errno == EINTR);
+    return ready > 0;
 }
 
 std::optional<QByteArray> MessageChannel::receive()
