@@ -1,5 +1,6 @@
 #include "server/processing/flow_processor.h"
 
+#include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
 #include "server/elements/element_timer.h"
@@ -25,6 +26,14 @@ void report(LogType type, const char *text, const QString &flowName)
     record.flow = flowName;
     Logging::instance().log(record);
 }
+
+void reportNotActive(const QString &flowId)
+{
+    const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(flowId) : nullptr;
+    report(LogType::Error, "Flow is not active", flow ? flow->getFlowName() : QString());
+}
+
+const QString noSuchFlow = u"There is no flow with specified id"_s;
 
 } // namespace
 
@@ -77,9 +86,19 @@ bool FlowProcessor::process(FlowPtr flow)
             warnOfRival(*flow, *folder);
             m_watchFolders.registerWatchFolder(folder);
         }
-        runnable->start();
+        if (runnable->getType() != RunnableType::ElementTimer)
+            runnable->start();
     }
     return true;
+}
+
+void FlowProcessor::startRunnables(const QString &id)
+{
+    if (!findActive(id))
+        log_assert(u"Flow is not running: "_s + id, "FlowProcessor::process");
+    for (const auto &runnable : runnablesOf(id))
+        if (runnable->getType() == RunnableType::ElementTimer)
+            runnable->start();
 }
 
 // Two flows that take jobs from one folder share them by chance: most often one is a copy of the other.
@@ -138,13 +157,10 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
 
 bool FlowProcessor::deactivateFlow(const QString &id)
 {
-    std::shared_ptr<ActiveFlow> active;
-    {
-        const std::lock_guard lock(m_mutex);
-        const auto found = m_active.find(id);
-        if (found == m_active.end())
-            return false;
-        active = found->second;
+    const std::shared_ptr<ActiveFlow> active = findActive(id);
+    if (!active) {
+        reportNotActive(id);
+        return false;
     }
     ProblemProcessManager::instance().resetFlow(id);
     ProblemTransferManager::instance().resetFlow(id);
@@ -176,14 +192,12 @@ bool FlowProcessor::hasStopped(const QString &id) const
 
 void FlowProcessor::deleteFlow(const QString &id)
 {
-    std::shared_ptr<ActiveFlow> active;
+    const std::shared_ptr<ActiveFlow> active = findActive(id);
+    if (!active)
+        return reportNotActive(id);
     {
         const std::lock_guard lock(m_mutex);
-        const auto found = m_active.find(id);
-        if (found == m_active.end())
-            return;
-        active = found->second;
-        m_active.erase(found);
+        m_active.erase(id);
     }
     m_queue.removeFlowIJT(id);
     while (!active->leases.empty())
@@ -199,11 +213,17 @@ QStringList FlowProcessor::getActiveFlowIds() const
     return ids;
 }
 
-std::vector<std::shared_ptr<Runnable>> FlowProcessor::runnablesOf(const QString &flowId) const
+std::shared_ptr<ActiveFlow> FlowProcessor::findActive(const QString &flowId) const
 {
     const std::lock_guard lock(m_mutex);
     const auto found = m_active.find(flowId);
-    return found == m_active.end() ? std::vector<std::shared_ptr<Runnable>>() : found->second->runnables;
+    return found == m_active.end() ? nullptr : found->second;
+}
+
+std::vector<std::shared_ptr<Runnable>> FlowProcessor::runnablesOf(const QString &flowId) const
+{
+    const std::shared_ptr<ActiveFlow> active = findActive(flowId);
+    return active ? active->runnables : std::vector<std::shared_ptr<Runnable>>();
 }
 
 bool FlowProcessor::hasWaitingItems()
@@ -235,6 +255,8 @@ void FlowProcessor::scanFoldersNow(const QString &flowId, const QString &element
 
 std::shared_ptr<FtpWatchFolder> FlowProcessor::getFtpWatchFolder(const QString &flowId, const QString &elementId) const
 {
+    if (!findActive(flowId))
+        log_assert(noSuchFlow, "FlowProcessor::getFtpWatchFolder");
     for (const auto &runnable : runnablesOf(flowId)) {
         const auto folder = std::dynamic_pointer_cast<FtpWatchFolder>(runnable);
         if (folder && folder->flowObjectId() == elementId)
@@ -253,6 +275,8 @@ bool FlowProcessor::checkFtpNow(const QString &flowId, const QString &elementId)
 
 bool FlowProcessor::checkMailNow(const QString &flowId, const QString &elementId)
 {
+    if (!findActive(flowId))
+        log_assert(noSuchFlow, "FlowProcessor::getPlugin");
     for (const auto &runnable : runnablesOf(flowId)) {
         const auto receiver = std::dynamic_pointer_cast<MailReceive>(runnable);
         if (!receiver || receiver->elementId() != elementId)

@@ -24,8 +24,11 @@ public:
                   const OstrelSettings &);
     ~FlowProcessor() override;
 
-    // Builds and starts everything that the active flow consists of.
+    // Builds and starts everything that the active flow consists of, apart from its element timers.
     [[nodiscard]] bool process(ZECore::FlowPtr);
+
+    // Starts the element timers. The flow must count as running by now, or their scripts would think that it is stopping.
+    void startRunnables(const QString &id);
 
     // Stops taking new jobs. False when the flow is not active.
     bool deactivateFlow(const QString &id);
@@ -54,6 +57,9 @@ public:
     void stopWatching();
 
 private:
+    // Null when the flow is not active.
+    std::shared_ptr<ActiveFlow> findActive(const QString &flowId) const;
+
     std::vector<std::shared_ptr<ZECore::Runnable>> runnablesOf(const QString &flowId) const;
     void warnOfRival(const ZECore::Flow &, const ZECore::BasicWatchFolder &) const;
     void addElementTimers(ActiveFlow &) const;

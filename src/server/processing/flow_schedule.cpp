@@ -184,7 +184,9 @@ void FlowSchedule::carryOutStart(const QString &id)
     if (!flow)
         return;
     const bool running = m_processor.process(flow);
-    (void)m_flows.changeState(id, FlowState::Starting, running ? FlowState::Running : FlowState::Ready);
+    const bool isChanged = m_flows.changeState(id, FlowState::Starting, running ? FlowState::Running : FlowState::Ready);
+    if (running && isChanged)
+        m_processor.startRunnables(id);
     const QString name = flow->getFlowName();
     if (running)
         reportFlow(LogType::Info, "Flow '%1' was activated", name, name);

@@ -200,7 +200,7 @@ TEST_F(ExampleScripts, ATimerThatCrashesTheServerRests)
 
 const QString tickThatFetches = R"(function timerFired(s) {
     const job = s.createNewJob(), path = job.createPathWithName('fetched.txt');
-    if (!File.move(root + 'outside.txt', path))
+    if (s.isDeactivating() || !File.move(root + 'outside.txt', path))
         return;
     while (!s.isDeactivating()) s.sleep(0.01);
     s.sleep(0.3);
