@@ -44,7 +44,9 @@ bool ScriptProcess::start()
 {
     if (m_command.isEmpty() || m_process.state() != QProcess::NotRunning || environment()->isAborting())
         return false;
+    m_guard.emplace(m_process);
     if (!SystemProcess::repeatingStart(m_process, m_command.first(), m_command.mid(1), 1)) {
+        m_guard.reset();
         logVariant(ZECore::LogType::Warning, u"Can't start program '%1'"_s, m_command.first());
         return false;
     }
@@ -62,7 +64,10 @@ bool ScriptProcess::wait(double seconds)
             return false;
         m_process.waitForFinished(millisecondsBetweenStopChecks);
     }
-    return m_process.state() == QProcess::NotRunning;
+    if (m_process.state() != QProcess::NotRunning)
+        return false;
+    m_guard.reset();
+    return true;
 }
 
 void ScriptProcess::kill()
@@ -71,6 +76,7 @@ void ScriptProcess::kill()
         return;
     SystemProcess::killGroup(SystemProcess::of(m_process));
     m_process.waitForFinished(millisecondsToDie);
+    m_guard.reset();
 }
 
 bool ScriptProcess::write(const QString &text)

@@ -1,8 +1,11 @@
 #pragma once
 
+#include "platform/process_group_guard.h"
 #include "supportkit/base/framework_object.h"
 
 #include <QProcess>
+
+#include <optional>
 
 // An outside program. It ends with the call that started it, unless it was started detached.
 class ScriptProcess : public FrameworkObject
@@ -36,6 +39,10 @@ public:
 private:
     const QStringList m_command;
     QProcess m_process;
+
+    // Held only while the program runs, because it takes file descriptors and a script may start thousands of programs.
+    std::optional<platform::ProcessGroupGuard> m_guard;
+
     bool m_wasStarted = false;
 };
 
