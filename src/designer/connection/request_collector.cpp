@@ -56,17 +56,15 @@ QString resultText(const XmlNode &answer, const char *name)
     return text ? ZECore::CDATAFixer::decodeCDATASection(text->text) : QString();
 }
 
-DesignerRequest *makeSubmit(const FlowText &flow, bool validate, BasicRequest *parent)
+// The parent owns the request to submit, and that one the request to validate.
+void addSubmission(const FlowText &flow, BasicRequest *parent)
 {
     XmlNode data = dataNode();
     addFlow(data, flow);
     auto *submit = new DesignerRequest(RequestType::SubmitFlow, flow.name, data, parent);
-    if (validate) {
-        XmlNode nothing = dataNode();
-        addFlow(nothing, {});
-        new DesignerRequest(RequestType::ValidateFlow, flow.name, nothing, submit);
-    }
-    return submit;
+    XmlNode nothing = dataNode();
+    addFlow(nothing, {});
+    new DesignerRequest(RequestType::ValidateFlow, flow.name, nothing, submit);
 }
 
 SubmitAnswer submitAnswer(const XmlNode &answer)
@@ -112,7 +110,7 @@ QList<QFuture<StartAnswer>> RequestCollector::startFlows(const QList<FlowText> &
         XmlNode data = dataNode();
         data.add(u"FlowId"_s, flow.id);
         auto start = std::make_unique<DesignerRequest>(RequestType::StartFlow, flow.name, data);
-        makeSubmit(flow, true, start.get());
+        addSubmission(flow, start.get());
         const GuiLib::Answer<StartAnswer> done;
         start->answered = [done, request = start.get()](const XmlNode &answer) {
             const XmlNode *submit = answer.child(u"Request"_s);
@@ -120,21 +118,6 @@ QList<QFuture<StartAnswer>> RequestCollector::startFlows(const QList<FlowText> &
         };
         answers << done.future();
         requests.push_back(std::move(start));
-    }
-    addRequests(std::move(requests));
-    return answers;
-}
-
-QList<QFuture<SubmitAnswer>> RequestCollector::submitFlows(const QList<FlowText> &flows, bool validate)
-{
-    QList<QFuture<SubmitAnswer>> answers;
-    std::vector<std::unique_ptr<BasicRequest>> requests;
-    for (const FlowText &flow : flows) {
-        std::unique_ptr<DesignerRequest> submit(makeSubmit(flow, validate, nullptr));
-        const GuiLib::Answer<SubmitAnswer> done;
-        submit->answered = [done](const XmlNode &answer) { done(submitAnswer(answer)); };
-        answers << done.future();
-        requests.push_back(std::move(submit));
     }
     addRequests(std::move(requests));
     return answers;

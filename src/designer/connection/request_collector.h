@@ -34,7 +34,6 @@ public:
     // Sends one list of requests. Each flow has its own answer.
     QList<QFuture<StartAnswer>> startFlows(const QList<FlowText> &flows);
 
-    QList<QFuture<SubmitAnswer>> submitFlows(const QList<FlowText> &flows, bool validate);
     QList<QFuture<SubmitAnswer>> importFlows(const QStringList &paths);
     QFuture<QList<ZECore::JobInfoRecord>> jobsInfo(const QStringList &jobPaths, const QList<ZECore::JobInfoPair> &customColumns);
 

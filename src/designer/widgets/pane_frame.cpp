@@ -112,11 +112,6 @@ void PaneFrame::setEmptyText(const QString &sentence, QAction *whatToDo)
     showPage();
 }
 
-QString PaneFrame::emptyText() const
-{
-    return m_emptyText;
-}
-
 void PaneFrame::showPage()
 {
     const bool loading = m_busy && !m_hadContent;

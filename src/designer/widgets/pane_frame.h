@@ -24,8 +24,6 @@ public:
     // Shows the sentence in place of the content. An empty one brings the content back.
     void setEmptyText(const QString &sentence, QAction *whatToDo = nullptr);
 
-    QString emptyText() const;
-
 private:
     void showPage();
 
