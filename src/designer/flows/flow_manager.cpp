@@ -325,13 +325,13 @@ QFuture<void> FlowManager::startFlows(QStringList ids)
             view->setState(FlowState::Starting);
             continue;
         }
-        // The properties pane explains what is wrong with the elements of a single flow.
+        // The canvas and the properties pane explain what is wrong with the elements of a single flow.
         const bool isShown = texts.size() == 1 && reasons(validator).isEmpty() && !validator.objectIds.isEmpty();
         if (isShown)
             showFlowElement(texts[i].id, validator.objectIds.first());
         const QStringList lines = problemLines(*view->flow(), validator);
         const bool isCancelled = lines.isEmpty() && m_dialog.wasCancelled();
-        if (!isCancelled && !(isShown && m_arePropertiesOpen))
+        if (!isCancelled && !isShown)
             stayedOff << (QStringList(texts[i].name) + lines).join(u"\n - "_s);
     }
     if (!stayedOff.isEmpty())

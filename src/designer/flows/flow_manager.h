@@ -83,9 +83,6 @@ public:
 
     void showFlows(const QStringList &ids);
 
-    // While the properties pane is closed, a message tells why a flow did not start.
-    void setPropertiesOpen(bool isOpen) { m_arePropertiesOpen = isOpen; }
-
 public slots:
     void showFlowElement(const QString &flowId, const QString &elementId);
 
@@ -129,7 +126,6 @@ private:
     bool m_hasBatchedChange = false;
 
     bool m_isAsking = false;
-    bool m_arePropertiesOpen = false;
 };
 
 } // namespace Pictora

@@ -85,7 +85,6 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
             m_inHand = now;
     });
     connect(m_elements, &ElementsPane::elementChosen, m_canvas, &FlowDesignArea::addElement);
-    connect(this, &WorkspaceWindow::panesChanged, this, [this] { m_workspace.flows.setPropertiesOpen(isOpen(u"Properties"_s)); });
     connect(&workspace.shown, &ShownFlows::changed, this, &WorkspaceWindow::showTitle);
     connect(&workspace.flows, &FlowManager::flowsChanged, this, &WorkspaceWindow::showTitle);
     showTitle();
