@@ -32,12 +32,16 @@ bool Splash::eventFilter(QObject *object, QEvent *event)
 // While we wait for the server, its dialog stands below the splash, so that Cancel can be reached.
 void Splash::anotherWindowShows(QWidget &window)
 {
-    if (qobject_cast<ServerOperationDialog *>(&window))
-        window.move(geometry().center().x() - window.width() / 2, geometry().bottom() + GuiLib::space(3));
-    else if (qobject_cast<QDialog *>(&window))
+    if (qobject_cast<ServerOperationDialog *>(&window)) {
+        // The gap leaves room for the title bar, whose height is not known yet.
+        window.move(geometry().center().x() - window.width() / 2, geometry().bottom() + GuiLib::space(10));
+        // Later waits show in the middle of the main window again.
+        QTimer::singleShot(0, &window, [&window] { window.setAttribute(Qt::WA_Moved, false); });
+    } else if (qobject_cast<QDialog *>(&window)) {
         finish();
-    else
+    } else {
         QTimer::singleShot(std::max<qint64>(0, leastSplashMilliseconds - m_age.elapsed()), this, &Splash::finish);
+    }
 }
 
 void Splash::finish()
