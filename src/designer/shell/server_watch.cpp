@@ -100,14 +100,11 @@ void ServerWatch::showNotice()
     const QString text = tr("%1 has lost connection to %2.\nIt is likely that jobs are no longer being processed.\n\n"
                             "Restart %3 manually or wait until the watchdog\nstarts %2 automatically")
                              .arg(EnvManager::displayDesignerName(), EnvManager::displayServerName(), product);
-    m_notice = new QMessageBox(QMessageBox::Warning, tr("%1 notification").arg(product), text, QMessageBox::NoButton,
-                               GuiLib::mainWindow());
+    m_notice = GuiLib::messageBox(QMessageBox::Warning, tr("%1 notification").arg(product), text);
     m_notice->setObjectName(u"connectionLost"_s);
-    m_notice->setTextFormat(Qt::PlainText);
-    m_notice->setAttribute(Qt::WA_DeleteOnClose);
     const QPushButton *again = m_notice->addButton(tr("Try again"), QMessageBox::AcceptRole);
     // After Close, the notice stays away until the connection is lost again.
-    m_notice->addButton(tr("Close"), QMessageBox::RejectRole);
+    m_notice->setEscapeButton(m_notice->addButton(tr("Close"), QMessageBox::RejectRole));
     connect(again, &QPushButton::clicked, this, [this] { QTimer::singleShot(noticePause, this, &ServerWatch::showNotice); });
     m_notice->open();
 }

@@ -40,13 +40,11 @@ void outliveParentDialog(QMessageBox &box)
     });
 }
 
-QMessageBox *messageBox(QMessageBox::Icon icon, const QString &title, const QString &text)
+// A window manager may give the keyboard to a window that another dialog still blocks.
+void activateFrontDialog()
 {
-    auto *box = new QMessageBox(icon, title, text, QMessageBox::NoButton, frontWindow());
-    box->setTextFormat(Qt::PlainText);
-    outliveParentDialog(*box);
-    box->setAttribute(Qt::WA_DeleteOnClose);
-    return box;
+    if (QWidget *front = QApplication::activeModalWidget())
+        front->activateWindow();
 }
 
 QMessageBox::ButtonRole roleOf(int index, int count)
@@ -131,6 +129,16 @@ QWidget *frontWindow()
     while (qobject_cast<QMessageBox *>(front))
         front = front->parentWidget();
     return front && front->isVisible() ? front : mainWindow();
+}
+
+QMessageBox *messageBox(QMessageBox::Icon icon, const QString &title, const QString &text)
+{
+    auto *box = new QMessageBox(icon, title, text, QMessageBox::NoButton, frontWindow());
+    box->setTextFormat(Qt::PlainText);
+    outliveParentDialog(*box);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    QObject::connect(box, &QObject::destroyed, qApp, activateFrontDialog, Qt::QueuedConnection);
+    return box;
 }
 
 DialogFrame::DialogFrame(const QString &title, const QString &help, QWidget *parent)

@@ -3,6 +3,7 @@
 #include "designer/widgets/await.h"
 
 #include <QDialog>
+#include <QMessageBox>
 #include <QPointer>
 #include <QStringList>
 
@@ -19,6 +20,9 @@ void setMainWindow(QWidget *window);
 
 // The parent for a message or a chooser: the dialog that the user works in, else the main window.
 QWidget *frontWindow();
+
+// Makes a plain-text message box without buttons on the front window. It deletes itself when it is closed.
+QMessageBox *messageBox(QMessageBox::Icon icon, const QString &title, const QString &text);
 
 // The frame of all our dialogs: help text, content, error line, OK and Cancel. Nobody calls exec(): Shown::accepted answers.
 class DialogFrame : public QDialog
