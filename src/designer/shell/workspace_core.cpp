@@ -95,6 +95,9 @@ QFuture<bool> WorkspaceCore::reachServer()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("waiting for server start up"));
     const bool watched = co_await m_workspace.watchdog.ensureRunning() == true;
+    // A watchdog that has given the server up would never start it again.
+    if (watched)
+        co_await m_workspace.watchdog.resetRestartCounts();
     while (watched && !m_workspace.dialog.wasCancelled()) {
         const auto status = co_await m_workspace.connection.getServerStatus();
         if (status == XMLValues::SERVERRUNNING)
