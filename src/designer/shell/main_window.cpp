@@ -232,9 +232,11 @@ void WorkspaceWindow::restorePlacement()
 {
     const QVariant position = readDesignerSetting(positionKey);
     const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
-    if (position.isValid() && QGuiApplication::screenAt(position.toPoint())) {
+    const QSize size = readDesignerSetting(sizeKey).toSize();
+    // The corner of a window that fills its screen lies just outside it.
+    if (position.isValid() && QGuiApplication::screenAt(position.toPoint() + QPoint(size.width() / 2, GuiLib::space(4)))) {
         move(position.toPoint());
-        resize(readDesignerSetting(sizeKey).toSize());
+        resize(size);
         setWindowState(Qt::WindowStates(readDesignerSetting(stateKey).toInt()) & ~Qt::WindowMinimized);
         return;
     }
