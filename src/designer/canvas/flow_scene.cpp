@@ -313,7 +313,11 @@ QStringList FlowScene::connectionsUnder(const QString &element) const
 QPoint FlowScene::freePlace(QPointF middle) const
 {
     constexpr int step = 128;
-    while (!elementAt(middle).isEmpty())
+    const auto isTaken = [this](const QPointF &point) {
+        const QList<QGraphicsItem *> near = items(QRectF(point, QSizeF()).marginsAdded(QMarginsF() + ElementItem::pictureSize));
+        return std::ranges::any_of(near, [](const QGraphicsItem *item) { return item->type() == FlowItem::Type; });
+    };
+    while (isTaken(middle))
         middle.rx() += step;
     return ElementItem::cornerAround(middle);
 }
