@@ -4,9 +4,6 @@
 #include "designer/elements/element_tree.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/search_field.h"
-#include "designer/widgets/tones.h"
-
-#include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
 
@@ -22,15 +19,7 @@ ElementsPane::ElementsPane(ElementCatalogue &catalogue, OstrelConnection &connec
       m_frame(new GuiLib::PaneFrame(m_tree))
 {
     m_search->setToolTip(tr("Enter text to search elements using its name and keywords"));
-    auto *layout = new QVBoxLayout(this);
-    const int gap = GuiLib::space();
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(gap);
-    auto *top = new QVBoxLayout;
-    top->setContentsMargins(gap, gap, gap, 0);
-    top->addWidget(m_search);
-    layout->addLayout(top);
-    layout->addWidget(m_frame, 1);
+    m_search->layOutAbove(*m_frame, *this);
 
     connect(m_search, &SearchWidgetBase::search, this, &ElementsPane::showElements);
     connect(&catalogue, &ElementCatalogue::changed, this, &ElementsPane::showElements);

@@ -7,7 +7,6 @@
 #include "designer/widgets/icons.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/search_field.h"
-#include "designer/widgets/tones.h"
 #include "env/xml_key.h"
 
 #include <QClipboard>
@@ -16,7 +15,6 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QStackedWidget>
-#include <QVBoxLayout>
 #include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
@@ -67,15 +65,7 @@ FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown
     m_views->addWidget(m_tree);
     m_views->addWidget(m_results);
 
-    auto *layout = new QVBoxLayout(this);
-    const int gap = GuiLib::space();
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(gap);
-    auto *top = new QVBoxLayout;
-    top->setContentsMargins(gap, gap, gap, 0);
-    top->addWidget(m_search);
-    layout->addLayout(top);
-    layout->addWidget(m_frame, 1);
+    m_search->layOutAbove(*m_frame, *this);
     m_frame->setBusy(true);
 
     connect(m_search, &SearchWidgetBase::search, this, &FlowPane::search);

@@ -2,11 +2,13 @@
 
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/tones.h"
 
 #include <QKeyEvent>
 #include <QMenu>
 #include <QRegularExpression>
 #include <QTimer>
+#include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
 
@@ -110,6 +112,18 @@ void SearchWidgetBase::remember()
     words.removeAll(text());
     words.prepend(text());
     writeDesignerSetting(m_historyKey, QStringList(words.mid(0, m_historyLength)));
+}
+
+void SearchWidgetBase::layOutAbove(QWidget &content, QWidget &pane)
+{
+    auto *top = new QVBoxLayout;
+    top->setContentsMargins(space(), space(), space(), 0);
+    top->addWidget(this);
+    auto *layout = new QVBoxLayout(&pane);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(space());
+    layout->addLayout(top);
+    layout->addWidget(&content, 1);
 }
 
 } // namespace GuiLib

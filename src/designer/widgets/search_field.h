@@ -26,6 +26,9 @@ public:
     // Splits at blanks, commas and semicolons. A text in quotes stays whole.
     static QStringList splitSearchString(const QString &text);
 
+    // Fills the pane with this field and, below it, the content that is searched.
+    void layOutAbove(QWidget &content, QWidget &pane);
+
 signals:
     // Comes 200 ms after the last key. Without terms, everything is to be shown again.
     void search(const QStringList &terms);
