@@ -8,6 +8,8 @@ void ShownFlows::show(const QList<FlowView *> &flows)
 {
     if (flows == this->flows())
         return;
+    for (const FlowView *flow : this->flows())
+        disconnect(flow, &QObject::destroyed, this, &ShownFlows::changed);
     m_flows = QList<QPointer<FlowView>>(flows.begin(), flows.end());
     m_picked.clear();
     for (FlowView *flow : flows)
