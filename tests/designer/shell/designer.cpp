@@ -35,6 +35,7 @@ bool Designer::start()
     const QFuture<bool> started = m_core->startUp();
     if (!waitFor([&] { return started.isFinished(); }) || !started.result())
         return false;
+    settle();
     return waitFor([&] { return QApplication::activeWindow() && isEnabled(u"createFlowAction"_s); });
 }
 
@@ -58,6 +59,13 @@ bool Designer::isEnabled(const QString &action)
 void Designer::settle()
 {
     ASSERT_TRUE(waitFor([&] { return !m_core->workspace().dialog.isHeld(); }));
+    // On a slow machine the wait dialog has shown, and no window manager is there to hand the focus back.
+    QCoreApplication::processEvents();
+    if (const QWidget *active = QApplication::activeWindow(); !active || !active->isVisible()) {
+        QWidget *front = QApplication::activeModalWidget();
+        (front ? front : &window())->activateWindow();
+        QCoreApplication::processEvents();
+    }
 }
 
 void Designer::choose(const QString &action)
