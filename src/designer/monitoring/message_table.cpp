@@ -26,9 +26,9 @@ namespace {
 constexpr int leastMessageLetters = 42;
 // The order in which the columns shrink for it, each down to a share of its present width.
 constexpr std::pair<LogColumn, double> givingWay[] = {
-    {LogColumn::Job, 0.55},     {LogColumn::Flow, 0.8},    {LogColumn::Type, 0.85},  {LogColumn::Time, 0.93},
-    {LogColumn::Element, 0.88}, {LogColumn::Job, 0.85},    {LogColumn::Module, 0.6}, {LogColumn::Prefix, 0.6},
-    {LogColumn::Flow, 0.6},     {LogColumn::Element, 0.6}, {LogColumn::Job, 0.7}};
+    {LogColumn::Job, 0.55},    {LogColumn::Flow, 0.8},   {LogColumn::Type, 0.85},  {LogColumn::Element, 0.88},
+    {LogColumn::Job, 0.85},    {LogColumn::Module, 0.6}, {LogColumn::Prefix, 0.6}, {LogColumn::Flow, 0.6},
+    {LogColumn::Element, 0.6}, {LogColumn::Job, 0.7}};
 
 // As wide as such a text; the last column takes the rest.
 constexpr const char *usualTexts[] = {"28 Dec 2026 08:58:58",

@@ -72,9 +72,9 @@ constexpr Place places[] = {
     {ViewMode::Test, "Dashboard", bottom, Place::Behind, 0, 0},
 
     {ViewMode::Run, "Flows", left, Place::First, 0.18, 0},
-    {ViewMode::Run, "Dashboard", bottom, Place::First, 0.45, 0.22, Place::Tall},
+    {ViewMode::Run, "Dashboard", bottom, Place::First, 0.38, 0.22, Place::Tall},
     {ViewMode::Run, "Messages", bottom, Place::Below, 1, 0.26, Place::Tall},
-    {ViewMode::Run, "Progress", bottom, Place::Beside, 0.55, 0.22, Place::Tall, "Dashboard"},
+    {ViewMode::Run, "Progress", bottom, Place::Beside, 0.62, 0.22, Place::Tall, "Dashboard"},
     {ViewMode::Run, "Messages", bottom, Place::First, 1, 0.38, Place::Short},
     {ViewMode::Run, "Dashboard", bottom, Place::Behind, 0, 0, Place::Short},
     {ViewMode::Run, "Progress", bottom, Place::Behind, 0, 0, Place::Short},
