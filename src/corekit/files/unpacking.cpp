@@ -1,6 +1,7 @@
 #include "corekit/files/unpacking.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/rar_index.h"
 #include "corekit/files/utf8_locale.h"
 #include "corekit/text/encode.h"
@@ -232,10 +233,14 @@ bool unpackBeside(const QString &folder, const std::function<bool(const QString 
     QTemporaryDir fresh(folder + u"/.unpacking-XXXXXX"_s);
     if (!fresh.isValid() || !unpack(fresh.path()))
         return false;
+    const auto entries = listFolder(diskPath(fresh.path()));
+    if (!entries)
+        return false;
     QStringList moved;
-    for (const QString &name : QDir(fresh.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
-        const QString place = folder + u'/' + name;
-        if (!FileHandler::rename(fresh.filePath(name), place)) {
+    for (const FolderEntry &entry : *entries) {
+        const QString place = folder + u'/' + entry.name;
+        const bool isUtf8 = entry.path.filename() == diskPath(entry.name);
+        if (!isUtf8 || !FileHandler::rename(fresh.filePath(entry.name), place)) {
             for (const QString &path : moved)
                 (void)FileHandler::remove(path);
             return false;
