@@ -1,7 +1,7 @@
 #include "designer/editors/arguments_widget.h"
 
-#include "designer/editors/value_dialog.h"
 #include "designer/editors/variable_catalogue.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
 

@@ -2,6 +2,7 @@
 
 #include "designer/editors/variable_catalogue.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
 #include <QButtonGroup>

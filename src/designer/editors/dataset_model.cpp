@@ -1,6 +1,6 @@
 #include "designer/editors/dataset_model.h"
 
-#include "designer/editors/value_dialog.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
 using ZECore::SNode;

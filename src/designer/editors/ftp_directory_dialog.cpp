@@ -5,6 +5,7 @@
 #include "designer/properties/property_values.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 #include "platform/secrets.h"
 

@@ -1,12 +1,12 @@
 #include "designer/editors/location_path_dialog.h"
 
 #include "designer/editors/sample_jobs_view.h"
-#include "designer/editors/value_dialog.h"
 #include "designer/editors/variables_view.h"
 #include "designer/editors/xml_model.h"
 #include "designer/editors/xmp_model.h"
 #include "designer/editors/xpath_view.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
 

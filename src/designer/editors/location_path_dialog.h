@@ -5,6 +5,7 @@
 #include "designer/properties/property.h"
 #include "designer/widgets/dialogs.h"
 
+class QLabel;
 class QLineEdit;
 class QStackedWidget;
 class QStringListModel;

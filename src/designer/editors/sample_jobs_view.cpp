@@ -2,9 +2,10 @@
 
 #include "corekit/files/job_name.h"
 #include "designer/editors/sorted_row.h"
-#include "designer/editors/value_dialog.h"
+#include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
 #include <QFileInfo>

@@ -3,8 +3,6 @@
 #include "corekit/values/value_document.h"
 #include "designer/editors/property_editor.h"
 
-#include <QLabel>
-
 using namespace Qt::StringLiterals;
 
 namespace GuiLib {
@@ -20,24 +18,6 @@ QString plainText(const EditorRequest &request)
     const bool isText = ZECore::XMLValueProcessor(request.value).valueType().isEmpty() &&
                         fixedValue(request.currentEditor, request.propertyType) != request.value;
     return isText ? request.value : QString();
-}
-
-QLabel *headingLabel(const QString &text)
-{
-    auto *label = new QLabel(text);
-    label->setTextFormat(Qt::PlainText);
-    QFont font = label->font();
-    font.setWeight(QFont::DemiBold);
-    label->setFont(font);
-    return label;
-}
-
-QString plainToolTip(const QString &text)
-{
-    constexpr int mostCharacters = 2048;
-    if (text.isEmpty())
-        return {};
-    return u"<p style='white-space:pre-wrap'>"_s + text.left(mostCharacters).toHtmlEscaped() + u"</p>"_s;
 }
 
 ValueDialog::ValueDialog(const EditorRequest &request, QSize usual) : DialogFrame(request.title, request.help), m_request(request)

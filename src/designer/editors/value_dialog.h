@@ -3,8 +3,6 @@
 #include "designer/properties/editor_table.h"
 #include "designer/widgets/dialogs.h"
 
-class QLabel;
-
 namespace GuiLib {
 
 // Edits one value. Its place and size are remembered by field.
@@ -37,11 +35,5 @@ QString placeKey(const EditorRequest &request);
 
 // The value, unless it is a value document or stands for something, as "None" does.
 QString plainText(const EditorRequest &request);
-
-// A label that heads a part of a dialog.
-QLabel *headingLabel(const QString &text);
-
-// A tool tip that shows a text from outside as it is, never as markup, and not more than a screen can hold.
-QString plainToolTip(const QString &text);
 
 } // namespace GuiLib

@@ -1,6 +1,7 @@
 #include "designer/editors/variables_dialog.h"
 
 #include "designer/editors/sample_jobs_view.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
 #include <QLabel>

@@ -3,6 +3,7 @@
 #include "designer/editors/value_dialog.h"
 #include "designer/editors/variables_view.h"
 
+class QLabel;
 class QTimer;
 
 namespace GuiLib {

@@ -1,5 +1,6 @@
 #include "designer/editors/variables_text_dialog.h"
 
+#include "designer/widgets/labels.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
 

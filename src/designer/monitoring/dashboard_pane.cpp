@@ -1,11 +1,11 @@
 #include "designer/monitoring/dashboard_pane.h"
 
 #include "corekit/files/job_name.h"
-#include "designer/editors/value_dialog.h"
 #include "designer/monitoring/pane_menus.h"
 #include "designer/monitoring/polled_pane.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
 #include <QContextMenuEvent>

@@ -3,10 +3,10 @@
 #include "corekit/base/time_text.h"
 #include "corekit/files/job_name.h"
 #include "designer/connection/request_collector.h"
-#include "designer/editors/value_dialog.h"
 #include "designer/monitoring/file_commands.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
 #include <QDir>

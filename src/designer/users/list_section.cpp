@@ -1,7 +1,7 @@
 #include "designer/users/list_section.h"
 
-#include "designer/editors/value_dialog.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
 #include <QGridLayout>

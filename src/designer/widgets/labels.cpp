@@ -1,0 +1,27 @@
+#include "designer/widgets/labels.h"
+
+#include <QLabel>
+
+using namespace Qt::StringLiterals;
+
+namespace GuiLib {
+
+QLabel *headingLabel(const QString &text)
+{
+    auto *label = new QLabel(text);
+    label->setTextFormat(Qt::PlainText);
+    QFont font = label->font();
+    font.setWeight(QFont::DemiBold);
+    label->setFont(font);
+    return label;
+}
+
+QString plainToolTip(const QString &text)
+{
+    constexpr int mostCharacters = 2048;
+    if (text.isEmpty())
+        return {};
+    return u"<p style='white-space:pre-wrap'>"_s + text.left(mostCharacters).toHtmlEscaped() + u"</p>"_s;
+}
+
+} // namespace GuiLib
