@@ -1,6 +1,7 @@
 #include "designer/widgets/entry_list.h"
 
 #include "designer/widgets/icons.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
 #include <QCheckBox>
@@ -83,8 +84,9 @@ void markRefused(QWidget &input, bool isRefused)
 }
 
 EntryList::EntryList(const QList<EntryField> &fields, Namer namer, QWidget *parent)
-    : QWidget(parent), m_fields(fields), m_namer(std::move(namer)), m_list(new QTreeWidget), m_form(new QWidget),
-      m_lines(new QFormLayout(m_form)), m_remove(new QPushButton(tr("Remove"))), m_up(new QPushButton), m_down(new QPushButton)
+    : QWidget(parent), m_fields(fields), m_namer(std::move(namer)), m_listTitle(headingLabel({})), m_list(new QTreeWidget),
+      m_form(new QWidget), m_lines(new QFormLayout(m_form)), m_remove(new QPushButton(tr("Remove"))), m_up(new QPushButton),
+      m_down(new QPushButton)
 {
     auto *both = new QHBoxLayout(this);
     both->setContentsMargins(0, 0, 0, 0);
@@ -114,7 +116,7 @@ QLayout *EntryList::makeListColumn()
 {
     QStringList titles;
     for (const EntryField &field : m_fields) {
-        if (!field.isListed && !titles.isEmpty())
+        if (field.kind == EntryField::Heading || (!field.isListed && !titles.isEmpty()))
             continue;
         titles << field.label;
         m_listedKeys << field.key;
@@ -151,13 +153,28 @@ QLayout *EntryList::makeListColumn()
     connect(m_down, &QPushButton::clicked, this, [this] { move(1); });
     auto *column = new QVBoxLayout;
     column->setSpacing(space(2));
+    column->addWidget(m_listTitle);
+    m_listTitle->hide();
     column->addWidget(m_list);
     column->addLayout(buttons);
     return column;
 }
 
+void EntryList::setListTitle(const QString &title)
+{
+    m_listTitle->setText(title);
+    m_listTitle->show();
+    m_list->setAccessibleName(title);
+}
+
 void EntryList::addLine(const EntryField &field)
 {
+    if (field.kind == EntryField::Heading) {
+        QLabel *heading = headingLabel(field.label);
+        heading->setContentsMargins(0, m_lines->rowCount() > 0 ? space(2) : 0, 0, 0);
+        m_lines->addRow(heading);
+        return;
+    }
     QWidget *input = makeInput(field);
     input->setObjectName(field.key);
     input->setToolTip(field.toolTip);
@@ -226,6 +243,7 @@ QWidget *EntryList::makeInput(const EntryField &field)
     }
     case EntryField::Line:
     case EntryField::Secret:
+    case EntryField::Heading:
         break;
     }
     auto *line = new QLineEdit;
@@ -277,7 +295,7 @@ void EntryList::add()
 {
     Entry entry;
     for (const EntryField &field : m_fields)
-        if (field.kind != EntryField::Button)
+        if (field.kind != EntryField::Button && field.kind != EntryField::Heading)
             entry.insert(field.key, field.initial);
     if (m_namer)
         m_namer(entry, entries());

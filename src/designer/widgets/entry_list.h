@@ -7,6 +7,7 @@
 #include <functional>
 
 class QFormLayout;
+class QLabel;
 class QPushButton;
 class QTreeWidget;
 class QTreeWidgetItem;
@@ -19,9 +20,9 @@ struct EntryField
     QString key;
     QString label;
 
-    // The value of a Check is "Yes" or "No". That of Several has one choice a line. A Note only shows its value, and a Button
-    // has none.
-    enum Kind { Line, Lines, Secret, Choice, Several, Check, Note, Button } kind = Line;
+    // The value of a Check is "Yes" or "No". That of Several has one choice a line. A Note only shows its value. A Button has
+    // none, nor has a Heading, which stands above the lines that follow it.
+    enum Kind { Line, Lines, Secret, Choice, Several, Check, Note, Button, Heading } kind = Line;
 
     // What a Choice or Several offers. A Choice stores "enum" and shows "Choice" for "enum\tChoice".
     QStringList choices = {};
@@ -33,7 +34,7 @@ struct EntryField
 
     QString toolTip = {};
 
-    // The value gets a column in the list, as that of the first field always does.
+    // The value gets a column in the list, as that of the first field with a value always does.
     bool isListed = false;
 };
 
@@ -53,6 +54,9 @@ public:
 
     // Gives the field of a new entry the stem and the lowest number that makes a free name.
     static Namer numbered(const QString &key, const QString &stem);
+
+    // Puts a heading above the list.
+    void setListTitle(const QString &title);
 
     QList<Entry> entries() const;
     void setEntries(const QList<Entry> &entries);
@@ -94,6 +98,7 @@ private:
     const QList<EntryField> m_fields;
     const Namer m_namer;
     QStringList m_listedKeys;
+    QLabel *m_listTitle;
     QTreeWidget *m_list;
     QWidget *m_form;
     QFormLayout *m_lines;

@@ -57,7 +57,7 @@ FlowWizard::FlowWizard(QWidget *parent)
     layout->setSpacing(space(4));
     layout->addWidget(m_stack, 1);
     layout->addLayout(buttons);
-    resize(space(200), space(130));
+    resize(space(205), space(145));
     chooseStart();
     m_start->setFocus();
 }

@@ -41,10 +41,12 @@ std::pair<QString, QString> hostAndFolder(QString server)
 
 } // namespace
 
-ReceivePage::ReceivePage(const QString &heading, const QString &explanation, const QList<EntryField> &fields)
+ReceivePage::ReceivePage(const QString &heading, const QString &explanation, const QString &listTitle,
+                         const QList<EntryField> &fields)
     : WizardPage(heading, explanation), m_entries(new GuiLib::EntryList(fields)), m_test(new QPushButton(tr("Test connection"))),
       m_outcome(new QLabel)
 {
+    m_entries->setListTitle(listTitle);
     m_outcome->setTextFormat(Qt::PlainText);
     m_outcome->setWordWrap(true);
     m_outcome->setObjectName(u"outcome"_s);
@@ -114,7 +116,9 @@ FtpReceivePage::FtpReceivePage()
              "servers using the \"Add\" button. If you do not want to use FTP, simply click \"Next >\" to move to the "
              "next step.")
               .arg(EnvManager::displayName()),
-          {{.key = u"Server"_s,
+          tr("FTP servers"),
+          {{.label = tr("What FTP server do you want to check?"), .kind = EntryField::Heading},
+           {.key = u"Server"_s,
             .label = tr("FTP server and directory"),
             .toolTip =
                 fieldHelp(tr("FTP server address"),
@@ -145,11 +149,12 @@ FtpReceivePage::FtpReceivePage()
             .toolTip = fieldHelp(tr("Advanced FTP settings"),
                                  tr("Most FTP servers will work correctly using \"Passive mode\". Unless you have been told "
                                     "otherwise by your system administrator, leave this checked."))},
+           {.label = tr("How is this FTP server used?"), .kind = EntryField::Heading},
            {.key = u"JobFolders"_s,
-            .label = tr("Support job folders"),
+            .label = tr("This FTP server may contain job folders as well as regular files"),
             .kind = EntryField::Check,
             .initial = u"No"_s,
-            .toolTip = fieldHelp(tr("This FTP server may contain job folders as well as regular files"),
+            .toolTip = fieldHelp(tr("Support job folders"),
                                  tr("If this check is off, individual files are downloaded from the FTP server regardless of "
                                     "whether they are placed in subdirectories or not. If the check is on, folders placed on the "
                                     "FTP server are treated as job folders (such as QuarkXPress or Adobe InDesign jobs)"))},
@@ -220,7 +225,9 @@ MailReceivePage::MailReceivePage()
                      "accounts using the \"Add\" button. If you do not want to use email, simply click \"Next >\" to move to the "
                      "next step.")
                       .arg(EnvManager::displayName()),
-                  {{.key = u"Server"_s,
+                  tr("Email accounts"),
+                  {{.label = tr("What email account do you want to check?"), .kind = EntryField::Heading},
+                   {.key = u"Server"_s,
                     .label = tr("Incoming mail server"),
                     .toolTip = fieldHelp(
                         tr("Incoming mail server"),

@@ -20,7 +20,8 @@ class ReceivePage : public WizardPage
 public:
     using Entry = GuiLib::EntryList::Entry;
 
-    ReceivePage(const QString &heading, const QString &explanation, const QList<GuiLib::EntryField> &fields);
+    ReceivePage(const QString &heading, const QString &explanation, const QString &listTitle,
+                const QList<GuiLib::EntryField> &fields);
 
     QString summaryText() const override;
     QString error() const override;

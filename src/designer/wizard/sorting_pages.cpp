@@ -71,13 +71,13 @@ SortingPage::SortingPage()
             .choices = {u"types\t"_s + tr("By file type"), u"patterns\t"_s + tr("By file name pattern")},
             .initial = u"types"_s},
            {.key = u"types"_s,
-            .label = tr("File types"),
+            .label = tr("File types to move into this folder"),
             .kind = EntryField::Several,
             .choices = ZECore::PcExchange::instance()->getAllEntries(),
             .onlyFor = u"Kind=types"_s,
             .toolTip = fieldHelp(tr("Sort these file types"), tr("Check the types of files to be moved into this folder."))},
            {.key = u"patterns"_s,
-            .label = tr("File naming patterns"),
+            .label = tr("File naming patterns to this folder"),
             .kind = EntryField::Lines,
             .initial = u"*.pdf"_s,
             .onlyFor = u"Kind=patterns"_s,
@@ -87,6 +87,7 @@ SortingPage::SortingPage()
           EntryList::numbered(u"Name"_s, tr("Folder") + u' '))),
       m_others(new QLineEdit(tr("All other files")))
 {
+    m_rules->setListTitle(tr("Sort in these folders"));
     m_others->setObjectName(u"others"_s);
     auto *others = new QFormLayout;
     others->addRow(tr("Folder for all other files"), m_others);
@@ -156,25 +157,27 @@ void NotificationPage::initializePage()
     m_notifications = new EntryList(
         {{u"Name"_s, tr("Name")},
          {.key = u"Folders"_s,
-          .label = tr("Notification folders"),
+          .label = tr("What folders do you want to send this notification for?"),
           .kind = EntryField::Several,
           .choices = m_sorting.folderNames(),
           .toolTip =
               fieldHelp(tr("Notification folders"), tr("Select those folders for which you want this notification to be active. "
                                                        "To select a folder, make sure its checkbox is checked in the list."))},
+         {.label = tr("What notification do you want to send?"), .kind = EntryField::Heading},
          {.key = u"ToClient"_s,
-          .label = tr("Send to the client email address"),
+          .label = tr("Send notification to the client email address"),
           .kind = EntryField::Check,
           .initial = u"No"_s,
           .toolTip =
               fieldHelp(tr("Send notification back to client"),
                         tr("To send the notification email back to the client who submitted the file, check this checkbox."))},
          {.key = u"Addresses"_s,
-          .label = tr("Send to these addresses"),
+          .label = tr("Send notification to these email addresses"),
           .kind = EntryField::Lines,
           .toolTip = fieldHelp(tr("Send notification to other email addresses"),
                                tr("You can send the email notification to any number of fixed email addresses by adding them to "
                                   "this list. Separate multiple email addresses with a semicolon (\";\")."))},
+         {.label = tr("Additional options:"), .kind = EntryField::Heading},
          {.key = u"Attach"_s,
           .label = tr("Attach file"),
           .kind = EntryField::Check,
@@ -182,6 +185,7 @@ void NotificationPage::initializePage()
           .toolTip =
               fieldHelp(tr("Attach file to notification"), tr("Check this checkbox to attach the incoming file to the email."))}},
         EntryList::numbered(u"Name"_s, tr("Notification") + u' '));
+    m_notifications->setListTitle(tr("Notifications"));
     m_notifications->setEntries(entries);
     content()->addWidget(m_notifications);
     connect(m_notifications, &EntryList::changed, this, &NotificationPage::changed);

@@ -1,6 +1,7 @@
 #include "designer/wizard/start_pages.h"
 
 #include "designer/widgets/icons.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 #include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
@@ -8,6 +9,7 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFormLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
@@ -19,6 +21,12 @@ using GuiLib::space;
 using ZECore::EnvManager;
 
 namespace Pictora {
+
+namespace {
+
+constexpr int sampleDescriptionRole = Qt::UserRole + 1;
+
+} // namespace
 
 StartPage::StartPage(bool hasSamples)
     : WizardPage(tr("Welcome to the flow wizard!"), tr("Please select the type of flow you want to create from the list below:")),
@@ -99,25 +107,29 @@ SamplesPage::SamplesPage()
             continue;
         auto *item = new QListWidgetItem(flow->getFlowName(), m_samples);
         item->setData(Qt::UserRole, package.absoluteFilePath());
-        item->setData(Qt::UserRole + 1, flow->getHeader().getFieldAsString(u"Description"_s));
+        item->setData(sampleDescriptionRole, flow->getHeader().getFieldAsString(u"Description"_s));
         item->setCheckState(Qt::Checked);
     }
     m_samples->setObjectName(u"samples"_s);
     m_description->setReadOnly(true);
     m_description->setMaximumHeight(space(20));
     connect(m_samples, &QListWidget::currentItemChanged, this, [this](const QListWidgetItem *item) {
-        m_description->setPlainText(item ? item->data(Qt::UserRole + 1).toString() : QString());
+        m_description->setPlainText(item ? item->data(sampleDescriptionRole).toString() : QString());
     });
     auto *all = new QPushButton(tr("Select all flows"));
     auto *none = new QPushButton(tr("Clear selection"));
     connect(all, &QPushButton::clicked, this, [this] { tickAll(true); });
     connect(none, &QPushButton::clicked, this, [this] { tickAll(false); });
     auto *buttons = new QHBoxLayout;
-    buttons->addWidget(all);
-    buttons->addWidget(none);
+    for (QPushButton *button : {all, none}) {
+        button->setAutoDefault(false);
+        buttons->addWidget(button);
+    }
     buttons->addStretch();
+    content()->addWidget(GuiLib::headingLabel(tr("Available flows")));
     content()->addWidget(m_samples, 1);
     content()->addLayout(buttons);
+    content()->addWidget(GuiLib::headingLabel(tr("Flow description")));
     content()->addWidget(m_description);
     setFocusProxy(m_samples);
     m_samples->setCurrentRow(0);
@@ -153,6 +165,7 @@ SummaryPage::SummaryPage()
     m_summary->setReadOnly(true);
     m_summary->setTabStopDistance(space(4));
     m_summary->setObjectName(u"summary"_s);
+    content()->addWidget(GuiLib::headingLabel(tr("Flow summary")));
     content()->addWidget(m_summary);
 }
 
