@@ -1,5 +1,6 @@
 #include "designer/wizard/flow_wizard.h"
 
+#include "designer/widgets/dialogs.h"
 #include "designer/widgets/tones.h"
 #include "designer/wizard/receive_pages.h"
 #include "designer/wizard/sorting_pages.h"
@@ -40,7 +41,7 @@ FlowWizard::FlowWizard(QWidget *parent)
     connect(m_next, &QPushButton::clicked, this, &FlowWizard::next);
     connect(m_finish, &QPushButton::clicked, this, &FlowWizard::finish);
     connect(m_start, &StartPage::changed, this, &FlowWizard::chooseStart);
-    connect(m_start, &StartPage::chosen, this, [this] { (m_next->isEnabled() ? m_next : m_finish)->click(); });
+    connect(m_start, &StartPage::chosen, this, [this] { forwardButton()->click(); });
 
     m_error->setObjectName(u"error"_s);
     m_error->setTextFormat(Qt::PlainText);
@@ -65,6 +66,11 @@ FlowWizard::FlowWizard(QWidget *parent)
 WizardPage *FlowWizard::current() const
 {
     return static_cast<WizardPage *>(m_stack->currentWidget());
+}
+
+QPushButton *FlowWizard::forwardButton() const
+{
+    return m_next->isEnabled() ? m_next : m_finish;
 }
 
 void FlowWizard::chooseStart()
@@ -92,7 +98,7 @@ void FlowWizard::showPage(int index)
     if (current()->focusProxy())
         current()->setFocus();
     else
-        (m_next->isEnabled() ? m_next : m_finish)->setFocus();
+        forwardButton()->setFocus();
 }
 
 void FlowWizard::next()
@@ -120,7 +126,8 @@ void FlowWizard::updateButtons()
     m_previous->setEnabled(current() != m_start);
     m_next->setEnabled(!isLast && error.isEmpty());
     m_finish->setEnabled(anyError.isEmpty());
-    (isLast ? m_finish : m_next)->setDefault(true);
+    m_next->setDefault(!isLast);
+    m_finish->setDefault(isLast);
 }
 
 void FlowWizard::finish()
@@ -130,7 +137,9 @@ void FlowWizard::finish()
         m_sampleFiles = m_samples->files();
         break;
     case FlowStart::OwnProgram:
-        (void)SystemProcess::startDetached(ZECore::EnvManager::instance()->getFlowWizardAppPath(), {});
+        if (const QString program = ZECore::EnvManager::instance()->getFlowWizardAppPath();
+            !SystemProcess::startDetached(program, {}))
+            GuiLib::tell(windowTitle(), tr("Failed to start '%1'").arg(program));
         break;
     default: {
         FlowDraft draft;

@@ -26,6 +26,10 @@ public:
 
 private:
     WizardPage *current() const;
+
+    // Next, or Finish where there is no next page to go to.
+    QPushButton *forwardButton() const;
+
     void chooseStart();
     void showPage(int index);
     void next();

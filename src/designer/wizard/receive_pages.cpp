@@ -31,8 +31,8 @@ std::pair<QString, QString> hostAndFolder(QString server)
 {
     server = server.trimmed();
     server.replace(u'\\', u'/');
-    if (server.startsWith("ftp://"_L1, Qt::CaseInsensitive))
-        server.remove(0, 6);
+    if (constexpr QLatin1StringView scheme("ftp://"); server.startsWith(scheme, Qt::CaseInsensitive))
+        server.remove(0, scheme.size());
     while (server.endsWith(u'/'))
         server.chop(1);
     const qsizetype end = server.indexOf(u'/');
@@ -252,7 +252,11 @@ QString MailReceivePage::errorIn(const Entry &entry) const
     const QString server = entry.value(u"Server"_s).trimmed();
     if (server.isEmpty())
         return tr("Enter the name or IP address of the incoming mail server.");
-    return entry.value(u"User"_s).isEmpty() ? tr("Enter the user name for '%1'.").arg(server) : QString();
+    const QString user = entry.value(u"User"_s);
+    if (user.isEmpty())
+        return tr("Enter the user name for '%1'.").arg(server);
+    // An account is stored as "login;password".
+    return user.contains(u';') ? tr("A user name cannot contain a semicolon.") : QString();
 }
 
 ReceivePage::Texts MailReceivePage::summaryTexts() const
@@ -273,7 +277,7 @@ std::function<bool()> MailReceivePage::testOf(const Entry &entry) const
 {
     return [entry] {
         const auto mailbox = ZECore::MailProtocolManager::create(u"POP3"_s);
-        const bool connected = mailbox && mailbox->connectToHost({.server = entry.value(u"Server"_s),
+        const bool connected = mailbox && mailbox->connectToHost({.server = entry.value(u"Server"_s).trimmed(),
                                                                   .login = entry.value(u"User"_s),
                                                                   .password = entry.value(u"Password"_s),
                                                                   .leaveOriginals = true},
