@@ -15,7 +15,8 @@ QString placeKey(const EditorRequest &request)
 
 QString plainText(const EditorRequest &request)
 {
-    const bool isText = ZECore::XMLValueProcessor(request.value).valueType().isEmpty() &&
+    const bool isText = request.currentEditor != "conditionwithvar"_L1 &&
+                        ZECore::XMLValueProcessor(request.value).valueType().isEmpty() &&
                         fixedValue(request.currentEditor, request.propertyType) != request.value;
     return isText ? request.value : QString();
 }

@@ -33,7 +33,7 @@ private:
 // The key under which the settings keep what belongs to this field and editor.
 QString placeKey(const EditorRequest &request);
 
-// The value, unless it is a value document or stands for something, as "None" does.
+// The value, unless it is a value document or a condition, or stands for something, as "None" does.
 QString plainText(const EditorRequest &request);
 
 } // namespace GuiLib
