@@ -77,7 +77,7 @@ ValidatedTextDialog::ValidatedTextDialog(const EditorRequest &request)
     m_text->setPlainText(textOf(request));
     if (request.editorId == "scriptexp"_L1 || request.editorId == "regexp"_L1)
         m_text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
-    m_text->setTabChangesFocus(request.editorId != "scriptexp"_L1);
+    m_text->setTabChangesFocus(true);
     content()->addWidget(m_text);
     const auto check = [this] { setError(errorIn(this->request().editorId, m_text->toPlainText())); };
     connect(m_text, &QPlainTextEdit::textChanged, this, check);
