@@ -1,6 +1,7 @@
 #include "designer/editors/list_dialogs.h"
 
 #include "corekit/files/file_types.h"
+#include "corekit/flow/element_type.h"
 #include "corekit/values/value_document.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/search_field.h"
@@ -61,7 +62,8 @@ SearchWidgetBase *searchFor(QListWidget *list, const std::function<void(const QS
 
 QFuture<QStringList> offeredBy(const EditorRequest &request)
 {
-    if (request.editorId == "types"_L1 || request.editorId == "filetype"_L1)
+    const bool isOfFileTypeElement = request.ownerType == ZECore::elementTypeText(ZECore::ElementType::FileType);
+    if (request.editorId == "types"_L1 || request.editorId == "filetype"_L1 || isOfFileTypeElement)
         return QtFuture::makeReadyFuture(ZECore::PcExchange::instance()->getAllEntries());
     return request.owner ? request.owner->configuratorData(request.tag) : QtFuture::makeReadyFuture(QStringList());
 }
