@@ -100,9 +100,12 @@ EmailInfoDialog::EmailInfoDialog(const EditorRequest &request)
     content()->addWidget(m_addresses, 1);
     content()->addWidget(new QLabel(tr("Body text: enter one or more paragraphs.")));
     content()->addWidget(m_body, 2);
-    connect(m_addresses, &QPlainTextEdit::textChanged, this, [this] {
-        setError(areAddressesValid(m_addresses->toPlainText()) ? QString() : tr("Invalid email address defined"));
-    });
+    // OK stays on: the addresses are stored as typed.
+    const auto warn = [this] {
+        showRefusal(areAddressesValid(m_addresses->toPlainText()) ? QString() : tr("Invalid email address defined"));
+    };
+    connect(m_addresses, &QPlainTextEdit::textChanged, this, warn);
+    warn();
     if (!offersVariables())
         return;
     auto *variables = new QPushButton(tr("Define variables"));
