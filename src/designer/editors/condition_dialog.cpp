@@ -170,6 +170,8 @@ void VariablesConditionDialog::check()
             error = row->error();
         used << row->term().variable;
     }
+    if (Condition stored; error.isEmpty() && !VariableManager::getConditionFromXML(value(), stored))
+        error = tr("Condition is not valid");
     m_precedenceSection->setVisible(junctions.size() > 1);
     showState(error, used);
 }

@@ -87,6 +87,12 @@ bool isDateText(const QString &text)
     return form.match(text).hasMatch() && QDateTime::fromString(text + firstDay.mid(text.size()), Qt::ISODateWithMs).isValid();
 }
 
+QString errorInArguments(const Variable &variable)
+{
+    const CheckedText checked = checkTextWithVariables(ZECore::VariableManager::formatVariable(variable));
+    return checked.errorText(ConditionRow::tr("Condition"));
+}
+
 } // namespace
 
 ConditionRow::ConditionRow(const ConditionTerm &term, Junction junction)
@@ -236,6 +242,8 @@ QString ConditionRow::error() const
     const QString name = m_term.variable.name;
     if (!variableDefinition(name))
         return m_isEdited ? tr("There is no variable '%1'. Choose one from the lists.").arg(name) : QString();
+    if (const QString error = errorInArguments(m_term.variable); !error.isEmpty())
+        return error;
     if (const QRegularExpression pattern(m_term.value); isPatternOperation(m_term.operation) && !pattern.isValid())
         return tr("'%1' is not a regular expression: %2").arg(m_term.value, pattern.errorString());
     const QString value = m_term.value.trimmed();

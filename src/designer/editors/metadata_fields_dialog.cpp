@@ -2,6 +2,7 @@
 
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
+#include "designer/editors/variable_catalogue.h"
 #include "designer/widgets/tones.h"
 #include "env/js_reg_exp.h"
 
@@ -169,14 +170,9 @@ MetadataField fieldOfEntry(const MetadataEntry &entry, bool isDisplayed)
 
 bool usesKnownVariables(const QString &text)
 {
-    ZECore::Variable atCursor;
-    QList<ZECore::VariableError> errors;
-    QList<ZECore::Variable> all;
-    int start = 0;
-    int end = 0;
-    const VariableManager &catalogue = VariableManager::instance();
-    return catalogue.validateTextProperty(text, 0, atCursor, errors, start, end, all) && !all.isEmpty() &&
-           !catalogue.checkForUnknownVariables(all);
+    const CheckedText checked = checkTextWithVariables(text);
+    return checked.errors.isEmpty() && !checked.variables.isEmpty() &&
+           !VariableManager::instance().checkForUnknownVariables(checked.variables);
 }
 
 bool isFormatMet(const MetadataEntry &entry)

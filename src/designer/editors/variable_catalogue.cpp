@@ -72,4 +72,20 @@ QString variableTypeText(VariableType type)
     return {};
 }
 
+QString CheckedText::errorText(const QString &propertyName) const
+{
+    QStringList messages;
+    for (const ZECore::VariableError &error : errors)
+        messages << VariableManager::formatVariableError(error, propertyName);
+    return messages.join(QLatin1String("; "));
+}
+
+CheckedText checkTextWithVariables(const QString &text, int cursor)
+{
+    CheckedText checked;
+    VariableManager::instance().validateTextProperty(text, cursor, checked.atCursor, checked.errors, checked.start, checked.end,
+                                                     checked.variables);
+    return checked;
+}
+
 } // namespace GuiLib

@@ -24,4 +24,21 @@ std::optional<QString> variableArgument(const ZECore::Variable &variable, const 
 
 QString variableTypeText(ZECore::VariableType type);
 
+// What the catalogue finds in a text with variables.
+struct CheckedText
+{
+    QList<ZECore::VariableError> errors;
+    QList<ZECore::Variable> variables;
+
+    // The variable at the cursor, where it begins, and the place after it. Its name is empty when there is none.
+    ZECore::Variable atCursor;
+    int start = 0;
+    int end = 0;
+
+    // All errors in one message, which names the property. Empty when there are none.
+    QString errorText(const QString &propertyName) const;
+};
+
+CheckedText checkTextWithVariables(const QString &text, int cursor = 0);
+
 } // namespace GuiLib

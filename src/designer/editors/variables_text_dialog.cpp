@@ -1,5 +1,6 @@
 #include "designer/editors/variables_text_dialog.h"
 
+#include "designer/editors/variable_catalogue.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
@@ -12,7 +13,7 @@
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
-using ZECore::Variable, ZECore::VariableError, ZECore::VariableManager;
+using ZECore::VariableManager;
 
 namespace GuiLib {
 
@@ -65,26 +66,18 @@ bool VariablesTextDialog::eventFilter(QObject *watched, QEvent *event)
 
 void VariablesTextDialog::check()
 {
-    Variable atCursor;
-    QList<VariableError> errors;
-    QList<Variable> all;
-    int start = 0;
-    int end = 0;
-    VariableManager::instance().validateTextProperty(value(), m_text->textCursor().position(), atCursor, errors, start, end, all);
+    const CheckedText checked = checkTextWithVariables(value(), m_text->textCursor().position());
     m_variableSpan.reset();
     QList<QTextEdit::ExtraSelection> marks;
-    if (!atCursor.name.isEmpty()) {
-        m_variableSpan = {start, end};
-        variables().selectVariable(atCursor);
+    if (!checked.atCursor.name.isEmpty()) {
+        m_variableSpan = {checked.start, checked.end};
+        variables().selectVariable(checked.atCursor);
         marks.append({selectionOf(*m_text, *m_variableSpan), {}});
         marks.last().format.setBackground(tone(Tone::Selection));
     }
     m_text->setExtraSelections(marks);
     variables().setUpdating(m_variableSpan.has_value());
-    QStringList messages;
-    for (const VariableError &error : std::as_const(errors))
-        messages << VariableManager::formatVariableError(error, translateWithContext("PropertyTagName", request().name));
-    showState(messages.join("; "_L1), all);
+    showState(checked.errorText(translateWithContext("PropertyTagName", request().name)), checked.variables);
 }
 
 void VariablesTextDialog::insertVariable()
