@@ -35,13 +35,14 @@ namespace {
 const QString serverRoot = u"//"_s;
 const QString folderAbove = u".."_s;
 
-void useProxy(FtpManager &server)
+// False when the settings name a proxy that cannot be used.
+bool useProxy(FtpManager &server)
 {
     const auto setting = [](const char *name) { return readDesignerSetting(u"FtpProxy/"_s + QLatin1String(name)).toString(); };
-    if (const QString host = setting("ProxyHost"); !host.isEmpty())
-        server.setProxySettings(host, setting("ProxyType"), setting("ProxyUserName"),
-                                platform::unprotectText(setting("ProxyPassword")).value_or(QString()),
-                                setting("ProxyPort").toInt());
+    const QString host = setting("ProxyHost");
+    return host.isEmpty() || server.setProxySettings(host, setting("ProxyType"), setting("ProxyUserName"),
+                                                     platform::unprotectText(setting("ProxyPassword")).value_or(QString()),
+                                                     setting("ProxyPort").toInt());
 }
 
 // A remote path as its start, "/" or "//", and its folder names.
@@ -251,22 +252,35 @@ QFuture<void> FTPDirectoryDialog::connectToServer()
     showListing({});
     log(tr("Connecting to %1...").arg(host));
     const QFuture<Reply> connecting = run([fields, host](Server &server, Reply &reply) {
-        useProxy(server.connection);
         server.connection.setPassive(fields.value(u"FTPPassive"_s) == "Yes"_L1);
-        reply.isDone = server.connection.connectToHost(host, fields.value(u"FTPPort"_s).toUShort()) &&
-                       server.connection.login(fields.value(u"FTPLogin"_s), fields.value(u"FTPPassword"_s));
+        reply.isDone =
+            useProxy(server.connection) && server.connection.connectToHost(host, fields.value(u"FTPPort"_s).toUShort());
+    });
+    const auto connected = co_await connecting;
+    if (!connected || ours != m_server)
+        co_return;
+    if (!connected->isDone)
+        co_return log(tr("Cannot connect to %1: %2").arg(host, connected->error));
+    log(tr("Connected to %1").arg(host));
+    const QFuture<Reply> loggingIn = run([fields](Server &server, Reply &reply) {
+        reply.isDone = server.connection.login(fields.value(u"FTPLogin"_s), fields.value(u"FTPPassword"_s));
         if (reply.isDone)
             reply.loginFolder = server.connection.requestAbsoluteRemotePath();
     });
-    const auto reply = co_await connecting;
-    if (!reply || ours != m_server)
+    const auto loggedIn = co_await loggingIn;
+    if (!loggedIn || ours != m_server)
         co_return;
-    if (!reply->isDone)
-        co_return log(tr("Cannot connect to %1: %2").arg(host, reply->error));
+    if (!loggedIn->isDone)
+        co_return log(tr("Cannot log onto %1: %2").arg(host, loggedIn->error));
     log(tr("Logged onto %1").arg(host));
-    m_loginFolder = reply->loginFolder;
+    m_loginFolder = loggedIn->loginFolder;
+    co_await showPresentValue();
+}
 
-    // Shows the present value selected in the folder above it, or else as much of the way there as exists.
+// Selects the value in the folder above it, or else shows as much of the way there as exists.
+QFuture<void> FTPDirectoryDialog::showPresentValue()
+{
+    const std::shared_ptr<Server> ours = m_server;
     const QString wanted = value();
     RemotePath above(wanted);
     bool isListed = false;

@@ -41,6 +41,7 @@ private:
     void checkFields();
     QFuture<void> askForAnonymousLogin();
     QFuture<void> connectToServer();
+    QFuture<void> showPresentValue();
 
     // Lists the folder and goes there. False when it cannot be listed.
     QFuture<bool> enter(QString folder);
