@@ -198,6 +198,11 @@ QString LocationControls::syntaxName() const
     return tr(syntaxNames[syntax()]);
 }
 
+QString LocationControls::treeName() const
+{
+    return QStringList{tr("XMP data tree"), tr("XML data tree"), tr("JDF data tree")}.value(syntax());
+}
+
 void LocationControls::enableDataTypes(const QStringList &types)
 {
     for (QAbstractButton *button : m_types->buttons())

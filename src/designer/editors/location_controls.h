@@ -43,6 +43,9 @@ public:
     void setSyntax(Syntax syntax);
     QString syntaxName() const;
 
+    // Such as "XML data tree". Empty for an expression, which is shown in the text of the dataset.
+    QString treeName() const;
+
     // Never changes which type is checked.
     void enableDataTypes(const QStringList &types);
 

@@ -77,9 +77,9 @@ std::optional<SDocument> parseDataset(const QByteArray &bytes)
 LocationPathDialog::LocationPathDialog(std::shared_ptr<IPropertyParent> owner, const LocationPath &initial, QWidget *parent)
     : DialogFrame(tr("Build location path"), {}, parent), m_owner(std::move(owner)),
       m_jobs(new SampleJobsView(u"BuildLocationPathDlg"_s)), m_controls(new LocationControls(initial)),
-      m_pathTitle(headingLabel({})), m_path(new QLineEdit), m_completions(new QStringListModel(this)),
-      m_value(new SampleValue(tr("Value"), u"pathValue"_s)), m_tree(new QTreeView), m_text(new XPathView),
-      m_views(new QStackedWidget), m_frame(new PaneFrame(m_views)), m_pause(new QTimer(this))
+      m_pathTitle(headingLabel({})), m_path(new QLineEdit), m_treeTitle(headingLabel({})),
+      m_completions(new QStringListModel(this)), m_value(new SampleValue(tr("Value"), u"pathValue"_s)), m_tree(new QTreeView),
+      m_text(new XPathView), m_views(new QStackedWidget), m_frame(new PaneFrame(m_views)), m_pause(new QTimer(this))
 {
     resize(space(200), space(170));
     rememberAs(u"Editors/Dataset_BuildLocationPath"_s);
@@ -96,6 +96,8 @@ LocationPathDialog::LocationPathDialog(std::shared_ptr<IPropertyParent> owner, c
     content()->addSpacing(space(2));
     content()->addWidget(m_pathTitle);
     content()->addWidget(m_path);
+    content()->addSpacing(space());
+    content()->addWidget(m_treeTitle);
     content()->addWidget(m_frame, 1);
     content()->addWidget(m_value);
     m_value->show();
@@ -104,7 +106,7 @@ LocationPathDialog::LocationPathDialog(std::shared_ptr<IPropertyParent> owner, c
     connect(m_controls, &LocationControls::sourceChanged, this, &LocationPathDialog::showDataset);
     connect(m_controls, &LocationControls::dataTypeChanged, this, &LocationPathDialog::showVerdict);
     connect(m_text, &XPathView::nodeChosen, this, &LocationPathDialog::pick);
-    m_pathTitle->setText(m_controls->syntaxName());
+    showTitles();
     buttons()->button(QDialogButtonBox::Ok)->setEnabled(false);
     m_jobs->load(m_owner);
 }
@@ -132,6 +134,13 @@ void LocationPathDialog::makePathLine(const QString &path)
     });
 }
 
+void LocationPathDialog::showTitles()
+{
+    m_pathTitle->setText(m_controls->syntaxName());
+    m_treeTitle->setText(m_controls->treeName());
+    m_treeTitle->setHidden(m_controls->treeName().isEmpty());
+}
+
 QFuture<void> LocationPathDialog::loadJob()
 {
     const int turn = ++m_turn;
@@ -153,7 +162,7 @@ QFuture<void> LocationPathDialog::showDataset()
     const int turn = ++m_turn;
     const JobDataset dataset = m_controls->dataset();
     const LocationControls::Syntax syntax = m_controls->syntax();
-    m_pathTitle->setText(m_controls->syntaxName());
+    showTitles();
     setModel(nullptr, {});
     if (!dataset.error.isEmpty())
         co_return showTrouble(dataset.error);

@@ -36,6 +36,7 @@ public:
 
 private:
     void makePathLine(const QString &path);
+    void showTitles();
     QFuture<void> loadJob();
     QFuture<void> showDataset();
     void setModel(std::unique_ptr<DatasetModel> model, const QByteArray &bytes);
@@ -50,6 +51,7 @@ private:
     LocationControls *m_controls;
     QLabel *m_pathTitle;
     QLineEdit *m_path;
+    QLabel *m_treeTitle;
     QStringListModel *m_completions;
     SampleValue *m_value;
     QTreeView *m_tree;
