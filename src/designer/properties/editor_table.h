@@ -20,7 +20,7 @@ struct EditorRow
         // The system's chooser for a file or folder.
         Chooser,
         Program,
-        // No editor: it says how to show the value.
+        // Is never offered. Most of these say how to show the value.
         Mark
     } kind;
     const char *id;

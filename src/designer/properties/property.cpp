@@ -5,6 +5,7 @@
 #include "designer/properties/editor_table.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/languages.h"
+#include "env/xml_key.h"
 #include "env/xml_values.h"
 
 #include <QIntValidator>
@@ -181,7 +182,7 @@ std::unique_ptr<QValidator> IProperty::makeValidator() const
     const QString tag = this->tag();
     if (type == "number"_L1)
         return numberValidator(tag);
-    if (type == "time"_L1)
+    if (type == "time"_L1 || tag == ZECore::XMLKey::ALLOWFROM || tag == ZECore::XMLKey::ALLOWTO)
         return std::make_unique<ZECore::TimeValidator>();
     if (tag == "MailSend/ReplyEmailAddress"_L1 || tag == "CCAddresses"_L1)
         return std::make_unique<ZECore::EmailsValidator>(u";"_s);
