@@ -247,12 +247,14 @@ QFuture<void> DashboardPane::refresh()
     if (m_isAsking || m_connection.isRequestPending())
         co_return;
     m_isAsking = true;
+    const int retriesBefore = m_retries;
     const auto answer = co_await m_connection.getDashboardData();
     if (answer && *answer != m_lastAnswer) {
-        m_lastAnswer = *answer;
         const auto problems = co_await QtConcurrent::run(readDashboardData, *answer);
-        if (problems && *problems)
+        if (problems && *problems && m_retries == retriesBefore) {
+            m_lastAnswer = *answer;
             showProblems(**problems);
+        }
     }
     m_isAsking = false;
 }
@@ -263,12 +265,9 @@ void DashboardPane::showProblems(const QList<DashboardProblem> &problems)
     const auto processesBefore = processProblems();
     const bool couldRetry = canRetrySelection();
     QHash<QString, Row *> gone = std::exchange(m_rows, {});
-    const QHash<QString, QDateTime> retried = std::exchange(m_retried, {});
     QList<Row *> added;
     for (const DashboardProblem &problem : problems) {
-        if (const auto failure = retried.find(problem.id); failure != retried.end() && *failure == problem.time)
-            m_retried.insert(problem.id, problem.time);
-        if (m_retried.contains(problem.id) || m_rows.contains(problem.id))
+        if (m_rows.contains(problem.id))
             continue;
         Row *row = gone.take(problem.id);
         if (!row) {
@@ -403,25 +402,19 @@ void DashboardPane::retryCurrentSelection()
     retry(retriableIds(selectedItems().value(0)));
 }
 
-// Retried jobs go at once, other problems when the server no longer names them.
-QFuture<void> DashboardPane::retry(QStringList ids)
+// Retried jobs go at once, other problems when the server no longer names them. A job that the server has not taken back shows
+// again with the next answer.
+void DashboardPane::retry(const QStringList &ids)
 {
     if (ids.isEmpty())
-        co_return;
-    for (const QString &id : ids) {
-        if (const Row *row = m_rows.value(id); row && row->problem().category == DashboardProblem::Jobs) {
-            m_retried.insert(id, row->problem().time);
-            delete m_rows.take(id);
-        }
-    }
-    showCounts();
-    const auto isDone = co_await m_connection.retryDashboardItems(ids);
-    if (isDone == true)
-        co_return;
-    // The jobs show again with the next answer.
-    m_lastAnswer.clear();
+        return;
     for (const QString &id : ids)
-        m_retried.remove(id);
+        if (const Row *row = m_rows.value(id); row && row->problem().category == DashboardProblem::Jobs)
+            delete m_rows.take(id);
+    showCounts();
+    ++m_retries;
+    m_lastAnswer.clear();
+    m_connection.retryDashboardItems(ids);
 }
 
 void DashboardPane::addGroupingOption(PaneMenu &menu)

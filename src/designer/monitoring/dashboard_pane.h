@@ -61,14 +61,14 @@ private:
     // The ids of the problems at or below the row that can be retried; with a flow id, only those of that flow.
     static QStringList retriableIds(const QTreeWidgetItem *item, const std::optional<QString> &flowId = {});
 
-    QFuture<void> retry(QStringList ids);
+    void retry(const QStringList &ids);
 
     OstrelConnection &m_connection;
     std::array<QTreeWidgetItem *, 3> m_categories;
     QHash<QString, Row *> m_rows;
 
-    // Jobs on their way back are not shown any more, unless they fail again at another time.
-    QHash<QString, QDateTime> m_retried;
+    // Counts the retries. An answer that was asked for before one is dropped, since it still names the retried jobs.
+    int m_retries = 0;
 
     QString m_lastAnswer;
     bool m_isGrouped;
