@@ -10,6 +10,7 @@
 
 #include <QContextMenuEvent>
 #include <QHeaderView>
+#include <QMouseEvent>
 #include <QStyledItemDelegate>
 #include <QtConcurrentRun>
 
@@ -236,6 +237,13 @@ void DashboardPane::changeEvent(QEvent *event)
         showCounts();
 }
 
+void DashboardPane::mousePressEvent(QMouseEvent *event)
+{
+    if (!indexAt(event->pos()).isValid())
+        selectionModel()->clear();
+    QTreeWidget::mousePressEvent(event);
+}
+
 void DashboardPane::showEvent(QShowEvent *event)
 {
     QTreeWidget::showEvent(event);
@@ -306,6 +314,7 @@ QTreeWidgetItem *DashboardPane::parentFor(const DashboardProblem &problem)
     auto *group = new QTreeWidgetItem(category);
     group->setData(0, HeadingFlow, problem.flowId);
     group->setIcon(0, icon(u"flow"_s));
+    group->setToolTip(0, plainToolTip(problem.flowName));
     makeHeading(*group, problem.flowName, category->data(0, HeadingKey).toString() + u'/' + problem.flowName);
     return group;
 }

@@ -21,6 +21,10 @@ QString selectedRowsText(const QTreeView &view)
 {
     QStringList lines;
     for (const QModelIndex &row : view.selectionModel()->selectedRows()) {
+        if (view.isFirstColumnSpanned(row.row(), row.parent())) {
+            lines << row.data().toString();
+            continue;
+        }
         QString line;
         for (int column = 0; column < view.header()->count(); ++column)
             if (!view.isColumnHidden(column))
@@ -91,8 +95,8 @@ void PaneMenu::addCopyCommands(QTreeView &view)
 {
     const bool hasRow = view.selectionModel()->hasSelection();
     add("", tr("Copy text"), hasRow, [&view] { QGuiApplication::clipboard()->setText(selectedRowsText(view)); });
-    add("", tr("Copy this field"), hasRow,
-        [&view] { QGuiApplication::clipboard()->setText(view.currentIndex().data().toString()); });
+    const QString field = view.currentIndex().data().toString();
+    add("", tr("Copy this field"), hasRow, [field] { QGuiApplication::clipboard()->setText(field); });
 }
 
 void PaneMenu::addResetColumns(QTreeView &view)

@@ -25,8 +25,8 @@ public:
 
     QAction *addOption(const QString &text, bool isOn, const std::function<void(bool)> &change);
 
-    // "Copy text" gives a line for each selected row, each shown field followed by a comma. "Copy this field" gives the
-    // current cell.
+    // "Copy text" gives a line for each selected row, each shown field followed by a comma; a heading gives its title.
+    // "Copy this field" gives the current cell.
     void addCopyCommands(QTreeView &view);
 
     // "Reset column ordering", which also fits the columns to their contents.
