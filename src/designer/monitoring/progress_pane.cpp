@@ -14,6 +14,7 @@
 #include <QDateTime>
 #include <QHeaderView>
 #include <QPainter>
+#include <QScrollBar>
 #include <QStyledItemDelegate>
 #include <QTreeWidget>
 #include <QVBoxLayout>
@@ -50,7 +51,9 @@ public:
 QString elapsedSince(const QString &timeStamp)
 {
     const qint64 seconds = std::max<qint64>(0, ZECore::fromStampTime(timeStamp).secsTo(QDateTime::currentDateTime()));
-    return QString::asprintf("%02lld:%02lld:%02lld", seconds / 3600, seconds / 60 % 60, seconds % 60);
+    const std::chrono::hh_mm_ss elapsed{std::chrono::seconds(seconds)};
+    return QString::asprintf("%02d:%02d:%02d", int(elapsed.hours().count()), int(elapsed.minutes().count()),
+                             int(elapsed.seconds().count()));
 }
 
 } // namespace
@@ -90,7 +93,9 @@ void ProgressPane::showJobs(const QString &progressXml)
     if (!document)
         return;
     const ZECore::LocalizeManager &texts = ZECore::LocalizeManager::instance();
-    QString selected = m_jobs->currentItem() ? m_jobs->currentItem()->data(0, Qt::UserRole).toString() : QString();
+    const int currentColumn = m_jobs->currentColumn();
+    const int scrolledTo = m_jobs->verticalScrollBar()->value();
+    const QString selected = m_jobs->currentItem() ? m_jobs->currentItem()->data(0, Qt::UserRole).toString() : QString();
     m_jobs->clear();
     for (const ZECore::XmlNode &item : document->children) {
         const QString file = item.attribute(u"FileName"_s);
@@ -104,9 +109,11 @@ void ProgressPane::showJobs(const QString &progressXml)
         row->setData(0, Qt::UserRole, ticket);
         row->setData(progressColumn, Qt::UserRole, percent);
         if (ticket == selected)
-            m_jobs->setCurrentItem(row);
+            m_jobs->setCurrentItem(row, currentColumn);
     }
     m_jobs->sortItems(0, Qt::AscendingOrder);
+    m_jobs->doItemsLayout();
+    m_jobs->verticalScrollBar()->setValue(scrolledTo);
     m_frame->setEmptyText(document->children.empty() ? tr("No job is being processed.") : QString());
 }
 
