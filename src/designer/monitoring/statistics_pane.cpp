@@ -133,9 +133,9 @@ StatisticsPane::StatisticsPane(int number, OstrelConnection &connection, QWidget
     : QWidget(parent), m_connection(connection), m_summary(new QLabel), m_bars(new Bars)
 {
     const QString key = u"StatisticsPane%1/"_s.arg(number);
-    m_subject = makeChoice(key + u"Subject"_s, {tr("Average time in folder"), tr("Average time in state"),
-                                                tr("Number of jobs per folder"), tr("Number of jobs per state")});
-    m_order = makeChoice(key + u"Order"_s, {tr("Sort by name"), tr("Sort by size")});
+    m_subject = makeChoice(key + u"Subject"_s, {tr("Show time spent per folder"), tr("Show time spent per state"),
+                                                tr("Show number of jobs per folder"), tr("Show number of jobs per state")});
+    m_order = makeChoice(key + u"Order"_s, {tr("Sort results on name"), tr("Sort results on value")});
     m_summary->setObjectName(u"summary"_s);
     m_summary->setWordWrap(true);
     m_summary->setContentsMargins(space(3), space(), space(3), space());
@@ -229,7 +229,7 @@ void StatisticsPane::showChart(const QList<LogStatistic> &statistics)
     QList<Bars::Row> rows;
     for (const LogStatistic &entry : statistics) {
         const double average =
-            std::round(entry.seconds / std::max(1, entry.jobs) * millisecondsPerSecond) / millisecondsPerSecond;
+            std::round(std::max(0.0, entry.seconds) / std::max(1, entry.jobs) * millisecondsPerSecond) / millisecondsPerSecond;
         if (isTime)
             rows.append({entry.name, shownTime(average), average});
         else
