@@ -121,7 +121,8 @@ QFuture<void> FoldersExplorer::load(QString folder)
 
 void FoldersExplorer::contextMenuEvent(QContextMenuEvent *event)
 {
-    if (currentItem())
+    const bool isOnRow = event->reason() == QContextMenuEvent::Keyboard || itemAt(event->pos());
+    if (currentItem() && isOnRow)
         makeMenu()->popup(event->globalPos());
 }
 
