@@ -233,9 +233,7 @@ QVariant FilesModel::data(const QModelIndex &index, int role) const
         return picture.isNull() ? QVariant() : picture;
     }
     case Qt::ToolTipRole:
-        if (column == Name)
-            return GuiLib::plainToolTip(node.path);
-        return column >= FirstCustom || column == State ? GuiLib::plainToolTip(textOf(node, column)) : QVariant();
+        return GuiLib::plainToolTip(column == Name ? node.path : textOf(node, column));
     case Qt::ForegroundRole:
         return column == Prefix && node.job && !node.job->jobTicketIsValid ? GuiLib::tone(GuiLib::Tone::Problem) : QVariant();
     case Qt::BackgroundRole:

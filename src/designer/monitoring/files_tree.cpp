@@ -9,10 +9,29 @@
 #include <QDropEvent>
 #include <QMimeData>
 #include <QRubberBand>
+#include <QToolTip>
 
 using namespace Qt::StringLiterals;
 
 namespace Pictora {
+
+namespace {
+
+// Neighbours become one range: a selection of thousands of single rows is slow to paint.
+QItemSelection rangesOf(QModelIndexList rows)
+{
+    std::sort(rows.begin(), rows.end());
+    QItemSelection ranges;
+    for (const QModelIndex &row : std::as_const(rows)) {
+        if (!ranges.isEmpty() && ranges.last().bottomRight() == row.siblingAtRow(row.row() - 1))
+            ranges.last() = {ranges.last().topLeft(), row};
+        else
+            ranges.select(row, row);
+    }
+    return ranges;
+}
+
+} // namespace
 
 FilesTree::FilesTree(FilesModel &files) : m_files(files), m_band(new QRubberBand(QRubberBand::Rectangle, viewport()))
 {
@@ -27,6 +46,74 @@ FilesTree::FilesTree(FilesModel &files) : m_files(files), m_band(new QRubberBand
     m_band->hide();
     connect(this, &QTreeView::expanded, &files, &FilesModel::open);
     connect(this, &QTreeView::collapsed, &files, &FilesModel::close);
+    connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), true); });
+    connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), false); });
+    connect(&files, &FilesModel::listed, this, &FilesTree::restoreRows);
+}
+
+void FilesTree::showFolders(const QList<BackingFolderInfo> &folders)
+{
+    const QString flowId = folders.value(0).flowId;
+    const auto isShown = [this](const QString &path) { return m_files.nearestIndex(path).isValid(); };
+    erase_if(m_awaitedSelection, isShown);
+    for (const QString &path : selectedPaths())
+        m_awaitedSelection.insert(path);
+    if (!flowId.isEmpty() && std::exchange(m_flowId, flowId) != flowId) {
+        m_isOpen.clear();
+        m_awaitedSelection.clear();
+    }
+    m_awaitedFolders.clear();
+    for (const auto &[path, isOpen] : m_isOpen.asKeyValueRange())
+        if (isOpen)
+            m_awaitedFolders.insert(path);
+    m_files.setFolders(folders);
+    for (int row = 0; row < m_files.rowCount(); ++row) {
+        const QModelIndex top = m_files.index(row, 0);
+        setFirstColumnSpanned(row, {}, true);
+        // A closed top row is listed too, since it tells the number of its entries.
+        m_files.open(top);
+        if (m_isOpen.value(m_files.path(top), true))
+            expand(top);
+    }
+}
+
+// Opens and selects what was so before, as far as it has got a row by now.
+void FilesTree::restoreRows()
+{
+    const auto rowOf = [this](const QString &path) {
+        const QModelIndex nearest = m_files.nearestIndex(path);
+        return m_files.path(nearest) == path ? nearest : QModelIndex();
+    };
+    for (const QString &path : m_awaitedFolders.values()) {
+        if (const QModelIndex row = rowOf(path); row.isValid()) {
+            m_awaitedFolders.remove(path);
+            expand(row);
+        }
+    }
+    QModelIndexList rows;
+    for (const QString &path : m_awaitedSelection.values()) {
+        if (const QModelIndex row = rowOf(path); row.isValid()) {
+            m_awaitedSelection.remove(path);
+            rows << row;
+        }
+    }
+    if (rows.isEmpty() || selectionModel()->hasSelection())
+        return;
+    selectionModel()->select(rangesOf(rows), QItemSelectionModel::Select | QItemSelectionModel::Rows);
+    scrollTo(selectionModel()->selection().first().topLeft());
+}
+
+// A cell that shows its whole text needs no tool tip. That of a name tells the path.
+bool FilesTree::viewportEvent(QEvent *event)
+{
+    if (event->type() == QEvent::ToolTip) {
+        const QModelIndex cell = indexAt(static_cast<QHelpEvent *>(event)->pos());
+        if (cell.column() > FilesModel::Name && sizeHintForIndex(cell).width() <= columnWidth(cell.column())) {
+            QToolTip::hideText();
+            return true;
+        }
+    }
+    return QTreeView::viewportEvent(event);
 }
 
 QStringList FilesTree::selectedPaths() const

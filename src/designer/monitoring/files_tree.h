@@ -7,6 +7,7 @@ class QRubberBand;
 namespace Pictora {
 
 class FilesModel;
+struct BackingFolderInfo;
 
 // The rows of the files pane and what the mouse does with them. A drag from a name takes the files along, a drag from anywhere
 // else selects with a rubber band.
@@ -16,6 +17,9 @@ class FilesTree : public QTreeView
 
 public:
     explicit FilesTree(FilesModel &files);
+
+    // Makes the folders the top rows. What was open and selected in them comes back, until folders of another flow are shown.
+    void showFolders(const QList<BackingFolderInfo> &folders);
 
     // The selected files and folders, without the top rows and without what lies in a selected folder.
     QStringList selectedPaths() const;
@@ -28,6 +32,7 @@ signals:
     void dropped(const QStringList &paths, const QString &folder, bool isMove);
 
 protected:
+    bool viewportEvent(QEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
@@ -37,12 +42,22 @@ protected:
     void dropEvent(QDropEvent *event) override;
 
 private:
+    void restoreRows();
+
     // Empty where the files cannot be dropped.
     QString dropFolder(const QDropEvent &event) const;
 
     FilesModel &m_files;
     QRubberBand *m_band;
     std::optional<QPoint> m_bandOrigin;
+    QString m_flowId;
+
+    // The folders that were opened or closed, by their paths.
+    QHash<QString, bool> m_isOpen;
+
+    // The paths to open and to select as soon as they have rows.
+    QSet<QString> m_awaitedFolders;
+    QSet<QString> m_awaitedSelection;
 };
 
 } // namespace Pictora

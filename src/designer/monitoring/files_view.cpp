@@ -107,13 +107,8 @@ void FilesView::showRoots(const QList<BackingFolderInfo> &folders, bool areOfEle
 {
     m_folders = folders;
     m_wanted.clear();
-    m_files->setFolders(folders);
+    m_tree->showFolders(folders);
     m_header->showJobColumns(areOfElements);
-    for (int row = 0; row < m_files->rowCount(); ++row) {
-        m_tree->setFirstColumnSpanned(row, {}, true);
-        m_tree->expand(m_files->index(row, 0));
-        m_files->open(m_files->index(row, 0));
-    }
     m_frame->setEmptyText(folders.isEmpty() ? tr("Select a folder in the flow to see its jobs.") : QString());
 }
 
