@@ -222,6 +222,8 @@ QFuture<void> GroupsSection::removeGroup()
     m_database.removeGroup(group);
     reload();
     emit groupsChanged();
+    if (names().contains(group.getGroupName()))
+        GuiLib::tell(tr("Groups"), tr("The group cannot be removed."));
 }
 
 } // namespace Pictora

@@ -197,7 +197,7 @@ QFuture<void> UsersSection::removeUsers()
         leaving << userOf(*row);
     if (leaving.size() > 1) {
         GuiLib::Question question;
-        question.title = tr("Remove users");
+        question.title = tr("Warning");
         question.text = tr("This will remove multiple users. Are you sure?");
         question.buttons << tr("Remove") << tr("Cancel");
         const auto answer = co_await GuiLib::ask(question);
@@ -207,6 +207,12 @@ QFuture<void> UsersSection::removeUsers()
     for (const QuillonUser &user : leaving)
         m_database.removeUser(user);
     reload();
+    QStringList staying;
+    for (const QuillonUser &user : leaving)
+        if (names().contains(user.userName))
+            staying << user.userName;
+    if (!staying.isEmpty())
+        GuiLib::tell(tr("Users"), tr("These users cannot be removed:"), staying);
 }
 
 QFuture<void> UsersSection::askForPassword()
