@@ -102,13 +102,15 @@ std::optional<QList<UserEntry>> readUsers(const QString &path)
         if (!list || list->name != "user-list"_L1)
             return {};
         for (const XmlNode &entry : list->children) {
+            if (entry.name != "user"_L1)
+                continue;
             QStringList fields;
             for (const QString &name : names)
                 fields << entry.attribute(name);
             users << userOf(fields);
         }
     }
-    users.removeIf([](const UserEntry &user) { return user.name.isEmpty() || user.group.isEmpty(); });
+    users.removeIf([](const UserEntry &user) { return user.name.isEmpty(); });
     return users;
 }
 

@@ -23,7 +23,7 @@ struct UserEntry
 // As XML, or as UTF-16 text when the name ends in ".txt".
 [[nodiscard]] bool writeUsers(const QString &path, const QList<UserEntry> &users);
 
-// The users that have a name and a group. None when the file cannot be read.
+// The users that have a name. None when the file cannot be read.
 std::optional<QList<UserEntry>> readUsers(const QString &path);
 
 } // namespace Pictora

@@ -128,7 +128,10 @@ QFuture<void> UsersPane::importUsers()
         co_return;
     if (const auto isOpen = co_await load(); isOpen != true)
         co_return;
-    const QList<UserEntry> users = readUsers(chosen->first()).value_or(QList<UserEntry>());
+    const std::optional<QList<UserEntry>> read = readUsers(chosen->first());
+    if (!read)
+        co_return GuiLib::tell(tr("Import users"), tr("The file cannot be read as a list of users."), *chosen);
+    const QList<UserEntry> &users = *read;
     QStringList refused;
     for (const UserEntry &entry : users)
         if (!importUser(m_database, entry))
