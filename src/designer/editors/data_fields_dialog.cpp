@@ -2,11 +2,12 @@
 
 #include "corekit/values/value_document.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_values.h"
 
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
-using ZECore::UniversalData, ZECore::XMLValueProcessor;
+using ZECore::UniversalData, ZECore::XMLValueProcessor, ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -16,9 +17,9 @@ EntryList *dataFieldsList(const QString &editor)
 {
     const EntryField tag{.key = u"Tag"_s, .label = DataFieldsDialog::tr("Tag"), .isListed = true};
     const EntryField value{u"Value"_s, DataFieldsDialog::tr("Value"), EntryField::Lines};
-    if (editor == "userdatafieldsedit"_L1)
+    if (editor == XMLValues::EDITOR_USERDATAFIELDS)
         return new EntryList({tag, value}, EntryList::numbered(tag.key, DataFieldsDialog::tr("MyTag")));
-    if (editor == "globaldatafieldsedit"_L1)
+    if (editor == XMLValues::EDITOR_GLOBALDATAFIELDS)
         return new EntryList(
             {{.key = u"ScopeOrModel"_s, .label = DataFieldsDialog::tr("Scope"), .initial = u"myScript"_s}, tag, value},
             EntryList::numbered(tag.key, DataFieldsDialog::tr("MyTag")));
@@ -41,7 +42,7 @@ UniversalData dataFieldOf(const EntryList::Entry &entry)
 } // namespace
 
 DataFieldsDialog::DataFieldsDialog(const EditorRequest &request)
-    : ValueDialog(request, {space(170), space(90)}), m_isGlobal(request.editorId == "globaldatafieldsedit"_L1),
+    : ValueDialog(request, {space(170), space(90)}), m_isGlobal(request.editorId == XMLValues::EDITOR_GLOBALDATAFIELDS),
       m_entries(dataFieldsList(request.editorId))
 {
     QList<EntryList::Entry> entries;

@@ -3,6 +3,8 @@
 #include "corekit/values/validators.h"
 #include "corekit/values/value_document.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QLabel>
 #include <QPlainTextEdit>
@@ -10,7 +12,7 @@
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
-using ZECore::EmailInfo, ZECore::XMLValueProcessor;
+using ZECore::EmailInfo, ZECore::XMLValueProcessor, ZECore::XMLKey, ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -73,12 +75,12 @@ QString EmailAccountsDialog::value() const
 
 bool EmailBodyDialog::offersVariables() const
 {
-    return request().ownerType != "UserPreferences"_L1;
+    return request().ownerType != XMLKey::UP_USERPREFERENCES;
 }
 
 QFuture<void> EmailBodyDialog::insertVariables(QPlainTextEdit *body)
 {
-    const auto text = co_await editWithVariables(u"sltextwithvar"_s, QString());
+    const auto text = co_await editWithVariables(XMLValues::EDITOR_SLTEXTWITHVAR, QString());
     if (text && !text->isEmpty())
         body->insertPlainText(*text);
     body->setFocus();
@@ -133,7 +135,7 @@ EmailInfoMapDialog::EmailInfoMapDialog(const EditorRequest &request)
         entries.append({{u"Key"_s, mail.key.toLower() == keyForAll ? wordForAll() : mail.key},
                         {u"Addresses"_s, mail.addresses.join(u'\n')},
                         {u"Body"_s, mail.bodyText},
-                        {u"UseHtml"_s, mail.useHtml ? u"Yes"_s : u"No"_s}});
+                        {u"UseHtml"_s, mail.useHtml ? XMLValues::YES : XMLValues::NO}});
     content()->addWidget(m_entries, 1);
     connect(m_entries, &EntryList::currentChanged, this, &EmailInfoMapDialog::check);
     connect(m_entries, &EntryList::pressed, this,
@@ -182,7 +184,7 @@ QString EmailInfoMapDialog::value() const
     for (const EntryList::Entry &entry : m_entries->entries())
         mails.append({.addresses = ZECore::splitAddresses(entry.value(u"Addresses"_s)),
                       .bodyText = entry.value(u"Body"_s),
-                      .useHtml = entry.value(u"UseHtml"_s) == "Yes"_L1,
+                      .useHtml = entry.value(u"UseHtml"_s) == XMLValues::YES,
                       .key = storedMapKey(entry)});
     return mails.isEmpty() ? QString() : XMLValueProcessor::generateXMLValue(request().editorId, mails);
 }

@@ -20,6 +20,7 @@
 #include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -75,7 +76,7 @@ QString copyFor(const QString &source)
 // The language of the interface and the country of the system, such as "enUSDE".
 QString languageArgument()
 {
-    const QString language = readDesignerSetting(ZECore::XMLValues::UP_UI_LANGUAGE, u"English"_s).toString();
+    const QString language = readDesignerSetting(XMLValues::UP_UI_LANGUAGE, u"English"_s).toString();
     return ZECore::languageFolderForName(language) + QLocale::system().name().right(2);
 }
 

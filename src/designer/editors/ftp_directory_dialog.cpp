@@ -7,6 +7,8 @@
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/secrets.h"
 
 #include <QCheckBox>
@@ -26,7 +28,7 @@
 #include <mutex>
 
 using namespace Qt::StringLiterals;
-using ZECore::FtpItem, ZECore::FtpManager;
+using ZECore::FtpItem, ZECore::FtpManager, ZECore::XMLKey, ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -96,10 +98,10 @@ struct FTPDirectoryDialog::Reply
 };
 
 FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
-    : ValueDialog(request, {space(180), space(140)}), m_host(new QLineEdit(request.otherFields.value(u"FTPServer"_s))),
-      m_user(new QLineEdit(request.otherFields.value(u"FTPLogin"_s))),
-      m_password(new QLineEdit(request.otherFields.value(u"FTPPassword"_s))),
-      m_port(new QLineEdit(request.otherFields.value(u"FTPPort"_s, u"21"_s))), m_passive(new QCheckBox(tr("Passive Mode"))),
+    : ValueDialog(request, {space(180), space(140)}), m_host(new QLineEdit(request.otherFields.value(XMLKey::FTPSERVER))),
+      m_user(new QLineEdit(request.otherFields.value(XMLKey::FTPLOGIN))),
+      m_password(new QLineEdit(request.otherFields.value(XMLKey::FTPPASSWORD))),
+      m_port(new QLineEdit(request.otherFields.value(XMLKey::FTPPORT, u"21"_s))), m_passive(new QCheckBox(tr("Passive Mode"))),
       m_connect(new QPushButton(tr("Connect"))), m_folders(new QListWidget), m_files(new QTreeWidget), m_path(new QLineEdit),
       m_log(new QPlainTextEdit)
 {
@@ -133,13 +135,13 @@ QLayout *FTPDirectoryDialog::makeLoginForm()
 {
     m_password->setEchoMode(QLineEdit::Password);
     m_port->setFixedWidth(space(16));
-    m_passive->setChecked(request().otherFields.value(u"FTPPassive"_s, u"Yes"_s) == "Yes"_L1);
+    m_passive->setChecked(request().otherFields.value(XMLKey::FTPPASSIVE, XMLValues::YES) == XMLValues::YES);
     auto *grid = new QGridLayout;
     grid->setHorizontalSpacing(space(2));
-    const std::tuple<QLineEdit *, QString, QString> fields[] = {{m_host, tr("FTP Server"), u"FTPServer"_s},
-                                                                {m_user, tr("User name"), u"FTPLogin"_s},
-                                                                {m_password, tr("Password"), u"FTPPassword"_s},
-                                                                {m_port, tr("Port"), u"FTPPort"_s}};
+    const std::tuple<QLineEdit *, QString, QString> fields[] = {{m_host, tr("FTP Server"), XMLKey::FTPSERVER},
+                                                                {m_user, tr("User name"), XMLKey::FTPLOGIN},
+                                                                {m_password, tr("Password"), XMLKey::FTPPASSWORD},
+                                                                {m_port, tr("Port"), XMLKey::FTPPORT}};
     int column = 0;
     for (const auto &[line, title, tag] : fields) {
         auto *label = new QLabel(title);
@@ -198,11 +200,11 @@ QWidget *FTPDirectoryDialog::makeLists()
 
 QMap<QString, QString> FTPDirectoryDialog::enteredFields() const
 {
-    return {{u"FTPServer"_s, m_host->text().trimmed()},
-            {u"FTPLogin"_s, m_user->text()},
-            {u"FTPPassword"_s, m_password->text()},
-            {u"FTPPort"_s, m_port->text().trimmed()},
-            {u"FTPPassive"_s, m_passive->isChecked() ? u"Yes"_s : u"No"_s}};
+    return {{XMLKey::FTPSERVER, m_host->text().trimmed()},
+            {XMLKey::FTPLOGIN, m_user->text()},
+            {XMLKey::FTPPASSWORD, m_password->text()},
+            {XMLKey::FTPPORT, m_port->text().trimmed()},
+            {XMLKey::FTPPASSIVE, m_passive->isChecked() ? XMLValues::YES : XMLValues::NO}};
 }
 
 QMap<QString, QString> FTPDirectoryDialog::extraValues() const
@@ -216,7 +218,7 @@ void FTPDirectoryDialog::checkFields()
 {
     const bool hasPort = m_port->text().toUShort() > 0;
     m_connect->setEnabled(hasPort && !m_host->text().trimmed().isEmpty());
-    setError(hasPort || !extraValues().contains(u"FTPPort"_s) ? QString() : tr("The port must be a number from 1 to 65535."));
+    setError(hasPort || !extraValues().contains(XMLKey::FTPPORT) ? QString() : tr("The port must be a number from 1 to 65535."));
 }
 
 QFuture<void> FTPDirectoryDialog::askForAnonymousLogin()
@@ -248,13 +250,13 @@ QFuture<void> FTPDirectoryDialog::connectToServer()
     m_server = std::make_shared<Server>();
     const std::shared_ptr<Server> ours = m_server;
     const QMap<QString, QString> fields = enteredFields();
-    const QString host = fields.value(u"FTPServer"_s);
+    const QString host = fields.value(XMLKey::FTPSERVER);
     showListing({});
     log(tr("Connecting to %1...").arg(host));
     const QFuture<Reply> connecting = run([fields, host](Server &server, Reply &reply) {
-        server.connection.setPassive(fields.value(u"FTPPassive"_s) == "Yes"_L1);
+        server.connection.setPassive(fields.value(XMLKey::FTPPASSIVE) == XMLValues::YES);
         reply.isDone =
-            useProxy(server.connection) && server.connection.connectToHost(host, fields.value(u"FTPPort"_s).toUShort());
+            useProxy(server.connection) && server.connection.connectToHost(host, fields.value(XMLKey::FTPPORT).toUShort());
     });
     const auto connected = co_await connecting;
     if (!connected || ours != m_server)
@@ -263,7 +265,7 @@ QFuture<void> FTPDirectoryDialog::connectToServer()
         co_return log(tr("Cannot connect to %1: %2").arg(host, connected->error));
     log(tr("Connected to %1").arg(host));
     const QFuture<Reply> loggingIn = run([fields](Server &server, Reply &reply) {
-        reply.isDone = server.connection.login(fields.value(u"FTPLogin"_s), fields.value(u"FTPPassword"_s));
+        reply.isDone = server.connection.login(fields.value(XMLKey::FTPLOGIN), fields.value(XMLKey::FTPPASSWORD));
         if (reply.isDone)
             reply.loginFolder = server.connection.requestAbsoluteRemotePath();
     });

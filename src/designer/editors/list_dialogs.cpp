@@ -6,6 +6,7 @@
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/search_field.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_values.h"
 
 #include <QDialogButtonBox>
 #include <QHBoxLayout>
@@ -15,7 +16,7 @@
 #include <functional>
 
 using namespace Qt::StringLiterals;
-using ZECore::XMLValueProcessor;
+using ZECore::XMLValueProcessor, ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -63,7 +64,7 @@ SearchWidgetBase *searchFor(QListWidget *list, const std::function<void(const QS
 QFuture<QStringList> offeredBy(const EditorRequest &request)
 {
     const bool isOfFileTypeElement = request.ownerType == ZECore::elementTypeText(ZECore::ElementType::FileType);
-    if (request.editorId == "types"_L1 || request.editorId == "filetype"_L1 || isOfFileTypeElement)
+    if (request.editorId == XMLValues::EDITOR_TYPES || request.editorId == XMLValues::EDITOR_FILETYPE || isOfFileTypeElement)
         return QtFuture::makeReadyFuture(ZECore::PcExchange::instance()->getAllEntries());
     return request.owner ? request.owner->configuratorData(request.tag) : QtFuture::makeReadyFuture(QStringList());
 }
@@ -112,7 +113,7 @@ QString SelectFromLibraryDialog::value() const
 }
 
 SelectFromListDialog::SelectFromListDialog(const EditorRequest &request)
-    : ValueDialog(request, {space(180), space(125)}), m_allowsRepeats(request.editorId == "askplugin2"_L1),
+    : ValueDialog(request, {space(180), space(125)}), m_allowsRepeats(request.editorId == XMLValues::EDITOR_ASKPLUGIN2),
       m_offered(new QListWidget), m_chosen(new QListWidget), m_frame(new PaneFrame(m_offered))
 {
     m_offered->setObjectName(u"offered"_s);

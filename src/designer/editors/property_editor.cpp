@@ -10,11 +10,12 @@
 #include "designer/editors/text_dialog.h"
 #include "designer/editors/variables_text_dialog.h"
 #include "designer/widgets/languages.h"
+#include "env/xml_values.h"
 
 #include <QFileInfo>
 #include <QScopeGuard>
 
-using namespace Qt::StringLiterals;
+using ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -63,7 +64,7 @@ ValueDialog *dialogFor(const EditorRequest &request)
 
 QFuture<QStringList> chooseFor(const EditorRequest &request)
 {
-    const Choose what = request.editorId == "choosefolder"_L1 ? Choose::Folder : Choose::OpenFile;
+    const Choose what = request.editorId == XMLValues::EDITOR_CHOOSEFOLDER ? Choose::Folder : Choose::OpenFile;
     const QFileInfo present(request.value);
     const QString start = present.isAbsolute() && present.exists() ? request.value : QString();
     return choose(what, request.title, request.editorId.section(u'|', 1), placeKey(request), start);
@@ -76,13 +77,13 @@ QString helpFor(const EditorRequest &request)
         const QString text = request.owner ? request.owner->fieldAttribute(request.tag, QLatin1String(attribute)) : QString();
         return text.isEmpty() ? text : translateWithContext("Logging", text);
     };
-    if (request.editorId == "askplugin"_L1)
+    if (request.editorId == XMLValues::EDITOR_ASKPLUGIN)
         if (const QString instead = message("SelectFromLibMes"); !instead.isEmpty())
             return instead;
     QString more;
-    if (request.editorId == "stringlist"_L1)
+    if (request.editorId == XMLValues::EDITOR_STRINGLIST)
         more = message("StringListMes");
-    else if (request.editorId == "askplugin2"_L1)
+    else if (request.editorId == XMLValues::EDITOR_ASKPLUGIN2)
         more = message("SelectManyFromLibMes");
     return more.isEmpty() ? request.help : request.help + u'\n' + more;
 }

@@ -3,6 +3,8 @@
 #include "corekit/values/validators.h"
 #include "corekit/values/value_document.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QFontDatabase>
 #include <QPlainTextEdit>
@@ -10,7 +12,7 @@
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
-using ZECore::XMLValueProcessor;
+using ZECore::XMLValueProcessor, ZECore::XMLKey, ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -19,17 +21,20 @@ namespace {
 // What stands between the entries of a text that is shown with one a line; empty: the value is the text.
 QString separatorOf(const QString &tag)
 {
-    if (tag.contains("DropdownItems"_L1) || tag.endsWith("EmailAddresses"_L1))
+    if (tag.contains(XMLKey::DROPDOWNITEMS) || tag.endsWith(XMLKey::EMAILADDRESSES))
         return u";"_s;
-    return tag == "HierarchyInfo"_L1 ? u"/"_s : QString();
+    return tag == XMLKey::HIERARCHYINFO ? u"/"_s : QString();
 }
 
 // Editors that write a document with an entry a line.
 const QMap<QString, QString> &documentsOfLines()
 {
-    static const QMap<QString, QString> types{{u"passwdef"_s, u"passwdef"_s},       {u"stringlist"_s, u"stringlist"_s},
-                                              {u"patterns"_s, u"patterns"_s},       {u"filepatterns"_s, u"patterns"_s},
-                                              {u"folderpatterns"_s, u"patterns"_s}, {u"regexp"_s, u"regexp"_s}};
+    static const QMap<QString, QString> types{{XMLValues::EDITOR_PASSWDEF, XMLValues::EDITOR_PASSWDEF},
+                                              {XMLValues::EDITOR_STRINGLIST, XMLValues::EDITOR_STRINGLIST},
+                                              {XMLValues::EDITOR_PATTERNS, XMLValues::EDITOR_PATTERNS},
+                                              {XMLValues::EDITOR_FILEPATTERNS, XMLValues::EDITOR_PATTERNS},
+                                              {XMLValues::EDITOR_FOLDERPATTERNS, XMLValues::EDITOR_PATTERNS},
+                                              {XMLValues::EDITOR_REGEXP, XMLValues::EDITOR_REGEXP}};
     return types;
 }
 
@@ -38,8 +43,8 @@ QString textOf(const EditorRequest &request)
     const XMLValueProcessor document(request.value);
     if (const QString type = documentsOfLines().value(request.editorId); !type.isEmpty())
         return document.valueType() == type ? document.values().join(u'\n') : QString();
-    if (request.editorId == "scriptexp"_L1)
-        return document.valueType() == "scriptexp"_L1 ? document.values().value(0) : QString();
+    if (request.editorId == XMLValues::EDITOR_SCRIPTEXP)
+        return document.valueType() == XMLValues::EDITOR_SCRIPTEXP ? document.values().value(0) : QString();
     const QString separator = separatorOf(request.tag);
     const QString text = plainText(request);
     return separator.isEmpty() ? text : text.split(separator, Qt::SkipEmptyParts).join(u'\n');
@@ -50,7 +55,7 @@ QString valueOf(const EditorRequest &request, const QString &text)
     const QStringList lines = text.split(u'\n', Qt::SkipEmptyParts);
     if (text.isEmpty())
         return {};
-    if (request.editorId == "regexp"_L1 || request.editorId == "scriptexp"_L1)
+    if (request.editorId == XMLValues::EDITOR_REGEXP || request.editorId == XMLValues::EDITOR_SCRIPTEXP)
         return XMLValueProcessor::generateXMLValue(request.editorId, QStringList{text});
     if (const QString type = documentsOfLines().value(request.editorId); !type.isEmpty())
         return lines.isEmpty() ? QString() : XMLValueProcessor::generateXMLValue(type, lines);
@@ -62,9 +67,9 @@ QString valueOf(const EditorRequest &request, const QString &text)
 QString errorIn(const QString &editor, const QString &text)
 {
     const ZECore::FilePatternsValidator patterns;
-    if (documentsOfLines().value(editor) == "patterns"_L1 && !ZECore::isAcceptable(patterns, text))
+    if (documentsOfLines().value(editor) == XMLValues::EDITOR_PATTERNS && !ZECore::isAcceptable(patterns, text))
         return ValidatedTextDialog::tr("Syntax error");
-    const QRegularExpression expression(editor == "regexp"_L1 ? text : QString());
+    const QRegularExpression expression(editor == XMLValues::EDITOR_REGEXP ? text : QString());
     return expression.isValid() ? QString() : ValidatedTextDialog::tr("Syntax error: %1").arg(expression.errorString());
 }
 
@@ -75,7 +80,7 @@ ValidatedTextDialog::ValidatedTextDialog(const EditorRequest &request)
 {
     m_text->setObjectName(u"text"_s);
     m_text->setPlainText(textOf(request));
-    if (request.editorId == "scriptexp"_L1 || request.editorId == "regexp"_L1)
+    if (request.editorId == XMLValues::EDITOR_SCRIPTEXP || request.editorId == XMLValues::EDITOR_REGEXP)
         m_text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
     m_text->setTabChangesFocus(true);
     content()->addWidget(m_text);

@@ -2,8 +2,10 @@
 
 #include "corekit/values/value_document.h"
 #include "designer/editors/property_editor.h"
+#include "env/xml_values.h"
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -15,7 +17,7 @@ QString placeKey(const EditorRequest &request)
 
 QString plainText(const EditorRequest &request)
 {
-    const bool isText = request.currentEditor != "conditionwithvar"_L1 &&
+    const bool isText = request.currentEditor != XMLValues::EDITOR_CONDITIONWITHVAR &&
                         ZECore::XMLValueProcessor(request.value).valueType().isEmpty() &&
                         fixedValue(request.currentEditor, request.propertyType) != request.value;
     return isText ? request.value : QString();
@@ -34,7 +36,8 @@ QFuture<QString> ValueDialog::editWithVariables(QString editorId, QString text)
     nested.currentEditor = editorId;
     nested.value = text;
     nested.help.clear();
-    nested.title = editorId == "conditionwithvar"_L1 ? tr("Define condition with variables") : tr("Define text with variables");
+    nested.title =
+        editorId == XMLValues::EDITOR_CONDITIONWITHVAR ? tr("Define condition with variables") : tr("Define text with variables");
     const auto edited = co_await runPropertyEditor(*this, nested);
     co_return edited ? edited->value : text;
 }

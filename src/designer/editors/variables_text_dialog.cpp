@@ -4,6 +4,7 @@
 #include "designer/widgets/labels.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_values.h"
 
 #include <QDialogButtonBox>
 #include <QKeyEvent>
@@ -13,7 +14,7 @@
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
-using ZECore::VariableManager;
+using ZECore::VariableManager, ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -31,7 +32,7 @@ QTextCursor selectionOf(const QPlainTextEdit &text, std::pair<int, int> span)
 
 VariablesTextDialog::VariablesTextDialog(const EditorRequest &request)
     : VariablesDialog(request, VariablesView::Use::InText, {space(215), space(168)}),
-      m_isOneLine(request.editorId == "sltextwithvar"_L1), m_text(new QPlainTextEdit)
+      m_isOneLine(request.editorId == XMLValues::EDITOR_SLTEXTWITHVAR), m_text(new QPlainTextEdit)
 {
     m_text->setObjectName(u"text"_s);
     m_text->setPlainText(plainText(request));

@@ -6,6 +6,7 @@
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_values.h"
 
 #include <QContextMenuEvent>
 #include <QTreeView>
@@ -13,6 +14,7 @@
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 using GuiLib::space;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -96,8 +98,8 @@ void FilesHeader::contextMenuEvent(QContextMenuEvent *event)
     menu->add("", tr("Set column header"), isCustom, [this, clicked] { askForTitle(clicked); });
     QMenu *values = menu->addMenu(tr("Set column value"));
     values->setEnabled(isCustom);
-    const std::pair<QString, QString> editors[] = {{u"sltextwithvar"_s, tr("Define text with variables")},
-                                                   {u"conditionwithvar"_s, tr("Define condition with variables")}};
+    const std::pair<QString, QString> editors[] = {{XMLValues::EDITOR_SLTEXTWITHVAR, tr("Define text with variables")},
+                                                   {XMLValues::EDITOR_CONDITIONWITHVAR, tr("Define condition with variables")}};
     for (const auto &editor : editors)
         values->addAction(editor.second, this, [this, clicked, editor] { askForValue(clicked, editor.first, editor.second); });
     QMenu *shown = menu->addMenu(tr("Show columns"));

@@ -1,10 +1,13 @@
 #include "designer/properties/editor_table.h"
 
 #include "designer/widgets/languages.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QCoreApplication>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLKey, ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -123,34 +126,34 @@ QString translated(const char *text)
 
 const char *descriptionHelp(const QString &ownerType, const QString &tag)
 {
-    if (tag.contains("DropdownItems"_L1))
+    if (tag.contains(XMLKey::DROPDOWNITEMS))
         return TEXT("Enter a list of dropdown items, one per line");
-    if (tag.endsWith("EmailAddresses"_L1))
+    if (tag.endsWith(XMLKey::EMAILADDRESSES))
         return TEXT("Enter a list of e-mail addresses, one per line");
-    if (tag.endsWith("EmailBodyText"_L1))
+    if (tag.endsWith(XMLKey::EMAILBODYTEXT))
         return TEXT("Enter a e-mail body text");
-    if (tag == "HierarchyInfo"_L1)
+    if (tag == XMLKey::HIERARCHYINFO)
         return TEXT("Enter a hierarchy info");
-    return tag == "Description"_L1 && ownerType.isEmpty() ? TEXT("Enter a description for the flow")
-                                                          : TEXT("Enter a description...");
+    return tag == XMLKey::DESCRIPTION && ownerType.isEmpty() ? TEXT("Enter a description for the flow")
+                                                             : TEXT("Enter a description...");
 }
 
 QString firstInlineValue(const QString &type)
 {
-    if (type == "bool"_L1)
-        return u"Yes"_s;
-    if (type == "number"_L1)
+    if (type == XMLValues::EDITORTYPE_BOOL)
+        return XMLValues::YES;
+    if (type == XMLValues::EDITORTYPE_NUMBER)
         return u"0"_s;
-    return type.startsWith("enum:"_L1) ? type.mid(5).section(u';', 0, 0, QString::SectionSkipEmpty) : QString();
+    return type.startsWith("enum:"_L1) ? type.section(u':', 1).section(u';', 0, 0, QString::SectionSkipEmpty) : QString();
 }
 
 // The fields that tell how to reach an FTP server, for the editor that looks at its folders.
 QMap<QString, QString> otherFields(const IProperty &property)
 {
     QMap<QString, QString> fields;
-    if (property.tag() == "FTPDirectory"_L1 && property.parentProperty())
-        for (const char *tag : {"FTPServer", "FTPPort", "FTPLogin", "FTPPassword", "FTPPassive", "FTPTransferMode"})
-            if (const IProperty *other = findPropertyByTag(property.parentProperty(), QLatin1String(tag)))
+    if (property.tag() == XMLKey::FTPDIRECTORY && property.parentProperty())
+        for (const QString &tag : {XMLKey::FTPSERVER, XMLKey::FTPPORT, XMLKey::FTPLOGIN, XMLKey::FTPPASSWORD, XMLKey::FTPPASSIVE})
+            if (const IProperty *other = findPropertyByTag(property.parentProperty(), tag))
                 fields.insert(other->tag(), other->value());
     return fields;
 }
@@ -171,21 +174,21 @@ QString editorTitle(const QString &id, const QString &type)
     const Row *row = editorRow(id);
     if (!row)
         return id;
-    return translated(row->folderTitle && type == "folderfilter"_L1 ? row->folderTitle : row->title);
+    return translated(row->folderTitle && type == XMLValues::EDITORTYPE_FOLDERFILTER ? row->folderTitle : row->title);
 }
 
 QString editorHelp(const QString &id, const QString &type, const QString &ownerType, const QString &tag)
 {
-    if (id == "description"_L1)
+    if (id == XMLValues::EDITOR_DESCRIPTION)
         return translated(descriptionHelp(ownerType, tag));
-    if (id == "scriptexp"_L1)
+    if (id == XMLValues::EDITOR_SCRIPTEXP)
         for (const auto &[given, text] : scriptHelp)
             if (type.section(u':', 0, 0) == QLatin1String(given) || !*given)
                 return translated(text);
     const Row *row = editorRow(id);
     const char *help = row ? row->help : nullptr;
     for (const auto &[ofFiles, ofFolders] : folderWordings)
-        if (help == ofFiles && type == "folderfilter"_L1 && id != "filepatterns"_L1)
+        if (help == ofFiles && type == XMLValues::EDITORTYPE_FOLDERFILTER && id != XMLValues::EDITOR_FILEPATTERNS)
             help = ofFolders;
     return help ? translated(help) : QString();
 }
@@ -207,7 +210,7 @@ QString fixedValue(const QString &id, const QString &type)
         return {};
     if (row->kind == Row::Inline)
         return firstInlineValue(type);
-    return QString::fromLatin1(row->folderValue && type == "folderfilter"_L1 ? row->folderValue : row->value);
+    return QString::fromLatin1(row->folderValue && type == XMLValues::EDITORTYPE_FOLDERFILTER ? row->folderValue : row->value);
 }
 
 EditorRequest editorRequest(const IProperty &property, const QString &editor)

@@ -5,6 +5,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_values.h"
 
 #include <QGuiApplication>
 #include <QHeaderView>
@@ -15,6 +16,7 @@
 #include <QToolTip>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -43,10 +45,11 @@ public:
 // A plain text stays when one goes on typing it; what another editor has made can't be typed.
 QString inlineValue(const IProperty &property)
 {
-    const QStringList plain{u"inline"_s,     u"description"_s, u"choosedir"_s, u"choosefolder"_s,
-                            u"choosefile"_s, u"askplugin"_s,   u"filetype"_s};
+    const QStringList plain{XMLValues::EDITOR_INLINE,       XMLValues::EDITOR_DESCRIPTION, XMLValues::EDITOR_CHOOSEDIR,
+                            XMLValues::EDITOR_CHOOSEFOLDER, XMLValues::EDITOR_CHOOSEFILE,  XMLValues::EDITOR_ASKPLUGIN,
+                            XMLValues::EDITOR_FILETYPE};
     return plain.contains(property.editor().section(u'|', 0, 0)) ? property.typedValue()
-                                                                 : fixedValue(u"inline"_s, property.type());
+                                                                 : fixedValue(XMLValues::EDITOR_INLINE, property.type());
 }
 
 } // namespace

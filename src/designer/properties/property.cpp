@@ -11,7 +11,7 @@
 #include <QIntValidator>
 
 using namespace Qt::StringLiterals;
-using ZECore::FlowObject, ZECore::FlowObjectField, ZECore::XMLValues;
+using ZECore::FlowObject, ZECore::FlowObjectField, ZECore::XMLValues, ZECore::XMLKey;
 
 namespace GuiLib {
 
@@ -28,8 +28,8 @@ struct Range
 std::unique_ptr<QValidator> numberValidator(const QString &tag)
 {
     const Range ranges[] = {
-        {u"CorneringFactor"_s, -90, 90},
-        {u"SetJobPriority"_s, -999999999, 999999999},
+        {XMLKey::CORNERINGFACTOR, -90, 90},
+        {XMLKey::SETJOBPRIORITY, -999999999, 999999999},
         {XMLValues::UP_IC_QUILLONPORT, 49152, 65535},
         {XMLValues::UP_IC_PICTORAPORT, 49152, 65535},
         {{}, 0, 999999},
@@ -43,15 +43,15 @@ std::unique_ptr<QValidator> numberValidator(const QString &tag)
 PropertyDefinition definitionOf(const FlowObjectField &field)
 {
     return {.tag = field.getName(),
-            .name = field.getProperty(u"LocalizedTagName"_s),
-            .type = field.getProperty(u"Type"_s),
-            .editors = field.getProperty(u"Editor"_s),
-            .toolTip = field.getProperty(u"Tooltip"_s),
+            .name = field.getProperty(XMLKey::LOCALIZEDTAGNAME),
+            .type = field.getProperty(XMLKey::TYPE),
+            .editors = field.getProperty(XMLKey::EDITOR),
+            .toolTip = field.getProperty(XMLKey::TOOLTIP),
             .value = field.getValue(),
             .editor = field.getSubType(),
-            .dependsOn = field.getProperty(u"Dependency"_s),
-            .dependsValue = field.getProperty(u"Dependencyvalue"_s),
-            .condition = field.getProperty(u"DependencyCondition"_s)};
+            .dependsOn = field.getProperty(XMLKey::DEPENDENCY),
+            .dependsValue = field.getProperty(XMLKey::DEPENDENCYVALUE),
+            .condition = field.getProperty(XMLKey::DEPENDENCYCONDITION)};
 }
 
 void emptyWhereDifferent(IProperty &property, const std::vector<std::unique_ptr<PropertyCollection>> &others)
@@ -102,7 +102,7 @@ QString IProperty::probableEditor() const
     for (const QString &id : offered)
         if (const EditorRow *row = editorRow(id); row->kind == EditorRow::Fixed && fixedValue(id, type()) == value())
             return id;
-    return offered.contains("inline"_L1) ? u"inline"_s : offered.value(0);
+    return offered.contains(XMLValues::EDITOR_INLINE) ? XMLValues::EDITOR_INLINE : offered.value(0);
 }
 
 QStringList IProperty::editors() const
@@ -117,14 +117,16 @@ void IProperty::adopt(std::unique_ptr<IProperty> child)
 
 QList<IProperty *> IProperty::children(bool visibleOnly) const
 {
-    const bool showsAll = !visibleOnly || (!value().isEmpty() && (editor() == "scriptexp"_L1 || editor() == "sltextwithvar"_L1));
+    const bool showsAll =
+        !visibleOnly ||
+        (!value().isEmpty() && (editor() == XMLValues::EDITOR_SCRIPTEXP || editor() == XMLValues::EDITOR_SLTEXTWITHVAR));
     QList<IProperty *> found;
     for (QObject *object : QObject::children()) {
         auto *child = qobject_cast<IProperty *>(object);
         if (!child)
             continue;
         const bool isNamed = child->dependencyValue().split(u';', Qt::SkipEmptyParts).contains(value());
-        if (showsAll || !child->hasDependency() || isNamed == (child->dependencyCondition() != "Not-equals"_L1))
+        if (showsAll || !child->hasDependency() || isNamed == (child->dependencyCondition() != XMLValues::CONDITION_NOTEQUALS))
             found << child;
     }
     return found;
@@ -132,13 +134,14 @@ QList<IProperty *> IProperty::children(bool visibleOnly) const
 
 QString IProperty::typedValue() const
 {
-    const bool isStoredAsBytes = isRemotePath() && (editor() == "inline"_L1 || editor() == "choosedir"_L1);
+    const bool isStoredAsBytes =
+        isRemotePath() && (editor() == XMLValues::EDITOR_INLINE || editor() == XMLValues::EDITOR_CHOOSEDIR);
     return isStoredAsBytes ? readableRemotePath(value()) : value();
 }
 
 QString IProperty::displayText() const
 {
-    if ((isBool() || isEnum()) && editor() == "inline"_L1 && tag() != XMLValues::UP_UI_LANGUAGE)
+    if ((isBool() || isEnum()) && editor() == XMLValues::EDITOR_INLINE && tag() != XMLValues::UP_UI_LANGUAGE)
         return translateWithContext("PropertyEnums", value());
     return propertyDisplayText(type(), editor(), typedValue(), editorList());
 }
@@ -157,7 +160,7 @@ QString IProperty::toolTip() const
     if (const QString whole = summary(); !whole.isEmpty())
         text += u"<p><i>"_s + paragraph(whole.left(2000)) + u"</i></p>"_s;
     // We hand a preset to its application under this name, whatever the application's language.
-    if (m_owner && tag() == "AdobePDFPreset"_L1 && editor() == "askplugin"_L1 && !value().isEmpty())
+    if (m_owner && tag() == XMLKey::ADOBEPDFPRESET && editor() == XMLValues::EDITOR_ASKPLUGIN && !value().isEmpty())
         text += u"<p><i>("_s + paragraph(value()) + u")</i></p>"_s;
     QString reason;
     if (m_owner && !m_owner->checkValue(tag(), reason))
@@ -171,22 +174,37 @@ bool IProperty::isValueAccepted() const
     return !m_owner || m_owner->checkValue(tag(), reason);
 }
 
+bool IProperty::isBool() const
+{
+    return type() == XMLValues::EDITORTYPE_BOOL;
+}
+
+bool IProperty::isEnum() const
+{
+    return type().startsWith(XMLValues::EDITORTYPE_ENUM);
+}
+
+bool IProperty::isRemotePath() const
+{
+    return tag() == XMLKey::FTPDIRECTORY;
+}
+
 QStringList IProperty::choices() const
 {
-    return isBool() ? QStringList{u"Yes"_s, u"No"_s} : type().mid(5).split(u';', Qt::SkipEmptyParts);
+    return isBool() ? QStringList{XMLValues::YES, XMLValues::NO} : type().section(u':', 1).split(u';', Qt::SkipEmptyParts);
 }
 
 std::unique_ptr<QValidator> IProperty::makeValidator() const
 {
     const QString type = this->type();
     const QString tag = this->tag();
-    if (type == "number"_L1)
+    if (type == XMLValues::EDITORTYPE_NUMBER)
         return numberValidator(tag);
-    if (type == "time"_L1 || tag == ZECore::XMLKey::ALLOWFROM || tag == ZECore::XMLKey::ALLOWTO)
+    if (type == XMLValues::EDITORTYPE_TIME || tag == XMLKey::ALLOWFROM || tag == XMLKey::ALLOWTO)
         return std::make_unique<ZECore::TimeValidator>();
-    if (tag == "MailSend/ReplyEmailAddress"_L1 || tag == "CCAddresses"_L1)
+    if (tag == XMLValues::UP_MS_REPLYEMAIL || tag == XMLKey::CCADDRESSES)
         return std::make_unique<ZECore::EmailsValidator>(u";"_s);
-    if (tag == "MailSend/SMTPServerAddress"_L1 || tag == "FTPServer"_L1 || tag == "POP3Server"_L1)
+    if (tag == XMLValues::UP_MS_SMTPSERVADDR || tag == XMLKey::FTPSERVER || tag == XMLKey::POP3SERVER)
         return std::make_unique<ZECore::URLValidator>();
     return nullptr;
 }
@@ -194,18 +212,18 @@ std::unique_ptr<QValidator> IProperty::makeValidator() const
 void IProperty::empty()
 {
     m_definition.value.clear();
-    m_definition.editor = editors().contains("inline"_L1) ? u"inline"_s : QString();
+    m_definition.editor = editors().contains(XMLValues::EDITOR_INLINE) ? XMLValues::EDITOR_INLINE : QString();
 }
 
 bool IProperty::enter(const EditedValue &edited)
 {
     QString value = edited.value;
     int position = 0;
-    const bool isChecked = edited.editor == "inline"_L1 && !(m_owner && m_owner->keepsWrongValues());
+    const bool isChecked = edited.editor == XMLValues::EDITOR_INLINE && !(m_owner && m_owner->keepsWrongValues());
     const std::unique_ptr<QValidator> validator = isChecked ? makeValidator() : nullptr;
     if (validator && validator->validate(value, position) != QValidator::Acceptable)
         return value.isEmpty() && this->value().isEmpty();
-    if (isRemotePath() && edited.editor == "inline"_L1)
+    if (isRemotePath() && edited.editor == XMLValues::EDITOR_INLINE)
         value = storedRemotePath(value);
     if (value == m_definition.value && edited.editor == editor() && edited.extra.isEmpty())
         return true;
@@ -227,7 +245,7 @@ PropertyCollection::PropertyCollection(const QString &name, const QList<Property
 {
     QList<PropertyDefinition> waiting;
     for (const PropertyDefinition &field : fields)
-        if (!field.editors.isEmpty() && field.editors.compare("hide"_L1, Qt::CaseInsensitive) != 0)
+        if (!field.editors.isEmpty() && field.editors.compare(XMLValues::HIDE, Qt::CaseInsensitive) != 0)
             waiting << field;
     for (bool placed = true; placed;) {
         placed = false;
@@ -261,15 +279,27 @@ std::unique_ptr<PropertyCollection> createFlowPropertyCollection(const ZECore::F
     const FlowObject header = flow.getHeader();
     const QString images = u"none;choosefile|"_s + PropertyCollection::tr("Image files (*.png *.jpg)");
     QList<PropertyDefinition> fields{
-        {u"Name"_s, u"Name"_s, u"string"_s, u"inline"_s, u"Name of the flow"_s, {}, u"inline"_s},
-        {u"Description"_s, u"Description"_s, u"string"_s, u"description"_s, u"Description of the flow"_s, {}, u"description"_s},
-        {u"ImagePath"_s, u"Background image"_s, u"string"_s, images, u"Path to the background image file"_s},
-        {u"HeaderImagePath"_s, u"Header image"_s, u"string"_s, images, u"Path to the header image file"_s},
+        {XMLKey::NAME,
+         u"Name"_s,
+         XMLValues::EDITORTYPE_STRING,
+         XMLValues::EDITOR_INLINE,
+         u"Name of the flow"_s,
+         {},
+         XMLValues::EDITOR_INLINE},
+        {XMLKey::DESCRIPTION,
+         u"Description"_s,
+         XMLValues::EDITORTYPE_STRING,
+         XMLValues::EDITOR_DESCRIPTION,
+         u"Description of the flow"_s,
+         {},
+         XMLValues::EDITOR_DESCRIPTION},
+        {XMLKey::IMAGEPATH, u"Background image"_s, XMLValues::EDITORTYPE_STRING, images, u"Path to the background image file"_s},
+        {XMLKey::HEADERIMAGEPATH, u"Header image"_s, XMLValues::EDITORTYPE_STRING, images, u"Path to the header image file"_s},
     };
     for (PropertyDefinition &field : fields) {
         field.value = header.getFieldAsString(field.tag);
         if (field.editor.isEmpty())
-            field.editor = field.value.isEmpty() ? u"none"_s : u"choosefile"_s;
+            field.editor = field.value.isEmpty() ? XMLValues::EDITOR_NONE : XMLValues::EDITOR_CHOOSEFILE;
     }
     return std::make_unique<PropertyCollection>(name, fields, std::move(owner));
 }
@@ -283,7 +313,7 @@ std::unique_ptr<PropertyCollection> commonProperties(std::vector<std::unique_ptr
             const IProperty *match = findPropertyByTag(tree.get(), property->tag());
             return match && propertiesMatch(*property, *match);
         };
-        if (property->tag() != "Name"_L1 && std::all_of(trees.begin(), trees.end(), hasIt))
+        if (property->tag() != XMLKey::NAME && std::all_of(trees.begin(), trees.end(), hasIt))
             emptyWhereDifferent(*property, trees);
         else
             delete property;

@@ -135,8 +135,8 @@ public:
     QString toolTip() const;
 
     bool isValueAccepted() const;
-    bool isBool() const { return m_definition.type == QLatin1String("bool"); }
-    bool isEnum() const { return m_definition.type.startsWith(QLatin1String("enum")); }
+    bool isBool() const;
+    bool isEnum() const;
 
     // The untranslated values of a Boolean or an enumeration.
     QStringList choices() const;
@@ -152,7 +152,7 @@ public:
 
 private:
     QString probableEditor() const;
-    bool isRemotePath() const { return m_definition.tag == QLatin1String("FTPDirectory"); }
+    bool isRemotePath() const;
 
     PropertyDefinition m_definition;
     QMap<QString, QString> m_extraValues;

@@ -15,6 +15,7 @@
 #include <QValidator>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -38,7 +39,7 @@ PropertyCell::PropertyCell(const IProperty &property, QWidget *parent) : QWidget
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(0);
-    const bool isInline = m_editor == "inline"_L1;
+    const bool isInline = m_editor == XMLValues::EDITOR_INLINE;
     if (isInline && (property.isBool() || property.isEnum()))
         addChoices(property);
     else
@@ -77,12 +78,12 @@ void PropertyCell::addChoices(const IProperty &property)
 {
     m_choices = new QComboBox;
     m_choices->setFrame(false);
-    const bool isTranslated = property.tag() != ZECore::XMLValues::UP_UI_LANGUAGE;
+    const bool isTranslated = property.tag() != XMLValues::UP_UI_LANGUAGE;
     for (const QString &choice : property.choices())
         m_choices->addItem(isTranslated ? translateWithContext("PropertyEnums", choice) : choice, choice);
     m_choices->installEventFilter(this);
     connect(m_choices, &QComboBox::activated, this, [this](int index) {
-        emit entered({m_choices->itemData(index).toString(), u"inline"_s});
+        emit entered({m_choices->itemData(index).toString(), XMLValues::EDITOR_INLINE});
     });
     layout()->addWidget(m_choices);
     setFocusProxy(m_choices);
@@ -91,7 +92,7 @@ void PropertyCell::addChoices(const IProperty &property)
 void PropertyCell::addButton(const IProperty &property)
 {
     const QStringList ids = property.editors();
-    if (ids.isEmpty() || ids == QStringList(u"inline"_s))
+    if (ids.isEmpty() || ids == QStringList(XMLValues::EDITOR_INLINE))
         return;
     m_button = new QToolButton;
     m_button->setAutoRaise(true);
@@ -112,7 +113,8 @@ void PropertyCell::addButton(const IProperty &property)
         entry->setObjectName(id);
         entry->setCheckable(true);
         entry->setChecked(id == m_editor);
-        entry->setEnabled(id != "inline"_L1 || m_editor != "automanaged"_L1); // one click must not lose the folder of an element
+        entry->setEnabled(id != XMLValues::EDITOR_INLINE ||
+                          m_editor != XMLValues::EDITOR_AUTOMANAGED); // one click must not lose the folder of an element
     }
     connect(m_button, &QToolButton::clicked, this, [this, menu] {
         menu->popup(m_button->mapToGlobal(QPoint(m_button->width() - menu->sizeHint().width(), m_button->height())));
@@ -141,7 +143,7 @@ void PropertyCell::commit()
         return;
     m_line->setModified(false);
     if (m_line->text() != m_value)
-        emit entered({m_line->text(), u"inline"_s});
+        emit entered({m_line->text(), XMLValues::EDITOR_INLINE});
 }
 
 void PropertyCell::runLastEditor()

@@ -3,10 +3,12 @@
 #include "corekit/text/encode.h"
 #include "corekit/values/value_document.h"
 #include "designer/properties/editor_table.h"
+#include "env/xml_values.h"
 
 #include <QCoreApplication>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -47,9 +49,9 @@ QString valueText(const char *text)
 QString documentText(const ZECore::XMLValueProcessor &document)
 {
     const QString type = document.valueType();
-    if (type == "patterns"_L1)
+    if (type == XMLValues::EDITOR_PATTERNS)
         return document.values().join("; "_L1);
-    if (type == "askplugin2"_L1)
+    if (type == XMLValues::EDITOR_ASKPLUGIN2)
         return document.values().size() == 1 ? document.values().first() : valueText(TEXT("Select many from library defined"));
     for (const auto &[editor, text] : documentTexts)
         if (type == QLatin1String(editor))
@@ -68,14 +70,14 @@ bool isFixedValue(const QString &editor, const QString &value, const QString &ty
 bool isSecret(const QString &tag, const QString &type, const QString &editors)
 {
     const QStringList ids = editors.split(u';');
-    return type == "password"_L1 || type == "accountlist"_L1 || ids.contains("passwdef"_L1) || ids.contains("accountsdef"_L1) ||
-           ids.contains("hidden"_L1) || tag.endsWith("Password"_L1);
+    return type == XMLValues::EDITORTYPE_PASSWORD || type == "accountlist"_L1 || ids.contains(XMLValues::EDITOR_PASSWDEF) ||
+           ids.contains(XMLValues::EDITOR_ACCOUNTSDEF) || ids.contains(XMLValues::EDITOR_HIDDEN) || tag.endsWith("Password"_L1);
 }
 
 QString propertyDisplayText(const QString &type, const QString &editor, const QString &value, const QString &editors)
 {
     if (value.isEmpty())
-        return editor == "none"_L1 ? editorTitle(editor, type) : QString();
+        return editor == XMLValues::EDITOR_NONE ? editorTitle(editor, type) : QString();
     const ZECore::XMLValueProcessor document(value);
     if (const QString text = documentText(document); !text.isEmpty())
         return text;
@@ -98,7 +100,8 @@ QString propertyValueSummary(const QString &tag, const QString &type, const QStr
     const ZECore::XMLValueProcessor document(value);
     QStringList lines;
     for (const ZECore::UniversalData &field : document.universaldataFields())
-        lines << (document.valueType() == "globaldatafieldsedit"_L1 ? field.scopeOrModel : field.tag + " = "_L1 + field.value);
+        lines << (document.valueType() == XMLValues::EDITOR_GLOBALDATAFIELDS ? field.scopeOrModel
+                                                                             : field.tag + " = "_L1 + field.value);
     for (const ZECore::EmailInfo &mail : document.emailInfos())
         lines << valueText(TEXT("To: ")) + mail.addresses.join("; "_L1) + u'\n' + mail.bodyText;
     if (lines.isEmpty())

@@ -4,13 +4,15 @@
 #include "corekit/variables/variable_manager.h"
 #include "designer/wizard/flow_builder.h"
 #include "designer/wizard/flow_package.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QCoreApplication>
 #include <QDir>
 
 using namespace Qt::StringLiterals;
 using Pictora::FlowBuilder;
-using ZECore::FlowObject;
+using ZECore::FlowObject, ZECore::XMLKey, ZECore::XMLValues;
 
 namespace {
 
@@ -25,25 +27,26 @@ QPoint place(int column, int row)
 
 FlowObject addFolder(FlowBuilder &builder, const QString &name, QPoint position)
 {
-    return builder.add(u"Folder"_s, position, {{u"Name"_s, name}, {u"DuplicateLogic"_s, u"Add version number"_s}});
+    return builder.add(ZECore::ElementType::Folder, position,
+                       {{XMLKey::NAME, name}, {XMLKey::DUPLICATELOGIC, XMLValues::ADDVERSIONNUM}});
 }
 
 void addBranch(FlowBuilder &builder, const FlowObject &from, const QString &name, int row, const QString &editor,
                const QString &mask)
 {
-    const FlowObject connection = builder.connect(from, addFolder(builder, name, place(1, row)), {{u"IncludeMask"_s, mask}});
-    connection.getField(u"IncludeMask"_s).setProperty(u"Subtype"_s, editor);
+    const FlowObject connection = builder.connect(from, addFolder(builder, name, place(1, row)), {{XMLKey::INCLUDEMASK, mask}});
+    connection.getField(XMLKey::INCLUDEMASK).setProperty(XMLKey::SUBTYPE, editor);
 }
 
 void sortByName(FlowBuilder &builder)
 {
     const auto patterns = [](const QString &list) {
-        return ZECore::XMLValueProcessor::generateXMLValue(u"patterns"_s, list.split(u' '));
+        return ZECore::XMLValueProcessor::generateXMLValue(XMLValues::EDITOR_PATTERNS, list.split(u' '));
     };
     const FlowObject input = addFolder(builder, u"Drop files here"_s, place(0, 2));
-    addBranch(builder, input, u"PDF files"_s, 0, u"filepatterns"_s, patterns(u"*.pdf"_s));
-    addBranch(builder, input, u"Images"_s, 2, u"filepatterns"_s, patterns(u"*.jpg *.jpeg *.png *.tif *.tiff"_s));
-    addBranch(builder, input, u"All other files"_s, 4, u"allotherfiles"_s, u"All Other Files"_s);
+    addBranch(builder, input, u"PDF files"_s, 0, XMLValues::EDITOR_FILEPATTERNS, patterns(u"*.pdf"_s));
+    addBranch(builder, input, u"Images"_s, 2, XMLValues::EDITOR_FILEPATTERNS, patterns(u"*.jpg *.jpeg *.png *.tif *.tiff"_s));
+    addBranch(builder, input, u"All other files"_s, 4, XMLValues::EDITOR_ALLOTHERFILES, XMLValues::ALLOTHERFILES);
 }
 
 void sortBySize(FlowBuilder &builder)
@@ -53,15 +56,15 @@ void sortBySize(FlowBuilder &builder)
                                         .value = u"10000000"_s,
                                         .valueType = ZECore::VariableType::Integer};
     const FlowObject input = addFolder(builder, u"Drop files here"_s, place(0, 1));
-    addBranch(builder, input, u"Larger than 10 MB"_s, 0, u"conditionwithvar"_s,
+    addBranch(builder, input, u"Larger than 10 MB"_s, 0, XMLValues::EDITOR_CONDITIONWITHVAR,
               ZECore::VariableManager::getXMLfromCondition({.terms = {isLarge}}));
-    addBranch(builder, input, u"All other files"_s, 2, u"allotherfiles"_s, u"All Other Files"_s);
+    addBranch(builder, input, u"All other files"_s, 2, XMLValues::EDITOR_ALLOTHERFILES, XMLValues::ALLOTHERFILES);
 }
 
 void archiveACopy(FlowBuilder &builder)
 {
     const FlowObject input = addFolder(builder, u"Drop files here"_s, place(0, 1));
-    const FlowObject compress = builder.add(u"Compress"_s, place(1, 2));
+    const FlowObject compress = builder.add(ZECore::ElementType::Compress, place(1, 2));
     builder.connect(input, addFolder(builder, u"Production"_s, place(2, 0)));
     builder.connect(input, compress);
     builder.connect(compress, addFolder(builder, u"Archive"_s, place(2, 2)));
@@ -88,7 +91,7 @@ int main(int argc, char **argv)
     for (const auto &sample : samples) {
         const QString name = QString::fromUtf8(sample.name);
         FlowBuilder builder(name);
-        builder.flow()->getHeader().createField(u"Description"_s).setValue(QString::fromUtf8(sample.description));
+        builder.flow()->getHeader().createField(XMLKey::DESCRIPTION).setValue(QString::fromUtf8(sample.description));
         sample.draw(builder);
         const QString package = folder.absoluteFilePath(name + u".sflow"_s);
         QFile::remove(package);

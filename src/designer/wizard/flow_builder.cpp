@@ -19,6 +19,11 @@ FlowObject filled(FlowObject object, const FlowBuilder::Fields &fields)
 
 FlowBuilder::FlowBuilder(const QString &flowName) : m_flow(ZECore::Flow::createEmptyFlow(flowName)) {}
 
+FlowObject FlowBuilder::add(ZECore::ElementType type, QPoint position, const Fields &fields)
+{
+    return add(ZECore::elementTypeText(type), position, fields);
+}
+
 FlowObject FlowBuilder::add(const QString &type, QPoint position, const Fields &fields)
 {
     const FlowObject element = newElement(*m_flow, type, position);

@@ -8,6 +8,8 @@
 #include "designer/widgets/await.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QLabel>
 #include <QPushButton>
@@ -16,7 +18,7 @@
 
 using namespace Qt::StringLiterals;
 using GuiLib::EntryField;
-using ZECore::EnvManager, ZECore::XMLValueProcessor;
+using ZECore::EnvManager, ZECore::XMLValueProcessor, ZECore::XMLKey, ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -145,7 +147,7 @@ FtpReceivePage::FtpReceivePage()
            {.key = u"Passive"_s,
             .label = tr("Passive mode"),
             .kind = EntryField::Check,
-            .initial = u"Yes"_s,
+            .initial = XMLValues::YES,
             .toolTip = fieldHelp(tr("Advanced FTP settings"),
                                  tr("Most FTP servers will work correctly using \"Passive mode\". Unless you have been told "
                                     "otherwise by your system administrator, leave this checked."))},
@@ -153,7 +155,7 @@ FtpReceivePage::FtpReceivePage()
            {.key = u"JobFolders"_s,
             .label = tr("This FTP server may contain job folders as well as regular files"),
             .kind = EntryField::Check,
-            .initial = u"No"_s,
+            .initial = XMLValues::NO,
             .toolTip = fieldHelp(tr("Support job folders"),
                                  tr("If this check is off, individual files are downloaded from the FTP server regardless of "
                                     "whether they are placed in subdirectories or not. If the check is on, folders placed on the "
@@ -189,19 +191,19 @@ FlowBuilder::Fields FtpReceivePage::fieldsOf(const Entry &entry) const
     const auto [host, folder] = hostAndFolder(entry.value(u"Server"_s));
     const QString name = entry.value(u"Name"_s);
     const QString client = entry.value(u"Client"_s);
-    FlowBuilder::Fields fields{{u"Name"_s, name.isEmpty() ? tr("Receive from FTP") : name},
-                               {u"FTPServer"_s, host},
-                               {u"FTPPort"_s, entry.value(u"Port"_s).trimmed()},
-                               {u"FTPPassive"_s, entry.value(u"Passive"_s)},
-                               {u"FTPLogin"_s, entry.value(u"User"_s)},
-                               {u"FTPPassword"_s, entry.value(u"Password"_s)},
-                               {u"FTPDirectory"_s, GuiLib::storedRemotePath(folder)},
-                               {u"SubfolderLevels"_s, entry.value(u"JobFolders"_s) == "Yes"_L1 ? u"0"_s : u"99"_s},
-                               {u"AllowCleanup"_s, u"Yes"_s}};
+    FlowBuilder::Fields fields{{XMLKey::NAME, name.isEmpty() ? tr("Receive from FTP") : name},
+                               {XMLKey::FTPSERVER, host},
+                               {XMLKey::FTPPORT, entry.value(u"Port"_s).trimmed()},
+                               {XMLKey::FTPPASSIVE, entry.value(u"Passive"_s)},
+                               {XMLKey::FTPLOGIN, entry.value(u"User"_s)},
+                               {XMLKey::FTPPASSWORD, entry.value(u"Password"_s)},
+                               {XMLKey::FTPDIRECTORY, GuiLib::storedRemotePath(folder)},
+                               {XMLKey::SUBFOLDERLEVELS, entry.value(u"JobFolders"_s) == XMLValues::YES ? u"0"_s : u"99"_s},
+                               {XMLKey::ALLOWCLEANUP, XMLValues::YES}};
     if (!client.isEmpty())
-        fields.insert(u"EmailInfo"_s,
+        fields.insert(XMLKey::EMAILINFO,
                       XMLValueProcessor::generateXMLValue(
-                          u"mapeinfoedit"_s,
+                          XMLValues::EDITOR_MAPEINFOEDIT,
                           QList<ZECore::EmailInfo>{
                               {.addresses = ZECore::splitAddresses(client),
                                .bodyText = tr("Notification: file received from ftp \"%1\".").arg(name.isEmpty() ? host : name),
@@ -213,7 +215,7 @@ std::function<bool()> FtpReceivePage::testOf(const Entry &entry) const
 {
     return [entry] {
         ZECore::FtpManager server;
-        server.setPassive(entry.value(u"Passive"_s) == "Yes"_L1);
+        server.setPassive(entry.value(u"Passive"_s) == XMLValues::YES);
         return server.connectToHost(hostAndFolder(entry.value(u"Server"_s)).first, entry.value(u"Port"_s).toUShort()) &&
                server.login(entry.value(u"User"_s), entry.value(u"Password"_s));
     };
@@ -268,15 +270,15 @@ FlowBuilder::Fields MailReceivePage::fieldsOf(const Entry &entry) const
 {
     const QString name = entry.value(u"Name"_s);
     const QString account = entry.value(u"User"_s) + u';' + entry.value(u"Password"_s);
-    return {{u"Name"_s, name.isEmpty() ? tr("Receive from email") : name},
-            {u"POP3Server"_s, entry.value(u"Server"_s).trimmed()},
-            {u"POP3Accounts"_s, XMLValueProcessor::generateXMLValue(u"accountsdef"_s, QStringList(account))}};
+    return {{XMLKey::NAME, name.isEmpty() ? tr("Receive from email") : name},
+            {XMLKey::POP3SERVER, entry.value(u"Server"_s).trimmed()},
+            {XMLKey::POP3ACCOUNTS, XMLValueProcessor::generateXMLValue(XMLValues::EDITOR_ACCOUNTSDEF, QStringList(account))}};
 }
 
 std::function<bool()> MailReceivePage::testOf(const Entry &entry) const
 {
     return [entry] {
-        const auto mailbox = ZECore::MailProtocolManager::create(u"POP3"_s);
+        const auto mailbox = ZECore::MailProtocolManager::create(XMLValues::POP3);
         const bool connected = mailbox && mailbox->connectToHost({.server = entry.value(u"Server"_s).trimmed(),
                                                                   .login = entry.value(u"User"_s),
                                                                   .password = entry.value(u"Password"_s),

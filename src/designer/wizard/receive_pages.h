@@ -39,7 +39,7 @@ protected:
     // What the entry lacks. Empty when it is complete.
     virtual QString errorIn(const Entry &entry) const = 0;
 
-    virtual QString elementType() const = 0;
+    virtual ZECore::ElementType elementType() const = 0;
     virtual FlowBuilder::Fields fieldsOf(const Entry &entry) const = 0;
 
     // The test runs on another thread.
@@ -63,7 +63,7 @@ public:
 protected:
     Texts summaryTexts() const override;
     QString errorIn(const Entry &entry) const override;
-    QString elementType() const override { return QStringLiteral("FTPReceive"); }
+    ZECore::ElementType elementType() const override { return ZECore::ElementType::FTPReceive; }
     FlowBuilder::Fields fieldsOf(const Entry &entry) const override;
     std::function<bool()> testOf(const Entry &entry) const override;
 };
@@ -78,7 +78,7 @@ public:
 protected:
     Texts summaryTexts() const override;
     QString errorIn(const Entry &entry) const override;
-    QString elementType() const override { return QStringLiteral("MailReceive"); }
+    ZECore::ElementType elementType() const override { return ZECore::ElementType::MailReceive; }
     FlowBuilder::Fields fieldsOf(const Entry &entry) const override;
     std::function<bool()> testOf(const Entry &entry) const override;
 };

@@ -3,6 +3,8 @@
 #include "corekit/files/file_types.h"
 #include "corekit/values/value_document.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QFormLayout>
 #include <QLineEdit>
@@ -10,7 +12,7 @@
 
 using namespace Qt::StringLiterals;
 using GuiLib::EntryField, GuiLib::EntryList;
-using ZECore::EnvManager, ZECore::FlowObject, ZECore::XMLValueProcessor;
+using ZECore::EnvManager, ZECore::FlowObject, ZECore::XMLValueProcessor, ZECore::XMLKey, ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -39,7 +41,7 @@ QString maskOf(const EntryList::Entry &rule)
 // Files lose their unique prefix here, so one of the same name must not replace an earlier one.
 FlowBuilder::Fields finalFolderFields(const QString &name)
 {
-    return {{u"Name"_s, name}, {u"StripUnikName"_s, u"Yes"_s}, {u"DuplicateLogic"_s, u"Add version number"_s}};
+    return {{XMLKey::NAME, name}, {XMLKey::STRIPUNIKNAME, XMLValues::YES}, {XMLKey::DUPLICATELOGIC, XMLValues::ADDVERSIONNUM}};
 }
 
 // A mail element consumes what it gets. So the sorting folder becomes one that passes each file on to all its connections, and
@@ -47,10 +49,10 @@ FlowBuilder::Fields finalFolderFields(const QString &name)
 void keepFilesOf(FlowBuilder &builder, const FlowObject &sorted)
 {
     const QString name = sorted.getName();
-    const int row = sorted.getFieldAsString(u"Ypos"_s).toInt();
-    sorted.getField(u"Name"_s).setValue(NotificationPage::tr("To %1").arg(name));
-    builder.connect(sorted, builder.add(u"Folder"_s, {mailsColumn, row}, finalFolderFields(name)),
-                    {{u"Straightline"_s, u"Yes"_s}});
+    const int row = sorted.getFieldAsString(XMLKey::YPOS).toInt();
+    sorted.getField(XMLKey::NAME).setValue(NotificationPage::tr("To %1").arg(name));
+    builder.connect(sorted, builder.add(ZECore::ElementType::Folder, {mailsColumn, row}, finalFolderFields(name)),
+                    {{XMLKey::STRAIGHTLINE, XMLValues::YES}});
 }
 
 } // namespace
@@ -61,7 +63,7 @@ SortingPage::SortingPage()
                     "files below. If you don't need to sort files, you can click \"Next >\" to skip this step.")
                      .arg(EnvManager::displayName())),
       m_rules(new EntryList(
-          {{.key = u"Name"_s,
+          {{.key = XMLKey::NAME,
             .label = tr("Name for the folder"),
             .toolTip = fieldHelp(tr("Name for the folder"), tr("Enter a short descriptive name for the folder; this name will be "
                                                                "used for the folder element in your flow."))},
@@ -69,14 +71,14 @@ SortingPage::SortingPage()
             .label = tr("How do you want to sort?"),
             .kind = EntryField::Choice,
             .choices = {u"types\t"_s + tr("By file type"), u"patterns\t"_s + tr("By file name pattern")},
-            .initial = u"types"_s},
-           {.key = u"types"_s,
+            .initial = XMLValues::EDITOR_TYPES},
+           {.key = XMLValues::EDITOR_TYPES,
             .label = tr("File types to move into this folder"),
             .kind = EntryField::Several,
             .choices = ZECore::PcExchange::instance()->getAllEntries(),
             .onlyFor = u"Kind=types"_s,
             .toolTip = fieldHelp(tr("Sort these file types"), tr("Check the types of files to be moved into this folder."))},
-           {.key = u"patterns"_s,
+           {.key = XMLValues::EDITOR_PATTERNS,
             .label = tr("File naming patterns to this folder"),
             .kind = EntryField::Lines,
             .initial = u"*.pdf"_s,
@@ -84,7 +86,7 @@ SortingPage::SortingPage()
             .toolTip =
                 fieldHelp(tr("Sort these file names"),
                           tr("Enter the file naming patterns you want to filter on, such as *.pdf or ??Job.*, one per line."))}},
-          EntryList::numbered(u"Name"_s, tr("Folder") + u' '))),
+          EntryList::numbered(XMLKey::NAME, tr("Folder") + u' '))),
       m_others(new QLineEdit(tr("All other files")))
 {
     m_rules->setListTitle(tr("Sort in these folders"));
@@ -101,7 +103,7 @@ QStringList SortingPage::folderNames() const
 {
     QStringList names;
     for (const EntryList::Entry &rule : m_rules->entries())
-        names << rule.value(u"Name"_s).trimmed();
+        names << rule.value(XMLKey::NAME).trimmed();
     return names << m_others->text().trimmed();
 }
 
@@ -121,21 +123,21 @@ QString SortingPage::error() const
 
 void SortingPage::applyToFlow(FlowDraft &draft) const
 {
-    const FlowObject input = draft.builder.add(u"Folder"_s, inputPlace, {{u"Name"_s, tr("Input folder")}});
+    const FlowObject input = draft.builder.add(ZECore::ElementType::Folder, inputPlace, {{XMLKey::NAME, tr("Input folder")}});
     for (const FlowObject &receiver : draft.receivers)
-        draft.builder.connect(receiver, input, {{u"Straightline"_s, u"Yes"_s}});
+        draft.builder.connect(receiver, input, {{XMLKey::STRAIGHTLINE, XMLValues::YES}});
     const auto sortInto = [&](const QString &name, const QString &mask) {
         const int row = rowStep * (int(draft.folders.size()) + 1);
-        const FlowObject folder = draft.builder.add(u"Folder"_s, {foldersColumn, row}, finalFolderFields(name));
+        const FlowObject folder = draft.builder.add(ZECore::ElementType::Folder, {foldersColumn, row}, finalFolderFields(name));
         draft.folders.insert(name, folder);
-        return draft.builder.connect(input, folder, {{u"IncludeMask"_s, mask}, {u"Straightline"_s, u"Yes"_s}});
+        return draft.builder.connect(input, folder, {{XMLKey::INCLUDEMASK, mask}, {XMLKey::STRAIGHTLINE, XMLValues::YES}});
     };
     if (!wasSeen())
-        sortInto(tr("PDF Files"), XMLValueProcessor::generateXMLValue(u"types"_s, QStringList(u"*.pdf"_s)));
+        sortInto(tr("PDF Files"), XMLValueProcessor::generateXMLValue(XMLValues::EDITOR_TYPES, QStringList(u"*.pdf"_s)));
     for (const EntryList::Entry &rule : m_rules->entries())
-        sortInto(rule.value(u"Name"_s).trimmed(), maskOf(rule));
-    const FlowObject others = sortInto(m_others->text().trimmed(), u"All Other Files"_s);
-    others.getField(u"IncludeMask"_s).setProperty(u"Subtype"_s, u"allotherfiles"_s);
+        sortInto(rule.value(XMLKey::NAME).trimmed(), maskOf(rule));
+    const FlowObject others = sortInto(m_others->text().trimmed(), XMLValues::ALLOTHERFILES);
+    others.getField(XMLKey::INCLUDEMASK).setProperty(XMLKey::SUBTYPE, XMLValues::EDITOR_ALLOTHERFILES);
 }
 
 NotificationPage::NotificationPage(const SortingPage &sorting)
@@ -155,7 +157,7 @@ void NotificationPage::initializePage()
     const QList<EntryList::Entry> entries = notifications();
     delete m_notifications;
     m_notifications = new EntryList(
-        {{u"Name"_s, tr("Name")},
+        {{XMLKey::NAME, tr("Name")},
          {.key = u"Folders"_s,
           .label = tr("What folders do you want to send this notification for?"),
           .kind = EntryField::Several,
@@ -167,7 +169,7 @@ void NotificationPage::initializePage()
          {.key = u"ToClient"_s,
           .label = tr("Send notification to the client email address"),
           .kind = EntryField::Check,
-          .initial = u"No"_s,
+          .initial = XMLValues::NO,
           .toolTip =
               fieldHelp(tr("Send notification back to client"),
                         tr("To send the notification email back to the client who submitted the file, check this checkbox."))},
@@ -181,10 +183,10 @@ void NotificationPage::initializePage()
          {.key = u"Attach"_s,
           .label = tr("Attach file"),
           .kind = EntryField::Check,
-          .initial = u"No"_s,
+          .initial = XMLValues::NO,
           .toolTip =
               fieldHelp(tr("Attach file to notification"), tr("Check this checkbox to attach the incoming file to the email."))}},
-        EntryList::numbered(u"Name"_s, tr("Notification") + u' '));
+        EntryList::numbered(XMLKey::NAME, tr("Notification") + u' '));
     m_notifications->setListTitle(tr("Notifications"));
     m_notifications->setEntries(entries);
     content()->addWidget(m_notifications);
@@ -202,7 +204,7 @@ QString NotificationPage::error() const
     for (const EntryList::Entry &entry : notifications()) {
         const QStringList chosen = linesOf(entry.value(u"Folders"_s));
         if (std::find_first_of(chosen.begin(), chosen.end(), folders.begin(), folders.end()) == chosen.end())
-            return tr("Select at least one folder for '%1'.").arg(entry.value(u"Name"_s));
+            return tr("Select at least one folder for '%1'.").arg(entry.value(XMLKey::NAME));
     }
     return {};
 }
@@ -215,14 +217,14 @@ void NotificationPage::applyToFlow(FlowDraft &draft) const
         row += rowStep;
         const QString toClient = entry.value(u"ToClient"_s);
         const FlowObject mail =
-            draft.builder.add(u"MailSend"_s, {mailsColumn, row},
-                              {{u"Name"_s, entry.value(u"Name"_s)},
-                               {u"ToAddresses"_s, ZECore::splitAddresses(entry.value(u"Addresses"_s)).join(u'\n')},
-                               {u"BodyText"_s, tr("Notification")},
-                               {u"IncludeAttachedAddresses"_s, toClient},
-                               {u"IncludeAttachedBodyText"_s, toClient},
-                               {u"AttachFiles"_s, entry.value(u"Attach"_s)}});
-        mail.getField(u"ToAddresses"_s).setProperty(u"Subtype"_s, u"mltextwithvar"_s);
+            draft.builder.add(ZECore::ElementType::MailSend, {mailsColumn, row},
+                              {{XMLKey::NAME, entry.value(XMLKey::NAME)},
+                               {XMLKey::TOADDRESSES, ZECore::splitAddresses(entry.value(u"Addresses"_s)).join(u'\n')},
+                               {XMLKey::BODYTEXT, tr("Notification")},
+                               {XMLKey::INCLUDEATTACHEDADDRESSES, toClient},
+                               {XMLKey::INCLUDEATTACHEDBODYTEXT, toClient},
+                               {XMLKey::ATTACHFILES, entry.value(u"Attach"_s)}});
+        mail.getField(XMLKey::TOADDRESSES).setProperty(XMLKey::SUBTYPE, XMLValues::EDITOR_MLTEXTWITHVAR);
         for (const QString &name : linesOf(entry.value(u"Folders"_s))) {
             const FlowObject folder = draft.folders.value(name);
             if (folder.isNull())
@@ -230,7 +232,7 @@ void NotificationPage::applyToFlow(FlowDraft &draft) const
             if (!kept.contains(name))
                 keepFilesOf(draft.builder, folder);
             kept.insert(name);
-            draft.builder.connect(folder, mail, {{u"Straightline"_s, u"Yes"_s}});
+            draft.builder.connect(folder, mail, {{XMLKey::STRAIGHTLINE, XMLValues::YES}});
         }
     }
 }

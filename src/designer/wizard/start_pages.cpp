@@ -5,6 +5,7 @@
 #include "designer/widgets/tones.h"
 #include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
 
 #include <QCoreApplication>
 #include <QDir>
@@ -18,7 +19,7 @@
 
 using namespace Qt::StringLiterals;
 using GuiLib::space;
-using ZECore::EnvManager;
+using ZECore::EnvManager, ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -93,7 +94,7 @@ QString NamePage::summaryText() const
 void NamePage::applyToFlow(FlowDraft &draft) const
 {
     draft.builder.flow()->setFlowName(m_name->text().trimmed());
-    draft.builder.flow()->getHeader().createField(u"Description"_s).setValue(m_description->toPlainText());
+    draft.builder.flow()->getHeader().createField(XMLKey::DESCRIPTION).setValue(m_description->toPlainText());
 }
 
 SamplesPage::SamplesPage()
@@ -107,7 +108,7 @@ SamplesPage::SamplesPage()
             continue;
         auto *item = new QListWidgetItem(flow->getFlowName(), m_samples);
         item->setData(Qt::UserRole, package.absoluteFilePath());
-        item->setData(sampleDescriptionRole, flow->getHeader().getFieldAsString(u"Description"_s));
+        item->setData(sampleDescriptionRole, flow->getHeader().getFieldAsString(XMLKey::DESCRIPTION));
         item->setCheckState(Qt::Checked);
     }
     m_samples->setObjectName(u"samples"_s);
