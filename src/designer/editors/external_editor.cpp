@@ -136,7 +136,8 @@ QFuture<QString> runExternalEditor(QWidget &parent, EditorRequest request)
     const QPointer<QProgressDialog> waiting(
         new QProgressDialog(ProgramTexts::tr("%1 is editing the value...").arg(QFileInfo(program).baseName()),
                             ProgramTexts::tr("Cancel"), 0, 0, &parent));
-    const auto closing = qScopeGuard([waiting] { delete waiting.data(); }); // unless the window took it along
+    // The dialog may have been deleted with its parent by then.
+    const auto closing = qScopeGuard([waiting] { delete waiting.data(); });
     waiting->setWindowTitle(title);
     waiting->setWindowModality(Qt::WindowModal);
     waiting->show();

@@ -55,7 +55,8 @@ SearchWidgetBase *searchFor(QListWidget *list, const std::function<void(const QS
         if (!found)
             return;
         list->setCurrentItem(found, QItemSelectionModel::ClearAndSelect);
-        search->selectAll(); // for the next one
+        // The next search then replaces this one.
+        search->selectAll();
         whenSelected();
     });
     return search;

@@ -70,7 +70,7 @@ QFuture<QStringList> chooseFor(const EditorRequest &request)
     return choose(what, request.title, request.editorId.section(u'|', 1), placeKey(request), start);
 }
 
-// The field's definition may have a word of its own to say.
+// The field's definition may replace the help text, or add to it.
 QString helpFor(const EditorRequest &request)
 {
     const auto message = [&request](const char *attribute) {

@@ -6,7 +6,7 @@ class QWidget;
 
 namespace GuiLib {
 
-// Opens the dialog of the request's editor. Dismissed: the value and its editor as they were.
+// Opens the dialog of the request's editor. When that is dismissed, the value and its editor come back as they were.
 QFuture<EditedValue> runPropertyEditor(QWidget &parent, EditorRequest request);
 
 } // namespace GuiLib

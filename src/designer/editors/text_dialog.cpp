@@ -18,7 +18,7 @@ namespace GuiLib {
 
 namespace {
 
-// What stands between the entries of a text that is shown with one a line; empty: the value is the text.
+// The separator of a list that is stored as one text and shown with an entry per line. Empty for a plain text.
 QString separatorOf(const QString &tag)
 {
     if (tag.contains(XMLKey::DROPDOWNITEMS) || tag.endsWith(XMLKey::EMAILADDRESSES))
@@ -63,7 +63,7 @@ QString valueOf(const EditorRequest &request, const QString &text)
     return separator.isEmpty() ? text : lines.join(separator);
 }
 
-// Empty: none. A filter that can't be read would let no file through.
+// Empty when the text is valid. A filter with a syntax error would let no file through.
 QString errorIn(const QString &editor, const QString &text)
 {
     const ZECore::FilePatternsValidator patterns;

@@ -112,7 +112,7 @@ void FilesView::showRoots(const QList<BackingFolderInfo> &folders, bool areOfEle
     m_frame->setEmptyText(folders.isEmpty() ? tr("Select a folder in the flow to see its jobs.") : QString());
 }
 
-// Each listing brings one more folder of the way.
+// Is called after each listing, and opens the next folder on the way to the job.
 void FilesView::goToWantedJob()
 {
     if (m_wanted.isEmpty())

@@ -74,7 +74,8 @@ FilterHeader::FilterHeader(QWidget *parent) : QHeaderView(Qt::Horizontal, parent
 
 QComboBox *FilterHeader::makeField(int column)
 {
-    auto *field = new QComboBox(viewport()); // scrolls with the titles
+    // As a child of the viewport, the field scrolls with the titles.
+    auto *field = new QComboBox(viewport());
     field->setObjectName(u"filter%1"_s.arg(column));
     field->setEditable(true);
     field->setInsertPolicy(QComboBox::NoInsert);
@@ -94,7 +95,8 @@ QComboBox *FilterHeader::makeField(int column)
     connect(field, &QComboBox::editTextChanged, viewport(), qOverload<>(&QWidget::update));
     connect(field->lineEdit(), &QLineEdit::editingFinished, this, [this, field] {
         remember(field);
-        field->lineEdit()->home(false); // what begins it says the most
+        // A narrow field then shows the beginning of its text.
+        field->lineEdit()->home(false);
     });
     return field;
 }
@@ -124,7 +126,7 @@ void FilterHeader::clearHistory()
     storeFields();
 }
 
-// The newest first, each once.
+// The history has the newest text first, and each text once.
 void FilterHeader::remember(QComboBox *field)
 {
     const QString text = field->currentText();
@@ -188,10 +190,12 @@ void FilterHeader::placeFields()
 void FilterHeader::paintSection(QPainter *painter, const QRect &rect, int section) const
 {
     painter->fillRect(rect, palette().window());
-    painter->save(); // the style leaves its clipping behind
+    // The style sets a clip region and does not reset it.
+    painter->save();
     QHeaderView::paintSection(painter, rect.adjusted(0, fieldHeight(), 0, 0), section);
     painter->restore();
-    if (!m_fields[size_t(section)]->currentText().trimmed().isEmpty()) // so that nobody misses messages that are only hidden
+    // A line under the title shows that this column hides messages.
+    if (!m_fields[size_t(section)]->currentText().trimmed().isEmpty())
         painter->fillRect(rect.left() + space(), rect.bottom() - 1, rect.width() - space(2), 2, palette().link());
 }
 

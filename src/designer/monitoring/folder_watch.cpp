@@ -6,15 +6,15 @@
 
 namespace GuiLib {
 
-FolderWatch::FolderWatch() : m_rest(new QTimer(this))
+FolderWatch::FolderWatch() : m_throttle(new QTimer(this))
 {
-    m_rest->setSingleShot(true);
-    m_rest->setInterval(1000);
-    connect(m_rest, &QTimer::timeout, this, &FolderWatch::tell);
+    m_throttle->setSingleShot(true);
+    m_throttle->setInterval(1000);
+    connect(m_throttle, &QTimer::timeout, this, &FolderWatch::reportChanges);
     connect(this, &QFileSystemWatcher::directoryChanged, this, [this](const QString &path) {
         m_changed.insert(path);
-        if (!m_rest->isActive())
-            tell();
+        if (!m_throttle->isActive())
+            reportChanges();
     });
 }
 
@@ -22,22 +22,23 @@ bool FolderWatch::watch(const QString &path)
 {
     if (ZECore::FileHandler::isReachable(path))
         return directories().contains(path) || addPath(path);
-    removePath(path); // when it comes back it is another folder
+    // A folder that comes back has another inode, and needs a new watch.
+    removePath(path);
     return false;
 }
 
 void FolderWatch::lookAgain(const QString &path)
 {
     m_changed.insert(path);
-    if (!m_rest->isActive())
-        m_rest->start();
+    if (!m_throttle->isActive())
+        m_throttle->start();
 }
 
-void FolderWatch::tell()
+void FolderWatch::reportChanges()
 {
     if (m_changed.isEmpty())
         return;
-    m_rest->start();
+    m_throttle->start();
     for (const QString &path : std::exchange(m_changed, {}))
         emit folderChanged(path);
 }

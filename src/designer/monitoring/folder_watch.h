@@ -25,9 +25,9 @@ signals:
     void folderChanged(const QString &path);
 
 private:
-    void tell();
+    void reportChanges();
 
-    QTimer *m_rest;
+    QTimer *m_throttle;
     QSet<QString> m_changed;
 };
 

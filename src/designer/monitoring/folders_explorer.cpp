@@ -115,8 +115,9 @@ QFuture<void> FoldersExplorer::load(QString folder)
     row->sortChildren(0, Qt::AscendingOrder);
     const bool isFirstTime = row->childIndicatorPolicy() == QTreeWidgetItem::ShowIndicator;
     row->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
+    // The new rows may have pushed the current one out of sight.
     if (isFirstTime && folderOf(currentItem()).startsWith(folder))
-        scrollToItem(currentItem(), PositionAtCenter); // its neighbours have pushed it away
+        scrollToItem(currentItem(), PositionAtCenter);
 }
 
 void FoldersExplorer::contextMenuEvent(QContextMenuEvent *event)

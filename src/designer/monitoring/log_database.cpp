@@ -46,8 +46,8 @@ unsigned shownIn(QString LogRecord::*text)
     return set(LogColumn::Message);
 }
 
-// Without a filter all fields, else the time and what the filter looks at. Starts, progress and ends of work are for the
-// progress pane.
+// Selects all fields, or with a filter only the time and those that the filter looks at. Records of the start, progress and end
+// of work are left out, since the progress pane shows them.
 QByteArray select(const char *condition, const LogFilter *filter = nullptr)
 {
     unsigned wanted = set(LogColumn::Time);
@@ -170,7 +170,7 @@ QFuture<LogPage> LogDatabase::search(const LogFilter &filter, int newestId)
     });
 }
 
-// Of a million messages it reads little, and the rest only of those that are wanted.
+// Reads only the columns that the filter needs, and the whole record only for a match.
 bool LogDatabase::searchBetween(LogPage &page, const LogFilter &filter, int first, int last, int most)
 {
     QList<LogRecord> records;

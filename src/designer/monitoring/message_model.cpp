@@ -127,7 +127,8 @@ QFuture<void> MessageModel::refresh()
     if (!page || turn != m_turn || m_state == State::Searching)
         co_return;
     m_error = page->error;
-    if (!m_error.isEmpty()) { // all stays as it was
+    // A failed read leaves the lines as they are.
+    if (!m_error.isEmpty()) {
         emit stateChanged();
     } else if (page->isReplaced) {
         m_state = State::Loading;
@@ -146,8 +147,9 @@ QFuture<void> MessageModel::refresh()
 
 void MessageModel::takeNew(const LogPage &page)
 {
+    // Even without new lines the status changes when an error has ended.
     if (page.lines.isEmpty())
-        return emit stateChanged(); // an error may be over
+        return emit stateChanged();
     m_newestId = page.lines.last().record.id;
     emit aboutToGrow();
     const qsizetype results = m_state == State::Found ? m_found.size() : 0, later = m_lines.size() - results;
@@ -252,8 +254,9 @@ void MessageModel::endSearch()
         return;
     m_found = m_lines;
     m_state = State::Found;
+    // A failed search is forgotten, so that it can be tried again.
     if (!m_error.isEmpty())
-        m_searched = {}; // so that it can be tried again
+        m_searched = {};
     emit stateChanged();
 }
 

@@ -83,8 +83,9 @@ QFuture<void> MessagePane::refresh()
         if (path && *path != m_path)
             m_messages->setDatabase(m_path = *path);
     }
+    // "The last N hours" are counted from now.
     if (m_messages->filter().hasHours())
-        m_messages->setFilter(m_table->header().filter()); // they have moved on
+        m_messages->setFilter(m_table->header().filter());
     m_messages->refresh();
 }
 

@@ -30,7 +30,7 @@ constexpr std::pair<LogColumn, double> givingWay[] = {
     {LogColumn::Job, 0.85},    {LogColumn::Module, 0.6}, {LogColumn::Prefix, 0.6}, {LogColumn::Flow, 0.6},
     {LogColumn::Element, 0.6}, {LogColumn::Job, 0.7}};
 
-// As wide as such a text; the last column takes the rest.
+// Each column is at first as wide as its text here. The last column takes the rest.
 constexpr const char *usualTexts[] = {"28 Dec 2026 08:58:58",
                                       "Warning",
                                       "Compress",
@@ -44,7 +44,7 @@ class MessageCells : public QStyledItemDelegate
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
 
-    // To select a part of a text and copy it.
+    // A read-only editor lets the user select a part of a text and copy it.
     QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &, const QModelIndex &) const override
     {
         auto *editor = new QLineEdit(parent);
@@ -58,7 +58,8 @@ public:
     QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override
     {
         const QSize size = QStyledItemDelegate::sizeHint(option, index);
-        return size.height() < 2 * option.fontMetrics.height() ? size : size + QSize(0, space(2)); // several lines need air
+        // A row of several lines gets a margin.
+        return size.height() < 2 * option.fontMetrics.height() ? size : size + QSize(0, space(2));
     }
 
     bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option,
@@ -128,7 +129,8 @@ void MessageTable::notePlace()
 
 void MessageTable::keepPlace()
 {
-    updateGeometries(); // the scroll bar doesn't know of new rows yet
+    // The range of the scroll bar does not include the new rows yet.
+    updateGeometries();
     if (m_isAtTop)
         scrollToTop();
     else if (m_isAtBottom)
@@ -157,7 +159,7 @@ void MessageTable::setWrapped(bool wrapped)
         setRowHeight(row, verticalHeader()->defaultSectionSize());
 }
 
-// Only these: measuring thousands of rows would take a second.
+// Only the rows in sight are fitted, since measuring thousands would take a second.
 void MessageTable::fitVisibleRows()
 {
     const int first = m_isWrapped ? rowAt(0) : -1;
@@ -172,7 +174,8 @@ void MessageTable::keepColumns(const QString &key)
     keepHeader(m_header, key);
     fitColumns();
     connect(m_header, &QHeaderView::sectionResized, this, [this](int column) {
-        if (!m_isFitting && !m_hasOwnWidths && column != int(LogColumn::Message)) // that one takes what is left
+        // The message column stretches, so its width is no choice of the user.
+        if (!m_isFitting && !m_hasOwnWidths && column != int(LogColumn::Message))
             setOwnWidths(true);
     });
 }

@@ -185,7 +185,8 @@ void StatisticsPane::showEvent(QShowEvent *event)
 
 QFuture<void> StatisticsPane::refresh()
 {
-    const auto path = co_await m_connection.getDatabase(); // The log may have moved.
+    // The path is asked for each time, since the log may have moved.
+    const auto path = co_await m_connection.getDatabase();
     if (path || !m_database)
         m_database = std::make_unique<GuiLib::LogDatabase>(path.value_or(QString()));
     const bool isOfFolders = m_subject->currentIndex() == TimeInFolder || m_subject->currentIndex() == JobsInFolder;

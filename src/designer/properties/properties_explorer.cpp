@@ -190,7 +190,8 @@ void PropertiesExplorer::openCell()
     const bool hadFocus = hasFocus() || (m_cell && m_cell->isAncestorOf(focusWidget()));
     if (m_cell) {
         m_cell->commit();
-        chosen = property(item); // the edit may have changed the rows
+        // The edit may have changed the rows.
+        chosen = property(item);
     }
     if (m_cell && m_cellItem)
         removeItemWidget(m_cellItem, 1);
@@ -238,8 +239,9 @@ bool PropertiesExplorer::focusNextPrevChild(bool next)
 void PropertiesExplorer::enter(const QString &tag, const EditedValue &edited)
 {
     IProperty *found = m_properties ? findPropertyByTag(m_properties.get(), tag) : nullptr;
+    // The refresh is queued, since it may delete the cell whose signal has led here.
     if (found && found->enter(edited))
-        QMetaObject::invokeMethod(this, &PropertiesExplorer::refresh, Qt::QueuedConnection); // the cell is still at work
+        QMetaObject::invokeMethod(this, &PropertiesExplorer::refresh, Qt::QueuedConnection);
 }
 
 QFuture<void> PropertiesExplorer::run(QString tag, QString editor)

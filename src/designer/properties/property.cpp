@@ -95,7 +95,7 @@ IProperty::IProperty(const PropertyDefinition &definition, std::shared_ptr<IProp
         m_definition.editor = probableEditor();
 }
 
-// Of a value that came without its editor.
+// Guesses the editor of a value that was stored without one.
 QString IProperty::probableEditor() const
 {
     const QStringList offered = editors();

@@ -113,8 +113,8 @@ void PropertyCell::addButton(const IProperty &property)
         entry->setObjectName(id);
         entry->setCheckable(true);
         entry->setChecked(id == m_editor);
-        entry->setEnabled(id != XMLValues::EDITOR_INLINE ||
-                          m_editor != XMLValues::EDITOR_AUTOMANAGED); // one click must not lose the folder of an element
+        // An auto-managed path cannot be typed: one click must not lose the folder of an element.
+        entry->setEnabled(id != XMLValues::EDITOR_INLINE || m_editor != XMLValues::EDITOR_AUTOMANAGED);
     }
     connect(m_button, &QToolButton::clicked, this, [this, menu] {
         menu->popup(m_button->mapToGlobal(QPoint(m_button->width() - menu->sizeHint().width(), m_button->height())));
@@ -133,7 +133,8 @@ void PropertyCell::showValue(const IProperty &property)
     if (m_line->text() == shown && !m_line->isUndoAvailable())
         return;
     const int cursor = m_line->hasFocus() ? m_line->cursorPosition() : 0;
-    m_line->setText(shown); // forgets the keys typed so far: what is undone from here on is the edit
+    // This clears the line's undo history, so that Undo then reaches the flow.
+    m_line->setText(shown);
     m_line->setCursorPosition(cursor);
 }
 
@@ -161,7 +162,8 @@ void PropertyCell::runLastEditor()
 void PropertyCell::takeFocus()
 {
     setFocus();
-    if (m_line) // all of it, with the cursor in front: a long text shows its beginning
+    // Selecting backwards leaves the cursor in front, so that a long text shows its beginning.
+    if (m_line)
         m_line->setSelection(int(m_line->text().size()), -int(m_line->text().size()));
 }
 
@@ -170,12 +172,14 @@ bool PropertyCell::eventFilter(QObject *object, QEvent *event)
     switch (event->type()) {
     case QEvent::KeyPress:
         return handleKey(*static_cast<QKeyEvent *>(event));
-    case QEvent::ShortcutOverride: { // nothing typed: undo and redo are the flow's
+    case QEvent::ShortcutOverride: {
+        // While nothing is typed, Undo and Redo go to the flow.
         const auto *key = static_cast<QKeyEvent *>(event);
         const bool isUndo = key->matches(QKeySequence::Undo), isRedo = key->matches(QKeySequence::Redo);
         return m_line && ((isUndo && !m_line->isUndoAvailable()) || (isRedo && !m_line->isRedoAvailable()));
     }
-    case QEvent::Wheel: // scrolls the rows, and changes no value on the way
+    case QEvent::Wheel:
+        // The wheel scrolls the rows, and must not change a value that passes under the mouse.
         event->ignore();
         return true;
     case QEvent::MouseButtonDblClick:
@@ -203,10 +207,12 @@ bool PropertyCell::handleKey(const QKeyEvent &event)
             emit rowWanted(event.key() == Qt::Key_Up ? -1 : 1);
         return isPlain;
     case Qt::Key_Return:
-    case Qt::Key_Enter: // not for the dialog in which the rows may stand
+    case Qt::Key_Enter:
+        // The key enters the value, and does not press OK in a dialog around the rows.
         commit();
         return true;
-    case Qt::Key_Escape: // leaves the cell, not the dialog in which the rows may stand
+    case Qt::Key_Escape:
+        // The key leaves the cell, and does not close a dialog around the rows.
         if (m_line && !m_line->isReadOnly())
             m_line->setText(m_value);
         parentWidget()->setFocus();

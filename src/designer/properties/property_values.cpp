@@ -83,7 +83,8 @@ QString propertyDisplayText(const QString &type, const QString &editor, const QS
         return text;
     if (isSecret({}, type, editors))
         return QString(value.size(), u'*');
-    for (const QString &id : editors.split(u';')) // also of values that came without their editor
+    // A value such as "#automanaged#" is recognised even when it was stored without its editor.
+    for (const QString &id : editors.split(u';'))
         if ((id == editor || value.startsWith(u'#')) && isFixedValue(id, value, type))
             return editorTitle(id, type);
     for (const auto &[id, text] : editorTexts)

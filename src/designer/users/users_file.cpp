@@ -22,7 +22,7 @@ const QByteArray marker = "~$#~";
 const QByteArray separator = ";\t";
 constexpr int indentation = 4;
 
-QByteArray crossed(QByteArray bytes)
+QByteArray xoredWithKey(QByteArray bytes)
 {
     for (char &byte : bytes)
         byte = char(byte ^ key);
@@ -31,13 +31,13 @@ QByteArray crossed(QByteArray bytes)
 
 QString scrambled(const QString &password)
 {
-    return QString::fromLatin1((marker + crossed(password.toUtf8())).toBase64());
+    return QString::fromLatin1((marker + xoredWithKey(password.toUtf8())).toBase64());
 }
 
 QString unscrambled(const QString &text)
 {
     const QByteArray bytes = QByteArray::fromBase64(text.toLatin1());
-    return bytes.startsWith(marker) ? QString::fromUtf8(crossed(bytes.mid(marker.size()))) : text;
+    return bytes.startsWith(marker) ? QString::fromUtf8(xoredWithKey(bytes.mid(marker.size()))) : text;
 }
 
 QStringList fieldsOf(const UserEntry &user)
@@ -82,7 +82,8 @@ bool writeUsers(const QString &path, const QList<UserEntry> &users)
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly))
         return false;
-    // For nobody else: passwords are barely hidden in it. Sticks know no owners, and take it all the same.
+    // Only the owner may read the file, since the passwords are barely hidden. The result is ignored: a USB stick has no
+    // permissions, and the export is to work there too.
     file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
     return file.write(content) == content.size() && file.commit();
 }

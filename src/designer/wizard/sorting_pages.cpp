@@ -227,8 +227,9 @@ void NotificationPage::applyToFlow(FlowDraft &draft) const
         mail.getField(XMLKey::TOADDRESSES).setProperty(XMLKey::SUBTYPE, XMLValues::EDITOR_MLTEXTWITHVAR);
         for (const QString &name : linesOf(entry.value(u"Folders"_s))) {
             const FlowObject folder = draft.folders.value(name);
+            // The folder may have been renamed since it was chosen.
             if (folder.isNull())
-                continue; // It has been renamed since.
+                continue;
             if (!kept.contains(name))
                 keepFilesOf(draft.builder, folder);
             kept.insert(name);
