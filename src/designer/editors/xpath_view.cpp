@@ -31,6 +31,7 @@ const struct
     QLatin1StringView end;
 } xmlSections[] = {{"<!--"_L1, "-->"_L1}, {"<![CDATA["_L1, "]]>"_L1}};
 constexpr int commentSection = 0;
+constexpr int cdataSection = 1;
 constexpr int noSection = -1;
 
 class XMLHighlighter : public QSyntaxHighlighter
@@ -63,7 +64,8 @@ private:
                 start = text.indexOf(opening, start);
                 if (start < 0)
                     break;
-                section = QStringView(text).mid(start).startsWith(xmlSections[commentSection].start) ? commentSection : 1;
+                section =
+                    QStringView(text).mid(start).startsWith(xmlSections[commentSection].start) ? commentSection : cdataSection;
             }
             const qsizetype closing = text.indexOf(xmlSections[section].end, start);
             const qsizetype end = closing < 0 ? text.size() : closing + xmlSections[section].end.size();
@@ -97,12 +99,14 @@ qsizetype endOfMarkup(const QString &text, qsizetype start)
     char16_t quote = 0;
     for (qsizetype i = 1; i < rest.size(); ++i) {
         const char16_t letter = letters[i];
-        if (quote)
-            quote = letter == quote ? 0 : quote;
-        else if (letter == u'"' || letter == u'\'')
+        if (quote) {
+            if (letter == quote)
+                quote = 0;
+        } else if (letter == u'"' || letter == u'\'') {
             quote = letter;
-        else if (letter == u'>' || letter == u'[')
+        } else if (letter == u'>' || letter == u'[') {
             return start + i + 1;
+        }
     }
     return text.size();
 }

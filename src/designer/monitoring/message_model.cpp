@@ -15,7 +15,8 @@ constexpr int mostLive = 10000;
 
 struct ColumnText
 {
-    const char *title, *toolTip;
+    const char *title;
+    const char *toolTip;
 };
 constexpr ColumnText columnTexts[logColumns] = {
     {QT_TRANSLATE_NOOP("GuiLib::MessageModel", "Time stamp"),
@@ -43,17 +44,22 @@ QVariant inkOf(const QString &type, LogColumn column)
     return type == "warning"_L1 && column == LogColumn::Type ? QVariant(tone(Tone::WarningText)) : QVariant();
 }
 
+QString dayText(QDate day)
+{
+    const qint64 daysAgo = day.daysTo(QDate::currentDate());
+    if (daysAgo == 0)
+        return MessageModel::tr("Today");
+    if (daysAgo == 1)
+        return MessageModel::tr("Yesterday");
+    return QLocale().toString(day, u"dddd "_s) + QLocale().toString(day, QLocale::ShortFormat);
+}
+
 QString dayAndTime(const QString &itemtime)
 {
     const QDateTime time = ZECore::fromStampTime(itemtime);
     if (!time.isValid())
         return {};
-    const qint64 daysAgo = time.date().daysTo(QDate::currentDate());
-    const QString day = daysAgo == 0 ? MessageModel::tr("Today")
-                        : daysAgo == 1
-                            ? MessageModel::tr("Yesterday")
-                            : QLocale().toString(time.date(), u"dddd "_s) + QLocale().toString(time.date(), QLocale::ShortFormat);
-    return day + u' ' + QLocale().toString(time.time(), QLocale::ShortFormat);
+    return dayText(time.date()) + u' ' + QLocale().toString(time.time(), QLocale::ShortFormat);
 }
 
 QString inDigits(int number)
@@ -152,7 +158,8 @@ void MessageModel::takeNew(const LogPage &page)
         return emit stateChanged();
     m_newestId = page.lines.last().record.id;
     emit aboutToGrow();
-    const qsizetype results = m_state == State::Found ? m_found.size() : 0, later = m_lines.size() - results;
+    const qsizetype results = m_state == State::Found ? m_found.size() : 0;
+    const qsizetype later = m_lines.size() - results;
     drop(int(results), int(std::min(later, later + page.lines.size() - mostLive)));
     insert(int(m_lines.size()), page.lines);
     m_live += page.lines;
@@ -297,11 +304,11 @@ MessageModel::Offer MessageModel::offer() const
     case State::Live:
         if (m_filter.isEmpty())
             return {searchAll, tr("To enable searching, enter search terms in the filter fields at the top")};
-        return {searchAll,
-                m_lines.isEmpty() ? tr("The database is empty")
-                : m_isAllLive     ? tr("All messages in the database are shown")
-                                  : tr("Search for more messages matching the current filter"),
-                true};
+        if (m_lines.isEmpty())
+            return {searchAll, tr("The database is empty"), true};
+        if (m_isAllLive)
+            return {searchAll, tr("All messages in the database are shown"), true};
+        return {searchAll, tr("Search for more messages matching the current filter"), true};
     case State::Found:
         if (m_filter.isSameAs(m_searched))
             return {searchAll, m_isAllFound
@@ -328,7 +335,8 @@ bool MessageRows::filterAcceptsRow(int row, const QModelIndex &) const
 
 bool MessageRows::lessThan(const QModelIndex &one, const QModelIndex &other) const
 {
-    const LogLine &first = m_messages.line(one.row()), &second = m_messages.line(other.row());
+    const LogLine &first = m_messages.line(one.row());
+    const LogLine &second = m_messages.line(other.row());
     const auto column = LogColumn(one.column());
     const int order = column == LogColumn::Time ? 0 : first.text(column).compare(second.text(column), Qt::CaseInsensitive);
     return order ? order < 0 : first.record.id < second.record.id;

@@ -58,7 +58,8 @@ MessagePane::MessagePane(int number, OstrelConnection &connection, QWidget *pare
     });
     connect(&header, &FilterHeader::fieldMenuAsked, this, [this, &header](QComboBox *field, QPoint place) {
         QMenu *menu = field->lineEdit()->createStandardContextMenu();
-        QAction *first = menu->actions().value(0), *clear = new QAction(tr("Clear filter history"), menu);
+        QAction *first = menu->actions().value(0);
+        auto *clear = new QAction(tr("Clear filter history"), menu);
         connect(clear, &QAction::triggered, &header, &FilterHeader::clearHistory);
         menu->insertActions(first, {m_resetFilters, clear});
         menu->insertSeparator(first);
@@ -80,8 +81,10 @@ QFuture<void> MessagePane::refresh()
         m_isAsking = true;
         const auto path = co_await m_connection.getDatabase();
         m_isAsking = false;
-        if (path && *path != m_path)
-            m_messages->setDatabase(m_path = *path);
+        if (path && *path != m_path) {
+            m_path = *path;
+            m_messages->setDatabase(m_path);
+        }
     }
     // "The last N hours" are counted from now.
     if (m_messages->filter().hasHours())
@@ -137,8 +140,8 @@ void MessagePane::openMenu(QMenu *menu, QPoint place)
 
 QFuture<void> MessagePane::exportLogs()
 {
-    const QString title = tr("Export log messages"),
-                  filter = tr("%1 logs").arg(ZECore::EnvManager::displayName()) + u" (*.xml)"_s;
+    const QString title = tr("Export log messages");
+    const QString filter = tr("%1 logs").arg(ZECore::EnvManager::displayName()) + u" (*.xml)"_s;
     const auto chosen = co_await choose(Choose::SaveFile, title, filter, m_key + u"/ExportPath"_s);
     if (chosen && !chosen->isEmpty() && !exportMessages(*m_rows, chosen->first()))
         tell(title, tr("The file cannot be written."), *chosen);

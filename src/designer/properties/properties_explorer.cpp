@@ -129,7 +129,7 @@ void PropertiesExplorer::build(QList<Row> rows)
     QList<QTreeWidgetItem *> parents;
     for (Row &row : rows) {
         parents.resize(row.depth);
-        row.item = parents.isEmpty() ? new QTreeWidgetItem(this) : new QTreeWidgetItem(parents.last());
+        row.item = new QTreeWidgetItem(parents.isEmpty() ? invisibleRootItem() : parents.last());
         row.item->setData(0, Qt::UserRole, row.property->tag());
         row.item->setData(1, Qt::UserRole, row.property->editorList());
         row.item->setText(0, translateWithContext("PropertyTagName", row.property->name()));

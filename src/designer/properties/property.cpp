@@ -337,7 +337,8 @@ bool propertiesMatch(const IProperty &one, const IProperty &other)
     const bool haveSameEditors = one.editorList() == other.editorList() || one.editors() == other.editors();
     if (one.tag() != other.tag() || one.name().compare(other.name(), Qt::CaseInsensitive) != 0 || !haveSameEditors)
         return false;
-    const QList<IProperty *> children = one.children(false), others = other.children(false);
+    const QList<IProperty *> children = one.children(false);
+    const QList<IProperty *> others = other.children(false);
     return std::equal(children.begin(), children.end(), others.begin(), others.end(),
                       [](const IProperty *child, const IProperty *match) { return propertiesMatch(*child, *match); });
 }

@@ -175,7 +175,8 @@ bool PropertyCell::eventFilter(QObject *object, QEvent *event)
     case QEvent::ShortcutOverride: {
         // While nothing is typed, Undo and Redo go to the flow.
         const auto *key = static_cast<QKeyEvent *>(event);
-        const bool isUndo = key->matches(QKeySequence::Undo), isRedo = key->matches(QKeySequence::Redo);
+        const bool isUndo = key->matches(QKeySequence::Undo);
+        const bool isRedo = key->matches(QKeySequence::Redo);
         return m_line && ((isUndo && !m_line->isUndoAvailable()) || (isRedo && !m_line->isRedoAvailable()));
     }
     case QEvent::Wheel:

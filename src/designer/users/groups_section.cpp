@@ -153,10 +153,14 @@ void GroupsSection::grant(RightKind kind, const QTreeWidgetItem &row)
     QuillonGroup *group = selectedGroup();
     const int index = row.data(0, Qt::UserRole).toInt();
     const bool isGranted = row.checkState(0) == Qt::Checked;
-    if (kind == VisibleGroups)
-        checkStored(isGranted ? group->setPermissionGroup(m_groups[index]) : group->unsetPermissionGroup(m_groups[index]));
+    if (kind == VisibleGroups && isGranted)
+        checkStored(group->setPermissionGroup(m_groups[index]));
+    else if (kind == VisibleGroups)
+        checkStored(group->unsetPermissionGroup(m_groups[index]));
+    else if (isGranted)
+        checkStored(group->setPermissionPoint(m_points[index]));
     else
-        checkStored(isGranted ? group->setPermissionPoint(m_points[index]) : group->unsetPermissionPoint(m_points[index]));
+        checkStored(group->unsetPermissionPoint(m_points[index]));
 }
 
 // What is not stored must not look so. The rows are filled later, since this may be the signal of one of them.

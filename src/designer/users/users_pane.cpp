@@ -33,7 +33,9 @@ bool importUser(ZECore::ClientUserDBManager &database, const UserEntry &entry)
     const QList<QuillonGroup> groups = database.getGroups();
     const auto group = std::find_if(groups.begin(), groups.end(),
                                     [&entry](const QuillonGroup &each) { return each.getGroupName() == entry.group; });
-    std::optional<QuillonUser> user = group == groups.end() ? std::nullopt : database.createUser(entry.name, *group);
+    if (group == groups.end())
+        return false;
+    std::optional<QuillonUser> user = database.createUser(entry.name, *group);
     if (!user)
         return false;
     user->fullName = entry.fullName;
