@@ -15,7 +15,7 @@
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
-using ZECore::Condition, ZECore::ConditionTerm, ZECore::Variable, ZECore::VariableManager;
+using ZECore::Combination, ZECore::Condition, ZECore::ConditionTerm, ZECore::Variable, ZECore::VariableManager;
 
 namespace GuiLib {
 
@@ -33,7 +33,7 @@ Condition storedOrNew(const QString &xml)
         return condition;
     condition = {};
     condition.terms << newTerm();
-    condition.precedence = ZECore::Combination::Or;
+    condition.precedence = Combination::Or;
     return condition;
 }
 
@@ -67,8 +67,8 @@ VariablesConditionDialog::VariablesConditionDialog(const EditorRequest &request)
 
     const Condition condition = storedOrNew(request.value);
     for (qsizetype i = 0; i < condition.terms.size(); ++i)
-        addRow(condition.terms[i], i > 0 && condition.combinations[i - 1] == ZECore::Combination::Or ? JoinedByOr : JoinedByAnd);
-    m_precedence->button(condition.precedence == ZECore::Combination::Or ? JoinedByOr : JoinedByAnd)->setChecked(true);
+        addRow(condition.terms[i], condition.combinations.value(i - 1, Combination::And));
+    m_precedence->button(int(condition.precedence))->setChecked(true);
     finishLayout();
 
     connect(m_add, &QPushButton::clicked, this, &VariablesConditionDialog::addNewRow);
@@ -87,8 +87,8 @@ VariablesConditionDialog::VariablesConditionDialog(const EditorRequest &request)
 
 QWidget *VariablesConditionDialog::makePrecedenceSection()
 {
-    m_precedence->addButton(new QRadioButton(tr("OR then AND   (A OR B) AND C")), JoinedByOr);
-    m_precedence->addButton(new QRadioButton(tr("AND then OR   A OR (B AND C)")), JoinedByAnd);
+    m_precedence->addButton(new QRadioButton(tr("OR then AND   (A OR B) AND C")), int(Combination::Or));
+    m_precedence->addButton(new QRadioButton(tr("AND then OR   A OR (B AND C)")), int(Combination::And));
     auto *section = new QWidget;
     section->setObjectName(u"precedence"_s);
     auto *row = new QHBoxLayout(section);
@@ -100,7 +100,7 @@ QWidget *VariablesConditionDialog::makePrecedenceSection()
     return section;
 }
 
-ConditionRow *VariablesConditionDialog::addRow(const ConditionTerm &term, Junction junction)
+ConditionRow *VariablesConditionDialog::addRow(const ConditionTerm &term, Combination junction)
 {
     auto *row = new ConditionRow(term, junction);
     m_rowsLayout->insertWidget(int(m_rows.size()), row);
@@ -126,7 +126,7 @@ ConditionRow *VariablesConditionDialog::addRow(const ConditionTerm &term, Juncti
 
 void VariablesConditionDialog::addNewRow()
 {
-    ConditionRow *row = addRow(newTerm(), JoinedByAnd);
+    ConditionRow *row = addRow(newTerm(), Combination::And);
     row->selector()->setChecked(true);
     row->findChild<QLineEdit *>()->setFocus();
     QScrollBar *bar = m_scroll->verticalScrollBar();
@@ -160,7 +160,7 @@ void VariablesConditionDialog::showSelectedVariable()
 void VariablesConditionDialog::check()
 {
     QString error;
-    QSet<Junction> junctions;
+    QSet<Combination> junctions;
     QList<Variable> used;
     for (ConditionRow *row : std::as_const(m_rows)) {
         row->setPlace(row == m_rows.first(), m_rows.size() == 1);
@@ -179,10 +179,10 @@ void VariablesConditionDialog::check()
 QString VariablesConditionDialog::value() const
 {
     Condition condition;
-    condition.precedence = ZECore::Combination(m_precedence->checkedId());
+    condition.precedence = Combination(m_precedence->checkedId());
     for (const ConditionRow *row : m_rows) {
         if (!condition.terms.isEmpty())
-            condition.combinations << ZECore::Combination(row->junction());
+            condition.combinations << row->junction();
         condition.terms << row->term();
     }
     return VariableManager::getXMLfromCondition(condition);

@@ -21,7 +21,7 @@ public:
 
 private:
     QWidget *makePrecedenceSection();
-    ConditionRow *addRow(const ZECore::ConditionTerm &term, Junction junction);
+    ConditionRow *addRow(const ZECore::ConditionTerm &term, ZECore::Combination junction);
     void addNewRow();
     void removeRow(ConditionRow *row);
     ConditionRow *selectedRow() const;

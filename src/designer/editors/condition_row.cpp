@@ -16,7 +16,7 @@
 #include <QToolButton>
 
 using namespace Qt::StringLiterals;
-using ZECore::ConditionTerm, ZECore::Variable, ZECore::VariableOperation, ZECore::VariableType;
+using ZECore::Combination, ZECore::ConditionTerm, ZECore::Variable, ZECore::VariableOperation, ZECore::VariableType;
 
 namespace GuiLib {
 
@@ -95,14 +95,14 @@ QString errorInArguments(const Variable &variable)
 
 } // namespace
 
-ConditionRow::ConditionRow(const ConditionTerm &term, Junction junction)
+ConditionRow::ConditionRow(const ConditionTerm &term, Combination junction)
     : m_term(term), m_selector(new QRadioButton), m_junction(new QComboBox), m_group(new QComboBox), m_variable(new QComboBox),
       m_operation(new QComboBox), m_value(new QLineEdit(term.value)), m_type(new QLabel), m_remove(new QToolButton)
 {
     m_selector->setFocusPolicy(Qt::ClickFocus);
-    m_junction->addItem(tr("AND"), JoinedByAnd);
-    m_junction->addItem(tr("OR"), JoinedByOr);
-    m_junction->setCurrentIndex(m_junction->findData(junction));
+    m_junction->addItem(tr("AND"), int(Combination::And));
+    m_junction->addItem(tr("OR"), int(Combination::Or));
+    m_junction->setCurrentIndex(m_junction->findData(int(junction)));
     QSizePolicy keepsRoom = m_junction->sizePolicy();
     keepsRoom.setRetainSizeWhenHidden(true);
     m_junction->setSizePolicy(keepsRoom);
@@ -226,9 +226,9 @@ ConditionTerm ConditionRow::term() const
     return term;
 }
 
-Junction ConditionRow::junction() const
+Combination ConditionRow::junction() const
 {
-    return Junction(m_junction->currentData().toInt());
+    return Combination(m_junction->currentData().toInt());
 }
 
 void ConditionRow::setPlace(bool isFirst, bool isOnly)

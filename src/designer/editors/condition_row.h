@@ -12,9 +12,6 @@ class QToolButton;
 
 namespace GuiLib {
 
-// How a term joins the one before it, and which of the two binds first, as conditions store it.
-enum Junction { JoinedByAnd = 0, JoinedByOr = 1 };
-
 // One comparison of a condition: how it joins the one above, the variable, the operator and the value. A term over a variable
 // that the catalogue does not know is kept as it was read until the user edits the row.
 class ConditionRow : public QWidget
@@ -22,10 +19,10 @@ class ConditionRow : public QWidget
     Q_OBJECT
 
 public:
-    ConditionRow(const ZECore::ConditionTerm &term, Junction junction);
+    ConditionRow(const ZECore::ConditionTerm &term, ZECore::Combination junction);
 
     ZECore::ConditionTerm term() const;
-    Junction junction() const;
+    ZECore::Combination junction() const;
 
     // Takes the variable that the user has chosen elsewhere, with its arguments.
     void setVariable(const ZECore::Variable &variable);

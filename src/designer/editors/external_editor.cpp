@@ -28,6 +28,9 @@ namespace {
 
 const QString trustedKey = u"Editors/TrustedPrograms"_s;
 
+// Stands for the exit code of a program that has crashed or not started.
+constexpr int failedCode = -1;
+
 struct ProgramTexts
 {
     Q_DECLARE_TR_FUNCTIONS(GuiLib::ExternalEditor)
@@ -88,8 +91,8 @@ QFuture<int> finished(QProcess &process, QProgressDialog &waiting)
             answer(code);
     };
     QObject::connect(&process, &QProcess::finished, &process,
-                     [end](int code, QProcess::ExitStatus status) { end(status == QProcess::NormalExit ? code : -1); });
-    QObject::connect(&process, &QProcess::errorOccurred, &process, [end](QProcess::ProcessError) { end(-1); });
+                     [end](int code, QProcess::ExitStatus status) { end(status == QProcess::NormalExit ? code : failedCode); });
+    QObject::connect(&process, &QProcess::errorOccurred, &process, [end](QProcess::ProcessError) { end(failedCode); });
     QObject::connect(&waiting, &QProgressDialog::canceled, &process, &QProcess::kill);
     return answer.future();
 }

@@ -64,7 +64,7 @@ FilterHeader::FilterHeader(QWidget *parent) : QHeaderView(Qt::Horizontal, parent
     setStretchLastSection(true);
     setMinimumSectionSize(space(10));
     m_pause->setSingleShot(true);
-    m_pause->setInterval(200);
+    m_pause->setInterval(std::chrono::milliseconds(200));
     connect(m_pause, &QTimer::timeout, this, &FilterHeader::filterChanged);
     for (int column = 0; column < logColumns; ++column)
         m_fields[size_t(column)] = makeField(column);

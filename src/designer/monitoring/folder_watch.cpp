@@ -9,7 +9,7 @@ namespace GuiLib {
 FolderWatch::FolderWatch() : m_throttle(new QTimer(this))
 {
     m_throttle->setSingleShot(true);
-    m_throttle->setInterval(1000);
+    m_throttle->setInterval(std::chrono::seconds(1));
     connect(m_throttle, &QTimer::timeout, this, &FolderWatch::reportChanges);
     connect(this, &QFileSystemWatcher::directoryChanged, this, [this](const QString &path) {
         m_changed.insert(path);

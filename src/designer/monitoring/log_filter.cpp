@@ -37,7 +37,7 @@ LogFilter::LogFilter(const Texts &texts)
     if (hours <= 0 || hours > mostHours)
         return;
     m_hours = hours;
-    m_since = ZECore::stampTime(QDateTime::currentDateTime().addSecs(-3600LL * hours));
+    m_since = ZECore::stampTime(QDateTime::currentDateTime().addSecs(-std::chrono::seconds(std::chrono::hours(hours)).count()));
     times.clear();
 }
 

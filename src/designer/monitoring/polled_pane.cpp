@@ -7,19 +7,19 @@ namespace GuiLib {
 void PolledPane::showEvent(QShowEvent *event)
 {
     QWidget::showEvent(event);
-    m_timer = startTimer(betweenPolls);
+    m_timer.start(int(betweenPolls.count()), this);
     poll();
 }
 
 void PolledPane::hideEvent(QHideEvent *event)
 {
     QWidget::hideEvent(event);
-    killTimer(std::exchange(m_timer, 0));
+    m_timer.stop();
 }
 
 void PolledPane::timerEvent(QTimerEvent *event)
 {
-    if (event->timerId() == m_timer)
+    if (event->timerId() == m_timer.timerId())
         poll();
 }
 

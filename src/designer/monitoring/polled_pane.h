@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QBasicTimer>
 #include <QWidget>
 
 namespace GuiLib {
@@ -21,7 +22,7 @@ protected:
     void timerEvent(QTimerEvent *event) override;
 
 private:
-    int m_timer = 0;
+    QBasicTimer m_timer;
 };
 
 } // namespace GuiLib

@@ -12,6 +12,7 @@
 #include <QHelpEvent>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QScopedValueRollback>
 #include <QStyledItemDelegate>
 #include <QToolTip>
 
@@ -301,9 +302,11 @@ void PropertiesExplorer::drawBranches(QPainter *painter, const QRect &rect, cons
 void PropertiesExplorer::resizeEvent(QResizeEvent *event)
 {
     QTreeWidget::resizeEvent(event);
-    m_isFitting = true;
-    header()->resizeSection(0, int(header()->width() * std::clamp(readDesignerSetting(nameShare, 0.54).toDouble(), 0.2, 0.8)));
-    m_isFitting = false;
+    constexpr double usualShare = 0.54;
+    constexpr double leastShare = 0.2;
+    const double share = std::clamp(readDesignerSetting(nameShare, usualShare).toDouble(), leastShare, 1 - leastShare);
+    const QScopedValueRollback fitting(m_isFitting, true);
+    header()->resizeSection(0, int(header()->width() * share));
 }
 
 void PropertiesExplorer::changeEvent(QEvent *event)

@@ -17,6 +17,8 @@ namespace GuiLib {
 
 namespace {
 
+constexpr int mostSummaryCharacters = 2000;
+
 struct Range
 {
     // The range without a tag is that of all other fields.
@@ -158,7 +160,7 @@ QString IProperty::toolTip() const
     const auto paragraph = [](const QString &text) { return text.toHtmlEscaped().replace(u'\n', u"<br>"_s); };
     QString text = u"<p>"_s + paragraph(described) + u"</p>"_s;
     if (const QString whole = summary(); !whole.isEmpty())
-        text += u"<p><i>"_s + paragraph(whole.left(2000)) + u"</i></p>"_s;
+        text += u"<p><i>"_s + paragraph(whole.left(mostSummaryCharacters)) + u"</i></p>"_s;
     // We hand a preset to its application under this name, whatever the application's language.
     if (m_owner && tag() == XMLKey::ADOBEPDFPRESET && editor() == XMLValues::EDITOR_ASKPLUGIN && !value().isEmpty())
         text += u"<p><i>("_s + paragraph(value()) + u")</i></p>"_s;

@@ -28,6 +28,8 @@ namespace {
 constexpr int receiversColumn = 75;
 constexpr int receiversStep = 75;
 
+constexpr int allSubfolderLevels = 99;
+
 // "ftp://host/folder", as people type it.
 std::pair<QString, QString> hostAndFolder(QString server)
 {
@@ -191,15 +193,16 @@ FlowBuilder::Fields FtpReceivePage::fieldsOf(const Entry &entry) const
     const auto [host, folder] = hostAndFolder(entry.value(u"Server"_s));
     const QString name = entry.value(u"Name"_s);
     const QString client = entry.value(u"Client"_s);
-    FlowBuilder::Fields fields{{XMLKey::NAME, name.isEmpty() ? tr("Receive from FTP") : name},
-                               {XMLKey::FTPSERVER, host},
-                               {XMLKey::FTPPORT, entry.value(u"Port"_s).trimmed()},
-                               {XMLKey::FTPPASSIVE, entry.value(u"Passive"_s)},
-                               {XMLKey::FTPLOGIN, entry.value(u"User"_s)},
-                               {XMLKey::FTPPASSWORD, entry.value(u"Password"_s)},
-                               {XMLKey::FTPDIRECTORY, GuiLib::storedRemotePath(folder)},
-                               {XMLKey::SUBFOLDERLEVELS, entry.value(u"JobFolders"_s) == XMLValues::YES ? u"0"_s : u"99"_s},
-                               {XMLKey::ALLOWCLEANUP, XMLValues::YES}};
+    FlowBuilder::Fields fields{
+        {XMLKey::NAME, name.isEmpty() ? tr("Receive from FTP") : name},
+        {XMLKey::FTPSERVER, host},
+        {XMLKey::FTPPORT, entry.value(u"Port"_s).trimmed()},
+        {XMLKey::FTPPASSIVE, entry.value(u"Passive"_s)},
+        {XMLKey::FTPLOGIN, entry.value(u"User"_s)},
+        {XMLKey::FTPPASSWORD, entry.value(u"Password"_s)},
+        {XMLKey::FTPDIRECTORY, GuiLib::storedRemotePath(folder)},
+        {XMLKey::SUBFOLDERLEVELS, entry.value(u"JobFolders"_s) == XMLValues::YES ? u"0"_s : QString::number(allSubfolderLevels)},
+        {XMLKey::ALLOWCLEANUP, XMLValues::YES}};
     if (!client.isEmpty())
         fields.insert(XMLKey::EMAILINFO,
                       XMLValueProcessor::generateXMLValue(

@@ -14,7 +14,8 @@ WizardPage::WizardPage(const QString &heading, const QString &explanation) : m_c
     auto *title = new QLabel(heading);
     QFont font = title->font();
     font.setWeight(QFont::DemiBold);
-    font.setPointSizeF(font.pointSizeF() * 1.35);
+    constexpr double titleScale = 1.35;
+    font.setPointSizeF(font.pointSizeF() * titleScale);
     title->setFont(font);
     auto *text = new QLabel(explanation);
     text->setTextFormat(Qt::PlainText);
