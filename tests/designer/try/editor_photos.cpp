@@ -1,12 +1,12 @@
 #include "designer/try/editor_photos.h"
 
 #include "corekit/files/job_name.h"
-#include "corekit/values/value_document.h"
-#include "corekit/variables/variable_manager.h"
 #include "designer/connection/server_operation_dialog.h"
+#include "designer/editors/example_requests.h"
 #include "designer/editors/location_path_dialog.h"
 #include "designer/editors/property_editor.h"
 #include "designer/editors/sample_datasets.h"
+#include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/files_model.h"
 #include "designer/monitoring/files_view.h"
 #include "designer/monitoring/pane_menus.h"
@@ -14,6 +14,7 @@
 #include "designer/stand_in/example_data.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/try/album.h"
+#include "designer/user_input.h"
 #include "support/files.h"
 
 #include <QApplication>
@@ -24,38 +25,11 @@
 #include <QTreeView>
 
 using namespace Qt::StringLiterals;
-using ZECore::VariableOperation, ZECore::XMLValueProcessor;
 
 namespace {
 
 // Sample values and paths are looked at a moment after the last change.
 constexpr int settlingTime = 400;
-
-QString exampleValue(const QString &editor)
-{
-    if (editor.startsWith("metadatafields"_L1))
-        return XMLValueProcessor::generateXMLValue(
-            editor, QList<ZECore::MetadataField>{
-                        {{{u"Label"_s, u"Order number"_s}, {u"DataType"_s, u"string"_s}, {u"DefineVariables"_s, u"Yes"_s}},
-                         u"[Job.NameProper]"_s},
-                        {{{u"Label"_s, u"Client"_s}, {u"DataType"_s, u"enum:Ads\nBooks"_s}}, u"Ads"_s}});
-    if (editor.endsWith("datafieldsedit"_L1))
-        return XMLValueProcessor::generateXMLValue(editor,
-                                                   QList<ZECore::UniversalData>{{u"Order"_s, u"XML"_s, u"/data/order.xml"_s}});
-    if (editor.endsWith("einfoedit"_L1))
-        return XMLValueProcessor::generateXMLValue(
-            editor, QList<ZECore::EmailInfo>{{{u"anna@example.com"_s}, u"Your job has arrived."_s, false, u"<all>"_s}});
-    if (editor == "conditionwithvar"_L1)
-        return ZECore::VariableManager::getXMLfromCondition(
-            {.terms = {{{u"Job.Name"_s, {}}, VariableOperation::Matches, u"^cover"_s},
-                       {{u"Job.Size"_s, {}}, VariableOperation::Equal, {}},
-                       {{u"Job.IsFile"_s, {}}, VariableOperation::True, {}}},
-             .combinations = {ZECore::Combination::Or, ZECore::Combination::And},
-             .precedence = ZECore::Combination::Or});
-    if (editor == "sltextwithvar"_L1)
-        return uR"([Job.Name] by [Metadata.TextIndexed:Path="dc:creator",Separator=", "])"_s;
-    return editor == "mltextwithvar"_L1 ? u"Dear [Job.Client],\n\n[Job.Name] has arrived."_s : QString();
-}
 
 void takeLocationPaths(Album &album)
 {
@@ -75,21 +49,40 @@ void takeLocationPaths(Album &album)
     }
 }
 
+void takeDashboard(Album &album, StandIn &server, OstrelConnection &connection)
+{
+    const QString problem = u"<%1 ID='%2' Flow='%3' FlowName='%3' ElementName='%4' Module='%4' Job='_0000A%2Q_%5' JobStatus='%6' "
+                            "TimeStamp='0%2.05.2024 10:15:30.123' Message='%7'/>"_s;
+    server.setAnswer(
+        u"GetDashboardData"_s,
+        u"<DashboardData>"_s +
+            problem.arg("Job"_L1, "1"_L1, "Proofing"_L1, "Uncompress"_L1, "menu.zip"_L1, "2"_L1, "The archive is damaged"_L1) +
+            problem.arg("Job"_L1, "2"_L1, "Ads"_L1, "Preflight"_L1, "half page.pdf"_L1, "1"_L1,
+                        "Fonts are not embedded: Helvetica-Bold, Univers 57 Condensed and Frutiger 45 Light"_L1) +
+            problem.arg("Transfer"_L1, "3"_L1, "Proofing"_L1, "FTP"_L1, "cover.pdf"_L1, "0"_L1, "Cannot connect"_L1) +
+            u"</DashboardData>"_s);
+    GuiLib::DashboardPane pane(connection);
+    pane.resize(1100, 280);
+    pane.show();
+    (void)waitFor([&pane] { return pane.topLevelItem(0)->childCount() > 0; });
+    album.take(pane, u"pane-dashboard"_s);
+    const auto toggleOptions = [&pane] {
+        for (const QString &option : {u"Grouping on"_s, u"Wrap text"_s})
+            user::chooseFromMenu(*pane.viewport(), option);
+    };
+    toggleOptions();
+    album.take(pane, u"pane-dashboard-grouped"_s);
+    toggleOptions();
+}
+
 } // namespace
 
 void takeEditors(Album &album)
 {
     QWidget parent;
-    for (const char *id : {"description", "folderpatterns", "types", "askplugin2", "filetype", "einfoedit", "mapeinfoedit",
-                           "accountsdef", "metadatafieldsedit", "metadatafieldsread", "globaldatafieldsedit",
-                           "scriptermetadatafieldsedit", "sltextwithvar", "mltextwithvar", "conditionwithvar", "choosedir"}) {
-        const QString editor = QLatin1String(id);
-        GuiLib::runPropertyEditor(parent, {.editorId = editor,
-                                           .value = exampleValue(editor),
-                                           .title = GuiLib::editorTitle(editor, u"string"_s),
-                                           .help = GuiLib::editorHelp(editor, u"string"_s, u"Folder"_s, u"Any"_s),
-                                           .propertyType = u"string"_s,
-                                           .owner = std::make_shared<SampleOwner>()});
+    for (const GuiLib::EditorRequest &request : exampleRequests()) {
+        const QString editor = request.editorId;
+        GuiLib::runPropertyEditor(parent, request);
         QWidget *dialog = QApplication::activeModalWidget();
         if (editor == "sltextwithvar"_L1)
             dialog->findChild<QPlainTextEdit *>()->moveCursor(QTextCursor::Left);
@@ -137,4 +130,5 @@ void takeFilledPanes(Album &album)
     QTest::qWait(4 * settlingTime);
     album.take(files, u"pane-files"_s);
     album.take(statistics, u"pane-statistics"_s);
+    takeDashboard(album, server, connection);
 }

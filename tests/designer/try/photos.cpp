@@ -166,19 +166,22 @@ void writeLog(LogFile &log)
     }
     ZECore::SqliteFile statistics;
     if (!log.write(messages) ||
-        !statistics.open(log.path(), ZECore::SqliteFile::Mode::ReadWrite,
-                         "CREATE TABLE IF NOT EXISTS folderstat(folder TEXT, count INTEGER, totaltime REAL);"
-                         "CREATE TABLE IF NOT EXISTS jobstate(state TEXT, count INTEGER, totaltime REAL);"
-                         "INSERT INTO folderstat VALUES('Incoming',412,2900),('Unpacked',398,31000),('Approved',240,99000),"
-                         "('Corrections',71,240000),('Office files',64,5200),('Archive',61,900);"
-                         "INSERT INTO jobstate VALUES('Waiting for approval',310,520000),('Approved',240,99000),"
-                         "('On press',180,740000)"))
+        !statistics.open(
+            log.path(), ZECore::SqliteFile::Mode::ReadWrite,
+            "CREATE TABLE IF NOT EXISTS folderstat(folder TEXT, count INTEGER, totaltime REAL, first TEXT, last TEXT);"
+            "CREATE TABLE IF NOT EXISTS jobstate(state TEXT, count INTEGER, totaltime REAL, first TEXT, last TEXT);"
+            "INSERT INTO folderstat(folder,count,totaltime) "
+            "VALUES('Incoming',412,2900),('Unpacked',398,31000),('Approved',240,99000),"
+            "('Corrections',71,240000),('Office files',64,5200),('Archive',61,900);"
+            "INSERT INTO jobstate(state,count,totaltime) VALUES('Waiting for approval',310,520000),('Approved',240,99000),"
+            "('On press',180,740000);"
+            "UPDATE folderstat SET first='2024-05-02T08:15:30.000Z', last='2024-05-03T17:40:00.000Z'"))
         std::printf("No log\n");
 }
 
 void tellOfWork(StandIn &server)
 {
-    const QString now = QDateTime::currentDateTimeUtc().addSecs(-83).toString(Qt::ISODateWithMs);
+    const QString now = ZECore::stampTime(QDateTime::currentDateTime().addSecs(-83));
     const QString job = u"<Job FlowName='Proofing' ElementName='%1' Module='%2' FileName='%3' TimeStamp='"_s + now +
                         u"' Ticket='%3' ProgressValue='%4'>%5</Job>"_s;
     server.setAnswer(u"GetProgressInfo"_s,
