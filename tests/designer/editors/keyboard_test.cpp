@@ -1,0 +1,220 @@
+// Every dialog fits a small screen and can be worked with the keyboard alone.
+#include "designer/editors/editing.h"
+#include "designer/editors/example_requests.h"
+#include "designer/editors/location_path_dialog.h"
+#include "designer/monitoring/pane_menus.h"
+#include "designer/shell/designer.h"
+#include "designer/stand_in/example_flows.h"
+#include "designer/stand_in/stand_in.h"
+#include "designer/users/users_pane.h"
+#include "designer/widgets/new_password_dialog.h"
+#include "designer/wizard/flow_wizard.h"
+
+#include <QAbstractScrollArea>
+#include <QButtonGroup>
+#include <QHeaderView>
+#include <QListWidget>
+#include <QPlainTextEdit>
+#include <QRadioButton>
+
+using namespace Qt::StringLiterals;
+using namespace user;
+
+namespace {
+
+constexpr QSize smallScreen(1366, 768);
+
+// More than any window has controls.
+constexpr int mostTabs = 300;
+
+void activate(QWidget &window)
+{
+    window.activateWindow();
+    ASSERT_TRUE(waitFor([&] { return window.isActiveWindow() && QApplication::focusWidget(); }));
+}
+
+void pressKey(Qt::Key key)
+{
+    QTest::keyClick(QApplication::focusWidget(), key);
+    QCoreApplication::processEvents();
+}
+
+// A part of another control, such as the line of a combo box, counts as that control.
+bool isControl(const QWidget &widget)
+{
+    const auto isOfKind = [](const QObject *object) {
+        return qobject_cast<const QAbstractButton *>(object) || qobject_cast<const QLineEdit *>(object) ||
+               qobject_cast<const QComboBox *>(object) || qobject_cast<const QAbstractItemView *>(object) ||
+               qobject_cast<const QPlainTextEdit *>(object);
+    };
+    return isOfKind(&widget) && !isOfKind(widget.parent()) && widget.isVisible() && widget.isEnabled();
+}
+
+// Presses the key until the focus is back where it has been, and gives the widgets on that round.
+QList<QWidget *> roundOf(Qt::Key key)
+{
+    QList<QPointer<QWidget>> visited;
+    for (int count = 0; count < mostTabs && !visited.contains(QApplication::focusWidget()); ++count) {
+        visited << QApplication::focusWidget();
+        pressKey(key);
+    }
+    const QList<QPointer<QWidget>> round = visited.mid(visited.indexOf(QApplication::focusWidget()));
+    return {round.begin(), round.end()};
+}
+
+// Arrow keys lead from one radio button to the others of its group, and a row of a condition is selected by entering it.
+bool isReached(QWidget *control, const QList<QWidget *> &round)
+{
+    const auto *radio = qobject_cast<QRadioButton *>(control);
+    if (!radio || !radio->group())
+        return round.contains(control);
+    const QList<QAbstractButton *> group = radio->group()->buttons();
+    return radio->objectName() == "selector"_L1 ||
+           std::find_first_of(group.begin(), group.end(), round.begin(), round.end()) != group.end();
+}
+
+void expectTabReachesAllIn(QWidget &area)
+{
+    activate(*area.window());
+    for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Backtab}) {
+        const QList<QWidget *> round = roundOf(key);
+        for (QWidget *control : area.findChildren<QWidget *>())
+            EXPECT_TRUE(!isControl(*control) || isReached(control, round))
+                << (key == Qt::Key_Tab ? "Tab" : "Shift+Tab") << " misses the " << control->metaObject()->className() << ' '
+                << control->objectName() << ' ' << control->property("text").toString();
+    }
+}
+
+void expectWorkable(QDialog &dialog)
+{
+    expectTabReachesAllIn(dialog);
+    EXPECT_EQ(dialog.size(), dialog.size().boundedTo(smallScreen));
+}
+
+// Tabs to the first control in which Return has no meaning of its own.
+void expectReturnAccepts(QDialog &dialog)
+{
+    activate(dialog);
+    const QAbstractButton *ok = dialog.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok);
+    const auto isPlace = [ok](const QWidget *widget) {
+        return widget == ok || (widget->metaObject() == &QLineEdit::staticMetaObject);
+    };
+    for (int count = 0; count < mostTabs && !isPlace(QApplication::focusWidget()); ++count)
+        pressKey(Qt::Key_Tab);
+    bool isAccepted = false;
+    const auto watch = QObject::connect(&dialog, &QDialog::accepted, [&isAccepted] { isAccepted = true; });
+    pressKey(Qt::Key_Return);
+    QObject::disconnect(watch);
+    EXPECT_TRUE(isAccepted);
+}
+
+void expectEscapeCloses(QDialog &dialog)
+{
+    const QPointer<QDialog> open(&dialog);
+    activate(dialog);
+    pressKey(Qt::Key_Escape);
+    EXPECT_TRUE(!open || !open->isVisible());
+}
+
+} // namespace
+
+TEST(Keyboard, WorksEveryEditor)
+{
+    for (const GuiLib::EditorRequest &request : exampleRequests()) {
+        SCOPED_TRACE(qPrintable(request.editorId));
+        {
+            Editing editing(request);
+            expectWorkable(*editing);
+            expectEscapeCloses(*editing);
+        }
+        Editing editing(request);
+        ASSERT_TRUE(waitFor([&] { return canPressOk(*editing); }));
+        expectReturnAccepts(*editing);
+    }
+}
+
+TEST(Keyboard, WorksTheLocationPathInEachView)
+{
+    for (const QString &path : {u"/order/items"_s, u"count(//*)"_s}) {
+        SCOPED_TRACE(qPrintable(path));
+        const QString type = path.startsWith(u'/') ? u"TextIndexed"_s : u"Integer"_s;
+        GuiLib::LocationPathDialog dialog(std::make_shared<SampleOwner>(), {u"Order"_s, u"XML"_s, path, type}, nullptr);
+        dialog.open();
+        ASSERT_TRUE(waitFor([&] { return canPressOk(dialog); })) << textOf(dialog, "error");
+        expectWorkable(dialog);
+        expectReturnAccepts(dialog);
+        dialog.open();
+        expectEscapeCloses(dialog);
+    }
+}
+
+TEST(Keyboard, WorksTheSmallQuestions)
+{
+    QWidget pane;
+    const QFuture<QString> name = GuiLib::askForText(pane, u"Name"_s, u"Enter it"_s, u"Proofs"_s);
+    expectWorkable(*frontDialog());
+    expectReturnAccepts(*frontDialog());
+    EXPECT_EQ(name.result(), "Proofs");
+
+    Editing editing("choosedir");
+    press(*editing, u"Anonymous"_s);
+    QDialog &anonymous = *frontDialog(&*editing);
+    expectWorkable(anonymous);
+    expectEscapeCloses(anonymous);
+    EXPECT_TRUE((*editing).isVisible());
+}
+
+TEST(Keyboard, LeadsThroughTheWizard)
+{
+    Pictora::FlowWizard wizard(nullptr);
+    wizard.show();
+    activate(wizard);
+    pressKey(Qt::Key_Down);
+    for (const QString &field : {u"flowName"_s, u"Server"_s, u"Server"_s, u"Name"_s, u"Name"_s}) {
+        SCOPED_TRACE(qPrintable(field));
+        pressKey(Qt::Key_Return);
+        if (field != "flowName"_L1) {
+            button(wizard, u"Add"_s).setFocus();
+            pressKey(Qt::Key_Space);
+        }
+        ASSERT_EQ(QApplication::focusWidget()->objectName(), field);
+        QTest::keyClicks(QApplication::focusWidget(), u"example"_s);
+        if (field == "Server"_L1)
+            type(wizard, "User", u"anna"_s);
+        if (auto *folders = wizard.findChild<QListWidget *>(u"Folders"_s)) {
+            pressKey(Qt::Key_Tab);
+            ASSERT_TRUE(folders->hasFocus());
+            pressKey(Qt::Key_Space);
+        }
+        expectWorkable(wizard);
+    }
+    pressKey(Qt::Key_Return);
+    expectWorkable(wizard);
+    pressKey(Qt::Key_Return);
+    ASSERT_TRUE(wizard.flow());
+    EXPECT_EQ(wizard.flow()->getFlowObjects(ZECore::ElementType::MailSend).size(), 1);
+
+    Pictora::FlowWizard samples(nullptr);
+    samples.show();
+    activate(samples);
+    pressKey(Qt::Key_End);
+    pressKey(Qt::Key_Return);
+    ASSERT_EQ(QApplication::focusWidget()->objectName(), "samples");
+    expectWorkable(samples);
+    expectEscapeCloses(samples);
+}
+
+TEST(Keyboard, ReachesAllOfTheUsersPane)
+{
+    StandIn server{{twoFolders(u"Jobs"_s)}};
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    designer.choose(u"usersViewAction"_s);
+    QWidget &pane = designer.window().usersPane();
+    ASSERT_TRUE(waitFor([&] { return pane.isEnabled(); }));
+    pane.findChild<QWidget *>(u"users"_s)->setFocus();
+    expectTabReachesAllIn(pane);
+    press(pane, u"Set Password"_s);
+    expectWorkable(*frontDialog());
+    expectEscapeCloses(*frontDialog());
+}
