@@ -64,7 +64,7 @@ inline void type(const QWidget &window, const char *name, const QString &text)
 inline void pick(const QWidget &window, const char *name, const QString &text)
 {
     auto &box = shown<QComboBox>(window, name);
-    ASSERT_GE(box.findText(text), 0) << text.toStdString();
+    ASSERT_GE(box.findText(text), 0) << text;
     box.setCurrentText(text);
 }
 
@@ -80,7 +80,7 @@ inline void clickRow(const QWidget &window, const char *name, const QString &tex
             return !found.isEmpty();
         },
         std::chrono::seconds(10)))
-        << text.toStdString();
+        << text;
     view.scrollTo(found.first());
     const QRect place = view.visualRect(found.first()).intersected(view.viewport()->rect());
     QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, place.center());

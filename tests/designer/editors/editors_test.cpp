@@ -86,6 +86,14 @@ TEST(Editors, LookingAtAValueAndPressingOkChangesNothing)
     }
 }
 
+TEST(Editors, ATextDoesNotBeginWithTheXmlOfACondition)
+{
+    for (const QString &editor : {u"sltextwithvar"_s, u"description"_s}) {
+        Editing editing({.editorId = editor, .value = conditionOn(u"Job.Name"_s), .currentEditor = u"conditionwithvar"_s});
+        EXPECT_EQ(editing.pressOk().value, "") << editor;
+    }
+}
+
 TEST(FtpDirectory, OpensAtThePresentValueAndHandsBackWhatWasChanged)
 {
     const QTemporaryDir disk;
@@ -103,7 +111,7 @@ TEST(FtpDirectory, OpensAtThePresentValueAndHandsBackWhatWasChanged)
     auto &folders = user::shown<QListWidget>(*editing, "folders");
     const auto &path = user::shown<QLineEdit>(*editing, "path");
     ASSERT_TRUE(
-        waitFor([&] { return user::shown<QPlainTextEdit>(*editing, "log").toPlainText().contains("Cannot connect"_L1); }));
+        waitFor([&] { return user::shown<QPlainTextEdit>(*editing, "log").toPlainText().contains("Cannot log onto"_L1); }));
     user::type(*editing, "FTPPassword", u"secret"_s);
     user::press(*editing, u"Connect"_s);
     ASSERT_TRUE(waitFor([&] { return folders.currentItem() && folders.currentItem()->text() == "neu"_L1; }));

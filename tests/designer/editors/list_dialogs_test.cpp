@@ -23,5 +23,5 @@ TEST(ListDialogs, ReturnInTheSearchTakesTheFirstFoundInsteadOfClosing)
     EXPECT_TRUE(dialog.isVisible());
     const QStringList types = ZECore::XMLValueProcessor(dialog.value()).values();
     ASSERT_EQ(types.size(), 2);
-    EXPECT_TRUE(types[0].startsWith(u"PDF"_s) && types[1].startsWith(u"JPEG"_s)) << types.join(u'|').toStdString();
+    EXPECT_TRUE(types[0].startsWith(u"PDF"_s) && types[1].startsWith(u"JPEG"_s)) << types.join(u'|');
 }

@@ -29,7 +29,7 @@ QStringList valuesBelow(const DatasetModel &model, const QModelIndex &parent = {
         const QModelIndex index = model.index(row, 0, parent);
         if (const QString path = index.data(Qt::UserRole).toString(); !path.isEmpty()) {
             const DatasetModel::Selection selection = model.select(path);
-            EXPECT_TRUE(selection.count == 1 && selection.index == index) << path.toStdString();
+            EXPECT_TRUE(selection.count == 1 && selection.index == index) << path;
             if (!model.hasChildren(index))
                 values << path + u'=' + selection.value;
         }

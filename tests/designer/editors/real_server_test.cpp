@@ -1,12 +1,14 @@
 // What the wizard and the editors make, run by the real server.
 #include "corekit/flow/script_package.h"
 #include "corekit/metadata/xmp_packet.h"
+#include "corekit/test_server.h"
 #include "corekit/variables/variable_manager.h"
 #include "designer/editors/editing.h"
 #include "designer/editors/xml_model.h"
 #include "designer/editors/xmp_model.h"
 #include "designer/monitoring/files_model.h"
 #include "designer/monitoring/files_view.h"
+#include "designer/running_flows.h"
 #include "designer/shell/designer.h"
 #include "designer/shell/road.h"
 #include "designer/wizard/flow_package.h"
@@ -26,29 +28,31 @@ using ZECore::FlowObject;
 
 namespace {
 
-FlowWizard &wizardOf(Designer &designer)
+void setPreferences(Designer &designer, const QMap<QString, QString> &values)
 {
-    EXPECT_TRUE(waitFor([&] { return designer.window().findChild<FlowWizard *>(); }));
-    return *designer.window().findChild<FlowWizard *>();
+    QString entries;
+    for (const auto &[key, value] : values.asKeyValueRange())
+        entries += u"<UserPreference QSettingsKey='%1'>%2</UserPreference>"_s.arg(key, value);
+    const QFuture<bool> isTaken = designer.core().workspace().connection.submitSettings(
+        u"<UserPreferences><Group>%1</Group></UserPreferences>"_s.arg(entries));
+    ASSERT_TRUE(waitFor([&] { return isTaken.isFinished(); }) && isTaken.result());
 }
 
-// Activates the flow, and gives the paths of its folders by their names.
-QMap<QString, QDir> activate(Designer &designer, const QString &name)
+// Goes to the next page of the wizard, enters a server there and tests the connection.
+void addSource(FlowWizard &wizard, const QList<std::pair<const char *, QString>> &fields)
 {
-    if (!waitFor([&] { return designer.flow(name) && designer.flow(name)->isEditable(); }))
-        throw std::runtime_error("No flow: " + name.toStdString());
-    const QFuture<void> started = designer.core().workspace().flows.startFlows({designer.flow(name)->flowId()});
-    if (!waitFor([&] { return started.isFinished(); }) || !designer.flow(name)->isActive())
-        throw std::runtime_error("Not activated: " + name.toStdString());
-    QMap<QString, QDir> folders;
-    for (const BackingFolderInfo &folder : designer.flow(name)->backingFolders())
-        folders.insert(folder.elementName, QDir(folder.folderPath));
-    return folders;
-}
-
-bool comesToHold(const QDir &folder, int files)
-{
-    return waitFor([&] { return QDir(folder.path()).entryList(QDir::Files).size() == files; });
+    press(wizard, u"Next >"_s);
+    press(wizard, u"Add"_s);
+    for (const auto &[name, text] : fields)
+        type(wizard, name, text);
+    type(wizard, "User", u"anna"_s);
+    for (const auto &[password, outcome] : {std::pair("wrong", "Cannot establish"), {"secret", "Connection established"}}) {
+        type(wizard, "Password", QLatin1String(password));
+        press(wizard, u"Test connection"_s);
+        ASSERT_TRUE(waitFor([&] { return button(wizard, u"Test connection"_s).isEnabled(); }));
+        const QString told = shown<QLabel>(wizard, "outcome").text();
+        EXPECT_TRUE(told.startsWith(QLatin1String(outcome))) << told;
+    }
 }
 
 // Gives the server the element "Attach", which adds an XML and a JDF dataset to each job.
@@ -119,29 +123,51 @@ QMap<QString, QString> valuesInTheTrees()
 
 } // namespace
 
-TEST_F(Road, AWizardFlowKeepsEveryFileThatItSendsAMailAbout)
+TEST_F(Road, AWizardFlowKeepsEveryFileThatItReceivesAndSendsAMailAbout)
 {
+    const QTemporaryDir place;
+    ASSERT_TRUE(QFile::setPermissions(place.path(), QFile::permissions(place.path()) | QFile::ExeOther)) << "for the mail server";
+    writeFile(place.filePath(u"ftp/in/same.pdf"_s), "first");
+    writeFile(place.filePath(u"ftp/in/below/same.pdf"_s), "second");
+    writeFile(place.filePath(u"ftp/in/notes.txt"_s), "third");
+    writeFile(place.filePath(u"inbox/new/1"_s), "From: bert@example.com\r\nSubject: Job\r\nContent-Type: application/pdf\r\n"
+                                                "Content-Disposition: attachment; filename=same.pdf\r\n\r\nfourth");
+    const RealServer ftp(u"pyftpdlib"_s, place.filePath(u"ftp"_s));
+    const RealServer pop3(u"pop3"_s, place.filePath(u"inbox"_s));
+    const RealServer smtp(u"smtp"_s, place.filePath(u"sent"_s));
     Designer designer;
     ASSERT_TRUE(designer.start());
-    const QFuture<bool> hasMailServer = designer.core().workspace().connection.submitSettings(
-        u"<UserPreferences><Group><UserPreference QSettingsKey='MailSend/SMTPServerAddress'>127.0.0.1</UserPreference>"
-        "<UserPreference QSettingsKey='MailSend/SMTPAuth'>No</UserPreference></Group></UserPreferences>"_s);
-    ASSERT_TRUE(waitFor([&] { return hasMailServer.isFinished(); }));
+    setPreferences(designer, {{u"MailSend/SMTPServerAddress"_s, u"127.0.0.1"_s},
+                              {u"MailSend/SMTPPort"_s, QString::number(smtp.port)},
+                              {u"MailSend/SMTPAuth"_s, u"No"_s},
+                              {u"MailSend/ReplyEmailAddress"_s, u"shop@example.com"_s}});
     FlowWizard &wizard = wizardOf(designer);
     clickRow(wizard, "starts", u"Receive and sort"_s);
     press(wizard, u"Next >"_s);
     type(wizard, "flowName", u"Jobs"_s);
-    for (int page = 0; page < 4; ++page)
-        press(wizard, u"Next >"_s);
+    addSource(wizard, {{"Server", u"ftp://127.0.0.1/in"_s}, {"Port", QString::number(ftp.port)}});
+    addSource(wizard, {{"Server", u"127.0.0.1:%1"_s.arg(pop3.port)}});
+    press(wizard, u"Next >"_s);
+    press(wizard, u"Add"_s);
+    type(wizard, "Name", u"PDF"_s);
+    pick(wizard, "Kind", u"By file name pattern"_s);
+    press(wizard, u"Add"_s);
+    type(wizard, "Name", u"A rule without types"_s);
+    press(wizard, u"Next >"_s);
     press(wizard, u"Add"_s);
     shown<QListWidget>(wizard, "Folders").item(0)->setCheckState(Qt::Checked);
     shown<QPlainTextEdit>(wizard, "Addresses").setPlainText(u"anna@example.com"_s);
     press(wizard, u"Finish"_s);
+
     const QMap<QString, QDir> folders = activate(designer, u"Jobs"_s);
-    for (const int count : {1, 2}) {
-        writeFile(folders[u"Input folder"_s].filePath(u"same name.pdf"_s), QByteArray::number(count));
-        ASSERT_TRUE(comesToHold(folders[u"All other files"_s], count));
-    }
+    EXPECT_TRUE(comesToHold(place.filePath(u"sent/new"_s), 3));
+    EXPECT_TRUE(comesToHold(folders[u"All other files"_s], 1));
+    EXPECT_TRUE(comesToHold(folders[u"PDF"_s], 3));
+    QSet<QByteArray> kept;
+    for (const QFileInfo &file : folders[u"PDF"_s].entryInfoList(QDir::Files))
+        kept << contentOf(file.filePath()).trimmed();
+    EXPECT_EQ(kept, (QSet<QByteArray>{"first", "second", "fourth"}));
+    EXPECT_TRUE(comesToHold(place.filePath(u"ftp/in"_s), 0));
 }
 
 TEST_F(Road, TheSampleFlowsRunAsTheyAre)
@@ -158,7 +184,7 @@ TEST_F(Road, TheSampleFlowsRunAsTheyAre)
         goals << folders[QLatin1String(goal)];
     }
     for (const QDir &goal : std::as_const(goals))
-        EXPECT_TRUE(comesToHold(goal, 1)) << goal.path().toStdString();
+        EXPECT_TRUE(comesToHold(goal, 1)) << goal.path();
 }
 
 TEST_F(Road, LeadsFromTheMetadataOfAJobToVariablesAndACustomColumn)
@@ -215,8 +241,7 @@ TEST_F(Road, LeadsFromTheMetadataOfAJobToVariablesAndACustomColumn)
         press(builder, location.type);
         ASSERT_TRUE(waitFor([&] { return canPressOk(builder); }));
         builder.accept();
-        EXPECT_TRUE(waitFor([&] { return textOf(text, "variableValue") == location.value; }))
-            << textOf(text, "variableValue").toStdString();
+        EXPECT_TRUE(waitFor([&] { return textOf(text, "variableValue") == location.value; })) << textOf(text, "variableValue");
     }
     text.accept();
     const QModelIndex cell = files.model()->index(0, FilesModel::FirstCustom, files.model()->index(0, 0));

@@ -10,6 +10,7 @@
 #include "designer/monitoring/statistics_pane.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/time_zone.h"
 #include "designer/user_input.h"
 #include "designer/users/users_file.h"
 #include "support/files.h"
@@ -18,10 +19,12 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractItemModelTester>
+#include <QClipboard>
 #include <QDir>
 #include <QHeaderView>
 #include <QLabel>
 #include <QMessageBox>
+#include <QMimeData>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -61,11 +64,34 @@ struct Files
     }
     QModelIndex top() const { return tree.model()->index(0, 0); }
     void select(int row) { tree.setCurrentIndex(tree.model()->index(row, 0, top())); }
+    QPoint placeOf(int row, int column = 0) const
+    {
+        const QRect cell = tree.visualRect(tree.model()->index(row, column, top()));
+        return {cell.left() + cell.height(), cell.center().y()};
+    }
+    QStringList selectedNames() const
+    {
+        QStringList names;
+        for (const QModelIndex &row : tree.selectionModel()->selectedRows())
+            names << row.data().toString();
+        return names;
+    }
     bool shows(const char *names) const
     {
         return waitFor([&] { return textsBelow(top()) == QLatin1String(names); });
     }
 };
+
+// Drags the files onto the place and lets go. False when they are refused there.
+bool drop(QWidget &target, const QStringList &paths, QPoint place, Qt::KeyboardModifiers keys = {})
+{
+    const std::unique_ptr<QMimeData> content(mimeDataOf(paths));
+    QDragEnterEvent enter(place, Qt::CopyAction, content.get(), Qt::LeftButton, keys);
+    QApplication::sendEvent(&target, &enter);
+    QDropEvent drop(place, Qt::CopyAction, content.get(), Qt::LeftButton, keys);
+    QApplication::sendEvent(&target, &drop);
+    return drop.isAccepted();
+}
 
 } // namespace
 
@@ -86,10 +112,7 @@ TEST(Dashboard, KeepsItsRowsAndRetriesThem)
     pane.retryCurrentSelection();
     EXPECT_EQ(pane.topLevelItem(0)->childCount(), 0);
     EXPECT_TRUE(waitFor([&] { return server.standIn.timesAsked(u"RetryDashboardItems"_s) == 1; }));
-    QString failedAgain = job;
-    failedAgain.replace(u"10:15"_s, u"10:16"_s);
-    server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s + failedAgain + u"</DashboardData>"_s);
-    EXPECT_TRUE(waitFor([&] { return pane.topLevelItem(0)->childCount() == 1; }));
+    EXPECT_TRUE(waitFor([&] { return pane.topLevelItem(0)->childCount() == 1; })) << "the server still names the job";
 }
 
 TEST(Dashboard, SortsGroupsAndLeavesQueuedJobsAlone)
@@ -112,22 +135,19 @@ TEST(Dashboard, SortsGroupsAndLeavesQueuedJobsAlone)
     ASSERT_TRUE(user::chooseFromMenu(*pane.viewport(), u"Retry group"_s));
     EXPECT_TRUE(waitFor([&] { return server.standIn.wasAsked(u"RetryDashboardItems b"_s); }));
     ASSERT_TRUE(user::chooseFromMenu(*pane.viewport(), u"Grouping on"_s));
-    EXPECT_EQ(jobs.data().toString(), "Jobs - 2");
+    EXPECT_TRUE(waitFor([&] { return jobs.data() == "Jobs - 3"_L1; }));
     EXPECT_TRUE(textsBelow(jobs).contains("Flow 2 - 1"_L1));
+    pane.setCurrentItem(pane.topLevelItem(0));
+    ASSERT_TRUE(user::chooseFromMenu(*pane.viewport(), u"Copy text"_s));
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "Jobs - 3");
     pane.topLevelItem(1)->setExpanded(false);
     EXPECT_FALSE(GuiLib::DashboardPane(server.connection).topLevelItem(1)->isExpanded());
 }
 
 TEST(Progress, CountsTheTimeFromALocalStamp)
 {
-    const QByteArray zone = qgetenv("TZ");
-    const auto restore = qScopeGuard([&zone] {
-        qputenv("TZ", zone);
-        tzset();
-    });
-    for (const char *place : {"America/New_York", "Asia/Kolkata"}) {
-        qputenv("TZ", place);
-        tzset();
+    for (const char *place : distantZones) {
+        const InTimeZone zone(place);
         Server server;
         server.standIn.setAnswer(u"GetProgressInfo"_s, u"<ProgressInfo><ProgressItem TimeStamp='%1'/></ProgressInfo>"_s.arg(
                                                            ZECore::stampTime(QDateTime::currentDateTime().addSecs(-3600))));
@@ -191,6 +211,64 @@ TEST(Files, KeysActOnTheFilesAndNotOnTheWindow)
     EXPECT_EQ(qobject_cast<QMessageBox *>(user::frontDialog())->text(),
               "Are you sure you want to delete the book directory and all of its contents?");
     user::press(*user::frontDialog(), u"No"_s);
+}
+
+TEST(Files, WhatCannotGoToTheTrashStaysAndIsNamed)
+{
+    Files files;
+    writeFile(files.folder.filePath(u"a.pdf"_s));
+    ASSERT_TRUE(files.shows("a.pdf"));
+    const QByteArray userData = qgetenv("XDG_DATA_HOME");
+    const auto restore = qScopeGuard([&userData] { qputenv("XDG_DATA_HOME", userData); });
+    qputenv("XDG_DATA_HOME", "/dev/null/no folder");
+    files.select(0);
+    QTest::keyClick(&files.tree, Qt::Key_Delete);
+    user::press(*user::frontDialog(), u"Yes"_s);
+    auto *message = qobject_cast<QMessageBox *>(user::frontDialog());
+    EXPECT_EQ(message->windowTitle() + u": "_s + message->informativeText(), "Deleting files: a.pdf");
+    message->reject();
+    EXPECT_TRUE(QFile::exists(files.folder.filePath(u"a.pdf"_s)));
+}
+
+TEST(Files, DroppedFilesAreCopiedOrWithShiftMoved)
+{
+    Files files;
+    const QTemporaryDir elsewhere;
+    const QString outside = elsewhere.filePath(u"a.pdf"_s);
+    const QString book = files.folder.filePath(u"book"_s);
+    writeFile(outside);
+    writeFile(book + u"/page.pdf"_s);
+    ASSERT_TRUE(files.shows("book"));
+    QWidget &rows = *files.tree.viewport();
+    ASSERT_TRUE(drop(rows, {outside}, rows.rect().bottomLeft())) << "below the last row";
+    ASSERT_TRUE(files.shows("book a.pdf"));
+    EXPECT_TRUE(QFile::exists(outside));
+    EXPECT_FALSE(drop(rows, {book}, files.placeOf(0))) << "into itself";
+    ASSERT_TRUE(drop(rows, {files.folder.filePath(u"a.pdf"_s)}, files.placeOf(0), Qt::ShiftModifier));
+    EXPECT_TRUE(files.shows("book"));
+    EXPECT_EQ(contentOf(book + u"/a.pdf"_s), "content");
+}
+
+TEST(Files, ARubberBandSelectsRowsThatComeBackWithTheirFolder)
+{
+    Files files;
+    for (const QString &name : {u"a/page.pdf"_s, u"b.pdf"_s, u"c.pdf"_s, u"d.pdf"_s})
+        writeFile(files.folder.filePath(name));
+    ASSERT_TRUE(files.shows("a b.pdf c.pdf d.pdf"));
+    QWidget *rows = files.tree.viewport();
+    const QPoint start = files.placeOf(3, 1) + QPoint(0, 2 * files.tree.sizeHintForRow(0));
+    QTest::mousePress(rows, Qt::LeftButton, {}, start);
+    QTest::mouseMove(rows, files.placeOf(2));
+    QTest::mouseRelease(rows, Qt::LeftButton, {}, files.placeOf(2));
+    const QStringList banded{u"c.pdf"_s, u"d.pdf"_s};
+    EXPECT_EQ(files.selectedNames(), banded);
+
+    files.tree.expand(files.tree.model()->index(0, 0, files.top()));
+    const QTemporaryDir other;
+    for (const QString &path : {other.path(), files.folder.path()})
+        files.view.showBackingFolders({{.folderPath = path, .flowId = u"1"_s, .elementId = path, .elementName = {}}});
+    EXPECT_TRUE(waitFor([&] { return files.selectedNames() == banded; }));
+    EXPECT_TRUE(files.tree.isExpanded(files.tree.model()->index(0, 0, files.top())));
 }
 
 TEST(Files, ANewFolderNeedsAFreeAndPlainName)
@@ -272,6 +350,35 @@ TEST(Folders, ComeAndGoAsOnTheDisk)
     EXPECT_EQ(pathsOnClipboard(), QStringList(place.path()));
     folders.selectPath(disk.filePath(u"not/there"_s));
     EXPECT_EQ(FoldersExplorer().currentItem()->text(0), disk.dirName());
+}
+
+TEST(Folders, TheMenuActsOnTheRowUnderTheMouse)
+{
+    const QTemporaryDir place;
+    writeFile(place.filePath(u"book/page.pdf"_s));
+    FoldersExplorer folders;
+    QString shownInFilesPane;
+    QObject::connect(&folders, &FoldersExplorer::folderSelected, [&](const QString &path) { shownInFilesPane = path; });
+    folders.show();
+    const auto choose = [&folders](const QString &entry) {
+        return user::chooseFromMenu(*folders.viewport(), entry, folders.visualItemRect(folders.currentItem()).center());
+    };
+    folders.selectPath(place.filePath(u"book"_s));
+    ASSERT_TRUE(choose(u"Copy"_s));
+    folders.selectPath(place.path());
+    ASSERT_TRUE(choose(u"New folder"_s));
+    user::type(*user::frontDialog(), "name", u"Proofs"_s);
+    user::frontDialog()->accept();
+    ASSERT_TRUE(waitFor([&] { return folders.currentItem()->text(0) == "Proofs"_L1; }));
+    ASSERT_TRUE(choose(u"Paste"_s) && choose(u"Show in files pane"_s));
+    EXPECT_EQ(shownInFilesPane, place.filePath(u"Proofs"_s));
+    EXPECT_TRUE(waitFor([&] { return folders.currentItem()->childCount() == 1; }));
+    EXPECT_EQ(contentOf(place.filePath(u"Proofs/book/page.pdf"_s)), "content");
+    ASSERT_TRUE(choose(u"Delete"_s));
+    EXPECT_TRUE(qobject_cast<QMessageBox *>(user::frontDialog())->text().contains("Proofs"_L1));
+    user::press(*user::frontDialog(), u"No"_s);
+    folders.selectPath(QDir::rootPath());
+    EXPECT_FALSE(choose(u"Delete"_s));
 }
 
 TEST(Users, AreWrittenAndReadWithTheirPasswords)

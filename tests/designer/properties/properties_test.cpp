@@ -329,6 +329,13 @@ TEST(Properties, ARunningFlowIsOnlyShown)
     EXPECT_FALSE(pane.cell<QLineEdit>(u"JobState"_s));
 }
 
+TEST(Properties, TheToolTipOfAPdfPresetNamesIt)
+{
+    const GuiLib::IProperty preset({.tag = u"AdobePDFPreset"_s, .editors = u"askplugin"_s, .value = u"Press <Quality>"_s},
+                                   std::make_shared<IPropertyParent>());
+    EXPECT_TRUE(preset.toolTip().contains("(Press &lt;Quality&gt;)"_L1)) << preset.toolTip();
+}
+
 TEST(Properties, ValuesAreShownAsPeopleReadThem)
 {
     using GuiLib::propertyDisplayText;

@@ -53,7 +53,7 @@ struct Wizard : FlowWizard
         for (const FlowObject &object : flow()->getFlowObjects())
             if (object.getName() == name)
                 return object;
-        ADD_FAILURE() << "no " << name.toStdString();
+        ADD_FAILURE() << "no " << name;
         return {};
     }
     QStringList goals(const QString &file) const // of a job in the input folder
