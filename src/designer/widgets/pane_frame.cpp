@@ -79,7 +79,6 @@ PaneFrame::PaneFrame(QWidget *content, QWidget *parent)
     layout->addLayout(m_pages);
     m_pages->addWidget(m_content);
     m_pages->addWidget(m_notice);
-    setFocusProxy(m_content);
 
     m_barDelay->setSingleShot(true);
     m_barDelay->setInterval(barDelayMilliseconds);
@@ -118,6 +117,8 @@ void PaneFrame::showPage()
     m_sentence->setText(loading ? tr("Loading...") : m_emptyText);
     m_button->setVisible(!loading && m_button->defaultAction());
     m_pages->setCurrentWidget(loading || !m_emptyText.isEmpty() ? m_notice : m_content);
+    // Qt gives the focus to a proxy even while that is hidden, and Tab would then never get past it.
+    setFocusProxy(m_pages->currentWidget() == m_content ? m_content : nullptr);
 }
 
 } // namespace GuiLib
