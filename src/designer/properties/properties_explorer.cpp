@@ -227,14 +227,20 @@ bool PropertiesExplorer::moveBy(int rows)
 void PropertiesExplorer::focusInEvent(QFocusEvent *event)
 {
     QTreeWidget::focusInEvent(event);
-    if (m_cell && event->reason() == Qt::TabFocusReason)
+    if (m_cell && (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason))
         m_cell->takeFocus();
 }
 
 // Tab goes from value to value, and from the last one on to the next pane.
 bool PropertiesExplorer::focusNextPrevChild(bool next)
 {
-    return (isVisible() && m_cell && moveBy(next ? 1 : -1)) || QTreeWidget::focusNextPrevChild(next);
+    if (isVisible() && m_cell) {
+        if (moveBy(next ? 1 : -1))
+            return true;
+        // Cells come and go and have no place in the tab order, so the way out starts at the tree.
+        setFocus(Qt::OtherFocusReason);
+    }
+    return QTreeWidget::focusNextPrevChild(next);
 }
 
 void PropertiesExplorer::enter(const QString &tag, const EditedValue &edited)

@@ -52,6 +52,7 @@ void PropertyCell::addLine(const IProperty &property, bool isInline)
 {
     m_line = new QLineEdit;
     m_line->setFrame(false);
+    m_line->setFocusPolicy(Qt::ClickFocus);
     m_line->setReadOnly(!isInline);
     m_line->installEventFilter(this);
     layout()->addWidget(m_line);
@@ -78,6 +79,7 @@ void PropertyCell::addChoices(const IProperty &property)
 {
     m_choices = new QComboBox;
     m_choices->setFrame(false);
+    m_choices->setFocusPolicy(Qt::ClickFocus);
     const bool isTranslated = property.tag() != XMLValues::UP_UI_LANGUAGE;
     for (const QString &choice : property.choices())
         m_choices->addItem(isTranslated ? translateWithContext("PropertyEnums", choice) : choice, choice);
