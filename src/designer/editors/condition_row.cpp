@@ -9,6 +9,7 @@
 #include <QDateTime>
 #include <QFocusEvent>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QRadioButton>
@@ -87,6 +88,15 @@ bool isDateText(const QString &text)
     return form.match(text).hasMatch() && QDateTime::fromString(text + firstDay.mid(text.size()), Qt::ISODateWithMs).isValid();
 }
 
+// Tab only passes through a row. If it selected the row too, the way back to the arguments would select the rows above it.
+bool isWorkInRow(const QEvent &event)
+{
+    if (event.type() != QEvent::KeyPress)
+        return event.type() == QEvent::MouseButtonPress;
+    const int key = static_cast<const QKeyEvent &>(event).key();
+    return key != Qt::Key_Tab && key != Qt::Key_Backtab && key != Qt::Key_Shift;
+}
+
 QString errorInArguments(const Variable &variable)
 {
     const CheckedText checked = checkTextWithVariables(ZECore::VariableManager::formatVariable(variable));
@@ -99,7 +109,7 @@ ConditionRow::ConditionRow(const ConditionTerm &term, Combination junction)
     : m_term(term), m_selector(new QRadioButton), m_junction(new QComboBox), m_group(new QComboBox), m_variable(new QComboBox),
       m_operation(new QComboBox), m_value(new QLineEdit(term.value)), m_type(new QLabel), m_remove(new QToolButton)
 {
-    m_selector->setFocusPolicy(Qt::ClickFocus);
+    m_selector->setAccessibleName(tr("Show the variable of this row"));
     m_junction->addItem(tr("AND"), int(Combination::And));
     m_junction->addItem(tr("OR"), int(Combination::Or));
     m_junction->setCurrentIndex(m_junction->findData(int(junction)));
@@ -149,9 +159,7 @@ void ConditionRow::connectInputs()
 
 bool ConditionRow::eventFilter(QObject *watched, QEvent *event)
 {
-    const bool isEntered =
-        event->type() == QEvent::FocusIn && static_cast<QFocusEvent *>(event)->reason() != Qt::ActiveWindowFocusReason;
-    if (event->type() == QEvent::MouseButtonPress || isEntered)
+    if (isWorkInRow(*event) && watched != m_selector)
         m_selector->setChecked(true);
     return QWidget::eventFilter(watched, event);
 }
