@@ -1,5 +1,6 @@
 #pragma once
 
+#include "support/printers.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>

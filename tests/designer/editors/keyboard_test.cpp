@@ -3,6 +3,8 @@
 #include "designer/editors/example_requests.h"
 #include "designer/editors/location_path_dialog.h"
 #include "designer/monitoring/pane_menus.h"
+#include "designer/properties/properties_explorer.h"
+#include "designer/properties/property_cell.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -12,6 +14,7 @@
 
 #include <QAbstractScrollArea>
 #include <QButtonGroup>
+#include <QDockWidget>
 #include <QHeaderView>
 #include <QListWidget>
 #include <QPlainTextEdit>
@@ -25,12 +28,13 @@ namespace {
 constexpr QSize smallScreen(1366, 768);
 
 // More than any window has controls.
-constexpr int mostTabs = 300;
+constexpr int mostTabs = 50;
 
 void activate(QWidget &window)
 {
     window.activateWindow();
-    ASSERT_TRUE(waitFor([&] { return window.isActiveWindow() && QApplication::focusWidget(); }));
+    ASSERT_TRUE(waitFor([&] { return window.isActiveWindow(); }));
+    ASSERT_TRUE(QApplication::focusWidget());
 }
 
 void pressKey(Qt::Key key)
@@ -47,38 +51,43 @@ bool isControl(const QWidget &widget)
                qobject_cast<const QComboBox *>(object) || qobject_cast<const QAbstractItemView *>(object) ||
                qobject_cast<const QPlainTextEdit *>(object);
     };
-    return isOfKind(&widget) && !isOfKind(widget.parent()) && widget.isVisible() && widget.isEnabled();
+    const bool isInCell = qobject_cast<GuiLib::PropertyCell *>(widget.parent());
+    return isOfKind(&widget) && !isInCell && !isOfKind(widget.parent()) && widget.isVisible() && widget.isEnabled();
 }
 
-// Presses the key until the focus is back where it has been, and gives the widgets on that round.
-QList<QWidget *> roundOf(Qt::Key key)
+// The widgets that the key keeps coming back to. After a trap they would be all the same.
+QList<QPointer<QWidget>> roundOf(Qt::Key key)
 {
     QList<QPointer<QWidget>> visited;
-    for (int count = 0; count < mostTabs && !visited.contains(QApplication::focusWidget()); ++count) {
-        visited << QApplication::focusWidget();
+    for (int count = 0; count < 2 * mostTabs && QApplication::focusWidget(); ++count) {
         pressKey(key);
+        if (count >= mostTabs)
+            visited << QApplication::focusWidget();
     }
-    const QList<QPointer<QWidget>> round = visited.mid(visited.indexOf(QApplication::focusWidget()));
-    return {round.begin(), round.end()};
+    return visited;
 }
 
-// Arrow keys lead from one radio button to the others of its group, and a row of a condition is selected by entering it.
-bool isReached(QWidget *control, const QList<QWidget *> &round)
+// Arrow keys lead from one radio button to the others of its group.
+bool isReached(QWidget *control, const QList<QPointer<QWidget>> &round)
 {
     const auto *radio = qobject_cast<QRadioButton *>(control);
+    if (qobject_cast<GuiLib::PropertiesExplorer *>(control))
+        return std::any_of(round.begin(), round.end(), [control](const QWidget *each) { return control->isAncestorOf(each); });
     if (!radio || !radio->group())
         return round.contains(control);
     const QList<QAbstractButton *> group = radio->group()->buttons();
-    return radio->objectName() == "selector"_L1 ||
-           std::find_first_of(group.begin(), group.end(), round.begin(), round.end()) != group.end();
+    return std::find_first_of(group.begin(), group.end(), round.begin(), round.end()) != group.end();
 }
 
-void expectTabReachesAllIn(QWidget &area)
+void expectTabReachesAllIn(const QList<QWidget *> &areas)
 {
-    activate(*area.window());
+    activate(*areas.first()->window());
     for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Backtab}) {
-        const QList<QWidget *> round = roundOf(key);
-        for (QWidget *control : area.findChildren<QWidget *>())
+        const QList<QPointer<QWidget>> round = roundOf(key);
+        QList<QWidget *> all = areas;
+        for (const QWidget *area : areas)
+            all += area->findChildren<QWidget *>();
+        for (QWidget *control : std::as_const(all))
             EXPECT_TRUE(!isControl(*control) || isReached(control, round))
                 << (key == Qt::Key_Tab ? "Tab" : "Shift+Tab") << " misses the " << control->metaObject()->className() << ' '
                 << control->objectName() << ' ' << control->property("text").toString();
@@ -87,7 +96,7 @@ void expectTabReachesAllIn(QWidget &area)
 
 void expectWorkable(QDialog &dialog)
 {
-    expectTabReachesAllIn(dialog);
+    expectTabReachesAllIn({&dialog});
     EXPECT_EQ(dialog.size(), dialog.size().boundedTo(smallScreen));
 }
 
@@ -131,6 +140,17 @@ TEST(Keyboard, WorksEveryEditor)
         ASSERT_TRUE(waitFor([&] { return canPressOk(*editing); }));
         expectReturnAccepts(*editing);
     }
+}
+
+TEST(Keyboard, ReachesTheArgumentsOfEachRowOfACondition)
+{
+    Editing editing("conditionwithvar", exampleValue(u"conditionwithvar"_s));
+    activate(*editing);
+    for (int count = 0; count < mostTabs && QApplication::focusWidget()->objectName() != "selector"_L1; ++count)
+        pressKey(Qt::Key_Backtab);
+    pressKey(Qt::Key_Down);
+    expectTabReachesAllIn({&*editing});
+    EXPECT_EQ(textOf(*editing, "variableTitle"), "Job.Size (Integer)");
 }
 
 TEST(Keyboard, WorksTheLocationPathInEachView)
@@ -204,16 +224,25 @@ TEST(Keyboard, LeadsThroughTheWizard)
     expectEscapeCloses(samples);
 }
 
-TEST(Keyboard, ReachesAllOfTheUsersPane)
+TEST(Keyboard, ReachesAllOfThePanes)
 {
     StandIn server{{twoFolders(u"Jobs"_s)}};
     Designer designer(server.port(), server.watchdogPort());
     ASSERT_TRUE(designer.start());
+    for (const QString &view : {u"testViewAction"_s, u"runViewAction"_s, u"messagesViewAction"_s, u"statisticsViewAction"_s}) {
+        SCOPED_TRACE(qPrintable(view));
+        designer.choose(view);
+        QList<QWidget *> panes;
+        for (const QDockWidget *dock : designer.window().findChildren<QDockWidget *>())
+            if (!dock->visibleRegion().isEmpty())
+                panes << dock->widget();
+        expectTabReachesAllIn(panes);
+    }
     designer.choose(u"usersViewAction"_s);
     QWidget &pane = designer.window().usersPane();
     ASSERT_TRUE(waitFor([&] { return pane.isEnabled(); }));
     pane.findChild<QWidget *>(u"users"_s)->setFocus();
-    expectTabReachesAllIn(pane);
+    expectTabReachesAllIn({&pane});
     press(pane, u"Set Password"_s);
     expectWorkable(*frontDialog());
     expectEscapeCloses(*frontDialog());

@@ -14,7 +14,7 @@
 #include <QTimeZone>
 
 using namespace Pictora;
-using ZECore::ElementType, ZECore::FlowObject;
+using ZECore::FlowObject;
 
 namespace {
 
@@ -24,11 +24,11 @@ std::shared_ptr<ZECore::Flow> flowWithTimes()
     FlowBuilder builder(u"Times"_s);
     const auto folder = [&builder](const QString &name, FlowBuilder::Fields fields = {}) {
         fields.insert(u"Name"_s, name);
-        return builder.add(ElementType::Folder, {}, fields);
+        return builder.add(ZECore::ElementType::Folder, {}, fields);
     };
     const FlowObject waiting = folder(u"Waiting"_s, {{u"JobState"_s, u"Proof"_s}});
     const FlowObject out = folder(u"Out"_s);
-    const FlowObject unpack = builder.add(ElementType::Uncompress, {});
+    const FlowObject unpack = builder.add(ZECore::ElementType::Uncompress, {});
     builder.connect(folder(u"In"_s, {{u"MiniStat"_s, u"Yes"_s}}), waiting);
     builder.connect(waiting, out, {{u"Hold"_s, u"Yes"_s}});
     builder.connect(folder(u"Archives"_s), unpack);
@@ -39,13 +39,13 @@ std::shared_ptr<ZECore::Flow> flowWithTimes()
 class PaneTimes : public Road, public testing::WithParamInterface<const char *>
 {
 protected:
-    // Waits for a text with a time, and expects a minute since the start of the test, as the clocks of the zone show it.
+    // Waits for a text with a time, and expects one since the start of the test, as the clocks of the zone show it.
     void expectRecent(const char *what, const std::function<QString()> &text, const QString &format = {})
     {
         ASSERT_TRUE(waitFor([&] { return text().contains(u':'); })) << what;
         bool isRecent = false;
-        for (QDateTime minute = m_start; minute < QDateTime::currentDateTimeUtc().addSecs(60); minute = minute.addSecs(60)) {
-            const QDateTime there = minute.toTimeZone(QTimeZone(GetParam()));
+        for (QDateTime time = m_start.addSecs(-1); time < QDateTime::currentDateTimeUtc().addSecs(1); time = time.addSecs(1)) {
+            const QDateTime there = time.toTimeZone(QTimeZone(GetParam()));
             isRecent |=
                 text().contains(format.isEmpty() ? QLocale().toString(there, QLocale::ShortFormat) : there.toString(format));
         }
