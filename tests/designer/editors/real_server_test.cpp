@@ -135,6 +135,8 @@ TEST_F(Road, AWizardFlowKeepsEveryFileThatItReceivesAndSendsAMailAbout)
     const RealServer ftp(u"pyftpdlib"_s, place.filePath(u"ftp"_s));
     const RealServer pop3(u"pop3"_s, place.filePath(u"inbox"_s));
     const RealServer smtp(u"smtp"_s, place.filePath(u"sent"_s));
+    for (const QString &part : {u"cur"_s, u"new"_s, u"tmp"_s})
+        QDir(place.filePath(u"sent"_s)).mkdir(part);
     Designer designer;
     ASSERT_TRUE(designer.start());
     setPreferences(designer, {{u"MailSend/SMTPServerAddress"_s, u"127.0.0.1"_s},
