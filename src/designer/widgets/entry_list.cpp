@@ -359,9 +359,15 @@ void EntryList::showFitting()
     if (!m_list->currentItem())
         for (const EntryField &field : m_fields)
             entry.insert(field.key, field.initial);
-    for (const EntryField &field : m_fields)
-        if (!field.onlyFor.isEmpty())
-            m_lines->setRowVisible(input(field.key), meets(entry, field.onlyFor));
+    for (const EntryField &field : m_fields) {
+        if (field.onlyFor.isEmpty())
+            continue;
+        const bool fits = meets(entry, field.onlyFor);
+        m_lines->setRowVisible(input(field.key), fits);
+        for (QLabel *label : findChildren<QLabel *>()) // a long one has a row of its own
+            if (label->buddy() == input(field.key))
+                m_lines->setRowVisible(label, fits);
+    }
 }
 
 void EntryList::updateButtons()
