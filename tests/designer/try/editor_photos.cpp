@@ -51,7 +51,7 @@ void takeLocationPaths(Album &album)
 
 void takeDashboard(Album &album, StandIn &server, OstrelConnection &connection)
 {
-    const QString problem = u"<%1 ID='%2' Flow='%3' FlowName='%3' ElementName='%4' Module='%4' Job='_0000A%2Q_%5' JobStatus='%6' "
+    const QString problem = u"<%1 ID='%2' Flow='%3' FlowName='%3' ElementName='%4' Module='%4' Job='_0024BHV_%5' JobStatus='%6' "
                             "TimeStamp='0%2.05.2024 10:15:30.123' Message='%7'/>"_s;
     server.setAnswer(
         u"GetDashboardData"_s,

@@ -259,7 +259,7 @@ void takeProperties(Album &album, StandIn &server)
         view.select({object.getId()});
         QTest::qWait(20);
         const QTreeWidget &rows = pane.explorer();
-        int height = 100;
+        int height = 220; // for the heading and the warnings
         for (QTreeWidgetItemIterator row(&pane.explorer()); *row; ++row)
             height += rows.visualItemRect(*row).height();
         pane.resize(360, height);
