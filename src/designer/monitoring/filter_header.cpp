@@ -72,6 +72,13 @@ FilterHeader::FilterHeader(QWidget *parent) : QHeaderView(Qt::Horizontal, parent
     connect(this, &QHeaderView::sectionMoved, this, &FilterHeader::placeFields);
 }
 
+// A field that has the focus reports the end of its editing when this object is half gone.
+FilterHeader::~FilterHeader()
+{
+    for (QLineEdit *line : findChildren<QLineEdit *>())
+        line->disconnect(this);
+}
+
 QComboBox *FilterHeader::makeField(int column)
 {
     // As a child of the viewport, the field scrolls with the titles.

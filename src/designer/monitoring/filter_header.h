@@ -17,6 +17,7 @@ class FilterHeader : public QHeaderView
 
 public:
     explicit FilterHeader(QWidget *parent);
+    ~FilterHeader() override;
 
     LogFilter filter() const;
     void resetFilters();

@@ -48,6 +48,13 @@ PropertyCell::PropertyCell(const IProperty &property, QWidget *parent) : QWidget
     showValue(property);
 }
 
+// A field that has the focus reports the end of its editing when this object is half gone.
+PropertyCell::~PropertyCell()
+{
+    if (m_line)
+        m_line->disconnect(this);
+}
+
 void PropertyCell::addLine(const IProperty &property, bool isInline)
 {
     m_line = new QLineEdit;

@@ -50,6 +50,12 @@ GroupsSection::GroupsSection(ZECore::ClientUserDBManager &database, const FlowMa
     connect(m_remove, &QPushButton::clicked, this, &GroupsSection::removeGroup);
 }
 
+// A field that has the focus reports the end of its editing when this object is half gone.
+GroupsSection::~GroupsSection()
+{
+    m_name->disconnect(this);
+}
+
 void GroupsSection::addRight(QGridLayout &grid, RightKind kind, const QString &title, const QString &allText, QTreeWidget *list)
 {
     const char *const listNames[] = {"submitPoints", "checkpoints", "visibleGroups"};

@@ -54,6 +54,13 @@ UsersSection::UsersSection(ZECore::ClientUserDBManager &database)
             [this](int row) { change([this, row](QuillonUser &user) { user.setGroup(m_groups[row]); }); });
 }
 
+// A field that has the focus reports the end of its editing when this object is half gone.
+UsersSection::~UsersSection()
+{
+    for (QLineEdit *line : {m_name, m_fullName, m_email})
+        line->disconnect(this);
+}
+
 void UsersSection::makeForm()
 {
     m_name->setObjectName(u"userName"_s);

@@ -21,6 +21,7 @@ class UsersSection : public ListSection
 
 public:
     explicit UsersSection(ZECore::ClientUserDBManager &database);
+    ~UsersSection() override;
 
     // Reads the database again, and selects the user of that name, or else the one that was selected.
     void reload(QString name = {});
