@@ -2,11 +2,11 @@
 #include "server/support/numbered_jobs.h"
 #include "server/support/server_process.h"
 #include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QElapsedTimer>
 #include <QFile>
 #include <QRandomGenerator>
 #include <QThread>
@@ -37,11 +37,8 @@ protected:
         }
         ASSERT_TRUE(server_.start());
         const auto isMissing = [&](const QString &end) { return filesIn(end).size() < files; };
-        QElapsedTimer time;
-        time.start();
-        while (std::any_of(ends.begin(), ends.end(), isMissing) && time.elapsed() < 60'000)
-            QThread::msleep(50);
-        QThread::msleep(1000); // whatever is one too many has a moment to show
+        EXPECT_TRUE(waitFor([&] { return std::ranges::none_of(ends, isMissing); }));
+        QThread::msleep(1000); // A job that was doubled gets time to arrive too.
         EXPECT_TRUE(server_.stop());
     }
 
@@ -63,8 +60,8 @@ TEST_F(KilledServer, LosesAndDoublesNoJobOnItsWayThroughFolders)
     killOften(files, {folder("out"), folder("copies")});
     expectEachJobOnce(folder("out"), files);
     expectEachJobOnce(folder("copies"), files);
-    EXPECT_EQ(filesIn(folder("in")).join(' ').toStdString(), "");
-    EXPECT_EQ(filesIn(folder("middle")).join(' ').toStdString(), "");
+    EXPECT_EQ(filesIn(folder("in")).join(' '), "");
+    EXPECT_EQ(filesIn(folder("middle")).join(' '), "");
 }
 
 // Folders of three files are packed, unpacked and taken apart.

@@ -41,7 +41,7 @@ protected:
         ASSERT_TRUE(server.start());
         ASSERT_TRUE(waitFor([&] { return ask(soap_call_ostrelservice__GetServerStatus) == "Server is Running"; }));
         submitAndStart(maker.flow().toXmlString());
-        ASSERT_TRUE(dashboardItem().attribute("Message").contains("Closed")) << dashboard().toXml().toStdString();
+        ASSERT_TRUE(dashboardItem().attribute("Message").contains("Closed")) << dashboard().toXml().constData();
         writeFile(key());
     }
 

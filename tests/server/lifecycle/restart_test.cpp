@@ -48,7 +48,7 @@ TEST_F(Restart, AFlowWaitsForItsFolderAndAFolderForItsReturn)
     EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
 
     ASSERT_TRUE(QDir().rename(in, in + " is away"));
-    std::this_thread::sleep_for(2s); // two looks
+    std::this_thread::sleep_for(2s); // The folder is scanned each second, and the scans log nothing that could be awaited.
     ASSERT_TRUE(QDir().rename(in + " is away", in));
     write("b.txt");
     EXPECT_TRUE(waitFor([&] { return arrived() == 2; }));
