@@ -2,6 +2,7 @@
 
 #include "designer/widgets/designer_settings.h"
 #include "env/env_manager.h"
+#include "env/ports.h"
 #include "platform/single_instance.h"
 
 #include <gtest/gtest.h>
@@ -22,18 +23,29 @@ inline ProcessRef runningServer()
     return platform::SingleInstance::owner(ZECore::EnvManager::getServiceName(), companyFolder());
 }
 
+// The next free port after the given one, or the first of this process's own block. The ports lie above those that the system
+// hands out, since any outgoing connection could take one of those before the server opens it.
+inline quint16 unusedPort(quint16 after = 0)
+{
+    constexpr int firstPort = 61000;
+    constexpr int blocks = 500;
+    constexpr int blockSize = 8;
+    quint16 port = after ? after + 1 : quint16(firstPort + QCoreApplication::applicationPid() % blocks * blockSize);
+    while (!ZECore::ports::isFree(port))
+        ++port;
+    return port;
+}
+
 // A designer that is started in such a test starts the real watchdog and server, on free ports.
 class Road : public ::testing::Test
 {
 protected:
     void SetUp() override
     {
-        QTcpServer ports[4];
-        const QString keys[] = {u"PortForListeningToPictora"_s, u"PortForListeningToQuillon"_s, u"PortForListeningByWatchdog"_s,
-                                u"PortForWatchdogServer"_s};
-        for (int i = 0; i < 4; ++i) {
-            ASSERT_TRUE(ports[i].listen(QHostAddress::LocalHost));
-            GuiLib::writeDesignerSetting(u"InternalCommunication/"_s + keys[i], ports[i].serverPort());
+        quint16 port = 0;
+        for (const QString &key : ZECore::ports::keys()) {
+            port = unusedPort(port);
+            GuiLib::writeDesignerSetting(key, port);
         }
     }
 

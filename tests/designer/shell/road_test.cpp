@@ -62,17 +62,6 @@ using ZECore::EnvManager, ZECore::FlowState, ZECore::XMLValues;
 
 const QString restartQuestion = u"Restart Nevaro Server process?"_s;
 
-// The ports lie above those that the system hands out.
-quint16 unusedPort(quint16 after = 0)
-{
-    constexpr int firstPort = 61000;
-    constexpr int spread = 4000;
-    quint16 port = after ? after + 1 : quint16(firstPort + QCoreApplication::applicationPid() % spread);
-    while (!ZECore::ports::isFree(port))
-        ++port;
-    return port;
-}
-
 // A designer with the idle flow "Idle" and the running flow "Jobs".
 struct AtWork : Designer
 {
