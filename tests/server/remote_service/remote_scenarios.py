@@ -283,7 +283,8 @@ class BadUploadsLeaveNothing(Scenario):
         self.assertFault(32, anna.post, start + pieces, "application/dime")
 
         self.assertEqual(list(self.waiting()), ["a.txt"])
-        self.assertEqual((jobs_in("Proof"), jobs_in("Ads"), list(ROOT.rglob("out"))), ({"a.txt": b"first"}, {}, []))
+        escaped = [folder for folder, _, files in os.walk(ROOT) if "out" in files]  # os.walk skips folders that vanish meanwhile
+        self.assertEqual((jobs_in("Proof"), jobs_in("Ads"), escaped), ({"a.txt": b"first"}, {}, []))
         self.assertEqual(len(anna.call("GetProgressData", lastHours=1)), 1)
         self.assertNothingTemporary()
 
