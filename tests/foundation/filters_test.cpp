@@ -138,6 +138,18 @@ TEST(Ciphers, MatchThePublishedExamples)
     const std::string vector = fromHex("000102030405060708090a0b0c0d0e0f");
     const std::string block = fromHex("6bc1bee22e409f96e93d7e117393172a");
     EXPECT_EQ(encryptAES(block, key, vector).substr(16, 16), fromHex("7649abac8119b246cee98e9b12e9197d"));
+
+    const std::string longestKey = vector + fromHex("101112131415161718191a1b1c1d1e1f");
+    const std::string plain = fromHex("00112233445566778899aabbccddeeff");
+    const std::pair<std::size_t, std::string> codebook[] = {{16, fromHex("69c4e0d86a7b0430d8cdb78070b4c55a")},
+                                                            {24, fromHex("dda97ca4864cdfe06eaf70a0ec0d7191")},
+                                                            {32, fromHex("8ea2b7ca516745bfeafc49904b496089")}};
+    for (const auto &[keySize, expected] : codebook) {
+        const std::string ownKey = longestKey.substr(0, keySize);
+        const std::string encrypted = drain(*NewAESCodebookStream(over(plain + plain), ownKey, GCipherDirection::Encrypt));
+        EXPECT_EQ(encrypted.substr(0, 32), expected + expected) << keySize;
+        EXPECT_EQ(drain(*NewAESCodebookStream(over(encrypted), ownKey, GCipherDirection::Decrypt)), plain + plain) << keySize;
+    }
 }
 
 TEST(Ciphers, GiveBackWhatWasEncrypted)

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 
 GRC4::GRC4(std::string_view key)
 {
@@ -57,7 +58,8 @@ constexpr std::size_t kAESBlock = 16;
 class AESStream : public GFilterStream
 {
 public:
-    AESStream(GSource source, std::string key, GCipherDirection direction, std::string vector);
+    // Without a vector the blocks are not chained.
+    AESStream(GSource source, std::string key, GCipherDirection direction, std::optional<std::string> vector);
     ~AESStream() override { OPENSSL_cleanse(key_.data(), key_.size()); }
 
 protected:
@@ -65,13 +67,14 @@ protected:
     void Restart() override { started_ = ended_ = false; }
 
 private:
+    const EVP_CIPHER *ChooseCipher() const;
     bool Start(std::string &out);
     void Apply(std::string_view bytes, std::string &out);
 
     bool IsEncrypting() const { return direction_ == GCipherDirection::Encrypt; }
 
     std::string key_;
-    std::string vector_;
+    std::optional<std::string> vector_;
     // The latest block of the source. It is held back because the last one is padded.
     std::string held_;
     std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher_;
@@ -80,42 +83,46 @@ private:
     bool ended_ = false;
 };
 
-AESStream::AESStream(GSource source, std::string key, GCipherDirection direction, std::string vector)
+AESStream::AESStream(GSource source, std::string key, GCipherDirection direction, std::optional<std::string> vector)
     : GFilterStream(std::move(source)), key_(std::move(key)), vector_(std::move(vector)),
       cipher_(EVP_CIPHER_CTX_new(), &EVP_CIPHER_CTX_free), direction_(direction)
 {
     if (key_.size() != 16 && key_.size() != 24 && key_.size() != 32)
         throw GSimpleException(GError::BadKeyLength);
-    if (!IsEncrypting())
+    if (!IsEncrypting() || !vector_)
         return;
-    if (vector_.empty()) {
-        vector_.resize(kAESBlock);
-        if (RAND_bytes(reinterpret_cast<unsigned char *>(vector_.data()), kAESBlock) != 1)
+    if (vector_->empty()) {
+        vector_->resize(kAESBlock);
+        if (RAND_bytes(reinterpret_cast<unsigned char *>(vector_->data()), kAESBlock) != 1)
             throw GSimpleException(GError::CannotEncode);
     }
-    if (vector_.size() != kAESBlock)
+    if (vector_->size() != kAESBlock)
         throw GSimpleException(GError::CannotEncode);
+}
+
+const EVP_CIPHER *AESStream::ChooseCipher() const
+{
+    if (key_.size() == 16)
+        return vector_ ? EVP_aes_128_cbc() : EVP_aes_128_ecb();
+    if (key_.size() == 24)
+        return vector_ ? EVP_aes_192_cbc() : EVP_aes_192_ecb();
+    return vector_ ? EVP_aes_256_cbc() : EVP_aes_256_ecb();
 }
 
 // False when there is nothing to decrypt.
 bool AESStream::Start(std::string &out)
 {
     held_.clear();
-    if (IsEncrypting()) {
-        out += vector_;
-    } else {
-        vector_.resize(kAESBlock);
-        if (source_->Read(vector_) < kAESBlock)
+    if (vector_ && IsEncrypting()) {
+        out += *vector_;
+    } else if (vector_) {
+        vector_->resize(kAESBlock);
+        if (source_->Read(*vector_) < kAESBlock)
             return false;
     }
-    const EVP_CIPHER *kind = EVP_aes_256_cbc();
-    if (key_.size() == 16)
-        kind = EVP_aes_128_cbc();
-    else if (key_.size() == 24)
-        kind = EVP_aes_192_cbc();
     const auto *const key = reinterpret_cast<const unsigned char *>(key_.data());
-    const auto *const vector = reinterpret_cast<const unsigned char *>(vector_.data());
-    if (EVP_CipherInit_ex(cipher_.get(), kind, nullptr, key, vector, IsEncrypting()) != 1)
+    const auto *const vector = vector_ ? reinterpret_cast<const unsigned char *>(vector_->data()) : nullptr;
+    if (EVP_CipherInit_ex(cipher_.get(), ChooseCipher(), nullptr, key, vector, IsEncrypting()) != 1)
         throw GSimpleException(GError::BadKeyLength);
     EVP_CIPHER_CTX_set_padding(cipher_.get(), 0);
     return true;
@@ -175,4 +182,9 @@ GSource NewRC4Stream(GSource source, std::string key)
 GSource NewAESStream(GSource source, std::string key, GCipherDirection direction, std::string vector)
 {
     return std::make_unique<AESStream>(std::move(source), std::move(key), direction, std::move(vector));
+}
+
+GSource NewAESCodebookStream(GSource source, std::string key, GCipherDirection direction)
+{
+    return std::make_unique<AESStream>(std::move(source), std::move(key), direction, std::nullopt);
 }

@@ -19,7 +19,11 @@ private:
     unsigned char j_ = 0;
 };
 
+GSource NewRC4Stream(GSource source, std::string key);
+
 // AES in CBC mode, keys of 16, 24 or 32 bytes, else BadKeyLength. The vector comes first in the encrypted bytes; encrypting
 // without one draws it. Decrypting takes data as other programs do: padding that is none stays, a cut last block is left out.
-GSource NewRC4Stream(GSource source, std::string key);
 GSource NewAESStream(GSource source, std::string key, GCipherDirection direction, std::string vector = {});
+
+// The same in ECB mode: every block is ciphered on its own, and there is no vector.
+GSource NewAESCodebookStream(GSource source, std::string key, GCipherDirection direction);
