@@ -1,4 +1,5 @@
 #include "foundation/errors/exception.h"
+#include "foundation/text/character_map.h"
 #include "foundation/text/date_time.h"
 #include "foundation/text/encoding.h"
 #include "foundation/text/glyph_names.h"
@@ -59,6 +60,16 @@ TEST(Encoding, TextsOfPDFFilesGoThereAndBack)
     EXPECT_EQ(DecodePDFText("\xFE\xFF\0\x1B\0e\0n\0\x1B\0H\0i"s), "Hi");
     EXPECT_EQ(DecodePDFText("\xEF\xBB\xBF\xE2\x82\xAC"), "€");
     EXPECT_EQ(DecodePDFText("old\0\0"s), "old");
+}
+
+TEST(CharacterMap, GivesTheOrdinaryCharacterOfAVariant)
+{
+    const std::pair<char32_t, std::optional<char32_t>> cases[] = {
+        {0x00A0, U' '},   {0x00AD, U'-'}, {0x00B5, 0x03BC}, {0x017F, U's'}, {0x2160, U'I'},
+        {0x2F00, 0x4E00}, {U'a', {}},     {0xFB01, {}},     {0x1F600, {}},
+    };
+    for (const auto &[character, ordinary] : cases)
+        EXPECT_EQ(MapCharacter(character), ordinary) << static_cast<int>(character);
 }
 
 TEST(GlyphNames, LeadFromCodesToCharactersAndBack)
