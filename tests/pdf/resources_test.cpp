@@ -220,6 +220,12 @@ TEST(Image, TakesItsJBIG2SymbolsFromTheGlobals)
     std::ranges::replace(row, '\0', '#');
     std::ranges::replace(row, '\1', '.');
     EXPECT_EQ(row, "....######.....######................");
+
+    const GAFilter filter = GAStream(document.GetObject(3)).GetFilters().at(1);
+    const GADoc other = GADoc::InitNew();
+    const GAStream globals(filter.WriteParams(other).Get(kNameJBIG2Globals));
+    EXPECT_EQ(globals.GetStoredData().View(), GAStream(document.GetObject(4)).GetData());
+    EXPECT_EQ(GAFilter{GAFilterKind::JBIG2}.WriteParams(other).GetCount(), 0);
 }
 
 TEST(Filters, AnInlineImageKeepsItsAbbreviations)

@@ -105,6 +105,14 @@ GADict GAFilter::WriteParams() const
     return params;
 }
 
+GADict GAFilter::WriteParams(const GADoc &document) const
+{
+    GADict params = WriteParams();
+    if (kind == GAFilterKind::JBIG2 && jbig2Globals.Size() > 0)
+        params.Put(kNameJBIG2Globals, GAStream(document, GADict(), jbig2Globals));
+    return params;
+}
+
 static GADict describeJPEGEncoder(const GJPEGParams &jpeg)
 {
     const int quality = std::clamp(jpeg.quality, 1, 100);

@@ -30,6 +30,9 @@ struct GAFilter
     // Returns DecodeParms without the default values.
     GADict WriteParams() const;
 
+    // The same with the globals of JBIG2, which become a new, unfiltered stream of the document.
+    GADict WriteParams(const GADoc &document) const;
+
     // Returns the settings of the encoder, which for JPEG and JPEG 2000 are more than DecodeParms.
     GADict WriteEncodeParams() const;
     std::string_view GetDisplayName() const;
