@@ -219,6 +219,7 @@ TEST(Layers, AreRemovedFromEveryList)
     GOOCProperties layers = GOOCProperties::FindOrCreate(document);
     const GOOCGroup first = layers.CreateGroup("First");
     const GOOCGroup second = layers.CreateGroup("Second");
+    EXPECT_EQ(second.Describe(), "'Second'");
     GOOCConfig config = layers.GetDefaultConfig();
     config.SetGroupState(first, false);
     EXPECT_FALSE(config.GetGroupState(first));

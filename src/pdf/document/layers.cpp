@@ -12,6 +12,11 @@ std::string GOOCGroup::GetName() const
     return name.GetType() == GAType::String ? GAString(name).GetText() : std::string();
 }
 
+std::string GOOCGroup::Describe() const
+{
+    return '\'' + GetName() + '\'';
+}
+
 void GOOCGroup::SetName(std::string_view name)
 {
     dictionary.Put(kNameName, GAString::FromText(name));

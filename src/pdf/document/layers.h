@@ -11,6 +11,9 @@ public:
     // Returns an empty text when the layer has no name.
     std::string GetName() const;
 
+    // Returns the name in apostrophes, for messages.
+    std::string Describe() const;
+
     void SetName(std::string_view name);
     bool operator==(const GOOCGroup &other) const { return dictionary.IsSame(other.dictionary); }
 
