@@ -211,6 +211,34 @@ TEST(IncrementalSave, IsFullAfterARepairOrWhenEncryptionGoes)
     EXPECT_TRUE(qpdf("--check" + quoted(file)));
 }
 
+TEST(IncrementalSave, StatesAnEarlyVersionInTheHeader)
+{
+    const struct
+    {
+        std::string header;
+        std::string rootEntries;
+        GAVersion version;
+        std::string newHeader;
+        GAVersion newVersion;
+    } cases[] = {
+        {"%PDF-1.5\n", "/Version /1.6", {1, 3}, "%PDF-1.3\n", {1, 3}},
+        {"%PDF-1.2\n", "", {1, 3}, "%PDF-1.3\n", {1, 3}},
+        {"%PDF-1.2\n", "", {1, 4}, "%PDF-1.2\n", {1, 4}},
+        {"%PDF-1.5\n", "/AcroForm << /Fields [] /SigFlags 3 >>", {1, 3}, "%PDF-1.5\n", {1, 5}},
+    };
+    const TemporaryFolder folder;
+    for (const auto &[header, rootEntries, version, newHeader, newVersion] : cases) {
+        SCOPED_TRACE(header + rootEntries);
+        const std::string body = makeFile(makePages(1, "", rootEntries)).substr(header.size());
+        const GPathName file = folder.Write("in.pdf", header + body);
+        GADoc document(file);
+        document.SetVersion(version);
+        document.Save({.incremental = true});
+        EXPECT_TRUE(GBytes::OfFile(file).View().starts_with(newHeader + body));
+        EXPECT_EQ(GADoc(file).GetVersion(), newVersion);
+    }
+}
+
 TEST(IncrementalSave, LeavesNoHalfUpdate)
 {
     const TemporaryFolder folder;

@@ -87,13 +87,16 @@ static std::optional<GAVersion> parseVersion(std::string_view text)
     return minorError == std::errc() && version.major < 100 && version.minor < 100 ? std::optional(version) : std::nullopt;
 }
 
-std::optional<GAVersion> ReadHeaderVersion(std::string_view file)
+std::optional<GAHeaderVersion> ReadHeaderVersion(std::string_view file)
 {
     const std::string_view start = file.substr(0, headerSearchLength);
     for (const std::string_view mark : {"%PDF-", " PDF-"})
-        for (std::size_t found = start.find(mark); found != start.npos; found = start.find(mark, found + 1))
-            if (const auto version = parseVersion(start.substr(found + mark.size())))
-                return version;
+        for (std::size_t found = start.find(mark); found != start.npos; found = start.find(mark, found + 1)) {
+            const std::size_t offset = found + mark.size();
+            const std::string_view text = start.substr(offset, start.find_first_not_of("0123456789.", offset) - offset);
+            if (const auto version = parseVersion(text))
+                return GAHeaderVersion{*version, offset, text.size()};
+        }
     return std::nullopt;
 }
 
@@ -111,7 +114,8 @@ GAVersion GADoc::GetVersion() const
 {
     if (core_->version)
         return *core_->version;
-    const auto header = ReadHeaderVersion(core_->file.View());
+    const auto found = ReadHeaderVersion(core_->file.View());
+    const auto header = found ? std::optional(found->version) : std::nullopt;
     const auto catalog = core_->HasReadableRoot() ? readCatalogVersion(GetRoot().Get(kNameVersion)) : std::nullopt;
     if (!header && !catalog && core_->file.Size() > 0)
         throw GASimpleException(GError::NoVersion);
@@ -121,6 +125,8 @@ GAVersion GADoc::GetVersion() const
 
 void GADoc::SetVersion(GAVersion version)
 {
+    if (version == GetVersion())
+        return;
     core_->version = version;
     core_->isModified = true;
     if (core_->HasReadableRoot())

@@ -36,7 +36,15 @@ struct GASavedFile
     std::optional<GAXRef> xref;
 };
 
-std::optional<GAVersion> ReadHeaderVersion(std::string_view file);
+// The version in a file's header, and where its text stands in the file.
+struct GAHeaderVersion
+{
+    GAVersion version;
+    std::size_t offset = 0;
+    std::size_t length = 0;
+};
+
+std::optional<GAHeaderVersion> ReadHeaderVersion(std::string_view file);
 GAFileID ReadFileID(const GADict &trailer);
 
 class GADocCore : public std::enable_shared_from_this<GADocCore>

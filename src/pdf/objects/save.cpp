@@ -100,6 +100,7 @@ private:
 
     // Gives nothing when the document has no sound file to append to.
     std::optional<GASavedFile> SaveUpdate();
+    std::optional<GAHeaderVersion> FindHeaderToRewrite() const;
     void StateVersionInCatalog() const;
     bool TargetHolds(const GBytes &file) const;
 
@@ -126,13 +127,31 @@ GASavedFile FileSaver::SaveFull()
     return {writer.Finish(), GFileStamp::Of(target_)};
 }
 
-// An update cannot change the header.
+static bool hasSignatures(const GADoc &document)
+{
+    const GAObject form = document.GetRoot().Get(kNameAcroForm);
+    return form.IsDict() && GADict(form).FindInteger(kNameSigFlags).value_or(0) != 0;
+}
+
+// Before version 1.4 only the header can state the version. A signed file keeps its header, which the signatures cover.
+std::optional<GAHeaderVersion> FileSaver::FindHeaderToRewrite() const
+{
+    constexpr GAVersion firstWithCatalogEntry{1, 4};
+    const GADoc document = core_.GetHandle();
+    if (document.GetVersion() >= firstWithCatalogEntry || document.GetRoot().HasKey(kNameVersion))
+        return std::nullopt;
+    if (params_.sign || hasSignatures(document))
+        return std::nullopt;
+    const auto header = ReadHeaderVersion(core_.GetCurrentFile().View());
+    return header && header->version != document.GetVersion() ? header : std::nullopt;
+}
+
 void FileSaver::StateVersionInCatalog() const
 {
     const GADoc document = core_.GetHandle();
     const GNameAtom version(document.GetVersion().ToText());
-    if (document.GetVersion() > ReadHeaderVersion(core_.GetCurrentFile().View()) &&
-        document.GetRoot().Get(kNameVersion) != version)
+    const auto header = ReadHeaderVersion(core_.GetCurrentFile().View());
+    if ((!header || document.GetVersion() > header->version) && document.GetRoot().Get(kNameVersion) != version)
         document.GetRoot().Put(kNameVersion, version);
 }
 
@@ -146,7 +165,9 @@ std::optional<GASavedFile> FileSaver::SaveUpdate()
 {
     if (!core_.HasSoundFile())
         return std::nullopt;
-    StateVersionInCatalog();
+    const auto staleHeader = FindHeaderToRewrite();
+    if (!staleHeader)
+        StateVersionInCatalog();
     GAUpdateWriter writer(core_.GetHandle(), params_.mergeDuplicates, security_);
     if (!core_.HasSoundFile())
         return std::nullopt;
@@ -157,12 +178,17 @@ std::optional<GASavedFile> FileSaver::SaveUpdate()
         const GASignaturePatch patch = SignFile(file, GBytes(update), offset, params_);
         update.replace(patch.offset, patch.bytes.size(), patch.bytes);
     }
-    if (TargetHolds(file)) {
+    if (!staleHeader && TargetHolds(file)) {
         AppendToFile(target_, update);
     } else {
         GFileOutStream out(target_);
         out.Write(file.View());
         out.Write(update);
+        if (staleHeader) {
+            std::string version = core_.GetHandle().GetVersion().ToText();
+            version.resize(staleHeader->length, ' '); // no offset in the file may change
+            out.Patch(staleHeader->offset, version);
+        }
         out.Commit();
     }
     return GASavedFile{writer.Finish(), GFileStamp::Of(target_)};
