@@ -109,6 +109,11 @@ void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QStri
     m_lists << std::move(list);
 }
 
+void JobStep::keepLateAdditions()
+{
+    m_listed = Extent::of(QFile::encodeName(presentFile()));
+}
+
 bool JobStep::jobGoesOn() const
 {
     return std::ranges::any_of(m_items, [](const Item &item) { return item.kind != Item::New; });
@@ -297,6 +302,8 @@ void JobStep::dropWhatIsLeft()
     if (!present.isEmpty() && !stays && !isRenamed) {
         drops.removeIf([&](const QString &drop) { return platform::isWithin(drop, present); });
         drops << present;
+        if (m_listed && m_listed->isFolder)
+            m_step.copied.insert(present, extentWithoutPieces());
         if (const QString companion = AppleDouble::getDotUnderScore(present); !companion.isEmpty())
             drops << companion;
     }
@@ -313,6 +320,22 @@ void JobStep::dropWhatIsLeft()
     // A result may take the place of the job, and a job may come back to where it was.
     for (const OpenStep::Put &put : std::as_const(m_step.puts))
         drops.removeAll(put.to);
+}
+
+// The most that the job folder may hold once the renames have taken their pieces out of it.
+Extent JobStep::extentWithoutPieces() const
+{
+    Extent rest = *m_listed;
+    const QString present = presentFile();
+    for (const OpenStep::Put &put : m_step.puts) {
+        if (!platform::isWithin(put.from, present))
+            continue;
+        if (QFileInfo(put.from).isSymLink())
+            --rest.entries;
+        else
+            rest.entries -= Extent::of(QFile::encodeName(put.from)).value_or(Extent()).entries;
+    }
+    return rest;
 }
 
 bool JobStep::mustFlush() const

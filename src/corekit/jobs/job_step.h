@@ -60,6 +60,10 @@ public:
     // Enters an original in its list together with the step.
     void takeOriginal(std::shared_ptr<LeaveOriginalsList>, const QString &entry, const QDateTime &modified, qint64 size);
 
+    // For a step that takes a job folder apart; call it before the folder is listed. When something is added to the folder from
+    // now on, the folder is not removed, but stays and is processed again.
+    void keepLateAdditions();
+
     // True when keepJob() or putJob() was called.
     bool jobGoesOn() const;
 
@@ -108,6 +112,7 @@ private:
     bool copyTo(const QByteArray &source, const QString &staged);
     void addPut(Item &, const QString &from, const QString &companionFrom);
     void dropWhatIsLeft();
+    Extent extentWithoutPieces() const;
     bool mustFlush() const;
     bool prepareDecision();
     bool decide();
@@ -128,6 +133,9 @@ private:
     std::deque<Item> m_items;
     QList<OpenStep::Original> m_originals;
     QList<std::shared_ptr<LeaveOriginalsList>> m_lists;
+
+    // The job's extent when keepLateAdditions() was called.
+    std::optional<Extent> m_listed;
 
     OpenStep m_step;
 

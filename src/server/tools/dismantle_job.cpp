@@ -135,6 +135,8 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
     const QFileInfo job(run.jobPath());
     const bool isFolder = job.isDir() && !job.isSymLink();
     const QString jobName = isFolder ? JobName::fileNameWithoutPrefix(job.fileName()) : QString();
+    JobStep step = run.step();
+    step.keepLateAdditions();
     PieceCollector collector(run.jobPath(), dismantler.getFieldAsInt(XMLKey::SUBFOLDERLEVELS));
     if (isFolder && !collector.collect()) {
         run.log().log(LogType::Error, u"Job can't be dismantled: no access to '%1'"_s, collector.failedPath(),
@@ -146,7 +148,6 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
 
     const bool attaches = dismantler.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO);
     const QList<EmailInfo> emails = dismantler.getEmailInfoFromMap(jobName, &run.ticket(), &run.log());
-    JobStep step = run.step();
     for (const Piece &piece : pieces) {
         QString name = QFileInfo(piece.path).fileName();
         if (addsExtension)

@@ -409,6 +409,35 @@ TEST_F(JobSteps, AJobGoesOnWhenItsFolderWasMovedWhileTheServerStood)
     EXPECT_EQ(FileManager::instance().identify(path("moved/" + name)), Newcomer::KnownJob);
 }
 
+TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhile)
+{
+    for (const bool getsMore : {false, true}) {
+        SCOPED_TRACE(getsMore);
+        writeFile(path("old.pdf"), "older than the job");
+        writeFile(path("in/job/pages/a.pdf"), "a");
+        writeFile(path("in/job/.hidden"), "");
+        JobStep entry(u"1"_s, u"Jobs"_s);
+        entry.putNewJob(path("in/job"), path("in"));
+        ASSERT_TRUE(entry.commit(Logging::instance()));
+        const QString job = entry.tickets().first().getActiveFileName();
+
+        JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+        JobStep step(claim);
+        step.keepLateAdditions();
+        step.putNewJob(job + "/pages", path("out"));
+        if (getsMore) {
+            ASSERT_TRUE(QFile::rename(path("old.pdf"), job + "/late.pdf"));
+        }
+        ASSERT_TRUE(step.commit(Logging::instance()));
+        claim.release();
+
+        EXPECT_EQ(QFile::exists(job), getsMore);
+        if (getsMore) {
+            EXPECT_EQ(FileManager::instance().identify(job), Newcomer::KnownJob);
+        }
+    }
+}
+
 TEST_F(JobSteps, ALeftoverStaysOneWhenItsJobCannotComeBack)
 {
     const IJT job = enter("in/a.pdf", "a");
