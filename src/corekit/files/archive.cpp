@@ -33,20 +33,20 @@ constexpr size_t packedPieceSize = 1 << 20;
 class ZipWriter
 {
 public:
-    ZipWriter(const QString &path, const QString &password, int level) : writer(archive_write_new(), archive_write_free)
+    ZipWriter(const QString &path, const QString &password, int level) : m_writer(archive_write_new(), archive_write_free)
     {
-        archive_write_set_format_zip(writer.get());
-        isGood = archive_write_set_options(writer.get(), optionsFor(password, level)) == ARCHIVE_OK;
+        archive_write_set_format_zip(m_writer.get());
+        m_isGood = archive_write_set_options(m_writer.get(), optionsFor(password, level)) == ARCHIVE_OK;
         if (!password.isEmpty())
-            archive_write_set_passphrase(writer.get(), password.toUtf8());
-        isGood = isGood && archive_write_open_filename(writer.get(), QFile::encodeName(path)) == ARCHIVE_OK;
+            archive_write_set_passphrase(m_writer.get(), password.toUtf8());
+        m_isGood = m_isGood && archive_write_open_filename(m_writer.get(), QFile::encodeName(path)) == ARCHIVE_OK;
     }
 
     void add(const fs::path &item, const QString &name)
     {
         struct stat status;
         if (::lstat(item.c_str(), &status) != 0) {
-            isGood = false;
+            m_isGood = false;
         } else if (S_ISREG(status.st_mode)) {
             addEntry(name, status);
             addContent(item, status.st_size);
@@ -54,24 +54,24 @@ public:
             addEntry(name + u'/', status);
             addFolderContents(item, name + u'/');
         } else {
-            isGood = false;
+            m_isGood = false;
         }
     }
 
     void addFolderContents(const fs::path &folder, const QString &before)
     {
         const auto entries = listFolder(folder);
-        isGood = isGood && entries;
-        for (size_t i = 0; isGood && i < entries->size(); ++i)
+        m_isGood = m_isGood && entries;
+        for (size_t i = 0; m_isGood && i < entries->size(); ++i)
             add(entries->at(i).path, before + entries->at(i).name);
     }
 
     bool finish()
     {
-        noteWriteError(isGood ? 0 : archive_errno(writer.get()));
-        if (archive_write_close(writer.get()) == ARCHIVE_OK)
-            return isGood;
-        noteWriteError(archive_errno(writer.get()));
+        noteWriteError(m_isGood ? 0 : archive_errno(m_writer.get()));
+        if (archive_write_close(m_writer.get()) == ARCHIVE_OK)
+            return m_isGood;
+        noteWriteError(archive_errno(m_writer.get()));
         return false;
     }
 
@@ -92,7 +92,7 @@ private:
         const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> entry(archive_entry_new(), archive_entry_free);
         archive_entry_copy_stat(entry.get(), &status);
         archive_entry_set_pathname_utf8(entry.get(), name.toUtf8());
-        isGood = isGood && archive_write_header(writer.get(), entry.get()) >= ARCHIVE_WARN;
+        m_isGood = m_isGood && archive_write_header(m_writer.get(), entry.get()) >= ARCHIVE_WARN;
     }
 
     // A file that grows or shrinks meanwhile is not packed half.
@@ -100,19 +100,20 @@ private:
     {
         QFile file;
         const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
-        isGood = isGood && handle >= 0 && file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle);
-        while (isGood) {
+        m_isGood = m_isGood && handle >= 0 && file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle);
+        while (m_isGood) {
             const QByteArray piece = file.read(packedPieceSize);
             bytesLeft -= piece.size();
             if (piece.isEmpty())
                 break;
-            isGood = bytesLeft >= 0 && archive_write_data(writer.get(), piece.constData(), size_t(piece.size())) == piece.size();
+            m_isGood =
+                bytesLeft >= 0 && archive_write_data(m_writer.get(), piece.constData(), size_t(piece.size())) == piece.size();
         }
-        isGood = isGood && bytesLeft == 0;
+        m_isGood = m_isGood && bytesLeft == 0;
     }
 
-    const std::unique_ptr<::archive, decltype(&archive_write_free)> writer;
-    bool isGood = false;
+    const std::unique_ptr<::archive, decltype(&archive_write_free)> m_writer;
+    bool m_isGood = false;
 };
 
 // The archive shows when it is complete and on disk: what it holds may be removed next.

@@ -33,26 +33,26 @@ QString expressionFor(const QString &pattern)
 class PatternsFilter : public FileFilter
 {
 public:
-    explicit PatternsFilter(QStringList patterns, bool alsoByContent = false) : alsoByContent(alsoByContent)
+    explicit PatternsFilter(QStringList patterns, bool alsoByContent = false) : m_alsoByContent(alsoByContent)
     {
-        allFolders = patterns.removeAll(u"*/"_s) > 0;
+        m_allFolders = patterns.removeAll(u"*/"_s) > 0;
         patterns.removeAll(QString());
         std::ranges::transform(patterns, patterns.begin(), expressionFor);
         if (!patterns.isEmpty())
-            names.setPattern(QRegularExpression::anchoredPattern(patterns.join(u'|')));
-        names.setPatternOptions(QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
-        matchesNoName = patterns.isEmpty();
+            m_names.setPattern(QRegularExpression::anchoredPattern(patterns.join(u'|')));
+        m_names.setPatternOptions(QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+        m_matchesNoName = patterns.isEmpty();
     }
 
     bool matches(const QFileInfo &file, const IJT *, ILogInterface *) const override
     {
         if (matchesName(file))
             return true;
-        return (allFolders || alsoByContent) && file.isDir() && (allFolders || holdsMatch(file.filePath()));
+        return (m_allFolders || m_alsoByContent) && file.isDir() && (m_allFolders || holdsMatch(file.filePath()));
     }
 
 private:
-    bool matchesName(const QFileInfo &file) const { return !matchesNoName && names.match(comparableName(file)).hasMatch(); }
+    bool matchesName(const QFileInfo &file) const { return !m_matchesNoName && m_names.match(comparableName(file)).hasMatch(); }
 
     bool holdsMatch(const QString &folder) const
     {
@@ -62,10 +62,10 @@ private:
             });
     }
 
-    QRegularExpression names;
-    bool allFolders = false;
-    bool matchesNoName = false;
-    const bool alsoByContent; // A job folder has the type of the files directly in it.
+    QRegularExpression m_names;
+    bool m_allFolders = false;
+    bool m_matchesNoName = false;
+    const bool m_alsoByContent; // A job folder has the type of the files directly in it.
 };
 
 class ExpressionsFilter : public FileFilter // the pattern may match anywhere in the name
@@ -74,29 +74,29 @@ public:
     explicit ExpressionsFilter(const QStringList &patterns)
     {
         for (const QString &pattern : patterns)
-            expressions.emplace_back(pattern);
+            m_expressions.emplace_back(pattern);
     }
 
-    bool isValid() const override { return std::ranges::all_of(expressions, &QRegularExpression::isValid); }
+    bool isValid() const override { return std::ranges::all_of(m_expressions, &QRegularExpression::isValid); }
 
     bool matches(const QFileInfo &file, const IJT *, ILogInterface *) const override
     {
         const QString name = comparableName(file);
-        return std::ranges::any_of(expressions, [&](const auto &expression) { return expression.match(name).hasMatch(); });
+        return std::ranges::any_of(m_expressions, [&](const auto &expression) { return expression.match(name).hasMatch(); });
     }
 
 private:
-    QList<QRegularExpression> expressions;
+    QList<QRegularExpression> m_expressions;
 };
 
 class ComputedFilter : public FileFilter // a condition or a script decides for each job
 {
 public:
-    ComputedFilter(FlowObject object, QString field) : object(std::move(object)), field(std::move(field)) {}
+    ComputedFilter(FlowObject object, QString field) : m_object(std::move(object)), m_field(std::move(field)) {}
 
     bool matches(const QFileInfo &file, const IJT *ijt, ILogInterface *log) const override
     {
-        const QString answer = ijt ? object.getFieldAsString(field, ijt, log) : QString();
+        const QString answer = ijt ? m_object.getFieldAsString(m_field, ijt, log) : QString();
         for (const auto &[word, decision] :
              {std::pair(u"yes"_s, true), {u"true"_s, true}, {u"no"_s, false}, {u"false"_s, false}}) {
             if (answer.compare(word, Qt::CaseInsensitive) == 0)
@@ -106,8 +106,8 @@ public:
     }
 
 private:
-    const FlowObject object;
-    const QString field;
+    const FlowObject m_object;
+    const QString m_field;
 };
 
 bool meansEverything(const QString &value)
@@ -193,13 +193,13 @@ class JobCounter
 public:
     static constexpr int everyLevel = -1;
 
-    JobCounter(const FlowObject &element, int limit) : element(element), limit(limit) {}
+    JobCounter(const FlowObject &element, int limit) : m_element(element), m_limit(limit) {}
 
     // Subfolders down to `levels` only sort jobs. With everyLevel all of them do, and only files are jobs.
     int count(const std::filesystem::path &folder, const QString &relative, int levels)
     {
         std::error_code error;
-        for (std::filesystem::directory_iterator it(folder, error), end; !error && it != end && found < limit;
+        for (std::filesystem::directory_iterator it(folder, error), end; !error && it != end && m_found < m_limit;
              it.increment(error)) {
             const QString name = QString::fromStdString(it->path().filename().string());
             if (name.startsWith(u'.'))
@@ -207,16 +207,16 @@ public:
             std::error_code gone;
             if (it->is_directory(gone) && levels != 0)
                 count(it->path(), relative + name + u'/', levels - (levels > 0));
-            else if (element.canTransmitFile(relative + name, it->is_directory(gone)))
-                ++found;
+            else if (m_element.canTransmitFile(relative + name, it->is_directory(gone)))
+                ++m_found;
         }
-        return found;
+        return m_found;
     }
 
 private:
-    const FlowObject &element;
-    const int limit;
-    int found = 0;
+    const FlowObject &m_element;
+    const int m_limit;
+    int m_found = 0;
 };
 
 } // namespace

@@ -46,9 +46,9 @@ static bool isConnection(const ObjectData &object)
 
 // Reading and writing
 
-Flow::Flow(Private) : header(std::make_shared<ObjectData>())
+Flow::Flow(Private) : m_header(std::make_shared<ObjectData>())
 {
-    header->inFlow = true;
+    m_header->inFlow = true;
 }
 Flow::~Flow() = default;
 
@@ -70,12 +70,12 @@ std::shared_ptr<Flow> Flow::fromXml(const std::optional<XmlNode> &root)
     if (!root || root->name != "Flow"_L1)
         return nullptr;
     auto flow = std::make_shared<Flow>(Private());
-    flow->attributes = root->attributes;
+    flow->m_attributes = root->attributes;
     if (const XmlNode *header = root->child(u"Header"_s))
-        flow->header = readObject(*header);
-    flow->objects = readObjects(*root);
-    flow->header->inFlow = true;
-    for (const auto &object : flow->objects)
+        flow->m_header = readObject(*header);
+    flow->m_objects = readObjects(*root);
+    flow->m_header->inFlow = true;
+    for (const auto &object : flow->m_objects)
         object->inFlow = true;
     return flow;
 }
@@ -83,7 +83,7 @@ std::shared_ptr<Flow> Flow::fromXml(const std::optional<XmlNode> &root)
 std::shared_ptr<Flow> Flow::createEmptyFlow(const QString &name)
 {
     auto flow = std::make_shared<Flow>(Private());
-    flow->attributes = {{u"FlowId"_s, {}}, {u"FlowFolder"_s, {}}, {u"TimeStamp"_s, stampTime()}};
+    flow->m_attributes = {{u"FlowId"_s, {}}, {u"FlowFolder"_s, {}}, {u"TimeStamp"_s, stampTime()}};
     for (const auto &[field, value] : {std::pair(u"Name"_s, name), {u"Description"_s, {}}, {u"LastObjId"_s, u"0"_s}})
         flow->getHeader().createField(field).setValue(value);
     return flow;
@@ -96,9 +96,9 @@ QString Flow::toXmlString() const
 
 XmlNode Flow::toXml() const
 {
-    XmlNode root{.name = u"Flow"_s, .attributes = attributes};
-    writeObject(*header, root.add(u"Header"_s));
-    writeObjects(objects, root);
+    XmlNode root{.name = u"Flow"_s, .attributes = m_attributes};
+    writeObject(*m_header, root.add(u"Header"_s));
+    writeObjects(m_objects, root);
     return root;
 }
 
@@ -110,7 +110,7 @@ bool Flow::save(const QString &path) const
 bool Flow::save(const QString &path, bool renewTimeStamp)
 {
     if (renewTimeStamp && beginChange("Flow::save"))
-        setAttribute(attributes, u"TimeStamp"_s, stampTime());
+        setAttribute(m_attributes, u"TimeStamp"_s, stampTime());
     return save(path);
 }
 
@@ -119,14 +119,14 @@ bool Flow::save(const QString &path, bool renewTimeStamp)
 std::shared_ptr<Flow> Flow::clone() const
 {
     auto result = std::make_shared<Flow>(Private());
-    result->attributes = attributes;
-    result->fileName = fileName;
-    result->header = header->copy();
-    result->header->inFlow = true;
-    result->objects.reserve(objects.size());
-    for (const auto &object : objects) {
-        result->objects.push_back(object->copy());
-        result->objects.back()->inFlow = true;
+    result->m_attributes = m_attributes;
+    result->m_fileName = m_fileName;
+    result->m_header = m_header->copy();
+    result->m_header->inFlow = true;
+    result->m_objects.reserve(m_objects.size());
+    for (const auto &object : m_objects) {
+        result->m_objects.push_back(object->copy());
+        result->m_objects.back()->inFlow = true;
     }
     return result;
 }
@@ -134,19 +134,19 @@ std::shared_ptr<Flow> Flow::clone() const
 FlowPtr Flow::freeze()
 {
     tables();
-    header->frozen = true;
-    for (const auto &object : objects)
+    m_header->frozen = true;
+    for (const auto &object : m_objects)
         object->frozen = true;
-    frozen = true;
+    m_frozen = true;
     return shared_from_this();
 }
 
 const Flow::Tables &Flow::tables() const
 {
-    if (!lookup) {
+    if (!m_lookup) {
         auto made = std::make_unique<Tables>();
-        made->byId.reserve(objects.size());
-        for (const auto &object : objects) {
+        made->byId.reserve(m_objects.size());
+        for (const auto &object : m_objects) {
             if (auto &first = made->byId[propertyOf(*object, u"Id"_s)]; !first)
                 first = object;
             if (isConnection(*object)) {
@@ -154,27 +154,27 @@ const Flow::Tables &Flow::tables() const
                 made->incoming[valueOf(*object, XMLKey::DESTOBJECT)].push_back(object);
             }
         }
-        lookup = std::move(made);
+        m_lookup = std::move(made);
     }
-    return *lookup;
+    return *m_lookup;
 }
 
 void Flow::forgetTables() const
 {
-    lookup.reset();
+    m_lookup.reset();
 }
 
 void Flow::forgetIds() const
 {
-    lookup.reset();
-    idsAreCounted = false;
+    m_lookup.reset();
+    m_idsAreCounted = false;
 }
 
 bool Flow::beginChange(const char *place) const
 {
-    if (frozen)
+    if (m_frozen)
         log_assert(u"A frozen flow cannot be changed"_s, place);
-    return !frozen;
+    return !m_frozen;
 }
 
 // The flow itself
@@ -185,11 +185,11 @@ QString Flow::getId() const
 }
 QString Flow::getFlowName() const
 {
-    return valueOf(*header, u"Name"_s);
+    return valueOf(*m_header, u"Name"_s);
 }
 QString Flow::getFileName() const
 {
-    return fileName.isEmpty() ? "Flow_%1.xml"_L1.arg(getId()) : fileName;
+    return m_fileName.isEmpty() ? "Flow_%1.xml"_L1.arg(getId()) : m_fileName;
 }
 QString Flow::getFolderName() const
 {
@@ -207,14 +207,14 @@ QString Flow::getFlowBaseFolder(const QString &backingFolder) const
 
 QString Flow::rootAttribute(const QString &name) const
 {
-    const QString *value = findAttribute(attributes, name);
+    const QString *value = findAttribute(m_attributes, name);
     return value ? *value : QString();
 }
 
 void Flow::setId(const QString &id)
 {
     if (beginChange("Flow::setId"))
-        setAttribute(attributes, u"FlowId"_s, id);
+        setAttribute(m_attributes, u"FlowId"_s, id);
 }
 
 void Flow::setFlowName(const QString &name)
@@ -226,13 +226,13 @@ void Flow::setFlowName(const QString &name)
 void Flow::setFileName(const QString &name)
 {
     if (beginChange("Flow::setFileName"))
-        fileName = name;
+        m_fileName = name;
 }
 
 void Flow::setFolderName(const QString &name)
 {
     if (beginChange("Flow::setFolderName"))
-        setAttribute(attributes, u"FlowFolder"_s, name);
+        setAttribute(m_attributes, u"FlowFolder"_s, name);
 }
 
 void Flow::removeFolderName()
@@ -249,7 +249,7 @@ FlowObject Flow::handle(const std::shared_ptr<ObjectData> &object) const
 
 FlowObject Flow::getHeader() const
 {
-    return handle(header);
+    return handle(m_header);
 }
 FlowObject Flow::getFlowObject(const QString &id) const
 {
@@ -258,13 +258,13 @@ FlowObject Flow::getFlowObject(const QString &id) const
 
 QList<FlowObject> Flow::getFlowObjects() const
 {
-    return handles(objects);
+    return handles(m_objects);
 }
 
 QList<FlowObject> Flow::getFlowObjects(const QString &type) const
 {
     ObjectList ofType;
-    std::ranges::copy_if(objects, std::back_inserter(ofType),
+    std::ranges::copy_if(m_objects, std::back_inserter(ofType),
                          [&](const auto &object) { return valueOf(*object, u"Type"_s) == type; });
     return handles(ofType);
 }
@@ -314,9 +314,9 @@ static QHash<QString, QString> idsByFolder(const QList<FlowObject> &objects)
 QString Flow::findFolderObjectId(const QString &path) const
 {
     const Tables &known = tables();
-    if (frozen)
+    if (m_frozen)
         std::call_once(known.foldersAreListed, [&] { known.idByFolder = idsByFolder(getFlowObjects()); });
-    const QHash<QString, QString> ids = frozen ? known.idByFolder : idsByFolder(getFlowObjects());
+    const QHash<QString, QString> ids = m_frozen ? known.idByFolder : idsByFolder(getFlowObjects());
     for (QString folder = QDir::cleanPath(path); !folder.isEmpty(); folder.truncate(folder.lastIndexOf(u'/'))) {
         if (const auto found = ids.constFind(folder); found != ids.cend())
             return *found;
@@ -327,7 +327,7 @@ QString Flow::findFolderObjectId(const QString &path) const
 FlowObject Flow::createFromXml(const QString &definition)
 {
     const FlowObject object = FlowObject::fromXml(definition);
-    return object.isNull() || !beginChange("Flow::createFromXml") ? FlowObject() : add(object.data, takeNewId());
+    return object.isNull() || !beginChange("Flow::createFromXml") ? FlowObject() : add(object.m_data, takeNewId());
 }
 
 FlowObject Flow::createFlowObject(const FlowObject &object)
@@ -336,15 +336,15 @@ FlowObject Flow::createFlowObject(const FlowObject &object)
         return {};
     const QString id = object.getId();
     const bool keepsId = !id.isEmpty() && !tables().byId.contains(id);
-    idsAreCounted = idsAreCounted && !keepsId;
-    return add(object.data->copy(), keepsId ? id : takeNewId());
+    m_idsAreCounted = m_idsAreCounted && !keepsId;
+    return add(object.m_data->copy(), keepsId ? id : takeNewId());
 }
 
 FlowObject Flow::add(std::shared_ptr<ObjectData> object, const QString &id)
 {
     setAttribute(object->properties, u"Id"_s, id);
     object->inFlow = true;
-    objects.push_back(object);
+    m_objects.push_back(object);
     forgetTables();
     return handle(object);
 }
@@ -356,20 +356,20 @@ QString Flow::takeNewId()
     const FlowObjectField last = getHeader().createField(XMLKey::LASTOBJID);
     const QString id = QString::number(last.getValue().toLongLong() + 1);
     getHeader().createField(XMLKey::LASTOBJID).setValue(id);
-    idsAreCounted = true;
+    m_idsAreCounted = true;
     return id;
 }
 
 void Flow::rememberIds()
 {
-    if (idsAreCounted)
+    if (m_idsAreCounted)
         return;
     FlowObjectField last = getHeader().createField(XMLKey::LASTOBJID);
     qlonglong highest = last.getValue().toLongLong();
-    for (const auto &object : objects)
+    for (const auto &object : m_objects)
         highest = std::max(highest, propertyOf(*object, u"Id"_s).toLongLong());
     last.setValue(QString::number(highest));
-    idsAreCounted = true;
+    m_idsAreCounted = true;
 }
 
 void Flow::removeFlowObject(const QString &id)
@@ -378,7 +378,7 @@ void Flow::removeFlowObject(const QString &id)
     if (object.isNull() || !beginChange("Flow::removeFlowObject"))
         return;
     rememberIds();
-    if (!isConnection(*object.data)) {
+    if (!isConnection(*object.m_data)) {
         removeIncomingConnections(id);
         removeOutgoingConnections(id);
     }
@@ -399,8 +399,8 @@ void Flow::remove(const QList<FlowObject> &removed)
     if (removed.isEmpty() || !beginChange("Flow::remove"))
         return;
     for (const FlowObject &object : removed)
-        object.data->inFlow = false;
-    std::erase_if(objects, [](const auto &object) { return !object->inFlow; });
+        object.m_data->inFlow = false;
+    std::erase_if(m_objects, [](const auto &object) { return !object->inFlow; });
     forgetTables();
 }
 

@@ -39,7 +39,7 @@ public:
     // Makes the flow read-only for good and builds its lookup tables.
     FlowPtr freeze();
 
-    bool isFrozen() const { return frozen; }
+    bool isFrozen() const { return m_frozen; }
     [[nodiscard]] bool save(const QString &path) const;
 
     // A renewed time stamp is also set in this object.
@@ -117,19 +117,19 @@ private:
     QString rootAttribute(const QString &name) const;
 
     // The attributes of the root: FlowId, FlowFolder and TimeStamp.
-    std::vector<std::pair<QString, QString>> attributes;
+    std::vector<std::pair<QString, QString>> m_attributes;
 
-    std::shared_ptr<ObjectData> header;
-    std::vector<std::shared_ptr<ObjectData>> objects;
-    QString fileName;
+    std::shared_ptr<ObjectData> m_header;
+    std::vector<std::shared_ptr<ObjectData>> m_objects;
+    QString m_fileName;
 
     // Dropped by a change, and rebuilt by the next query or by freeze().
-    mutable std::unique_ptr<const Tables> lookup;
+    mutable std::unique_ptr<const Tables> m_lookup;
 
     // True while LastObjId is known not to be below any id.
-    mutable bool idsAreCounted = false;
+    mutable bool m_idsAreCounted = false;
 
-    bool frozen = false;
+    bool m_frozen = false;
 };
 
 } // namespace ZECore

@@ -16,16 +16,16 @@ public:
     SharedAttributes share(Attributes &&attributes)
     {
         const size_t hash = hashOf(attributes);
-        std::lock_guard lock(mutex);
-        const auto [first, last] = lists.equal_range(hash);
+        std::lock_guard lock(m_mutex);
+        const auto [first, last] = m_lists.equal_range(hash);
         for (auto it = first; it != last; ++it) {
             if (SharedAttributes known = it->second.lock(); known && *known == attributes)
                 return known;
         }
-        if (lists.size() >= limit)
+        if (m_lists.size() >= m_limit)
             forgetUnused();
         const auto added = std::make_shared<const Attributes>(std::move(attributes));
-        lists.emplace(hash, added);
+        m_lists.emplace(hash, added);
         return added;
     }
 
@@ -43,13 +43,13 @@ private:
 
     void forgetUnused()
     {
-        std::erase_if(lists, [](const auto &entry) { return entry.second.expired(); });
-        limit = std::max(firstLimit, lists.size() * 2);
+        std::erase_if(m_lists, [](const auto &entry) { return entry.second.expired(); });
+        m_limit = std::max(firstLimit, m_lists.size() * 2);
     }
 
-    std::mutex mutex;
-    std::unordered_multimap<size_t, std::weak_ptr<const Attributes>> lists;
-    size_t limit = firstLimit;
+    std::mutex m_mutex;
+    std::unordered_multimap<size_t, std::weak_ptr<const Attributes>> m_lists;
+    size_t m_limit = firstLimit;
 };
 
 } // namespace

@@ -102,7 +102,7 @@ class SubfolderRule
 public:
     static constexpr int count = 5;
 
-    SubfolderRule(const FlowObject &element, int number) : element(element), number(QString::number(number)) {}
+    SubfolderRule(const FlowObject &element, int number) : m_element(element), m_number(QString::number(number)) {}
 
     // Whether the last of these nested folders is in the set; none when the rule says nothing about it.
     std::optional<bool> decide(const QStringList &folders) const
@@ -123,8 +123,8 @@ public:
     }
 
 private:
-    QString value(const QString &field) const { return element.getFieldAsString(field + number); }
-    std::shared_ptr<const FileFilter> filter(const QString &field) const { return sharedFilter(element, field + number); }
+    QString value(const QString &field) const { return m_element.getFieldAsString(field + m_number); }
+    std::shared_ptr<const FileFilter> filter(const QString &field) const { return sharedFilter(m_element, field + m_number); }
 
     static bool matches(const FileFilter &filter, const QString &folder)
     {
@@ -151,8 +151,8 @@ private:
         return wanted == (names && std::ranges::any_of(asked, [&](const QString &folder) { return matches(*names, folder); }));
     }
 
-    const FlowObject &element;
-    const QString number;
+    const FlowObject &m_element;
+    const QString m_number;
 };
 
 } // namespace

@@ -18,13 +18,13 @@ namespace ZECore {
 
 bool FlowObject::hasSameContent(const FlowObject &other) const
 {
-    if (data == other.data || !data || !other.data)
-        return data == other.data;
+    if (m_data == other.m_data || !m_data || !other.m_data)
+        return m_data == other.m_data;
     const auto same = [](const auto &one, const auto &two) {
         return one == two || (one->name == two->name && one->value == two->value && *one->attributes == *two->attributes);
     };
-    return data->properties == other.data->properties &&
-           (data->fields == other.data->fields || std::ranges::equal(*data->fields, *other.data->fields, same));
+    return m_data->properties == other.m_data->properties &&
+           (m_data->fields == other.m_data->fields || std::ranges::equal(*m_data->fields, *other.m_data->fields, same));
 }
 
 QString FlowObject::getId() const
@@ -84,12 +84,12 @@ QString FlowObject::getUniqueId() const
 
 FlowPtr FlowObject::getFlow() const
 {
-    return data && data->inFlow ? flow : nullptr;
+    return m_data && m_data->inFlow ? m_flow : nullptr;
 }
 
 QString FlowObject::getProperty(const QString &name) const
 {
-    const QString *value = data ? findAttribute(data->properties, name) : nullptr;
+    const QString *value = m_data ? findAttribute(m_data->properties, name) : nullptr;
     return value ? *value : QString();
 }
 
@@ -97,15 +97,15 @@ void FlowObject::setProperty(const QString &name, const QString &value)
 {
     if (!beginChange("FlowObject::setProperty"))
         return;
-    setAttribute(data->properties, name, value);
-    if (flow)
-        flow->forgetIds();
+    setAttribute(m_data->properties, name, value);
+    if (m_flow)
+        m_flow->forgetIds();
 }
 
 bool FlowObject::beginChange(const char *place) const
 {
-    if (!data || data->frozen) {
-        log_assert(data ? u"A frozen flow cannot be changed"_s : u"There is no flow object"_s, place);
+    if (!m_data || m_data->frozen) {
+        log_assert(m_data ? u"A frozen flow cannot be changed"_s : u"There is no flow object"_s, place);
         return false;
     }
     return true;
@@ -114,10 +114,10 @@ bool FlowObject::beginChange(const char *place) const
 // The flow knows which elements a connection links, and the highest id.
 void FlowObject::fieldChanged(const QString &name)
 {
-    if (flow && (name == XMLKey::SOURCEOBJECT || name == XMLKey::DESTOBJECT))
-        flow->forgetTables();
-    else if (flow && name == "LastObjId"_L1)
-        flow->forgetIds();
+    if (m_flow && (name == XMLKey::SOURCEOBJECT || name == XMLKey::DESTOBJECT))
+        m_flow->forgetTables();
+    else if (m_flow && name == "LastObjId"_L1)
+        m_flow->forgetIds();
 }
 
 // FlowObject: fields
@@ -125,9 +125,9 @@ void FlowObject::fieldChanged(const QString &name)
 QList<FlowObjectField> FlowObject::getFields() const
 {
     QList<FlowObjectField> result;
-    if (!data)
+    if (!m_data)
         return result;
-    const FieldList &fields = data->frozen ? *data->fields : data->ownFields();
+    const FieldList &fields = m_data->frozen ? *m_data->fields : m_data->ownFields();
     result.reserve(fields.size());
     for (const auto &field : fields)
         result.append(FlowObjectField(field, *this));
@@ -136,9 +136,9 @@ QList<FlowObjectField> FlowObject::getFields() const
 
 FlowObjectField FlowObject::getField(const QString &name) const
 {
-    if (!data)
+    if (!m_data)
         return {};
-    const FieldList &fields = data->frozen ? *data->fields : data->ownFields();
+    const FieldList &fields = m_data->frozen ? *m_data->fields : m_data->ownFields();
     const auto it = std::ranges::find(fields, name, &FieldData::name);
     return it == fields.end() ? FlowObjectField() : FlowObjectField(*it, *this);
 }
@@ -149,28 +149,28 @@ FlowObjectField FlowObject::createField(const QString &name)
         return {};
     if (const FlowObjectField present = getField(name); !present.isNull())
         return present;
-    data->ownFields().push_back(std::make_shared<FieldData>(FieldData{name, {}, shareAttributes({})}));
-    return FlowObjectField(data->fields->back(), *this);
+    m_data->ownFields().push_back(std::make_shared<FieldData>(FieldData{name, {}, shareAttributes({})}));
+    return FlowObjectField(m_data->fields->back(), *this);
 }
 
 bool FlowObject::hasField(const QString &name) const
 {
-    return data && data->find(name);
+    return m_data && m_data->find(name);
 }
 
 void FlowObject::addField(const FlowObjectField &field)
 {
     if (field.isNull() || !beginChange("FlowObject::addField"))
         return;
-    data->ownFields().push_back(std::make_shared<FieldData>(*field.data));
-    fieldChanged(field.data->name);
+    m_data->ownFields().push_back(std::make_shared<FieldData>(*field.m_data));
+    fieldChanged(field.m_data->name);
 }
 
 void FlowObject::removeField(const QString &name)
 {
     if (!beginChange("FlowObject::removeField"))
         return;
-    std::erase_if(data->ownFields(), [&](const auto &field) { return field->name == name; });
+    std::erase_if(m_data->ownFields(), [&](const auto &field) { return field->name == name; });
     fieldChanged(name);
 }
 
@@ -178,9 +178,9 @@ void FlowObject::removeAllFields()
 {
     if (!beginChange("FlowObject::removeAllFields"))
         return;
-    data->ownFields().clear();
-    if (flow)
-        flow->forgetTables();
+    m_data->ownFields().clear();
+    if (m_flow)
+        m_flow->forgetTables();
 }
 
 static bool dependencyHolds(const FieldData &field, const QString &masterValue)
@@ -195,19 +195,19 @@ QList<FlowObjectField> FlowObject::getFieldsDepended(const QString &key, const Q
 {
     QList<FlowObjectField> result = getFields();
     result.removeIf([&](const FlowObjectField &field) {
-        return field.getProperty(XMLKey::DEPENDENCY) != key || !dependencyHolds(*field.data, value);
+        return field.getProperty(XMLKey::DEPENDENCY) != key || !dependencyHolds(*field.m_data, value);
     });
     return result;
 }
 
 bool FlowObject::applies(const FlowObjectField &field) const
 {
-    const FieldData *current = field.data.get();
-    for (size_t steps = 0; data && current && steps <= data->fields->size(); ++steps) { // The limit ends a cycle.
+    const FieldData *current = field.m_data.get();
+    for (size_t steps = 0; m_data && current && steps <= m_data->fields->size(); ++steps) { // The limit ends a cycle.
         const QString *master = findAttribute(*current->attributes, u"Dependency"_s);
         if (!master || master->isEmpty())
             return true;
-        const FieldData *next = data->find(*master);
+        const FieldData *next = m_data->find(*master);
         if (!dependencyHolds(*current, next ? next->value : QString()))
             return false;
         current = next;
@@ -233,7 +233,7 @@ bool FlowObject::injectPropertiesFromXML(const QString &definition)
     const XmlNode *fields = node ? node->child(u"Fields"_s) : nullptr;
     if (!fields)
         return false;
-    appendFields(*fields, *data);
+    appendFields(*fields, *m_data);
     return true;
 }
 
@@ -250,27 +250,27 @@ bool FlowObject::injectScriptConnectProp(const QString &package)
 
 QString FlowObject::toXmlString() const
 {
-    if (!data)
+    if (!m_data)
         return {};
     XmlNode node{.name = u"Object"_s};
-    writeObject(*data, node);
+    writeObject(*m_data, node);
     return QString::fromUtf8(node.toXml());
 }
 
 FlowObject FlowObject::copy() const
 {
-    return data ? FlowObject(data->copy(), nullptr) : FlowObject();
+    return m_data ? FlowObject(m_data->copy(), nullptr) : FlowObject();
 }
 
 // FlowObjectField
 
 QString FlowObjectField::getName() const
 {
-    return data ? data->name : QString();
+    return m_data ? m_data->name : QString();
 }
 QString FlowObjectField::getValue() const
 {
-    return data ? data->value : QString();
+    return m_data ? m_data->value : QString();
 }
 QString FlowObjectField::getSubType() const
 {
@@ -279,38 +279,38 @@ QString FlowObjectField::getSubType() const
 
 QString FlowObjectField::getProperty(const QString &attribute) const
 {
-    const QString *value = data ? findAttribute(*data->attributes, attribute) : nullptr;
+    const QString *value = m_data ? findAttribute(*m_data->attributes, attribute) : nullptr;
     return value ? *value : QString();
 }
 
 bool FlowObjectField::hasProperty(const QString &attribute) const
 {
-    return data && findAttribute(*data->attributes, attribute);
+    return m_data && findAttribute(*m_data->attributes, attribute);
 }
 
 void FlowObjectField::setProperty(const QString &attribute, const QString &value)
 {
-    if (!data || !object.beginChange("FlowObjectField::setProperty"))
+    if (!m_data || !m_object.beginChange("FlowObjectField::setProperty"))
         return;
-    Attributes attributes = *data->attributes;
+    Attributes attributes = *m_data->attributes;
     setAttribute(attributes, attribute, value);
-    data->attributes = shareAttributes(std::move(attributes));
+    m_data->attributes = shareAttributes(std::move(attributes));
 }
 
 void FlowObjectField::removeProperty(const QString &attribute)
 {
-    if (!hasProperty(attribute) || !object.beginChange("FlowObjectField::removeProperty"))
+    if (!hasProperty(attribute) || !m_object.beginChange("FlowObjectField::removeProperty"))
         return;
-    Attributes attributes = *data->attributes;
+    Attributes attributes = *m_data->attributes;
     std::erase_if(attributes, [&](const auto &pair) { return pair.first == attribute; });
-    data->attributes = shareAttributes(std::move(attributes));
+    m_data->attributes = shareAttributes(std::move(attributes));
 }
 
 QStringList FlowObjectField::propertyNames() const
 {
     QStringList names;
-    if (data) {
-        for (const auto &[name, value] : *data->attributes)
+    if (m_data) {
+        for (const auto &[name, value] : *m_data->attributes)
             names.append(name);
     }
     return names;

@@ -35,8 +35,8 @@ class FlowObject
 {
 public:
     FlowObject() = default;
-    bool isNull() const { return !data; }
-    bool operator==(const FlowObject &other) const { return data == other.data; }
+    bool isNull() const { return !m_data; }
+    bool operator==(const FlowObject &other) const { return m_data == other.m_data; }
 
     // Compares properties and fields. This is quick for an object that a clone has left alone.
     bool hasSameContent(const FlowObject &other) const;
@@ -151,13 +151,13 @@ private:
     friend class Flow;
     friend class FlowObjectField;
     friend class FlowStaticInfoManager;
-    FlowObject(std::shared_ptr<ObjectData> data, FlowPtr flow) : data(std::move(data)), flow(std::move(flow)) {}
+    FlowObject(std::shared_ptr<ObjectData> data, FlowPtr flow) : m_data(std::move(data)), m_flow(std::move(flow)) {}
     static FlowObject fromXml(const QString &definition);
     bool beginChange(const char *place) const;
     void fieldChanged(const QString &name);
 
-    std::shared_ptr<ObjectData> data;
-    FlowPtr flow;
+    std::shared_ptr<ObjectData> m_data;
+    FlowPtr m_flow;
 };
 
 // One field of one object; a handle like FlowObject. A field taken out of its object keeps its content.
@@ -165,8 +165,8 @@ class FlowObjectField
 {
 public:
     FlowObjectField() = default;
-    bool isNull() const { return !data; }
-    FlowObject getObject() const { return object; }
+    bool isNull() const { return !m_data; }
+    FlowObject getObject() const { return m_object; }
     QString getName() const;
     QString getValue() const;
 
@@ -194,10 +194,10 @@ public:
 
 private:
     friend class FlowObject;
-    FlowObjectField(std::shared_ptr<FieldData> data, FlowObject object) : data(std::move(data)), object(std::move(object)) {}
+    FlowObjectField(std::shared_ptr<FieldData> data, FlowObject object) : m_data(std::move(data)), m_object(std::move(object)) {}
 
-    std::shared_ptr<FieldData> data;
-    FlowObject object;
+    std::shared_ptr<FieldData> m_data;
+    FlowObject m_object;
 };
 
 } // namespace ZECore

@@ -10,7 +10,7 @@ namespace ZECore {
 
 QString FlowObject::getFolderPath() const
 {
-    const FieldData *path = data ? data->find(u"Path"_s) : nullptr;
+    const FieldData *path = m_data ? m_data->find(u"Path"_s) : nullptr;
     if (!path || is(ElementType::Application)) // An application's path names a program.
         return {};
     if (path->value != XMLValues::AUTOMANAGED)
@@ -46,7 +46,7 @@ bool FlowObject::hasNonHoldOutgoingConnection() const
 // The mark stands on the field Type of a plug-in's definition.
 bool FlowObject::uses3rdPartyApplication() const
 {
-    const FieldData *type = data ? data->find(u"Type"_s) : nullptr;
+    const FieldData *type = m_data ? m_data->find(u"Type"_s) : nullptr;
     const QString *mark = type ? findAttribute(*type->attributes, u"Uses3rdPartyApplication"_s) : nullptr;
     return mark && mark->compare("true"_L1, Qt::CaseInsensitive) == 0;
 }

@@ -43,21 +43,21 @@ FlowStaticInfoManager::FlowStaticInfoManager()
             else
                 entry.object = object;
         }
-        types.append(definition->attribute(u"ObjectID"_s));
-        entries.insert(types.last().toLower(), entry);
+        m_types.append(definition->attribute(u"ObjectID"_s));
+        m_entries.insert(m_types.last().toLower(), entry);
     }
 }
 
 FlowStaticInfoManager::Entry FlowStaticInfoManager::find(const QString &type) const
 {
-    std::shared_lock lock(mutex);
-    return entries.value(type.toLower());
+    std::shared_lock lock(m_mutex);
+    return m_entries.value(type.toLower());
 }
 
 QStringList FlowStaticInfoManager::getTypes() const
 {
-    std::shared_lock lock(mutex);
-    return types;
+    std::shared_lock lock(m_mutex);
+    return m_types;
 }
 
 XmlNode FlowStaticInfoManager::getDefinition(const QString &type) const
@@ -106,8 +106,8 @@ bool FlowStaticInfoManager::setStaticPlugin(const QString &declaration, const QS
     const QString type = entry.object.getType();
     if (type.isEmpty())
         return false;
-    std::unique_lock lock(mutex);
-    entries.insert(type.toLower(), entry);
+    std::unique_lock lock(m_mutex);
+    m_entries.insert(type.toLower(), entry);
     return true;
 }
 

@@ -48,12 +48,12 @@ private:
     FlowStaticInfoManager();
     Entry find(const QString &type) const;
 
-    mutable std::shared_mutex mutex;
+    mutable std::shared_mutex m_mutex;
 
     // The keys are the types in lower case.
-    QHash<QString, Entry> entries;
+    QHash<QString, Entry> m_entries;
 
-    QStringList types;
+    QStringList m_types;
 };
 
 } // namespace ZECore

@@ -81,7 +81,7 @@ bool isTrue(const QString &value)
 
 QString FlowObject::getFieldAsString(const QString &name, const IJT *ijt, ILogInterface *log) const
 {
-    const FieldData *field = data ? data->find(name) : nullptr;
+    const FieldData *field = m_data ? m_data->find(name) : nullptr;
     if (!field)
         return {};
     return ijt ? evaluate(*field, getFlow().get(), getId(), ijt, log).toString() : field->value;
@@ -106,7 +106,7 @@ double FlowObject::getFieldAsDouble(const QString &name) const
 // A list of file types is answered by the patterns of its entries.
 FieldValues FlowObject::getFieldAsValues(const QString &name, const IJT *ijt, ILogInterface *log) const
 {
-    const FieldData *field = data ? data->find(name) : nullptr;
+    const FieldData *field = m_data ? m_data->find(name) : nullptr;
     if (!field)
         return {};
     const QVariant value = evaluate(*field, getFlow().get(), getId(), ijt, log);
@@ -168,17 +168,17 @@ static QString editorOfDocument(const FieldData &field, const QString &value)
 
 void FlowObjectField::setValue(const QString &value, bool isDocument)
 {
-    if (!data || !object.beginChange("FlowObjectField::setValue"))
+    if (!m_data || !m_object.beginChange("FlowObjectField::setValue"))
         return;
-    data->value = value;
-    object.fieldChanged(data->name);
-    if (const QString editor = isDocument ? editorOfDocument(*data, value) : QString(); !editor.isEmpty())
+    m_data->value = value;
+    m_object.fieldChanged(m_data->name);
+    if (const QString editor = isDocument ? editorOfDocument(*m_data, value) : QString(); !editor.isEmpty())
         setProperty(XMLKey::SUBTYPE, editor);
 }
 
 bool FlowObjectField::isDynamic() const
 {
-    const ValueKind kind = data ? kindOf(*data) : ValueKind::Text;
+    const ValueKind kind = m_data ? kindOf(*m_data) : ValueKind::Text;
     return kind != ValueKind::Text && kind != ValueKind::Document;
 }
 

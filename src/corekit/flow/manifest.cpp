@@ -8,7 +8,7 @@ using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
-Manifest::Manifest() : root{.name = u"Manifest"_s} {}
+Manifest::Manifest() : m_root{.name = u"Manifest"_s} {}
 
 static XmlNode &childOf(XmlNode &node, const QString &name)
 {
@@ -18,7 +18,7 @@ static XmlNode &childOf(XmlNode &node, const QString &name)
 
 void Manifest::setField(const QString &key, const QString &value)
 {
-    childOf(root, key).text = value;
+    childOf(m_root, key).text = value;
 }
 
 void Manifest::setOperatingSystemName()
@@ -28,7 +28,7 @@ void Manifest::setOperatingSystemName()
 
 void Manifest::addPropertySet(const PropertySet &set, const QString &pathInPackage)
 {
-    XmlNode &node = childOf(root, u"PropertySets"_s).add(u"PropertySet"_s);
+    XmlNode &node = childOf(m_root, u"PropertySets"_s).add(u"PropertySet"_s);
     node.setAttribute(u"PropertyType"_s, set.kind);
     node.setAttribute(u"Plugin"_s, set.elementType);
     node.setAttribute(u"InternalPath"_s, pathInPackage);
@@ -37,7 +37,7 @@ void Manifest::addPropertySet(const PropertySet &set, const QString &pathInPacka
 
 bool Manifest::save(const QString &path) const
 {
-    return root.save(path);
+    return m_root.save(path);
 }
 
 Manifest Manifest::read(const QString &path)
@@ -45,14 +45,14 @@ Manifest Manifest::read(const QString &path)
     Manifest result;
     std::optional<XmlNode> root = XmlNode::load(path);
     if (root && root->name == "Manifest"_L1)
-        result.root = std::move(*root);
+        result.m_root = std::move(*root);
     return result;
 }
 
 QMap<QString, PropertySet> Manifest::getPropertySets() const
 {
     QMap<QString, PropertySet> result;
-    if (const XmlNode *sets = root.child(u"PropertySets"_s)) {
+    if (const XmlNode *sets = m_root.child(u"PropertySets"_s)) {
         for (const XmlNode &node : sets->children) {
             const XmlNode *value = node.child(u"Path"_s);
             const PropertySet set{node.attribute(u"InternalPath"_s), node.attribute(u"PropertyType"_s),
@@ -75,7 +75,7 @@ QString Manifest::getUpdateVersionNumber() const
 
 QString Manifest::field(const QString &name) const
 {
-    const XmlNode *node = root.child(name);
+    const XmlNode *node = m_root.child(name);
     return node ? node->text : QString();
 }
 

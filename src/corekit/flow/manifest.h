@@ -38,7 +38,7 @@ public:
 
 private:
     QString field(const QString &name) const;
-    XmlNode root;
+    XmlNode m_root;
 };
 
 } // namespace ZECore

@@ -120,11 +120,11 @@ ScriptPackageDeclaration ScriptPackageDeclaration::fromXml(const QString &text)
     QString syntaxError;
     std::optional<XmlNode> declaration = XmlNode::parse(text.toUtf8(), &syntaxError);
     if (declaration && declaration->name == "Object"_L1)
-        result.declaration = std::move(*declaration);
+        result.m_declaration = std::move(*declaration);
     if (!declaration)
-        result.error = "declaration.xml: "_L1 + syntaxError;
+        result.m_error = "declaration.xml: "_L1 + syntaxError;
     else if (result.getFormalName().trimmed().isEmpty())
-        result.error = u"declaration.xml: Object/ElementFields/Name is missing or empty"_s;
+        result.m_error = u"declaration.xml: Object/ElementFields/Name is missing or empty"_s;
     return result;
 }
 
@@ -133,19 +133,19 @@ ScriptPackageDeclaration ScriptPackageDeclaration::fromPackage(const QString &pa
     const std::optional<QByteArray> text = readEntry(path, "declaration.xml");
     ScriptPackageDeclaration result = text ? fromXml(QString::fromUtf8(*text)) : ScriptPackageDeclaration();
     if (!text)
-        result.error = u"declaration.xml is missing"_s;
+        result.m_error = u"declaration.xml is missing"_s;
     for (const ScriptLanguage &language : scriptLanguages) {
         if (readEntry(path, language.fileName))
-            result.languages |= language.mark;
+            result.m_languages |= language.mark;
     }
     bool isJavaScript = false;
-    result.script = ScriptPackageManager::getScriptText(path, isJavaScript);
+    result.m_script = ScriptPackageManager::getScriptText(path, isJavaScript);
     return result;
 }
 
 const XmlNode *ScriptPackageDeclaration::field(const QString &name) const
 {
-    const XmlNode *fields = declaration.child(u"ElementFields"_s);
+    const XmlNode *fields = m_declaration.child(u"ElementFields"_s);
     return fields ? fields->child(name) : nullptr;
 }
 
@@ -162,7 +162,7 @@ static QString firstFilled(const QString &text, const QString &other)
 
 QString ScriptPackageDeclaration::getText() const
 {
-    return declaration.name.isEmpty() ? QString() : QString::fromUtf8(declaration.toXml(1, true));
+    return m_declaration.name.isEmpty() ? QString() : QString::fromUtf8(m_declaration.toXml(1, true));
 }
 
 QString ScriptPackageDeclaration::getFormalName() const
@@ -212,12 +212,12 @@ bool ScriptPackageDeclaration::isThirdParty() const
 
 int ScriptPackageDeclaration::getScriptLanguages() const
 {
-    return languages;
+    return m_languages;
 }
 
 void ScriptPackageDeclaration::rename(const QString &prefix)
 {
-    for (XmlNode &fields : declaration.children) {
+    for (XmlNode &fields : m_declaration.children) {
         for (XmlNode &node : fields.children) {
             if (fields.name == "ElementFields"_L1 && (node.name == "Name"_L1 || node.name == "FullName"_L1))
                 node.text.prepend(prefix);
@@ -244,9 +244,9 @@ QStringList ScriptPackageDeclaration::getFunctionsList() const
         uR"((?:\([^()]*\)|[\w$]+)\s*=>))"_s);
     static const QRegularExpression basic(uR"((?:^|\n|:)\s*(?:(?:public|private)\s+(?:default\s+)?)?(?:sub|function)\s+(\w+))"_s,
                                           QRegularExpression::CaseInsensitiveOption);
-    const bool isJavaScript = languages & HasJavaScript;
+    const bool isJavaScript = m_languages & HasJavaScript;
     QStringList names;
-    for (const QRegularExpressionMatch &match : (isJavaScript ? javaScript : basic).globalMatch(codeOnly(script, isJavaScript)))
+    for (const QRegularExpressionMatch &match : (isJavaScript ? javaScript : basic).globalMatch(codeOnly(m_script, isJavaScript)))
         names.append(firstFilled(match.captured(1), match.captured(match.lastCapturedIndex())));
     return names;
 }
@@ -290,7 +290,7 @@ QString ScriptPackageDeclaration::getFlowElementDescription() const
                                              u"ConnectionType"_s,
                                              u"IncomingConnections"_s,
                                              u"OutgoingConnections"_s};
-    const XmlNode *own = declaration.child(u"ElementFields"_s);
+    const XmlNode *own = m_declaration.child(u"ElementFields"_s);
     if (!own || getFormalName().isEmpty())
         return {};
     XmlNode object{.name = u"Object"_s, .attributes = {{u"Id"_s, {}}, {u"Icon"_s, {}}, {u"Class"_s, u"object"_s}}};
@@ -319,7 +319,7 @@ QString ScriptPackageDeclaration::getFlowElementDescription() const
 
 QString ScriptPackageDeclaration::getInjectedProperties() const
 {
-    const XmlNode *own = declaration.child(u"ConnectionFields"_s);
+    const XmlNode *own = m_declaration.child(u"ConnectionFields"_s);
     if (!own || own->children.empty())
         return {};
     XmlNode object{.name = u"Object"_s, .attributes = {{u"Class"_s, u"injected"_s}, {u"ObjectType"_s, getFormalName()}}};

@@ -56,15 +56,15 @@ public:
     void rename(const QString &prefix);
 
     // What is wrong with the declaration, with its line where that is known; empty when it is sound.
-    QString getError() const { return error; }
+    QString getError() const { return m_error; }
 
 private:
     const XmlNode *field(const QString &name) const;
 
-    XmlNode declaration;
-    QString script;
-    QString error;
-    int languages = 0;
+    XmlNode m_declaration;
+    QString m_script;
+    QString m_error;
+    int m_languages = 0;
 };
 
 // A package is a ZIP of declaration.xml, script.js or script.vbs, and icon.png.

@@ -149,7 +149,7 @@ private:
     struct Private;
 
     // The leases share it, since they may be given back late.
-    const std::shared_ptr<Private> d;
+    const std::shared_ptr<Private> m_private;
 };
 
 } // namespace ZECore

@@ -13,7 +13,7 @@ struct FtpServersAcquisition::Private
     int limit = 0;
 };
 
-FtpServersAcquisition::FtpServersAcquisition() : d(std::make_shared<Private>()) {}
+FtpServersAcquisition::FtpServersAcquisition() : m_private(std::make_shared<Private>()) {}
 
 FtpServersAcquisition &FtpServersAcquisition::instance()
 {
@@ -23,21 +23,21 @@ FtpServersAcquisition &FtpServersAcquisition::instance()
 
 void FtpServersAcquisition::setMaxConnections(int limit)
 {
-    const std::lock_guard lock(d->mutex);
-    d->limit = limit;
+    const std::lock_guard lock(m_private->mutex);
+    m_private->limit = limit;
 }
 
 Lease FtpServersAcquisition::acquire(const QString &server)
 {
     const QString key = server.trimmed().toLower();
-    const std::lock_guard lock(d->mutex);
-    if (d->limit > 0 && d->connections.value(key) >= d->limit)
+    const std::lock_guard lock(m_private->mutex);
+    if (m_private->limit > 0 && m_private->connections.value(key) >= m_private->limit)
         return {};
-    ++d->connections[key];
-    return Lease([d = d, key] {
-        const std::lock_guard lock(d->mutex);
-        if (--d->connections[key] <= 0)
-            d->connections.remove(key);
+    ++m_private->connections[key];
+    return Lease([shared = m_private, key] {
+        const std::lock_guard lock(shared->mutex);
+        if (--shared->connections[key] <= 0)
+            shared->connections.remove(key);
     });
 }
 

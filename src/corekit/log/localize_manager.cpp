@@ -40,7 +40,7 @@ struct LocalizeManager::Private
     QHash<std::pair<QString, QString>, QString> known;
 };
 
-LocalizeManager::LocalizeManager() : d(std::make_unique<Private>()) {}
+LocalizeManager::LocalizeManager() : m_private(std::make_unique<Private>()) {}
 
 LocalizeManager &LocalizeManager::instance()
 {
@@ -64,28 +64,28 @@ void LocalizeManager::setLanguage(const QString &folder, const QString &language
                 catalogues.push_back(std::move(catalogue));
         }
     }
-    const std::lock_guard lock(d->mutex);
-    d->catalogues = std::move(catalogues);
-    d->locale = languageCode.size() == 4 ? QLocale(languageCode.left(2) + u'_' + languageCode.mid(2)) : QLocale();
-    d->known.clear();
+    const std::lock_guard lock(m_private->mutex);
+    m_private->catalogues = std::move(catalogues);
+    m_private->locale = languageCode.size() == 4 ? QLocale(languageCode.left(2) + u'_' + languageCode.mid(2)) : QLocale();
+    m_private->known.clear();
 }
 
 QString LocalizeManager::translate(const QString &text, const QString &context, int n) const
 {
     const std::pair key(context, text);
     {
-        const std::shared_lock lock(d->mutex);
-        if (d->catalogues.empty())
+        const std::shared_lock lock(m_private->mutex);
+        if (m_private->catalogues.empty())
             return text;
         if (n >= 0)
-            return d->findTranslation(text, context, n);
-        if (const auto found = d->known.constFind(key); found != d->known.constEnd())
+            return m_private->findTranslation(text, context, n);
+        if (const auto found = m_private->known.constFind(key); found != m_private->known.constEnd())
             return *found;
     }
-    const std::lock_guard lock(d->mutex);
-    if (d->known.size() >= mostCached)
-        d->known.clear();
-    return *d->known.insert(key, d->findTranslation(text, context, n));
+    const std::lock_guard lock(m_private->mutex);
+    if (m_private->known.size() >= mostCached)
+        m_private->known.clear();
+    return *m_private->known.insert(key, m_private->findTranslation(text, context, n));
 }
 
 QString LocalizeManager::getMessage(const LogRecord &record, const QString &context) const
@@ -98,8 +98,8 @@ QString LocalizeManager::getTimeText(const QString &itemtime) const
     const QDateTime time = fromStampTime(itemtime);
     if (!time.isValid())
         return itemtime;
-    const std::shared_lock lock(d->mutex);
-    return d->locale.toString(time.date(), QLocale::ShortFormat) + time.toString(u" hh:mm:ss"_s);
+    const std::shared_lock lock(m_private->mutex);
+    return m_private->locale.toString(time.date(), QLocale::ShortFormat) + time.toString(u" hh:mm:ss"_s);
 }
 
 QString LocalizeManager::getTypeText(const QString &typeKey) const

@@ -29,7 +29,7 @@ public:
 private:
     LocalizeManager();
     struct Private;
-    const std::unique_ptr<Private> d;
+    const std::unique_ptr<Private> m_private;
 };
 
 } // namespace ZECore

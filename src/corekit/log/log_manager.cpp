@@ -181,7 +181,7 @@ qint64 LogManager::Private::ageToKeep(qint64 wanted)
     return std::clamp(missing.secsTo(QDateTime::currentDateTime()), wanted, wanted + 7 * 86'400);
 }
 
-LogManager::LogManager() : d(std::make_unique<Private>()) {}
+LogManager::LogManager() : m_private(std::make_unique<Private>()) {}
 
 LogManager &LogManager::instance()
 {
@@ -194,84 +194,84 @@ void LogManager::finalize()
     LogManager &manager = instance();
     manager.closeDatabase();
     manager.stopServerLog();
-    manager.d->exporter.stopAndWait();
-    manager.d->writer.stopAndWait();
+    manager.m_private->exporter.stopAndWait();
+    manager.m_private->writer.stopAndWait();
 }
 
 void LogManager::initialize(bool csv, bool verbose, const QString &serverLogFile)
 {
     {
-        const std::lock_guard lock(d->writing);
-        d->textLog.open(serverLogFile, csv, verbose);
-        d->hasTextLog = true;
+        const std::lock_guard lock(m_private->writing);
+        m_private->textLog.open(serverLogFile, csv, verbose);
+        m_private->hasTextLog = true;
     }
-    d->writer.start();
+    m_private->writer.start();
 }
 
 LogManager::Opened LogManager::setDatabaseFiles(const QString &logsFolder)
 {
-    const std::lock_guard lock(d->writing);
-    const Opened opened = d->database.open(logsFolder);
-    d->database.setSafe(d->isSafe);
-    d->hasDatabase = opened != Opened::Failed;
-    if (d->hasDatabase)
-        d->writer.start();
+    const std::lock_guard lock(m_private->writing);
+    const Opened opened = m_private->database.open(logsFolder);
+    m_private->database.setSafe(m_private->isSafe);
+    m_private->hasDatabase = opened != Opened::Failed;
+    if (m_private->hasDatabase)
+        m_private->writer.start();
     return opened;
 }
 
 QString LogManager::getDatabaseFile() const
 {
-    return d->hasDatabase ? d->database.path() : QString();
+    return m_private->hasDatabase ? m_private->database.path() : QString();
 }
 
 void LogManager::stopServerLog()
 {
-    d->writeQueued();
-    const std::lock_guard lock(d->writing);
-    d->textLog.close();
-    d->hasTextLog = false;
+    m_private->writeQueued();
+    const std::lock_guard lock(m_private->writing);
+    m_private->textLog.close();
+    m_private->hasTextLog = false;
 }
 
 void LogManager::closeDatabase()
 {
-    d->writeQueued();
-    const std::lock_guard lock(d->writing);
-    d->hasDatabase = false;
-    d->database.close();
-    d->refused.clear();
-    d->running.clear();
+    m_private->writeQueued();
+    const std::lock_guard lock(m_private->writing);
+    m_private->hasDatabase = false;
+    m_private->database.close();
+    m_private->refused.clear();
+    m_private->running.clear();
 }
 
 void LogManager::setLogMessaging(Saving saving)
 {
-    d->isSafe = saving == Saving::Safe;
-    d->database.setSafe(d->isSafe);
+    m_private->isSafe = saving == Saving::Safe;
+    m_private->database.setSafe(m_private->isSafe);
 }
 
 void LogManager::setLogDebugMessages(bool on)
 {
-    d->withDebug = on;
+    m_private->withDebug = on;
 }
 
 void LogManager::setLogToTextFile(bool on)
 {
-    const std::lock_guard lock(d->writing);
-    d->textLog.setToFile(on);
+    const std::lock_guard lock(m_private->writing);
+    m_private->textLog.setToFile(on);
 }
 
 void LogManager::setXMLExport(bool on, const QString &serverName, const QString &folder, const QDate &since)
 {
     {
-        const std::lock_guard lock(d->exportMutex);
-        d->dailyExport = on ? std::optional(LogExport{serverName, folder, since}) : std::nullopt;
+        const std::lock_guard lock(m_private->exportMutex);
+        m_private->dailyExport = on ? std::optional(LogExport{serverName, folder, since}) : std::nullopt;
     }
-    on ? d->exporter.start() : d->exporter.stop();
+    on ? m_private->exporter.start() : m_private->exporter.stop();
 }
 
 std::optional<QDate> LogManager::getXMLExport() const
 {
-    const std::lock_guard lock(d->exportMutex);
-    return d->dailyExport ? std::optional(d->dailyExport->since) : std::nullopt;
+    const std::lock_guard lock(m_private->exportMutex);
+    return m_private->dailyExport ? std::optional(m_private->dailyExport->since) : std::nullopt;
 }
 
 std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &module, const QString &flowName,
@@ -282,58 +282,58 @@ std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &mod
 
 void LogManager::add(const LogMessage &message)
 {
-    d->add(message);
+    m_private->add(message);
 }
 
 QList<LogRecord> LogManager::getLogRecords(const QDateTime &after, RecFlags flags, int limit) const
 {
-    d->writeQueued();
-    return d->database.recordsAfter(after, flags, limit);
+    m_private->writeQueued();
+    return m_private->database.recordsAfter(after, flags, limit);
 }
 
 QList<LogRecord> LogManager::getLogRecords(const QString &jobId) const
 {
-    d->writeQueued();
-    return d->database.records(u"ticket=? ORDER BY id"_s, {jobId});
+    m_private->writeQueued();
+    return m_private->database.records(u"ticket=? ORDER BY id"_s, {jobId});
 }
 
 int LogManager::getLogInfo(Info kind, const QString &jobId) const
 {
-    d->writeQueued();
-    return d->database.info(kind, jobId);
+    m_private->writeQueued();
+    return m_private->database.info(kind, jobId);
 }
 
 void LogManager::deleteLogItems(qint64 olderThanSeconds)
 {
-    d->writeQueued();
-    d->database.deleteRecords(d->ageToKeep(olderThanSeconds));
+    m_private->writeQueued();
+    m_private->database.deleteRecords(m_private->ageToKeep(olderThanSeconds));
 }
 
 void LogManager::deleteAllLogItems()
 {
-    d->writeQueued();
-    d->database.deleteAllRecords();
+    m_private->writeQueued();
+    m_private->database.deleteAllRecords();
 }
 
 void LogManager::deleteStatisticsItems()
 {
-    d->writeQueued();
-    d->database.deleteStatistics();
+    m_private->writeQueued();
+    m_private->database.deleteStatistics();
 }
 
 void LogManager::addFolderStatItem(const QString &folder, const QDateTime &entered)
 {
-    d->addStay({LogDatabase::Stay::Folder, folder, entered, {}});
+    m_private->addStay({LogDatabase::Stay::Folder, folder, entered, {}});
 }
 
 void LogManager::addJobStateItem(const QString &state, const QDateTime &entered)
 {
-    d->addStay({LogDatabase::Stay::State, state, entered, {}});
+    m_private->addStay({LogDatabase::Stay::State, state, entered, {}});
 }
 
 QString LogManager::getProgressInfo() const
 {
-    return d->running.toXml();
+    return m_private->running.toXml();
 }
 
 } // namespace ZECore

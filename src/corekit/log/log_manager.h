@@ -97,7 +97,7 @@ public:
 private:
     LogManager();
     struct Private;
-    const std::unique_ptr<Private> d;
+    const std::unique_ptr<Private> m_private;
 };
 
 } // namespace ZECore

@@ -94,13 +94,13 @@ struct FileMailerManager::Private
     MailSession session{MailProtocol::Smtp};
 };
 
-FileMailerManager::FileMailerManager() : d(std::make_unique<Private>()) {}
+FileMailerManager::FileMailerManager() : m_private(std::make_unique<Private>()) {}
 
 FileMailerManager::~FileMailerManager() = default;
 
 void FileMailerManager::setLogInterface(std::shared_ptr<ILogInterface> log)
 {
-    d->log = std::move(log);
+    m_private->log = std::move(log);
 }
 
 bool FileMailerManager::connectToHost(const QString &server, const QString &user, const QString &password,
@@ -109,14 +109,14 @@ bool FileMailerManager::connectToHost(const QString &server, const QString &user
 {
     const QList<MailAddress> reply = parseMailAddresses(replyAddress);
     const QString ownAddress = user.contains(u'@') ? user : u"nevaro@"_s + QSysInfo::machineHostName();
-    d->sender = {userName, reply.isEmpty() ? ownAddress : reply.front().address};
-    d->session.setServer(server, port, secureConnection);
-    d->session.setLogin(authentication ? user : QString(), password, securePasswordVerification);
-    const bool isIn = d->session.logIn([](CURL *curl) {
+    m_private->sender = {userName, reply.isEmpty() ? ownAddress : reply.front().address};
+    m_private->session.setServer(server, port, secureConnection);
+    m_private->session.setLogin(authentication ? user : QString(), password, securePasswordVerification);
+    const bool isIn = m_private->session.logIn([](CURL *curl) {
         curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, "NOOP");
         curl_easy_setopt(curl, CURLOPT_NOBODY, 1L);
     });
-    d->error = isIn ? QString() : d->session.lastError();
+    m_private->error = isIn ? QString() : m_private->session.lastError();
     return isIn;
 }
 
@@ -128,17 +128,17 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
             append(recipients, '<' + recipient.address.toUtf8() + '>');
     }
     if (!recipients) {
-        d->error = u"The mail has no recipient"_s;
+        m_private->error = u"The mail has no recipient"_s;
         return false;
     }
-    const Mime message = d->compose(mail);
+    const Mime message = m_private->compose(mail);
     if (!message)
         return false;
-    if (d->log)
-        d->log->log(LogType::Progress, u"Sending message..."_s);
-    const TextList headers = d->headers(mail);
-    const QByteArray from = '<' + d->sender.address.toUtf8() + '>';
-    const bool isSent = d->session.perform([&](CURL *curl) {
+    if (m_private->log)
+        m_private->log->log(LogType::Progress, u"Sending message..."_s);
+    const TextList headers = m_private->headers(mail);
+    const QByteArray from = '<' + m_private->sender.address.toUtf8() + '>';
+    const bool isSent = m_private->session.perform([&](CURL *curl) {
         curl_easy_setopt(curl, CURLOPT_MAIL_FROM, from.constData());
         curl_easy_setopt(curl, CURLOPT_MAIL_RCPT, recipients.get());
         curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
@@ -146,7 +146,7 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
         curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
         curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, smtpStalledSeconds);
     });
-    d->error = isSent ? QString() : d->session.lastError();
+    m_private->error = isSent ? QString() : m_private->session.lastError();
     return isSent;
 }
 
@@ -218,22 +218,22 @@ TextList FileMailerManager::Private::headers(const FileMailerSendParams &mail) c
 
 void FileMailerManager::disconnectFromHost()
 {
-    d->session.close();
+    m_private->session.close();
 }
 
 void FileMailerManager::abort()
 {
-    d->session.abort();
+    m_private->session.abort();
 }
 
 bool FileMailerManager::isAborted() const
 {
-    return d->session.isAborted();
+    return m_private->session.isAborted();
 }
 
 QString FileMailerManager::getLastError() const
 {
-    return d->error;
+    return m_private->error;
 }
 
 } // namespace ZECore

@@ -30,34 +30,34 @@ QByteArray codeIn(const QByteArray &line, const char *name) // "* OK [UIDVALIDIT
 // Runs a command to its end; untagged lines go to `answer`.
 bool ImapMailbox::command(const QByteArray &text, const Answer &answer)
 {
-    const QByteArray tag = 'N' + QByteArray::number(++commands);
+    const QByteArray tag = 'N' + QByteArray::number(++m_commands);
     bool isGood = true;
-    if (!connection.send(tag + ' ' + text))
-        return fail(connection.lastError());
-    while (const auto line = connection.readLine()) {
+    if (!m_connection.send(tag + ' ' + text))
+        return fail(m_connection.lastError());
+    while (const auto line = m_connection.readLine()) {
         if (line->startsWith(tag + ' '))
             return isGood && (line->startsWith(tag + " OK") || fail(QString::fromUtf8(line->mid(tag.size() + 1))));
         isGood = isGood && (!answer || answer(*line));
     }
-    return fail(connection.lastError());
+    return fail(m_connection.lastError());
 }
 
 bool ImapMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
 {
     disconnectFromHost();
-    account = login;
-    uids.clear();
-    if (!connection.open(login, stop))
-        return fail(connection.lastError());
+    m_account = login;
+    m_uids.clear();
+    if (!m_connection.open(login, stop))
+        return fail(m_connection.lastError());
     const bool isSelected = command(login.leaveOriginals ? "EXAMINE INBOX" : "SELECT INBOX", [this](const QByteArray &line) {
         if (const QByteArray value = codeIn(line, "UIDVALIDITY"); !value.isEmpty())
-            validity = value;
+            m_validity = value;
         return true;
     });
     QList<QByteArray> marked;
-    if (!isSelected || !search("ALL", uids) || !search("DELETED", marked))
+    if (!isSelected || !search("ALL", m_uids) || !search("DELETED", marked))
         return false;
-    markedEarlier = {marked.begin(), marked.end()};
+    m_markedEarlier = {marked.begin(), marked.end()};
     return true;
 }
 
@@ -74,15 +74,15 @@ bool ImapMailbox::search(const QByteArray &criteria, QList<QByteArray> &found)
 
 bool ImapMailbox::isMarkedDeleted(int message) const
 {
-    return markedEarlier.contains(uids.value(message - 1));
+    return m_markedEarlier.contains(m_uids.value(message - 1));
 }
 
 qint64 ImapMailbox::getMessageSize(int message)
 {
     static const QRegularExpression sizeItem(u"RFC822\\.SIZE (\\d+)"_s);
     qint64 size = 0;
-    connection.allow(MailConnection::commandTimeout);
-    command("UID FETCH " + uids.value(message - 1) + " (RFC822.SIZE)", [&](const QByteArray &line) {
+    m_connection.allow(MailConnection::commandTimeout);
+    command("UID FETCH " + m_uids.value(message - 1) + " (RFC822.SIZE)", [&](const QByteArray &line) {
         size = std::max(size, sizeItem.match(QString::fromLatin1(line)).captured(1).toLongLong());
         return true;
     });
@@ -91,22 +91,23 @@ qint64 ImapMailbox::getMessageSize(int message)
 
 QString ImapMailbox::getMessageKey(int message)
 {
-    const QByteArray uid = uids.value(message - 1);
-    return uid.isEmpty() ? QString() : u"%1/%2/%3"_s.arg(account.login, QString::fromLatin1(validity), QString::fromLatin1(uid));
+    const QByteArray uid = m_uids.value(message - 1);
+    return uid.isEmpty() ? QString()
+                         : u"%1/%2/%3"_s.arg(m_account.login, QString::fromLatin1(m_validity), QString::fromLatin1(uid));
 }
 
 bool ImapMailbox::fetchMessage(int message, const QString &path)
 {
-    const QByteArray uid = uids.value(message - 1);
+    const QByteArray uid = m_uids.value(message - 1);
     QFile file(path);
     if (uid.isEmpty() || !file.open(QIODevice::WriteOnly))
         return fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
-    connection.allow(std::chrono::seconds(account.secondsPerMessage));
+    m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage));
     bool isHere = false;
     const bool isDone = command("UID FETCH " + uid + " (BODY.PEEK[])", [&](const QByteArray &line) {
         const auto size = line.contains(" FETCH ") ? announcedBytes(line) : std::nullopt;
         isHere = isHere || size;
-        return !size || connection.readBytes(*size, file) || fail(connection.lastError());
+        return !size || m_connection.readBytes(*size, file) || fail(m_connection.lastError());
     });
     if (isDone && !isHere)
         fail(u"The message is no longer on the server"_s);
@@ -118,24 +119,24 @@ bool ImapMailbox::fetchMessage(int message, const QString &path)
 
 bool ImapMailbox::deleteMessage(int message)
 {
-    const QByteArray uid = uids.value(message - 1);
-    connection.allow(MailConnection::commandTimeout);
+    const QByteArray uid = m_uids.value(message - 1);
+    m_connection.allow(MailConnection::commandTimeout);
     if (uid.isEmpty() || !command("UID STORE " + uid + " +FLAGS.SILENT (\\Deleted)"))
         return false;
-    deleted.append(uid);
+    m_deleted.append(uid);
     return true;
 }
 
 // Where the server can do that, only our own messages are expunged, since a person may have marked others.
 bool ImapMailbox::disconnectFromHost()
 {
-    const QList<QByteArray> gone = std::exchange(deleted, {});
-    if (!connection.isOpen())
+    const QList<QByteArray> gone = std::exchange(m_deleted, {});
+    if (!m_connection.isOpen())
         return gone.isEmpty();
-    connection.beginLogout();
+    m_connection.beginLogout();
     const bool areGone = gone.isEmpty() || command("UID EXPUNGE " + gone.join(',')) || command("EXPUNGE");
     const bool isOut = command("LOGOUT");
-    connection.close();
+    m_connection.close();
     return areGone && isOut;
 }
 

@@ -23,37 +23,37 @@ constexpr int mailBlockBytes = 16 << 10;
 bool MailConnection::open(const MailboxLogin &login, std::stop_token stopToken)
 {
     close();
-    stop = std::move(stopToken);
-    isLeaving = false;
-    const std::stop_callback end(stop, [this] { session.abort(); });
-    session.setServer(login.server, 0, login.secureConnection);
-    session.setLogin(login.login, login.password, login.securePasswordVerification);
-    isConnected = session.logIn([](CURL *curl) { curl_easy_setopt(curl, CURLOPT_CONNECT_ONLY, 1L); });
+    m_stop = std::move(stopToken);
+    m_isLeaving = false;
+    const std::stop_callback end(m_stop, [this] { m_session.abort(); });
+    m_session.setServer(login.server, 0, login.secureConnection);
+    m_session.setLogin(login.login, login.password, login.securePasswordVerification);
+    m_isConnected = m_session.logIn([](CURL *curl) { curl_easy_setopt(curl, CURLOPT_CONNECT_ONLY, 1L); });
     allow(commandTimeout);
-    return isConnected || fail(session.lastError());
+    return m_isConnected || fail(m_session.lastError());
 }
 
 void MailConnection::close()
 {
-    if (std::exchange(isConnected, false))
-        session.close();
-    received.clear();
+    if (std::exchange(m_isConnected, false))
+        m_session.close();
+    m_received.clear();
 }
 
 void MailConnection::allow(std::chrono::seconds time)
 {
-    deadline = std::chrono::steady_clock::now() + time;
+    m_deadline = std::chrono::steady_clock::now() + time;
 }
 
 void MailConnection::beginLogout()
 {
-    isLeaving = true;
+    m_isLeaving = true;
     allow(logoutTimeout);
 }
 
 bool MailConnection::fail(const QString &reason)
 {
-    error = reason;
+    m_error = reason;
     return false;
 }
 
@@ -61,10 +61,10 @@ bool MailConnection::fail(const QString &reason)
 bool MailConnection::wait(bool toSend)
 {
     curl_socket_t socket = CURL_SOCKET_BAD;
-    curl_easy_getinfo(session.handle(), CURLINFO_ACTIVESOCKET, &socket);
-    const auto stalled = std::min(deadline, std::chrono::steady_clock::now() + stalledAfter);
-    while (isConnected && socket != CURL_SOCKET_BAD) {
-        if (stop.stop_requested() && !isLeaving)
+    curl_easy_getinfo(m_session.handle(), CURLINFO_ACTIVESOCKET, &socket);
+    const auto stalled = std::min(m_deadline, std::chrono::steady_clock::now() + stalledAfter);
+    while (m_isConnected && socket != CURL_SOCKET_BAD) {
+        if (m_stop.stop_requested() && !m_isLeaving)
             return fail(u"The operation was aborted"_s);
         if (std::chrono::steady_clock::now() > stalled)
             return fail(u"Operation timed out"_s);
@@ -77,12 +77,12 @@ bool MailConnection::wait(bool toSend)
 
 bool MailConnection::send(const QByteArray &line)
 {
-    if (stop.stop_requested() && !isLeaving)
+    if (m_stop.stop_requested() && !m_isLeaving)
         return fail(u"The operation was aborted"_s);
     const QByteArray bytes = line + "\r\n";
     for (qsizetype done = 0; done < bytes.size();) {
         size_t sent = 0;
-        const CURLcode result = curl_easy_send(session.handle(), bytes.constData() + done, size_t(bytes.size() - done), &sent);
+        const CURLcode result = curl_easy_send(m_session.handle(), bytes.constData() + done, size_t(bytes.size() - done), &sent);
         done += qsizetype(sent);
         if (result != CURLE_OK && result != CURLE_AGAIN)
             return fail(QString::fromUtf8(curl_easy_strerror(result)));
@@ -97,8 +97,8 @@ bool MailConnection::receive()
     char piece[mailBlockBytes];
     while (true) {
         size_t size = 0;
-        const CURLcode result = curl_easy_recv(session.handle(), piece, sizeof piece, &size);
-        received.append(piece, qsizetype(size));
+        const CURLcode result = curl_easy_recv(m_session.handle(), piece, sizeof piece, &size);
+        m_received.append(piece, qsizetype(size));
         if (result == CURLE_OK && size > 0)
             return true;
         if (result == CURLE_OK)
@@ -113,8 +113,8 @@ bool MailConnection::receive()
 std::optional<QByteArray> MailConnection::readLine()
 {
     qsizetype end = 0;
-    for (qsizetype searched = 0; (end = received.indexOf('\n', searched)) < 0;) {
-        searched = received.size();
+    for (qsizetype searched = 0; (end = m_received.indexOf('\n', searched)) < 0;) {
+        searched = m_received.size();
         if (searched > longestLine) {
             fail(u"The mail server sends a line without end"_s);
             return std::nullopt;
@@ -122,8 +122,8 @@ std::optional<QByteArray> MailConnection::readLine()
         if (!receive())
             return std::nullopt;
     }
-    QByteArray line = received.left(end);
-    received.remove(0, end + 1);
+    QByteArray line = m_received.left(end);
+    m_received.remove(0, end + 1);
     if (line.endsWith('\r'))
         line.chop(1);
     return line;
@@ -132,12 +132,12 @@ std::optional<QByteArray> MailConnection::readLine()
 bool MailConnection::readBytes(qint64 count, QIODevice &into)
 {
     while (count > 0) {
-        if (received.isEmpty() && !receive())
+        if (m_received.isEmpty() && !receive())
             return false;
-        const qint64 size = std::min<qint64>(count, received.size());
-        if (into.write(received.constData(), size) != size)
+        const qint64 size = std::min<qint64>(count, m_received.size());
+        if (into.write(m_received.constData(), size) != size)
             return fail(u"Can't write the message: %1"_s.arg(into.errorString()));
-        received.remove(0, size);
+        m_received.remove(0, size);
         count -= size;
     }
     return true;

@@ -18,10 +18,10 @@ class MailConnection
 public:
     static constexpr std::chrono::seconds commandTimeout{60};
 
-    explicit MailConnection(MailProtocol protocol) : session(protocol) {}
+    explicit MailConnection(MailProtocol protocol) : m_session(protocol) {}
     bool open(const MailboxLogin &, std::stop_token);
     void close();
-    bool isOpen() const { return isConnected; }
+    bool isOpen() const { return m_isConnected; }
 
     // Sets the timeout for the calls that follow.
     void allow(std::chrono::seconds time);
@@ -35,23 +35,23 @@ public:
     std::optional<QByteArray> readLine();
 
     bool readBytes(qint64 count, QIODevice &into);
-    QString lastError() const { return error; }
+    QString lastError() const { return m_error; }
 
 private:
     bool receive();
     bool wait(bool toSend);
     bool fail(const QString &reason);
 
-    MailSession session;
-    std::stop_token stop;
-    std::chrono::steady_clock::time_point deadline;
+    MailSession m_session;
+    std::stop_token m_stop;
+    std::chrono::steady_clock::time_point m_deadline;
 
     // What has arrived and has not been read yet.
-    QByteArray received;
+    QByteArray m_received;
 
-    bool isConnected = false;
-    bool isLeaving = false;
-    QString error;
+    bool m_isConnected = false;
+    bool m_isLeaving = false;
+    QString m_error;
 };
 
 } // namespace ZECore

@@ -16,7 +16,7 @@ std::unique_ptr<MailProtocolManager> MailProtocolManager::create(const QString &
 
 bool MailProtocolManager::fail(const QString &reason)
 {
-    error = reason;
+    m_error = reason;
     return false;
 }
 

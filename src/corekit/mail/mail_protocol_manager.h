@@ -53,13 +53,13 @@ public:
     // Removes the marked messages and logs out. After a stop request it still tries this for ten seconds.
     virtual bool disconnectFromHost() = 0;
 
-    QString getLastError() const { return error; }
+    QString getLastError() const { return m_error; }
 
 protected:
     // Records the reason and returns false.
     bool fail(const QString &reason);
 
-    QString error;
+    QString m_error;
 };
 
 } // namespace ZECore

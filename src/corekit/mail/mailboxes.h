@@ -14,7 +14,7 @@ class ImapMailbox final : public MailProtocolManager
 {
 public:
     bool connectToHost(const MailboxLogin &, std::stop_token) override;
-    int getMessageCount() const override { return int(uids.size()); }
+    int getMessageCount() const override { return int(m_uids.size()); }
     QString getMessageKey(int message) override;
     qint64 getMessageSize(int message) override;
     bool isMarkedDeleted(int message) const override;
@@ -29,23 +29,23 @@ private:
     bool command(const QByteArray &text, const Answer & = {});
     bool search(const QByteArray &criteria, QList<QByteArray> &found);
 
-    MailConnection connection{MailProtocol::Imap4};
-    MailboxLogin account;
-    QByteArray validity;
+    MailConnection m_connection{MailProtocol::Imap4};
+    MailboxLogin m_account;
+    QByteArray m_validity;
 
     // Indexed by the number of the message.
-    QList<QByteArray> uids;
+    QList<QByteArray> m_uids;
 
-    QSet<QByteArray> markedEarlier;
-    QList<QByteArray> deleted;
-    int commands = 0;
+    QSet<QByteArray> m_markedEarlier;
+    QList<QByteArray> m_deleted;
+    int m_commands = 0;
 };
 
 class PopMailbox final : public MailProtocolManager
 {
 public:
     bool connectToHost(const MailboxLogin &, std::stop_token) override;
-    int getMessageCount() const override { return messages; }
+    int getMessageCount() const override { return m_messages; }
     QString getMessageKey(int message) override;
     qint64 getMessageSize(int message) override;
     bool isMarkedDeleted(int) const override { return false; }
@@ -57,13 +57,13 @@ private:
     bool command(const QByteArray &text, QByteArray *answer = nullptr);
     bool readText(QIODevice &into);
 
-    MailConnection connection{MailProtocol::Pop3};
-    MailboxLogin account;
-    int messages = 0;
-    QHash<int, QByteArray> ids;
+    MailConnection m_connection{MailProtocol::Pop3};
+    MailboxLogin m_account;
+    int m_messages = 0;
+    QHash<int, QByteArray> m_ids;
 
     // True while the rest of an interrupted message precedes the next reply.
-    bool isInText = false;
+    bool m_isInText = false;
 };
 
 } // namespace ZECore

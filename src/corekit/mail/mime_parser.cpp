@@ -72,7 +72,7 @@ void readHeaders(GMimeMessage *message, EmailData &mail)
 class Parts
 {
 public:
-    Parts(const QString &folder, QList<MailPart> &attachments) : folder(folder), attachments(attachments) {}
+    Parts(const QString &folder, QList<MailPart> &attachments) : m_folder(folder), m_attachments(attachments) {}
 
     void take(GMimeObject *part)
     {
@@ -84,7 +84,7 @@ public:
             save(GMIME_PART(part));
     }
 
-    QString text() const { return plain.isEmpty() ? textOfHtml(html) : plain; }
+    QString text() const { return m_plain.isEmpty() ? textOfHtml(m_html) : m_plain; }
 
     QString problem;
 
@@ -94,7 +94,7 @@ private:
     {
         GMimeContentType *type = g_mime_object_get_content_type(GMIME_OBJECT(part));
         const bool isHtml = g_mime_content_type_is_type(type, "text", "html");
-        QString &place = isHtml ? html : plain;
+        QString &place = isHtml ? m_html : m_plain;
         const char *disposition = g_mime_object_get_disposition(GMIME_OBJECT(part));
         const bool isAttachment = g_mime_part_get_filename(part) || (disposition && qstricmp(disposition, "attachment") == 0);
         if (isAttachment || !place.isEmpty() || (!isHtml && !g_mime_content_type_is_type(type, "text", "plain")))
@@ -134,7 +134,7 @@ private:
         const Owned<GMimeStream> file(
             g_mime_stream_fs_open(QFile::encodeName(path), O_WRONLY | O_CREAT | O_EXCL, attachmentRights, nullptr));
         if (file)
-            attachments.append({path, QFileInfo(path).fileName(), type});
+            m_attachments.append({path, QFileInfo(path).fileName(), type});
         if (!file || !content(file.get()) || g_mime_stream_flush(file.get()) != 0)
             problem = u"Can't write attachment '%1'"_s.arg(path);
     }
@@ -151,15 +151,15 @@ private:
         if (name.isEmpty() || name == u".eml")
             name = u"attachment."_s + (suffix.isEmpty() ? u"dat"_s : suffix);
         const QString first = name;
-        for (int number = 2; QFileInfo::exists(folder + u'/' + name); ++number)
+        for (int number = 2; QFileInfo::exists(m_folder + u'/' + name); ++number)
             name = numberedName(first, number);
-        return folder + u'/' + name;
+        return m_folder + u'/' + name;
     }
 
-    const QString folder;
-    QList<MailPart> &attachments;
-    QString plain;
-    QString html;
+    const QString m_folder;
+    QList<MailPart> &m_attachments;
+    QString m_plain;
+    QString m_html;
 };
 
 Owned<GMimeMessage> readMessage(const QString &file)

@@ -51,19 +51,19 @@ VariableManager::VariableManager()
     }
     for (const XmlNode &section : sections->children) {
         const QString group = section.attribute(u"Name"_s);
-        groups.insert(group, section.attribute(u"Description"_s));
+        m_groups.insert(group, section.attribute(u"Description"_s));
         for (const XmlNode &entry : section.children) {
-            catalogue.append(readDefinition(group, entry));
-            places.insert(catalogue.last().name.toLower(), catalogue.size() - 1);
+            m_catalogue.append(readDefinition(group, entry));
+            m_places.insert(m_catalogue.last().name.toLower(), m_catalogue.size() - 1);
         }
     }
 }
 
 bool VariableManager::getVariableDefinition(const QString &name, VariableDefinition &definition) const
 {
-    const qsizetype place = places.value(name.toLower(), -1);
+    const qsizetype place = m_places.value(name.toLower(), -1);
     if (place >= 0)
-        definition = catalogue[place];
+        definition = m_catalogue[place];
     return place >= 0;
 }
 
@@ -71,7 +71,7 @@ bool VariableManager::checkForUnknownVariables(const QList<Variable> &variables,
 {
     bool found = false;
     for (const Variable &variable : variables) {
-        if (places.contains(variable.name.toLower()))
+        if (m_places.contains(variable.name.toLower()))
             continue;
         found = true;
         if (unknown)
@@ -95,17 +95,17 @@ struct FoundVariable
 class VariableReader
 {
 public:
-    explicit VariableReader(const QString &text) : text(text) {}
+    explicit VariableReader(const QString &text) : m_text(text) {}
 
     // The next variable, skipping plain text; none at the end and after an error.
     std::optional<FoundVariable> next()
     {
-        while (errors.isEmpty() && (place = text.indexOf(u'[', place)) >= 0) {
-            FoundVariable found{.start = place++};
+        while (errors.isEmpty() && (m_place = m_text.indexOf(u'[', m_place)) >= 0) {
+            FoundVariable found{.start = m_place++};
             if (!readName(found.variable.name))
                 continue;
             readArguments(found.variable);
-            found.end = place;
+            found.end = m_place;
             if (errors.isEmpty())
                 return found;
         }
@@ -117,14 +117,14 @@ public:
 private:
     bool readName(QString &name)
     {
-        const qsizetype begin = place;
+        const qsizetype begin = m_place;
         const QString group = readWord();
         if (group.isEmpty() || !accept(u'.'))
             return false;
         const QString proper = readWord();
         skipBlanks();
-        if (proper.isEmpty() || (place < text.size() && text[place] != u':' && text[place] != u']')) {
-            place = begin;
+        if (proper.isEmpty() || (m_place < m_text.size() && m_text[m_place] != u':' && m_text[m_place] != u']')) {
+            m_place = begin;
             return false;
         }
         name = group + u'.' + proper;
@@ -155,10 +155,11 @@ private:
 
     QString readWord()
     {
-        const qsizetype begin = place;
-        while (place < text.size() && (text[place].isLetter() || text[place] == u'_' || (place > begin && text[place].isDigit())))
-            ++place;
-        return text.mid(begin, place - begin);
+        const qsizetype begin = m_place;
+        while (m_place < m_text.size() &&
+               (m_text[m_place].isLetter() || m_text[m_place] == u'_' || (m_place > begin && m_text[m_place].isDigit())))
+            ++m_place;
+        return m_text.mid(begin, m_place - begin);
     }
 
     std::optional<QString> readQuoted()
@@ -166,29 +167,29 @@ private:
         if (!accept(u'"'))
             return std::nullopt;
         QString value;
-        for (; place < text.size(); ++place) {
-            if (text[place] == u'"' && text.mid(place + 1, 1) != "\""_L1) {
-                ++place;
+        for (; m_place < m_text.size(); ++m_place) {
+            if (m_text[m_place] == u'"' && m_text.mid(m_place + 1, 1) != "\""_L1) {
+                ++m_place;
                 return value;
             }
-            if (text[place] == u'"')
-                ++place;
-            value += text[place];
+            if (m_text[m_place] == u'"')
+                ++m_place;
+            value += m_text[m_place];
         }
         return std::nullopt;
     }
 
     bool accept(QChar character)
     {
-        const bool there = place < text.size() && text[place] == character;
-        place += there;
+        const bool there = m_place < m_text.size() && m_text[m_place] == character;
+        m_place += there;
         return there;
     }
 
     void skipBlanks()
     {
-        while (place < text.size() && text[place].isSpace())
-            ++place;
+        while (m_place < m_text.size() && m_text[m_place].isSpace())
+            ++m_place;
     }
 
     void fail(const QString &message, const QString &variable, const QString &argument = {})
@@ -196,8 +197,8 @@ private:
         errors.append(VariableError{message, variable, argument});
     }
 
-    const QString &text;
-    qsizetype place = 0;
+    const QString &m_text;
+    qsizetype m_place = 0;
 };
 
 } // namespace

@@ -113,10 +113,10 @@ class VariableManager
 public:
     static VariableManager &instance();
 
-    QList<VariableDefinition> getVariables() const { return catalogue; }
+    QList<VariableDefinition> getVariables() const { return m_catalogue; }
 
     // The group that is called "IPTC" here is "Iptc" in the names of variables.
-    QMap<QString, QString> getGroupsDescription() const { return groups; }
+    QMap<QString, QString> getGroupsDescription() const { return m_groups; }
     bool getVariableDefinition(const QString &name, VariableDefinition &) const;
 
     // `start` and `end` are where the variable at the cursor begins and the place after it; both are the cursor when there is
@@ -140,11 +140,11 @@ public:
 private:
     VariableManager();
 
-    QList<VariableDefinition> catalogue;
-    QMap<QString, QString> groups;
+    QList<VariableDefinition> m_catalogue;
+    QMap<QString, QString> m_groups;
 
     // The index in the catalogue, by name in lower case.
-    QHash<QString, qsizetype> places;
+    QHash<QString, qsizetype> m_places;
 };
 
 } // namespace ZECore

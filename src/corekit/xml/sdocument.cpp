@@ -112,38 +112,38 @@ QString SMap::get(const QString &prefix) const
     return m_uris.value(prefix);
 }
 
-SNode::SNode(std::shared_ptr<XmlTree> ofTree, xmlNode *theNode) : tree(std::move(ofTree)), node(theNode) {}
+SNode::SNode(std::shared_ptr<XmlTree> ofTree, xmlNode *theNode) : m_tree(std::move(ofTree)), m_node(theNode) {}
 
 bool SNode::isNull() const
 {
-    return !node;
+    return !m_node;
 }
 
 bool SNode::isElement() const
 {
-    return node && node->type == XML_ELEMENT_NODE;
+    return m_node && m_node->type == XML_ELEMENT_NODE;
 }
 
 bool SNode::isText() const
 {
-    return node && (node->type == XML_TEXT_NODE || node->type == XML_CDATA_SECTION_NODE);
+    return m_node && (m_node->type == XML_TEXT_NODE || m_node->type == XML_CDATA_SECTION_NODE);
 }
 
 bool SNode::isAttribute() const
 {
-    return node && node->type == XML_ATTRIBUTE_NODE;
+    return m_node && m_node->type == XML_ATTRIBUTE_NODE;
 }
 
 bool SNode::operator==(const SNode &other) const
 {
-    return node == other.node;
+    return m_node == other.m_node;
 }
 
 QString SNode::nodeName() const
 {
     if (isText())
         return u"#text"_s;
-    if (node && node->type == XML_COMMENT_NODE)
+    if (m_node && m_node->type == XML_COMMENT_NODE)
         return u"#comment"_s;
     return getQualifiedName();
 }
@@ -162,31 +162,31 @@ QString SNode::nodeValue() const
 
 QString SNode::nodePath() const
 {
-    return node ? takeXml(xmlGetNodePath(node)) : QString();
+    return m_node ? takeXml(xmlGetNodePath(m_node)) : QString();
 }
 
 QString SNode::getQualifiedName() const
 {
-    return node && node->type != XML_DOCUMENT_NODE ? qualifiedName(node) : QString();
+    return m_node && m_node->type != XML_DOCUMENT_NODE ? qualifiedName(m_node) : QString();
 }
 
 QString SNode::value() const
 {
-    return node ? takeXml(xmlNodeGetContent(node)) : QString();
+    return m_node ? takeXml(xmlNodeGetContent(m_node)) : QString();
 }
 
 int SNode::lineNumber() const
 {
-    return node ? int(xmlGetLineNo(node)) : 0;
+    return m_node ? int(xmlGetLineNo(m_node)) : 0;
 }
 
 QList<SNode> SNode::childNodes(const QString &name) const
 {
     QList<SNode> children;
-    if (!node || isAttribute())
+    if (!m_node || isAttribute())
         return children;
-    for (xmlNode *child = node->children; child; child = child->next) {
-        const SNode handle(tree, child);
+    for (xmlNode *child = m_node->children; child; child = child->next) {
+        const SNode handle(m_tree, child);
         if (child->type != XML_DTD_NODE && (name.isEmpty() || handle.nodeName() == name))
             children.append(handle);
     }
@@ -196,50 +196,50 @@ QList<SNode> SNode::childNodes(const QString &name) const
 QList<SNode> SNode::attributes() const
 {
     QList<SNode> all;
-    for (xmlAttr *attribute = isElement() ? node->properties : nullptr; attribute; attribute = attribute->next)
-        all.append(SNode(tree, reinterpret_cast<xmlNode *>(attribute)));
+    for (xmlAttr *attribute = isElement() ? m_node->properties : nullptr; attribute; attribute = attribute->next)
+        all.append(SNode(m_tree, reinterpret_cast<xmlNode *>(attribute)));
     return all;
 }
 
 QList<SNode> SNode::nodeAncestry() const
 {
     QList<SNode> ancestry;
-    for (SNode step = *this; !step.isNull() && step.node->type != XML_DOCUMENT_NODE; step = step.parentNode())
+    for (SNode step = *this; !step.isNull() && step.m_node->type != XML_DOCUMENT_NODE; step = step.parentNode())
         ancestry.prepend(step);
     return ancestry;
 }
 
 SNode SNode::parentNode() const
 {
-    return node && node->parent ? SNode(tree, node->parent) : SNode();
+    return m_node && m_node->parent ? SNode(m_tree, m_node->parent) : SNode();
 }
 
 SNode SNode::previousSiblingElement(const QString &name) const
 {
-    if (!node || isAttribute())
+    if (!m_node || isAttribute())
         return {};
-    for (xmlNode *sibling = node->prev; sibling; sibling = sibling->prev) {
+    for (xmlNode *sibling = m_node->prev; sibling; sibling = sibling->prev) {
         if (sibling->type == XML_ELEMENT_NODE && (name.isEmpty() || qualifiedName(sibling) == name))
-            return SNode(tree, sibling);
+            return SNode(m_tree, sibling);
     }
     return {};
 }
 
 SDocument SNode::getOwnerDocument() const
 {
-    return node ? SDocument(*this) : SDocument();
+    return m_node ? SDocument(*this) : SDocument();
 }
 
 QString SNode::evalToString(const QString &xpath, const SMap *map) const
 {
-    const XPathObject found = node ? evaluate(getOwnerDocument(), node, xpath, map) : nullptr;
+    const XPathObject found = m_node ? evaluate(getOwnerDocument(), m_node, xpath, map) : nullptr;
     return found ? takeXml(xmlXPathCastToString(found.get())) : QString();
 }
 
 QList<SNode> SNode::evalToNodes(const QString &xpath, const SMap *map) const
 {
     QList<SNode> nodes;
-    const XPathObject found = node ? evaluate(getOwnerDocument(), node, xpath, map) : nullptr;
+    const XPathObject found = m_node ? evaluate(getOwnerDocument(), m_node, xpath, map) : nullptr;
     if (!found || found->type != XPATH_NODESET || !found->nodesetval)
         return nodes;
     xmlXPathNodeSetSort(found->nodesetval);
@@ -247,7 +247,7 @@ QList<SNode> SNode::evalToNodes(const QString &xpath, const SMap *map) const
         xmlNode *selected = found->nodesetval->nodeTab[i];
         // A namespace is no real node and is freed with the result.
         if (selected->type != XML_NAMESPACE_DECL)
-            nodes.append(SNode(tree, selected));
+            nodes.append(SNode(m_tree, selected));
     }
     return nodes;
 }
@@ -255,7 +255,7 @@ QList<SNode> SNode::evalToNodes(const QString &xpath, const SMap *map) const
 QString SNode::evalXPathToSpecString(const QString &xpath, Result &type) const
 {
     type = Result::Nodes;
-    const XPathObject found = node ? evaluate(getOwnerDocument(), node, xpath, nullptr) : nullptr;
+    const XPathObject found = m_node ? evaluate(getOwnerDocument(), m_node, xpath, nullptr) : nullptr;
     if (!found)
         return {};
     if (found->type == XPATH_BOOLEAN)
@@ -269,18 +269,18 @@ QString SNode::evalXPathToSpecString(const QString &xpath, Result &type) const
 
 SNode SNode::appendElement(const QString &name)
 {
-    if (!node || !isName(name) || (!isElement() && node->type != XML_DOCUMENT_NODE))
+    if (!m_node || !isName(name) || (!isElement() && m_node->type != XML_DOCUMENT_NODE))
         return {};
-    xmlNode *element = xmlNewDocNode(node->doc, nullptr, XmlText(name), nullptr);
+    xmlNode *element = xmlNewDocNode(m_node->doc, nullptr, XmlText(name), nullptr);
     if (isElement()) {
-        xmlAddChild(node, element);
+        xmlAddChild(m_node, element);
     } else {
-        if (xmlNode *old = xmlDocGetRootElement(node->doc))
-            tree->takeOut(old);
-        xmlDocSetRootElement(node->doc, element);
+        if (xmlNode *old = xmlDocGetRootElement(m_node->doc))
+            m_tree->takeOut(old);
+        xmlDocSetRootElement(m_node->doc, element);
     }
     joinNamespace(element);
-    return SNode(tree, element);
+    return SNode(m_tree, element);
 }
 
 bool SNode::setAttribute(const QString &name, const QString &text)
@@ -289,41 +289,41 @@ bool SNode::setAttribute(const QString &name, const QString &text)
         return false;
     if (name == u"xmlns" || name.startsWith(u"xmlns:")) {
         const QString prefix = name.mid(6);
-        xmlNewNs(node, XmlText(text), prefix.isEmpty() ? nullptr : static_cast<const xmlChar *>(XmlText(prefix)));
-        joinNamespace(node);
+        xmlNewNs(m_node, XmlText(text), prefix.isEmpty() ? nullptr : static_cast<const xmlChar *>(XmlText(prefix)));
+        joinNamespace(m_node);
         return true;
     }
-    return xmlSetProp(node, XmlText(name), XmlText(text));
+    return xmlSetProp(m_node, XmlText(name), XmlText(text));
 }
 
 void SNode::setText(const QString &text)
 {
     if (isAttribute()) {
-        xmlSetNsProp(node->parent, node->ns, node->name, XmlText(text));
+        xmlSetNsProp(m_node->parent, m_node->ns, m_node->name, XmlText(text));
     } else if (isElement()) {
-        while (node->children)
-            tree->takeOut(node->children);
-        xmlAddChild(node, xmlNewDocText(node->doc, XmlText(text)));
+        while (m_node->children)
+            m_tree->takeOut(m_node->children);
+        xmlAddChild(m_node, xmlNewDocText(m_node->doc, XmlText(text)));
     } else if (isText()) {
-        xmlNodeSetContent(node, nullptr);
-        xmlNodeAddContent(node, XmlText(text));
+        xmlNodeSetContent(m_node, nullptr);
+        xmlNodeAddContent(m_node, XmlText(text));
     }
 }
 
 void SNode::remove()
 {
-    if (node && node->parent)
-        tree->takeOut(node);
+    if (m_node && m_node->parent)
+        m_tree->takeOut(m_node);
 }
 
 SDocument::SDocument() : SNode(XmlTree::empty(), nullptr)
 {
-    node = reinterpret_cast<xmlNode *>(tree->document);
+    m_node = reinterpret_cast<xmlNode *>(m_tree->document);
 }
 
 SDocument::SDocument(const SNode &anyNode) : SNode(anyNode)
 {
-    node = reinterpret_cast<xmlNode *>(tree->document);
+    m_node = reinterpret_cast<xmlNode *>(m_tree->document);
 }
 
 bool SDocument::setContent(const QByteArray &bytes, bool formatted)
@@ -333,20 +333,20 @@ bool SDocument::setContent(const QByteArray &bytes, bool formatted)
     if (content && formatted)
         content = XmlTree::parse(content->formatted());
     const bool isDocument = bool(content);
-    tree = isDocument ? std::move(content) : XmlTree::empty();
-    node = reinterpret_cast<xmlNode *>(tree->document);
+    m_tree = isDocument ? std::move(content) : XmlTree::empty();
+    m_node = reinterpret_cast<xmlNode *>(m_tree->document);
     return isDocument;
 }
 
 QByteArray SDocument::getFormattedDoc() const
 {
-    return tree->formatted();
+    return m_tree->formatted();
 }
 
 SMap SDocument::createDefaultMap() const
 {
     SMap map;
-    const xmlNode *root = xmlDocGetRootElement(tree->document);
+    const xmlNode *root = xmlDocGetRootElement(m_tree->document);
     for (const xmlNs *space = root ? root->nsDef : nullptr; space; space = space->next)
         map.put(space->prefix ? fromXml(space->prefix) : defaultNamespace, fromXml(space->href));
     return map;

@@ -91,8 +91,8 @@ public:
 
 protected:
     SNode(std::shared_ptr<XmlTree>, _xmlNode *);
-    std::shared_ptr<XmlTree> tree;
-    _xmlNode *node = nullptr;
+    std::shared_ptr<XmlTree> m_tree;
+    _xmlNode *m_node = nullptr;
 };
 using SElement = SNode;
 using SAttribute = SNode;
