@@ -265,7 +265,10 @@ void LogManager::setXMLExport(bool on, const QString &serverName, const QString 
         const std::lock_guard lock(m_private->exportMutex);
         m_private->dailyExport = on ? std::optional(LogExport{serverName, folder, since}) : std::nullopt;
     }
-    on ? m_private->exporter.start() : m_private->exporter.stop();
+    if (on)
+        m_private->exporter.start();
+    else
+        m_private->exporter.stop();
 }
 
 std::optional<QDate> LogManager::getXMLExport() const

@@ -21,7 +21,8 @@ ZECore::FlowObject Connection::otherEnd() const
 {
     const ZECore::FlowPtr flow = m_connection.getFlow();
     const QString source = m_connection.sourceId();
-    return flow ? flow->getFlowObject(source == m_rootId ? m_connection.destinationId() : source) : ZECore::FlowObject();
+    const QString otherId = source == m_rootId ? m_connection.destinationId() : source;
+    return flow ? flow->getFlowObject(otherId) : ZECore::FlowObject();
 }
 
 QString Connection::getName() const
