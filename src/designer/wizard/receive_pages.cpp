@@ -176,6 +176,8 @@ QString FtpReceivePage::errorIn(const Entry &entry) const
     const QString host = hostAndFolder(entry.value(u"Server"_s)).first;
     if (host.isEmpty())
         return tr("Enter the name or IP address of the FTP server.");
+    if (!ZECore::isAcceptable(ZECore::URLValidator(), host))
+        return tr("'%1' is not a server name or IP address. The port has a field of its own.").arg(host);
     if (entry.value(u"Port"_s).toUShort() == 0)
         return tr("The port of '%1' must be a number from 1 to 65535.").arg(host);
     if (!ZECore::isAcceptable(ZECore::EmailsValidator(u";"_s), ZECore::splitAddresses(entry.value(u"Client"_s)).join(u';')))
@@ -257,6 +259,8 @@ QString MailReceivePage::errorIn(const Entry &entry) const
     const QString server = entry.value(u"Server"_s).trimmed();
     if (server.isEmpty())
         return tr("Enter the name or IP address of the incoming mail server.");
+    if (!ZECore::isAcceptable(ZECore::URLValidator(), server))
+        return tr("'%1' is not a server name or IP address. Enter it without a port.").arg(server);
     const QString user = entry.value(u"User"_s);
     if (user.isEmpty())
         return tr("Enter the user name for '%1'.").arg(server);

@@ -150,7 +150,11 @@ TEST_F(Road, AWizardFlowKeepsEveryFileThatItReceivesAndSendsAMailAbout)
     press(wizard, u"Next >"_s);
     type(wizard, "flowName", u"Jobs"_s);
     addSource(wizard, {{"Server", u"ftp://127.0.0.1/in"_s}, {"Port", QString::number(ftp.port)}});
-    addSource(wizard, {{"Server", u"127.0.0.1:%1"_s.arg(pop3.port)}});
+    press(wizard, u"Next >"_s);
+    press(wizard, u"Add"_s);
+    type(wizard, "Server", u"127.0.0.1"_s);
+    type(wizard, "User", u"anna"_s);
+    type(wizard, "Password", u"secret"_s);
     press(wizard, u"Next >"_s);
     press(wizard, u"Add"_s);
     type(wizard, "Name", u"PDF"_s);
@@ -162,8 +166,10 @@ TEST_F(Road, AWizardFlowKeepsEveryFileThatItReceivesAndSendsAMailAbout)
     shown<QListWidget>(wizard, "Folders").item(0)->setCheckState(Qt::Checked);
     shown<QPlainTextEdit>(wizard, "Addresses").setPlainText(u"anna@example.com"_s);
     press(wizard, u"Finish"_s);
-    // People enter no port with a mail server, and the server refuses one unless it is told not to look.
+    // Wizard and server take no port with a mail server, but this one cannot listen on the standard port.
     const FlowObject mailReceive = wizard.flow()->getFlowObjects(ZECore::ElementType::MailReceive).first();
+    EXPECT_EQ(mailReceive.getFieldAsString(u"POP3Server"_s), u"127.0.0.1"_s);
+    mailReceive.getField(u"POP3Server"_s).setValue(u"127.0.0.1:%1"_s.arg(pop3.port));
     mailReceive.getField(u"POP3Server"_s).setProperty(u"Validation"_s, u"None"_s);
     designer.core().workspace().flows.addFlow(wizard.flow());
 

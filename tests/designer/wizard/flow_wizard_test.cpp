@@ -143,6 +143,8 @@ TEST(FlowWizard, GoesOnOnlyWhenTheRequiredFieldsAreFilled)
     wizard.press(u"Next >"_s);
     wizard.press(u"Add"_s);
     EXPECT_FALSE(canGoOn());
+    wizard.type(u"Server"_s, u"files.example:2121"_s);
+    EXPECT_FALSE(canGoOn());
     wizard.type(u"Server"_s, u"files.example"_s);
     wizard.type(u"Port"_s, u"abc"_s);
     EXPECT_FALSE(canGoOn());
@@ -152,6 +154,9 @@ TEST(FlowWizard, GoesOnOnlyWhenTheRequiredFieldsAreFilled)
     wizard.type(u"Server"_s, u"pop.example"_s);
     EXPECT_FALSE(canGoOn());
     wizard.type(u"User"_s, u"anna"_s);
+    wizard.type(u"Server"_s, u"pop.example:1110"_s);
+    EXPECT_FALSE(canGoOn());
+    wizard.type(u"Server"_s, u"pop.example"_s);
     wizard.press(u"Next >"_s);
     wizard.press(u"Next >"_s);
     wizard.press(u"Add"_s);
