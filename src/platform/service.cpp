@@ -101,7 +101,7 @@ QString environmentFolder()
 bool writeText(const QString &path, const QString &text, QString &error)
 {
     QSaveFile file(path);
-    if (file.open(QIODevice::WriteOnly) && file.write(text.toUtf8()) >= 0 && file.commit())
+    if (file.open(QIODevice::WriteOnly) && file.write(text.toUtf8()) >= 0 && file.flush() && file.commit())
         return true;
     error = QString("%1 cannot be written: %2").arg(path, file.errorString());
     return false;

@@ -62,7 +62,8 @@ void exportStringFiles(const QString &runName)
                                    .arg(QCoreApplication::applicationPid());
         QDir().mkpath(folder);
         QSaveFile file(folder + "/NWD__StringFile_enUS_0.lng");
-        if (!file.open(QIODevice::WriteOnly) || file.write(QByteArray::fromStdString(stringTable())) < 0 || !file.commit())
+        if (!file.open(QIODevice::WriteOnly) || file.write(QByteArray::fromStdString(stringTable())) < 0 || !file.flush() ||
+            !file.commit())
             KRDDump::write(file.fileName() + ": " + file.errorString());
     } catch (const GException &error) {
         LogException(error, prefsPath);

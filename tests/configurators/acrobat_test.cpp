@@ -1,7 +1,13 @@
 #include "configurators/acrobat/merge_order.h"
 #include "configurators/configurator_run.h"
 
+#include <QScopeGuard>
+
+#include <csignal>
 #include <fstream>
+#include <thread>
+
+#include <sys/resource.h>
 
 using Acrobat = ConfiguratorRun;
 
@@ -94,6 +100,43 @@ TEST_F(Acrobat, RunsTheUsersScriptsAlsoInVersion7)
         EXPECT_EQ(process("a.pdf", pdf), JobResult::Discard);
         EXPECT_EQ(reason(), "Script execution error: ERROR: %1 <- Grüße");
     }
+}
+
+TEST_F(Acrobat, AScriptThatIsWrittenInPartFailsTheJob)
+{
+    constexpr rlim_t lessThanAScript = 1000;
+    use("Acrobat");
+    prepare({{"a.pdf", "job"}}, std::chrono::seconds(20));
+    rlimit usual{};
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &usual), 0);
+    const auto usualHandler = std::signal(SIGXFSZ, SIG_IGN);
+    const auto restore = qScopeGuard([&] {
+        ::setrlimit(RLIMIT_FSIZE, &usual);
+        std::signal(SIGXFSZ, usualHandler);
+    });
+    const rlimit tight{lessThanAScript, usual.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &tight), 0);
+    EXPECT_EQ(execute(), JobResult::Discard);
+    EXPECT_TRUE(reason().startsWith("Can't create script file")) << reason();
+    EXPECT_TRUE(QDir(standIns.folderOf("Acrobat") + "/Javascripts").isEmpty());
+}
+
+TEST_F(Acrobat, AnAbortDoesNotRunTheMenuItem)
+{
+    // The script leaves the body of main(), so that Acrobat notes each call and never has the item ready.
+    const QString script = write(root.filePath("slow.js"), R"(}
+        standIn.objects[0].MenuItemIsEnabled = () => { host.write(programFolder + "/asked", "yes"); return false; };
+        standIn.objects[0].MenuItemExecute = () => { host.write(programFolder + "/executed", "yes"); return true; };
+        function rest() {)");
+    const QDir folder(standIns.folderOf("Acrobat"));
+    use("Acrobat", {{"Command", "Use script"}, {"ScriptFileForCommand", script}});
+    prepare({{"a.pdf", "job"}});
+    const std::jthread stopper([&] {
+        EXPECT_TRUE(waitFor([&] { return folder.exists("asked"); }));
+        run->abort();
+    });
+    EXPECT_EQ(execute(), JobResult::Suspend) << reason();
+    EXPECT_FALSE(folder.exists("executed"));
 }
 
 using AutoOptimizer = ConfiguratorRun;

@@ -164,7 +164,7 @@ void FlightCheckJob::writeCommandFile(const QString &marker) const
         text += Encode::encodeLocal(line) + '\n';
     }
     QSaveFile file(m_commandFile);
-    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.commit())
+    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.flush() || !file.commit())
         failJob(u"Can't create config file '%1'"_s, m_commandFile);
 }
 

@@ -131,7 +131,7 @@ void AcrobatSession::installScript(const QString &script) const
     const bool readsUnicode = m_acrobat.version != versionWithoutMenu;
     const QByteArray bytes = readsUnicode ? Helmfern::Encode::encodeUtf16(script) : Helmfern::Encode::encodeLocal(script);
     QSaveFile file(scriptPath(m_user));
-    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.commit())
+    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.flush() || !file.commit())
         failJob(u"Can't create script file '%1'"_s, file.fileName());
 }
 

@@ -140,7 +140,7 @@ void PreflightJob::writeSummary(const Findings &findings) const
         return;
     const QByteArray summary = isText ? textSummary(findings) : xmlSummary(findings);
     QSaveFile file(m_reportPath);
-    if (!file.open(QIODevice::WriteOnly) || file.write(summary) != summary.size() || !file.commit())
+    if (!file.open(QIODevice::WriteOnly) || file.write(summary) != summary.size() || !file.flush() || !file.commit())
         m_job.logVariant(int(LogType::Error), u"Can't create log file '%1'"_s, m_reportPath);
 }
 

@@ -109,7 +109,7 @@ bool ScriptPackageManager::create(const QString &path, const QString &declaratio
                          (icon.isEmpty() || writeEntry(package.get(), "icon.png", icon)) &&
                          archive_write_close(package.get()) == ARCHIVE_OK;
     QSaveFile file(path);
-    return written && file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
+    return written && file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.flush() && file.commit();
 }
 
 // The declaration

@@ -124,7 +124,7 @@ bool LeaveOriginalsList::write(const QString &path, const QString &backing, cons
     file.write(headLine(backing));
     for (auto entry = entries.cbegin(); entry != entries.cend(); ++entry)
         file.write(fileLine(entry.key(), entry->date, entry->size));
-    return file.commit();
+    return file.flush() && file.commit();
 }
 
 // Half a line on a full disk would spoil the next one.

@@ -63,7 +63,7 @@ bool LogExport::writeDay(const LogDatabase &log, const QDate &day) const
     return QDir().mkpath(folder) && file.open(QIODevice::WriteOnly) &&
            file.write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<message-list>\n") > 0 &&
            writeRecords(file, log, day.toString(Qt::ISODate), day.addDays(1).toString(Qt::ISODate)) &&
-           file.write("</message-list>\n") > 0 && file.commit();
+           file.write("</message-list>\n") > 0 && file.flush() && file.commit();
 }
 
 QDate LogExport::firstMissingDay(const LogDatabase &log) const

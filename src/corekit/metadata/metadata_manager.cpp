@@ -98,7 +98,8 @@ bool MetadataManager::createDataset(IJT &ijt, const QString &name, const QString
 {
     const QString path = newFile(ijt, model);
     QSaveFile file(path);
-    if (path.isEmpty() || !file.open(QIODevice::WriteOnly) || file.write(body) != body.size() || !file.commit()) {
+    if (path.isEmpty() || !file.open(QIODevice::WriteOnly) || file.write(body) != body.size() || !file.flush() ||
+        !file.commit()) {
         QFile::remove(path);
         return false;
     }

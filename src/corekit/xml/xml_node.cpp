@@ -213,7 +213,8 @@ bool XmlNode::save(const QString &path) const
 {
     QSaveFile file(path);
     const QByteArray xml = toXml(1, true);
-    return file.open(QIODevice::WriteOnly) && file.write(xml) == xml.size() && file.commit();
+    // commit() overlooks that the last buffer could not be written, and would put a cut file in place of the good one.
+    return file.open(QIODevice::WriteOnly) && file.write(xml) == xml.size() && file.flush() && file.commit();
 }
 
 } // namespace ZECore

@@ -40,7 +40,7 @@ QByteArray readOrDie(const QString &path)
 void writeOrDie(const QString &path, const QByteArray &content)
 {
     QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly) || file.write(content) != content.size() || !file.commit())
+    if (!file.open(QIODevice::WriteOnly) || file.write(content) != content.size() || !file.flush() || !file.commit())
         qFatal("Cannot write %s", qPrintable(path));
 }
 

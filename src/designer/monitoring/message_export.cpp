@@ -34,7 +34,7 @@ bool exportMessages(const MessageRows &rows, const QString &path)
     constexpr int indentation = 4;
     const QByteArray xml = list.toXml(indentation);
     QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(xml) == xml.size() && file.commit();
+    return file.open(QIODevice::WriteOnly) && file.write(xml) == xml.size() && file.flush() && file.commit();
 }
 
 } // namespace GuiLib

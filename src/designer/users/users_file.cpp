@@ -85,7 +85,7 @@ bool writeUsers(const QString &path, const QList<UserEntry> &users)
     // Only the owner may read the file, since the passwords are barely hidden. The result is ignored: a USB stick has no
     // permissions, and the export is to work there too.
     file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
-    return file.write(content) == content.size() && file.commit();
+    return file.write(content) == content.size() && file.flush() && file.commit();
 }
 
 std::optional<QList<UserEntry>> readUsers(const QString &path)

@@ -68,7 +68,7 @@ void NameCache::save()
         xml.writeEndElement();
     }
     xml.writeEndDocument();
-    m_hasChanged = !file.commit();
+    m_hasChanged = !file.flush() || !file.commit();
 }
 
 } // namespace preflight

@@ -136,7 +136,7 @@ void ServerCliHelper::runServerCli(const QByteArray &configuration)
     m_folder.make();
     QFile::remove(m_places.taskReport);
     QSaveFile file(m_folder.path() + "/config.xml"_L1);
-    if (!file.open(QIODevice::WriteOnly) || file.write(configuration) != configuration.size() || !file.commit())
+    if (!file.open(QIODevice::WriteOnly) || file.write(configuration) != configuration.size() || !file.flush() || !file.commit())
         throw CommandError{noConfiguration, u"Cannot initialize configuration file"_s};
 
     const std::optional<Run> run = runProgram({u"-config"_s, file.fileName()});

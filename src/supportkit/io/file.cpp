@@ -109,5 +109,5 @@ bool FileFunctions::write(const QString &path, const QString &text, const QStrin
 {
     const auto bytes = encodeText(text, encoding);
     QSaveFile file(path);
-    return bytes && file.open(QIODevice::WriteOnly) && file.write(*bytes) == bytes->size() && file.commit();
+    return bytes && file.open(QIODevice::WriteOnly) && file.write(*bytes) == bytes->size() && file.flush() && file.commit();
 }

@@ -104,7 +104,7 @@ bool Environment::download(const QString &url, const QString &path) const
     request.mayUseFtp = true;
     request.stop = environment()->stopToken();
     const WebAnswer answer = sendWebRequest(request);
-    const bool complete = answer.isSuccess() && file.commit();
+    const bool complete = answer.isSuccess() && file.flush() && file.commit();
     if (!complete && !environment()->isAborting())
         logVariant(ZECore::LogType::Warning, u"Can't download '%11': %12"_s,
                    QStringList{withoutPassword(url), answer.isSuccess() ? file.errorString() : answer.error});

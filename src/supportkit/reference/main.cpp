@@ -17,5 +17,5 @@ int main(int argc, char **argv)
     if (present.open(QIODevice::ReadOnly) && present.readAll() == page.data())
         return 0;
     QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(page.data()) == page.size() && file.commit() ? 0 : 1;
+    return file.open(QIODevice::WriteOnly) && file.write(page.data()) == page.size() && file.flush() && file.commit() ? 0 : 1;
 }

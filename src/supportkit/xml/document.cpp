@@ -48,7 +48,7 @@ QString ScriptDocument::toText() const
 bool ScriptDocument::save(const QString &path) const
 {
     QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(m_document.getFormattedDoc()) >= 0 && file.commit();
+    return file.open(QIODevice::WriteOnly) && file.write(m_document.getFormattedDoc()) >= 0 && file.flush() && file.commit();
 }
 
 Map *ScriptDocument::createDefaultMap() const
