@@ -1,10 +1,12 @@
-// Every test of the designer begins with an empty clipboard and without windows, so that they pass in any order.
+// Every test of the designer begins with an empty clipboard, no windows and no key held, so that they pass in any order.
 #include <gtest/gtest.h>
 
 #include <QApplication>
 #include <QClipboard>
 #include <QDialog>
 #include <QPointer>
+#include <QTest>
+#include <QWindow>
 
 namespace {
 
@@ -13,7 +15,15 @@ class FreshStart : public testing::EmptyTestEventListener
     void OnTestEnd(const testing::TestInfo &) override
     {
         deleteDialogs();
+        releaseModifiers();
         QGuiApplication::clipboard()->clear();
+    }
+
+    // After a simulated shortcut Qt takes Ctrl for held until the next input, and a list then toggles the row made current.
+    static void releaseModifiers()
+    {
+        QWindow window;
+        QTest::keyRelease(&window, Qt::Key_Control);
     }
 
     // Messages that a test has left open would block the next one's window.
