@@ -24,7 +24,54 @@ namespace GuiLib {
 
 namespace {
 
+// Lengths are in device-independent pixels.
 constexpr qreal corner = 5;
+constexpr int focusRingInset = 2;
+constexpr qreal focusRingCorner = corner - focusRingInset;
+constexpr int dividerInset = 6;
+
+constexpr int scrollBarThickness = 12;
+constexpr int leastSliderLength = 28;
+constexpr int splitterThickness = 5;
+constexpr int dockTitleMargin = 6;
+constexpr int dockTitleIndent = 2;
+constexpr int dockButtonMargin = 3;
+constexpr int smallIconSide = 16;
+constexpr int indicatorSide = 17;
+constexpr int toolBarGap = 2;
+constexpr int toolBarSeparatorRoom = 11;
+constexpr QSize tabPadding(22, 12);
+constexpr int treeIndentation = 16;
+constexpr int menuVerticalMargin = 4;
+constexpr int headerMargin = 6;
+constexpr int scrollAreaFrameWidth = 2;
+constexpr int toolTipMargin = 6;
+constexpr int cellTextMargin = 5;
+constexpr int fieldTextMargin = 4;
+
+constexpr int buttonPadding = 12;
+constexpr QSize leastButtonSize(80, 28);
+constexpr int leastControlHeight = 26;
+constexpr int menuEntryPadding = 8;
+constexpr int menuSeparatorHeight = 9;
+constexpr QSize menuTitlePadding(6, 4);
+constexpr int leastRowHeight = 24;
+// A lower header cuts off descenders.
+constexpr int headerHeight = 28;
+
+// How much of the text's colour goes into a ground or a line, from 0 to 1.
+constexpr qreal hoveredButtonInk = 0.05;
+constexpr qreal pressedButtonInk = 0.14;
+constexpr qreal edgeInk = 0.12;
+constexpr qreal hoveredToolInk = 0.08;
+constexpr qreal checkedToolInk = 0.13;
+constexpr qreal pressedToolInk = 0.18;
+constexpr qreal hoveredTabInk = 0.06;
+constexpr qreal menuEdgeInk = 0.1;
+constexpr qreal menuSeparatorInk = 0.05;
+constexpr qreal restingSliderInk = 0.2;
+constexpr qreal hoveredSliderInk = 0.38;
+constexpr qreal pressedSliderInk = 0.5;
 
 QColor mixed(const QColor &one, const QColor &other, qreal share)
 {
@@ -53,9 +100,10 @@ bool has(const QStyleOption &option, QStyle::StateFlag flag)
 
 void box(QPainter &painter, const QRectF &rect, const QColor &ground, const QColor &edge, qreal radius = corner)
 {
+    constexpr qreal halfPen = 0.5;
     painter.setBrush(ground);
     painter.setPen(edge.isValid() ? QPen(edge, 1) : QPen(Qt::NoPen));
-    painter.drawRoundedRect(edge.isValid() ? rect.adjusted(0.5, 0.5, -0.5, -0.5) : rect, radius, radius);
+    painter.drawRoundedRect(edge.isValid() ? rect.adjusted(halfPen, halfPen, -halfPen, -halfPen) : rect, radius, radius);
 }
 
 QColor accent() // rows and menus have a paler one in their own palette
@@ -71,14 +119,14 @@ QColor groundOf(const QStyleOption &option)
     if (!has(option, QStyle::State_Enabled))
         return option.palette.color(QPalette::Window);
     if (has(option, QStyle::State_Sunken) || has(option, QStyle::State_On))
-        return mixed(rest, ink, 0.14);
-    return has(option, QStyle::State_MouseOver) ? mixed(rest, ink, 0.05) : rest;
+        return mixed(rest, ink, pressedButtonInk);
+    return has(option, QStyle::State_MouseOver) ? mixed(rest, ink, hoveredButtonInk) : rest;
 }
 
 QColor edgeOf(const QStyleOption &option)
 {
     const bool hasKeyboard = has(option, QStyle::State_HasFocus) && has(option, QStyle::State_Enabled);
-    return hasKeyboard ? accent() : mixed(tone(Tone::Line), option.palette.color(QPalette::Text), 0.12);
+    return hasKeyboard ? accent() : mixed(tone(Tone::Line), option.palette.color(QPalette::Text), edgeInk);
 }
 
 // Lists and long texts: as a field, around what scrolls.
@@ -94,7 +142,7 @@ void focusRing(QPainter *painter, const QStyleOption &option, const QWidget *wid
     if (!has(option, QStyle::State_KeyboardFocusChange) || qobject_cast<const QAbstractItemView *>(widget))
         return;
     const Painting painting(painter);
-    box(*painter, option.rect, Qt::transparent, accent(), corner - 2);
+    box(*painter, option.rect, Qt::transparent, accent(), focusRingCorner);
 }
 
 QColor defaultButtonGround(const QStyleOption &option)
@@ -117,7 +165,8 @@ void button(QPainter *painter, const QStyleOptionButton &option)
     else
         box(*painter, option.rect, groundOf(option), edgeOf(option));
     if (isDefault && has(option, QStyle::State_HasFocus) && has(option, QStyle::State_KeyboardFocusChange))
-        box(*painter, option.rect.adjusted(2, 2, -2, -2), Qt::transparent, Qt::white, corner - 2);
+        box(*painter, option.rect.adjusted(focusRingInset, focusRingInset, -focusRingInset, -focusRingInset), Qt::transparent,
+            Qt::white, focusRingCorner);
 }
 
 void toolButton(QPainter *painter, const QStyleOption &option)
@@ -125,11 +174,11 @@ void toolButton(QPainter *painter, const QStyleOption &option)
     const QColor ink = option.palette.color(QPalette::WindowText);
     qreal strength = 0;
     if (has(option, QStyle::State_Sunken))
-        strength = 0.18;
+        strength = pressedToolInk;
     else if (has(option, QStyle::State_On))
-        strength = 0.13;
+        strength = checkedToolInk;
     else if (has(option, QStyle::State_MouseOver))
-        strength = 0.08;
+        strength = hoveredToolInk;
     if (strength == 0 || !has(option, QStyle::State_Enabled))
         return;
     const Painting painting(painter);
@@ -140,31 +189,40 @@ void toolButton(QPainter *painter, const QStyleOption &option)
 
 void mark(QPainter *painter, const QStyleOption &option, bool isRound)
 {
+    constexpr qreal boxCorner = 3.5;
+    constexpr qreal strokeWidth = 1.8;
+    constexpr qreal dotRadius = 1.6;
+    // The points of the signs, as shares of the box's width and height.
+    constexpr QLineF dash(0.28, 0.5, 0.72, 0.5);
+    constexpr QPointF tickStart(0.25, 0.52);
+    constexpr QPointF tickBend(0.43, 0.70);
+    constexpr QPointF tickEnd(0.76, 0.31);
     const Painting painting(painter);
     const QRectF rect = QRectF(option.rect).adjusted(1, 1, -1, -1);
     const bool isOn = has(option, QStyle::State_On);
     const bool isHalf = has(option, QStyle::State_NoChange);
     const bool isEnabled = has(option, QStyle::State_Enabled);
     const QColor ground = isEnabled ? accent() : option.palette.color(QPalette::Disabled, QPalette::Text);
-    const qreal radius = isRound ? rect.width() / 2 : 3.5;
+    const qreal radius = isRound ? rect.width() / 2 : boxCorner;
     if (!isOn && !isHalf)
         return box(*painter, rect, option.palette.color(isEnabled ? QPalette::Base : QPalette::Window), edgeOf(option), radius);
     box(*painter, rect, ground, {}, radius);
-    painter->setPen(QPen(Qt::white, 1.8, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
-    const auto at = [&](qreal x, qreal y) { return rect.topLeft() + QPointF(x * rect.width(), y * rect.height()); };
+    painter->setPen(QPen(Qt::white, strokeWidth, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    const auto at = [&](QPointF share) { return rect.topLeft() + QPointF(share.x() * rect.width(), share.y() * rect.height()); };
     if (isRound) {
         painter->setBrush(Qt::white);
-        painter->drawEllipse(rect.center(), 1.6, 1.6);
+        painter->drawEllipse(rect.center(), dotRadius, dotRadius);
     } else if (isHalf) {
-        painter->drawLine(at(0.28, 0.5), at(0.72, 0.5));
+        painter->drawLine(at(dash.p1()), at(dash.p2()));
     } else {
-        painter->drawPolyline(QPolygonF({at(0.25, 0.52), at(0.43, 0.70), at(0.76, 0.31)}));
+        painter->drawPolyline(QPolygonF({at(tickStart), at(tickBend), at(tickEnd)}));
     }
 }
 
 void arrow(QPainter *painter, const QStyleOption &option, const char *name)
 {
-    const int size = std::min({option.rect.width(), option.rect.height(), 12});
+    constexpr int largestSide = 12;
+    const int size = std::min({option.rect.width(), option.rect.height(), largestSide});
     QRect place(0, 0, size, size);
     place.moveCenter(option.rect.center());
     icon(QLatin1String(name))
@@ -174,20 +232,25 @@ void arrow(QPainter *painter, const QStyleOption &option, const char *name)
 // One of several pages: the current one is underlined.
 void tab(QPainter *painter, const QStyleOptionTab &option)
 {
+    constexpr QMarginsF hoverMargins(2, 3, 2, 3);
+    constexpr qreal lineInset = 8;
+    constexpr qreal lineThickness = 2;
     const bool isCurrent = has(option, QStyle::State_Selected);
     const bool isBelow = option.shape == QTabBar::RoundedSouth || option.shape == QTabBar::TriangularSouth;
     const Painting painting(painter);
     if (!isCurrent && has(option, QStyle::State_MouseOver)) {
         QColor ground = option.palette.color(QPalette::WindowText);
-        ground.setAlphaF(0.06f);
-        box(*painter, QRectF(option.rect).adjusted(2, 3, -2, -3), ground, {});
+        ground.setAlphaF(hoveredTabInk);
+        box(*painter, QRectF(option.rect) - hoverMargins, ground, {});
     }
     if (!isCurrent)
         return;
     const QRectF rect = option.rect;
     painter->setPen(Qt::NoPen);
     painter->setBrush(option.palette.color(QPalette::Highlight));
-    painter->drawRoundedRect(QRectF(rect.left() + 8, isBelow ? rect.top() : rect.bottom() - 1, rect.width() - 16, 2), 1, 1);
+    painter->drawRoundedRect(
+        QRectF(rect.left() + lineInset, isBelow ? rect.top() : rect.bottom() - 1, rect.width() - 2 * lineInset, lineThickness), 1,
+        1);
 }
 
 void header(QPainter *painter, const QStyleOptionHeader &option)
@@ -199,41 +262,45 @@ void header(QPainter *painter, const QStyleOptionHeader &option)
     painter->drawLine(rect.bottomLeft(), rect.bottomRight());
     if (option.orientation == Qt::Horizontal && option.position != QStyleOptionHeader::End &&
         option.position != QStyleOptionHeader::OnlyOneSection)
-        painter->drawLine(rect.right(), rect.top() + 6, rect.right(), rect.bottom() - 6);
+        painter->drawLine(rect.right(), rect.top() + dividerInset, rect.right(), rect.bottom() - dividerInset);
 }
 
 void menuGround(QPainter *painter, const QStyleOption &option)
 {
     const Painting painting(painter);
     box(*painter, option.rect, option.palette.color(QPalette::Base),
-        mixed(tone(Tone::Line), option.palette.color(QPalette::Text), 0.1), 0);
+        mixed(tone(Tone::Line), option.palette.color(QPalette::Text), menuEdgeInk), 0);
 }
 
 // The bar is thin until the pointer is on it.
 void scrollBar(QPainter *painter, const QStyleOptionSlider &option, const QRect &slider)
 {
+    constexpr int activeInset = 2;
+    constexpr int restingInset = 3;
     painter->fillRect(option.rect, option.palette.color(QPalette::Base));
     if (option.maximum <= option.minimum)
         return;
     const Painting painting(painter);
     const bool isActive = option.activeSubControls & QStyle::SC_ScrollBarSlider;
     QColor ink = option.palette.color(QPalette::WindowText);
-    const qreal whenActive = has(option, QStyle::State_Sunken) ? 0.5 : 0.38;
-    ink.setAlphaF(isActive ? whenActive : 0.2);
-    const int inset = isActive ? 2 : 3;
+    const qreal whenActive = has(option, QStyle::State_Sunken) ? pressedSliderInk : hoveredSliderInk;
+    ink.setAlphaF(isActive ? whenActive : restingSliderInk);
+    const int inset = isActive ? activeInset : restingInset;
     const QRectF bar = slider.adjusted(inset, inset, -inset, -inset);
     box(*painter, bar, ink, {}, std::min(bar.width(), bar.height()) / 2);
 }
 
 void progress(QPainter *painter, const QStyleOptionProgressBar &option)
 {
+    constexpr qreal thickness = 6;
+    constexpr qreal busyShare = 0.35;
     const Painting painting(painter);
     QRectF groove = option.rect;
-    groove.setHeight(std::min(6.0, groove.height()));
+    groove.setHeight(std::min(thickness, groove.height()));
     groove.moveCenter(QRectF(option.rect).center());
     box(*painter, groove, tone(Tone::Line), {}, groove.height() / 2);
     const bool isBusy = option.maximum <= option.minimum;
-    const qreal share = isBusy ? 0.35 : qreal(option.progress - option.minimum) / (option.maximum - option.minimum);
+    const qreal share = isBusy ? busyShare : qreal(option.progress - option.minimum) / (option.maximum - option.minimum);
     QRectF done = groove;
     done.setWidth(std::max(groove.height(), groove.width() * share));
     if (isBusy)
@@ -249,51 +316,53 @@ int FlatStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const
 {
     switch (metric) {
     case PM_ScrollBarExtent:
-        return 12;
+        return scrollBarThickness;
     case PM_DockWidgetSeparatorExtent:
     case PM_SplitterWidth:
-        return 5;
+        return splitterThickness;
     case PM_DockWidgetTitleMargin:
-        return 6;
+        return dockTitleMargin;
     case PM_DockWidgetTitleBarButtonMargin:
-        return 3;
+        return dockButtonMargin;
     case PM_ToolBarIconSize:
     case PM_SmallIconSize:
     case PM_ButtonIconSize:
     case PM_ListViewIconSize:
-        return 16;
+        return smallIconSide;
     case PM_ToolBarItemSpacing:
     case PM_ToolBarItemMargin:
     case PM_ToolBarFrameWidth:
-        return 2;
+        return toolBarGap;
     case PM_ToolBarSeparatorExtent:
-        return 11;
+        return toolBarSeparatorRoom;
     case PM_TabBarTabHSpace:
-        return 22;
+        return tabPadding.width();
     case PM_TabBarTabVSpace:
-        return 12;
+        return tabPadding.height();
     case PM_TabBarBaseOverlap:
     case PM_TabBarTabOverlap:
         return 0;
     case PM_TreeViewIndentation:
-        return 16;
+        return treeIndentation;
     case PM_MenuPanelWidth:
         return 1;
     case PM_MenuVMargin:
-        return 4;
+        return menuVerticalMargin;
     case PM_HeaderMargin:
-        return 6;
+        return headerMargin;
     case PM_DefaultFrameWidth: // the round corners stay free
-        return qobject_cast<const QAbstractScrollArea *>(widget) ? 2 : QProxyStyle::pixelMetric(metric, option, widget);
+        return qobject_cast<const QAbstractScrollArea *>(widget) ? scrollAreaFrameWidth
+                                                                 : QProxyStyle::pixelMetric(metric, option, widget);
     case PM_ToolTipLabelFrameWidth:
-        return 6;
+        return toolTipMargin;
     case PM_FocusFrameHMargin: // texts stand below the titles of their columns
-        return qobject_cast<const QAbstractItemView *>(widget) ? 5 : QProxyStyle::pixelMetric(metric, option, widget);
+        return qobject_cast<const QAbstractItemView *>(widget) ? cellTextMargin
+                                                               : QProxyStyle::pixelMetric(metric, option, widget);
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
     case PM_ExclusiveIndicatorWidth:
     case PM_ExclusiveIndicatorHeight:
-        return 17;
+        return indicatorSide;
     case PM_ButtonShiftHorizontal:
     case PM_ButtonShiftVertical:
         return 0;
@@ -326,24 +395,25 @@ QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption *option,
     const QSize usual = QProxyStyle::sizeFromContents(type, option, size, widget);
     switch (type) {
     case CT_PushButton:
-        return {std::max(usual.width() + 12, 80), std::max(usual.height(), 28)};
+        return (usual + QSize(buttonPadding, 0)).expandedTo(leastButtonSize);
     case CT_LineEdit:
     case CT_ComboBox:
     case CT_SpinBox:
-        return {usual.width(), std::max(usual.height(), 26)};
+        return {usual.width(), std::max(usual.height(), leastControlHeight)};
     case CT_ToolButton:
-        return usual.expandedTo({26, 26});
+        return usual.expandedTo({leastControlHeight, leastControlHeight});
     case CT_MenuItem: {
         const auto *item = qstyleoption_cast<const QStyleOptionMenuItem *>(option);
         const bool isLine = item && item->menuItemType == QStyleOptionMenuItem::Separator;
-        return isLine ? QSize(usual.width(), 9) : QSize(usual.width() + 8, std::max(usual.height(), 26));
+        return isLine ? QSize(usual.width(), menuSeparatorHeight)
+                      : QSize(usual.width() + menuEntryPadding, std::max(usual.height(), leastControlHeight));
     }
     case CT_MenuBarItem:
-        return usual + QSize(6, 4);
+        return usual + menuTitlePadding;
     case CT_ItemViewItem:
-        return {usual.width(), std::max(usual.height(), 24)};
+        return {usual.width(), std::max(usual.height(), leastRowHeight)};
     case CT_HeaderSection:
-        return {usual.width(), 28}; // less cuts off descenders
+        return {usual.width(), headerHeight};
     default:
         return usual;
     }
@@ -358,8 +428,9 @@ QRect FlatStyle::subControlRect(ComplexControl control, const QStyleOptionComple
     const bool isAcross = bar.orientation == Qt::Horizontal;
     const int room = isAcross ? bar.rect.width() : bar.rect.height();
     const qint64 range = qint64(bar.maximum) - bar.minimum;
-    const int length =
-        range <= 0 ? room : std::clamp(int(qint64(bar.pageStep) * room / (range + bar.pageStep)), std::min(28, room), room);
+    const int length = range <= 0 ? room
+                                  : std::clamp(int(qint64(bar.pageStep) * room / (range + bar.pageStep)),
+                                               std::min(leastSliderLength, room), room);
     const int place = sliderPositionFromValue(bar.minimum, bar.maximum, bar.sliderPosition, room - length, bar.upsideDown);
     const auto piece = [&](int from, int size) {
         return visualRect(bar.direction, bar.rect,
@@ -450,9 +521,9 @@ void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opti
         painter->setPen(tone(Tone::Line));
         const QPoint middle = option->rect.center();
         if (has(*option, State_Horizontal))
-            painter->drawLine(middle.x(), option->rect.top() + 6, middle.x(), option->rect.bottom() - 6);
+            painter->drawLine(middle.x(), option->rect.top() + dividerInset, middle.x(), option->rect.bottom() - dividerInset);
         else
-            painter->drawLine(option->rect.left() + 6, middle.y(), option->rect.right() - 6, middle.y());
+            painter->drawLine(option->rect.left() + dividerInset, middle.y(), option->rect.right() - dividerInset, middle.y());
         return;
     }
     case PE_FrameStatusBarItem:
@@ -514,7 +585,7 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
         if (!item || item->menuItemType != QStyleOptionMenuItem::Separator)
             return QProxyStyle::drawControl(element, option, painter, widget);
         const int y = item->rect.center().y();
-        painter->setPen(mixed(tone(Tone::Line), item->palette.color(QPalette::Text), 0.05));
+        painter->setPen(mixed(tone(Tone::Line), item->palette.color(QPalette::Text), menuSeparatorInk));
         return painter->drawLine(item->rect.left() + space(2), y, item->rect.right() - space(2), y);
     }
     case CE_MenuBarItem: {
@@ -530,7 +601,7 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
     }
     case CE_DockWidgetTitle: {
         const auto &dock = *qstyleoption_cast<const QStyleOptionDockWidget *>(option);
-        const QRect text = subElementRect(SE_DockWidgetTitleBarText, option, widget).adjusted(2, 0, 0, 0);
+        const QRect text = subElementRect(SE_DockWidgetTitleBarText, option, widget).adjusted(dockTitleIndent, 0, 0, 0);
         QFont font = painter->font();
         font.setWeight(QFont::DemiBold);
         painter->setFont(font);
@@ -578,11 +649,11 @@ QRect FlatStyle::subElementRect(SubElement element, const QStyleOption *option, 
 {
     const QRect usual = QProxyStyle::subElementRect(element, option, widget);
     if (element == SE_LineEditContents)
-        return usual.adjusted(4, 0, -4, 0);
+        return usual.adjusted(fieldTextMargin, 0, -fieldTextMargin, 0);
     const auto *item = element == SE_ItemViewItemText ? qstyleoption_cast<const QStyleOptionViewItem *>(option) : nullptr;
     const bool followsPicture =
         item && item->features & (QStyleOptionViewItem::HasDecoration | QStyleOptionViewItem::HasCheckIndicator);
-    return followsPicture ? usual.adjusted(-5, 0, 0, 0) : usual;
+    return followsPicture ? usual.adjusted(-cellTextMargin, 0, 0, 0) : usual;
 }
 
 QIcon FlatStyle::standardIcon(StandardPixmap which, const QStyleOption *option, const QWidget *widget) const
