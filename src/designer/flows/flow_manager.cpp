@@ -174,8 +174,12 @@ FlowView &FlowManager::add(const StoredFlow &stored)
     connect(&view, &FlowView::nameEntered, this, [this, id](const QString &name) { renameFlow(id, name); });
     connect(&view, &FlowView::renamed, this, [this, id](const QString &before) { agreeOnName(id, before); });
     connect(&view, &FlowView::externalEditorUsed, this, [this, id] { synchronizeFlow(id); });
-    connect(&view, &FlowView::stateChanged, this, &FlowManager::announceChange);
-    connect(&view, &FlowView::flowChanged, this, &FlowManager::announceChange);
+    for (const auto change : {&FlowView::stateChanged, &FlowView::flowChanged})
+        connect(&view, change, this, [this, id] {
+            emit flowTouched(id);
+            announceChange();
+        });
+    emit flowTouched(id);
     return view;
 }
 

@@ -94,6 +94,10 @@ signals:
     void flowsChanged();
 
     void flowAdded(Pictora::FlowView *flow);
+
+    // At once and for each flow, before the flowsChanged() that may stand for many changes.
+    void flowTouched(const QString &id);
+
     void flowRemoved(const QString &id);
 
     // Submit points or checkpoints have changed, so the users pane has to reload.

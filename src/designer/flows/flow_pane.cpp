@@ -117,7 +117,7 @@ void FlowPane::setCreateAction(QAction *createFlow)
 
 void FlowPane::showFlows()
 {
-    m_tree->refresh();
+    m_tree->refreshChanged();
     refreshResults();
     m_views->setCurrentWidget(m_search->terms().isEmpty() ? static_cast<QWidget *>(m_tree) : m_results);
     if (isSearching())

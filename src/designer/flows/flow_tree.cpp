@@ -147,6 +147,7 @@ FlowTree::FlowTree(FlowManager &flows, QWidget *parent)
     });
     for (const auto signal : {&QTreeWidget::itemExpanded, &QTreeWidget::itemCollapsed})
         connect(this, signal, this, &FlowTree::save);
+    connect(&flows, &FlowManager::flowTouched, this, [this](const QString &id) { m_upToDate.remove(id); });
 }
 
 // A click on the header sorts, the third one brings the user's own order back.
@@ -329,6 +330,20 @@ void FlowTree::write(XmlNode &node, const QTreeWidgetItem *item) const
 
 void FlowTree::refresh()
 {
+    m_upToDate.clear();
+    refreshRows();
+    sortRows();
+}
+
+void FlowTree::refreshChanged()
+{
+    refreshRows();
+    if (isSorted())
+        sortRows();
+}
+
+void FlowTree::refreshRows()
+{
     const QScopedValueRollback filling(m_isFilling, true);
     bool hasGroups = false;
     for (int i = 0; i < topLevelItemCount(); ++i) {
@@ -336,18 +351,21 @@ void FlowTree::refresh()
         hasGroups |= isGroup(topLevelItem(i));
     }
     setRootIsDecorated(hasGroups);
-    sortRows();
 }
 
 ShownState FlowTree::refreshRow(QTreeWidgetItem &row)
 {
-    const FlowView *view = m_flows.flow(idOfRow(&row));
+    const QString id = idOfRow(&row);
+    if (m_upToDate.contains(id))
+        return stateOfRow(row);
+    const FlowView *view = m_flows.flow(id);
     ShownState shown = view ? view->shownState() : ShownState::Undefined;
     for (int i = 0; i < row.childCount(); ++i)
         shown = std::min(shown, refreshRow(*row.child(i)));
     if (state() == EditingState && &row == currentItem())
         return shown; // a change would undo what is being typed
     if (view) {
+        m_upToDate.insert(id);
         row.setText(NameColumn, view->flowName());
         row.setData(NameColumn, DescriptionRole, view->flow()->getHeader().getFieldAsString(XMLKey::DESCRIPTION));
     } else {

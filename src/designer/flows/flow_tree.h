@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QElapsedTimer>
+#include <QSet>
 #include <QTreeWidget>
 
 namespace ZECore {
@@ -32,6 +33,9 @@ public:
 
     // Shows the names and states of all flows again.
     void refresh();
+
+    // Does the same for those flows only that have changed since they were shown.
+    void refreshChanged();
 
     void addFlow(const QString &id);
     void removeFlow(const QString &id);
@@ -112,6 +116,8 @@ private:
     // Brings a row and those inside it up to date, touching only what differs. Returns the state that it shows.
     ShownState refreshRow(QTreeWidgetItem &row);
 
+    void refreshRows();
+
     bool isClickOnName(const QModelIndex &index, const QEvent *event) const;
     void keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected);
     void read(const ZECore::XmlNode &node, QTreeWidgetItem *parent, QSet<QString> &placed);
@@ -136,6 +142,9 @@ private:
 
     FlowManager &m_flows;
     QAction *m_markerColumn;
+
+    // The ids of the flows that have not changed since their rows were filled.
+    QSet<QString> m_upToDate;
 
     // The time since the focus came here or since the last double click.
     QElapsedTimer m_atRest;
