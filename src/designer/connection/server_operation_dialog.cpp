@@ -22,6 +22,7 @@ using GuiLib::space;
 namespace {
 
 constexpr int quietWaitMilliseconds = 1500;
+constexpr int textPauseMilliseconds = 200;
 constexpr int leastDialogWidth = 360;
 
 ServerOperationDialog *dialogOfMainWindow()
@@ -57,7 +58,7 @@ bool comesFromUser(QEvent::Type type)
 
 ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidget *parent)
     : QDialog(parent), m_connection(connection), m_operationText(new QLabel), m_statusText(new QLabel),
-      m_patience(new QTimer(this))
+      m_patience(new QTimer(this)), m_textsDue(new QTimer(this))
 {
     setWindowTitle(tr("Please Wait..."));
     setObjectName(u"serverOperation"_s);
@@ -86,6 +87,9 @@ ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidg
     layout->addWidget(buttons);
     setMinimumWidth(leastDialogWidth);
 
+    m_textsDue->setSingleShot(true);
+    m_textsDue->setInterval(textPauseMilliseconds);
+    connect(m_textsDue, &QTimer::timeout, this, &ServerOperationDialog::showTexts);
     m_patience->setSingleShot(true);
     m_patience->setInterval(quietWaitMilliseconds);
     connect(m_patience, &QTimer::timeout, this, [this] {
@@ -125,7 +129,7 @@ void ServerOperationDialog::setOperation(const QString &operation)
 {
     if (isHeld())
         m_operations.last() = operation;
-    showTexts();
+    showTextsSoon();
 }
 
 void ServerOperationDialog::showRequestProgress(const QString &action, const QString &status, bool last)
@@ -164,6 +168,12 @@ void ServerOperationDialog::showTexts()
     m_cancel->setEnabled(true);
 }
 
+void ServerOperationDialog::showTextsSoon()
+{
+    if (!m_textsDue->isActive())
+        m_textsDue->start();
+}
+
 // Swallows clicks and keys, except those for dialogs.
 bool ServerOperationDialog::eventFilter(QObject *object, QEvent *event)
 {
@@ -175,6 +185,7 @@ bool ServerOperationDialog::eventFilter(QObject *object, QEvent *event)
 
 void ServerOperationDialog::reject()
 {
+    m_textsDue->stop();
     m_cancel->setEnabled(false);
     m_wasCancelled = true;
     m_connection.abort();

@@ -52,11 +52,15 @@ private:
     void letGo();
     void showTexts();
 
+    // Laying out and painting every step of a quick series would cost more than the steps do.
+    void showTextsSoon();
+
     OstrelConnection &m_connection;
     QLabel *m_operationText;
     QLabel *m_statusText;
     QPushButton *m_cancel;
     QTimer *m_patience;
+    QTimer *m_textsDue;
     QStringList m_operations;
     QString m_action;
     QString m_status;
