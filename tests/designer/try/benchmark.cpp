@@ -22,6 +22,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QElapsedTimer>
+#include <QFutureWatcher>
 #include <QPushButton>
 #include <QScrollBar>
 #include <QTableView>
@@ -152,6 +153,15 @@ void measureDashboard()
     measureLoad("3,000 problems, and one more each second", [&](int second) { addJob(jobs + second); });
 }
 
+void runUntilFinished(const QFuture<void> &work)
+{
+    QEventLoop loop;
+    QFutureWatcher<void> watcher;
+    QObject::connect(&watcher, &QFutureWatcherBase::finished, &loop, &QEventLoop::quit);
+    watcher.setFuture(work);
+    loop.exec();
+}
+
 // The processor time of the window's thread, with all flows selected.
 void measureManyFlows(int count)
 {
@@ -166,18 +176,26 @@ void measureManyFlows(int count)
     const auto measureUntil = [&](const char *what, ZECore::FlowState state, const std::function<void()> &begin) {
         const double start = threadSeconds();
         begin();
+        const auto isReached = [&] {
+            return std::ranges::all_of(server.flowIds(),
+                                       [&](const QString &id) { return manager.flow(id) && manager.flow(id)->state() == state; });
+        };
         QEventLoop loop;
         QObject::connect(&manager, &FlowManager::flowsChanged, &loop, [&] {
-            if (std::ranges::all_of(server.flowIds(),
-                                    [&](const QString &id) { return manager.flow(id) && manager.flow(id)->state() == state; }))
+            if (isReached())
                 loop.quit();
         });
-        loop.exec();
+        if (!isReached())
+            loop.exec();
         std::printf("%d flows %-12s %6.2f s\n", count, what, threadSeconds() - start);
     };
     measureUntil("loaded", ZECore::FlowState::Ready, [&] { core.startUp(); });
     manager.showFlows(server.flowIds());
-    measureUntil("activated", ZECore::FlowState::Running, [&] { manager.startFlows(server.flowIds()); });
+    // A poll may see all flows running before the answers are taken over and stored; that work belongs to activating.
+    measureUntil("activated", ZECore::FlowState::Running, [&] {
+        runUntilFinished(manager.startFlows(server.flowIds()));
+        runUntilFinished(QFuture<void>(core.workspace().store.flush()));
+    });
     measureUntil("deactivated", ZECore::FlowState::Ready, [&] { manager.stopFlows(server.flowIds(), false); });
 }
 
