@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <future>
 #include <thread>
 
 #include <sys/resource.h>
@@ -162,10 +163,14 @@ TEST_F(AutoOptimizer, AsksAcrobatForChoicesOnlyWhileNoJobHasIt)
     EXPECT_EQ(choices("ColorSpace"), (QStringList{"DeviceGray", "DeviceCMYK", "DeviceRGB"}));
 
     const std::unique_ptr<QObject> acrobat = loadPlugin("Acrobat");
-    const Lease job = qobject_cast<IDawnlitPlugin *>(acrobat.get())->acquirePlugin();
+    Lease job = qobject_cast<IDawnlitPlugin *>(acrobat.get())->acquirePlugin();
     EXPECT_FALSE(plugin->acquirePlugin());
     EXPECT_EQ(choices("ColorSpace").size(), 3);
-    EXPECT_EQ(choices("OptimizerSetting"), QStringList());
+    // There is no last answer to this question yet. An empty one would make the server refuse the flow.
+    auto first = std::async(std::launch::async, choices, "OptimizerSetting");
+    EXPECT_EQ(first.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    job.release();
+    EXPECT_TRUE(first.get().contains("pdfAutoOptimizer_2r0_Default"));
     writeFile(root.filePath("data/Adobe/Acrobat/9.0/Preferences/PDF Optimizer/Heavy.optimize"));
     EXPECT_EQ(choices("OptimizerSetting"), (QStringList{"Standard", "Heavy"}));
 }

@@ -142,7 +142,8 @@ TEST(ApplicationLists, AQuestionThatHangsIsStoppedAndFreesTheApplication)
         configurators::pause(std::chrono::minutes(1), stop);
         return QStringList{"too late"};
     };
-    EXPECT_EQ(lists.ask("Action", Lease([&] { isFreed = true; }), Logging::instance(), hang), QStringList());
+    const auto acquire = [&] { return Lease([&] { isFreed = true; }); };
+    EXPECT_EQ(lists.ask("Action", acquire, Logging::instance(), hang), QStringList());
     EXPECT_TRUE(isFreed);
 }
 

@@ -119,7 +119,8 @@ QStringList IAdobeConfigurator::getData(const QString &property, ILogInterface &
         return pdfPresets();
     if (property.isEmpty() || property != m_application.listedProperty)
         return {};
-    return m_lists.ask(property, acquirePlugin(), log, [this](const std::stop_token &stop) {
+    const auto acquire = [this] { return acquirePlugin(); };
+    return m_lists.ask(property, acquire, log, [this](const std::stop_token &stop) {
         const QString path = scriptsFolderOf(m_application.library) + u'/' + m_application.listScript;
         return runInApplication(readScript(path, m_application.readError), stop).split(u'\n', Qt::SkipEmptyParts);
     });

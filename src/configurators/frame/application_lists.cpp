@@ -22,15 +22,21 @@ static std::jthread stopAfter(std::chrono::milliseconds time, std::stop_source s
     });
 }
 
-QStringList ApplicationLists::ask(const QString &property, Lease application, ILogInterface &log, const Question &question)
+QStringList ApplicationLists::ask(const QString &property, const Acquire &acquire, ILogInterface &log, const Question &question)
 {
-    if (!application) {
-        const std::lock_guard lock(m_mutex);
-        return m_lastAnswers.value(property);
-    }
+    constexpr std::chrono::milliseconds pauseBetweenTries(10);
     try {
         const std::stop_source source;
         const std::jthread timer = stopAfter(m_timeout, source);
+        Lease application = acquire();
+        while (!application) {
+            if (const std::optional<QStringList> last = lastAnswer(property))
+                return *last;
+            if (source.stop_requested())
+                throw JobStopped();
+            std::this_thread::sleep_for(pauseBetweenTries);
+            application = acquire();
+        }
         const QStringList answer = question(source.get_token());
         const std::lock_guard lock(m_mutex);
         m_lastAnswers.insert(property, answer);
@@ -41,6 +47,14 @@ QStringList ApplicationLists::ask(const QString &property, Lease application, IL
         log.log(LogType::Error, u"The application did not list the choices for '%1' in time"_s, property);
     }
     return {};
+}
+
+std::optional<QStringList> ApplicationLists::lastAnswer(const QString &property)
+{
+    const std::lock_guard lock(m_mutex);
+    if (!m_lastAnswers.contains(property))
+        return std::nullopt;
+    return m_lastAnswers.value(property);
 }
 
 } // namespace configurators

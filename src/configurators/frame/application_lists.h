@@ -9,25 +9,31 @@
 #include <chrono>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 
 namespace configurators {
 
 // Choices for the designer that only the running application knows. Asking must not disturb a job, so while a job has the
-// application the last answer is given again. Any thread may ask.
+// application the last answer is given again; the first question waits for the application. Any thread may ask.
 class ApplicationLists
 {
 public:
     // Asks the application. It may throw JobFailure and JobStopped.
     using Question = std::function<QStringList(const std::stop_token &stop)>;
 
+    // Tries to get the application for oneself, as acquirePlugin() does.
+    using Acquire = std::function<ZECore::Lease()>;
+
     // A question that takes longer than this is stopped.
     explicit ApplicationLists(std::chrono::milliseconds timeout = std::chrono::seconds(60)) : m_timeout(timeout) {}
 
-    // `application` is what acquirePlugin() gave. A failure is logged and gives no choices.
-    QStringList ask(const QString &property, ZECore::Lease application, ZECore::ILogInterface &log, const Question &question);
+    // A failure is logged and gives no choices.
+    QStringList ask(const QString &property, const Acquire &acquire, ZECore::ILogInterface &log, const Question &question);
 
 private:
+    std::optional<QStringList> lastAnswer(const QString &property);
+
     const std::chrono::milliseconds m_timeout;
     std::mutex m_mutex;
     QHash<QString, QStringList> m_lastAnswers;
