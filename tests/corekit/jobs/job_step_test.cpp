@@ -382,6 +382,8 @@ TEST_F(JobSteps, AResultThatHasReplacedItsJobStaysWhenTheFolderCannotBeFlushed)
     writeFile(path("result.pdf"), "result");
     OpenStep step{.puts = {{path("result.pdf"), job, StepWork::overwrite}}};
     {
+        // The sanitizers need a file descriptor when they first check the type of the log.
+        Logging::instance().log(LogType::Warning, u"The next flush fails"_s);
         // A rename needs no file descriptor, but a flush does.
         rlimit usual{};
         ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
