@@ -196,15 +196,17 @@ TEST_F(FrameworkElements, PackagesGetNamesOfTheirOwn)
                                                  true, {}));
     };
     const QString others = "<ThirdParty>Yes</ThirdParty>";
-    parts.tools.addPlugin("Taken", std::make_shared<NamedPlugin>("Taken"));
+    // The packages search for their applications on threads of their own, which must end before the script host goes.
+    ToolRegistry tools;
+    tools.addPlugin("Taken", std::make_shared<NamedPlugin>("Taken"));
     install("scripted-plugins", "1", "Ours");
     install("scripted-plugins", "2", "Taken");
     install("third-party-plugins", "1", "Free", others);
     install("third-party-plugins", "2", "Free", others);
     install("third-party-plugins", "3", "Ours", others);
-    EXPECT_TRUE(PluginLoader::load(parts.tools, parts.settings));
+    EXPECT_TRUE(PluginLoader::load(tools, parts.settings));
     QStringList names;
-    for (const auto &[name, tool] : parts.tools.plugins())
+    for (const auto &[name, tool] : tools.plugins())
         names.append(name);
     // The configurators beside the program have been loaded too.
     EXPECT_EQ(names.filter(QRegularExpression("Free|Ours|Taken")).join(' '), "Free Ours Taken _Ours _Taken");
