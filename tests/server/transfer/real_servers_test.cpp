@@ -52,15 +52,6 @@ protected:
         Designer{server}(soap_call_ostrelservice__CheckAllFTPsNow, "1", done);
     }
 
-    // Checks that follow each other without a pause would keep the FTP server from serving the download.
-    bool checkUntil(const std::function<bool()> &condition) const
-    {
-        return waitFor([&] {
-            checkNow();
-            return waitFor(condition, std::chrono::seconds(4));
-        });
-    }
-
     QString remote() const { return server.root() + "/remote"; }
     QStringList remoteFiles() const { return FileHandler::getFileList(remote()); }
 
@@ -149,7 +140,10 @@ TEST_F(RealFtp, AFolderThatGrowsDuringItsDownloadIsLeftForTheNextCheck)
     QFile::remove(server.root() + "/holding");
     ASSERT_TRUE(waitFor([&] { return server.logHolds("is left for the next check"); }));
     EXPECT_EQ(remoteFiles().size(), 2);
-    EXPECT_TRUE(checkUntil([&] { return results() == QStringList{"Job/a.pdf", "Job/b.pdf"}; }));
+    EXPECT_TRUE(waitFor([&] {
+        checkNow();
+        return results() == QStringList{"Job/a.pdf", "Job/b.pdf"};
+    }));
 }
 
 TEST_F(RealFtp, AWrongPasswordIsShownOnTheDashboard)
