@@ -5,22 +5,33 @@
 #include <QFile>
 #include <QHostAddress>
 #include <QSettings>
-#include <QTcpServer>
 #include <QTcpSocket>
 
 #include <linux/capability.h>
 #include <sys/prctl.h>
 #include <unistd.h>
 
+#include <netinet/in.h>
+#include <stdexcept>
+#include <sys/socket.h>
+
 using namespace Qt::StringLiterals;
 
 namespace {
 
-int freePort()
+// The socket stays bound, without listening, until the test program ends. So the kernel gives the port to no other test, while a
+// server may still listen on it.
+int reservePort()
 {
-    QTcpServer server;
-    server.listen(QHostAddress::LocalHost);
-    return server.serverPort();
+    const int holder = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{.sin_family = AF_INET};
+    socklen_t size = sizeof address;
+    const int on = 1;
+    if (::bind(holder, reinterpret_cast<sockaddr *>(&address), size) != 0 ||
+        ::getsockname(holder, reinterpret_cast<sockaddr *>(&address), &size) != 0 ||
+        ::setsockopt(holder, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0)
+        throw std::runtime_error("no free port");
+    return ntohs(address.sin_port);
 }
 
 } // namespace
@@ -40,9 +51,9 @@ ServerProcess::ServerProcess(Pace pace, const QMap<QString, QString> &preference
         write("Processing/ProcessFileOnlyAfterSeconds", 1);
         write("Processing/ScanInputFolderEverySeconds", 1);
     }
-    write("InternalCommunication/PortForListeningToPictora", designerPort_ = freePort());
-    write("InternalCommunication/PortForListeningToQuillon", clientPort_ = freePort());
-    write("InternalCommunication/PortForWatchdogServer", freePort());
+    write("InternalCommunication/PortForListeningToPictora", designerPort_ = reservePort());
+    write("InternalCommunication/PortForListeningToQuillon", clientPort_ = reservePort());
+    write("InternalCommunication/PortForWatchdogServer", reservePort());
     file.write("</Group></UserPreferences>");
     file.close();
     QSettings machine(root() + "/machine/Corvane/Nevaro Server.conf", QSettings::IniFormat);
