@@ -8,6 +8,7 @@
 #include "designer/canvas/connection_rules.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_scene.h"
+#include "designer/canvas/shown_fields.h"
 #include "designer/canvas/traffic_lights.h"
 #include "designer/elements/element_tree.h"
 #include "designer/elements/new_objects.h"
@@ -77,7 +78,7 @@ bool editable(const Clicked &clicked)
 {
     return clicked.view.isEditable();
 }
-bool atRest(const Clicked &clicked)
+bool notEditable(const Clicked &clicked)
 {
     return !clicked.view.isEditable();
 }
@@ -227,12 +228,12 @@ const Row elementRows[] = {
      [](const Clicked &c) {
          return isOneOf(c, {ZECore::ElementType::Folder, ZECore::ElementType::SubmitHierarchy});
      },
-     atRest, [](const Clicked &c) { c.connection.scanNow(c.view.flowId(), c.id); }},
+     notEditable, [](const Clicked &c) { c.connection.scanNow(c.view.flowId(), c.id); }},
     {"CNT_CHECKFTPNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check now"), "scan",
-     [](const Clicked &c) { return c.is(ZECore::ElementType::FTPReceive); }, atRest,
+     [](const Clicked &c) { return c.is(ZECore::ElementType::FTPReceive); }, notEditable,
      [](const Clicked &c) { c.connection.checkFTPNow(c.view.flowId(), c.id); }},
     {"CNT_CHECKMAILNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check now"), "scan",
-     [](const Clicked &c) { return c.is(ZECore::ElementType::MailReceive); }, atRest,
+     [](const Clicked &c) { return c.is(ZECore::ElementType::MailReceive); }, notEditable,
      [](const Clicked &c) { c.connection.checkMailNow(c.view.flowId(), c.id); }},
     separator,
     {"CNT_RETRYPROCESS", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Retry"), "retry",
@@ -263,13 +264,13 @@ bool hasAny(const Clicked &clicked, const QString &type)
 }
 
 const Row runningRows[] = {
-    {"CNT_SCANFOLDERSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Scan folders now"), "scan", always, atRest,
+    {"CNT_SCANFOLDERSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Scan folders now"), "scan", always, notEditable,
      [](const Clicked &c) { c.connection.scanFoldersNow(c.view.flowId()); }},
     {"CNT_CHECKALLFTPSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check FTP now"), "scan",
-     [](const Clicked &c) { return hasAny(c, u"FTPReceive"_s); }, atRest,
+     [](const Clicked &c) { return hasAny(c, u"FTPReceive"_s); }, notEditable,
      [](const Clicked &c) { c.connection.checkAllFTPsNow(c.view.flowId()); }},
     {"CNT_CHECKALLMAILSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check mail now"), "scan",
-     [](const Clicked &c) { return hasAny(c, u"MailReceive"_s); }, atRest,
+     [](const Clicked &c) { return hasAny(c, u"MailReceive"_s); }, notEditable,
      [](const Clicked &c) { c.connection.checkAllMailsNow(c.view.flowId()); }},
 };
 
@@ -336,28 +337,31 @@ void addTraffic(QMenu &menu, const Clicked &clicked)
 {
     if (!clicked.is(ZECore::ElementType::TrafficLight) || !clicked.view.isEditable() || !isAlone(clicked))
         return;
-    const TrafficLights lights(clicked.object());
-    QMenu *carries = menu.addMenu(Texts::tr("Carry this type of files"));
-    const std::pair<QString, const char *> types[] = {
-        {u"Data"_s, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Data")},
-        {u"Log"_s, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Log")},
-        {u"Data with log"_s, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Data with log")}};
-    for (const auto &[type, text] : types) {
-        QAction *action = carries->addAction(Texts::tr(text));
-        action->setObjectName(type);
-        action->setCheckable(true);
-        action->setChecked(clicked.field(u"TrafficType"_s) == type);
-        QObject::connect(action, &QAction::triggered, &clicked.commands, [clicked, type = type] {
-            edits::changeFields(clicked.view, {clicked.id}, {{u"TrafficType"_s, type, {}}});
-        });
+    const QStringList hidden = hiddenFields(clicked.object());
+    if (!hidden.contains(XMLKey::TRAFFICTYPE)) {
+        QMenu *carries = menu.addMenu(Texts::tr("Carry this type of files"));
+        const std::pair<QString, const char *> types[] = {
+            {XMLValues::DATA, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Data")},
+            {XMLValues::LOG, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Log")},
+            {XMLValues::DATAWITHLOG, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Data with log")}};
+        for (const auto &[type, text] : types) {
+            QAction *action = carries->addAction(Texts::tr(text));
+            action->setObjectName(type);
+            action->setCheckable(true);
+            action->setChecked(clicked.field(XMLKey::TRAFFICTYPE) == type);
+            QObject::connect(action, &QAction::triggered, &clicked.commands, [clicked, type = type] {
+                edits::changeFields(clicked.view, {clicked.id}, {{XMLKey::TRAFFICTYPE, type, {}}});
+            });
+        }
     }
     QMenu *levels = menu.addMenu(Texts::tr("Output level"));
     for (const QString &outcome : TrafficLights::outcomes) {
+        const bool isOffered = clicked.object().hasField(outcome) && !hidden.contains(outcome);
         QAction *action = levels->addAction(GuiLib::translateWithContext("Pictora::FlowScene", outcome));
         action->setObjectName(outcome);
         action->setCheckable(true);
-        action->setEnabled(clicked.object().hasField(outcome));
-        action->setChecked(clicked.field(outcome) == XMLValues::YES);
+        action->setEnabled(isOffered);
+        action->setChecked(isOffered && clicked.field(outcome) == XMLValues::YES);
         QObject::connect(action, &QAction::triggered, &clicked.commands, [clicked, outcome](bool on) {
             edits::changeFields(clicked.view, {clicked.id}, {{outcome, on ? XMLValues::YES : XMLValues::NO, {}}});
         });

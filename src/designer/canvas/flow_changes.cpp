@@ -252,7 +252,8 @@ void changeField(Flow &flow, const QString &id, const QString &name, const QStri
     FlowObjectField field = object.getField(name);
     if (field.isNull())
         return;
-    if (name == "TrafficType"_L1 && object.is(ZECore::ElementType::TrafficLight))
+    // Choosing the present type again must not reset lights that the user has set.
+    if (name == XMLKey::TRAFFICTYPE && object.is(ZECore::ElementType::TrafficLight) && value != field.getValue())
         TrafficLights(object).turnTo(value);
     field.setValue(value, true);
     if (!editor.isEmpty())

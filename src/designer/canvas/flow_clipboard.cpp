@@ -3,7 +3,9 @@
 #include "designer/canvas/clipboard_formats.h"
 #include "designer/canvas/flow_changes.h"
 #include "designer/canvas/flow_edit.h"
+#include "designer/canvas/shown_fields.h"
 #include "designer/elements/new_objects.h"
+#include "designer/properties/property.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
@@ -148,14 +150,17 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
         view.reveal();
 }
 
+// Copies what the properties pane shows. A field that means nothing here still has its default, which could switch something off
+// where it does count: an inner folder would stop a hot folder from leaving its originals in place.
 void FlowClipboard::copyValues(const FlowView &view, const QString &id)
 {
     const FlowObject object = view.flow()->getFlowObject(id);
+    const auto shown = GuiLib::createElementPropertyCollection(object, {}, hiddenFields(object), nullptr);
     QStringList values;
     QStringList tags;
     QStringList editors;
     for (const FlowObjectField &field : object.getFields()) {
-        if (field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE ||
+        if (!GuiLib::findPropertyByTag(shown.get(), field.getName()) ||
             field.getProperty(XMLKey::VALUEISAUTOMANAGED) == XMLValues::YES)
             continue;
         values << field.getValue();

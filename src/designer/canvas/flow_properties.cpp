@@ -2,7 +2,7 @@
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_samples.h"
 #include "designer/canvas/flow_view.h"
-#include "designer/canvas/traffic_lights.h"
+#include "designer/canvas/shown_fields.h"
 #include "designer/elements/new_objects.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/dialogs.h"
@@ -74,46 +74,6 @@ private:
     mutable ZECore::FlowPtr m_checked;
     mutable QMap<QString, QString> m_found; // wrong fields of this snapshot
 };
-
-// Some fields count only with certain connections: of a folder by what comes in and goes out, of a traffic light by what it
-// carries.
-QStringList hiddenFields(const FlowObject &object)
-{
-    static const QStringList entrance{u"LeaveOriginals"_s, u"ScanEvery"_s, u"TimeOfDayWindow"_s, u"DayOfWeekWindow"_s,
-                                      u"DayOfMonthWindow"_s};
-    static const QStringList passage{u"AttachHierarchyInfo"_s, u"AttachEmailAddresses"_s,
-                                     u"AttachEmailBodyText"_s, u"JobState"_s,
-                                     u"SetJobPriority"_s,      u"MiniStat"_s};
-    static const QStringList exit{u"StripUnikName"_s};
-    static const QStringList ofApplication{u"SkipTheseFolders"_s};
-    const ZECore::FlowPtr flow = object.getFlow();
-    QStringList hidden;
-    if (flow && object.is(ZECore::ElementType::Folder)) {
-        const QList<FlowObject> leaving = flow->getOutgoingConnections(object.getId());
-        const auto feedsApplication = [&flow](const FlowObject &connection) {
-            const QString destination = connection.destinationId();
-            return connection.is(ZECore::ElementType::NoOp) ||
-                   flow->getFlowObject(destination).is(ZECore::ElementType::Application);
-        };
-        if (!flow->getIncomingConnections(object.getId()).isEmpty())
-            hidden << entrance;
-        if (!leaving.isEmpty())
-            hidden << exit;
-        if (std::all_of(leaving.begin(), leaving.end(), feedsApplication))
-            hidden << passage;
-        if (std::none_of(leaving.begin(), leaving.end(), feedsApplication))
-            hidden << ofApplication;
-    } else if (object.is(ZECore::ElementType::TrafficLight)) {
-        const TrafficLights lights(object);
-        if (!lights.offersTraffic(u"Data"_s) || !lights.offersTraffic(u"Log"_s))
-            hidden << u"TrafficType"_s;
-        for (const QString &outcome : TrafficLights::outcomes)
-            if (const QString types = object.getField(outcome).getProperty(XMLKey::AVAILABLEFOR);
-                !types.isEmpty() && types != object.getFieldAsString(XMLKey::TRAFFICTYPE))
-                hidden << outcome;
-    }
-    return hidden;
-}
 
 bool isAscii(const QString &text)
 {

@@ -1,6 +1,7 @@
 // What people do on the canvas: clicks, drags, drops, keys and menu entries on a flow of the stand-in.
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/canvas_menu.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_picture.h"
@@ -411,6 +412,36 @@ TEST(Canvas, CopiedFoldersStripNamesByTheirOwnConnections)
     const QString other = canvas.id(u"Other"_s);
     FlowClipboard::pasteValues(canvas.view, {other});
     EXPECT_TRUE(canvas.view.flow()->getFlowObject(other).getFieldAsBool(u"StripUnikName"_s));
+}
+
+TEST(Canvas, CopiedValuesAreThoseThatCount)
+{
+    Canvas canvas(threeFolders());
+    const QString in = canvas.id(u"In"_s);
+    edits::changeFields(canvas.view, {in}, {{u"LeaveOriginals"_s, u"Yes"_s, {}}, {u"AllowFromHour"_s, u"07:00"_s, {}}});
+    FlowClipboard::copyValues(canvas.view, canvas.id(u"Out"_s)); // jobs come to it through a connection only
+    FlowClipboard::pasteValues(canvas.view, {in});
+    const FlowObject pasted = canvas.view.flow()->getFlowObject(in);
+    EXPECT_EQ(pasted.getName(), u"Out"_s);
+    EXPECT_TRUE(pasted.getFieldAsBool(u"LeaveOriginals"_s)) << "or the originals would go";
+    EXPECT_EQ(pasted.getFieldAsString(u"AllowFromHour"_s), u"07:00"_s);
+}
+
+TEST(Canvas, ATrafficLightsMenuOffersWhatItCanCarry)
+{
+    FlowBuilder flow(u"Jobs"_s);
+    const QString id =
+        flow.connect(flow.add(u"MailSend"_s, {64, 96}), flow.add(u"Folder"_s, {320, 96}), {{u"Success"_s, u"No"_s}}).getId();
+    Canvas canvas(flow.flow());
+    const auto openMenu = [&] {
+        const QPointF place = canvas.view.scene().flowItem(id)->center();
+        return std::unique_ptr<QMenu>(
+            makeCanvasMenu({canvas.view.scene(), canvas.catalogue, canvas.connection, canvas.area, place, {}}));
+    };
+    openMenu()->findChild<QAction *>(u"Data"_s)->trigger();
+    EXPECT_EQ(canvas.view.flow()->getFlowObject(id).getFieldAsString(u"Success"_s), u"No"_s) << "it carried data before";
+    openMenu()->findChild<QAction *>(u"Log"_s)->trigger();
+    EXPECT_FALSE(openMenu()->findChild<QAction *>(u"Error"_s)->isEnabled()) << "only for data";
 }
 
 TEST(Canvas, ConnectionsThatLeadNowhereAreLeftOut)
