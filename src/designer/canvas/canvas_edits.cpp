@@ -89,14 +89,14 @@ void edits::moveElements(FlowView &view, const QMap<QString, QPoint> &places, co
     edit.commit();
 }
 
-void edits::nudgeSelection(FlowView &view, QPoint by)
+bool edits::nudgeSelection(FlowView &view, QPoint by)
 {
     const QStringList ids = selectedElements(view);
     FlowEdit edit(view, History::tr("Move"));
     for (const QString &id : ids)
         setPosition(edit.flow().getFlowObject(id), positionOf(edit.flow().getFlowObject(id)) + by);
     edit.mergeAs(u"keys "_s + ids.join(u' '));
-    edit.commit();
+    return edit.commit();
 }
 
 void edits::alignSelection(FlowView &view, Qt::Orientation line)

@@ -30,8 +30,8 @@ void bendConnections(FlowView &view, const QStringList &ids, int corneringFactor
 // Moved together; a single one without connections, dropped on a connection, is put into it.
 void moveElements(FlowView &view, const QMap<QString, QPoint> &places, const QString &intoConnection = {});
 
-// Moves the selection by key. Consecutive moves are one undo step.
-void nudgeSelection(FlowView &view, QPoint by);
+// Moves the selection by key. Consecutive moves are one undo step. False when nothing can be moved.
+bool nudgeSelection(FlowView &view, QPoint by);
 
 // Qt::Horizontal puts the elements in a row, Qt::Vertical in a column.
 void alignSelection(FlowView &view, Qt::Orientation line);

@@ -113,6 +113,7 @@ private:
     void press(QGraphicsSceneMouseEvent *event);
     void pressItem(FlowItem &item, QGraphicsSceneMouseEvent *event);
     void drag(QGraphicsSceneMouseEvent *event);
+    void moveByKey(QKeyEvent *event, QPoint by);
     void beginMoving();
     void moveBy(const QPointF &distance);
     void frame(const QPointF &point);

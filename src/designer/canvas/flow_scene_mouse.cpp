@@ -151,16 +151,23 @@ void FlowScene::keyPressEvent(QKeyEvent *event)
     case Qt::Key_Backspace:
         return edits::removeSelection(m_view);
     case Qt::Key_Left:
-        return edits::nudgeSelection(m_view, {-1, 0});
+        return moveByKey(event, {-1, 0});
     case Qt::Key_Right:
-        return edits::nudgeSelection(m_view, {1, 0});
+        return moveByKey(event, {1, 0});
     case Qt::Key_Up:
-        return edits::nudgeSelection(m_view, {0, -1});
+        return moveByKey(event, {0, -1});
     case Qt::Key_Down:
-        return edits::nudgeSelection(m_view, {0, 1});
+        return moveByKey(event, {0, 1});
     default:
         event->ignore();
     }
+}
+
+// The canvas scrolls when there is nothing to move.
+void FlowScene::moveByKey(QKeyEvent *event, QPoint by)
+{
+    if (!edits::nudgeSelection(m_view, by))
+        event->ignore();
 }
 
 // Steps from left to right. Stepping back without a selection leaves the canvas. While a connection is drawn, it steps through
@@ -296,7 +303,8 @@ void FlowScene::drag(QGraphicsSceneMouseEvent *event)
 {
     if (adds(event->modifiers())) { // adds what it passes over
         const QString passed = elementAt(event->scenePos());
-        if (!passed.isEmpty() && !m_view.selectedIds().contains(passed))
+        // The press has selected or deselected the first one already.
+        if (!passed.isEmpty() && passed != m_pressed && !m_view.selectedIds().contains(passed))
             m_view.select(m_view.selectedIds() << passed);
         return;
     }

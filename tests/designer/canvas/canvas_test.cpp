@@ -20,6 +20,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QPrinter>
+#include <QScrollBar>
 #include <QTest>
 
 using namespace Qt::StringLiterals;
@@ -324,6 +325,29 @@ TEST(Canvas, SelectionIsOfOneKind)
     EXPECT_EQ(canvas.find(u"In"_s).getFieldAsInt(u"Xpos"_s), 66);
     canvas.undo();
     EXPECT_EQ(canvas.find(u"In"_s).getFieldAsInt(u"Xpos"_s), 64);
+}
+
+TEST(Canvas, AClickWithCtrlDeselectsAlsoWithAnUnsteadyHand)
+{
+    Canvas canvas(threeFolders());
+    canvas.view.select({canvas.id(u"In"_s), canvas.id(u"Out"_s)});
+    const QPoint out = canvas.place(u"Out"_s);
+    canvas.drag(out, out + QPoint(2, 1), Qt::ControlModifier);
+    EXPECT_EQ(canvas.view.selectedIds(), QStringList(canvas.id(u"In"_s)));
+    canvas.drag(out, canvas.place(u"Other"_s), Qt::ControlModifier);
+    EXPECT_EQ(canvas.view.selectedIds().size(), 3) << "a drag adds what it passes over";
+}
+
+TEST(Canvas, ArrowKeysScrollWhatTheyCannotMove)
+{
+    Canvas canvas(largeFlow(u"Large"_s, 200));
+    const QScrollBar *bar = canvas.area.horizontalScrollBar();
+    canvas.view.select({canvas.view.flow()->getFlowObjects().first().getId()});
+    canvas.key(Qt::Key_Right);
+    EXPECT_EQ(bar->value(), bar->minimum());
+    canvas.view.setState(ZECore::FlowState::Running);
+    canvas.key(Qt::Key_Right);
+    EXPECT_GT(bar->value(), bar->minimum());
 }
 
 TEST(Canvas, WhatCannotBeEditedStaysAsItIs)
