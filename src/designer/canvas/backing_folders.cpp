@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "env/env_manager.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/settings_store.h"
 
 #include <QDir>
@@ -11,6 +12,7 @@
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject;
 using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -45,7 +47,7 @@ QString backingFolder(const FlowObject &element, bool whereJobsArrive)
     if (!hasBackingFolder(element))
         return {};
     if (whereJobsArrive && element.getFieldAsBool(XMLKey::LEAVEORIGINALS))
-        return element.getFieldAsString(u"InjectedPath"_s);
+        return element.getFieldAsString(XMLValues::INJECTEDPATH);
     return element.getFolderPath();
 }
 
@@ -65,7 +67,7 @@ QString problemJobsFolder(const FlowObject &element)
     const QString all = problemJobsFolder();
     if (all.isEmpty())
         return {};
-    const bool ofAllFlows = element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) == "All flows"_L1;
+    const bool ofAllFlows = element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) == XMLValues::GLOBAL;
     const ZECore::FlowPtr flow = element.getFlow();
     return ofAllFlows || !flow ? all : all + u'/' + flow->getFolderName();
 }
@@ -91,7 +93,7 @@ QStringList problemJobs(const FlowObject &element)
     const QString folder = problemJobsFolder(element);
     if (folder.isEmpty()) // QDir would take it for the current folder
         return {};
-    if (element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) != "All flows"_L1)
+    if (element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) != XMLValues::GLOBAL)
         return entries(folder, QDir::AllEntries);
     QStringList jobs;
     for (const QString &ofOneFlow : entries(folder, QDir::Dirs))

@@ -8,6 +8,7 @@
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/shell.h"
 
 #include <QApplication>
@@ -23,6 +24,7 @@ using GuiLib::choose;
 using GuiLib::tell;
 using ZECore::FlowObject;
 using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -58,16 +60,16 @@ CanvasCommands::CanvasCommands(FlowView &view, OstrelConnection &connection)
 QFuture<void> CanvasCommands::managePath(QString id)
 {
     QString path = automanaged;
-    QString editor = u"automanaged"_s;
+    QString editor = XMLValues::EDITOR_AUTOMANAGED;
     if (object(id).getFieldAsString(XMLKey::PATH) == automanaged) {
         const auto chosen =
-            co_await choose(Choose::Folder, tr("Choose Folder: Path"), {}, lastPathKey(object(id).getType(), u"Path"_s));
+            co_await choose(Choose::Folder, tr("Choose Folder: Path"), {}, lastPathKey(object(id).getType(), XMLKey::PATH));
         if (!chosen || chosen->isEmpty())
             co_return;
         path = chosen->first();
-        editor = u"choosefolder"_s;
+        editor = XMLValues::EDITOR_CHOOSEFOLDER;
     }
-    edits::changeFields(m_view, {id}, {{u"Path"_s, path, editor}});
+    edits::changeFields(m_view, {id}, {{XMLKey::PATH, path, editor}});
     emit folderChosen(backingFolder(object(id)));
 }
 
@@ -139,15 +141,15 @@ QFuture<void> CanvasCommands::chooseImage(QString headerField)
 QFuture<void> CanvasCommands::chooseScriptPackage(QString id)
 {
     const auto chosen = co_await choose(Choose::OpenFile, tr("Choose script package"), tr("Script packages") + u" (*.sscript)"_s,
-                                        lastPathKey(u"ScriptElement"_s, u"ScriptPackage"_s));
+                                        lastPathKey(XMLValues::SCRIPTELEMENT, XMLKey::SCRIPTPACKAGE));
     if (chosen && !chosen->isEmpty())
-        edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, chosen->first(), {}}});
+        edits::changeFields(m_view, {id}, {{XMLKey::SCRIPTPACKAGE, chosen->first(), {}}});
 }
 
 QFuture<void> CanvasCommands::newScriptPackage(QString id)
 {
     const auto chosen = co_await choose(Choose::SaveFile, tr("New script package"), tr("Script package") + u" (*.sscript)"_s,
-                                        lastPathKey(u"ScriptElement"_s, u"templatePath"_s));
+                                        lastPathKey(XMLValues::SCRIPTELEMENT, u"templatePath"_s));
     if (!chosen || chosen->isEmpty())
         co_return;
     const QString path = chosen->first();
@@ -161,7 +163,7 @@ QFuture<void> CanvasCommands::newScriptPackage(QString id)
         co_return;
     }
     file.close();
-    edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, path, {}}});
+    edits::changeFields(m_view, {id}, {{XMLKey::SCRIPTPACKAGE, path, {}}});
     editScriptPackage(id);
     QTimer::singleShot(newPackageMilliseconds, this, [this, id] { reloadScriptPackage(id); });
 }
@@ -178,7 +180,7 @@ void CanvasCommands::editScriptPackage(const QString &id)
 
 void CanvasCommands::reloadScriptPackage(const QString &id)
 {
-    edits::changeFields(m_view, {id}, {{u"ScriptPackage"_s, object(id).getFieldAsString(XMLKey::SCRIPTPACKAGE), {}}},
+    edits::changeFields(m_view, {id}, {{XMLKey::SCRIPTPACKAGE, object(id).getFieldAsString(XMLKey::SCRIPTPACKAGE), {}}},
                         tr("Reload Script Package"));
 }
 
@@ -186,12 +188,13 @@ QFuture<void> CanvasCommands::addElement(QString type, QPoint position, QString 
 {
     const ZECore::FlowObjectField path = ZECore::FlowStaticInfoManager::instance().getStaticObject(type).getField(XMLKey::PATH);
     FieldValues values;
-    const bool needsFolder = path.getProperty(XMLKey::EDITOR).contains("choosefolder"_L1) && path.getValue() != automanaged;
+    const bool needsFolder =
+        path.getProperty(XMLKey::EDITOR).contains(XMLValues::EDITOR_CHOOSEFOLDER) && path.getValue() != automanaged;
     if (needsFolder) {
         const auto chosen = co_await choose(Choose::Folder, tr("Choose folder"), {}, u"General/LastDesignerPath_"_s + type);
         if (!chosen || chosen->isEmpty())
             co_return;
-        values.insert(u"Path"_s, chosen->first());
+        values.insert(XMLKey::PATH, chosen->first());
     }
     edits::addElement(m_view, type, position, values, onConnection);
 }

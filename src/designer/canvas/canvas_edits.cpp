@@ -76,7 +76,7 @@ bool edits::relocateConnection(FlowView &view, const QString &connection, bool d
 
 void edits::bendConnections(FlowView &view, const QStringList &ids, int corneringFactor)
 {
-    changeFields(view, ids, {{u"CorneringFactor"_s, QString::number(corneringFactor), {}}});
+    changeFields(view, ids, {{XMLKey::CORNERINGFACTOR, QString::number(corneringFactor), {}}});
 }
 
 void edits::moveElements(FlowView &view, const QMap<QString, QPoint> &places, const QString &intoConnection)
@@ -153,7 +153,7 @@ void edits::renameObject(FlowView &view, const QString &id, const QString &name)
     const bool namesFolder = object.hasField(XMLKey::PATH) && !object.is(ZECore::ElementType::Application);
     const QString fit = namesFolder ? ZECore::sanitizeNameKeepTail(name).trimmed() : name;
     if (!fit.isEmpty() || !namesFolder)
-        changeFields(view, {id}, {{u"Name"_s, fit, {}}});
+        changeFields(view, {id}, {{XMLKey::NAME, fit, {}}});
 }
 
 void edits::changeHeader(FlowView &view, const QString &field, const QString &value)
@@ -166,7 +166,7 @@ void edits::changeHeader(FlowView &view, const QString &field, const QString &va
 void edits::chooseTrafficType(FlowView &view, const QString &newConnection, const QString &type)
 {
     FlowEdit edit(view, History::tr("Property Change"));
-    changeField(edit.flow(), newConnection, u"TrafficType"_s, type, {});
+    changeField(edit.flow(), newConnection, XMLKey::TRAFFICTYPE, type, {});
     edit.mergeAs(drawingOf(newConnection));
     edit.commit();
 }

@@ -97,7 +97,7 @@ bool isFolderLike(const Clicked &clicked)
 }
 bool isAutomanaged(const Clicked &clicked)
 {
-    return isFolderLike(clicked) && clicked.field(u"Path"_s) == automanaged;
+    return isFolderLike(clicked) && clicked.field(XMLKey::PATH) == automanaged;
 }
 bool isScript(const Clicked &clicked)
 {
@@ -105,7 +105,7 @@ bool isScript(const Clicked &clicked)
 }
 bool hasPackage(const Clicked &clicked)
 {
-    return isScript(clicked) && !clicked.field(u"ScriptPackage"_s).isEmpty();
+    return isScript(clicked) && !clicked.field(XMLKey::SCRIPTPACKAGE).isEmpty();
 }
 bool leavesOriginals(const Clicked &clicked)
 {
@@ -195,8 +195,8 @@ const Row elementRows[] = {
      [](const Clicked &c) { c.commands.managePath(c.id); }},
     {"CNT_RECREATEFOLDER", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Recreate folder"), "", isFolderLike,
      [](const Clicked &c) {
-         return c.view.isEditable() && !isAutomanaged(c) && QFileInfo(c.field(u"Path"_s)).isAbsolute() &&
-                !ZECore::FileHandler::isReachable(c.field(u"Path"_s));
+         return c.view.isEditable() && !isAutomanaged(c) && QFileInfo(c.field(XMLKey::PATH)).isAbsolute() &&
+                !ZECore::FileHandler::isReachable(c.field(XMLKey::PATH));
      },
      [](const Clicked &c) { c.commands.recreateFolder(c.id); }},
     {"CNT_REPROCESSORIGINALS", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Reprocess originals"), "", leavesOriginals,
@@ -267,10 +267,10 @@ const Row runningRows[] = {
     {"CNT_SCANFOLDERSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Scan folders now"), "scan", always, notEditable,
      [](const Clicked &c) { c.connection.scanFoldersNow(c.view.flowId()); }},
     {"CNT_CHECKALLFTPSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check FTP now"), "scan",
-     [](const Clicked &c) { return hasAny(c, u"FTPReceive"_s); }, notEditable,
+     [](const Clicked &c) { return hasAny(c, XMLValues::FTPRECEIVE); }, notEditable,
      [](const Clicked &c) { c.connection.checkAllFTPsNow(c.view.flowId()); }},
     {"CNT_CHECKALLMAILSNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check mail now"), "scan",
-     [](const Clicked &c) { return hasAny(c, u"MailReceive"_s); }, notEditable,
+     [](const Clicked &c) { return hasAny(c, XMLValues::MAILRECEIVE); }, notEditable,
      [](const Clicked &c) { c.connection.checkAllMailsNow(c.view.flowId()); }},
 };
 
@@ -280,9 +280,9 @@ const Row pasteRows[] = {{"CNT_PASTE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "
 
 const Row imageRows[] = {
     {"CNT_CHOOSEBACKGROUNDIMAGE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Choose background image..."), "image", always, always,
-     [](const Clicked &c) { c.commands.chooseImage(u"ImagePath"_s); }},
+     [](const Clicked &c) { c.commands.chooseImage(XMLKey::IMAGEPATH); }},
     {"CNT_CHOOSEHEADERIMAGE", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Choose header image..."), "image", always, always,
-     [](const Clicked &c) { c.commands.chooseImage(u"HeaderImagePath"_s); }},
+     [](const Clicked &c) { c.commands.chooseImage(XMLKey::HEADERIMAGEPATH); }},
 };
 
 template<size_t N>
@@ -372,8 +372,8 @@ void addTraffic(QMenu &menu, const Clicked &clicked)
 void addMasks(QMenu &menu, const Clicked &clicked)
 {
     const std::pair<QString, const char *> masks[] = {
-        {u"IncludeMask"_s, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Include these files")},
-        {u"ExcludeMask"_s, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Exclude these files")}};
+        {XMLKey::INCLUDEMASK, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Include these files")},
+        {XMLKey::EXCLUDEMASK, QT_TRANSLATE_NOOP("Pictora::FlowScene", "Exclude these files")}};
     for (const auto &[mask, text] : masks) {
         const ZECore::FlowObjectField field = clicked.object().getField(mask);
         if (field.isNull() || !clicked.view.isEditable() || !isAlone(clicked))

@@ -2,13 +2,14 @@
 
 #include "designer/elements/new_objects.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QLineF>
 
-using namespace Qt::StringLiterals;
 using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -16,7 +17,7 @@ namespace {
 
 constexpr double roomForFolder = 64;
 
-bool isField(const FlowObject &element, const QString &field, QLatin1StringView value)
+bool isField(const FlowObject &element, const QString &field, const QString &value)
 {
     return element.getFieldAsString(field).compare(value, Qt::CaseInsensitive) == 0;
 }
@@ -48,8 +49,9 @@ bool servesApplication(const Flow &flow, const FlowObject &folder)
 
 Allowed canEnter(const Flow &flow, const FlowObject &source, const FlowObject &target, int otherConnections)
 {
-    if (isField(target, u"IncomingConnections"_s, "No"_L1) || isField(target, u"Category"_s, "producer"_L1) ||
-        isField(source, u"Category"_s, "consumer"_L1) || areConnected(flow, source.getId(), target.getId()))
+    if (isField(target, XMLKey::INCOMINGCONNECTIONS, XMLValues::NO) ||
+        isField(target, XMLKey::CATEGORY, XMLValues::CATEGORY_PRODUCER) ||
+        isField(source, XMLKey::CATEGORY, XMLValues::CATEGORY_CONSUMER) || areConnected(flow, source.getId(), target.getId()))
         return Allowed::No;
     if (target.is(ZECore::ElementType::Application))
         return source.is(ZECore::ElementType::Folder) && !otherConnections ? Allowed::Yes : Allowed::No;
@@ -63,14 +65,14 @@ Allowed canEnter(const Flow &flow, const FlowObject &source, const FlowObject &t
 bool ConnectionRules::acceptsOutgoingConnection(const Flow &flow, const QString &from)
 {
     const FlowObject source = flow.getFlowObject(from);
-    if (source.isNull() || isField(source, u"Category"_s, "consumer"_L1))
+    if (source.isNull() || isField(source, XMLKey::CATEGORY, XMLValues::CATEGORY_CONSUMER))
         return false;
     if (source.is(ZECore::ElementType::Folder))
         return !servesApplication(flow, source);
-    if (!source.hasField(XMLKey::CONNECTIONTYPE) || isField(source, u"OutgoingConnections"_s, "Unlimited"_L1))
+    if (!source.hasField(XMLKey::CONNECTIONTYPE) || isField(source, XMLKey::OUTGOINGCONNECTIONS, XMLValues::UNLIMITED))
         return true;
-    const bool takesOne =
-        isField(source, u"OutgoingConnections"_s, "One"_L1) || isField(source, u"OutgoingConnections"_s, "Yes"_L1);
+    const bool takesOne = isField(source, XMLKey::OUTGOINGCONNECTIONS, XMLValues::ONE) ||
+                          isField(source, XMLKey::OUTGOINGCONNECTIONS, XMLValues::YES);
     return takesOne && flow.getOutgoingConnections(from).isEmpty();
 }
 

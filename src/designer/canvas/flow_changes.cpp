@@ -25,7 +25,7 @@ namespace {
 // A reset keeps position, the ends of a connection, and the fields that the server maintains.
 bool isItsOwn(const FlowObjectField &field)
 {
-    return field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE || field.getName() == "ScriptPackage"_L1;
+    return field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE || field.getName() == XMLKey::SCRIPTPACKAGE;
 }
 
 QPoint middleOf(const FlowObject &one, const FlowObject &other)
@@ -42,10 +42,10 @@ void settleConnection(const Flow &flow, const FlowObject &connection)
     if (!connection.is(ZECore::ElementType::TrafficLight))
         return;
     const TrafficLights lights(connection);
-    const bool data = lights.offersTraffic(u"Data"_s);
-    const bool log = lights.offersTraffic(u"Log"_s);
+    const bool data = lights.offersTraffic(XMLValues::DATA);
+    const bool log = lights.offersTraffic(XMLValues::LOG);
     if (data != log)
-        connection.getField(XMLKey::TRAFFICTYPE).setValue(data ? u"Data"_s : u"Log"_s);
+        connection.getField(XMLKey::TRAFFICTYPE).setValue(data ? XMLValues::DATA : XMLValues::LOG);
 }
 
 void takeConnectionFields(FlowObject connection, const QString &package)
@@ -148,8 +148,8 @@ FlowObject placeElement(Flow &flow, const QString &type, QPoint position, const 
     for (auto value = values.begin(); value != values.end(); ++value)
         if (element.hasField(value.key()))
             element.getField(value.key()).setValue(value.value(), true);
-    if (element.getFieldAsString(XMLKey::PATH) != automanaged && values.contains(u"Path"_s))
-        element.getField(XMLKey::PATH).setProperty(XMLKey::SUBTYPE, u"choosefolder"_s);
+    if (element.getFieldAsString(XMLKey::PATH) != automanaged && values.contains(XMLKey::PATH))
+        element.getField(XMLKey::PATH).setProperty(XMLKey::SUBTYPE, XMLValues::EDITOR_CHOOSEFOLDER);
     element.getField(XMLKey::NAME).setValue(nameForNew(flow, element));
     settleFolder(flow, element.getId());
     return element;
@@ -219,7 +219,7 @@ void leadTo(Flow &flow, const QString &connection, bool destinationEnd, const QS
 FlowObject copyConnection(Flow &flow, const QString &connection, bool destinationEnd, const QString &element, bool withFolder)
 {
     FlowObject copy = flow.getFlowObject(connection).copy();
-    copy.setProperty(u"Id"_s, {});
+    copy.setProperty(XMLKey::ID_, {});
     copy = flow.createFlowObject(copy);
     leadTo(flow, copy.getId(), destinationEnd, element, withFolder);
     return copy;
@@ -233,7 +233,7 @@ void resetToDefinition(Flow &flow, const QString &id)
         if (field.isNull() || isItsOwn(first))
             continue;
         field.setValue(first.getValue());
-        for (const QString &attribute : {u"Subtype"_s, u"ValueIsAutomanaged"_s, u"UserManagedValue"_s}) {
+        for (const QString &attribute : {XMLKey::SUBTYPE, XMLKey::VALUEISAUTOMANAGED, XMLKey::USERMANAGEDVALUE}) {
             if (first.hasProperty(attribute))
                 field.setProperty(attribute, first.getProperty(attribute));
             else
@@ -258,10 +258,10 @@ void changeField(Flow &flow, const QString &id, const QString &name, const QStri
     field.setValue(value, true);
     if (!editor.isEmpty())
         field.setProperty(XMLKey::SUBTYPE, editor);
-    if (name == "StripUnikName"_L1 && object.is(ZECore::ElementType::Folder)) {
+    if (name == XMLKey::STRIPUNIKNAME && object.is(ZECore::ElementType::Folder)) {
         field.setProperty(XMLKey::VALUEISAUTOMANAGED, XMLValues::NO);
         field.setProperty(XMLKey::USERMANAGEDVALUE, value);
-    } else if (name == "ScriptPackage"_L1) {
+    } else if (name == XMLKey::SCRIPTPACKAGE) {
         takeScriptFields(object, value);
         for (FlowObject connection : flow.getOutgoingConnections(id))
             takeConnectionFields(connection, value);

@@ -20,16 +20,16 @@ namespace Pictora {
 
 namespace {
 
-const QString wholeObject = u"Type"_s;
+const QString wholeObject = XMLKey::TYPE;
 
 struct Checks
 {
     Q_DECLARE_TR_FUNCTIONS(Pictora::FlowObjectChecker)
 };
 
-bool is(const FlowObject &object, const char *field, QLatin1StringView value)
+bool has(const FlowObject &object, const QString &field, const QString &value)
 {
-    return object.getFieldAsString(QLatin1StringView(field)).compare(value, Qt::CaseInsensitive) == 0;
+    return object.getFieldAsString(field).compare(value, Qt::CaseInsensitive) == 0;
 }
 
 void read(const XmlNode &node, FlowValidator &result)
@@ -43,7 +43,7 @@ void read(const XmlNode &node, FlowValidator &result)
     } else if (name == "submitresult"_L1 || name == "alert"_L1) {
         const QString id = node.attribute(XMLKey::OBJECTID);
         const QString field = node.attribute(XMLKey::FIELDNAME);
-        const bool isRefusal = node.attribute(XMLKey::SUCCESS) != "true"_L1;
+        const bool isRefusal = node.attribute(XMLKey::SUCCESS) != XMLValues::VAL_TRUE;
         if (!id.isEmpty()) {
             result.objectIds << id;
             result.fieldMessages.insert(id + u'_' + (field.isEmpty() ? wholeObject : field), message);
@@ -60,7 +60,7 @@ void read(const XmlNode &node, FlowValidator &result)
 
 bool carriesData(const FlowObject &connection)
 {
-    return connection.getFieldAsString(XMLKey::TRAFFICTYPE).startsWith("Data"_L1);
+    return connection.getFieldAsString(XMLKey::TRAFFICTYPE).startsWith(XMLValues::DATA);
 }
 
 QStringList missingConnections(const FlowObject &element)
@@ -77,12 +77,13 @@ QStringList missingConnections(const FlowObject &element)
     if (!needsOne(XMLKey::OUTGOINGCONNECTIONS))
         return missing;
     const QList<FlowObject> leaving = flow->getOutgoingConnections(element.getId());
-    if (!is(element, "ConnectionType", "TrafficLight"_L1) && leaving.isEmpty())
+    const bool hasLights = has(element, XMLKey::CONNECTIONTYPE, XMLValues::CONNECTION_TRAFFICLIGHT);
+    if (!hasLights && leaving.isEmpty())
         missing << Checks::tr("the flow element requires at least one outgoing connection");
-    else if (is(element, "ConnectionType", "TrafficLight"_L1) && std::none_of(leaving.begin(), leaving.end(), carriesData))
+    else if (hasLights && std::none_of(leaving.begin(), leaving.end(), carriesData))
         missing << Checks::tr("the flow element requires at least one outgoing data connection");
-    const auto carriesLog = [](const FlowObject &connection) { return is(connection, "TrafficType", "Log"_L1); };
-    if (is(element, "Type", "ExportMetadata"_L1) && std::none_of(leaving.begin(), leaving.end(), carriesLog))
+    const auto carriesLog = [](const FlowObject &connection) { return has(connection, XMLKey::TRAFFICTYPE, XMLValues::LOG); };
+    if (element.is(ZECore::ElementType::ExportMetadata) && std::none_of(leaving.begin(), leaving.end(), carriesLog))
         missing << Checks::tr("the flow element requires at least one outgoing log connection");
     return missing;
 }
@@ -91,20 +92,20 @@ QStringList missingConnections(const FlowObject &element)
 void checkChoices(const FlowObject &element, QMap<QString, QString> &found)
 {
     const auto flow = element.getFlow();
-    if (is(element, "Type", "Acrobat"_L1)) {
-        const bool savesNothing = is(element, "SaveAs", "None"_L1);
+    if (has(element, XMLKey::TYPE, XMLValues::ACROBAT)) {
+        const bool savesNothing = has(element, XMLKey::SAVEAS, XMLValues::NONE);
         QStringList findings;
-        if (savesNothing && is(element, "Command", "None"_L1))
+        if (savesNothing && has(element, XMLKey::COMMAND, XMLValues::NONE))
             findings << Checks::tr("The combination of 'None' for both \"Command\" and \"Save as\" fields is not possible");
         if (flow && flow->getOutgoingConnections(element.getId()).isEmpty() &&
-            !(savesNothing && is(element, "Command", "Print"_L1)))
+            !(savesNothing && has(element, XMLKey::COMMAND, XMLValues::PRINT)))
             findings << Checks::tr("No outgoing connection is allowed only for \"Print\" command in combination with 'None' for "
                                    "\"Save as\" property");
         if (!findings.isEmpty())
-            found[u"SaveAs"_s] = findings.join(u'\n');
-    } else if (is(element, "Type", "Photoshop"_L1) && is(element, "Open", "Automatic"_L1) && is(element, "Command", "None"_L1) &&
-               is(element, "SaveAs", "Saved by action"_L1)) {
-        found[u"SaveAs"_s] =
+            found[XMLKey::SAVEAS] = findings.join(u'\n');
+    } else if (has(element, XMLKey::TYPE, XMLValues::PHOTOSHOP) && has(element, XMLKey::OPEN, XMLValues::AUTOMATIC) &&
+               has(element, XMLKey::COMMAND, XMLValues::NONE) && has(element, XMLKey::SAVEAS, XMLValues::SAVEDBYACTION)) {
+        found[XMLKey::SAVEAS] =
             Checks::tr("The combination of 'None' for \"Command\" and 'Saved by action' for \"Save as\" fields is not possible");
     }
 }
@@ -112,18 +113,18 @@ void checkChoices(const FlowObject &element, QMap<QString, QString> &found)
 // The preflight element needs a profile or an action list. When it refuses both fields, one sentence takes their place.
 QStringList takePreflightFindings(const FlowObject &element, QMap<QString, QString> &found)
 {
-    const QString profile = u"PDFprofile"_s;
-    const QString actionLists = u"ActionList"_s;
-    if (!is(element, "Type", "Corvane~Velmora Server"_L1) || !found.contains(profile) || !found.contains(actionLists))
+    if (!has(element, XMLKey::TYPE, XMLValues::VELMORASERVER) || !found.contains(XMLKey::PDFPROFILE) ||
+        !found.contains(XMLKey::ACTIONLIST))
         return {};
-    found.remove(profile);
-    found.remove(actionLists);
+    found.remove(XMLKey::PDFPROFILE);
+    found.remove(XMLKey::ACTIONLIST);
     return {Checks::tr("At least one of the following fields shouldn't be empty: PDF Profile, Action List(s)")};
 }
 
 bool isFilled(const FlowObjectField &field)
 {
-    return field.getProperty(XMLKey::TYPE) == "bool"_L1 ? field.getValue() == XMLValues::YES : !field.getValue().isEmpty();
+    return field.getProperty(XMLKey::TYPE) == XMLValues::EDITORTYPE_BOOL ? field.getValue() == XMLValues::YES
+                                                                         : !field.getValue().isEmpty();
 }
 
 // Of the fields of one group, one must be filled.
@@ -142,7 +143,7 @@ bool isFieldValid(const FlowObject &object, const FlowObjectField &field)
     const QString group = field.getProperty(XMLKey::GROUP);
     if (!group.isEmpty())
         return !isGroupEmpty(object, group);
-    const bool isStandard = field.getProperty(XMLKey::VALIDATION).contains("standard"_L1, Qt::CaseInsensitive);
+    const bool isStandard = field.getProperty(XMLKey::VALIDATION).contains(XMLValues::STANDARD, Qt::CaseInsensitive);
     return !isStandard || ZECore::Validation::isValid(field, field.getValue());
 }
 

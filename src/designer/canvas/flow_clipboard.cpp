@@ -46,7 +46,7 @@ void putTexts(QMimeData &data, const QString &format, const QStringList &texts, 
 // A copy is an element of its own: the server makes it folders, and it has processed nothing yet.
 void forgetPast(Flow &flow, FlowObject element)
 {
-    for (const QString &name : {u"InjectedPath"_s, u"LeaveOriginalsListPath"_s, u"LeaveOriginalsListPathExported"_s})
+    for (const QString &name : {XMLValues::INJECTEDPATH, XMLKey::LEAVEORIGINALSLISTPATH, XMLKey::LEAVEORIGINALSLISTPATHEXPORTED})
         if (element.hasField(name))
             element.getField(name).setValue({});
     FlowObjectField path = element.getField(XMLKey::PATH);
@@ -195,7 +195,7 @@ void FlowClipboard::pasteValues(FlowView &view, const QStringList &ids)
     FlowEdit edit(view, ClipboardTexts::tr("Paste Property Values"));
     for (const QString &id : ids)
         for (qsizetype i = 0; i < tags.size(); ++i)
-            if (tags[i] != "ScriptPackage"_L1)
+            if (tags[i] != XMLKey::SCRIPTPACKAGE)
                 changeField(edit.flow(), id, tags[i], values[i], editors[i]);
     edit.commit();
 }

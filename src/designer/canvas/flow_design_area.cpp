@@ -10,6 +10,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_values.h"
 
 #include <QContextMenuEvent>
 #include <QMenu>
@@ -19,6 +20,7 @@
 #include <QToolButton>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -39,9 +41,9 @@ QMenu *trafficMenu(FlowView &view, const QString &connection)
     menu->setObjectName(u"trafficMenu"_s);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     const std::tuple<QString, QString, QString> kinds[] = {
-        {u"Data"_s, FlowScene::tr("Carry Data"), u"traffic-data"_s},
-        {u"Log"_s, FlowScene::tr("Carry Log"), u"traffic-log"_s},
-        {u"Data with log"_s, FlowScene::tr("Carry Data with Log"), u"traffic-data-log"_s}};
+        {XMLValues::DATA, FlowScene::tr("Carry Data"), u"traffic-data"_s},
+        {XMLValues::LOG, FlowScene::tr("Carry Log"), u"traffic-log"_s},
+        {XMLValues::DATAWITHLOG, FlowScene::tr("Carry Data with Log"), u"traffic-data-log"_s}};
     for (const auto &[type, text, icon] : kinds) {
         QAction *action = menu->addAction(GuiLib::icon(icon), text);
         QObject::connect(action, &QAction::triggered, &view,

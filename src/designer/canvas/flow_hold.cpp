@@ -24,7 +24,7 @@ QString opposite(const FlowObject &connection)
 
 QString holdOrder(const QString &flowId, const QString &connectionId, const QString &hold)
 {
-    ZECore::XmlNode order{u"HoldReleaseDescription"_s};
+    ZECore::XmlNode order{XMLKey::HOLDRELEASEDESCRIPTION};
     order.setAttribute(XMLKey::FLOWID, flowId).setAttribute(XMLKey::CONNECTIONID, connectionId).setAttribute(XMLKey::HOLD, hold);
     return QString::fromUtf8(order.toXml());
 }
@@ -41,7 +41,7 @@ QFuture<void> FlowView::holdRelease(QString connectionId)
     const QString hold = opposite(m_flow->getFlowObject(connectionId));
     const QStringList ids = heldTogether(*m_flow, connectionId);
     if (m_state != ZECore::FlowState::Running) {
-        edits::changeFields(*this, ids, {{u"Hold"_s, hold, {}}}, tr("Hold/release"));
+        edits::changeFields(*this, ids, {{XMLKey::HOLD, hold, {}}}, tr("Hold/release"));
         co_return;
     }
     const ZECore::Lease waiting = holdMainWindow(ServerOperationDialog::tr("holding/releasing connection"));

@@ -1,16 +1,14 @@
 #include "designer/canvas/flow_merge.h"
 
 #include "env/xml_key.h"
-
-#include <array>
-
-using namespace Qt::StringLiterals;
+#include "env/xml_values.h"
 
 using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
 using ZECore::FlowPtr;
 using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -19,12 +17,12 @@ namespace {
 // Undo and redo leave these fields as they are now.
 bool isBeyondUndo(const QString &field)
 {
-    static const QStringList names{u"Hold"_s,
-                                   u"Locked"_s,
-                                   u"InjectedPath"_s,
-                                   u"LeaveOriginalsListPath"_s,
-                                   u"LeaveOriginalsListPathExported"_s,
-                                   u"SubfoldersHierarchy"_s};
+    static const QStringList names{XMLKey::HOLD,
+                                   XMLKey::LOCKED,
+                                   XMLValues::INJECTEDPATH,
+                                   XMLKey::LEAVEORIGINALSLISTPATH,
+                                   XMLKey::LEAVEORIGINALSLISTPATHEXPORTED,
+                                   XMLKey::SUBFOLDERSHIERARCHY};
     return names.contains(field);
 }
 
@@ -72,7 +70,7 @@ void carryHeader(Flow &result, const Flow &left, const Flow &now)
 {
     FlowObject header = result.getHeader();
     carryFields(header, left.getHeader(), now.getHeader());
-    for (const QString &counter : {u"LastObjId"_s, u"AutomanagedCounter"_s}) {
+    for (const QString &counter : {XMLKey::LASTOBJID, XMLKey::AUTOMANAGEDCOUNTER}) {
         const int highest = std::max(header.getFieldAsInt(counter), now.getHeader().getFieldAsInt(counter));
         if (highest > header.getFieldAsInt(counter))
             header.createField(counter).setValue(QString::number(highest));

@@ -7,6 +7,7 @@
 #include "designer/properties/property_values.h"
 #include "designer/widgets/dialogs.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QPointer>
 
@@ -15,6 +16,7 @@ using GuiLib::IProperty;
 using GuiLib::PropertyCollection;
 using ZECore::FlowObject;
 using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -102,29 +104,29 @@ void FlowView::applyProperty(const QStringList &ids, const IProperty &property)
 {
     const QString tag = property.tag();
     const QString value = property.value();
-    if (ids.isEmpty() && tag == "Name"_L1)
+    if (ids.isEmpty() && tag == XMLKey::NAME)
         return emit nameEntered(value);
     if (ids.isEmpty())
         return edits::changeHeader(*this, tag, value);
     const FlowObject first = m_flow->getFlowObject(ids.first());
-    if (first.is(ZECore::ElementType::Compress) && tag == "Password"_L1 && !isAscii(value))
+    if (first.is(ZECore::ElementType::Compress) && tag == XMLKey::COMPRESSPASSWORD && !isAscii(value))
         return GuiLib::tell(tr("Password rejected"), tr("Can't change the password.\nPlease, use ASCII characters only."));
-    if (tag == "Hold"_L1 && !isElement(first)) {
+    if (tag == XMLKey::HOLD && !isElement(first)) {
         QStringList together;
         for (const QString &id : ids)
             together << heldTogether(*m_flow, id);
         together.removeDuplicates();
         edits::changeFields(*this, together, {{tag, value, property.editor()}}, tr("Hold/release"));
-    } else if (tag == "Name"_L1 && ids.size() == 1) {
+    } else if (tag == XMLKey::NAME && ids.size() == 1) {
         edits::renameObject(*this, first.getId(), value);
     } else {
         QList<FieldChange> changes{{tag, value, property.editor()}};
         const QMap<QString, QString> extra = property.extraValues();
         for (const auto &[otherTag, otherValue] : extra.asKeyValueRange())
-            changes.append({otherTag, otherValue, u"inline"_s});
+            changes.append({otherTag, otherValue, XMLValues::EDITOR_INLINE});
         edits::changeFields(*this, ids, changes);
     }
-    if (property.editor() == "external"_L1)
+    if (property.editor() == XMLValues::EDITOR_EXTERNAL)
         emit externalEditorUsed();
 }
 

@@ -8,6 +8,7 @@
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/drag_formats.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QFileInfo>
 #include <QGraphicsSceneDragDropEvent>
@@ -17,6 +18,7 @@
 
 using namespace Qt::StringLiterals;
 using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -106,16 +108,17 @@ void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
     const QStringList paths = localPaths(*event->mimeData());
     const QPoint corner = ElementItem::cornerAround(event->scenePos());
     const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir();
-    const QString onConnection = connectionFor(type.isEmpty() ? u"Folder"_s : type, event->scenePos());
+    const QString onConnection = connectionFor(type.isEmpty() ? XMLValues::FOLDER : type, event->scenePos());
 
     if (m_view.isEditable() && isConnectionTool(type)) {
         startConnection(under);
     } else if (m_view.isEditable() && !type.isEmpty()) {
         m_commands->addElement(type, corner, onConnection);
     } else if (m_view.isEditable() && isFolder && under.isEmpty()) {
-        edits::addElement(m_view, u"Folder"_s, corner, {{u"Path"_s, QFileInfo(paths.first()).canonicalFilePath()}}, onConnection);
+        edits::addElement(m_view, XMLValues::FOLDER, corner, {{XMLKey::PATH, QFileInfo(paths.first()).canonicalFilePath()}},
+                          onConnection);
     } else if (m_view.isEditable() && isFolder && namesFolder(m_view.flow()->getFlowObject(under))) {
-        edits::changeFields(m_view, {under}, {{u"Path"_s, paths.first(), u"choosefolder"_s}});
+        edits::changeFields(m_view, {under}, {{XMLKey::PATH, paths.first(), XMLValues::EDITOR_CHOOSEFOLDER}});
     } else if (!paths.isEmpty() && !under.isEmpty()) {
         event->setDropAction(Qt::CopyAction);
         m_commands->bringFiles(paths, under);

@@ -7,6 +7,7 @@
 #include "designer/canvas/name_editor.h"
 #include "designer/canvas/traffic_lights.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QGraphicsSceneMouseEvent>
 #include <QGraphicsView>
@@ -17,6 +18,7 @@
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject;
 using ZECore::XMLKey;
+using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -443,7 +445,8 @@ void FlowScene::finishConnecting(const QPointF &point)
         return;
     const FlowObject connection = m_view.flow()->getFlowObject(made);
     const TrafficLights lights(connection);
-    if (connection.is(ZECore::ElementType::TrafficLight) && lights.offersTraffic(u"Data"_s) && lights.offersTraffic(u"Log"_s))
+    if (connection.is(ZECore::ElementType::TrafficLight) && lights.offersTraffic(XMLValues::DATA) &&
+        lights.offersTraffic(XMLValues::LOG))
         emit trafficTypeWanted(made);
 }
 

@@ -7,7 +7,6 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
-using namespace Qt::StringLiterals;
 using ZECore::FlowObject, ZECore::FlowObjectField;
 using ZECore::XMLKey;
 using ZECore::XMLValues;
@@ -18,7 +17,7 @@ namespace {
 
 constexpr int checkDelayMilliseconds = 300;
 
-bool hasValidation(const FlowObjectField &field, QLatin1StringView kind)
+bool hasValidation(const FlowObjectField &field, const QString &kind)
 {
     return field.getProperty(XMLKey::VALIDATION).contains(kind, Qt::CaseInsensitive);
 }
@@ -26,14 +25,14 @@ bool hasValidation(const FlowObjectField &field, QLatin1StringView kind)
 bool comesFromList(const FlowObjectField &field)
 {
     const bool isAsked = field.getSubType() == XMLValues::EDITOR_ASKPLUGIN || field.getSubType() == XMLValues::EDITOR_ASKPLUGIN2;
-    return isAsked && hasValidation(field, "standard"_L1) && !field.getValue().isEmpty();
+    return isAsked && hasValidation(field, XMLValues::STANDARD) && !field.getValue().isEmpty();
 }
 
 // A value that is computed for each job can only be checked for being there.
 bool hasCustomCheck(const FlowObjectField &field)
 {
     const bool isUnfinished = field.getSubType() == XMLValues::EDITOR_SCRIPTEXP && field.getValue().isEmpty();
-    return hasValidation(field, "custom"_L1) && (!field.isDynamic() || isUnfinished);
+    return hasValidation(field, XMLValues::CUSTOM) && (!field.isDynamic() || isUnfinished);
 }
 
 QStringList fieldsToAskAbout(const FlowObject &object)
@@ -50,7 +49,7 @@ QStringList valuesToJudge(const FlowObject &object)
 {
     QStringList values;
     for (const FlowObjectField &field : object.getFields())
-        if (field.getName() != "Xpos"_L1 && field.getName() != "Ypos"_L1)
+        if (field.getName() != XMLKey::XPOS && field.getName() != XMLKey::YPOS)
             values << field.getValue() << field.getSubType();
     return values;
 }

@@ -15,7 +15,7 @@ using ZECore::XMLValues;
 
 namespace Pictora {
 
-const QStringList TrafficLights::outcomes{u"Success"_s, u"Warning"_s, u"Error"_s};
+const QStringList TrafficLights::outcomes{XMLKey::SUCCESS, XMLKey::WARNING, XMLKey::ERROR_};
 
 bool TrafficLights::offersTraffic(const QString &type) const
 {
@@ -36,7 +36,7 @@ bool TrafficLights::isOn(const QString &outcome) const
 
 void TrafficLights::turnTo(const QString &type)
 {
-    const QString attribute = type == "Data"_L1 ? u"DefaultData"_s : u"DefaultLog"_s;
+    const QString attribute = type == XMLValues::DATA ? XMLKey::DEFAULTDATA : XMLKey::DEFAULTLOG;
     for (const QString &outcome : outcomes) {
         FlowObjectField light = m_connection.getField(outcome);
         if (light.hasProperty(attribute))
@@ -80,9 +80,9 @@ void TrafficLights::paint(QPainter &painter, const QPointF &corner) const
     }
     const QPointF sheet = corner + QPointF(double(outcomes.size()) * lightStep + 2, 0);
     const QString type = m_connection.getFieldAsString(XMLKey::TRAFFICTYPE);
-    if (type != "Data"_L1)
-        paintSheet(painter, sheet + (type == "Log"_L1 ? QPointF() : secondSheet), true);
-    if (type != "Log"_L1)
+    if (type != XMLValues::DATA)
+        paintSheet(painter, sheet + (type == XMLValues::LOG ? QPointF() : secondSheet), true);
+    if (type != XMLValues::LOG)
         paintSheet(painter, sheet, false);
 }
 
