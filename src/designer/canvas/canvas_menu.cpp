@@ -45,7 +45,6 @@ struct Clicked
     CanvasCommands &commands;
     OstrelConnection &connection;
     QString id;
-    QString problem;
     QPoint point;
 
     FlowObject object() const { return view.flow()->getFlowObject(id); }
@@ -237,7 +236,7 @@ const Row elementRows[] = {
      [](const Clicked &c) { c.connection.checkMailNow(c.view.flowId(), c.id); }},
     separator,
     {"CNT_RETRYPROCESS", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Retry"), "retry",
-     [](const Clicked &c) { return !c.problem.isEmpty(); }, always, [](const Clicked &c) { emit c.scene.retryProcess(c.id); }},
+     [](const Clicked &c) { return c.scene.hasProblem(c.id); }, always, [](const Clicked &c) { c.scene.retry(c.id); }},
 };
 
 const Row severalRows[] = {copyRow, deleteRow, resetRow, pasteValuesRow};
@@ -418,7 +417,7 @@ QMenu *makeTilesMenu(FlowView *tile, OstrelConnection &connection, const QWidget
 {
     QMenu *menu = newMenu();
     if (tile)
-        addRows(*menu, Clicked{tile->scene(), *tile, tile->scene().commands(), connection, {}, {}, {}}, runningRows);
+        addRows(*menu, Clicked{tile->scene(), *tile, tile->scene().commands(), connection, {}, {}}, runningRows);
     menu->addSeparator();
     addCommands(*menu, canvas, {u"fullSizeAction"_s});
     addCommands(*menu, canvas, {u"tilesInRowMenu"_s, u"maximumTilesMenu"_s});
@@ -432,7 +431,7 @@ QMenu *makeCanvasMenu(const MenuPlace &place)
     const QString id = item ? item->id() : QString();
     if (!view.selectedIds().contains(id))
         view.select(item ? QStringList(id) : QStringList());
-    const Clicked clicked{place.scene, view, place.scene.commands(), place.connection, id, place.problem, place.point.toPoint()};
+    const Clicked clicked{place.scene, view, place.scene.commands(), place.connection, id, place.point.toPoint()};
     const bool isOnElement = item && isElement(clicked.object());
     if (isOnElement && !isAlone(clicked) && !view.isEditable())
         return nullptr;

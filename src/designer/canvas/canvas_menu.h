@@ -24,9 +24,6 @@ struct MenuPlace
 
     // The clicked point, in scene coordinates.
     QPointF point;
-
-    // What the dashboard says about the element.
-    QString problem;
 };
 
 // The context menu for what is at the place; null when there is nothing to offer. Selects what it is about. The entries are

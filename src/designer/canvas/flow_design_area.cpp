@@ -171,7 +171,7 @@ void FlowDesignArea::setProblems(const QMap<std::pair<QString, QString>, QString
         return;
     QMap<QString, QString> ofFlow;
     for (auto problem = problems.begin(); problem != problems.end(); ++problem)
-        if (problem.key().first == flow->flowId() && flow->state() == ZECore::FlowState::Running)
+        if (problem.key().first == flow->flowId())
             ofFlow.insert(problem.key().second, problem.value());
     flow->scene().showProblems(ofFlow);
 }
@@ -400,9 +400,7 @@ void FlowDesignArea::contextMenuEvent(QContextMenuEvent *event)
         const bool isByKey = event->reason() == QContextMenuEvent::Keyboard && selected;
         const QPoint place = isByKey ? mapFromScene(selected->center()) : event->pos();
         const QPointF point = isByKey ? selected->center() : mapToScene(place);
-        const FlowItem *item = shown->flowItemAt(point);
-        const QString problem = item ? m_problems.value({shown->view().flowId(), item->id()}) : QString();
-        if (QMenu *menu = makeCanvasMenu({*shown, m_catalogue, m_connection, *this, point, problem}))
+        if (QMenu *menu = makeCanvasMenu({*shown, m_catalogue, m_connection, *this, point}))
             menu->popup(viewport()->mapToGlobal(place));
         return;
     }

@@ -158,7 +158,7 @@ void FlowScene::showSelection()
         item.setMark(FlowItem::Rested, !m_isActive);
         item.setMark(FlowItem::Running, isRunning);
         item.setMark(FlowItem::SearchHit, hits.contains(id));
-        item.setMark(FlowItem::Problem, m_problems.contains(id) || refused.contains(id));
+        item.setMark(FlowItem::Problem, hasProblem(id) || refused.contains(id));
     };
     for (ElementItem *element : std::as_const(m_elements))
         show(*element);
@@ -172,6 +172,25 @@ void FlowScene::showProblems(const QMap<QString, QString> &problems)
 {
     m_problems = problems;
     showSelection();
+}
+
+bool FlowScene::hasProblem(const QString &element) const
+{
+    return m_view.state() == ZECore::FlowState::Running && m_problems.contains(element);
+}
+
+bool FlowScene::canRetry(const QString &element) const
+{
+    const FlowObject object = m_view.flow()->getFlowObject(element);
+    return hasProblem(element) || (object.is(ZECore::ElementType::ProblemFilesFolder) && hasJobsToRetry(object));
+}
+
+void FlowScene::retry(const QString &element)
+{
+    if (hasProblem(element))
+        emit retryProcess(element);
+    else if (canRetry(element))
+        m_commands->retryJobs(element);
 }
 
 void FlowScene::setActiveLook(bool active)
@@ -357,7 +376,7 @@ void FlowScene::showToolTip(const QPointF &point, const QPoint &globalPlace, QWi
     if (!item)
         return QToolTip::hideText();
     QStringList texts{item->object().getName(), warningText(item->object(), m_view.validator())};
-    if (m_problems.contains(item->id()))
+    if (hasProblem(item->id()))
         texts << tr("WARNING: ") + u"\n - "_s + m_problems[item->id()];
     texts.removeAll(QString());
     const QString text = texts.join(u"\n\n"_s).toHtmlEscaped();

@@ -30,8 +30,16 @@ public:
     // Counts the jobs at the elements in the rectangle. An empty one stops the counting.
     void countJobs(const QRectF &visible);
 
-    // Shows the dashboard's messages, keyed by element id.
+    // Takes the dashboard's messages, keyed by element id. They show while the flow runs.
     void showProblems(const QMap<QString, QString> &problems);
+
+    // True for an element that the dashboard reports a problem with.
+    bool hasProblem(const QString &element) const;
+
+    // True for a problem jobs element with jobs, and where hasProblem() is.
+    bool canRetry(const QString &element) const;
+
+    void retry(const QString &element);
 
     // Tells whether the canvas has the keyboard focus.
     void setActiveLook(bool active);

@@ -137,7 +137,7 @@ void Commands::retry()
 {
     if (m_window.inHand() == &m_window.dashboard() && m_window.dashboard().canRetrySelection())
         return m_window.dashboard().retryCurrentSelection();
-    flow()->scene().commands().retryJobs(flow()->selectedIds().first());
+    flow()->scene().retry(flow()->selectedIds().first());
 }
 
 QFuture<void> Commands::createFlow()

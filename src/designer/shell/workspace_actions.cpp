@@ -1,8 +1,8 @@
 #include "designer/shell/workspace_actions.h"
 
-#include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
+#include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_tiles.h"
 #include "designer/elements/new_objects.h"
 #include "designer/flows/flow_pane.h"
@@ -300,8 +300,8 @@ Situation WorkspaceActions::situation() const
     now.selected = selection.size();
     now.areElements = isElement(first);
     now.canHold = selection.size() == 1 && now.view->canHold(selection.first());
-    now.canRetry = now.canRetry || (now.canvasOpen && selection.size() == 1 &&
-                                    first.is(ZECore::ElementType::ProblemFilesFolder) && hasJobsToRetry(first));
+    now.canRetry = now.canRetry ||
+                   (now.canvasOpen && selection.size() == 1 && m_workspace.shown.current()->scene().canRetry(selection.first()));
     const QMimeData *clipboard = QGuiApplication::clipboard()->mimeData();
     now.canPaste = now.view->isEditable() && (FlowClipboard::hasElements() || (clipboard && clipboard->hasUrls()));
     return now;

@@ -460,7 +460,7 @@ TEST(Canvas, ATrafficLightsMenuOffersWhatItCanCarry)
     const auto openMenu = [&] {
         const QPointF place = canvas.view.scene().flowItem(id)->center();
         return std::unique_ptr<QMenu>(
-            makeCanvasMenu({canvas.view.scene(), canvas.catalogue, canvas.connection, canvas.area, place, {}}));
+            makeCanvasMenu({canvas.view.scene(), canvas.catalogue, canvas.connection, canvas.area, place}));
     };
     openMenu()->findChild<QAction *>(u"Data"_s)->trigger();
     EXPECT_EQ(canvas.view.flow()->getFlowObject(id).getFieldAsString(u"Success"_s), u"No"_s) << "it carried data before";

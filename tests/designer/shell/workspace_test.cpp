@@ -263,6 +263,20 @@ TEST(Workspace, ShowJobSelectsTheProblemJobsElement)
     EXPECT_EQ(designer.flow(u"Jobs"_s)->selectedIds(), QStringList(problems));
 }
 
+TEST(Workspace, RetriesWhatFailsAtTheSelectedElement)
+{
+    Running designer;
+    const QString element = designer.flow()->flow()->getFlowObjects().first().getId();
+    designer.activate();
+    designer.flow()->select({element});
+    EXPECT_FALSE(designer.isEnabled(u"retryAction"_s));
+    designer.server.setAnswer(u"GetDashboardData"_s,
+                              u"<DashboardData><Process ID='Process_1_%1' Flow='%2' Element='%1' Message='No licence'/>"
+                              "</DashboardData>"_s.arg(element, designer.flow()->flowId()));
+    designer.choose(u"retryAction"_s);
+    EXPECT_TRUE(waitFor([&] { return designer.server.wasAsked(u"RetryDashboardItems Process_1_"_s + element); }));
+}
+
 TEST(Workspace, CancelEndsTheRetryingOfJobs)
 {
     Running designer;
