@@ -77,6 +77,18 @@ private:
     mutable QMap<QString, QString> m_found; // wrong fields of this snapshot
 };
 
+// What the properties pane shows of the object, its name apart.
+QStringList shownValues(const FlowObject &object, const QStringList &hidden)
+{
+    QStringList values{object.getType()};
+    for (const ZECore::FlowObjectField &field : object.getFields()) {
+        const QString editors = field.getProperty(XMLKey::EDITOR);
+        if (editors != XMLValues::HIDE && field.getName() != XMLKey::NAME && !hidden.contains(field.getName()))
+            values << field.getName() << editors << field.getSubType() << field.getValue();
+    }
+    return values;
+}
+
 bool isAscii(const QString &text)
 {
     return std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() <= lastAsciiLetter; });
@@ -87,14 +99,22 @@ bool isAscii(const QString &text)
 std::unique_ptr<PropertyCollection> FlowView::properties()
 {
     std::vector<std::unique_ptr<PropertyCollection>> trees;
+    QSet<QStringList> shown;
     for (const QString &id : m_selected) {
         const FlowObject object = m_flow->getFlowObject(id);
-        trees.push_back(createElementPropertyCollection(object, object.getName(), hiddenFields(object),
+        const QStringList hidden = hiddenFields(object);
+        // With thousands selected, most look like others here, and one of them stands for all.
+        const QStringList values = shownValues(object, hidden);
+        if (shown.contains(values))
+            continue;
+        shown.insert(values);
+        trees.push_back(createElementPropertyCollection(object, object.getName(), hidden,
                                                         std::make_shared<ObjectProperties>(*this, m_connection, id)));
     }
     if (trees.empty())
         trees.push_back(createFlowPropertyCollection(*m_flow, flowName(), std::make_shared<GuiLib::IPropertyParent>()));
-    std::unique_ptr<PropertyCollection> tree = trees.size() == 1 ? std::move(trees.front()) : commonProperties(std::move(trees));
+    std::unique_ptr<PropertyCollection> tree =
+        m_selected.size() > 1 ? commonProperties(std::move(trees)) : std::move(trees.front());
     connect(tree.get(), &PropertyCollection::propertyChanged, this,
             [this, ids = m_selected](const IProperty *property) { applyProperty(ids, *property); });
     return tree;
