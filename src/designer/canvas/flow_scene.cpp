@@ -8,6 +8,7 @@
 #include "designer/canvas/job_counter.h"
 #include "designer/canvas/name_editor.h"
 #include "designer/elements/new_objects.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
 
@@ -379,8 +380,7 @@ void FlowScene::showToolTip(const QPointF &point, const QPoint &globalPlace, QWi
     if (hasProblem(item->id()))
         texts << tr("WARNING: ") + u"\n - "_s + m_problems[item->id()];
     texts.removeAll(QString());
-    const QString text = texts.join(u"\n\n"_s).toHtmlEscaped();
-    QToolTip::showText(globalPlace, text.isEmpty() ? QString() : u"<p style='white-space:pre-wrap'>"_s + text + u"</p>"_s, over);
+    QToolTip::showText(globalPlace, GuiLib::plainToolTip(texts.join(u"\n\n"_s)), over);
 }
 
 void FlowScene::editName(const QString &id)

@@ -3,6 +3,7 @@
 #include "designer/canvas/flow_picture.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
 
@@ -41,7 +42,6 @@ class FlowTiles::Tile : public QGraphicsItem
 public:
     explicit Tile(FlowView &flow) : m_flow(&flow)
     {
-        setToolTip(flow.flow()->getHeader().getFieldAsString(XMLKey::DESCRIPTION).toHtmlEscaped());
         for (const auto changed : {&FlowView::flowChanged, &FlowView::stateChanged})
             QObject::connect(&flow, changed, &m_watch, [this] { m_isStale = true; });
     }
@@ -68,6 +68,7 @@ public:
     void renew(qreal density)
     {
         m_isStale = false;
+        setToolTip(GuiLib::plainToolTip(m_flow->flow()->getHeader().getFieldAsString(XMLKey::DESCRIPTION)));
         m_picture = thumbnailOf(*m_flow, pictureArea().size().toSize(), density);
         update();
     }

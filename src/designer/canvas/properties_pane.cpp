@@ -7,6 +7,7 @@
 #include "designer/elements/new_objects.h"
 #include "designer/properties/properties_explorer.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
@@ -202,7 +203,7 @@ void PropertiesPane::describe(const QIcon &picture, const QString &name, const Q
     m_picture->setPixmap(picture.pixmap(QSize(space(6), space(6)), devicePixelRatio()));
     for (const auto &[label, text] : {std::pair(m_name, name), std::pair(m_kind, kind)}) {
         label->setText(text);
-        label->setToolTip(text.toHtmlEscaped());
+        label->setToolTip(GuiLib::plainToolTip(text));
     }
 }
 
