@@ -91,7 +91,8 @@ QStringList problemJobs(const FlowObject &element)
         return paths;
     };
     const QString folder = problemJobsFolder(element);
-    if (folder.isEmpty()) // QDir would take it for the current folder
+    // QDir would take an empty path for the current folder.
+    if (folder.isEmpty())
         return {};
     if (element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) != XMLValues::GLOBAL)
         return entries(folder, QDir::AllEntries);

@@ -58,7 +58,8 @@ using Act = void (*)(const Clicked &);
 using ZECore::XMLKey;
 using ZECore::XMLValues;
 
-struct Row // a row without a command is a separator
+// A row without a command is a separator.
+struct Row
 {
     const char *command;
     const char *text;

@@ -166,8 +166,8 @@ ConnectionItem::Colours ConnectionItem::colours() const
         line.setAlphaF(marks().testFlag(Rested) && !marks().testFlag(Target) ? restedLineOpacity : 1);
         return {line, line};
     }
-    const bool isEmphasized =
-        marks() & (Hovered | Running) || GuiLib::OnPaper::isTrue(); // the ground of a running flow is darker
+    // The ground of a running flow is darker.
+    const bool isEmphasized = marks() & (Hovered | Running) || GuiLib::OnPaper::isTrue();
     QColor line = tone(Tone::Connection);
     if (isEmphasized)
         line = GuiLib::isDark() ? line.lighter(emphasisPercent) : line.darker(emphasisPercent);

@@ -114,14 +114,14 @@ ConnectionPath::ConnectionPath(const Outline &source, const Outline &destination
     sourcePin = pinBetween(from, corner);
     destinationPin = pinBetween(to, corner);
 
-    const bool isHidden = covers(source, corner) || covers(destination, corner); // the corner lies in an element
-    if (isHidden) {
+    const bool isInElement = covers(source, corner) || covers(destination, corner);
+    if (isInElement) {
         first = between(source, destination, from, to);
     } else {
         first = cutStart({from, corner}, exitFrom({from, corner}, source));
         second = reversed(cutStart({to, corner}, exitFrom({to, corner}, destination)));
     }
-    if (isHidden || isNearlyStraight(factor)) {
+    if (isInElement || isNearlyStraight(factor)) {
         carrier = {first.p1(), second.isNull() ? first.p2() : second.p2()};
         carrier.translate(halfway(first, second) - carrier.center());
     } else {

@@ -122,7 +122,8 @@ void ElementItem::setJobs(int jobs)
 void ElementItem::layOutName()
 {
     prepareGeometryChange();
-    const QFont &strong = nameFont(true); // its room counts: selecting must not move anything
+    // The bold text decides about the room, so that nothing moves when the element is selected.
+    const QFont &strong = nameFont(true);
     const QFontMetricsF metrics(nameFont(false));
     const QFontMetricsF strongMetrics(strong);
     m_nameLines.clear();

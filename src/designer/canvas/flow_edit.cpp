@@ -49,7 +49,8 @@ public:
     bool mergeWith(const QUndoCommand *other) override
     {
         const auto *next = static_cast<const FlowStep *>(other);
-        if (next->m_mergeKey != m_mergeKey || next->m_before.flow != m_after.flow) // the server has changed it in between
+        // The flows differ when the server has changed something between the two steps.
+        if (next->m_mergeKey != m_mergeKey || next->m_before.flow != m_after.flow)
             return false;
         m_after = next->m_after;
         return true;

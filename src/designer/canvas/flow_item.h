@@ -38,12 +38,12 @@ public:
         // A drag or a new connection cannot end here.
         Forbidden = 8,
         SearchHit = 16,
+        // It lies on the ground of a running flow.
+        Running = 32,
         // The server or the dashboard reports a problem with it.
         Problem = 64,
         // It is selected while the keyboard focus is elsewhere.
         Rested = 128,
-        // It lies on the ground of a running flow.
-        Running = 32,
         // Its name is being edited.
         Naming = 256,
     };

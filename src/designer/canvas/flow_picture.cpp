@@ -75,7 +75,8 @@ bool printFlow(FlowView &view, QPrinter &printer)
     const PlainLook plain;
     const GuiLib::OnPaper paper;
     printer.setDocName(view.flowName());
-    printer.setResolution(qRound(QGuiApplication::primaryScreen()->logicalDotsPerInch())); // texts are as wide as on the screen
+    // Texts are then as wide as on the screen, for which the elements were laid out.
+    printer.setResolution(qRound(QGuiApplication::primaryScreen()->logicalDotsPerInch()));
     QPainter painter;
     if (!painter.begin(&printer))
         return false;

@@ -41,7 +41,8 @@ public:
 
     bool checkValue(const QString &tag, QString &reason) const override
     {
-        if (m_view && m_checked != m_view->flow()) { // the rows ask one after the other
+        // The rows ask one after the other, so the answers for a snapshot are kept.
+        if (m_view && m_checked != m_view->flow()) {
             m_checked = m_view->flow();
             m_found = FlowObjectChecker::validateElement(object());
             m_found.insert(m_view->validator().messagesOf(m_id));
@@ -73,8 +74,10 @@ private:
 
     const QPointer<FlowView> m_view;
     const QString m_id;
+
+    // The snapshot that was last checked, and what is wrong with its fields.
     mutable ZECore::FlowPtr m_checked;
-    mutable QMap<QString, QString> m_found; // wrong fields of this snapshot
+    mutable QMap<QString, QString> m_found;
 };
 
 // What the properties pane shows of the object, its name apart.

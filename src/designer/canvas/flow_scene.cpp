@@ -32,7 +32,8 @@ constexpr qreal imageOpacityWhileRunning = 0.4;
 constexpr qreal imageOpacityInTheDark = 0.2;
 constexpr qreal leastScaleForDots = 0.6;
 
-constexpr qreal around = 24; // free ground right of and below the flow
+// The free ground right of and below the flow.
+constexpr qreal around = 24;
 constexpr int dotDistance = 24;
 
 bool isRunningLook(const FlowView &view)
@@ -285,9 +286,9 @@ void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
     const bool isRunning = isRunningLook(m_view) && !GuiLib::OnPaper::isTrue();
     painter->fillRect(rect, tone(isRunning ? Tone::RunningCanvas : Tone::Canvas));
     if (!m_background.isNull()) {
+        // Names stay readable on images that were made for light ground.
         const qreal onLightGround = isRunning ? imageOpacityWhileRunning : 1;
-        painter->setOpacity(GuiLib::isDark() ? imageOpacityInTheDark
-                                             : onLightGround); // names stay readable on images made for light ground
+        painter->setOpacity(GuiLib::isDark() ? imageOpacityInTheDark : onLightGround);
         painter->drawTiledPixmap(rect, m_background, rect.topLeft());
         painter->setOpacity(1);
     } else if (m_view.isEditable() && !PlainLook::isOn() && painter->worldTransform().m11() > leastScaleForDots) {
@@ -368,7 +369,7 @@ void FlowScene::pointerLeft()
     if (m_mode == Mode::Connecting)
         leaveMode();
     if (m_mode == Mode::Resting)
-        hover({-1e6, -1e6});
+        hover(nowhere);
 }
 
 void FlowScene::showToolTip(const QPointF &point, const QPoint &globalPlace, QWidget *over) const

@@ -105,6 +105,9 @@ protected:
     void dropEvent(QGraphicsSceneDragDropEvent *event) override;
 
 private:
+    // A point at which no item lies.
+    static constexpr QPointF nowhere{-1e6, -1e6};
+
     enum class Mode { Resting, Pressed, Framing, Moving, Connecting, MovingEnd, Bending, Naming };
     class Band;
 

@@ -65,7 +65,8 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
     const bool hasFolder = !existingBackingFolder(m_view.flow()->getFlowObject(under)).isEmpty();
     bool accepted = !paths.isEmpty() && hasFolder;
     if (m_view.isEditable()) {
-        const bool isOurs = data.hasFormat(formats::fromOurPanes); // only a running flow takes jobs out of our own panes
+        // Only a running flow takes jobs out of our own panes.
+        const bool isOurs = data.hasFormat(formats::fromOurPanes);
         const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir() &&
                               (under.isEmpty() || namesFolder(m_view.flow()->getFlowObject(under)));
         accepted = isConnectionTool(type) ? ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), under)

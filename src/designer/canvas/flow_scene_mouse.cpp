@@ -111,7 +111,8 @@ void FlowScene::release(QGraphicsSceneMouseEvent *event)
         m_mode = Mode::Resting;
         return edits::bendConnections(m_view, {m_pressed}, factor);
     }
-    case Mode::Connecting: // drawn from the handle in one go, or the next click ends it
+    case Mode::Connecting:
+        // The connection is drawn in one go from the handle, or else the next click ends it.
         if (QLineF(point, m_pressedAt).length() > ElementItem::pictureSize)
             finishConnecting(point);
         return;
@@ -303,9 +304,9 @@ void FlowScene::pressItem(FlowItem &item, QGraphicsSceneMouseEvent *event)
 
 void FlowScene::drag(QGraphicsSceneMouseEvent *event)
 {
-    if (adds(event->modifiers())) { // adds what it passes over
+    if (adds(event->modifiers())) {
+        // The drag selects what it passes over. The press has selected or deselected the first one already.
         const QString passed = elementAt(event->scenePos());
-        // The press has selected or deselected the first one already.
         if (!passed.isEmpty() && passed != m_pressed && !m_view.selectedIds().contains(passed))
             m_view.select(m_view.selectedIds() << passed);
         return;
@@ -387,7 +388,7 @@ void FlowScene::startConnection(const QString &source)
     if (!m_view.isEditable() || !ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), source))
         return;
     leaveMode();
-    hover({-1e6, -1e6});
+    hover(nowhere);
     m_mode = Mode::Connecting;
     m_source = source;
     m_view.select({source});

@@ -46,7 +46,8 @@ public:
             QObject::connect(&flow, changed, &m_watch, [this] { m_isStale = true; });
     }
 
-    void place(const QPointF &corner, int size) // The old picture is shown until the new one is painted.
+    // The old picture is shown until the new one is painted.
+    void place(const QPointF &corner, int size)
     {
         setPos(corner);
         if (size == m_size)
@@ -99,7 +100,9 @@ private:
     QPixmap m_picture;
     bool m_isSelected = false;
     bool m_isStale = true;
-    QObject m_watch; // ends the connection with the tile
+
+    // The context of the signal connections, which end with the tile.
+    QObject m_watch;
 };
 
 FlowTiles::FlowTiles(QObject *parent) : QGraphicsScene(parent)
@@ -128,7 +131,8 @@ void FlowTiles::show(const QList<FlowView *> &flows, int width)
         tiles << takeTile(*flow);
         tiles.last()->place({qreal(gap + (index % columns) * (size + gap)), qreal(gap + (index / columns) * (size + gap))}, size);
     }
-    qDeleteAll(std::exchange(m_tiles, tiles)); // of flows that are no longer shown
+    // What is left belongs to flows that are no longer shown.
+    qDeleteAll(std::exchange(m_tiles, tiles));
     const int rows = (int(flows.size()) + columns - 1) / columns;
     setSceneRect(0, 0, columns * (size + gap) + gap, rows * (size + gap) + gap);
 }

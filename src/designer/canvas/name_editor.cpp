@@ -39,7 +39,8 @@ void NameEditor::finish(bool take)
     const auto done = std::exchange(m_done, {});
     if (!done)
         return;
-    const QString name = toPlainText().replace(QLatin1Char('\n'), QLatin1Char(' ')).trimmed(); // pasted texts have line ends
+    // Pasted texts have line ends.
+    const QString name = toPlainText().replace(QLatin1Char('\n'), QLatin1Char(' ')).trimmed();
     done(take ? &name : nullptr);
 }
 

@@ -26,7 +26,8 @@ namespace Pictora {
 
 namespace {
 
-class NarrowLabel : public QLabel // gives way to a narrow pane
+// Cuts its text in a narrow pane.
+class NarrowLabel : public QLabel
 {
 public:
     QSize sizeHint() const override { return {0, QLabel::sizeHint().height()}; }
