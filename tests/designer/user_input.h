@@ -99,11 +99,9 @@ inline bool canPressOk(const QWidget &dialog)
     return dialog.findChild<QDialogButtonBox *>({}, Qt::FindDirectChildrenOnly)->button(QDialogButtonBox::Ok)->isEnabled();
 }
 
-// Opens the context menu and chooses the entry, also from a submenu. False when there is none or it is disabled.
-inline bool chooseFromMenu(QWidget &widget, const QString &text, QPoint place = {5, 5})
+// Chooses the entry of the menu that is open, also from a submenu. False when there is none or it is disabled.
+inline bool chooseEntry(const QString &text)
 {
-    QContextMenuEvent event(QContextMenuEvent::Mouse, place, widget.mapToGlobal(place));
-    QApplication::sendEvent(&widget, &event);
     auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
     if (!menu)
         return false;
@@ -115,6 +113,14 @@ inline bool chooseFromMenu(QWidget &widget, const QString &text, QPoint place = 
         }
     }
     return false;
+}
+
+// The same in the context menu, which is opened for it.
+inline bool chooseFromMenu(QWidget &widget, const QString &text, QPoint place = {5, 5})
+{
+    QContextMenuEvent event(QContextMenuEvent::Mouse, place, widget.mapToGlobal(place));
+    QApplication::sendEvent(&widget, &event);
+    return chooseEntry(text);
 }
 
 } // namespace user

@@ -48,6 +48,9 @@ public:
     // The paths that continue the last step of what has been typed so far.
     QStringList completions(const QString &typed) const;
 
+    // Expressions that compute a number or a truth value, for the node that the path selects and for the whole document.
+    virtual QStringList expressions(const QString & /*path*/) const { return {}; }
+
 protected:
     struct Item
     {

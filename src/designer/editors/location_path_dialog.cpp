@@ -6,6 +6,7 @@
 #include "designer/editors/xmp_model.h"
 #include "designer/editors/xpath_view.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
@@ -15,6 +16,7 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QStackedWidget>
@@ -77,7 +79,8 @@ std::optional<SDocument> parseDataset(const QByteArray &bytes)
 LocationPathDialog::LocationPathDialog(std::shared_ptr<IPropertyParent> owner, const LocationPath &initial, QWidget *parent)
     : DialogFrame(tr("Build location path"), {}, parent), m_owner(std::move(owner)),
       m_jobs(new SampleJobsView(u"BuildLocationPathDlg"_s)), m_controls(new LocationControls(initial)),
-      m_pathTitle(headingLabel({})), m_path(new QLineEdit), m_treeTitle(headingLabel({})),
+      m_pathTitle(headingLabel({})), m_path(new QLineEdit),
+      m_expressions(m_path->addAction(icon(u"chevron-down"_s), QLineEdit::TrailingPosition)), m_treeTitle(headingLabel({})),
       m_completions(new QStringListModel(this)), m_value(new SampleValue(tr("Value"), u"pathValue"_s)), m_tree(new QTreeView),
       m_text(new XPathView), m_views(new QStackedWidget), m_frame(new PaneFrame(m_views)), m_pause(new QTimer(this))
 {
@@ -126,6 +129,8 @@ void LocationPathDialog::makePathLine(const QString &path)
     m_pause->setSingleShot(true);
     m_pause->setInterval(200ms);
     connect(m_pause, &QTimer::timeout, this, &LocationPathDialog::evaluate);
+    m_expressions->setToolTip(tr("Compute a value from the selected node"));
+    connect(m_expressions, &QAction::triggered, this, &LocationPathDialog::offerExpressions);
     connect(m_path, &QLineEdit::textChanged, m_pause, qOverload<>(&QTimer::start));
     connect(m_path, &QLineEdit::textEdited, this, [this](const QString &typed) {
         QStringList paths = m_model ? m_model->completions(typed) : QStringList();
@@ -134,8 +139,18 @@ void LocationPathDialog::makePathLine(const QString &path)
     });
 }
 
+void LocationPathDialog::offerExpressions()
+{
+    auto *menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    for (const QString &expression : m_model->expressions(m_path->text()))
+        menu->addAction(expression, m_path, [this, expression] { m_path->setText(expression); });
+    menu->popup(m_path->mapToGlobal(QPoint(m_path->width() - menu->sizeHint().width(), m_path->height())));
+}
+
 void LocationPathDialog::showTitles()
 {
+    m_expressions->setVisible(m_controls->syntax() == LocationControls::XPathExpression);
     m_pathTitle->setText(m_controls->syntaxName());
     m_treeTitle->setText(m_controls->treeName());
     m_treeTitle->setHidden(m_controls->treeName().isEmpty());
@@ -204,6 +219,7 @@ void LocationPathDialog::setModel(std::unique_ptr<DatasetModel> model, const QBy
     setError({});
     buttons()->button(QDialogButtonBox::Ok)->setEnabled(false);
     m_path->setEnabled(true);
+    m_expressions->setEnabled(m_model != nullptr);
     if (!m_model || isExpression)
         return;
     m_tree->setHeaderHidden(m_model->columnCount() == 1);

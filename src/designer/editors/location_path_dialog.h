@@ -36,6 +36,7 @@ public:
 
 private:
     void makePathLine(const QString &path);
+    void offerExpressions();
     void showTitles();
     QFuture<void> loadJob();
     QFuture<void> showDataset();
@@ -51,6 +52,7 @@ private:
     LocationControls *m_controls;
     QLabel *m_pathTitle;
     QLineEdit *m_path;
+    QAction *m_expressions;
     QLabel *m_treeTitle;
     QStringListModel *m_completions;
     SampleValue *m_value;

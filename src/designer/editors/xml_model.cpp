@@ -1,6 +1,7 @@
 #include "designer/editors/xml_model.h"
 
 #include <QHash>
+#include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
 using ZECore::SNode;
@@ -86,6 +87,22 @@ DatasetModel::Selection XmlModel::select(const QString &path) const
         selection.value = nodes.first().value();
     }
     return selection;
+}
+
+QStringList XmlModel::expressions(const QString &path) const
+{
+    QStringList offered{u"count(//*)"_s};
+    const Selection selection = select(path);
+    if (selection.count != 1 || !selection.index.isValid())
+        return offered;
+    // Without its position, the path selects the siblings of the same name too, or their attributes.
+    static const QRegularExpression position(uR"(\[\d+\](?=(/@[^/]*)?$))"_s);
+    const QString own = selection.index.data(Qt::UserRole).toString();
+    const QString siblings = QString(own).remove(position);
+    offered << u"count(//%1)"_s.arg(siblings.section(u'/', -1)) << u"count(%1)"_s.arg(siblings);
+    if (const QString sum = u"sum(%1)"_s.arg(siblings); select(sum).value != "NaN"_L1)
+        offered << sum;
+    return offered << u"boolean(%1)"_s.arg(own);
 }
 
 // A text or comment has no row; its element stands for it.

@@ -15,6 +15,7 @@ public:
 
     int columnCount(const QModelIndex & = {}) const override { return 2; }
     Selection select(const QString &path) const override;
+    QStringList expressions(const QString &path) const override;
 
 protected:
     QList<Item> readChildren(const Item &item) const override;

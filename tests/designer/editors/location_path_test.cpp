@@ -108,6 +108,19 @@ TEST(LocationPath, TheTextMarksTheNodeItselfAndStepsThroughItsSiblings)
     EXPECT_TRUE(waitFor([&] { return marked() == R"(kind="x&gt;y")"_L1; }));
 }
 
+TEST(LocationPath, OffersExpressionsThatComputeSomethingFromTheNode)
+{
+    const XmlModel xml(documentOf(sampleXml), false, false);
+    QStringList computed;
+    for (const QString &expression : xml.expressions(u"/order/items/i[2]"_s))
+        computed << expression + u'=' + xml.select(expression).value;
+    EXPECT_EQ(computed.join(u' '), "count(//*)=8 count(//i)=2 count(/order/items/i)=2 boolean(/order/items/i[2])=true");
+    EXPECT_EQ(xml.expressions(u"count(//*)"_s), QStringList(u"count(//*)"_s));
+    const XmlModel jdf(documentOf(sampleJdf), true, true);
+    const QString sum = jdf.expressions(u"/jdf:JDF/jdf:ResourcePool/jdf:Media[2]/@Weight"_s).value(3);
+    EXPECT_EQ(sum + u'=' + jdf.select(sum).value, "sum(/jdf:JDF/jdf:ResourcePool/jdf:Media/@Weight)=250");
+}
+
 TEST(LocationPath, TellsOfDatasetsThatCannotBeUsedAndReadsNoOtherFile)
 {
     const QTemporaryDir folder;

@@ -247,7 +247,10 @@ TEST_F(Road, LeadsFromTheMetadataOfAJobToVariablesAndACustomColumn)
             clickRow(builder, "datasets", location.dataset);
         if (location.row.isEmpty()) {
             press(builder, u"XPath expression"_s);
-            type(builder, "path", u"count(//*)"_s);
+            QAction &offer = *shown<QLineEdit>(builder, "path").actions().first();
+            ASSERT_TRUE(waitFor([&] { return offer.isEnabled(); }));
+            offer.trigger();
+            ASSERT_TRUE(chooseEntry(u"count(//*)"_s));
         } else {
             clickRow(builder, "dataTree", location.row);
         }
