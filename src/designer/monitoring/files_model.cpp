@@ -391,6 +391,12 @@ void FilesModel::listAgain(const QString &path)
             list(id);
 }
 
+bool FilesModel::isListed(const QModelIndex &index) const
+{
+    const Node &node = nodeOf(index);
+    return !node.file.isFolder || (node.id != 0 && !node.isBeingListed && !node.isListingOutdated);
+}
+
 QFuture<void> FilesModel::list(int folderId)
 {
     Node *folder = m_openFolders.value(folderId);

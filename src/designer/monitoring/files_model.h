@@ -57,6 +57,12 @@ public:
     // Lists all open folders again, and asks the server anew about their jobs.
     void refresh();
 
+    // Lists the folder again where it is open.
+    void listAgain(const QString &path);
+
+    // False while a folder is closed or being listed, so that rows may be missing.
+    bool isListed(const QModelIndex &index) const;
+
     // Empty for a backing folder that has not been created.
     QString path(const QModelIndex &index) const;
 
@@ -85,7 +91,6 @@ private:
     QModelIndex indexOf(const Node &node, int column = 0) const;
     QString textOf(const Node &node, int column) const;
     QIcon iconOf(const Node &node, int column) const;
-    void listAgain(const QString &path);
     QFuture<void> list(int folderId);
     void apply(Node &folder, const GuiLib::FolderChanges &changes);
     void arrange(Node &folder);

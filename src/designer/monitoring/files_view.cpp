@@ -100,6 +100,7 @@ void FilesView::showJob(const QString &path)
     if (!m_files->nearestIndex(path).isValid())
         showFolder(QFileInfo(path).path());
     m_wanted = QDir::cleanPath(path);
+    m_files->listAgain(m_files->path(m_files->nearestIndex(m_wanted)));
     goToWantedJob();
 }
 
@@ -112,15 +113,19 @@ void FilesView::showRoots(const QList<BackingFolderInfo> &folders, bool areOfEle
     m_frame->setEmptyText(folders.isEmpty() ? tr("Select a folder in the flow to see its jobs.") : QString());
 }
 
-// Is called after each listing, and opens the next folder on the way to the job.
+// Is called after each listing, and opens the next folder on the way to the job. A job that has moved on is given up, or its
+// folder could not be closed again.
 void FilesView::goToWantedJob()
 {
     if (m_wanted.isEmpty())
         return;
     const QModelIndex nearest = m_files->nearestIndex(m_wanted);
-    if (m_files->path(nearest) != m_wanted)
+    const bool isThere = m_files->path(nearest) == m_wanted;
+    if (!isThere && !m_files->isListed(nearest))
         return m_tree->expand(nearest);
     m_wanted.clear();
+    if (!isThere)
+        return;
     m_tree->setCurrentIndex(nearest);
     m_tree->scrollTo(nearest);
 }

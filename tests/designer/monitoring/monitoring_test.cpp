@@ -213,6 +213,20 @@ TEST(Files, KeysActOnTheFilesAndNotOnTheWindow)
     user::press(*user::frontDialog(), u"No"_s);
 }
 
+TEST(Files, AJobThatHasMovedOnDoesNotKeepItsFolderOpen)
+{
+    Files files;
+    writeFile(files.folder.filePath(u"book/page.pdf"_s));
+    ASSERT_TRUE(files.shows("book"));
+    const QPersistentModelIndex book = files.tree.model()->index(0, 0, files.top());
+    files.view.showJob(files.folder.filePath(u"book/gone.pdf"_s));
+    ASSERT_TRUE(waitFor([&] { return files.tree.isExpanded(book) && book.model()->rowCount(book) == 1; }));
+    files.tree.collapse(book);
+    writeFile(files.folder.filePath(u"b.pdf"_s));
+    ASSERT_TRUE(files.shows("book b.pdf"));
+    EXPECT_FALSE(files.tree.isExpanded(book));
+}
+
 TEST(Files, WhatCannotGoToTheTrashStaysAndIsNamed)
 {
     Files files;
