@@ -6,6 +6,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "platform/settings_store.h"
 
@@ -20,7 +21,7 @@
 #include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
-using ZECore::XMLValues;
+using ZECore::XMLKey, ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -101,10 +102,10 @@ QFuture<int> finished(QProcess &process, QProgressDialog &waiting)
 
 QFuture<QString> runExternalEditor(QWidget &parent, EditorRequest request)
 {
-    const auto attribute = [&request](const char *name) {
-        return request.owner ? request.owner->fieldAttribute(request.tag, QLatin1String(name)) : QString();
+    const auto attribute = [&request](const QString &name) {
+        return request.owner ? request.owner->fieldAttribute(request.tag, name) : QString();
     };
-    const QString named = attribute("ExternalApplication");
+    const QString named = attribute(XMLKey::EXTERNALAPPLICATION);
     const QString title = ProgramTexts::tr("External editor");
     if (named.isEmpty())
         co_return request.value;
@@ -130,7 +131,8 @@ QFuture<QString> runExternalEditor(QWidget &parent, EditorRequest request)
         tell(title, ProgramTexts::tr("The file cannot be copied for editing."));
         co_return request.value;
     }
-    const QString arguments = attribute(QFileInfo(request.value).isFile() ? "ExternalArgForEdit" : "ExternalArgForNew");
+    const QString arguments =
+        attribute(QFileInfo(request.value).isFile() ? XMLKey::EXTERNALARGFOREDIT : XMLKey::EXTERNALARGFORNEW);
     QStringList given;
     if (arguments.contains("%1"_L1))
         given << copy;

@@ -1,5 +1,6 @@
 #include "designer/editors/property_editor.h"
 
+#include "corekit/flow/element_type.h"
 #include "designer/editors/condition_dialog.h"
 #include "designer/editors/data_fields_dialog.h"
 #include "designer/editors/email_dialogs.h"
@@ -9,13 +10,16 @@
 #include "designer/editors/metadata_fields_dialog.h"
 #include "designer/editors/text_dialog.h"
 #include "designer/editors/variables_text_dialog.h"
+#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/languages.h"
+#include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/paths.h"
 
 #include <QFileInfo>
 #include <QScopeGuard>
 
-using ZECore::XMLValues;
+using ZECore::XMLKey, ZECore::XMLValues;
 
 namespace GuiLib {
 
@@ -62,29 +66,38 @@ ValueDialog *dialogFor(const EditorRequest &request)
     return nullptr;
 }
 
+// Where the chooser opens. Empty for the place of the last choice.
+QString startOfChoice(const EditorRequest &request)
+{
+    if (const QFileInfo present(request.value); present.isAbsolute() && present.exists())
+        return request.value;
+    const bool isFirstProgram = request.ownerType == ZECore::elementTypeText(ZECore::ElementType::Application) &&
+                                readDesignerSetting(placeKey(request)).isNull();
+    return isFirstProgram ? platform::specialFolderPath(platform::SpecialFolder::Programs) + u'/' : QString();
+}
+
+// A link stays a link: some programs tell by the name under which they are started what they have to do.
 QFuture<QStringList> chooseFor(const EditorRequest &request)
 {
     const Choose what = request.editorId == XMLValues::EDITOR_CHOOSEFOLDER ? Choose::Folder : Choose::OpenFile;
-    const QFileInfo present(request.value);
-    const QString start = present.isAbsolute() && present.exists() ? request.value : QString();
-    return choose(what, request.title, request.editorId.section(u'|', 1), placeKey(request), start);
+    return choose(what, request.title, request.editorId.section(u'|', 1), placeKey(request), startOfChoice(request));
 }
 
 // The field's definition may replace the help text, or add to it.
 QString helpFor(const EditorRequest &request)
 {
-    const auto message = [&request](const char *attribute) {
-        const QString text = request.owner ? request.owner->fieldAttribute(request.tag, QLatin1String(attribute)) : QString();
+    const auto message = [&request](const QString &attribute) {
+        const QString text = request.owner ? request.owner->fieldAttribute(request.tag, attribute) : QString();
         return text.isEmpty() ? text : translateWithContext("Logging", text);
     };
     if (request.editorId == XMLValues::EDITOR_ASKPLUGIN)
-        if (const QString instead = message("SelectFromLibMes"); !instead.isEmpty())
+        if (const QString instead = message(XMLKey::SELECTFROMLIBMESSAGE); !instead.isEmpty())
             return instead;
     QString more;
     if (request.editorId == XMLValues::EDITOR_STRINGLIST)
-        more = message("StringListMes");
+        more = message(XMLKey::STRINGLISTEDITORMES);
     else if (request.editorId == XMLValues::EDITOR_ASKPLUGIN2)
-        more = message("SelectManyFromLibMes");
+        more = message(XMLKey::SELECTMANYFROMLIBMESSAGE);
     return more.isEmpty() ? request.help : request.help + u'\n' + more;
 }
 

@@ -9,6 +9,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
 
 #include <QContextMenuEvent>
 #include <QDateTime>
@@ -21,6 +22,7 @@
 
 using namespace Qt::StringLiterals;
 using GuiLib::space;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -98,13 +100,13 @@ void ProgressPane::showJobs(const QString &progressXml)
     const QString selected = m_jobs->currentItem() ? m_jobs->currentItem()->data(0, Qt::UserRole).toString() : QString();
     m_jobs->clear();
     for (const ZECore::XmlNode &item : document->children) {
-        const QString file = item.attribute(u"FileName"_s);
-        const QString ticket = item.attribute(u"Ticket"_s) + item.attribute(u"Module"_s);
-        const int percent = item.attribute(u"ProgressValue"_s, u"-1"_s).toInt();
-        auto *row = new QTreeWidgetItem(m_jobs, {item.attribute(u"FlowName"_s), item.attribute(u"ElementName"_s),
-                                                 texts.getModuleText(item.attribute(u"Module"_s)),
+        const QString file = item.attribute(XMLKey::FILENAME);
+        const QString ticket = item.attribute(XMLKey::TICKET) + item.attribute(XMLKey::MODULE);
+        const int percent = item.attribute(XMLKey::PROGRESSVALUE, u"-1"_s).toInt();
+        auto *row = new QTreeWidgetItem(m_jobs, {item.attribute(XMLKey::FLOWNAME), item.attribute(XMLKey::ELEMENTNAME),
+                                                 texts.getModuleText(item.attribute(XMLKey::MODULE)),
                                                  ZECore::JobName::getPrefix(file), ZECore::JobName::fileNameWithoutPrefix(file),
-                                                 elapsedSince(item.attribute(u"TimeStamp"_s)), item.text,
+                                                 elapsedSince(item.attribute(XMLKey::TIMESTAMP)), item.text,
                                                  percent < 0 ? QString() : QString::number(percent) + u'%'});
         row->setData(0, Qt::UserRole, ticket);
         row->setData(progressColumn, Qt::UserRole, percent);
