@@ -20,7 +20,7 @@ inline QMap<QString, QDir> activate(Designer &designer, const QString &name)
 {
     if (!waitFor([&] { return designer.flow(name) && designer.flow(name)->isEditable(); }))
         throw std::runtime_error("No flow: " + name.toStdString());
-    const QFuture<void> started = designer.core().workspace().flows.startFlows({designer.flow(name)->flowId()});
+    const QFuture<void> started = designer.core().workspace().activation.startFlows({designer.flow(name)->flowId()});
     if (!waitFor([&] { return started.isFinished(); }) || !designer.flow(name)->isActive()) {
         const Pictora::FlowValidator &refusal = designer.flow(name)->validator();
         const QStringList reasons = refusal.messages + refusal.fieldMessages.keys() + refusal.fieldMessages.values();

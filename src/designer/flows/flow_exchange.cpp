@@ -104,9 +104,9 @@ std::unique_ptr<QSettings> serverSettings()
 
 } // namespace
 
-FlowExchange::FlowExchange(FlowManager &flows, OstrelConnection &connection, RequestCollector &requests,
-                           ServerOperationDialog &dialog)
-    : m_flows(flows), m_connection(connection), m_requests(requests), m_dialog(dialog)
+FlowExchange::FlowExchange(FlowManager &flows, FlowActivation &activation, OstrelConnection &connection,
+                           RequestCollector &requests, ServerOperationDialog &dialog)
+    : m_flows(flows), m_activation(activation), m_connection(connection), m_requests(requests), m_dialog(dialog)
 {
 }
 
@@ -251,7 +251,8 @@ QFuture<void> FlowExchange::duplicateFlows(QStringList ids)
         const std::shared_ptr<ZECore::Flow> copy = view->flow()->clone();
         copy->removeFolderName();
         for (const FlowObject &object : copy->getFlowObjects()) // it has processed nothing yet
-            for (const QString &name : {u"InjectedPath"_s, u"LeaveOriginalsListPath"_s, u"LeaveOriginalsListPathExported"_s})
+            for (const QString &name :
+                 {XMLValues::INJECTEDPATH, XMLKey::LEAVEORIGINALSLISTPATH, XMLKey::LEAVEORIGINALSLISTPATHEXPORTED})
                 if (object.hasField(name))
                     object.getField(name).setValue({});
         QString name;
@@ -367,19 +368,19 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
     for (const FlowView *view : m_flows.flows())
         if (view->state() == ZECore::FlowState::Running || view->state() == ZECore::FlowState::Starting)
             running << view->flowName();
-    co_await m_flows.stopProcessing(true);
+    co_await m_activation.stopProcessing(true);
     // Flows that have not stopped by then are skipped.
-    for (int i = 0; i < stoppingPolls && m_flows.isAnyFlowStopping() && !m_dialog.wasCancelled(); ++i)
+    for (int i = 0; i < stoppingPolls && m_activation.isAnyFlowStopping() && !m_dialog.wasCancelled(); ++i)
         co_await GuiLib::pause(stoppingPollPause);
     co_await renewAll(folder);
     if (!m_dialog.wasCancelled())
         serverSettings()->setValue(XMLKey::VERSIONCHANGED, XMLValues::NO);
-    FlowManager::setProcessing(true);
+    FlowActivation::setProcessing(true);
     QStringList again;
     for (const FlowView *view : m_flows.flows())
         if (running.contains(view->flowName()))
             again << view->flowId();
-    co_await m_flows.startFlows(again);
+    co_await m_activation.startFlows(again);
     co_return true;
 }
 

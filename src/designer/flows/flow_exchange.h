@@ -1,6 +1,7 @@
 #pragma once
 
-#include "designer/flows/flow_manager.h"
+#include "designer/connection/request_collector.h"
+#include "designer/flows/flow_activation.h"
 
 namespace Pictora {
 
@@ -10,7 +11,8 @@ class FlowExchange : public QObject
     Q_OBJECT
 
 public:
-    FlowExchange(FlowManager &flows, OstrelConnection &connection, RequestCollector &requests, ServerOperationDialog &dialog);
+    FlowExchange(FlowManager &flows, FlowActivation &activation, OstrelConnection &connection, RequestCollector &requests,
+                 ServerOperationDialog &dialog);
 
     QFuture<void> chooseAndImport();
     QFuture<void> importFlows(QStringList paths);
@@ -55,6 +57,7 @@ private:
     QFuture<void> moveRights(QString fromId, QString toId);
 
     FlowManager &m_flows;
+    FlowActivation &m_activation;
     OstrelConnection &m_connection;
     RequestCollector &m_requests;
     ServerOperationDialog &m_dialog;

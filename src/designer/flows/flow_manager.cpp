@@ -14,7 +14,6 @@
 #include <QGraphicsView>
 #include <QSet>
 #include <QTimer>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::readDesignerSetting;
@@ -29,26 +28,10 @@ namespace Pictora {
 
 namespace {
 
-const QString processingKey = u"General/IsProcessing"_s;
-const QString lastActiveKey = u"General/LastActiveFlows"_s;
 const QString dataRootKey = u"General/LastApplicationDataRoot"_s;
 
-constexpr int statePollMilliseconds = 500;
-constexpr int fullPollMilliseconds = 10000;
+constexpr int saveAgainMilliseconds = 10000;
 constexpr int flowsPerMillisecondOfPause = 4;
-
-bool isSettled(FlowState state)
-{
-    return state != FlowState::Starting && state != FlowState::Stopping && state != FlowState::Undefined;
-}
-
-QList<FlowText> flowTexts(const QList<ZECore::FlowPtr> &flows)
-{
-    QList<FlowText> texts;
-    for (const ZECore::FlowPtr &flow : flows)
-        texts.append({flow->getId(), flow->getFlowName(), flow->toXmlString()});
-    return texts;
-}
 
 QString reasons(const FlowValidator &validator)
 {
@@ -76,22 +59,17 @@ bool reportDuplicateObjectId(const ZECore::Flow &flow)
 
 } // namespace
 
-FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, RequestCollector &requests,
-                         ServerOperationDialog &dialog, ShownFlows &shown)
-    : m_store(store), m_connection(connection), m_requests(requests), m_dialog(dialog), m_shown(shown),
-      m_statePoll(new QTimer(this)), m_batch(new QTimer(this))
+FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, ServerOperationDialog &dialog, ShownFlows &shown)
+    : m_store(store), m_connection(connection), m_dialog(dialog), m_shown(shown), m_batch(new QTimer(this))
 {
     m_batch->setSingleShot(true);
     connect(m_batch, &QTimer::timeout, this, [this] {
         if (std::exchange(m_hasBatchedChange, false))
             announceChange();
     });
-    m_statePoll->setInterval(statePollMilliseconds);
-    connect(m_statePoll, &QTimer::timeout, this, &FlowManager::askStates);
-    auto *sometimes = new QTimer(this);
-    connect(sometimes, &QTimer::timeout, this, &FlowManager::watchAllStates);
-    connect(sometimes, &QTimer::timeout, this, &FlowManager::saveAgain);
-    sometimes->start(fullPollMilliseconds);
+    auto *nextTry = new QTimer(this);
+    connect(nextTry, &QTimer::timeout, this, &FlowManager::saveAgain);
+    nextTry->start(saveAgainMilliseconds);
 }
 
 FlowManager::~FlowManager() = default;
@@ -139,7 +117,7 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
              tr("A corrupt flow definition has been encountered. Some flow objects have been removed from the flow.") +
                  u"\n\n"_s + tr("The flows as they were are kept in '%1'.").arg(m_store.backupFolder()),
              mended);
-    watchAllStates();
+    emit statesInDoubt(flowIds());
     emit flowsChanged();
     co_return true;
 }
@@ -278,18 +256,6 @@ QString FlowManager::uniqueFlowName(const QString &name, const QString &exceptId
     return unique;
 }
 
-bool FlowManager::isAnyFlowRunning() const
-{
-    return std::any_of(m_flows.begin(), m_flows.end(),
-                       [](const auto &entry) { return entry.second->state() == FlowState::Running; });
-}
-
-bool FlowManager::isAnyFlowStopping() const
-{
-    return std::any_of(m_flows.begin(), m_flows.end(),
-                       [](const auto &entry) { return entry.second->state() == FlowState::Stopping; });
-}
-
 QList<QuillonPoint> FlowManager::collectSubmitPoints() const
 {
     QList<QuillonPoint> points;
@@ -299,127 +265,6 @@ QList<QuillonPoint> FlowManager::collectSubmitPoints() const
                 points.append({view->flowId(), element.getId(), view->flowName(), element.getName(),
                                element.is(ZECore::ElementType::Checkpoint)});
     return points;
-}
-
-QFuture<void> FlowManager::startFlows(QStringList ids)
-{
-    QList<ZECore::FlowPtr> snapshots;
-    // Blocks edits that the server's answer would overwrite.
-    std::vector<ZECore::Lease> handedOver;
-    for (const QString &id : ids) {
-        FlowView *view = flow(id);
-        if (!view || view->isActive())
-            continue;
-        snapshots << view->flow();
-        handedOver.push_back(view->handOver());
-    }
-    const auto written = co_await QtConcurrent::run(flowTexts, snapshots);
-    const QList<FlowText> texts = written.value_or(QList<FlowText>());
-    const QList<QFuture<StartAnswer>> answers = m_requests.startFlows(texts);
-    QStringList stayedOff;
-    for (qsizetype i = 0; i < answers.size(); ++i) {
-        const auto answer = co_await answers[i];
-        handedOver[size_t(i)].release();
-        watchStates({texts[i].id}); // also after Cancel: it may have been too late
-        FlowView *view = flow(texts[i].id);
-        if (!answer || !view)
-            continue;
-        const FlowValidator &validator = view->applySubmissionResult(answer->submitted);
-        if (answer->started) {
-            view->setState(FlowState::Starting);
-            continue;
-        }
-        // The canvas and the properties pane explain what is wrong with the elements of a single flow.
-        const bool isShown = texts.size() == 1 && reasons(validator).isEmpty() && !validator.objectIds.isEmpty();
-        if (isShown)
-            showFlowElement(texts[i].id, validator.objectIds.first());
-        const QStringList lines = problemLines(*view->flow(), validator);
-        const bool isCancelled = lines.isEmpty() && m_dialog.wasCancelled();
-        if (!isCancelled && !isShown)
-            stayedOff << (QStringList(texts[i].name) + lines).join(u"\n - "_s);
-    }
-    if (!stayedOff.isEmpty())
-        tell(tr("Flow activation failed"), tr("These flows could not be activated:"), stayedOff);
-}
-
-QFuture<void> FlowManager::stopFlows(QStringList ids, bool submitAfterwards)
-{
-    const QString operation = submitAfterwards ? tr("deactivating and synchronizing flow") : tr("deactivating flow");
-    const ZECore::Lease hold = m_dialog.hold(operation);
-    for (qsizetype i = 0; i < ids.size(); ++i) {
-        if (!flow(ids[i]) || !flow(ids[i])->isActive())
-            continue;
-        if (ids.size() > 1)
-            m_dialog.setOperation(operation + tr(" %1 of %2").arg(i + 1).arg(ids.size()));
-        const auto stopped = co_await m_connection.stopFlow(ids[i]);
-        if (!stopped)
-            break; // cancelled or lost: the others go on running
-        if (FlowView *view = flow(ids[i]); view && *stopped)
-            view->setState(FlowState::Stopping);
-        watchStates({ids[i]});
-        if (submitAfterwards)
-            submitWhenReady(ids[i]);
-    }
-}
-
-QFuture<void> FlowManager::submitWhenReady(QString id)
-{
-    FlowView *view = flow(id);
-    if (!view)
-        co_return;
-    const GuiLib::Answer<bool> ready;
-    const auto look = [view, ready] {
-        if (view->state() == FlowState::Ready && !ready.future().isFinished())
-            ready(true);
-    };
-    const auto watching = connect(view, &FlowView::stateChanged, view, look);
-    look();
-    co_await ready.future();
-    disconnect(watching);
-    co_await synchronizeFlow(id);
-}
-
-bool FlowManager::isProcessing()
-{
-    return readDesignerSetting(processingKey, XMLValues::YES).toString() == XMLValues::YES;
-}
-
-void FlowManager::setProcessing(bool processing)
-{
-    writeDesignerSetting(processingKey, processing ? XMLValues::YES : XMLValues::NO);
-}
-
-// Without a server nothing changes, so that the remembered flows still start at the next try or the next session.
-QFuture<void> FlowManager::startProcessing()
-{
-    const auto status = co_await m_connection.getServerStatus();
-    if (status != XMLValues::SERVERRUNNING) {
-        tell(tr("Processing is stopped"),
-             tr("%1 does not answer. When it is back, choose 'Start processing' in the File menu to activate the flows again.")
-                 .arg(ZECore::EnvManager::displayServerName()));
-        co_return;
-    }
-    setProcessing(true);
-    emit flowsChanged();
-    const QStringList ids = readDesignerSetting(lastActiveKey).toString().split(u"||"_s, Qt::SkipEmptyParts);
-    co_await startFlows(ids);
-}
-
-QFuture<void> FlowManager::stopProcessing(bool submit)
-{
-    QStringList active;
-    for (const FlowView *view : flows())
-        if (view->state() == FlowState::Running || view->state() == FlowState::Starting)
-            active << view->flowId();
-    writeDesignerSetting(lastActiveKey, active.join(u"||"_s));
-    setProcessing(false);
-    emit flowsChanged();
-    co_await stopFlows(active, submit);
-    // After Cancel some flows go on running, and the window must not claim that processing is stopped.
-    if (m_dialog.wasCancelled() && isAnyFlowRunning()) {
-        setProcessing(true);
-        emit flowsChanged();
-    }
 }
 
 QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
@@ -464,7 +309,7 @@ FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
     FlowView &view = add({m_store.nextFlowFileName(), flow->freeze()});
     save(&view, view.flow(), false);
     view.setState(FlowState::Ready);
-    watchStates({view.flowId()});
+    emit statesInDoubt({view.flowId()});
     emit flowAdded(&view);
     emit flowsChanged();
     if (view.hasSubmitPoints())
@@ -476,7 +321,7 @@ FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
 // After a reconnect the server may have flows that we lack: it was replaced, or it took one whose answer we never got.
 QFuture<void> FlowManager::resynchronize()
 {
-    watchAllStates();
+    emit statesInDoubt(flowIds());
     const auto there = co_await m_connection.getAllFlows();
     const QList<FlowView *> shown = m_shown.flows();
     for (const QString &xml : there.value_or(QStringList()))
@@ -506,7 +351,7 @@ QFuture<bool> FlowManager::renameFlow(QString id, QString name)
     const QString fit = uniqueFlowName(ZECore::sanitizeNameKeepTail(name).trimmed(), id);
     if (fit != view->flowName())
         // The change triggers agreeOnName(), which asks the server.
-        edits::changeHeader(*view, u"Name"_s, fit);
+        edits::changeHeader(*view, XMLKey::NAME, fit);
     co_return true;
 }
 
@@ -530,44 +375,6 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
     tell(tr("Flow name rejected"),
          tr("The given flow name has been rejected by %1 service. Original name restored. See the log messages for more details.")
              .arg(ZECore::EnvManager::displayName()));
-}
-
-void FlowManager::watchStates(const QStringList &ids)
-{
-    for (const QString &id : ids)
-        m_unsettled.insert(id);
-    if (!m_unsettled.isEmpty() && !m_statePoll->isActive())
-        m_statePoll->start();
-}
-
-// Polls only while no other request is pending, so a click never waits for more than one short call.
-QFuture<void> FlowManager::askStates()
-{
-    if (m_isAsking || m_connection.isRequestPending())
-        co_return;
-    m_isAsking = true;
-    const QStringList ids = m_unsettled.values();
-    // These were accepted but then failed to start, which only their state shows.
-    QStringList notStarted;
-    for (const QString &id : ids) {
-        const auto text = co_await m_connection.getFlowStatus(id);
-        const FlowState state = ZECore::flowStateFromText(text.value_or(QString()));
-        FlowView *view = flow(id);
-        if (view && !text)
-            continue;
-        if (view && view->state() == FlowState::Starting && state == FlowState::Ready)
-            notStarted << view->flowName();
-        if (view)
-            view->setState(state);
-        if (!view || isSettled(view->state()))
-            m_unsettled.remove(id);
-    }
-    m_isAsking = false;
-    if (m_unsettled.isEmpty())
-        m_statePoll->stop();
-    if (!notStarted.isEmpty())
-        tell(tr("Flow activation failed"), tr("These flows could not be activated. See the log messages for the reason."),
-             notStarted);
 }
 
 void FlowManager::forget(const QString &id)
@@ -616,12 +423,6 @@ void FlowManager::showProblemJob(const QString &flowId, const QString &elementId
     const QList<FlowObject> folders =
         view ? view->flow()->getFlowObjects(ZECore::ElementType::ProblemFilesFolder) : QList<FlowObject>();
     showFlowElement(flowId, folders.isEmpty() ? elementId : folders.last().getId());
-}
-
-// The server stops flows on its own when the disk is full, and takes its time to start them again when it comes up.
-void FlowManager::watchAllStates()
-{
-    watchStates(flowIds());
 }
 
 } // namespace Pictora

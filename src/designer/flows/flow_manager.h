@@ -2,13 +2,11 @@
 
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/shown_flows.h"
-#include "designer/connection/request_collector.h"
 #include "designer/flows/flow_store.h"
 
 #include <map>
 
-#include <QSet>
-
+class OstrelConnection;
 class QTimer;
 class ServerOperationDialog;
 
@@ -24,14 +22,13 @@ struct QuillonPoint
     bool isCheckpoint = false;
 };
 
-// All flows: their states, start and stop, and what is stored of them.
+// All flows: what is stored of them, their names, and how they come and go.
 class FlowManager : public QObject
 {
     Q_OBJECT
 
 public:
-    FlowManager(FlowStore &store, OstrelConnection &connection, RequestCollector &requests, ServerOperationDialog &dialog,
-                ShownFlows &shown);
+    FlowManager(FlowStore &store, OstrelConnection &connection, ServerOperationDialog &dialog, ShownFlows &shown);
     ~FlowManager() override;
 
     QFuture<bool> loadFlows(QStringList fromServer);
@@ -47,19 +44,7 @@ public:
     // The name itself when it is free, else with a number added.
     QString uniqueFlowName(const QString &name, const QString &exceptId = {}) const;
 
-    // These two go by the last known states and do not ask the server.
-    bool isAnyFlowRunning() const;
-    bool isAnyFlowStopping() const;
     QList<QuillonPoint> collectSubmitPoints() const;
-
-    QFuture<void> startFlows(QStringList ids);
-    QFuture<void> stopFlows(QStringList ids, bool submitAfterwards);
-    QFuture<void> startProcessing();
-    QFuture<void> stopProcessing(bool submit);
-    static bool isProcessing();
-
-    // Only records the state. It starts and stops nothing.
-    static void setProcessing(bool processing);
 
     // Gets an id from the server, then submits, saves and shows the flow. Null on failure.
     QFuture<FlowView *> addFlow(std::shared_ptr<ZECore::Flow> flow);
@@ -72,9 +57,6 @@ public:
 
     QFuture<bool> synchronizeFlow(QString id);
     QFuture<bool> renameFlow(QString id, QString name);
-
-    // Polls the states of these flows until they have settled.
-    void watchStates(const QStringList &ids);
 
     QFuture<void> resynchronize();
 
@@ -100,6 +82,9 @@ signals:
 
     void flowRemoved(const QString &id);
 
+    // The server may have other states for these flows than we show.
+    void statesInDoubt(const QStringList &ids);
+
     // Submit points or checkpoints have changed, so the users pane has to reload.
     void pointsChanged();
 
@@ -108,28 +93,20 @@ private:
     QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);
     void saveAgain();
     FlowView *giveUp(const ZECore::Flow &flow, const QString &title, const QString &why);
-    QFuture<void> askStates();
-    void watchAllStates();
     void announceChange();
     QFuture<void> followDataRoot();
     QFuture<void> agreeOnName(QString id, QString before);
-    QFuture<void> submitWhenReady(QString id);
 
     FlowStore &m_store;
     OstrelConnection &m_connection;
-    RequestCollector &m_requests;
     ServerOperationDialog &m_dialog;
     ShownFlows &m_shown;
     std::map<QString, std::unique_ptr<FlowView>> m_flows;
-    QSet<QString> m_unsettled;
     QStringList m_unsaved;
-    QTimer *m_statePoll;
 
     // Runs after an announcement. Changes that come meanwhile are announced together when it ends.
     QTimer *m_batch;
     bool m_hasBatchedChange = false;
-
-    bool m_isAsking = false;
 };
 
 } // namespace Pictora

@@ -2,7 +2,10 @@
 
 #include "designer/widgets/icons.h"
 
+#include <QCollator>
 #include <QCoreApplication>
+#include <QHeaderView>
+#include <QTreeWidget>
 
 using namespace Qt::StringLiterals;
 
@@ -20,7 +23,59 @@ const char *const markers[] = {
     QT_TRANSLATE_NOOP("Pictora::FlowPane", "Red flag"),     QT_TRANSLATE_NOOP("Pictora::FlowPane", "Green flag"),
     QT_TRANSLATE_NOOP("Pictora::FlowPane", "Blue flag"),    QT_TRANSLATE_NOOP("Pictora::FlowPane", "Black flag")};
 
+int placeOf(const QTreeWidgetItem &row)
+{
+    return row.data(NameColumn, PlaceRole).toInt();
+}
+
+const QCollator &nameOrder()
+{
+    static const QCollator collator = [] {
+        const QLocale ours;
+        QCollator natural(ours.language() == QLocale::C ? QLocale(QLocale::English) : ours); // "C" knows no numbers
+        natural.setNumericMode(true);
+        natural.setCaseSensitivity(Qt::CaseInsensitive);
+        return natural;
+    }();
+    return collator;
+}
+
 } // namespace
+
+QVariant FlowRow::data(int column, int role) const
+{
+    if (column != NameColumn || role != Qt::ToolTipRole)
+        return QTreeWidgetItem::data(column, role);
+    return flowToolTip(text(NameColumn), stateOfRow(*this), data(NameColumn, DescriptionRole).toString());
+}
+
+bool FlowRow::operator<(const QTreeWidgetItem &other) const
+{
+    switch (treeWidget()->header()->sortIndicatorSection()) {
+    case NameColumn:
+        return nameOrder().compare(text(NameColumn), other.text(NameColumn)) < 0;
+    case MarkerColumn:
+        return markerOf(*this) < markerOf(other);
+    default:
+        return placeOf(*this) < placeOf(other);
+    }
+}
+
+QList<QTreeWidgetItem *> rowsOf(const QTreeWidgetItem &group)
+{
+    QList<QTreeWidgetItem *> rows;
+    for (int i = 0; i < group.childCount(); ++i)
+        rows << group.child(i);
+    std::stable_sort(rows.begin(), rows.end(),
+                     [](const QTreeWidgetItem *one, const QTreeWidgetItem *other) { return placeOf(*one) < placeOf(*other); });
+    return rows;
+}
+
+void numberPlaces(const QList<QTreeWidgetItem *> &rows)
+{
+    for (int i = 0; i < rows.size(); ++i)
+        rows[i]->setData(NameColumn, PlaceRole, i);
+}
 
 QString idOfRow(const QTreeWidgetItem *row)
 {

@@ -12,6 +12,24 @@ enum FlowColumn { NameColumn, MarkerColumn };
 // PlaceRole is the row's position in its group, in the user's own order.
 enum FlowRole { IdRole = Qt::UserRole, MarkerRole, DescriptionRole, PlaceRole, StateRole, IconNameRole };
 
+// Sorts as the header says: by name, "Flow 2" before "Flow 10"; by marker; else as the user has arranged the rows.
+class FlowRow : public QTreeWidgetItem
+{
+public:
+    using QTreeWidgetItem::QTreeWidgetItem;
+
+    // The tool tip is made when it is asked for.
+    QVariant data(int column, int role) const override;
+
+    bool operator<(const QTreeWidgetItem &other) const override;
+};
+
+// The rows of a group in the user's own order, whatever order is shown.
+QList<QTreeWidgetItem *> rowsOf(const QTreeWidgetItem &group);
+
+// Makes this the user's own order of a group's rows.
+void numberPlaces(const QList<QTreeWidgetItem *> &rows);
+
 QString idOfRow(const QTreeWidgetItem *row);
 bool isGroup(const QTreeWidgetItem *row);
 

@@ -1,21 +1,18 @@
 #include "designer/flows/flow_tree.h"
 
 #include "corekit/xml/xml_node.h"
+#include "designer/flows/flow_layout.h"
 #include "designer/flows/flow_manager.h"
 #include "designer/flows/flow_row.h"
 #include "designer/properties/property.h"
 #include "designer/widgets/designer_settings.h"
-#include "designer/widgets/dialogs.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
-#include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
 #include <QApplication>
 #include <QClipboard>
-#include <QCollator>
-#include <QFileInfo>
 #include <QHeaderView>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -33,16 +30,6 @@ namespace {
 
 constexpr int renameDelayMilliseconds = 250;
 
-QString layoutFile()
-{
-    return ZECore::EnvManager::applicationDataPath() + u"/flowsPaneLayout.xml"_s;
-}
-
-QString yesOrNo(bool value)
-{
-    return value ? XMLValues::YES : XMLValues::NO;
-}
-
 QStringList packagesIn(const QMimeData &data)
 {
     QStringList paths;
@@ -56,76 +43,10 @@ const QString keptFor = u"kept for "_s; // before the id of a flow whose success
 
 const QString rowsFormat = u"application/x-flowspanemodeldatalist"_s;
 
-int placeOf(const QTreeWidgetItem &row)
-{
-    return row.data(NameColumn, PlaceRole).toInt();
-}
-
-void numberPlaces(const QList<QTreeWidgetItem *> &rows)
-{
-    for (int i = 0; i < rows.size(); ++i)
-        rows[i]->setData(NameColumn, PlaceRole, i);
-}
-
-bool isInside(const QTreeWidgetItem *item, const QTreeWidgetItem *group)
-{
-    while (item && item != group)
-        item = item->parent();
-    return item;
-}
-
-void selectContent(const QTreeWidgetItem &item, bool selected)
-{
-    for (int i = 0; i < item.childCount(); ++i) {
-        item.child(i)->setSelected(selected);
-        selectContent(*item.child(i), selected);
-    }
-}
-
-// Sorts as the header says: by name, "Flow 2" before "Flow 10"; by marker; else as the user has arranged the rows.
-class SortedRow : public QTreeWidgetItem
-{
-public:
-    using QTreeWidgetItem::QTreeWidgetItem;
-
-    // The tool tip is made when it is asked for.
-    QVariant data(int column, int role) const override
-    {
-        if (column != NameColumn || role != Qt::ToolTipRole)
-            return QTreeWidgetItem::data(column, role);
-        return flowToolTip(text(NameColumn), stateOfRow(*this), data(NameColumn, DescriptionRole).toString());
-    }
-
-    bool operator<(const QTreeWidgetItem &other) const override
-    {
-        switch (treeWidget()->header()->sortIndicatorSection()) {
-        case NameColumn:
-            return byName().compare(text(NameColumn), other.text(NameColumn)) < 0;
-        case MarkerColumn:
-            return markerOf(*this) < markerOf(other);
-        default:
-            return placeOf(*this) < placeOf(other);
-        }
-    }
-
-private:
-    static const QCollator &byName()
-    {
-        static const QCollator collator = [] {
-            const QLocale ours;
-            QCollator natural(ours.language() == QLocale::C ? QLocale(QLocale::English) : ours); // "C" knows no numbers
-            natural.setNumericMode(true);
-            natural.setCaseSensitivity(Qt::CaseInsensitive);
-            return natural;
-        }();
-        return collator;
-    }
-};
-
 } // namespace
 
 FlowTree::FlowTree(FlowManager &flows, QWidget *parent)
-    : QTreeWidget(parent), m_flows(flows), m_markerColumn(new QAction(tr("Marker column"), this))
+    : GroupedTree(parent), m_flows(flows), m_markerColumn(new QAction(tr("Marker column"), this))
 {
     setObjectName(u"flowTree"_s);
     setFrameShape(NoFrame);
@@ -136,7 +57,6 @@ FlowTree::FlowTree(FlowManager &flows, QWidget *parent)
     headerItem()->setToolTip(MarkerColumn, tr("Shows the current flow or flow group marker (if any)."));
     prepareHeader();
     setUniformRowHeights(true);
-    setSelectionMode(ExtendedSelection);
     setEditTriggers(SelectedClicked | EditKeyPressed);
     setDragDropMode(DragDrop);
     setDefaultDropAction(Qt::MoveAction);
@@ -150,20 +70,14 @@ FlowTree::FlowTree(FlowManager &flows, QWidget *parent)
     connect(&flows, &FlowManager::flowTouched, this, [this](const QString &id) { m_upToDate.remove(id); });
 }
 
-// A click on the header sorts, the third one brings the user's own order back.
 void FlowTree::prepareHeader()
 {
-    header()->setSectionsClickable(true);
-    header()->setSortIndicatorShown(true);
-    header()->setSortIndicatorClearable(true);
-    header()->setSortIndicator(-1, Qt::AscendingOrder);
     header()->setMinimumSectionSize(GuiLib::space(5));
     GuiLib::keepHeader(header(), u"FlowsPane"_s);
     header()->setStretchLastSection(false);
     header()->setSectionsMovable(false);
     header()->setSectionResizeMode(NameColumn, QHeaderView::Stretch);
     header()->setSectionResizeMode(MarkerColumn, QHeaderView::ResizeToContents);
-    connect(header(), &QHeaderView::sortIndicatorChanged, this, &FlowTree::sortRows);
 
     m_markerColumn->setCheckable(true);
     m_markerColumn->setChecked(!isColumnHidden(MarkerColumn));
@@ -174,7 +88,7 @@ void FlowTree::prepareHeader()
 
 QTreeWidgetItem *FlowTree::makeGroup(const QString &name) const
 {
-    auto *group = new SortedRow(QStringList(name));
+    auto *group = new FlowRow(QStringList(name));
     group->setFlags(group->flags() | Qt::ItemIsEditable | Qt::ItemIsDropEnabled);
     QFont font = this->font();
     font.setWeight(QFont::DemiBold);
@@ -184,78 +98,18 @@ QTreeWidgetItem *FlowTree::makeGroup(const QString &name) const
 
 QTreeWidgetItem *FlowTree::makeFlow(const QString &id) const
 {
-    auto *flow = new SortedRow(QStringList(m_flows.flowNameById(id)));
+    auto *flow = new FlowRow(QStringList(m_flows.flowNameById(id)));
     flow->setData(NameColumn, IdRole, id);
     flow->setFlags((flow->flags() | Qt::ItemIsEditable) & ~Qt::ItemIsDropEnabled);
     return flow;
 }
 
-// In the user's own order, whatever order is shown.
-QList<QTreeWidgetItem *> FlowTree::rowsOf(const QTreeWidgetItem *group) const
-{
-    QList<QTreeWidgetItem *> rows;
-    for (int i = 0; i < group->childCount(); ++i)
-        rows << group->child(i);
-    std::stable_sort(rows.begin(), rows.end(),
-                     [](const QTreeWidgetItem *one, const QTreeWidgetItem *other) { return placeOf(*one) < placeOf(*other); });
-    return rows;
-}
-
-// Appends to a group whose rows are numbered without gaps, as they are while it is filled.
-void FlowTree::append(QTreeWidgetItem *row, QTreeWidgetItem *group)
-{
-    row->setData(NameColumn, PlaceRole, group->childCount());
-    group->addChild(row);
-}
-
-void FlowTree::put(QTreeWidgetItem *row, Place place)
-{
-    QList<QTreeWidgetItem *> rows = rowsOf(place.group);
-    rows.insert(place.row, row);
-    place.group->insertChild(place.row, row);
-    numberPlaces(rows);
-}
-
-void FlowTree::sortRows()
-{
-    if (state() == EditingState)
-        return; // the name that is being typed would jump away
-    const QScopedValueRollback filling(m_isFilling, true);
-    model()->sort(NameColumn, header()->sortIndicatorOrder());
-}
-
-bool FlowTree::isSorted() const
-{
-    return header()->sortIndicatorSection() >= 0;
-}
-
-// Stores the order after a drop. While the rows are sorted, a dropped row becomes the last of its group.
-void FlowTree::rememberPlaces()
-{
-    const QList<QTreeWidgetItem *> moved = selectedTops();
-    const QScopedValueRollback filling(m_isFilling, true);
-    for (QTreeWidgetItemIterator it(this); *it; ++it) {
-        const QTreeWidgetItem *group = (*it)->parent() ? (*it)->parent() : invisibleRootItem();
-        if (!isSorted())
-            (*it)->setData(NameColumn, PlaceRole, group->indexOfChild(*it));
-        else if (moved.contains(*it))
-            (*it)->setData(NameColumn, PlaceRole, std::numeric_limits<int>::max());
-    }
-}
-
 void FlowTree::load()
 {
-    const auto layout = XmlNode::load(layoutFile());
-    // The next save would overwrite the groups that may still be rescued from it.
-    if (const QString aside = layoutFile() + u".damaged"_s; !layout && QFileInfo::exists(layoutFile())) {
-        QFile::remove(aside);
-        if (QFile::rename(layoutFile(), aside))
-            GuiLib::tell(tr("Flows"),
-                         tr("The groups and markers of the flows cannot be read. Their file is kept as '%1'.").arg(aside));
-    }
-    readLayout(layout.value_or(XmlNode()));
+    const auto stored = loadFlowLayout();
+    readLayout(stored.value_or(XmlNode()));
     addMissing();
-    if (!layout && topLevelItemCount() == 1) // a newcomer sees the first flow at once
+    if (!stored && topLevelItemCount() == 1) // a newcomer sees the first flow at once
         setCurrentItem(topLevelItem(0));
 }
 
@@ -272,7 +126,7 @@ void FlowTree::addMissing()
 {
     const QScopedValueRollback filling(m_isFilling, true);
     const QHash<QString, QTreeWidgetItem *> present = flowRows();
-    numberPlaces(rowsOf(invisibleRootItem()));
+    numberPlaces(rowsOf(*invisibleRootItem()));
     for (const FlowView *view : m_flows.flows())
         if (!present.contains(view->flowId()))
             append(makeFlow(view->flowId()), invisibleRootItem());
@@ -283,7 +137,7 @@ void FlowTree::read(const XmlNode &node, QTreeWidgetItem *parent, QSet<QString> 
 {
     for (const XmlNode &child : node.children) {
         QTreeWidgetItem *item = nullptr;
-        if (child.name == "Group"_L1) {
+        if (isGroupEntry(child)) {
             item = makeGroup(child.attribute(XMLKey::NAME));
             append(item, parent);
             item->setData(NameColumn, DescriptionRole, child.attribute(XMLKey::DESCRIPTION));
@@ -304,28 +158,7 @@ void FlowTree::save() const
 {
     if (m_isFilling)
         return;
-    XmlNode layout{u"FlowsPaneLayout"_s};
-    for (const QTreeWidgetItem *row : rowsOf(invisibleRootItem()))
-        write(layout, row);
-    if (!layout.save(layoutFile()))
-        qWarning("The arrangement of the flows cannot be stored");
-}
-
-void FlowTree::write(XmlNode &node, const QTreeWidgetItem *item) const
-{
-    const FlowView *view = m_flows.flow(idOfRow(item));
-    XmlNode &entry = node.add(isGroup(item) ? u"Group"_s : u"Flow"_s, idOfRow(item));
-    if (isGroup(item))
-        entry.setAttribute(XMLKey::NAME, item->text(NameColumn)).setAttribute(XMLKey::FP_EXPANDED, yesOrNo(item->isExpanded()));
-    entry.setAttribute(XMLKey::FP_SELECTED, yesOrNo(item->isSelected()));
-    if (isGroup(item)) {
-        entry.setAttribute(XMLKey::DESCRIPTION, item->data(NameColumn, DescriptionRole).toString());
-        for (const QTreeWidgetItem *row : rowsOf(item))
-            write(entry, row);
-    } else {
-        entry.setAttribute(XMLKey::RUNNING, yesOrNo(view && view->state() == ZECore::FlowState::Running));
-        entry.setAttribute(XMLKey::FP_MARKER, item->data(NameColumn, MarkerRole).toString());
-    }
+    saveFlowLayout(*invisibleRootItem(), m_flows);
 }
 
 void FlowTree::refresh()
@@ -390,23 +223,6 @@ QTreeWidgetItem *FlowTree::findFlow(const QString &id) const
         if (idOfRow(*it) == id)
             return *it;
     return nullptr;
-}
-
-// In a group, behind a flow; without a row, at the end.
-FlowTree::Place FlowTree::placeAt(QTreeWidgetItem *row) const
-{
-    if (!row || isGroup(row)) {
-        QTreeWidgetItem *group = row ? row : invisibleRootItem();
-        return {group, group->childCount()};
-    }
-    QTreeWidgetItem *group = row->parent() ? row->parent() : invisibleRootItem();
-    return {group, int(rowsOf(group).indexOf(row)) + 1};
-}
-
-FlowTree::Place FlowTree::placeForNew() const
-{
-    const QList<QTreeWidgetItem *> tops = selectedTops();
-    return placeAt(tops.size() == 1 ? tops.first() : nullptr);
 }
 
 void FlowTree::addFlow(const QString &id)
@@ -510,14 +326,21 @@ std::unique_ptr<PropertyCollection> FlowTree::groupProperties()
         return nullptr;
     const QString name = group->text(NameColumn);
     const QString description = group->data(NameColumn, DescriptionRole).toString();
-    auto properties = std::make_unique<PropertyCollection>(
-        name,
-        QList<GuiLib::PropertyDefinition>{
-            {u"Name"_s, u"Name"_s, u"string"_s, u"inline"_s, u"Name of the flow"_s, name, u"inline"_s},
-            {u"Description"_s, u"Description"_s, u"string"_s, u"description"_s, u"Description of the flow"_s, description,
-             u"description"_s},
-        },
-        std::make_shared<GuiLib::IPropertyParent>());
+    const QList<GuiLib::PropertyDefinition> fields{{.tag = XMLKey::NAME,
+                                                    .name = u"Name"_s,
+                                                    .type = XMLValues::EDITORTYPE_STRING,
+                                                    .editors = XMLValues::EDITOR_INLINE,
+                                                    .toolTip = u"Name of the flow"_s,
+                                                    .value = name,
+                                                    .editor = XMLValues::EDITOR_INLINE},
+                                                   {.tag = XMLKey::DESCRIPTION,
+                                                    .name = u"Description"_s,
+                                                    .type = XMLValues::EDITORTYPE_STRING,
+                                                    .editors = XMLValues::EDITOR_DESCRIPTION,
+                                                    .toolTip = u"Description of the flow"_s,
+                                                    .value = description,
+                                                    .editor = XMLValues::EDITOR_DESCRIPTION}};
+    auto properties = std::make_unique<PropertyCollection>(name, fields, std::make_shared<GuiLib::IPropertyParent>());
     connect(properties.get(), &PropertyCollection::propertyChanged, this,
             [this, row = QPersistentModelIndex(indexFromItem(group))](const GuiLib::IProperty *property) {
                 if (QTreeWidgetItem *group = itemFromIndex(row))
@@ -528,61 +351,16 @@ std::unique_ptr<PropertyCollection> FlowTree::groupProperties()
 
 void FlowTree::changeGroup(QTreeWidgetItem *group, const QString &tag, const QString &value)
 {
-    if (tag == "Name"_L1)
+    if (tag == XMLKey::NAME)
         return group->setText(NameColumn, value); // as if typed here
     changeRows([&] { group->setData(NameColumn, DescriptionRole, value); });
 }
 
-QList<QTreeWidgetItem *> FlowTree::selectedTops() const
-{
-    QList<QTreeWidgetItem *> tops = selectedItems();
-    // While the selection changes, isSelected() still returns the old state.
-    const QSet<QTreeWidgetItem *> selected(tops.begin(), tops.end());
-    tops.removeIf([&](const QTreeWidgetItem *item) { return selected.contains(item->parent()); });
-    return tops;
-}
-
-void FlowTree::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
-{
-    if (!m_isFilling && !m_isSelecting) {
-        const QScopedValueRollback selecting(m_isSelecting, true);
-        keepGroupsWhole(selected, deselected);
-    }
-    QTreeWidget::selectionChanged(selected, deselected);
-}
-
-// A group is selected with all that is in it. One that loses a part is no longer whole; a click on a row in it leaves that row.
-void FlowTree::keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected)
-{
-    const auto itemsOf = [this](const QItemSelection &selection) {
-        QList<QTreeWidgetItem *> items;
-        for (const QModelIndex &index : selection.indexes())
-            if (index.column() == NameColumn)
-                items << itemFromIndex(index);
-        return items;
-    };
-    QList<QTreeWidgetItem *> added = itemsOf(selected);
-    QList<QTreeWidgetItem *> gone = itemsOf(deselected);
-    const QList<QTreeWidgetItem *> left = selectedTops();
-    if (added.isEmpty() && left.size() == 1 && gone.contains(left.first()->parent()))
-        added = left;
-    gone.removeIf([&](const QTreeWidgetItem *item) {
-        return std::any_of(added.begin(), added.end(), [&](const QTreeWidgetItem *other) { return isInside(other, item); });
-    });
-    for (const QTreeWidgetItem *item : gone) {
-        selectContent(*item, false);
-        for (QTreeWidgetItem *group = item->parent(); group; group = group->parent())
-            group->setSelected(false);
-    }
-    for (const QTreeWidgetItem *item : added)
-        selectContent(*item, true);
-}
-
 XmlNode FlowTree::selectedRows() const
 {
-    XmlNode rows{u"FlowsPaneLayout"_s};
+    XmlNode rows = emptyFlowLayout();
     for (const QTreeWidgetItem *item : selectedTops())
-        write(rows, item);
+        addToLayout(rows, *item, m_flows);
     return rows;
 }
 
@@ -619,7 +397,7 @@ QStringList FlowTree::keepPlaces(const XmlNode &rows, Place place)
 {
     QStringList ids;
     for (const XmlNode &entry : rows.children) {
-        const bool isGroup = entry.name == "Group"_L1;
+        const bool isGroup = isGroupEntry(entry);
         if (!isGroup && !m_flows.flow(entry.text))
             continue; // deleted since
         QTreeWidgetItem *item = isGroup ? makeGroup(entry.attribute(XMLKey::NAME)) : makeFlow(entry.text);
@@ -690,7 +468,7 @@ void FlowTree::dragEnterEvent(QDragEnterEvent *event)
     if (!packagesIn(*event->mimeData()).isEmpty())
         event->acceptProposedAction();
     else if (event->source() == this)
-        QTreeWidget::dragEnterEvent(event);
+        GroupedTree::dragEnterEvent(event);
     else
         event->ignore(); // rows of other lists would come as groups
 }
@@ -700,7 +478,7 @@ void FlowTree::dragMoveEvent(QDragMoveEvent *event)
     if (!packagesIn(*event->mimeData()).isEmpty())
         event->acceptProposedAction();
     else
-        QTreeWidget::dragMoveEvent(event);
+        GroupedTree::dragMoveEvent(event);
 }
 
 void FlowTree::dropEvent(QDropEvent *event)
@@ -718,7 +496,7 @@ void FlowTree::dropEvent(QDropEvent *event)
         event->accept();
         return addCopies(selectedRows(), placeAt(itemAt(event->position().toPoint())));
     }
-    QTreeWidget::dropEvent(event);
+    GroupedTree::dropEvent(event);
     rememberPlaces();
 }
 
@@ -726,7 +504,7 @@ void FlowTree::dropEvent(QDropEvent *event)
 void FlowTree::startDrag(Qt::DropActions actions)
 {
     const QStringList ids = selectedFlowIds();
-    QTreeWidget::startDrag(actions);
+    GroupedTree::startDrag(actions);
     if (!ids.isEmpty() && selectedItems().isEmpty())
         selectFlows(ids);
     addMissing();
@@ -736,7 +514,7 @@ void FlowTree::startDrag(Qt::DropActions actions)
 void FlowTree::focusInEvent(QFocusEvent *event)
 {
     m_atRest.start();
-    QTreeWidget::focusInEvent(event);
+    GroupedTree::focusInEvent(event);
 }
 
 // True when a click hits the name, and was not the one that gave the tree the focus.
@@ -756,7 +534,7 @@ bool FlowTree::edit(const QModelIndex &index, EditTrigger trigger, QEvent *event
     const bool mayRename = selectedTops().size() <= 1 && (!view || view->isEditable());
     if (trigger != NoEditTriggers && (!mayRename || (trigger == SelectedClicked && !isClickOnName(index, event))))
         return false;
-    return QTreeWidget::edit(index, trigger, event);
+    return GroupedTree::edit(index, trigger, event);
 }
 
 // While the tree has the focus, these keys override the main window's shortcuts.
@@ -768,7 +546,7 @@ bool FlowTree::event(QEvent *event)
             key.key() == Qt::Key_Delete || key.key() == Qt::Key_Backspace)
             event->accept();
     }
-    return QTreeWidget::event(event);
+    return GroupedTree::event(event);
 }
 
 void FlowTree::keyPressEvent(QKeyEvent *event)
@@ -780,7 +558,7 @@ void FlowTree::keyPressEvent(QKeyEvent *event)
     else if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
         emit deletionWanted();
     else
-        QTreeWidget::keyPressEvent(event);
+        GroupedTree::keyPressEvent(event);
 }
 
 void FlowTree::mouseDoubleClickEvent(QMouseEvent *event)
@@ -788,12 +566,12 @@ void FlowTree::mouseDoubleClickEvent(QMouseEvent *event)
     const QTreeWidgetItem *item = itemAt(event->pos());
     if (item && !isGroup(item) && event->button() == Qt::LeftButton) {
         // Cancels the renaming that the first click has scheduled.
-        QTreeWidget::edit(indexFromItem(item), DoubleClicked, event);
+        GroupedTree::edit(indexFromItem(item), DoubleClicked, event);
         // Keeps the second click from scheduling one.
         m_atRest.start();
         return emit activated();
     }
-    QTreeWidget::mouseDoubleClickEvent(event);
+    GroupedTree::mouseDoubleClickEvent(event);
 }
 
 } // namespace Pictora

@@ -1,8 +1,9 @@
 #pragma once
 
+#include "designer/flows/grouped_tree.h"
+
 #include <QElapsedTimer>
 #include <QSet>
-#include <QTreeWidget>
 
 namespace ZECore {
 struct XmlNode;
@@ -19,7 +20,7 @@ class FlowView;
 enum class ShownState;
 
 // Groups and flows as the user has arranged them. Groups may hold groups. The arrangement is stored after each change.
-class FlowTree : public QTreeWidget
+class FlowTree : public GroupedTree
 {
     Q_OBJECT
 
@@ -52,9 +53,6 @@ public:
 
     // Includes the flows of selected groups.
     QStringList selectedFlowIds() const;
-
-    // The selected rows, without those inside a selected group.
-    QList<QTreeWidgetItem *> selectedTops() const;
 
     void copySelection() const;
     bool canPaste() const;
@@ -90,23 +88,9 @@ protected:
     bool event(QEvent *event) override;
     bool edit(const QModelIndex &index, EditTrigger trigger, QEvent *event) override;
     void startDrag(Qt::DropActions actions) override;
-    void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
 
 private:
-    struct Place
-    {
-        QTreeWidgetItem *group;
-
-        // The position in the user's own order.
-        int row;
-    };
     void prepareHeader();
-    QList<QTreeWidgetItem *> rowsOf(const QTreeWidgetItem *group) const;
-    void append(QTreeWidgetItem *row, QTreeWidgetItem *group);
-    void put(QTreeWidgetItem *row, Place place);
-    void sortRows();
-    bool isSorted() const;
-    void rememberPlaces();
     void addMissing();
     void readLayout(const ZECore::XmlNode &layout);
 
@@ -119,9 +103,7 @@ private:
     void refreshRows();
 
     bool isClickOnName(const QModelIndex &index, const QEvent *event) const;
-    void keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected);
     void read(const ZECore::XmlNode &node, QTreeWidgetItem *parent, QSet<QString> &placed);
-    void write(ZECore::XmlNode &node, const QTreeWidgetItem *item) const;
     ZECore::XmlNode selectedRows() const;
     void addCopies(const ZECore::XmlNode &rows, Place place);
     QStringList keepPlaces(const ZECore::XmlNode &rows, Place place);
@@ -132,11 +114,6 @@ private:
     QTreeWidgetItem *makeFlow(const QString &id) const;
     QTreeWidgetItem *findFlow(const QString &id) const;
     QHash<QString, QTreeWidgetItem *> flowRows() const;
-    Place placeAt(QTreeWidgetItem *row) const;
-
-    // Inside the selected group, or behind the selected flow.
-    Place placeForNew() const;
-
     void renamed(QTreeWidgetItem *item);
     void changeGroup(QTreeWidgetItem *group, const QString &tag, const QString &value);
 
@@ -153,11 +130,6 @@ private:
 
     // The id of the flow whose successor is added next.
     QString m_awaited;
-
-    // True while the program changes rows: the signals that this causes are not edits of the user.
-    bool m_isFilling = false;
-
-    bool m_isSelecting = false;
 };
 
 } // namespace Pictora

@@ -163,8 +163,8 @@ std::span<const ActionRow> WorkspaceActions::rows()
         {"exportLogsAction", QT_TR_NOOP("&Export log messages..."), "export-log", none, QT_TR_NOOP("Export log messages"), "File", "Logs", areMessagesOpen, [](Commands &c) { c.exportLogs(); }},
         {"clearLogsAction", QT_TR_NOOP("&Clear log messages"), "clear-log", none, QT_TR_NOOP("Clear log messages"), "File", "Logs", isConnected, [](Commands &c) { c.clearLogs(); }},
         {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
-        {"startProcessingAction", QT_TR_NOOP("&Start processing"), "processing-start", QT_TR_NOOP("Ctrl+F7"), none, "File", none, canStartProcessing, [](Commands &c) { c.workspace().flows.startProcessing(); }},
-        {"stopProcessingAction", QT_TR_NOOP("S&top processing"), "processing-stop", QT_TR_NOOP("Ctrl+F8"), none, "File", none, canStopProcessing, [](Commands &c) { c.workspace().flows.stopProcessing(false); }},
+        {"startProcessingAction", QT_TR_NOOP("&Start processing"), "processing-start", QT_TR_NOOP("Ctrl+F7"), none, "File", none, canStartProcessing, [](Commands &c) { c.workspace().activation.startProcessing(); }},
+        {"stopProcessingAction", QT_TR_NOOP("S&top processing"), "processing-stop", QT_TR_NOOP("Ctrl+F8"), none, "File", none, canStopProcessing, [](Commands &c) { c.workspace().activation.stopProcessing(false); }},
         {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
         {"quitAction", QT_TR_NOOP("&Quit %1"), "quit", QT_TR_NOOP("Ctrl+Q"), none, "File", none, nullptr, [](Commands &c) { c.window().close(); }},
 
@@ -198,8 +198,8 @@ std::span<const ActionRow> WorkspaceActions::rows()
         {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
         {"markerMenu", QT_TR_NOOP("Set marker"), "marker", none, none, "Flow", none, canMarkFlows},
         {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
-        {"activateFlowsAction", QT_TR_NOOP("&Activate"), "activate", QT_TR_NOOP("Ctrl+F5"), QT_TR_NOOP("Activate flow"), "Flow", "Activate", canActivate, [](Commands &c) { c.workspace().flows.startFlows(c.selectedFlows()); }},
-        {"deactivateFlowsAction", QT_TR_NOOP("&Deactivate"), "deactivate", QT_TR_NOOP("Ctrl+F6"), QT_TR_NOOP("Deactivate flow"), "Flow", "Activate", canDeactivate, [](Commands &c) { c.workspace().flows.stopFlows(c.selectedFlows(), false); }},
+        {"activateFlowsAction", QT_TR_NOOP("&Activate"), "activate", QT_TR_NOOP("Ctrl+F5"), QT_TR_NOOP("Activate flow"), "Flow", "Activate", canActivate, [](Commands &c) { c.workspace().activation.startFlows(c.selectedFlows()); }},
+        {"deactivateFlowsAction", QT_TR_NOOP("&Deactivate"), "deactivate", QT_TR_NOOP("Ctrl+F6"), QT_TR_NOOP("Deactivate flow"), "Flow", "Activate", canDeactivate, [](Commands &c) { c.workspace().activation.stopFlows(c.selectedFlows(), false); }},
 
         {"designViewAction", QT_TR_NOOP("&Design"), "view-design", QT_TR_NOOP("F3"), QT_TR_NOOP("Design"), "View", "View", nullptr, nullptr, ViewMode::Design},
         {"testViewAction", QT_TR_NOOP("&Test"), "view-test", QT_TR_NOOP("F4"), QT_TR_NOOP("Test"), "View", "View", nullptr, nullptr, ViewMode::Test},

@@ -97,9 +97,9 @@ QFuture<void> PreferencesCommand::restartServer(bool movesData)
     if (answer != 0)
         co_return;
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("restarting processing"));
-    const bool wasProcessing = FlowManager::isProcessing();
+    const bool wasProcessing = FlowActivation::isProcessing();
     if (wasProcessing)
-        co_await m_workspace.flows.stopProcessing(false);
+        co_await m_workspace.activation.stopProcessing(false);
     const auto isReplaced = co_await replaceServer();
     if (isReplaced == true)
         co_await reloadFromServer();
@@ -108,7 +108,7 @@ QFuture<void> PreferencesCommand::restartServer(bool movesData)
             tr("User preferences"),
             tr("%1 has not been restarted. The new settings wait for its next start.").arg(EnvManager::displayServerName()));
     if (wasProcessing)
-        co_await m_workspace.flows.startProcessing();
+        co_await m_workspace.activation.startProcessing();
 }
 
 QFuture<int> PreferencesCommand::askAboutRestart(bool movesData)
@@ -129,7 +129,7 @@ QFuture<int> PreferencesCommand::askAboutRestart(bool movesData)
 
 QFuture<bool> PreferencesCommand::replaceServer()
 {
-    while (m_workspace.flows.isAnyFlowStopping() && m_workspace.watch.isConnected() && !m_workspace.dialog.wasCancelled())
+    while (m_workspace.activation.isAnyFlowStopping() && m_workspace.watch.isConnected() && !m_workspace.dialog.wasCancelled())
         co_await GuiLib::pause(stoppingPollMilliseconds);
     if (m_workspace.dialog.wasCancelled())
         co_return false;

@@ -25,6 +25,7 @@ struct Workspace
     ShownFlows shown;
     FlowStore store;
     FlowManager flows;
+    FlowActivation activation;
     FlowExchange exchange;
     ServerWatch watch;
     ServerStop serverStop;

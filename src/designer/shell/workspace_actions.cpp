@@ -228,6 +228,7 @@ void WorkspaceActions::watch()
 {
     connect(&m_window, &WorkspaceWindow::panesChanged, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.flows, &FlowManager::flowsChanged, this, &WorkspaceActions::updateActions);
+    connect(&m_workspace.activation, &FlowActivation::processingChanged, this, &WorkspaceActions::updateActions);
     connect(&m_window.flowPane(), &FlowPane::groupChanged, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.shown, &ShownFlows::changed, this, &WorkspaceActions::watchFlow);
@@ -271,7 +272,7 @@ Situation WorkspaceActions::situation() const
     Situation now;
     const FlowDesignArea &canvas = m_window.canvas();
     now.connected = m_workspace.watch.isConnected();
-    now.processing = FlowManager::isProcessing();
+    now.processing = FlowActivation::isProcessing();
     now.canvasOpen = !canvas.isHidden();
     now.canvasFocused = m_window.inHand() == &canvas;
     now.flowsOpen = m_window.isOpen(u"Flows"_s);
@@ -284,7 +285,7 @@ Situation WorkspaceActions::situation() const
     now.flowRowSelected = m_window.flowPane().hasSelection();
     now.searchesFlows = m_window.flowPane().isSearching();
     now.anyFlow = !m_workspace.flows.flows().isEmpty();
-    now.anyRunning = m_workspace.flows.isAnyFlowRunning();
+    now.anyRunning = m_workspace.activation.isAnyFlowRunning();
     now.scrolls = canvas.horizontalScrollBar()->maximum() > canvas.horizontalScrollBar()->minimum() ||
                   canvas.verticalScrollBar()->maximum() > canvas.verticalScrollBar()->minimum();
     now.isTile = canvas.selectedTile();

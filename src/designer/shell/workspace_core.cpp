@@ -142,14 +142,14 @@ QFuture<void> WorkspaceCore::renewElements()
 // Processing that was stopped in an earlier session starts again with this one.
 void WorkspaceCore::takeUpProcessing(const QString &serverSettings)
 {
-    if (FlowManager::isProcessing())
+    if (FlowActivation::isProcessing())
         return;
     const Preferences preferences(serverSettings);
     if (const Preference *reactivates = preferences.find(XMLValues::UP_PR_REACTIVATEFLOWS);
         reactivates && reactivates->before == XMLValues::YES)
-        m_workspace.flows.startProcessing();
+        m_workspace.activation.startProcessing();
     else
-        FlowManager::setProcessing(true);
+        FlowActivation::setProcessing(true);
 }
 
 QStringList WorkspaceCore::messagesFor(const QStringList &files)

@@ -136,7 +136,7 @@ TEST(FlowManager, EditsOutliveARefusalAndTheDesigner)
             edits::addElement(flow, u"Compress"_s, {400, 100});
             server.refuse(operation, {}, {}, u"Folder is missing"_s);
             if (operation == "SubmitFlow"_L1)
-                flows.startFlows({flow.flowId()});
+                designer.core().workspace().activation.startFlows({flow.flowId()});
             else
                 flows.renameFlow(flow.flowId(), u"Other"_s);
             QMessageBox *refusal = designer.message(title);
@@ -210,7 +210,7 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         ASSERT_TRUE(remote);
         remote->setPermissionPoint({before, u"7"_s, ZECore::QuillonPoint::SubmitPoint});
         const auto runs = [&] { return flows.designer.flow(u"A"_s)->state() == ZECore::FlowState::Running; };
-        flows.finish(flows.designer.core().workspace().flows.startFlows({before}));
+        flows.finish(flows.designer.core().workspace().activation.startFlows({before}));
         ASSERT_TRUE(waitFor(runs));
         const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
         flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
@@ -257,7 +257,7 @@ TEST(FlowExchange, ARunningFlowIsExportedWithTheLockThatIsShown)
 {
     Exchange flows;
     FlowView &view = *flows.designer.flow(u"A"_s);
-    flows.finish(flows.designer.core().workspace().flows.startFlows({view.flowId()}));
+    flows.finish(flows.designer.core().workspace().activation.startFlows({view.flowId()}));
     ASSERT_TRUE(view.isActive());
     view.lock(u"secret"_s);
     const QString package = flows.folder.filePath(u"A.sflow"_s);
@@ -291,30 +291,30 @@ TEST(FlowManager, EditsThatTheServerHasNotSeenFollowItsData)
     EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
 }
 
-TEST(FlowManager, ProcessingStartsOnlyWithAServer)
+TEST(FlowActivation, ProcessingStartsOnlyWithAServer)
 {
     Exchange flows;
-    FlowManager &manager = flows.designer.core().workspace().flows;
+    FlowActivation &activation = flows.designer.core().workspace().activation;
     FlowView &view = *flows.designer.flow(u"A"_s);
-    flows.finish(manager.startFlows({view.flowId()}));
-    flows.finish(manager.stopProcessing(false));
+    flows.finish(activation.startFlows({view.flowId()}));
+    flows.finish(activation.stopProcessing(false));
     ASSERT_TRUE(waitFor([&] { return !view.isActive(); }));
 
     flows.server.stopListening();
-    flows.finish(manager.startProcessing());
+    flows.finish(activation.startProcessing());
     flows.designer.answer(u"Processing is stopped"_s, u"OK"_s);
-    EXPECT_FALSE(FlowManager::isProcessing());
+    EXPECT_FALSE(FlowActivation::isProcessing());
 
     flows.server.listenAgain();
     flows.designer.choose(u"startProcessingAction"_s);
     EXPECT_TRUE(waitFor([&] { return view.isActive(); }));
 }
 
-TEST(FlowManager, NamesTheFlowsThatStayedOff)
+TEST(FlowActivation, NamesTheFlowsThatStayedOff)
 {
     Exchange flows;
     flows.server.refuse(u"SubmitFlow"_s, u"In"_s, u"Path"_s, u"Folder is missing"_s);
-    flows.designer.core().workspace().flows.startFlows({flows.id(u"A"_s), flows.id(u"B"_s)});
+    flows.designer.core().workspace().activation.startFlows({flows.id(u"A"_s), flows.id(u"B"_s)});
     const QMessageBox *message = flows.designer.message(u"Flow activation failed"_s);
     ASSERT_TRUE(message);
     EXPECT_EQ(message->informativeText(), "A\n - In: Path: Folder is missing\nB\n - In: Path: Folder is missing");

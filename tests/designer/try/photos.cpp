@@ -352,7 +352,7 @@ void takeDocumentation(Album &album)
 
     GuiLib::usePalette(true);
     view.select({});
-    core.workspace().flows.startFlows(server.flowIds());
+    core.workspace().activation.startFlows(server.flowIds());
     window.setViewMode(ViewMode::Run);
     QTest::qWait(5000);
     album.take(window, u"designer-run"_s);

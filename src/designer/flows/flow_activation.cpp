@@ -1,0 +1,233 @@
+#include "designer/flows/flow_activation.h"
+
+#include "designer/connection/request_collector.h"
+#include "designer/connection/server_operation_dialog.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/dialogs.h"
+#include "env/env_manager.h"
+#include "env/xml_values.h"
+
+#include <QTimer>
+#include <QtConcurrentRun>
+
+using namespace Qt::StringLiterals;
+using GuiLib::readDesignerSetting;
+using GuiLib::tell;
+using GuiLib::writeDesignerSetting;
+using ZECore::FlowState;
+using ZECore::XMLValues;
+
+namespace Pictora {
+
+namespace {
+
+const QString processingKey = u"General/IsProcessing"_s;
+const QString lastActiveKey = u"General/LastActiveFlows"_s;
+const QString lastActiveSeparator = u"||"_s;
+
+constexpr int statePollMilliseconds = 500;
+constexpr int fullPollMilliseconds = 10000;
+
+bool isSettled(FlowState state)
+{
+    return state != FlowState::Starting && state != FlowState::Stopping && state != FlowState::Undefined;
+}
+
+QList<FlowText> flowTexts(const QList<ZECore::FlowPtr> &flows)
+{
+    QList<FlowText> texts;
+    for (const ZECore::FlowPtr &flow : flows)
+        texts.append({flow->getId(), flow->getFlowName(), flow->toXmlString()});
+    return texts;
+}
+
+// True when the canvas and the properties pane explain what is wrong: it is all about single elements.
+bool isExplainedByElements(const FlowValidator &validator)
+{
+    return validator.messages.isEmpty() && validator.fatalMessages.isEmpty() && !validator.objectIds.isEmpty();
+}
+
+} // namespace
+
+FlowActivation::FlowActivation(FlowManager &flows, OstrelConnection &connection, RequestCollector &requests,
+                               ServerOperationDialog &dialog)
+    : m_flows(flows), m_connection(connection), m_requests(requests), m_dialog(dialog), m_statePoll(new QTimer(this))
+{
+    connect(&flows, &FlowManager::statesInDoubt, this, &FlowActivation::watchStates);
+    m_statePoll->setInterval(statePollMilliseconds);
+    connect(m_statePoll, &QTimer::timeout, this, &FlowActivation::askStates);
+    // The server stops flows on its own when the disk is full, and takes its time to start them again when it comes up.
+    auto *fullPoll = new QTimer(this);
+    connect(fullPoll, &QTimer::timeout, this, [this] { watchStates(m_flows.flowIds()); });
+    fullPoll->start(fullPollMilliseconds);
+}
+
+QFuture<void> FlowActivation::startFlows(QStringList ids)
+{
+    QList<ZECore::FlowPtr> snapshots;
+    // Blocks edits that the server's answer would overwrite.
+    std::vector<ZECore::Lease> handedOver;
+    for (const QString &id : ids) {
+        FlowView *view = m_flows.flow(id);
+        if (!view || view->isActive())
+            continue;
+        snapshots << view->flow();
+        handedOver.push_back(view->handOver());
+    }
+    const auto written = co_await QtConcurrent::run(flowTexts, snapshots);
+    const QList<FlowText> texts = written.value_or(QList<FlowText>());
+    const QList<QFuture<StartAnswer>> answers = m_requests.startFlows(texts);
+    QStringList stayedOff;
+    for (qsizetype i = 0; i < answers.size(); ++i) {
+        const auto answer = co_await answers[i];
+        handedOver[size_t(i)].release();
+        watchStates({texts[i].id}); // also after Cancel: it may have been too late
+        FlowView *view = m_flows.flow(texts[i].id);
+        if (!answer || !view)
+            continue;
+        const FlowValidator &validator = view->applySubmissionResult(answer->submitted);
+        if (answer->started) {
+            view->setState(FlowState::Starting);
+            continue;
+        }
+        const bool isShown = texts.size() == 1 && isExplainedByElements(validator);
+        if (isShown)
+            m_flows.showFlowElement(texts[i].id, validator.objectIds.first());
+        const QStringList lines = problemLines(*view->flow(), validator);
+        const bool isCancelled = lines.isEmpty() && m_dialog.wasCancelled();
+        if (!isCancelled && !isShown)
+            stayedOff << (QStringList(texts[i].name) + lines).join(u"\n - "_s);
+    }
+    if (!stayedOff.isEmpty())
+        tell(tr("Flow activation failed"), tr("These flows could not be activated:"), stayedOff);
+}
+
+QFuture<void> FlowActivation::stopFlows(QStringList ids, bool submitAfterwards)
+{
+    const QString operation = submitAfterwards ? tr("deactivating and synchronizing flow") : tr("deactivating flow");
+    const ZECore::Lease hold = m_dialog.hold(operation);
+    for (qsizetype i = 0; i < ids.size(); ++i) {
+        if (!m_flows.flow(ids[i]) || !m_flows.flow(ids[i])->isActive())
+            continue;
+        if (ids.size() > 1)
+            m_dialog.setOperation(operation + tr(" %1 of %2").arg(i + 1).arg(ids.size()));
+        const auto stopped = co_await m_connection.stopFlow(ids[i]);
+        if (!stopped)
+            break; // cancelled or lost: the others go on running
+        if (FlowView *view = m_flows.flow(ids[i]); view && *stopped)
+            view->setState(FlowState::Stopping);
+        watchStates({ids[i]});
+        if (submitAfterwards)
+            submitWhenReady(ids[i]);
+    }
+}
+
+QFuture<void> FlowActivation::submitWhenReady(QString id)
+{
+    FlowView *view = m_flows.flow(id);
+    if (!view)
+        co_return;
+    const GuiLib::Answer<bool> ready;
+    const auto look = [view, ready] {
+        if (view->state() == FlowState::Ready && !ready.future().isFinished())
+            ready(true);
+    };
+    const auto watching = connect(view, &FlowView::stateChanged, view, look);
+    look();
+    co_await ready.future();
+    disconnect(watching);
+    co_await m_flows.synchronizeFlow(id);
+}
+
+bool FlowActivation::isProcessing()
+{
+    return readDesignerSetting(processingKey, XMLValues::YES).toString() == XMLValues::YES;
+}
+
+void FlowActivation::setProcessing(bool processing)
+{
+    writeDesignerSetting(processingKey, processing ? XMLValues::YES : XMLValues::NO);
+}
+
+// Without a server nothing changes, so that the remembered flows still start at the next try or the next session.
+QFuture<void> FlowActivation::startProcessing()
+{
+    const auto status = co_await m_connection.getServerStatus();
+    if (status != XMLValues::SERVERRUNNING) {
+        tell(tr("Processing is stopped"),
+             tr("%1 does not answer. When it is back, choose 'Start processing' in the File menu to activate the flows again.")
+                 .arg(ZECore::EnvManager::displayServerName()));
+        co_return;
+    }
+    setProcessing(true);
+    emit processingChanged();
+    const QStringList ids = readDesignerSetting(lastActiveKey).toString().split(lastActiveSeparator, Qt::SkipEmptyParts);
+    co_await startFlows(ids);
+}
+
+QFuture<void> FlowActivation::stopProcessing(bool submit)
+{
+    QStringList active;
+    for (const FlowView *view : m_flows.flows())
+        if (view->state() == FlowState::Running || view->state() == FlowState::Starting)
+            active << view->flowId();
+    writeDesignerSetting(lastActiveKey, active.join(lastActiveSeparator));
+    setProcessing(false);
+    emit processingChanged();
+    co_await stopFlows(active, submit);
+    // After Cancel some flows go on running, and the window must not claim that processing is stopped.
+    if (m_dialog.wasCancelled() && isAnyFlowRunning()) {
+        setProcessing(true);
+        emit processingChanged();
+    }
+}
+
+void FlowActivation::watchStates(const QStringList &ids)
+{
+    for (const QString &id : ids)
+        m_unsettled.insert(id);
+    if (!m_unsettled.isEmpty() && !m_statePoll->isActive())
+        m_statePoll->start();
+}
+
+// Polls only while no other request is pending, so a click never waits for more than one short call.
+QFuture<void> FlowActivation::askStates()
+{
+    if (m_isAsking || m_connection.isRequestPending())
+        co_return;
+    m_isAsking = true;
+    const QStringList ids = m_unsettled.values();
+    // These were accepted but then failed to start, which only their state shows.
+    QStringList notStarted;
+    for (const QString &id : ids) {
+        const auto text = co_await m_connection.getFlowStatus(id);
+        const FlowState state = ZECore::flowStateFromText(text.value_or(QString()));
+        FlowView *view = m_flows.flow(id);
+        if (view && !text)
+            continue;
+        if (view && view->state() == FlowState::Starting && state == FlowState::Ready)
+            notStarted << view->flowName();
+        if (view)
+            view->setState(state);
+        if (!view || isSettled(view->state()))
+            m_unsettled.remove(id);
+    }
+    m_isAsking = false;
+    if (m_unsettled.isEmpty())
+        m_statePoll->stop();
+    if (!notStarted.isEmpty())
+        tell(tr("Flow activation failed"), tr("These flows could not be activated. See the log messages for the reason."),
+             notStarted);
+}
+
+bool FlowActivation::isAnyFlowRunning() const
+{
+    return std::ranges::any_of(m_flows.flows(), [](const FlowView *flow) { return flow->state() == FlowState::Running; });
+}
+
+bool FlowActivation::isAnyFlowStopping() const
+{
+    return std::ranges::any_of(m_flows.flows(), [](const FlowView *flow) { return flow->state() == FlowState::Stopping; });
+}
+
+} // namespace Pictora

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "designer/flows/flow_manager.h"
+
+#include <QSet>
+
+class OstrelConnection;
+class QTimer;
+class RequestCollector;
+class ServerOperationDialog;
+
+namespace Pictora {
+
+// Starts and stops flows on the server, and follows their states until they have settled.
+class FlowActivation : public QObject
+{
+    Q_OBJECT
+
+public:
+    FlowActivation(FlowManager &flows, OstrelConnection &connection, RequestCollector &requests, ServerOperationDialog &dialog);
+
+    QFuture<void> startFlows(QStringList ids);
+    QFuture<void> stopFlows(QStringList ids, bool submitAfterwards);
+
+    // These two go by the last known states and do not ask the server.
+    bool isAnyFlowRunning() const;
+    bool isAnyFlowStopping() const;
+
+    // Starts the flows that stopProcessing() has stopped.
+    QFuture<void> startProcessing();
+    QFuture<void> stopProcessing(bool submit);
+    static bool isProcessing();
+
+    // Only records the state. It starts and stops nothing.
+    static void setProcessing(bool processing);
+
+signals:
+    // Processing as a whole was started or stopped.
+    void processingChanged();
+
+private:
+    void watchStates(const QStringList &ids);
+    QFuture<void> askStates();
+    QFuture<void> submitWhenReady(QString id);
+
+    FlowManager &m_flows;
+    OstrelConnection &m_connection;
+    RequestCollector &m_requests;
+    ServerOperationDialog &m_dialog;
+
+    // The ids of the flows whose states are polled.
+    QSet<QString> m_unsettled;
+
+    QTimer *m_statePoll;
+    bool m_isAsking = false;
+};
+
+} // namespace Pictora

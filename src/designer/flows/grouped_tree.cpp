@@ -1,0 +1,142 @@
+#include "designer/flows/grouped_tree.h"
+
+#include "designer/flows/flow_row.h"
+
+#include <QHeaderView>
+#include <QScopedValueRollback>
+#include <QSet>
+
+namespace Pictora {
+
+namespace {
+
+bool isInside(const QTreeWidgetItem *item, const QTreeWidgetItem *group)
+{
+    while (item && item != group)
+        item = item->parent();
+    return item;
+}
+
+void selectContent(const QTreeWidgetItem &item, bool selected)
+{
+    for (int i = 0; i < item.childCount(); ++i) {
+        item.child(i)->setSelected(selected);
+        selectContent(*item.child(i), selected);
+    }
+}
+
+} // namespace
+
+// A click on the header sorts, the third one brings the user's own order back.
+GroupedTree::GroupedTree(QWidget *parent) : QTreeWidget(parent)
+{
+    setSelectionMode(ExtendedSelection);
+    header()->setSectionsClickable(true);
+    header()->setSortIndicatorShown(true);
+    header()->setSortIndicatorClearable(true);
+    header()->setSortIndicator(-1, Qt::AscendingOrder);
+    connect(header(), &QHeaderView::sortIndicatorChanged, this, &GroupedTree::sortRows);
+}
+
+GroupedTree::Place GroupedTree::placeAt(QTreeWidgetItem *row) const
+{
+    if (!row || isGroup(row)) {
+        QTreeWidgetItem *group = row ? row : invisibleRootItem();
+        return {group, group->childCount()};
+    }
+    QTreeWidgetItem *group = row->parent() ? row->parent() : invisibleRootItem();
+    return {group, int(rowsOf(*group).indexOf(row)) + 1};
+}
+
+GroupedTree::Place GroupedTree::placeForNew() const
+{
+    const QList<QTreeWidgetItem *> tops = selectedTops();
+    return placeAt(tops.size() == 1 ? tops.first() : nullptr);
+}
+
+void GroupedTree::append(QTreeWidgetItem *row, QTreeWidgetItem *group)
+{
+    row->setData(NameColumn, PlaceRole, group->childCount());
+    group->addChild(row);
+}
+
+void GroupedTree::put(QTreeWidgetItem *row, Place place)
+{
+    QList<QTreeWidgetItem *> rows = rowsOf(*place.group);
+    rows.insert(place.row, row);
+    place.group->insertChild(place.row, row);
+    numberPlaces(rows);
+}
+
+void GroupedTree::sortRows()
+{
+    if (state() == EditingState)
+        return; // the name that is being typed would jump away
+    const QScopedValueRollback filling(m_isFilling, true);
+    model()->sort(NameColumn, header()->sortIndicatorOrder());
+}
+
+bool GroupedTree::isSorted() const
+{
+    return header()->sortIndicatorSection() >= 0;
+}
+
+void GroupedTree::rememberPlaces()
+{
+    const QList<QTreeWidgetItem *> moved = selectedTops();
+    const QScopedValueRollback filling(m_isFilling, true);
+    for (QTreeWidgetItemIterator it(this); *it; ++it) {
+        const QTreeWidgetItem *group = (*it)->parent() ? (*it)->parent() : invisibleRootItem();
+        if (!isSorted())
+            (*it)->setData(NameColumn, PlaceRole, group->indexOfChild(*it));
+        else if (moved.contains(*it))
+            (*it)->setData(NameColumn, PlaceRole, std::numeric_limits<int>::max());
+    }
+}
+
+QList<QTreeWidgetItem *> GroupedTree::selectedTops() const
+{
+    QList<QTreeWidgetItem *> tops = selectedItems();
+    // While the selection changes, isSelected() still returns the old state.
+    const QSet<QTreeWidgetItem *> selected(tops.begin(), tops.end());
+    tops.removeIf([&](const QTreeWidgetItem *item) { return selected.contains(item->parent()); });
+    return tops;
+}
+
+void GroupedTree::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
+{
+    if (!m_isFilling && !m_isSelecting) {
+        const QScopedValueRollback selecting(m_isSelecting, true);
+        keepGroupsWhole(selected, deselected);
+    }
+    QTreeWidget::selectionChanged(selected, deselected);
+}
+
+// A group is selected with all that is in it. One that loses a part is no longer whole; a click on a row in it leaves that row.
+void GroupedTree::keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected)
+{
+    const auto itemsOf = [this](const QItemSelection &selection) {
+        QList<QTreeWidgetItem *> items;
+        for (const QModelIndex &index : selection.indexes())
+            if (index.column() == NameColumn)
+                items << itemFromIndex(index);
+        return items;
+    };
+    QList<QTreeWidgetItem *> added = itemsOf(selected);
+    QList<QTreeWidgetItem *> gone = itemsOf(deselected);
+    const QList<QTreeWidgetItem *> left = selectedTops();
+    if (added.isEmpty() && left.size() == 1 && gone.contains(left.first()->parent()))
+        added = left;
+    gone.removeIf([&](const QTreeWidgetItem *item) {
+        return std::any_of(added.begin(), added.end(), [&](const QTreeWidgetItem *other) { return isInside(other, item); });
+    });
+    for (const QTreeWidgetItem *item : gone) {
+        selectContent(*item, false);
+        for (QTreeWidgetItem *group = item->parent(); group; group = group->parent())
+            group->setSelected(false);
+    }
+    for (const QTreeWidgetItem *item : added)
+        selectContent(*item, true);
+}
+
+} // namespace Pictora
