@@ -17,14 +17,6 @@ bool isInside(const QTreeWidgetItem *item, const QTreeWidgetItem *group)
     return item;
 }
 
-void selectContent(const QTreeWidgetItem &item, bool selected)
-{
-    for (int i = 0; i < item.childCount(); ++i) {
-        item.child(i)->setSelected(selected);
-        selectContent(*item.child(i), selected);
-    }
-}
-
 } // namespace
 
 // A click on the header sorts, the third one brings the user's own order back.
@@ -130,13 +122,29 @@ void GroupedTree::keepGroupsWhole(const QItemSelection &selected, const QItemSel
     gone.removeIf([&](const QTreeWidgetItem *item) {
         return std::any_of(added.begin(), added.end(), [&](const QTreeWidgetItem *other) { return isInside(other, item); });
     });
+    QItemSelection noLonger;
     for (const QTreeWidgetItem *item : gone) {
-        selectContent(*item, false);
-        for (QTreeWidgetItem *group = item->parent(); group; group = group->parent())
-            group->setSelected(false);
+        addContent(noLonger, *item);
+        for (const QTreeWidgetItem *group = item->parent(); group; group = group->parent())
+            noLonger.select(indexFromItem(group, 0), indexFromItem(group, columnCount() - 1));
     }
+    QItemSelection also;
     for (const QTreeWidgetItem *item : added)
-        selectContent(*item, true);
+        addContent(also, *item);
+    // Each call is one signal, and each signal redraws the canvas.
+    selectionModel()->select(noLonger, QItemSelectionModel::Deselect);
+    selectionModel()->select(also, QItemSelectionModel::Select);
+}
+
+// Adds all that is inside the row.
+void GroupedTree::addContent(QItemSelection &selection, const QTreeWidgetItem &row) const
+{
+    const int count = row.childCount();
+    if (!count)
+        return;
+    selection.select(indexFromItem(row.child(0), 0), indexFromItem(row.child(count - 1), columnCount() - 1));
+    for (int i = 0; i < count; ++i)
+        addContent(selection, *row.child(i));
 }
 
 } // namespace Pictora

@@ -49,6 +49,7 @@ protected:
 
 private:
     void keepGroupsWhole(const QItemSelection &selected, const QItemSelection &deselected);
+    void addContent(QItemSelection &selection, const QTreeWidgetItem &row) const;
 
     bool m_isSelecting = false;
 };

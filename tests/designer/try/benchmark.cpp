@@ -7,6 +7,8 @@
 #include "designer/canvas/flow_view.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/elements/element_catalogue.h"
+#include "designer/flows/flow_pane.h"
+#include "designer/flows/flow_tree.h"
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/files_model.h"
 #include "designer/monitoring/files_view.h"
@@ -162,6 +164,29 @@ void runUntilFinished(const QFuture<void> &work)
     loop.exec();
 }
 
+// What an operator does with a long list of flows.
+void measureFlowList(WorkspaceCore &core, int count)
+{
+    auto &tree = *core.window().flowPane().findChild<FlowTree *>();
+    tree.clearSelection();
+    tree.addGroup();
+    QTreeWidgetItem *group = tree.currentItem();
+    QList<QTreeWidgetItem *> flows = tree.invisibleRootItem()->takeChildren();
+    flows.removeOne(group);
+    tree.addTopLevelItem(group);
+    group->addChildren(flows);
+    tree.clearSelection();
+    const auto click = [&](QTreeWidgetItem *row, Qt::KeyboardModifiers modifiers) {
+        QTest::mouseClick(tree.viewport(), Qt::LeftButton, modifiers, tree.visualItemRect(row).center());
+    };
+    std::printf("A group of %d flows\n", count);
+    measure("selected", 1, [&](int) { click(group, {}); });
+    measure("without one of them", 1, [&](int) { click(group->child(1), Qt::ControlModifier); });
+    measure("all selected", 1, [&](int) { tree.selectAll(); });
+    measure("marked", 1, [&](int) { core.window().flowPane().markSelectedFlows("03"); });
+    measure("one selected", 1, [&](int) { click(group->child(1), {}); });
+}
+
 // The processor time of the window's thread, with all flows selected.
 void measureManyFlows(int count)
 {
@@ -193,10 +218,12 @@ void measureManyFlows(int count)
     manager.showFlows(server.flowIds());
     // A poll may see all flows running before the answers are taken over and stored; that work belongs to activating.
     measureUntil("activated", ZECore::FlowState::Running, [&] {
-        runUntilFinished(manager.startFlows(server.flowIds()));
+        runUntilFinished(core.workspace().activation.startFlows(server.flowIds()));
         runUntilFinished(QFuture<void>(core.workspace().store.flush()));
     });
-    measureUntil("deactivated", ZECore::FlowState::Ready, [&] { manager.stopFlows(server.flowIds(), false); });
+    measureUntil("deactivated", ZECore::FlowState::Ready,
+                 [&] { core.workspace().activation.stopFlows(server.flowIds(), false); });
+    measureFlowList(core, count);
 }
 
 } // namespace
