@@ -207,8 +207,12 @@ QFuture<void> FlowActivation::askStates()
             continue;
         if (view && view->state() == FlowState::Starting && state == FlowState::Ready)
             notStarted << view->flowName();
+        const bool wasReady = view && view->state() == FlowState::Ready;
         if (view)
             view->setState(state);
+        if (wasReady && view->isActive())
+            // Another designer has activated the flow, and may have changed it before.
+            m_flows.showServerVersion(id);
         if (!view || isSettled(view->state()))
             m_unsettled.remove(id);
     }

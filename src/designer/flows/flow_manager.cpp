@@ -88,8 +88,13 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
         shownIds << view->flowId();
     m_shown.show({});
     m_flows.clear();
-    for (const StoredFlow &stored : merged->flows)
-        add({stored.path, unsaved.value(stored.flow->getId(), stored.flow)});
+    m_edited.clear();
+    for (const StoredFlow &stored : merged->flows) {
+        const QString id = stored.flow->getId();
+        add({stored.path, unsaved.value(id, stored.flow)});
+        if (stored.isEdited || unsaved.contains(id))
+            m_edited.insert(id);
+    }
     saveAgain();
     followDataRoot();
     QList<FlowView *> shown;
@@ -143,8 +148,13 @@ FlowView &FlowManager::add(const StoredFlow &stored)
     FlowView &view = *made;
     const QString id = view.flowId();
     m_flows[id] = std::move(made);
-    connect(&view, &FlowView::edited, this,
-            [this, &view](const ZECore::FlowPtr &flow, bool renewTimeStamp) { save(&view, flow, renewTimeStamp); });
+    connect(&view, &FlowView::edited, this, [this, &view](const ZECore::FlowPtr &flow, bool isNews) {
+        if (isNews)
+            m_edited.insert(flow->getId());
+        else
+            m_edited.remove(flow->getId());
+        save(&view, flow, isNews);
+    });
     connect(&view, &FlowView::edited, this, [isReported = false](const ZECore::FlowPtr &flow) mutable {
         if (!isReported)
             isReported = reportDuplicateObjectId(*flow);
@@ -330,6 +340,17 @@ QFuture<void> FlowManager::resynchronize()
     m_shown.show(shown);
 }
 
+QFuture<void> FlowManager::showServerVersion(QString id)
+{
+    if (!flow(id) || m_edited.contains(id))
+        co_return;
+    const auto xml = co_await m_connection.getFlowById(id);
+    const auto there = xml ? ZECore::Flow::openFromString(*xml) : nullptr;
+    FlowView *view = flow(id);
+    if (there && view && !m_edited.contains(id) && there->toXmlString() != view->flow()->toXmlString())
+        view->replaceFlow(there->freeze());
+}
+
 QFuture<bool> FlowManager::synchronizeFlow(QString id)
 {
     if (!flow(id) || flow(id)->state() != FlowState::Ready)
@@ -385,6 +406,7 @@ void FlowManager::forget(const QString &id)
     const bool hadPoints = found->second->hasSubmitPoints();
     m_store.remove(found->second->flowPath());
     m_unsaved.removeAll(id);
+    m_edited.remove(id);
     QList<FlowView *> shown = m_shown.flows();
     shown.removeAll(found->second.get());
     m_shown.show(shown);

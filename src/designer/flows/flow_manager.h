@@ -6,6 +6,8 @@
 
 #include <map>
 
+#include <QSet>
+
 class OstrelConnection;
 class QTimer;
 class ServerOperationDialog;
@@ -60,6 +62,9 @@ public:
 
     QFuture<void> resynchronize();
 
+    // Shows the version that the server has, unless ours has changes that the server does not know.
+    QFuture<void> showServerVersion(QString id);
+
     // Drops a flow that the server has removed.
     void forget(const QString &id);
 
@@ -103,6 +108,9 @@ private:
     ShownFlows &m_shown;
     std::map<QString, std::unique_ptr<FlowView>> m_flows;
     QStringList m_unsaved;
+
+    // The ids of flows with changes that the server does not know.
+    QSet<QString> m_edited;
 
     // Runs after an announcement. Changes that come meanwhile are announced together when it ends.
     QTimer *m_batch;

@@ -176,8 +176,10 @@ MergeResult FlowStore::mergeNow(const QStringList &serverFlows)
             continue;
         }
         known->second.path = file.filePath();
-        if (isNewer(*local, *known->second.flow))
+        if (isNewer(*local, *known->second.flow)) {
             known->second.flow = local->freeze();
+            known->second.isEdited = true;
+        }
     }
     for (auto &[id, stored] : merged) {
         repair(stored, result);

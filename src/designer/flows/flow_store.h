@@ -18,6 +18,9 @@ struct StoredFlow
 {
     QString path;
     ZECore::FlowPtr flow;
+
+    // True when ours has changes that the server does not know.
+    bool isEdited = false;
 };
 
 struct MergeResult

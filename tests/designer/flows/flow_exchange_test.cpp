@@ -310,6 +310,26 @@ TEST(FlowActivation, ProcessingStartsOnlyWithAServer)
     EXPECT_TRUE(waitFor([&] { return view.isActive(); }));
 }
 
+TEST(FlowActivation, ShowsWhatAnotherDesignerHasActivated)
+{
+    Exchange flows;
+    edits::addElement(*flows.designer.flow(u"B"_s), u"Compress"_s, {400, 100}); // ours, and not activated yet
+    for (const QString &name : {u"A"_s, u"B"_s}) {
+        ASSERT_TRUE(waitFor([&] { return flows.designer.flow(name)->state() == ZECore::FlowState::Ready; }));
+        const std::shared_ptr<ZECore::Flow> theirs = flows.server.flow(flows.id(name))->clone();
+        theirs->getHeader().createField(u"Description"_s).setValue(u"Theirs"_s);
+        flows.server.submit(u"SubmitFlow"_s, theirs->toXmlString(), false);
+        flows.server.start(theirs->getId());
+    }
+    const auto description = [&](const QString &name) {
+        return flows.designer.flow(name)->flow()->getHeader().getFieldAsString(u"Description"_s);
+    };
+    flows.finish(flows.designer.core().workspace().flows.resynchronize()); // instead of waiting for the next poll
+    EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s)->isActive() && description(u"A"_s) == "Theirs"_L1; }));
+    EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"B"_s)->isActive(); }));
+    EXPECT_EQ(flows.designer.flow(u"B"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
+}
+
 TEST(FlowActivation, NamesTheFlowsThatStayedOff)
 {
     Exchange flows;
