@@ -222,11 +222,13 @@ void RequestCollector::showProgress()
     showProgressMessage(tr("waiting for the server"), {}, false);
 }
 
-// Cancel stays in reach until the last one is complete.
-void RequestCollector::showRequestProgress(const BasicRequest &request, const QString &status, bool hide)
+// Names the request that the server is working on, not those that still wait behind it. Cancel stays in reach until the last one
+// is complete.
+void RequestCollector::showRequestProgress(const BasicRequest &request, const QString &status, bool /*hide*/)
 {
     const auto *ours = dynamic_cast<const DesignerRequest *>(&request);
-    if (ours && !hide && !actionOf(request.getType()).isEmpty())
+    const bool isInWork = request.getState() == ZECore::RequestState::Running;
+    if (ours && isInWork && !actionOf(request.getType()).isEmpty())
         showProgressMessage(u"%1 '%2'"_s.arg(actionOf(request.getType()), ours->caption), status, false);
 }
 
