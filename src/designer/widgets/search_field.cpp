@@ -6,6 +6,7 @@
 
 #include <QKeyEvent>
 #include <QMenu>
+#include <QMouseEvent>
 #include <QRegularExpression>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -18,10 +19,26 @@ namespace {
 
 constexpr int typingPauseMilliseconds = 200;
 
+// With Ctrl, a click switches an option and the menu stays open for the next one.
+class OptionsMenu : public QMenu
+{
+public:
+    using QMenu::QMenu;
+
+protected:
+    void mouseReleaseEvent(QMouseEvent *event) override
+    {
+        QAction *option = actionAt(event->position().toPoint());
+        if (event->modifiers() == Qt::ControlModifier && option && option->isCheckable())
+            return option->trigger();
+        QMenu::mouseReleaseEvent(event);
+    }
+};
+
 } // namespace
 
 SearchWidgetBase::SearchWidgetBase(const QString &hint, const QString &historyKey, int historyLength, QWidget *parent)
-    : QLineEdit(parent), m_historyKey(historyKey), m_historyLength(historyLength), m_menu(new QMenu(this)),
+    : QLineEdit(parent), m_historyKey(historyKey), m_historyLength(historyLength), m_menu(new OptionsMenu(this)),
       m_pause(new QTimer(this))
 {
     setPlaceholderText(hint);
@@ -109,7 +126,7 @@ void SearchWidgetBase::remember()
     if (m_historyKey.isEmpty() || text().trimmed().isEmpty())
         return;
     QStringList words = readDesignerSetting(m_historyKey).toStringList();
-    words.removeAll(text());
+    words.removeIf([this](const QString &earlier) { return earlier.compare(text(), Qt::CaseInsensitive) == 0; });
     words.prepend(text());
     writeDesignerSetting(m_historyKey, QStringList(words.mid(0, m_historyLength)));
 }
