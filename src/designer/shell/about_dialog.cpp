@@ -72,7 +72,7 @@ QVBoxLayout *pageLayout(QWidget *page)
 
 } // namespace
 
-TobAboutDialog::TobAboutDialog(QWidget *parent) : QDialog(parent)
+TobAboutDialog::TobAboutDialog(QWidget *parent, int startPage) : QDialog(parent)
 {
     setWindowTitle(tr("About %1").arg(product::shortTitle()));
     setObjectName(u"about"_s);
@@ -83,6 +83,8 @@ TobAboutDialog::TobAboutDialog(QWidget *parent) : QDialog(parent)
     pages->setMinimumWidth(leastPagesWidth);
     pages->addTab(makeAboutPage(), tr("About"));
     pages->addTab(makeSupportPage(), tr("Support info"));
+    if (startPage == SupportInfo)
+        pages->setCurrentIndex(pages->count() - 1);
     QDialogButtonBox *buttons = okButtonOf(*this);
 
     auto *right = new QVBoxLayout;

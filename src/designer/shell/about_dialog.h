@@ -10,7 +10,9 @@ class TobAboutDialog : public QDialog
     Q_OBJECT
 
 public:
-    explicit TobAboutDialog(QWidget *parent);
+    enum StartPage { About = 0, SupportInfo = 2 };
+
+    explicit TobAboutDialog(QWidget *parent, int startPage = About);
 
 private:
     QWidget *makeAboutPage();
