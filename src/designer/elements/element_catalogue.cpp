@@ -28,7 +28,7 @@ bool isSkipped(const QString &name)
     return name.isEmpty() || (names && names->isLabeledToSkip(name));
 }
 
-QString childText(const XmlNode &node, QLatin1StringView name)
+QString childText(const XmlNode &node, const QString &name)
 {
     for (const XmlNode &child : node.children)
         if (child.name.compare(name, Qt::CaseInsensitive) == 0)
@@ -77,8 +77,8 @@ void ElementCatalogue::addBuiltIn()
         type.name = name;
         type.group = group;
         type.position = definition.attribute(XMLKey::POSITIONINELEMENTPANE);
-        type.description = childText(definition, "Description"_L1);
-        type.keywords = childText(definition, "Keywords"_L1);
+        type.description = childText(definition, XMLKey::EP_DESCRIPTION);
+        type.keywords = childText(definition, XMLKey::KEYWORDS);
         add(type);
     }
     sort();
@@ -99,30 +99,30 @@ void ElementCatalogue::addServerDeclarations(const QString &uiXml)
 void ElementCatalogue::addDeclared(const QString &group, const XmlNode &declaration)
 {
     ElementType type;
-    type.id = childText(declaration, "ObjectId"_L1);
+    type.id = childText(declaration, XMLKey::EP_OBJECTID);
     type.name = declaration.attribute(XMLKey::NAME);
     if (type.id.isEmpty() || isSkipped(type.name))
         return;
     type.isScripted = true;
     type.group = group;
-    type.position = childText(declaration, "PositionInElementPane"_L1);
-    type.description = childText(declaration, "Description"_L1);
-    type.keywords = childText(declaration, "Keywords"_L1);
-    const QString available = childText(declaration, "Available"_L1);
-    const QString settable = childText(declaration, "PluginSettable"_L1);
+    type.position = childText(declaration, XMLKey::POSITIONINELEMENTPANE);
+    type.description = childText(declaration, XMLKey::EP_DESCRIPTION);
+    type.keywords = childText(declaration, XMLKey::KEYWORDS);
+    const QString available = childText(declaration, XMLKey::EP_PLUGINAVAILABLE);
+    const QString settable = childText(declaration, XMLKey::EP_PLUGINSETTABLE);
     type.available = available.isEmpty() || isYes(available);
-    type.applicationPath = childText(declaration, "ApplicationPath"_L1);
+    type.applicationPath = childText(declaration, XMLKey::EP_APPLICATIONPATH);
     // The path is empty while the application is missing, which is when the search is needed.
-    type.searchable = declaration.child(u"ApplicationPath"_s) != nullptr;
+    type.searchable = declaration.child(XMLKey::EP_APPLICATIONPATH) != nullptr;
     type.settable = !settable.isEmpty();
     if (type.settable)
         type.applicationPath = settable;
 
     QPixmap picture;
-    if (picture.loadFromData(QByteArray::fromBase64(childText(declaration, "DefaultIconBody"_L1).toLatin1())))
+    if (picture.loadFromData(QByteArray::fromBase64(childText(declaration, XMLKey::EP_DEFAULTICONBODY).toLatin1())))
         setElementPicture(type.id, picture);
-    const QString definition = CDATAFixer::decodeCDATASection(childText(declaration, "DefaultsFileBody"_L1));
-    const QString injected = CDATAFixer::decodeCDATASection(childText(declaration, "DefaultsInjectedBody"_L1));
+    const QString definition = CDATAFixer::decodeCDATASection(childText(declaration, XMLKey::EP_DEFAULTSFILEBODY));
+    const QString injected = CDATAFixer::decodeCDATASection(childText(declaration, XMLKey::DEFAULTSINJECTEDBODY));
     if (!definition.isEmpty() && !FlowStaticInfoManager::instance().setStaticPlugin(definition, injected))
         qWarning("The declaration of '%s' cannot be read", qPrintable(type.name));
     m_declared << type.id;

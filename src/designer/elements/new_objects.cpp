@@ -52,10 +52,9 @@ void settleFolder(Flow &flow, const QString &id)
 FlowObject definitionOf(const FlowObject &object)
 {
     const FlowStaticInfoManager &definitions = FlowStaticInfoManager::instance();
-    const QString packageField = u"ScriptPackage"_s;
     if (isElement(object)) {
         FlowObject definition = definitions.getStaticObject(object.getType());
-        if (const QString package = object.getFieldAsString(packageField); !package.isEmpty() && !definition.isNull())
+        if (const QString package = object.getFieldAsString(XMLKey::SCRIPTPACKAGE); !package.isEmpty() && !definition.isNull())
             // A package that cannot be read adds no fields.
             (void)definition.injectScriptProperties(package);
         return definition;
@@ -63,22 +62,22 @@ FlowObject definitionOf(const FlowObject &object)
     const ZECore::FlowPtr flow = object.getFlow();
     const FlowObject source = flow ? flow->getFlowObject(object.sourceId()) : FlowObject();
     FlowObject definition = definitions.getStaticConnection(source.getType(), object.getType());
-    if (const QString package = source.getFieldAsString(packageField); !package.isEmpty() && !definition.isNull())
+    if (const QString package = source.getFieldAsString(XMLKey::SCRIPTPACKAGE); !package.isEmpty() && !definition.isNull())
         (void)definition.injectScriptConnectProp(package);
     return definition;
 }
 
 bool isElement(const FlowObject &object)
 {
-    return object.getProperty(XMLKey::CLASS) == "object"_L1;
+    return object.getProperty(XMLKey::CLASS) == XMLKey::OBJECTCLASS;
 }
 
 QString connectionTypeFrom(const FlowObject &source)
 {
     if (source.is(ZECore::ElementType::Folder))
-        return u"Filter"_s;
+        return XMLValues::CONNECTION_FILTER;
     const QString type = source.getFieldAsString(XMLKey::CONNECTIONTYPE);
-    return type.isEmpty() ? u"Move"_s : type;
+    return type.isEmpty() ? XMLValues::CONNECTION_MOVE : type;
 }
 
 } // namespace Pictora

@@ -65,7 +65,7 @@ void ForceQuitDialog::setXml(const QString &xml)
     if (xml.isEmpty())
         return adjustSize();
     const auto data = ZECore::XmlNode::parse(xml.toUtf8());
-    if (!data || data->name != "Data"_L1)
+    if (!data || data->name != XMLKey::DATA)
         return;
     for (const ZECore::XmlNode &flow : data->children) {
         auto *row = new QTreeWidgetItem(m_elements, {flow.attribute(XMLKey::FLOWNAME)});
