@@ -1,11 +1,12 @@
 #include "corekit/log/languages.h"
+#include "designer/fake_desktop.h"
+#include "designer/shell/about_dialog.h"
 #include "designer/shell/help_menu.h"
 #include "designer/shell/preferences.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/languages.h"
 #include "env/env_manager.h"
 #include "support/files.h"
-#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -15,6 +16,7 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTabWidget>
 #include <QTemporaryDir>
 
 using namespace Qt::StringLiterals;
@@ -22,22 +24,10 @@ using ZECore::EnvManager;
 
 namespace {
 
-// A script takes the place of the desktop and notes what it is asked to open.
 class Help : public testing::Test
 {
 protected:
-    void SetUp() override
-    {
-        writeFile(file("xdg-open"), "#!/bin/sh\necho \"$@\" > '" + file("opened").toUtf8() + "'\n");
-        QFile::setPermissions(file("xdg-open"), QFile::ReadOwner | QFile::ExeOwner);
-        qputenv("PATH", m_folder.path().toUtf8() + ':' + m_path);
-    }
-
-    void TearDown() override
-    {
-        qputenv("PATH", m_path);
-        EnvManager::finalize();
-    }
+    void TearDown() override { EnvManager::finalize(); }
 
     QString file(const char *name) const { return m_folder.filePath(QLatin1StringView(name)); }
 
@@ -52,16 +42,14 @@ protected:
 
     QString openedBy(QAction *action)
     {
-        QFile::remove(file("opened"));
         if (!action || !action->isEnabled())
             return u"nothing"_s;
         action->trigger();
-        EXPECT_TRUE(waitFor([&] { return contentOf(file("opened")).endsWith('\n'); }));
-        return QString::fromUtf8(contentOf(file("opened")).trimmed());
+        return m_desktop.opened();
     }
 
+    const FakeDesktop m_desktop;
     const QTemporaryDir m_folder;
-    const QByteArray m_path = qgetenv("PATH");
     QWidget m_window;
 };
 
@@ -141,15 +129,24 @@ TEST_F(Help, ACustomizedEditionShowsAndOpensItsOwn)
         EXPECT_FALSE(shown.contains(QLatin1StringView(builtIn))) << builtIn;
 }
 
+TEST_F(Help, TheAboutDialogOpensAtTheWantedPage)
+{
+    for (const auto &[startPage, title] : {std::pair(0, u"About"_s), std::pair(1, u"About"_s), std::pair(2, u"Support info"_s)}) {
+        const AboutLayer::TobAboutDialog dialog(&m_window, startPage);
+        const auto *pages = dialog.findChild<QTabWidget *>();
+        EXPECT_EQ(pages->tabText(pages->currentIndex()), title) << startPage;
+    }
+}
+
 TEST_F(Help, TheLanguageToolGetsItsArgumentsAndAFailedStartIsTold)
 {
-    customize(u"<HelpManageLanguages>%1</HelpManageLanguages>"_s.arg(file("xdg-open")));
+    customize(u"<HelpManageLanguages>%1</HelpManageLanguages>"_s.arg(m_desktop.program()));
     const GuiLib::HelpMenuActions menu(&m_window);
     auto *action = menu.findChild<QAction *>(u"languagesAction"_s);
     EXPECT_EQ(openedBy(action), "--app=Nevaro --appversion=09 --lang=enUS");
-    QFile::remove(file("xdg-open"));
+    QFile::remove(m_desktop.program());
     action->trigger();
     const auto *message = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
     ASSERT_TRUE(message);
-    EXPECT_TRUE(message->text().contains(file("xdg-open")));
+    EXPECT_TRUE(message->text().contains(m_desktop.program()));
 }
