@@ -282,7 +282,7 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
             return count + countFilesOf(*m_flows.flow(id)->flow());
         });
         if (files > 0)
-            question.text += u"\n\n"_s + tr("Files in its folders that will be deleted, too: %1").arg(files);
+            question.text += u"\n\n"_s + tr("Files in the folders that will be deleted, too: %1").arg(files);
         question.buttons << tr("&Yes") << tr("&No");
         question.standard = 1;
         if (const auto answer = co_await GuiLib::ask(question); answer != 0)

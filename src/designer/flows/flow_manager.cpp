@@ -393,9 +393,11 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
     const std::shared_ptr<ZECore::Flow> restored = view->flow()->clone();
     restored->setFlowName(before);
     view->replaceFlow(restored->freeze(), true);
-    tell(tr("Flow name rejected"),
-         tr("The given flow name has been rejected by %1 service. Original name restored. See the log messages for more details.")
-             .arg(ZECore::EnvManager::displayName()));
+    const QString text =
+        answer ? tr("The given flow name has been rejected by %1 service. Original name restored. See the log messages for more "
+                    "details.")
+               : tr("%1 service has not answered, so the given flow name could not be checked. Original name restored.");
+    tell(answer ? tr("Flow name rejected") : tr("Flow not renamed"), text.arg(ZECore::EnvManager::displayName()));
 }
 
 void FlowManager::forget(const QString &id)

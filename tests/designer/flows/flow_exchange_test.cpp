@@ -150,6 +150,18 @@ TEST(FlowManager, EditsOutliveARefusalAndTheDesigner)
     }
 }
 
+TEST(FlowManager, RestoresANameThatNobodyCouldCheck)
+{
+    Exchange flows;
+    const QString id = flows.designer.flow(u"A"_s)->flowId();
+    flows.server.stopListening();
+    flows.designer.core().workspace().flows.renameFlow(id, u"Other"_s);
+    QMessageBox *notice = flows.designer.message(u"Flow not renamed"_s);
+    ASSERT_TRUE(notice);
+    notice->close();
+    EXPECT_EQ(flows.designer.core().workspace().flows.flowNameById(id), u"A"_s);
+}
+
 TEST(FlowManager, KeepsEditsUntilTheDiskTakesThem)
 {
     StandIn server({twoFolders(u"Jobs"_s), twoFolders(u"Deleted"_s)});
