@@ -5,7 +5,6 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
-using ZECore::ElementType;
 using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::XMLKey;
@@ -25,7 +24,8 @@ QStringList hiddenInFolder(const Flow &flow, const FlowObject &folder)
                                          XMLKey::SETJOBPRIORITY,      XMLKey::MINISTAT};
     const QList<FlowObject> leaving = flow.getOutgoingConnections(folder.getId());
     const auto feedsApplication = [&flow](const FlowObject &connection) {
-        return connection.is(ElementType::NoOp) || flow.getFlowObject(connection.destinationId()).is(ElementType::Application);
+        return connection.is(ZECore::ElementType::NoOp) ||
+               flow.getFlowObject(connection.destinationId()).is(ZECore::ElementType::Application);
     };
     QStringList hidden;
     if (!flow.getIncomingConnections(folder.getId()).isEmpty())
@@ -59,9 +59,9 @@ QStringList hiddenInTrafficLight(const FlowObject &connection)
 QStringList hiddenFields(const FlowObject &object)
 {
     const ZECore::FlowPtr flow = object.getFlow();
-    if (flow && object.is(ElementType::Folder))
+    if (flow && object.is(ZECore::ElementType::Folder))
         return hiddenInFolder(*flow, object);
-    if (object.is(ElementType::TrafficLight))
+    if (object.is(ZECore::ElementType::TrafficLight))
         return hiddenInTrafficLight(object);
     return {};
 }
