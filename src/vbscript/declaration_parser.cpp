@@ -1,4 +1,5 @@
 // The declarations of a script: variables, constants, procedures and classes.
+#include "vbscript/builtins.h"
 #include "vbscript/script_parser.h"
 
 #include <QScopedValueRollback>
@@ -11,11 +12,10 @@ namespace vbs {
 
 namespace {
 
-bool isLiteral(const ExpressionPtr &expression)
+bool isWholeNumber(const ExpressionPtr &expression)
 {
-    if (const auto *unary = dynamic_cast<const Unary *>(expression.get()))
-        return isLiteral(unary->operand);
-    return dynamic_cast<const Literal *>(expression.get()) != nullptr;
+    const auto *const literal = dynamic_cast<const Literal *>(expression.get());
+    return literal && literal->value.is<qint32>();
 }
 
 // Let and Set take the parameters of Get, and the new value.
@@ -35,21 +35,23 @@ bool haveSameIndexes(const Accessors &accessors)
 bool ScriptParser::atDeclaration() const
 {
     static const QSet<QString> keywords{u"dim"_s, u"const"_s, u"public"_s, u"private"_s, u"sub"_s, u"function"_s};
-    static const QSet<QString> accessors{u"get"_s, u"let"_s, u"set"_s};
-    return keywords.contains(word()) || (word() == u"property"_s && accessors.contains(word(1)));
+    static const QSet<QString> wordsAfterProperty{u"get"_s, u"let"_s, u"set"_s};
+    static const QSet<QString> wordsAfterDefault{u"sub"_s, u"function"_s, u"property"_s};
+    return keywords.contains(word()) || (word() == u"property"_s && wordsAfterProperty.contains(word(1))) ||
+           (word() == u"default"_s && wordsAfterDefault.contains(word(1)));
 }
 
-void ScriptParser::readDeclaration(Block &block)
+void ScriptParser::readDeclaration()
 {
     const Modifiers modifiers = readModifiers();
     const bool isProperty = word() == u"property"_s && !word(1).isEmpty() && word(1).front().isLetter();
     if (word() == u"sub"_s || word() == u"function"_s || isProperty)
         return readProcedure(modifiers);
     if (accept(u"const"_s))
-        return readConst(block);
+        return readConst();
     accept(u"dim"_s);
     const qsizetype before = m_scope.procedure->declared.size();
-    readDim(block);
+    readDim();
     if (m_class && m_scope.procedure == &m_class->fields && modifiers.isPublic)
         m_class->publicFields += m_class->fields.declared.mid(before);
 }
@@ -59,9 +61,9 @@ ScriptParser::Modifiers ScriptParser::readModifiers()
     static const QSet<QString> procedureWords{u"sub"_s, u"function"_s, u"property"_s};
     Modifiers modifiers;
     modifiers.isPublic = !accept(u"private"_s);
-    accept(u"public"_s);
+    const bool saysPublic = accept(u"public"_s);
     modifiers.isDefault = procedureWords.contains(word(1)) && accept(u"default"_s);
-    if (modifiers.isDefault && !modifiers.isPublic)
+    if (modifiers.isDefault && !saysPublic)
         reject(Error::DefaultNotPublic);
     return modifiers;
 }
@@ -77,14 +79,16 @@ QString ScriptParser::readNewName()
 
 void ScriptParser::readOption(Block &)
 {
+    const auto isSeparator = [](const Token &before) { return before.kind == Token::LineEnd || before.text == u":"_s; };
+    if (!std::all_of(m_tokens.begin(), m_tokens.begin() + qsizetype(m_position) - 1, isSeparator))
+        reject(Error::ExpectedStatement);
     expect(u"explicit"_s);
     m_script->main.isExplicit = true;
 }
 
 // Variables and constants
 
-// An array whose bounds are computed is made when its statement runs.
-void ScriptParser::readDim(Block &block)
+void ScriptParser::readDim()
 {
     do {
         const QString name = readNewName();
@@ -92,12 +96,10 @@ void ScriptParser::readDim(Block &block)
         if (word() != u"("_s)
             continue;
         auto array = readArray(name, word(1) == u")"_s ? ArrayStatement::Kind::Dynamic : ArrayStatement::Kind::Fixed);
-        if (std::ranges::all_of(array->bounds, isLiteral)) {
-            m_scope.procedure->prologue.push_back(std::move(array));
-        } else {
-            array->kind = ArrayStatement::Kind::Dynamic;
-            block.push_back(std::move(array));
-        }
+        // Only ReDim computes its bounds.
+        if (!std::ranges::all_of(array->bounds, isWholeNumber))
+            reject(Error::ExpectedInteger);
+        m_scope.procedure->prologue.push_back(std::move(array));
     } while (accept(u","_s));
 }
 
@@ -123,7 +125,7 @@ std::unique_ptr<ArrayStatement> ScriptParser::readArray(const QString &name, Arr
     return array;
 }
 
-void ScriptParser::readConst(Block &block)
+void ScriptParser::readConst()
 {
     do {
         auto constant = std::make_unique<ConstStatement>();
@@ -131,9 +133,27 @@ void ScriptParser::readConst(Block &block)
         constant->name = readNewName();
         expect(u"="_s);
         constant->value = readExpression();
-        Block &place = isLiteral(constant->value) ? m_scope.procedure->prologue : block;
-        place.push_back(std::move(constant));
+        if (!isConstant(*constant->value))
+            reject(Error::ExpectedLiteral);
+        m_constants.insert(constant->name);
+        m_scope.procedure->prologue.push_back(std::move(constant));
     } while (accept(u","_s));
+}
+
+// A constant can be made of literals, operators and earlier constants. Code that is parsed at run time may also use those of the
+// script around it, which are not known here.
+bool ScriptParser::isConstant(const Expression &value) const
+{
+    if (const auto *unary = dynamic_cast<const Unary *>(&value))
+        return isConstant(*unary->operand);
+    if (const auto *group = dynamic_cast<const Group *>(&value))
+        return isConstant(*group->inner);
+    if (const auto *name = dynamic_cast<const Name *>(&value))
+        return m_origin == Origin::Dynamic || m_constants.contains(name->name) || findConstant(name->name);
+    if (const auto *chain = dynamic_cast<const Operations *>(&value))
+        return isConstant(*chain->first) &&
+               std::ranges::all_of(chain->rest, [this](const auto &operation) { return isConstant(*operation.second); });
+    return dynamic_cast<const Literal *>(&value) != nullptr;
 }
 
 // Classes and procedures
@@ -150,7 +170,7 @@ void ScriptParser::readClass(Block &)
     const QScopedValueRollback allowsMe(m_allowsMe, true);
     const QScopedValueRollback scope(m_scope, Scope{&definition->fields});
     for (skipSeparators(); atDeclaration(); skipSeparators())
-        readDeclaration(definition->fields.prologue);
+        readDeclaration();
     expect(u"end"_s);
     expect(u"class"_s);
     m_script->classes.insert(name, definition);

@@ -53,6 +53,9 @@ public:
     // Looks in the running procedure, its object and the script. The result is valid until the next variable is made.
     const Variable *findVariable(const QString &name) const;
 
+    // True when the running code is under Option Explicit.
+    bool requiresDeclarations() const { return m_frame->isExplicit; }
+
     // Makes a missing variable, unless Option Explicit forbids that. Fails for constants and procedures.
     Cell variableForWriting(const QString &name);
 

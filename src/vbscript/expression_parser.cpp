@@ -149,7 +149,7 @@ CalleePtr ExpressionParser::readCallee(size_t end)
             ++m_position;
         } else if (accept(u"("_s)) {
             Arguments arguments = readArgumentsInBrackets();
-            m_lastBrackets = {position, arguments.size() == 1};
+            m_lastBrackets = {position, arguments.size()};
             chain = std::make_unique<Application>(std::move(chain), std::move(arguments));
         } else {
             break;

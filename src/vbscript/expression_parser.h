@@ -32,7 +32,7 @@ protected:
     struct Brackets
     {
         size_t position = 0;
-        bool holdOneArgument = false;
+        size_t argumentCount = 0;
     };
 
     // Reads operators of this rank and all stronger ones.

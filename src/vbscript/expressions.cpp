@@ -69,6 +69,12 @@ std::optional<Value> applyOtherName(Evaluator &evaluator, const QString &name, c
     return std::nullopt;
 }
 
+[[noreturn]] void failForItemsOf(Evaluator &evaluator, const QString &name)
+{
+    const bool isUndeclared = evaluator.requiresDeclarations() && !evaluator.findVariable(name);
+    fail(isUndeclared ? Error::UndefinedVariable : Error::TypeMismatch, name);
+}
+
 platform::DispatchPtr objectOf(Evaluator &evaluator, const Callee &expression)
 {
     const Value value = expression.evaluate(evaluator);
@@ -203,7 +209,7 @@ Value Name::apply(Evaluator &evaluator, const Arguments &arguments) const
     }
     std::optional<Value> result = applyOtherName(evaluator, name, arguments);
     if (!result)
-        fail(Error::TypeMismatch, name);
+        failForItemsOf(evaluator, name);
     return std::move(*result);
 }
 
@@ -226,7 +232,7 @@ void Name::assign(Evaluator &evaluator, const Arguments &arguments, Use how, Val
         return;
     }
     if (!variable)
-        fail(Error::TypeMismatch, name);
+        failForItemsOf(evaluator, name);
     const Cell container = variable->cell;
     const Cells cells = referencesAndValue(evaluator, arguments, std::move(value));
     useItem(*container, how, cells);

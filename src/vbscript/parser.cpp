@@ -123,7 +123,7 @@ void ScriptParser::readStatement(Block &block)
         ++m_position;
         (this->*reader)(block);
     } else if (atDeclaration()) {
-        readDeclaration(block);
+        readDeclaration();
     } else {
         readCallOrAssignment(block);
     }
@@ -148,7 +148,7 @@ void ScriptParser::skipSeparators()
 bool ScriptParser::atStatementEnd() const
 {
     return token().kind == Token::LineEnd || token().kind == Token::End || word() == u":"_s || word() == u"else"_s ||
-           word() == u"end"_s;
+           word() == u"elseif"_s || word() == u"end"_s;
 }
 
 bool ScriptParser::endsInBracket() const
@@ -175,7 +175,8 @@ void ScriptParser::readCall(Block &block)
 }
 
 // After a chain of names, members and brackets, "=" makes an assignment and everything else a call. Unless the statement ends
-// with "()" or "(1, 2)", the last bracket only begins the first argument: "log (1) + 2, x". So "grow (x)" passes a value.
+// with "()", the last bracket only begins the first argument: "log (1) + 2, x". So "grow (x)" passes a value, and brackets around
+// several arguments need Call.
 void ScriptParser::readCallOrAssignment(Block &block)
 {
     if (token().kind == Token::Literal || word() == u"("_s)
@@ -185,7 +186,9 @@ void ScriptParser::readCallOrAssignment(Block &block)
     if (accept(u"="_s))
         return block.push_back(makeAssignment(std::move(chain), readExpression(), Use::Let));
     auto call = std::make_unique<CallStatement>();
-    call->isComplete = endsInBracket() && atStatementEnd() && !m_lastBrackets.holdOneArgument;
+    call->isComplete = endsInBracket() && atStatementEnd() && m_lastBrackets.argumentCount == 0;
+    if (endsInBracket() && atStatementEnd() && m_lastBrackets.argumentCount > 1)
+        reject(Error::BracketsAroundArguments);
     if (endsInBracket() && !call->isComplete) {
         m_position = start;
         chain = readCallee(m_lastBrackets.position);
@@ -243,6 +246,8 @@ void ScriptParser::readIf(Block &block)
         statement->branches.push_back({std::move(condition), readRestOfLine()});
         if (accept(u"else"_s))
             statement->otherwise = readRestOfLine();
+        if (word() == u"elseif"_s)
+            reject(Error::NotFirstOnLine);
         if (word(1) == u"if"_s && accept(u"end"_s))
             expect(u"if"_s);
         return block.push_back(std::move(statement));

@@ -40,14 +40,15 @@ private:
     bool endsInBracket() const;
 
     bool atDeclaration() const;
-    void readDeclaration(Block &block);
+    void readDeclaration();
     Modifiers readModifiers();
     QString readNewName();
     void readOption(Block &block);
-    void readDim(Block &block);
+    void readDim();
     void readReDim(Block &block);
     std::unique_ptr<ArrayStatement> readArray(const QString &name, ArrayStatement::Kind kind);
-    void readConst(Block &block);
+    void readConst();
+    bool isConstant(const Expression &value) const;
     void readClass(Block &block);
     void readProcedure(Modifiers modifiers);
     Use readAccessor();
@@ -72,6 +73,8 @@ private:
     const Origin m_origin;
     std::unique_ptr<Script> m_script = std::make_unique<Script>();
     Scope m_scope;
+    // The names of all constants that were read so far.
+    QSet<QString> m_constants;
     // Null outside of a class.
     ClassDefinition *m_class = nullptr;
 };

@@ -65,7 +65,7 @@ TEST(Language, StatementsRunAsWritten)
         {"For Each x In Array(1, \"a\", Array(2)): result = result & TypeName(x): Next", "IntegerStringVariant()"},
         {"Do\n n = n + 1\n If n = 3 Then Exit Do\nLoop While True\nresult = n", "3"},
         {"Do Until n = 4: n = n + 1: Loop: While n < 9: n = n + 2: Wend: result = n", "10"},
-        {"Const limit = 3, name _\n = \"n\"\nresult = name & limit", "n3"},
+        {"Const limit = 3, name _\n = \"n\", both = name & limit\nresult = both", "n3"},
         {"Const limit = 3\nlimit = 4", "error 501 in line 2"},
         {"ReDim a(2)\na(2) = 5\nb = a\nb(2) = 6\nReDim Preserve a(3)\nresult = a(2) & b(2) & UBound(a)", "563"},
         {"ReDim a(1, 2)\na(1, 2) = 7\nReDim Preserve a(1, 4)\nresult = a(1, 2) & UBound(a, 2)", "74"},
@@ -74,6 +74,7 @@ TEST(Language, StatementsRunAsWritten)
          "535"},
         {"Dim a(2)\nresult = a(3)", "error 9 in line 2"},
         {"Option Explicit\nDim result\nresult = reslt", "error 500 in line 3"},
+        {"Option Explicit\nDim result\nresult = Lenght(\"a\")", "error 500 in line 3"},
     });
 }
 
@@ -253,10 +254,12 @@ Dim result: s)",
         {R"(On Error Resume Next
 For Each code In Array("If x", "Dim a, a", "Exit For", "x = (1", "Set x = New Nobody", "Property Get p", _
     "Do 1: Loop", String(256, "n") & " = 1", "For a(1) = 1 To 2: Next", _
-    "Class c: Property Get p(i): End Property: Property Let p(v): End Property: End Class")
+    "Class c: Property Get p(i): End Property: Property Let p(v): End Property: End Class", _
+    "Dim a(n)", "If x Then x = 1 ElseIf y Then x = 2", "f(1, 2)", "Const c = Chr(10)", "x = 1: Option Explicit", _
+    "Class c: Default Property Get p: End Property: End Class")
 Execute code: result = result & Err.Number & " "
 Next)",
-         "1017 1041 1039 1006 506 1048 1028 1030 1040 1051 "},
+         "1017 1041 1039 1006 506 1048 1028 1030 1040 1051 1026 1042 1044 1045 1024 1057 "},
         {R"(x = 1
 Execute vbLf & vbLf & "x = 1 / 0")",
          "error 11 in line 2"},
