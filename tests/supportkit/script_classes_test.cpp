@@ -112,10 +112,11 @@ TEST_F(ScriptClasses, AttachAndReadMetadata)
         "7true20247");
 }
 
+static const QByteArray png =
+    QByteArray::fromBase64("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==");
+
 TEST_F(ScriptClasses, ChangeTheMetadataInsideAFile)
 {
-    const QByteArray png =
-        QByteArray::fromBase64("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==");
     const ScriptCodeAndLangStruct code{
         "function test(s, job) { const d = job.getEmbeddedDataset(true), m = d.createDefaultMap();\n"
         "d.setLocalizedText('dc:title', m, 'A title', ''); d.setUnorderedArray('dc:subject', m); d.setString('dc:subject[1]', m, "
@@ -127,6 +128,23 @@ TEST_F(ScriptClasses, ChangeTheMetadataInsideAFile)
         "'Metadata.Rational:Path=\"xmp:Rating\"')].join('|'); }",
         true};
     EXPECT_EQ(run(code, enter("a.png", png), "test").toString(), "true|A title|1|true|false|A title|ads|2.5");
+}
+
+// The XMP library would make the two texts equal.
+TEST_F(ScriptClasses, ATitleKeepsItsTwoLanguages)
+{
+    const ScriptCodeAndLangStruct code{
+        "function titles(d, m) { return ['x-default', 'de'].map(each => d.getLocalizedText('dc:title', m, '', each)); }\n"
+        "function test(s, job) { let d = job.getEmbeddedDataset(true); const m = d.createDefaultMap();\n"
+        "d.setLocalizedText('dc:title', m, 'One', ''); d.setLocalizedText('dc:title', m, 'Eins', '', 'de'); d.finishWriting();\n"
+        "d = job.getEmbeddedDataset(true); d.setString('xmp:Label', m, 'a'); d.finishWriting();\n"
+        "const copy = job.createDataset('XMP'); File.write(copy.getPath(), \"<x:xmpmeta xmlns:x='adobe:ns:meta/'>"
+        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "
+        "xmlns:dc='http://purl.org/dc/elements/1.1/'><dc:title><rdf:Alt><rdf:li xml:lang='x-default'>Two</rdf:li>"
+        "<rdf:li xml:lang='de'>Zwei</rdf:li></rdf:Alt></dc:title></rdf:Description></rdf:RDF></x:xmpmeta>\");\n"
+        "job.setDataset('d', copy); return titles(job.getEmbeddedDataset(), m) + '|' + titles(job.getDataset('d'), m); }",
+        true};
+    EXPECT_EQ(run(code, enter("a.png", png), "test").toString(), "One,Eins|Two,Zwei");
 }
 
 TEST_F(ScriptClasses, MetadataOfAnySizeAndDepthIsSafeToRead)

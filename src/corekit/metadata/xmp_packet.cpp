@@ -1,5 +1,6 @@
 #include "corekit/metadata/xmp_packet.h"
 
+#include "corekit/metadata/packet_languages.h"
 #include "platform/paths.h"
 #include "platform/process.h"
 
@@ -130,7 +131,7 @@ _Xmp *parse(const QByteArray &packet)
     const auto lock = lockLibrary();
     if (!isLibraryReady())
         return nullptr;
-    return packet.isEmpty() ? xmp_new_empty() : xmp_new(packet.constData(), size_t(packet.size()));
+    return packet.isEmpty() ? xmp_new_empty() : parsePacket({packet.constData(), size_t(packet.size())}).release();
 }
 
 void freePacket(_Xmp *packet)
@@ -185,7 +186,7 @@ std::optional<QByteArray> XmpPacket::bytesInFile(const QString &path)
     const XmpFile file(xmp_files_open_new(QFile::encodeName(path).constData(), XMP_OPEN_READ), xmp_files_free);
     if (!file)
         return QByteArray();
-    const std::unique_ptr<_Xmp, decltype(&xmp_free)> packet(xmp_files_get_new_xmp(file.get()), xmp_free);
+    const XmpPointer packet = packetOfFile(file.get());
     xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);
     return serialize(packet.get());
 }
@@ -283,7 +284,8 @@ bool XmpPacket::setLocalizedText(const QString &text, const SMap *map, const QSt
     const XmpPath path(text, map);
     const QByteArray language = specific.isEmpty() ? QByteArray("x-default") : specific.toUtf8();
     return m_xmp && !path.schema.isEmpty() &&
-           xmp_set_localized_text(m_xmp.get(), path.schema, path.name, generic.toUtf8(), language, value.toUtf8(), 0);
+           setTextInLanguage(m_xmp.get(), path.schema.toStdString(), path.name.toStdString(), generic.toStdString(),
+                             language.toStdString(), value.toStdString());
 }
 
 bool XmpPacket::setContainer(const QString &text, const SMap *map, Container kind)

@@ -1,5 +1,7 @@
 // Prints the XMP packet of a picture or similar file; nothing when it has none. The library recurses as deeply as the packet is
 // nested, so a file can crash it. Here that does not end the server.
+#include "corekit/metadata/packet_languages.h"
+
 #include <exempi/xmp.h>
 
 #include <csignal>
@@ -24,7 +26,7 @@ bool printPacket(const char *path)
     const std::unique_ptr<_XmpFile, decltype(&xmp_files_free)> file(xmp_files_open_new(path, XMP_OPEN_READ), xmp_files_free);
     if (!file)
         return true;
-    const std::unique_ptr<_Xmp, decltype(&xmp_free)> packet(xmp_files_get_new_xmp(file.get()), xmp_free);
+    const ZECore::XmpPointer packet = ZECore::packetOfFile(file.get());
     const std::unique_ptr<_XmpString, decltype(&xmp_string_free)> text(xmp_string_new(), xmp_string_free);
     xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);
     if (!packet || !xmp_serialize(packet.get(), text.get(), XMP_SERIAL_OMITPACKETWRAPPER, 0))

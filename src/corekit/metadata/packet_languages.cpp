@@ -1,0 +1,155 @@
+#include "corekit/metadata/packet_languages.h"
+
+#include <exempi/xmp.h>
+
+#include <optional>
+#include <vector>
+
+namespace ZECore {
+
+namespace {
+
+using Text = std::unique_ptr<_XmpString, decltype(&xmp_string_free)>;
+
+constexpr const char *defaultLanguage = "x-default";
+constexpr const char *undeterminedLanguage = "und";
+constexpr int defaultItem = 1;
+constexpr int languageItem = 2;
+constexpr int thirdItem = 3;
+
+// The library searches from the top of the packet for each property, so a packet with very many texts would take minutes.
+constexpr size_t mostThirdItems = 1000;
+
+struct TextArray
+{
+    std::string schema;
+    std::string path;
+};
+
+Text newText()
+{
+    return {xmp_string_new(), xmp_string_free};
+}
+
+std::optional<std::string> itemOf(_Xmp *packet, const TextArray &array, int number)
+{
+    const Text text = newText();
+    if (!xmp_get_array_item(packet, array.schema.c_str(), array.path.c_str(), number, text.get(), nullptr))
+        return std::nullopt;
+    return xmp_string_cstr(text.get());
+}
+
+size_t countOf(std::string_view text, std::string_view wanted)
+{
+    size_t count = 0;
+    for (size_t found = text.find(wanted); found != text.npos; found = text.find(wanted, found + wanted.size()))
+        ++count;
+    return count;
+}
+
+bool needsThirdItem(std::string_view items)
+{
+    const bool hasUndetermined = items.find("\"und\"") != items.npos || items.find("'und'") != items.npos;
+    return countOf(items, "<rdf:li") == 2 && countOf(items, "xml:lang=") == 2 && !hasUndetermined;
+}
+
+// Adds an empty third item to each text that has two languages.
+std::string withThirdItems(std::string_view packet)
+{
+    constexpr std::string_view start = "<rdf:Alt>";
+    constexpr std::string_view end = "</rdf:Alt>";
+    std::string result;
+    size_t added = 0;
+    size_t done = 0;
+    for (size_t first = packet.find(start); first != packet.npos; first = packet.find(start, done)) {
+        const size_t last = packet.find(end, first);
+        if (last == packet.npos)
+            break;
+        result += packet.substr(done, last - done);
+        if (added < mostThirdItems && needsThirdItem(packet.substr(first, last - first))) {
+            result += "<rdf:li xml:lang=\"und\"/>";
+            ++added;
+        }
+        done = last;
+    }
+    result += packet.substr(done);
+    return result;
+}
+
+// The texts that have an item in an undetermined language.
+std::vector<TextArray> arraysWithThirdItem(_Xmp *packet)
+{
+    const std::string ending = "[3]/?xml:lang";
+    const std::unique_ptr<_XmpIterator, decltype(&xmp_iterator_free)> next(
+        xmp_iterator_new(packet, nullptr, nullptr, XMP_ITER_PROPERTIES), xmp_iterator_free);
+    const Text schema = newText();
+    const Text path = newText();
+    const Text value = newText();
+    std::vector<TextArray> arrays;
+    uint32_t bits = 0;
+    while (arrays.size() < mostThirdItems && next &&
+           xmp_iterator_next(next.get(), schema.get(), path.get(), value.get(), &bits)) {
+        const std::string name = xmp_string_cstr(path.get());
+        if (name.ends_with(ending) && xmp_string_cstr(value.get()) == std::string_view(undeterminedLanguage))
+            arrays.push_back({xmp_string_cstr(schema.get()), name.substr(0, name.size() - ending.size())});
+    }
+    return arrays;
+}
+
+} // namespace
+
+XmpPointer parsePacket(std::string_view packet)
+{
+    const std::string extended = withThirdItems(packet);
+    XmpPointer parsed(xmp_new(extended.data(), extended.size()), xmp_free);
+    if (!parsed || extended.size() == packet.size())
+        return parsed;
+    for (const TextArray &array : arraysWithThirdItem(parsed.get())) {
+        // A packet may have such an item of its own, with a text.
+        if (itemOf(parsed.get(), array, thirdItem) != "")
+            continue;
+        const std::optional<std::string> text = itemOf(parsed.get(), array, defaultItem);
+        if (text && text != itemOf(parsed.get(), array, languageItem))
+            xmp_set_array_item(parsed.get(), array.schema.c_str(), array.path.c_str(), thirdItem, text->c_str(), 0);
+        else
+            xmp_delete_property(parsed.get(), array.schema.c_str(), (array.path + "[3]").c_str());
+    }
+    return parsed;
+}
+
+XmpPointer packetOfFile(_XmpFile *file)
+{
+    XmpPointer packet(xmp_files_get_new_xmp(file), xmp_free);
+    const Text raw = newText();
+    if (!packet || !xmp_files_get_xmp_xmpstring(file, raw.get(), nullptr))
+        return packet;
+    const XmpPointer sound = parsePacket(xmp_string_cstr(raw.get()));
+    if (!sound)
+        return packet;
+    for (const TextArray &array : arraysWithThirdItem(sound.get())) {
+        const std::optional<std::string> text = itemOf(sound.get(), array, defaultItem);
+        const std::optional<std::string> other = itemOf(sound.get(), array, languageItem);
+        // Other texts than those of the packet come from older metadata.
+        const bool wasMadeEqual = text && other && text != other && itemOf(packet.get(), array, defaultItem) == text &&
+                                  itemOf(packet.get(), array, languageItem) == text;
+        if (!wasMadeEqual)
+            continue;
+        xmp_set_localized_text(packet.get(), array.schema.c_str(), array.path.c_str(), "", undeterminedLanguage, text->c_str(),
+                               0);
+        xmp_set_array_item(packet.get(), array.schema.c_str(), array.path.c_str(), languageItem, other->c_str(), 0);
+    }
+    return packet;
+}
+
+bool setTextInLanguage(_Xmp *packet, const std::string &schema, const std::string &property, const std::string &generic,
+                       const std::string &language, const std::string &text)
+{
+    const TextArray array{schema, property};
+    const std::optional<std::string> first = itemOf(packet, array, defaultItem);
+    const bool isAlone = first && !itemOf(packet, array, languageItem);
+    if (isAlone && language != defaultLanguage && *first != text)
+        xmp_set_localized_text(packet, schema.c_str(), property.c_str(), "", undeterminedLanguage, first->c_str(), 0);
+    return xmp_set_localized_text(packet, schema.c_str(), property.c_str(), generic.c_str(), language.c_str(), text.c_str(), 0);
+}
+
+} // namespace ZECore
