@@ -1,5 +1,6 @@
 #include "corekit/metadata/embedded_xmp.h"
 
+#include "corekit/metadata/job_measures.h"
 #include "corekit/metadata/xmp_packet.h"
 #include "platform/process.h"
 
@@ -22,6 +23,8 @@ namespace {
 
 using Clock = std::chrono::system_clock;
 
+constexpr std::chrono::seconds timeToReadPdf{60};
+
 // Another file under the same name, and another content of the same file, differ in one of these.
 struct FileState
 {
@@ -43,8 +46,9 @@ struct FileState
     // A change that follows at once could get the same time; on some shares all changes of two seconds do.
     bool isSettled() const
     {
-        const bool hasFullSeconds = changed.time_since_epoch() % std::chrono::seconds(1) == Clock::duration::zero();
-        return Clock::now() - changed > std::chrono::milliseconds(hasFullSeconds ? 2000 : 20);
+        using namespace std::chrono_literals;
+        const bool hasFullSeconds = changed.time_since_epoch() % 1s == Clock::duration::zero();
+        return Clock::now() - changed > (hasFullSeconds ? 2000ms : 20ms);
     }
 
 private:
@@ -87,8 +91,7 @@ private:
 // has not run to its end.
 std::optional<QByteArray> packetOfPdf(const QString &path)
 {
-    const platform::RunResult result =
-        platform::runProgram(u"pdfinfo"_s, {u"-meta"_s, path}, {.timeout = std::chrono::seconds(60)});
+    const platform::RunResult result = platform::runProgram(u"pdfinfo"_s, {u"-meta"_s, path}, {.timeout = timeToReadPdf});
     if (result.end != platform::RunResult::Finished)
         return std::nullopt;
     return result.exitCode == 0 ? result.output.trimmed() : QByteArray();
@@ -99,7 +102,7 @@ std::optional<QByteArray> packetIn(const QString &path)
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly))
         return std::nullopt;
-    return file.read(1024).contains("%PDF-") ? packetOfPdf(path) : XmpPacket::bytesInFile(path);
+    return beginsAsPdf(file) ? packetOfPdf(path) : XmpPacket::bytesInFile(path);
 }
 
 } // namespace

@@ -13,9 +13,13 @@ using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
+constexpr std::chrono::seconds timeForPdfTool{60};
+constexpr double metersPerInch = 0.0254;
+constexpr int pointsPerInch = 72;
+
 static QByteArray runPdfTool(const QString &program, const QStringList &arguments)
 {
-    const platform::RunResult result = platform::runProgram(program, arguments, {.timeout = std::chrono::seconds(60)});
+    const platform::RunResult result = platform::runProgram(program, arguments, {.timeout = timeForPdfTool});
     return result.end == platform::RunResult::Finished && result.exitCode == 0 ? result.output : QByteArray();
 }
 
@@ -49,14 +53,19 @@ struct Resolution
 // The reader of PNG files scales the resolution with the picture, and rounds it.
 static Resolution resolutionOfPng(const QString &path)
 {
+    // A file is its signature, and chunks of a length, a type, the data and a checksum.
+    constexpr int signatureSize = 8;
+    constexpr int typeSize = 4;
+    constexpr int checksumSize = 4;
+    constexpr quint32 largestChunk = 1 << 24;
     QFile file(path);
-    if (!file.open(QIODevice::ReadOnly) || !file.seek(8))
+    if (!file.open(QIODevice::ReadOnly) || !file.seek(signatureSize))
         return {};
     QDataStream stream(&file);
-    for (quint32 length = 0; !stream.atEnd(); stream.skipRawData(int(length) + 4)) {
-        QByteArray type(4, 0);
+    for (quint32 length = 0; !stream.atEnd(); stream.skipRawData(int(length) + checksumSize)) {
+        QByteArray type(typeSize, 0);
         stream >> length;
-        if (stream.readRawData(type.data(), 4) != 4 || type == "IDAT" || length > 1 << 24)
+        if (stream.readRawData(type.data(), typeSize) != typeSize || type == "IDAT" || length > largestChunk)
             return {};
         if (type == "pHYs") {
             quint32 x = 0;
@@ -71,8 +80,11 @@ static Resolution resolutionOfPng(const QString &path)
 
 static std::optional<JobMeasures> measurePicture(const QString &path, int thumbnailSize)
 {
+    // Most formats tell their resolution only with the pixels, so at least a few are read.
+    constexpr int smallestEdge = 16;
     QImageReader reader(path);
-    if (reader.format().startsWith("svg")) // It may name any file of this machine, which its thumbnail would then show.
+    // An SVG may name any file of this machine, which its thumbnail would then show.
+    if (reader.format().startsWith("svg"))
         return std::nullopt;
     reader.setAutoTransform(true);
     const QSize size = reader.size();
@@ -80,7 +92,7 @@ static std::optional<JobMeasures> measurePicture(const QString &path, int thumbn
         return std::nullopt;
     const int pages = reader.imageCount();
     const bool isPng = reader.format() == "png";
-    const int edge = thumbnailSize > 0 ? thumbnailSize : 16; // most formats tell their resolution with the pixels only
+    const int edge = thumbnailSize > 0 ? thumbnailSize : smallestEdge;
     reader.setScaledSize(size.scaled(edge, edge, Qt::KeepAspectRatio).expandedTo(QSize(1, 1)));
     const QImage image = reader.read();
     if (image.isNull())
@@ -89,7 +101,7 @@ static std::optional<JobMeasures> measurePicture(const QString &path, int thumbn
     data.pages = std::max(1, pages);
     const Resolution resolution = isPng ? resolutionOfPng(path) : Resolution{image.dotsPerMeterX(), image.dotsPerMeterY()};
     const auto points = [](int pixels, int dotsPerMeter) {
-        return dotsPerMeter > 0 ? qRound64(pixels * 72 / (dotsPerMeter * 0.0254)) : pixels;
+        return dotsPerMeter > 0 ? qRound64(pixels * pointsPerInch / (dotsPerMeter * metersPerInch)) : pixels;
     };
     data.width = points(size.width(), resolution.x);
     data.height = points(size.height(), resolution.y);
@@ -102,12 +114,18 @@ static std::optional<JobMeasures> measurePicture(const QString &path, int thumbn
     return data;
 }
 
+bool beginsAsPdf(QIODevice &file)
+{
+    constexpr qint64 latestHeader = 1024;
+    return file.peek(latestHeader).contains("%PDF-");
+}
+
 std::optional<JobMeasures> measureJob(const QString &path, int thumbnailSize)
 {
     QFile file(path);
     if (!QFileInfo(path).isFile() || !file.open(QIODevice::ReadOnly))
         return std::nullopt;
-    if (file.read(1024).contains("%PDF-"))
+    if (beginsAsPdf(file))
         return measurePdf(path, thumbnailSize);
     return measurePicture(path, thumbnailSize);
 }

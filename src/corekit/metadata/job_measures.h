@@ -5,6 +5,8 @@
 
 #include <optional>
 
+class QIODevice;
+
 namespace ZECore {
 
 // What a PDF file or a picture tells about its pages.
@@ -23,5 +25,8 @@ struct JobMeasures
 // Reads the file, which may take seconds. `thumbnailSize` is the longer edge of the thumbnail in pixels; 0 makes none.
 // Empty for a folder, and for a file that is neither a readable PDF nor a picture.
 std::optional<JobMeasures> measureJob(const QString &path, int thumbnailSize = 0);
+
+// Tells a PDF by its first bytes, where other bytes may stand before its header.
+bool beginsAsPdf(QIODevice &file);
 
 } // namespace ZECore

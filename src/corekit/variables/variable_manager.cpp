@@ -87,8 +87,9 @@ namespace {
 struct FoundVariable
 {
     Variable variable;
+    // The positions in the text; `end` is exclusive.
     qsizetype start = 0;
-    qsizetype end = 0; // These are positions in the text; `end` is exclusive.
+    qsizetype end = 0;
 };
 
 // Reads one text from left to right.
