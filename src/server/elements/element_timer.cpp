@@ -11,7 +11,10 @@ using namespace ZECore;
 
 namespace {
 
-constexpr auto firstInterval = std::chrono::seconds(300);
+// Scripts see this interval until they have chosen one, or until the first tick is over.
+constexpr auto notChosen = std::chrono::milliseconds(0);
+
+constexpr auto standardInterval = std::chrono::seconds(300);
 constexpr auto whileHeld = std::chrono::seconds(10);
 constexpr auto askAgainAfter = std::chrono::milliseconds(500);
 
@@ -34,7 +37,7 @@ Lease waitForLease(std::stop_token stop, Acquire acquire)
 
 FETimer::FETimer(const QString &flowId, const QString &elementId, FlowElementAdaptor &adaptor, ExecutionGroupCounter &groups)
     : m_flowId(flowId), m_elementId(elementId), m_adaptor(adaptor), m_groups(groups),
-      m_timer(firstInterval, [this](std::stop_token stop) { fire(stop); }),
+      m_timer(notChosen, [this](std::stop_token stop) { fire(stop); }),
       m_registration(BaseEntriesManager::instanceSE()->registerTimer(flowId, elementId, m_timer))
 {
 }
@@ -43,16 +46,25 @@ FETimer::FETimer(const QString &flowId, const QString &elementId, FlowElementAda
 bool FETimer::isHeld(const FlowObject &element)
 {
     const bool isHeld = !element.acceptFile();
-    if (isHeld && m_timer.interval() == firstInterval) {
+    const auto interval = m_timer.interval();
+    if (isHeld && (interval == notChosen || interval == standardInterval)) {
         m_timer.setInterval(whileHeld);
         m_isIntervalShortened = true;
     } else if (!isHeld && std::exchange(m_isIntervalShortened, false)) {
-        m_timer.setInterval(firstInterval);
+        m_timer.setInterval(notChosen);
     }
     return isHeld;
 }
 
+// The first tick is the script's chance to choose an interval of its own.
 void FETimer::fire(std::stop_token stop)
+{
+    tick(stop);
+    if (m_timer.interval() <= notChosen)
+        m_timer.setInterval(standardInterval);
+}
+
+void FETimer::tick(std::stop_token stop)
 {
     const FlowPtr flow = IFlowManager::instance()->getFlow(m_flowId);
     if (!flow || isHeld(flow->getFlowObject(m_elementId)))

@@ -25,6 +25,7 @@ public:
 
 private:
     void fire(std::stop_token stop);
+    void tick(std::stop_token stop);
     bool isHeld(const ZECore::FlowObject &element);
 
     const QString m_flowId;

@@ -117,7 +117,7 @@ TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
     ExecutionGroupCounter groups;
     FETimer timer("1", element, adaptor, groups);
     timer.start();
-    EXPECT_TRUE(waitFor([&] { return scripts.getUserGlobalData().value("timer", "fired") == "300"; }));
+    EXPECT_TRUE(waitFor([&] { return scripts.getUserGlobalData().value("timer", "fired") == "0"; }));
     timer.stop();
     ASSERT_TRUE(scripts.getUserGlobalData().setValue("timer", "stopped", "yes"));
     EXPECT_TRUE(waitFor([&] { return timer.hasStopped(); }));
