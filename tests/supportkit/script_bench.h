@@ -26,6 +26,8 @@ protected:
     struct Manager : BaseEntriesManager
     {
         explicit Manager(const QString &root) : BaseEntriesManager(root + "/temp", root + "/settings") {}
+        ZECore::FlowPtr getFlowByName(const QString &) override { return {}; }
+        QString getApplicationName() override { return {}; }
         std::vector<ZECore::JobClaim> takeHeldJobs(const QString &, const QString &) override { return std::exchange(held, {}); }
         QString getWaitingFolder(const ZECore::Flow &) override { return waitingFolder; }
         void jobWaits(const ZECore::IJT &ticket) override { waiting.append(ticket); }

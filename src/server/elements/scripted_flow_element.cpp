@@ -2,7 +2,9 @@
 
 #include "corekit/jobs/ijt_queue.h"
 #include "env/xml_values.h"
+#include "platform/paths.h"
 #include "server/elements/element_thread.h"
+#include "server/flows/flow_registry.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/next_hop.h"
 #include "supportkit/element/framework_constants.h"
@@ -11,21 +13,32 @@
 #include "supportkit/objects/tidewell.h"
 
 #include <QDir>
+#include <QFileInfo>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 // What the server has for scripts
 
-ScriptEntriesManager::ScriptEntriesManager(const OstrelSettings &settings, IJTQueue &queue)
+ScriptEntriesManager::ScriptEntriesManager(const OstrelSettings &settings, IJTQueue &queue, const FlowRegistry &flows)
     : BaseEntriesManager(settings.values()->temp, settings.values()->settings), m_settings(settings), m_queue(queue),
-      m_crashRecord(settings.values()->root + "/running scripts")
+      m_flows(flows), m_crashRecord(settings.values()->root + "/running scripts")
 {
 }
 
 ScriptCrashRecord &ScriptEntriesManager::crashRecord()
 {
     return static_cast<ScriptEntriesManager *>(instance())->m_crashRecord;
+}
+
+FlowPtr ScriptEntriesManager::getFlowByName(const QString &name)
+{
+    return m_flows.findFlowByName(name);
+}
+
+QString ScriptEntriesManager::getApplicationName()
+{
+    return QFileInfo(platform::applicationFilePath()).baseName();
 }
 
 // Jobs that the user holds back, and problems that are tried again at intervals, are not for scripts.

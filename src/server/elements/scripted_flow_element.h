@@ -7,18 +7,21 @@
 
 #include <memory>
 
+class FlowRegistry;
 class OstrelSettings;
 namespace ZECore {
 class IJTQueue;
 }
 
-// What script objects need of the server: held jobs, and the folders of its settings.
+// What script objects need of the server: its flows, held jobs, and the folders of its settings.
 class ScriptEntriesManager : public BaseEntriesManager
 {
 public:
     // The settings must be loaded already.
-    ScriptEntriesManager(const OstrelSettings &settings, ZECore::IJTQueue &queue);
+    ScriptEntriesManager(const OstrelSettings &settings, ZECore::IJTQueue &queue, const FlowRegistry &flows);
 
+    ZECore::FlowPtr getFlowByName(const QString &name) override;
+    QString getApplicationName() override;
     std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId, const QString &elementId) override;
     QString getWaitingFolder(const ZECore::Flow &flow) override;
     void jobWaits(const ZECore::IJT &ticket) override;
@@ -30,6 +33,7 @@ public:
 private:
     const OstrelSettings &m_settings;
     ZECore::IJTQueue &m_queue;
+    const FlowRegistry &m_flows;
     ScriptCrashRecord m_crashRecord;
 };
 

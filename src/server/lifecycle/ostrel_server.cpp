@@ -247,7 +247,7 @@ void OstrelServer::emptyTemporaryFolder()
 bool OstrelServer::addTools()
 {
     m_expressions.emplace([this] { return m_settings.globalUserPreferences(); }, m_settings.values()->root);
-    m_scripts.emplace(m_settings, m_queue);
+    m_scripts.emplace(m_settings, m_queue, m_flows);
     m_tools.addBuiltIn(u"Arrival"_s, std::make_shared<ActionArrival>(m_queue));
     const auto move = std::make_shared<ActionMove>();
     m_tools.addBuiltIn(elementTypeText(ElementType::Folder), move);

@@ -31,6 +31,12 @@ public:
                                         BaseFrameworkEnvironment &environment) = 0;
     virtual ZECore::JobResult finishEntryPoint(BaseFrameworkEnvironment &environment) = 0;
 
+    // The flow of this name; null when the server has none.
+    virtual ZECore::FlowPtr getFlowByName(const QString &name) = 0;
+
+    // The name of the server's program, without its folder.
+    virtual QString getApplicationName() = 0;
+
     // Claims the jobs that are held at the element.
     virtual std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId, const QString &elementId) = 0;
 

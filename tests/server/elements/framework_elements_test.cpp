@@ -33,7 +33,10 @@ QString declaration(const QString &name, const QString &more = {})
 class FrameworkElements : public testing::Test
 {
 protected:
-    FrameworkElements() : scripts(parts.settings, parts.queue), maker("1", "Jobs") { IFlowManager::setInstance(&parts.flows); }
+    FrameworkElements() : scripts(parts.settings, parts.queue, parts.flows), maker("1", "Jobs")
+    {
+        IFlowManager::setInstance(&parts.flows);
+    }
     ~FrameworkElements() override { IFlowManager::setInstance(nullptr); }
 
     std::shared_ptr<FlowElementInterface> scripted(const QString &script, const QString &more = {})
@@ -124,6 +127,14 @@ TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
     EXPECT_EQ(scripts.getUserGlobalData().value("timer", "finished"), "yes");
     EXPECT_EQ(scripts.getTimerInterval("1", element), 7);
     EXPECT_TRUE(adaptor.acquirePlugin("1", element, nullptr));
+}
+
+TEST_F(FrameworkElements, LearnOfTheServerAndItsFlows)
+{
+    addFlow();
+    EXPECT_EQ(scripts.getFlowByName("Jobs"), parts.flows.getFlow("1"));
+    EXPECT_FALSE(scripts.getFlowByName("Other"));
+    EXPECT_EQ(scripts.getApplicationName(), "server_tests");
 }
 
 TEST_F(FrameworkElements, PersistentOnesLiveOnOneThread)
