@@ -97,12 +97,14 @@ QList<FlowObject> takersOf(const JobRun &run, const IJT &ticket)
     const Takers connections = connectionsOf(run.flow(), run.elementId());
     const QList<FlowObject> all = connections.specific + connections.rest;
     const QFileInfo job(run.jobPath());
-    const auto whoTakes = [&](QList<FlowObject> asked) {
-        asked.removeIf([&](const FlowObject &connection) { return !connection.canTransmitFile(job, ticket, all, &run.log()); });
+    const auto whoTakes = [&](QList<FlowObject> asked, const QList<FlowObject> &siblings) {
+        asked.removeIf(
+            [&](const FlowObject &connection) { return !connection.canTransmitFile(job, ticket, siblings, &run.log()); });
         return asked;
     };
-    const QList<FlowObject> takers = whoTakes(connections.specific);
-    return takers.isEmpty() ? whoTakes(connections.rest) : takers;
+    const QList<FlowObject> takers = whoTakes(connections.specific, all);
+    // The specific ones have refused the job. To ask them again, as siblings, would evaluate their scripts once more.
+    return takers.isEmpty() ? whoTakes(connections.rest, {}) : takers;
 }
 
 // A problem job that is retried has been here before: it has what the folder attaches, and the other connections have their
