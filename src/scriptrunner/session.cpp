@@ -172,11 +172,14 @@ Session::Session(Server &server) : m_server(server)
     QJSEngine::setObjectOwnership(this, QJSEngine::CppOwnership);
     m_prelude = m_engine.evaluate(prelude, preludeName)
                     .call({m_engine.newQObject(this), m_engine.globalObject(), toScript(server.classes), handleName});
+    for (const QString &type : server.usualTypes)
+        m_prototypes.insert(type, makePrototype(type, server.descriptions.value(type)));
     runningEngine = &m_engine;
 }
 
 Session::~Session()
 {
+    m_server.usualTypes = m_prototypes.keys();
     runningEngine = nullptr;
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
 }
@@ -353,8 +356,7 @@ QJSValue Session::makeStandIn(const ObjectReference &reference)
 {
     QJSValue prototype = m_prototypes.value(reference.type);
     if (!prototype.isObject() || prototype.isError()) {
-        const QJSValue members = toScript(describe(reference.type, QVariant::fromValue(reference)));
-        prototype = m_prelude.property(u"makePrototype"_s).call({reference.type, members});
+        prototype = makePrototype(reference.type, describe(reference.type, QVariant::fromValue(reference)));
         m_prototypes.insert(reference.type, prototype);
     }
     const QJSValue handle = m_engine.newQObject(new ObjectHandle(reference, m_released));
@@ -362,4 +364,9 @@ QJSValue Session::makeStandIn(const ObjectReference &reference)
     if (!reference.variable.isEmpty())
         m_engine.globalObject().setProperty(reference.variable, standIn);
     return standIn;
+}
+
+QJSValue Session::makePrototype(const QString &type, const QVariantMap &members)
+{
+    return m_prelude.property(u"makePrototype"_s).call({type, toScript(members)});
 }

@@ -26,6 +26,9 @@ public:
     // The replies to Describe, by type or class name.
     QHash<QString, QVariantMap> descriptions;
 
+    // The types of the objects that the last script has used. The next one most likely uses them too.
+    QStringList usualTypes;
+
 private:
     platform::MessageChannel &m_channel;
 };
@@ -67,6 +70,7 @@ private:
     const QVariantMap &describe(const QString &type, const QVariant &target);
     QJSValue toScript(const QVariant &value);
     QJSValue makeStandIn(const ObjectReference &reference);
+    QJSValue makePrototype(const QString &type, const QVariantMap &members);
 
     Server &m_server;
 

@@ -4,7 +4,6 @@
 #include "supportkit/base/framework_object.h"
 #include "supportkit/engine/class_table.h"
 #include "supportkit/engine/qobject_dispatch.h"
-#include "supportkit/engine/runner_pool.h"
 #include "supportkit/engine/script_run.h"
 
 #include <QMetaMethod>

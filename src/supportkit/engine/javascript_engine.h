@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/automation.h"
+#include "supportkit/engine/runner_pool.h"
 #include "supportkit/engine/script_engine.h"
 
 #include <QHash>
@@ -9,9 +10,6 @@
 #include <optional>
 
 struct RunnerMessage;
-namespace platform {
-class HelperProcess;
-}
 
 // JavaScript runs in a script runner, a process of its own, so that no script can crash the server or take its memory. This
 // class is the server's side: it holds the objects that the script uses and carries out the calls of their functions.
@@ -46,7 +44,7 @@ private:
     QVariant fromRunner(const QVariant &value) const;
 
     // Null when the runner could not be started, or has ended.
-    std::unique_ptr<platform::HelperProcess> m_runner;
+    RunnerPool::Runner m_runner;
 
     // The objects for which the script has stand-ins, by id.
     QHash<qint64, platform::DispatchPtr> m_objects;

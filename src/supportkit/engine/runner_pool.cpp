@@ -8,6 +8,8 @@
 #include <QDir>
 #include <QFileInfo>
 
+#include <algorithm>
+#include <atomic>
 #include <deque>
 #include <mutex>
 
@@ -17,14 +19,17 @@ using platform::HelperProcess;
 namespace {
 
 constexpr size_t mostIdleRunners = 8;
+
+// The runners that are alive, with or without a script.
+std::atomic<size_t> aliveRunners = 0;
 constexpr std::chrono::seconds timeToGetReady{60};
 
 struct IdleRunners
 {
     std::mutex mutex;
 
-    // The one that has had the most time to make its next engine comes first.
-    std::deque<std::unique_ptr<HelperProcess>> runners;
+    // The one that came back first is at the front.
+    std::deque<RunnerPool::Runner> runners;
 };
 
 // It is never destroyed, because a script may end after main has returned. Runners end by themselves when we have gone.
@@ -34,14 +39,26 @@ IdleRunners &idleRunners()
     return *idle;
 }
 
-std::unique_ptr<HelperProcess> takeIdleRunner()
+void addIdleRunner(RunnerPool::Runner runner)
+{
+    IdleRunners &idle = idleRunners();
+    const std::lock_guard lock(idle.mutex);
+    if (idle.runners.size() < mostIdleRunners)
+        idle.runners.push_back(std::move(runner));
+}
+
+RunnerPool::Runner takeIdleRunner()
 {
     IdleRunners &idle = idleRunners();
     const std::lock_guard lock(idle.mutex);
     if (idle.runners.empty())
         return nullptr;
-    std::unique_ptr<HelperProcess> runner = std::move(idle.runners.front());
-    idle.runners.pop_front();
+    const auto isReady = [](const RunnerPool::Runner &runner) { return runner->channel().waitForMessage({}); };
+    auto place = std::ranges::find_if(idle.runners, isReady);
+    if (place == idle.runners.end())
+        place = idle.runners.begin();
+    RunnerPool::Runner runner = std::move(*place);
+    idle.runners.erase(place);
     return runner;
 }
 
@@ -54,6 +71,18 @@ QVariantMap staticFunctionsByClass()
     return classes;
 }
 
+// The runner still has to get ready.
+RunnerPool::Runner startRunner()
+{
+    RunnerPool::Runner runner(
+        HelperProcess::start(QFileInfo(platform::applicationFilePath()).dir().filePath(u"NevaroScriptRunner"_s)).release());
+    if (!runner)
+        return nullptr;
+    ++aliveRunners;
+    const RunnerMessage classes{RunnerMessage::Kind::Classes, {staticFunctionsByClass()}};
+    return runner->channel().send(classes.toBytes()) ? std::move(runner) : nullptr;
+}
+
 // A runner says one word when it is ready. More than that means that it has ended since.
 bool getsReady(HelperProcess &runner)
 {
@@ -63,24 +92,28 @@ bool getsReady(HelperProcess &runner)
 
 } // namespace
 
-std::unique_ptr<HelperProcess> RunnerPool::take()
+void RunnerPool::End::operator()(HelperProcess *runner) const
 {
-    while (std::unique_ptr<HelperProcess> runner = takeIdleRunner())
-        if (getsReady(*runner))
-            return runner;
-    auto runner = HelperProcess::start(QFileInfo(platform::applicationFilePath()).dir().filePath(u"NevaroScriptRunner"_s));
-    const RunnerMessage classes{RunnerMessage::Kind::Classes, {staticFunctionsByClass()}};
-    if (!runner || !runner->channel().send(classes.toBytes()) || !getsReady(*runner))
-        return nullptr;
-    return runner;
+    delete runner;
+    --aliveRunners;
 }
 
-void RunnerPool::giveBack(std::unique_ptr<HelperProcess> runner)
+RunnerPool::Runner RunnerPool::take()
 {
-    if (!runner->channel().send(RunnerMessage{RunnerMessage::Kind::Reset, {}}.toBytes()))
-        return;
-    IdleRunners &idle = idleRunners();
-    const std::lock_guard lock(idle.mutex);
-    if (idle.runners.size() < mostIdleRunners)
-        idle.runners.push_back(std::move(runner));
+    while (Runner runner = takeIdleRunner()) {
+        // The scripts come faster than this number of runners can make new engines.
+        if (!runner->channel().waitForMessage({}) && aliveRunners < mostIdleRunners)
+            if (Runner further = startRunner())
+                addIdleRunner(std::move(further));
+        if (getsReady(*runner))
+            return runner;
+    }
+    Runner runner = startRunner();
+    return runner && getsReady(*runner) ? std::move(runner) : nullptr;
+}
+
+void RunnerPool::giveBack(Runner runner)
+{
+    if (runner->channel().send(RunnerMessage{RunnerMessage::Kind::Reset, {}}.toBytes()))
+        addIdleRunner(std::move(runner));
 }
