@@ -67,7 +67,8 @@ class Tidewell : public TidewellBasic
     Q_CLASSINFO("getJobsForConnection", "Those of them that came over this connection.")
     Q_CLASSINFO("createNewJob", "A job without a file. It comes into being when something is sent for it.")
     Q_CLASSINFO("setTimerInterval", "How many seconds lie between the end of one timerFired and the next.")
-    Q_CLASSINFO("getTimerInterval", "The seconds between two calls of timerFired.")
+    Q_CLASSINFO("getTimerInterval",
+                "The seconds between two calls of timerFired; 0 during the first one, until the script has chosen them.")
     Q_CLASSINFO("isDeactivating", "Whether the flow is being stopped.")
     Q_CLASSINFO("failProcess", "Reports a problem of the element itself; held jobs are tried again at intervals.")
 public:
