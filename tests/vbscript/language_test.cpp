@@ -132,6 +132,78 @@ TEST(Language, SyntaxErrorsNameTheirPlaceAndRunNothing)
     });
 }
 
+TEST(Language, SyntaxErrorsHaveTheirNumbers)
+{
+    for (const auto &[script, number] : std::initializer_list<std::pair<const char *, int>>{
+             {"On Error Goto 5", 1002},
+             {"ReDim a", 1005},
+             {"x = (1", 1006},
+             {"x = [a", 1007},
+             {"Dim 5", 1010},
+             {"For i 1 To 2: Next", 1011},
+             {"If x Then\nEnd With", 1012},
+             {"For i = 1: Next", 1013},
+             {"Class c: x = 1", 1014},
+             {"Function f: End Sub", 1015},
+             {"Sub s: End Function", 1016},
+             {"If x", 1017},
+             {"While x: Loop", 1018},
+             {"Do: Wend", 1019},
+             {"For i = 1 To 2: Loop", 1020},
+             {"Select x", 1021},
+             {"Select Case x: End If", 1022},
+             {"x = 1 +", 1023},
+             {"x = 1: Option Explicit", 1024},
+             {"x = 1 2", 1025},
+             {"Dim a(n)", 1026},
+             {"Do x: Loop", 1028},
+             {"With x: End If", 1029},
+             {"x = 1e999", 1031},
+             {"x = 5 ? 3", 1032},
+             {"x = \"a", 1033},
+             {"Me.x = 1", 1037},
+             {"Loop", 1038},
+             {"Exit Sub", 1039},
+             {"For a(1) = 1 To 2: Next", 1040},
+             {"Dim x, X", 1041},
+             {"If x Then y = 1 ElseIf z Then y = 2", 1042},
+             {"f(1, 2)", 1044},
+             {"Const c = Chr(10)", 1045},
+             {"For Each a b", 1046},
+             {"Class c: End Sub", 1047},
+             {"Property Get p: End Property", 1048},
+             {"Class c: Public Property p: End Property: End Class", 1049},
+             {"Class c: Property Get p: End Sub: End Class", 1050},
+             {"Class c: Property Get p(i): End Property: Property Let p(v): End Property: End Class", 1051},
+             {"Class c: Public Default Sub a: End Sub: Public Default Sub b: End Sub: End Class", 1052},
+             {"Class c: Sub Class_Initialize(x): End Sub: End Class", 1053},
+             {"Class c: Property Let p: End Property: End Class", 1054},
+             {"Next", 1055},
+             {"Class c: Default Property Get p: End Property: End Class", 1057},
+             {"Class c: Public Default Property Let p(v): End Property: End Class", 1058}}) {
+        Problem problem;
+        EXPECT_FALSE(Program::parse(script, problem)) << script;
+        EXPECT_EQ(problem.code, number) << script;
+    }
+}
+
+// Only dialogs, pictures and the choice of a locale are left out.
+TEST(Language, HasAllFunctions)
+{
+    expectResults({{R"-(On Error Resume Next
+For Each name In Split("Abs Array Asc AscB AscW Atn CBool CByte CCur CDate CDbl Chr ChrB ChrW CInt CLng Cos CreateObject CSng CStr " & _
+    "Date DateAdd DateDiff DatePart DateSerial DateValue Day Escape Eval Exp Filter Fix FormatCurrency FormatDateTime " & _
+    "FormatNumber FormatPercent GetLocale GetObject GetRef Hex Hour InputBox InStr InStrB InStrRev Int IsArray IsDate IsEmpty " & _
+    "IsNull IsNumeric IsObject Join LBound LCase Left LeftB Len LenB LoadPicture Log LTrim Mid MidB Minute Month MonthName " & _
+    "MsgBox Now Oct Replace RGB Right RightB Rnd Round RTrim ScriptEngine ScriptEngineBuildVersion ScriptEngineMajorVersion " & _
+    "ScriptEngineMinorVersion Second SetLocale Sgn Sin Space Split Sqr StrComp String StrReverse Tan Time Timer TimeSerial " & _
+    "TimeValue Trim TypeName UBound UCase Unescape VarType Weekday WeekdayName Year")
+Err.Clear: x = Eval(name & "()")
+If Err.Number = 13 Then result = result & name & " "
+Next)-",
+                    "InputBox LoadPicture MsgBox SetLocale "}});
+}
+
 TEST(Language, BuiltInFunctions)
 {
     expectResults({
@@ -254,12 +326,10 @@ Dim result: s)",
         {R"(On Error Resume Next
 For Each code In Array("If x", "Dim a, a", "Exit For", "x = (1", "Set x = New Nobody", "Property Get p", _
     "Do 1: Loop", String(256, "n") & " = 1", "For a(1) = 1 To 2: Next", _
-    "Class c: Property Get p(i): End Property: Property Let p(v): End Property: End Class", _
-    "Dim a(n)", "If x Then x = 1 ElseIf y Then x = 2", "f(1, 2)", "Const c = Chr(10)", "x = 1: Option Explicit", _
-    "Class c: Default Property Get p: End Property: End Class")
+    "Class c: Property Get p(i): End Property: Property Let p(v): End Property: End Class")
 Execute code: result = result & Err.Number & " "
 Next)",
-         "1017 1041 1039 1006 506 1048 1028 1030 1040 1051 1026 1042 1044 1045 1024 1057 "},
+         "1017 1041 1039 1006 506 1048 1028 1030 1040 1051 "},
         {R"(x = 1
 Execute vbLf & vbLf & "x = 1 / 0")",
          "error 11 in line 2"},
