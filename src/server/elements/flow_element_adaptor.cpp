@@ -246,6 +246,9 @@ JobResult FlowElementAdaptor::runJob(JobRun &run)
             m_element->jobArrived(s, job);
         result = BaseEntriesManager::instance()->finishEntryPoint(*call);
     });
+    // Otherwise the job would only say that it was aborted.
+    if (call->isAborting() && run.isTimeOver())
+        run.log().log(LogType::Error, "Configurator was terminated because the operation timed out", LogWeight::Decisive);
     if (done != ElementThread::Result::NotInitialized)
         return result;
     run.log().log(LogType::Error, "Can't initialize processing", LogWeight::Decisive);

@@ -5,6 +5,7 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
+#include "corekit/log/log_manager.h"
 #include "server/elements/element_timer.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
@@ -127,6 +128,21 @@ TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
     EXPECT_EQ(scripts.getUserGlobalData().value("timer", "finished"), "yes");
     EXPECT_EQ(scripts.getTimerInterval("1", element), 7);
     EXPECT_TRUE(adaptor.acquirePlugin("1", element, nullptr));
+}
+
+TEST_F(FrameworkElements, AJobThatTakesTooLongSaysSo)
+{
+    const QString element = addFlow();
+    FlowElementAdaptor adaptor(scripted("function jobArrived(s, job) { s.sleep(60); }"), parts.settings);
+    IJT ticket = IJT::createIJT("/a", "1", "Jobs");
+    ticket.setNextAction({}, element, "ScriptElement");
+    const auto run = std::make_shared<JobRun>(JobClaim(), ticket, nullptr);
+    const FlowPtr flow = parts.flows.getFlow("1");
+    const auto log = LogManager::instance().createLogInterface("Script", &ticket, flow.get());
+    run->prepare(flow, log, 0s, parts.settings.values()->temp);
+    run->abort();
+    EXPECT_EQ(adaptor.runJob(*run), JobResult::Discard);
+    EXPECT_EQ(log->lastRecord().text, "Configurator was terminated because the operation timed out");
 }
 
 TEST_F(FrameworkElements, LearnOfTheServerAndItsFlows)
