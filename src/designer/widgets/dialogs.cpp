@@ -14,6 +14,7 @@
 #include <QPushButton>
 #include <QScreen>
 #include <QStandardPaths>
+#include <QTimer>
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
@@ -23,6 +24,7 @@ namespace GuiLib {
 namespace {
 
 constexpr int mostDetailsShown = 12;
+constexpr int focusPause = 300;
 
 QPointer<QWidget> theMainWindow;
 
@@ -138,6 +140,11 @@ QMessageBox *messageBox(QMessageBox::Icon icon, const QString &title, const QStr
     outliveParentDialog(*box);
     box->setAttribute(Qt::WA_DeleteOnClose);
     QObject::connect(box, &QObject::destroyed, qApp, activateFrontDialog, Qt::QueuedConnection);
+    // When two boxes open at once, the keyboard may stay with the window below them.
+    QTimer::singleShot(focusPause, qApp, [] {
+        if (QGuiApplication::focusWindow())
+            activateFrontDialog();
+    });
     return box;
 }
 
