@@ -101,12 +101,12 @@ QFuture<void> PreferencesCommand::restartServer(bool movesData)
     if (wasProcessing)
         co_await m_workspace.activation.stopProcessing(false);
     const auto isReplaced = co_await replaceServer();
-    if (isReplaced == true)
-        co_await reloadFromServer();
-    else
+    if (isReplaced != true)
         GuiLib::tell(
             tr("User preferences"),
             tr("%1 has not been restarted. The new settings wait for its next start.").arg(EnvManager::displayServerName()));
+    else if (!m_workspace.dialog.wasCancelled())
+        co_await reloadFromServer();
     if (wasProcessing)
         co_await m_workspace.activation.startProcessing();
 }
@@ -134,9 +134,9 @@ QFuture<bool> PreferencesCommand::replaceServer()
     if (m_workspace.dialog.wasCancelled())
         co_return false;
     m_workspace.watch.pause();
-    const auto isBack = co_await m_workspace.serverStop.restartServer(tr("restarting processing"));
+    const auto isReplaced = co_await m_workspace.serverStop.restartServer(tr("restarting processing"));
     m_workspace.watch.start();
-    co_return isBack == true;
+    co_return isReplaced == true;
 }
 
 // Ports, the paths in the flows and the places of the databases may all have changed.

@@ -83,7 +83,7 @@ QFuture<bool> ServerStop::restartServer(QString why)
         isBack = isReplaced && status == XMLValues::SERVERRUNNING;
     }
     delete m_forceQuit;
-    co_return !m_dialog.wasCancelled();
+    co_return true;
 }
 
 void ServerStop::heard(const std::optional<QString> &status, const ProcessRef &server)

@@ -27,7 +27,8 @@ public:
     // `why` is shown while the user waits, as in "exiting the application".
     QFuture<bool> stopServer(QString why);
 
-    // Has the watchdog restart the server.
+    // Has the watchdog restart the server, and waits for it. False when the watchdog did not take the request. Cancel ends only
+    // the wait.
     QFuture<bool> restartServer(QString why);
 
 private:

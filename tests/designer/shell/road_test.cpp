@@ -15,6 +15,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QDir>
 #include <QTcpServer>
 #include <QTemporaryDir>
@@ -108,6 +109,25 @@ TEST_F(Road, APortThatIsTakenDuringARestartLocksNobodyOut)
     designer.answer(u"Port not changed"_s, u"OK"_s);
     EXPECT_EQ(EnvManager::port(key), worked);
     EXPECT_TRUE(designer.comesToRun());
+}
+
+TEST_F(Road, CancelEndsOnlyTheWaitForARestart)
+{
+    AtWork designer;
+    const ProcessRef before = runningServer();
+    designer.choose(u"preferencesAction"_s);
+    PreferencesForm form;
+    form.type(XMLValues::UP_IC_QUILLONPORT, QString::number(unusedPort()));
+    form.accept();
+    designer.answer(restartQuestion, u"Proceed"_s);
+    ASSERT_TRUE(waitFor([&] { return !SystemProcess::isAlive(before); }));
+    QDialog &wait = designer.workspace().dialog;
+    wait.reject();
+
+    ASSERT_TRUE(waitFor([&] { return !designer.workspace().dialog.isHeld(); }));
+    for (const QWidget *window : QApplication::topLevelWidgets())
+        EXPECT_FALSE(window->isVisible() && window->windowTitle() == "User preferences"); // "has not been restarted"
+    EXPECT_TRUE(waitFor([&] { return runningServer().pid > 0; }));
 }
 
 TEST_F(Road, TheWatchdogMovesToANewPortOrStaysWhereItWorks)
