@@ -111,6 +111,10 @@ void FlowTree::load()
     addMissing();
     if (!stored && topLevelItemCount() == 1) // a newcomer sees the first flow at once
         setCurrentItem(topLevelItem(0));
+    else if (const QList<QTreeWidgetItem *> selected = selectedItems(); !selected.isEmpty()) {
+        setCurrentItem(selected.first(), NameColumn, QItemSelectionModel::NoUpdate);
+        scrollToItem(selected.first());
+    }
 }
 
 void FlowTree::readLayout(const XmlNode &layout)

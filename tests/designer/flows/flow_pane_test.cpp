@@ -101,6 +101,17 @@ TEST(FlowPane, GroupsAndMarkersAreKept)
     EXPECT_TRUE(group->icon(1).isNull()); // not all have it
 }
 
+TEST(FlowPane, LoadsWithTheSelectedFlowInView)
+{
+    QStringList names;
+    for (int i = 0; i < 60; ++i)
+        names << QString::number(i);
+    Flows flows(names);
+    flows.tree().setCurrentItem(flows.row(u"59"_s));
+    flows.pane().load();
+    EXPECT_TRUE(flows.tree().viewport()->rect().contains(flows.tree().visualItemRect(flows.row(u"59"_s)).center()));
+}
+
 TEST(FlowPane, AFlowThatComesBackHasItsOldPlace)
 {
     Flows flows;
