@@ -52,6 +52,8 @@ TEST_F(Content, IsWrittenAgainWithOnlyWhatChanges)
         {"Q q q 0 0 1 1 re W* n /Box Do", "q q 0 0 1 1 re W* n /Box Do Q Q"},
         {"/OC /Layer BDC q 2 0 0 2 0 0 cm /Box Do Q EMC /A BMC", "/OC /Layer BDC q 2 0 0 2 0 0 cm /Box Do Q EMC /A BMC EMC"},
         {"BT /F 9 Tf 0 -5 TD (a) Tj [(b) 3] TJ (c) ' ET", "BT 5 TL /F 9 Tf 0 -5 Td (a) Tj [(b) 3 ] TJ 0 -5 Td (c) Tj ET"},
+        {"BT /F 9 Tf (a) Tj 1 g /OC /Layer BDC (b) Tj 0 g EMC ET", "BT /F 9 Tf (a) Tj 1 g /OC /Layer BDC (b) Tj 0 g EMC ET"},
+        {"3 w q 0 0 m 1 1 l S Q q 0 0 m 1 1 l S Q", "3 w q 0 0 m 1 1 l S Q q 0 0 m 1 1 l S Q"},
         {"/Tiles cs 1 0 0 /Dots scn BT (a) Tj 1 0 0 /Dots scn (b) Tj (c) Tj ET",
          "BT /Tiles cs 1 0 0 /Dots scn (a) Tj 1 0 0 /Dots scn (b) Tj (c) Tj ET"},
         {"BX 1 (x) odd EX 0 0 m 1 l 2 2 l S /Lost Do", "BX 1 (x) odd EX 0 0 m 1 l 2 2 l S /Lost Do"},

@@ -79,18 +79,28 @@ std::string ContentGenerator::Generate(const GOElements &elements)
 
 // ---- Elements
 
+// Some readers paint the text of a text object only when a parameter changes, and show or hide it as the layer says that is
+// open by then. So a change must stay on its side of a mark.
+static bool endsPendingText(const GOGraphicState &state)
+{
+    return state.textObject != 0;
+}
+
 void ContentGenerator::WriteElement(const GOElement &element)
 {
     MoveTo(element.state);
     const GOMarked *marked = std::get_if<GOMarked>(&element.what);
-    if (!marked)
+    if (!marked || endsPendingText(element.state))
         WriteParameters(element.state);
     std::visit([this](const auto &what) { Write(what); }, element.what);
     if (!marked || marked->isPoint)
         return;
     for (const auto &child : element.children)
         WriteElement(*child);
-    MoveTo(marked->endState ? *marked->endState : element.state);
+    const GOGraphicState &endState = marked->endState ? *marked->endState : element.state;
+    MoveTo(endState);
+    if (endsPendingText(endState))
+        WriteParameters(endState);
     WriteOperator("EMC");
 }
 
@@ -230,6 +240,7 @@ void ContentGenerator::WriteStep(const GOStateStep &step)
         WriteOperator("gs");
         state_.Apply(extGState->resource, resources_.GetFactory());
     } else {
+        WriteParameters(*std::get<GOStateStep::Save>(step.operation).state);
         Save();
     }
 }

@@ -79,7 +79,7 @@ GOGraphicState GOGraphicState::MakeInherited() const
 
 void GOGraphicState::NoteSave()
 {
-    AddStep(GOStateStep::Save());
+    AddStep(GOStateStep::Save{std::make_shared<GOGraphicState>(MakeInherited())});
 }
 
 void GOGraphicState::Concat(const GMatrix &matrix)

@@ -95,6 +95,8 @@ struct GOStateStep
 {
     struct Save
     {
+        // What was set before the save is set there again, so that all scopes after it have it too.
+        std::shared_ptr<const GOGraphicState> state;
     };
 
     struct ExtGState
