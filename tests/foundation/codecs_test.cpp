@@ -136,6 +136,11 @@ TEST(JPEG2000, GivesBackWhatWasEncoded)
     const std::string profiled = run<GJPXEncode>(makeRamp(30, 17, 3), GJPXHeader{30, 17, 3, 8, 0, "a profile"});
     EXPECT_EQ(GJPXDecode(over(profiled)).GetHeader().iccProfile, "a profile");
     EXPECT_EQ(errorOf([] { return run<GJPXDecode>("this is no picture"); }), GError::InvalidData);
+
+    std::string huge = run<GJPXEncode>(makeRamp(30, 17, 1), GJPXHeader{30, 17, 1, 8});
+    const std::string size = fromHex("0000001e 00000011");
+    huge.replace(huge.rfind(size), size.size(), fromHex("00003e80 00003e80"));
+    EXPECT_EQ(errorOf([&] { return run<GJPXDecode>(huge); }), GError::InvalidData);
 }
 
 // A page and one region on it, whose pixels are coded like group 4 fax.
@@ -159,6 +164,8 @@ TEST(JBIG2, DecodesAPage)
         white[i] = static_cast<char>(~white[i] | (i % 5 == 4 ? 7 : 0));
     EXPECT_EQ(white, kPicture);
     EXPECT_EQ(errorOf([] { return run<GJBIG2Decode>("no picture"); }), GError::InvalidData);
+    const std::string huge = fromHex("00000000 30 00 01 00000013 0000ffff 0000ffff 0000000000000000 00 0000");
+    EXPECT_EQ(errorOf([&] { return run<GJBIG2Decode>(huge); }), GError::InvalidData);
 }
 
 TEST(Samples, AreUnpackedAndInterleaved)

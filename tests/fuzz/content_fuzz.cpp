@@ -39,7 +39,7 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char *data, std::size_t siz
         GOObjectFactory factory(document.GetGADoc());
         for (std::uint32_t number = 1; number < 20; ++number) {
             visitor.Attempt([&] { evaluate(document.GetGADoc().GetObject(number)); });
-            visitor.Attempt([&] { DecodeImage(GAStream(document.GetGADoc().GetObject(number)), factory); });
+            visitor.Attempt([&] { NewSampleStream(GAStream(document.GetGADoc().GetObject(number)), factory)->ReadAll(1 << 22); });
         }
         GOPage page = document.GetPage(0);
         ProcessPage(page, factory, visitor);

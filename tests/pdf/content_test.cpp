@@ -1,3 +1,4 @@
+#include "foundation/filters/flate.h"
 #include "pdf/content/generator.h"
 #include "pdf/content/page_content.h"
 #include "pdf/content/parser.h"
@@ -128,6 +129,17 @@ TEST_F(Content, AVisitorGoesThroughAWholeDocumentEvenWhenItFails)
     ProcessDocument(document, factory, recorder);
     EXPECT_EQ(recorder.seen, "FailedWidgetChapterApproval");
     EXPECT_EQ(recorder.corner, (GPoint{0, 200}));
+}
+
+TEST_F(Content, ADecompressionBombIsRefused)
+{
+    auto objects = makePages(2);
+    objects[4] = makeStream("/Filter [/FlateDecode /FlateDecode]", Deflate(Deflate(std::string(1 << 20, ' '))));
+    objects[10] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 4 0 R] >>";
+    objects[11] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 4 0 R 4 0 R 4 0 R 4 0 R 4 0 R 4 0 R 4 0 R 4 0 R] >>";
+    GODocument bomb(folder.Write("bomb.pdf", makeFile(objects)));
+    EXPECT_TRUE(ReadPageContent(bomb.GetPage(0), factory).empty());
+    EXPECT_EQ(errorOf([&] { ReadPageContent(bomb.GetPage(1), factory); }), GError::InvalidData);
 }
 
 TEST_F(Content, APageLooksAsBeforeWhenItIsGeneratedAnew)

@@ -194,16 +194,18 @@ TEST(Image, GivesOneByteForEachSample)
         makeStream("/Width 3 /Height 2 /ImageMask true /Filter /CCITTFaxDecode /DecodeParms << /K -1 /Columns 3 >>",
                    encode({.kind = GAFilterKind::CCITTFax, .fax = {.k = -1, .columns = 3, .rows = 2}}, "\xa0\xe0")),
         makeStream("/Filter /JPXDecode", encode({.kind = GAFilterKind::JPX, .jpx = {3, 2, 1}}, "abcdef")),
+        makeStream("/Width 600 /Height 600 /ColorSpace /DeviceGray /BitsPerComponent 8", "few"),
         makeStream("/Width 60000 /Height 60000 /ColorSpace /DeviceGray /BitsPerComponent 8", "few"),
         makeStream("/Width 2000000000 /Height 2000000000 /ColorSpace /DeviceCMYK /BitsPerComponent 16", "few"),
     });
     GOObjectFactory factory(document);
-    const auto decode = [&](int number) { return DecodeImage(GAStream(document.GetObject(number)), factory); };
+    const auto decode = [&](int number) { return NewSampleStream(GAStream(document.GetObject(number)), factory)->ReadAll(1000); };
     EXPECT_EQ(decode(3), "\1\2\3\4\5\6");
     EXPECT_EQ(decode(4), std::string("\1\0\1\1\1\1", 6));
     EXPECT_EQ(decode(5), "abcdef");
     EXPECT_EQ(errorOf([&] { decode(6); }), GError::UnexpectedEnd);
     EXPECT_EQ(errorOf([&] { decode(7); }), GError::InvalidData);
+    EXPECT_EQ(errorOf([&] { decode(8); }), GError::InvalidData);
 }
 
 TEST(Image, TakesItsJBIG2SymbolsFromTheGlobals)
@@ -216,7 +218,7 @@ TEST(Image, TakesItsJBIG2SymbolsFromTheGlobals)
         makeStream("/Filter /AHx", "000000000000000000001c000003fffdff02fefefe00000001000000015291ff86f25f7eefffac"),
     });
     GOObjectFactory factory(document);
-    std::string row = DecodeImage(GAStream(document.GetObject(3)), factory).substr(4 * 37, 37);
+    std::string row = NewSampleStream(GAStream(document.GetObject(3)), factory)->ReadAll(1000).substr(4 * 37, 37);
     std::ranges::replace(row, '\0', '#');
     std::ranges::replace(row, '\1', '.');
     EXPECT_EQ(row, "....######.....######................");

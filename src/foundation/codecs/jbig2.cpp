@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include <jbig2.h>
+#include <malloc.h>
 
 using Context = std::unique_ptr<Jbig2Ctx, decltype(&jbig2_ctx_free)>;
 using Globals = std::unique_ptr<Jbig2GlobalCtx, decltype(&jbig2_global_ctx_free)>;
@@ -20,25 +21,50 @@ static void feed(Jbig2Ctx *context, std::string_view data)
         throw GSimpleException(GError::InvalidData);
 }
 
-// The library allocates whatever size a file claims. It holds several bitmaps, and each bit becomes a byte later.
-static void *reallocateWithinLimit(Jbig2Allocator *, void *memory, std::size_t size)
+namespace {
+// The library allocates whatever sizes a file claims. All that one image takes is counted together.
+class LimitedAllocator : public Jbig2Allocator
 {
-    return size > GLimits::Get().imageData / 32 ? nullptr : std::realloc(memory, size);
-}
+public:
+    LimitedAllocator()
+        : Jbig2Allocator{[](Jbig2Allocator *self, std::size_t size) { return Reallocate(self, nullptr, size); },
+                         [](Jbig2Allocator *self, void *memory) { Free(self, memory); }, Reallocate}
+    {
+    }
 
-static Jbig2Ctx *open(Jbig2GlobalCtx *globals)
+private:
+    static void *Reallocate(Jbig2Allocator *self, void *memory, std::size_t size)
+    {
+        constexpr std::size_t most = 256u << 20; // several bitmaps of the largest sheet at 600 dots per inch
+        std::size_t &used = static_cast<LimitedAllocator *>(self)->used_;
+        const std::size_t others = used - ::malloc_usable_size(memory);
+        if (size > most - others)
+            return nullptr;
+        void *const result = std::realloc(memory, size);
+        if (result)
+            used = others + ::malloc_usable_size(result);
+        return result;
+    }
+    static void Free(Jbig2Allocator *self, void *memory)
+    {
+        static_cast<LimitedAllocator *>(self)->used_ -= ::malloc_usable_size(memory);
+        std::free(memory);
+    }
+
+    std::size_t used_ = 0;
+};
+} // namespace
+
+static Jbig2Ctx *open(LimitedAllocator &allocator, Jbig2GlobalCtx *globals)
 {
-    static Jbig2Allocator allocator{
-        [](Jbig2Allocator *self, std::size_t size) { return reallocateWithinLimit(self, nullptr, size); },
-        [](Jbig2Allocator *, void *memory) { std::free(memory); }, reallocateWithinLimit};
     return jbig2_ctx_new(&allocator, JBIG2_OPTIONS_EMBEDDED, globals, ignoreMessage, nullptr);
 }
 
-static Globals readGlobals(std::string_view data)
+static Globals readGlobals(LimitedAllocator &allocator, std::string_view data)
 {
     if (data.empty())
         return {nullptr, &jbig2_global_ctx_free};
-    Context context(open(nullptr), &jbig2_ctx_free);
+    Context context(open(allocator, nullptr), &jbig2_ctx_free);
     feed(context.get(), data);
     return {jbig2_make_global_ctx(context.release()), &jbig2_global_ctx_free};
 }
@@ -46,6 +72,7 @@ static Globals readGlobals(std::string_view data)
 static void appendRows(const Jbig2Image &image, std::string &out)
 {
     const std::size_t rowBytes = (std::size_t(image.width) + 7) / 8;
+    out.reserve(out.size() + rowBytes * image.height);
     for (std::uint32_t y = 0; y < image.height; ++y)
         for (std::size_t i = 0; i < rowBytes; ++i)
             out.push_back(static_cast<char>(~image.data[std::size_t(y) * image.stride + i]));
@@ -56,8 +83,9 @@ bool GJBIG2Decode::Produce(std::string &out)
     if (ended_)
         return false;
     ended_ = true;
-    const Globals globals = readGlobals(globals_.View());
-    const Context context(open(globals.get()), &jbig2_ctx_free);
+    LimitedAllocator allocator;
+    const Globals globals = readGlobals(allocator, globals_.View());
+    const Context context(open(allocator, globals.get()), &jbig2_ctx_free);
     feed(context.get(), source_->ReadAll(GLimits::Get().imageData));
     jbig2_complete_page(context.get());
     Jbig2Image *const image = jbig2_page_out(context.get());

@@ -88,14 +88,18 @@ void GDCTDecode::Imp::Start(GInStream &source)
         return;
     started = true;
     data = source.ReadAll(GLimits::Get().imageData);
+    // An image that is stored in several passes needs twice its size. More data may take more.
+    constexpr std::uint64_t memoryAlwaysAllowed = 300u << 20;
+    constexpr std::uint64_t mostMemoryPerByte = 64;
     guarded(errors, [this] {
         jpeg_create_decompress(&codec);
+        codec.mem->max_memory_to_use = static_cast<long>(memoryAlwaysAllowed + mostMemoryPerByte * data.size());
         jpeg_mem_src(&codec, reinterpret_cast<const unsigned char *>(data.data()), data.size());
         jpeg_read_header(&codec, TRUE);
     });
-    // The library makes up what a cut file lacks, so a few bytes could claim any size.
+    // The library makes up what a cut file lacks, so a few bytes could claim any size. A block of 64 samples takes a bit or more.
     constexpr std::uint64_t alwaysAllowed = 1 << 24;
-    constexpr std::uint64_t mostSamplesPerByte = 4096;
+    constexpr std::uint64_t mostSamplesPerByte = 8 * 64;
     const std::uint64_t samples = std::uint64_t(codec.image_width) * codec.image_height * codec.num_components;
     if (samples > std::min(GLimits::Get().imageData, alwaysAllowed + mostSamplesPerByte * data.size()))
         throw GSimpleException(GError::BadJPEG);

@@ -7,6 +7,7 @@
 #include <openjpeg.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 struct GJPXImage
@@ -104,6 +105,40 @@ int getSampleBytes(const GJPXHeader &header)
     return header.bitsPerComponent > 8 ? 2 : 1;
 }
 
+std::uint64_t countSteps(std::uint64_t from, std::uint64_t to, std::uint64_t step)
+{
+    return to > from && step > 0 ? (to - from - 1) / step + 1 : 0;
+}
+
+// The library allocates what the size marker claims: for each tile even before the header has been read, and for each sample
+// about five bytes. What is always allowed is enough for a page of 300 dots per inch; more needs more data.
+void checkProportion(std::string_view file)
+{
+    constexpr std::uint64_t samplesAlwaysAllowed = 32u << 20;
+    constexpr std::uint64_t mostSamplesPerByte = 64;
+    constexpr std::uint64_t tilesAlwaysAllowed = 1024;
+    constexpr std::uint64_t smallestTile = 14; // its two markers
+    constexpr int mostComponents = 64;
+    constexpr std::string_view startAndSizeMarkers = "\xFF\x4F\xFF\x51";
+    constexpr std::size_t sizeFieldsLength = 38;
+
+    const std::size_t start = file.find(startAndSizeMarkers);
+    if (start == file.npos || file.size() - start < startAndSizeMarkers.size() + sizeFieldsLength)
+        throw GSimpleException(GError::InvalidData);
+    GBitReader fields(file.substr(start + startAndSizeMarkers.size()));
+    fields.Read(32); // the marker's length and the capabilities
+    std::array<std::uint64_t, 8> numbers;
+    for (std::uint64_t &number : numbers)
+        number = fields.Read(32);
+    const auto &[right, bottom, left, top, tileWidth, tileHeight, tileLeft, tileTop] = numbers;
+    const std::uint64_t components = fields.Read(16);
+    const std::uint64_t tiles = countSteps(tileLeft, right, tileWidth) * countSteps(tileTop, bottom, tileHeight);
+    const double samples = double(countSteps(left, right, 1)) * countSteps(top, bottom, 1) * components;
+    if (components > mostComponents || tiles > tilesAlwaysAllowed + file.size() / smallestTile ||
+        samples > double(samplesAlwaysAllowed + mostSamplesPerByte * file.size()))
+        throw GSimpleException(GError::InvalidData);
+}
+
 // Call this before memory is allocated for the image.
 void checkSize(const GJPXHeader &header)
 {
@@ -115,6 +150,7 @@ void checkSize(const GJPXHeader &header)
 
 std::shared_ptr<const GJPXImage> decode(File &file, GJPXHeader &header)
 {
+    checkProportion(file.bytes);
     const bool boxed = file.bytes.compare(4, 4, "jP  ") == 0;
     const Codec codec(opj_create_decompress(boxed ? OPJ_CODEC_JP2 : OPJ_CODEC_J2K), &opj_destroy_codec);
     const Stream stream = openStream(file, true);
@@ -165,14 +201,19 @@ bool GJPXDecode::Produce(std::string &out)
     Decode();
     if (row_ == header_.height)
         return false;
-    for (int x = 0; x < header_.width; ++x) {
-        for (int i = 0; i < header_.components; ++i) {
-            const opj_image_comp_t &component = image_->image->comps[i];
-            const bool there = component.data && component.w > 0 && component.h > 0;
-            const std::uint32_t sample = there ? getSample(component, x, row_, header_.bitsPerComponent) : 0;
-            if (getSampleBytes(header_) == 2)
-                out.push_back(static_cast<char>(sample >> 8));
-            out.push_back(static_cast<char>(sample));
+    const int sampleBytes = getSampleBytes(header_);
+    const std::size_t start = out.size();
+    out.resize(start + std::size_t(header_.width) * header_.components * sampleBytes);
+    for (int i = 0; i < header_.components; ++i) {
+        const opj_image_comp_t &component = image_->image->comps[i];
+        if (!component.data || component.w == 0 || component.h == 0)
+            continue;
+        char *place = out.data() + start + std::size_t(i) * sampleBytes;
+        for (int x = 0; x < header_.width; ++x, place += std::size_t(header_.components) * sampleBytes) {
+            const std::uint32_t sample = getSample(component, x, row_, header_.bitsPerComponent);
+            if (sampleBytes == 2)
+                place[0] = static_cast<char>(sample >> 8);
+            place[sampleBytes - 1] = static_cast<char>(sample);
         }
     }
     ++row_;

@@ -2,6 +2,7 @@
 
 #include "pdf/colour/font_resource.h"
 #include "pdf/objects/containers.h"
+#include "pdf/objects/decode_budget.h"
 
 GOFontLibrary::GOFontLibrary(std::shared_ptr<GFFontFinder> finder) : finder_(finder ? finder : std::make_shared<GFFontFinder>())
 {
@@ -88,11 +89,16 @@ std::optional<GFFont> GOFontLibrary::OpenFontProgram(std::string_view name, GOFo
     return std::nullopt;
 }
 
+static std::string readWithinBudget(const GAStream &stream)
+{
+    return GADecodeBudget(stream.GetStoredData().Size()).ReadAll(*stream.GetDecodedStream());
+}
+
 GFFont GOFontLibrary::GetEmbeddedFont(const GAStream &program)
 {
     if (const auto *known = programs_.Find(program))
         return **known;
-    const GFFont font(GBytes(program.GetData()));
+    const GFFont font(GBytes(readWithinBudget(program)));
     programs_.Insert(program, font);
     return font;
 }
@@ -136,7 +142,7 @@ std::optional<GFCMap> GOFontLibrary::GetCMap(const GAObject &nameOrStream, int d
 
 std::optional<GFCMap> GOFontLibrary::ReadCMap(const GAStream &stream, int depth)
 {
-    GFCMap cmap(stream.GetData());
+    GFCMap cmap(readWithinBudget(stream));
     GAObject used = stream.GetDict().Get(kNameUseCMap);
     if (used.IsNull() && !cmap.GetUseCMapName().empty())
         used = GNameAtom(cmap.GetUseCMapName());

@@ -62,7 +62,7 @@ struct GOMarked
     bool isPoint = false;
 
     // The state at the end of a sequence. Without it the sequence ends in the state in which it began.
-    std::optional<GOGraphicState> endState;
+    std::shared_ptr<const GOGraphicState> endState;
 };
 
 // An operator with its operands that is carried through as it stands.

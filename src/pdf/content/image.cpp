@@ -45,7 +45,7 @@ struct ImageShape
 
     // Both throw InvalidData beyond the limit.
     std::uint64_t GetPackedSize() const { return GetSize(bits); }
-    std::uint64_t GetExpandedSize() const { return GetSize(bits > 8 ? 16 : 8); }
+    std::uint64_t GetSampleSize() const { return GetSize(bits > 8 ? 16 : 8); }
 
 private:
     std::uint64_t GetSize(int sampleBits) const
@@ -92,21 +92,45 @@ std::optional<std::uint64_t> FindInlineImageSize(const GOInlineImage &image, GOO
     }
 }
 
-// The memory grows with the data that are really there, whatever size the file claims.
-static std::string readSamples(GInStream &source, std::uint64_t size)
+namespace {
+// Gives so many bytes of its source. Reading throws UnexpectedEnd when there are fewer.
+class ExactInStream : public GInStream
 {
-    constexpr std::uint64_t piece = 1 << 20;
-    std::string samples;
-    while (samples.size() < size) {
-        const std::size_t filled = samples.size();
-        samples.resize(std::min(size, filled + piece));
-        if (source.Read(std::span(samples).subspan(filled)) < samples.size() - filled)
+public:
+    ExactInStream(GSource source, std::uint64_t size) : source_(std::move(source)), size_(size), left_(size) {}
+
+    std::size_t Read(std::span<char> out) override
+    {
+        const std::size_t wanted = std::min<std::uint64_t>(out.size(), left_);
+        if (source_->Read(out.first(wanted)) < wanted)
             throw GSimpleException(GError::UnexpectedEnd);
+        left_ -= wanted;
+        return wanted;
     }
-    return samples;
+    void Rewind() override
+    {
+        source_->Rewind();
+        left_ = size_;
+    }
+
+private:
+    GSource source_;
+    std::uint64_t size_;
+    std::uint64_t left_;
+};
+} // namespace
+
+// A blank image of one byte a sample takes about a thousandth of its size, and one of one bit a sample an eighth of that. Beyond
+// the size that is always allowed, only a decompression bomb gives more.
+static void checkProportion(std::uint64_t sampleSize, std::uint64_t storedSize)
+{
+    constexpr std::uint64_t alwaysAllowed = 256u << 20;
+    constexpr std::uint64_t mostPerStoredByte = 8 * 1100;
+    if (sampleSize > alwaysAllowed + mostPerStoredByte * storedSize)
+        throw GSimpleException(GError::InvalidData);
 }
 
-std::string DecodeImage(const GAStream &image, GOObjectFactory &factory)
+GSource NewSampleStream(const GAStream &image, GOObjectFactory &factory)
 {
     GSource source = image.GetDecodedStream(false);
     for (GAFilter filter : image.GetFilters()) {
@@ -118,18 +142,18 @@ std::string DecodeImage(const GAStream &image, GOObjectFactory &factory)
     // These two formats know their own shape, and it holds against the dictionary.
     if (auto *jpeg = dynamic_cast<GDCTDecode *>(source.get())) {
         const GJPEGParams params = jpeg->GetParams();
-        return readSamples(*source, ImageShape{params.columns, params.rows, params.colors, 8}.GetExpandedSize());
+        const ImageShape shape{params.columns, params.rows, params.colors, 8};
+        return std::make_unique<ExactInStream>(std::move(source), shape.GetSampleSize());
     }
     if (auto *jpx = dynamic_cast<GJPXDecode *>(source.get())) {
         const GJPXHeader &header = jpx->GetHeader();
-        return readSamples(*source,
-                           ImageShape{header.width, header.height, header.components, header.bitsPerComponent}.GetExpandedSize());
+        const ImageShape shape{header.width, header.height, header.components, header.bitsPerComponent};
+        return std::make_unique<ExactInStream>(std::move(source), shape.GetSampleSize());
     }
     const ImageShape shape = readImageShape(image.GetDict(), nullptr, factory);
-    const std::uint64_t size = shape.GetExpandedSize();
+    checkProportion(shape.GetSampleSize(), image.GetStoredData().Size());
+    source = std::make_unique<ExactInStream>(std::move(source), shape.GetPackedSize());
     if (shape.bits >= 8)
-        return readSamples(*source, size);
-    const GBytes packed(readSamples(*source, shape.GetPackedSize()));
-    GImageBitExpander expander(NewMemoryInStream(packed), shape.width, shape.components, shape.bits);
-    return readSamples(expander, size);
+        return source;
+    return std::make_unique<GImageBitExpander>(std::move(source), shape.width, shape.components, shape.bits);
 }

@@ -55,9 +55,14 @@ bool GOContentLexer::TakeObject(GOOperation &operation)
         position_ = parser.GetPosition();
         return true;
     } catch (const GException &) {
+        constexpr int mostFaults = 500;
         operation.fault = getSyntaxFault(text_.substr(position_));
+        if (++faults_ == mostFaults) { // these are no contents, and each fault may take long to find
+            position_ = text_.size();
+            return false;
+        }
         const std::size_t end = std::clamp<std::size_t>(parser.GetPosition(), position_ + 1, text_.size());
-        const bool endsInOpenString = text_[position_] == '(' || text_.substr(end).find_first_of(')') == text_.npos;
+        const bool endsInOpenString = text_[position_] == '(' || lastStringEnd_ == text_.npos || lastStringEnd_ < end;
         position_ = endsInOpenString && text_.substr(position_, end - position_).find('(') != text_.npos ? text_.size() : end;
         return false;
     }

@@ -20,7 +20,7 @@ struct GOOperation
 class GOContentLexer
 {
 public:
-    explicit GOContentLexer(std::string_view text) : text_(text) {}
+    explicit GOContentLexer(std::string_view text) : text_(text), lastStringEnd_(text.rfind(')')) {}
 
     // Returns false at the end of the text.
     bool Next(GOOperation &operation);
@@ -39,5 +39,10 @@ private:
     bool IsImageEnd(std::size_t position) const;
 
     std::string_view text_;
+
+    // The last closing parenthesis, or npos.
+    std::size_t lastStringEnd_;
+
     std::size_t position_ = 0;
+    int faults_ = 0;
 };

@@ -92,6 +92,9 @@ void GOContentInterpreter::Emit(decltype(GOElement::what) what)
 // The operator may belong to the path or the text around it, so what is pending must go first.
 void GOContentInterpreter::CarryThrough(std::string_view text)
 {
+    constexpr int mostPieces = 50'000;
+    if (++carriedPieces_ == mostPieces) // these are no contents, so what is left goes as one piece
+        text = lexer_.TakeRestFrom(operation_);
     if (!path_.empty())
         Emit(GOPath{.path = std::exchange(path_, {}), .isUnfinished = true});
     isPathInterrupted_ = true;
@@ -414,7 +417,7 @@ void GOContentInterpreter::EndMarkedSequence()
     }
     if (openSequences_.empty())
         return Reject(GError::UnexpectedToken);
-    std::get<GOMarked>(openSequences_.back().what).endState = state_;
+    std::get<GOMarked>(openSequences_.back().what).endState = std::make_shared<GOGraphicState>(state_);
     visitor_.End(openSequences_.back(), context_);
     openSequences_.pop_back();
 }

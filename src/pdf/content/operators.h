@@ -86,5 +86,6 @@ private:
     // The open sequences that are nested too deeply to become elements, and are carried through.
     int excessSequences_ = 0;
     int compatibilityDepth_ = 0;
+    int carriedPieces_ = 0;
     std::map<std::pair<GOResource::Kind, std::uint32_t>, GOResourcePtr> resolved_;
 };

@@ -4,6 +4,8 @@
 #include "pdf/content/generator.h"
 #include "pdf/content/parser.h"
 #include "pdf/document/document.h"
+#include "pdf/objects/containers.h"
+#include "pdf/objects/decode_budget.h"
 
 std::shared_ptr<GOResourceManager> GetPageResources(const GOPage &page, GOObjectFactory &factory)
 {
@@ -18,10 +20,13 @@ std::shared_ptr<GOResourceManager> GetPageResources(const GOPage &page, GOObject
 static std::string joinContentStreams(const GOPage &page)
 {
     std::string text;
-    for (const GAStream &stream : page.GetContentStreams())
-        text.append(
-                stream.GetData(GLimits::Get().decodedStream - std::min<std::uint64_t>(text.size(), GLimits::Get().decodedStream)))
-            .push_back('\n');
+    GADecodeBudget budget;
+    GAVisitedSet known;
+    for (const GAStream &stream : page.GetContentStreams()) {
+        if (known.Enter(stream))
+            budget.Extend(stream.GetStoredData().Size());
+        text.append(budget.ReadAll(*stream.GetDecodedStream())).push_back('\n');
+    }
     return text;
 }
 

@@ -2,6 +2,7 @@
 
 #include "pdf/content/operators.h"
 #include "pdf/objects/containers.h"
+#include "pdf/objects/decode_budget.h"
 
 namespace {
 // Stands between the interpreter and the caller's visitor: it leaves out what that does not want, catches what that throws,
@@ -28,6 +29,9 @@ private:
     GOVisitor &visitor_;
     std::vector<GOResourceManager *> managers_;
     GAVisitedSet entered_;
+
+    // What the insides of all forms and patterns together may decode to.
+    GADecodeBudget budget_;
 };
 
 class TreeBuilder : public GOVisitor
@@ -87,7 +91,8 @@ void ContentWalker::Enter(const GOResource &container, GOProcessingContext conte
         const GAStream stream(container.object);
         context.matrix = GetMatrix(stream.GetDict().Get(kNameMatrix)).Then(context.matrix);
         own = stream.GetDict().FindDict(kNameResources);
-        text = stream.GetData();
+        budget_.Extend(stream.GetStoredData().Size());
+        text = budget_.ReadAll(*stream.GetDecodedStream());
     });
     GOResourceManager &outer = *managers_.back();
     const std::shared_ptr<GOResourceManager> unowned(std::shared_ptr<void>(), &outer);

@@ -2,6 +2,7 @@
 
 // What all handles of one document share. Only the sources of this folder include it.
 
+#include "pdf/objects/decode_budget.h"
 #include "pdf/objects/document.h"
 #include "pdf/objects/node.h"
 #include "pdf/objects/object_stream.h"

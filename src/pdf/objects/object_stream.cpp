@@ -4,15 +4,6 @@
 
 #include <algorithm>
 
-std::string GADecodeBudget::ReadAll(GInStream &source)
-{
-    const std::uint64_t most = std::min(left_, GLimits::Get().decodedStream);
-    left_ -= most; // stays spent when reading throws
-    std::string bytes = source.ReadAll(most);
-    left_ += most - bytes.size();
-    return bytes;
-}
-
 GAObjectStream::GAObjectStream(const GADict &dict, std::string decoded) : decoded_(std::move(decoded))
 {
     const auto first = dict.FindInteger(kNameFirst);

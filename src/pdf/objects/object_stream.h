@@ -2,21 +2,6 @@
 
 #include "pdf/objects/value.h"
 
-// Limits the total size of the object and cross-reference streams decoded for one file, as a defence against decompression
-// bombs. Exceeding it throws InvalidData.
-class GADecodeBudget
-{
-public:
-    explicit GADecodeBudget(std::uint64_t fileSize) : left_(allowance + bytesPerFileByte * fileSize) {}
-    std::string ReadAll(GInStream &source);
-
-private:
-    static constexpr std::uint64_t allowance = 64u << 20;
-    static constexpr std::uint64_t bytesPerFileByte = 30;
-
-    std::uint64_t left_;
-};
-
 // The objects packed into one stream: decoded once, parsed one by one.
 class GAObjectStream
 {

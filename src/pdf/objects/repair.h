@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/text/messages.h"
+#include "pdf/objects/decode_budget.h"
 #include "pdf/objects/object_stream.h"
 #include "pdf/objects/xref.h"
 

@@ -1,7 +1,7 @@
 #include "pdf/objects/xref.h"
 
+#include "pdf/objects/decode_budget.h"
 #include "pdf/objects/filter.h"
-#include "pdf/objects/object_stream.h"
 #include "pdf/objects/parser.h"
 
 #include <algorithm>

@@ -76,3 +76,13 @@ std::string ReadInput()
 {
     return std::string(std::istreambuf_iterator<char>(std::cin), {});
 }
+
+void Print(GInStream &source)
+{
+    constexpr std::size_t pieceSize = 1 << 20;
+    std::string piece(pieceSize, '\0');
+    for (std::size_t count = piece.size(); count == piece.size();) {
+        count = source.Read(piece);
+        std::cout.write(piece.data(), static_cast<std::streamsize>(count));
+    }
+}

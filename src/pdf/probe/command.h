@@ -3,6 +3,7 @@
 #include "foundation/errors/exception.h"
 #include "foundation/files/path_name.h"
 #include "foundation/geometry/rect.h"
+#include "foundation/streams/stream.h"
 
 #include <map>
 #include <span>
@@ -62,3 +63,6 @@ std::span<const GProbeCommand> GetContentCommands();
 
 // Reads all of standard input.
 std::string ReadInput();
+
+// Writes a stream to standard output piece by piece, whatever its size.
+void Print(GInStream &source);

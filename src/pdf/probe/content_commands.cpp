@@ -83,7 +83,7 @@ static void runImage(GProbeArguments &arguments)
 {
     const GADoc document(arguments.TakePath("FILE"), arguments.GetPassword());
     GOObjectFactory factory(document);
-    std::cout << DecodeImage(GAStream(document.GetObject(arguments.TakeNumber("N"))), factory);
+    Print(*NewSampleStream(GAStream(document.GetObject(arguments.TakeNumber("N"))), factory));
 }
 
 std::span<const GProbeCommand> GetContentCommands()

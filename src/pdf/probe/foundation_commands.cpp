@@ -18,7 +18,6 @@
 
 #include <functional>
 #include <iostream>
-#include <limits>
 
 // ---- filter
 
@@ -123,8 +122,7 @@ static void runFilter(GProbeArguments &arguments)
             names += " " + known;
         throw GProbeException("known filters:" + names);
     }
-    std::cout
-        << filter->second(NewMemoryInStream(GBytes(ReadInput())), arguments)->ReadAll(std::numeric_limits<std::uint64_t>::max());
+    Print(*filter->second(NewMemoryInStream(GBytes(ReadInput())), arguments));
 }
 
 // ---- text, number, date

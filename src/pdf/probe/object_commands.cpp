@@ -63,7 +63,7 @@ static void runStream(GProbeArguments &arguments)
     if (arguments.TakeOr() == "raw")
         std::cout << stream.GetStoredData().View();
     else
-        std::cout << stream.GetData();
+        Print(*stream.GetDecodedStream());
 }
 
 static void runSave(GProbeArguments &arguments)
