@@ -282,7 +282,12 @@ TEST(Metadata, RefusesUnknownSchemasAndBadDatesWithoutLosingAnything)
     EXPECT_EQ(errorOf([&] { metadata.Set(schema, "Due", GOXMPKind::Date, "yesterday"); }), GError::InvalidInfoString);
     metadata.Parse(metadata.Serialize());
     EXPECT_EQ(metadata.Get(schema, "Due", GOXMPKind::Date), "D:20070102030405+01'00'");
-    metadata.Parse("<a><b></a>");
-    EXPECT_FALSE(metadata.IsParsed());
-    EXPECT_FALSE(metadata.Get(schema, "Due", GOXMPKind::Date));
+    std::string endless = metadata.Serialize();
+    for (int i = 0; i < 10'000; ++i)
+        endless.insert(endless.find("</rdf:Description>"), "<test:p" + std::to_string(i) + "/>");
+    for (const std::string &unusable : {std::string("<a><b></a>"), endless}) {
+        metadata.Parse(unusable);
+        EXPECT_FALSE(metadata.IsParsed());
+        EXPECT_FALSE(metadata.Get(schema, "Due", GOXMPKind::Date));
+    }
 }

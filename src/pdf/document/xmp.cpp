@@ -6,7 +6,9 @@
 #include <exempi/xmp.h>
 #include <exempi/xmperrors.h>
 
+#include <algorithm>
 #include <mutex>
+#include <vector>
 
 static XmpPtr packetOf(const std::shared_ptr<void> &packet)
 {
@@ -74,6 +76,26 @@ static std::string removeGuardItems(std::string_view packet)
     return plain += packet;
 }
 
+// The XMP library compares each property with all of its siblings, so a million of them would take hours. Items of lists are not
+// compared; each may have as many properties as the packet.
+static bool hasTooManyProperties(std::string_view packet)
+{
+    constexpr std::ptrdiff_t most = 10'000;
+    std::vector<std::ptrdiff_t> counts{0}; // of the packet, and of each list item that is open
+    for (std::size_t start = packet.find('<'); start != packet.npos; start = packet.find('<', start + 1)) {
+        const std::string_view tag = packet.substr(start + 1, packet.find_first_of("<>", start + 1) - start - 1);
+        const bool isItem = tag.starts_with("rdf:li");
+        if (isItem && !tag.ends_with('/'))
+            counts.push_back(0);
+        else if (tag.starts_with("/rdf:li") && counts.size() > 1)
+            counts.pop_back();
+        counts.back() += std::ranges::count(tag, '=') + !isItem;
+        if (counts.back() > most)
+            return true;
+    }
+    return false;
+}
+
 GOXMPMetadata::GOXMPMetadata(const GADoc &document)
 {
     startXMPLibrary();
@@ -82,8 +104,11 @@ GOXMPMetadata::GOXMPMetadata(const GADoc &document)
 
 void GOXMPMetadata::Parse(std::string_view packet)
 {
-    const std::string guarded = addGuardItems(packet);
-    const XmpPtr parsed = packet.empty() ? nullptr : xmp_new(guarded.data(), guarded.size());
+    XmpPtr parsed = nullptr;
+    if (!packet.empty() && !hasTooManyProperties(packet)) {
+        const std::string guarded = addGuardItems(packet);
+        parsed = xmp_new(guarded.data(), guarded.size());
+    }
     isParsed_ = parsed || packet.empty();
     packet_.reset(parsed ? parsed : xmp_new_empty(), xmp_free);
 }
