@@ -21,7 +21,7 @@ static std::string digest(std::string_view bytes, const EVP_MD *algorithm, std::
 std::string MD5(std::string_view bytes)
 {
     static const EVP_MD *const algorithm = EVP_MD_fetch(nullptr, "MD5", nullptr);
-    return digest(bytes, algorithm, 16);
+    return digest(bytes, algorithm, MD5Size);
 }
 
 std::string SHA2(std::string_view bytes, int bits)

@@ -3,7 +3,9 @@
 #include <string>
 #include <string_view>
 
-// Returns the 16 bytes of the digest.
+inline constexpr std::size_t MD5Size = 16;
+
+// Returns the bytes of the digest.
 std::string MD5(std::string_view bytes);
 
 // Returns the digest of 256, 384 or 512 bits.

@@ -214,9 +214,9 @@ GAEncryptionKind GADoc::GetEncryptionKind() const
     const auto &security = core_->savedSecurity;
     if (!security)
         return GAEncryptionKind::None;
-    if (security->GetVersion() >= 4)
+    if (security->HasCryptFilters())
         return security->UsesAES() ? GAEncryptionKind::AES : GAEncryptionKind::CryptFilters;
-    return security->GetVersion() == 2 ? GAEncryptionKind::LongRC4 : GAEncryptionKind::ShortRC4;
+    return security->GetVersion() == GAEncryptionVersion::LongRC4 ? GAEncryptionKind::LongRC4 : GAEncryptionKind::ShortRC4;
 }
 
 const GPathName &GADoc::GetPathName() const

@@ -160,13 +160,16 @@ std::string_view GAFilter::GetDisplayName() const
     return GetMessage(firstFilterMessage + static_cast<int>(kind));
 }
 
+// The values of Predictor. Those from FirstPNG to LastPNG are undone alike.
+enum Predictor { NoPredictor = 1, TIFFPredictor = 2, FirstPNG = 10, LastPNG = 15 };
+
 static GSource undoPredictor(GSource source, int predictor, const GRowShape &row)
 {
-    if (predictor == 1)
+    if (predictor == NoPredictor)
         return source;
-    if (predictor == 2)
+    if (predictor == TIFFPredictor)
         return std::make_unique<GTIFFPred2Decode>(std::move(source), row);
-    if (predictor >= 10 && predictor <= 15)
+    if (predictor >= FirstPNG && predictor <= LastPNG)
         return std::make_unique<GPNGDecode>(std::move(source), row);
     throw GSimpleException(GError::InvalidData);
 }
@@ -191,11 +194,11 @@ GSource GAFilter::NewDecodeStream(GSource source) const
 
 static GSource applyPredictor(GSource source, int predictor, const GRowShape &row)
 {
-    if (predictor == 1)
+    if (predictor == NoPredictor)
         return source;
-    if (predictor == 2)
+    if (predictor == TIFFPredictor)
         return std::make_unique<GTIFFPred2Encode>(std::move(source), row);
-    if (predictor >= 10 && predictor <= 15)
+    if (predictor >= FirstPNG && predictor <= LastPNG)
         return std::make_unique<GPNGEncode>(std::move(source), row, predictor);
     throw GSimpleException(GError::InvalidData);
 }

@@ -14,9 +14,10 @@ static Certified readCertification(const GADoc &document)
             continue;
         const auto parameters = GADict(reference).FindDict(kNameTransformParams);
         const auto level = parameters ? parameters->FindInteger(kNameP) : std::nullopt;
-        if (level.value_or(2) == 2)
+        enum { FormsLevel = 2, CommentsLevel = 3 };
+        if (level.value_or(FormsLevel) == FormsLevel)
             return Certified::Forms;
-        return level == 3 ? Certified::Comments : Certified::Nothing;
+        return level == CommentsLevel ? Certified::Comments : Certified::Nothing;
     }
     return Certified::All;
 }
@@ -31,25 +32,25 @@ unsigned GADoc::GetPermissions() const
     if (!security)
         return mayChange ? ~0u : ~(Change | Assemble);
 
-    // What each bit of P grants, counted from 1 as the standard does.
+    // What each bit of P grants.
     struct Grant
     {
         int bit;
         bool applies;
         unsigned permissions;
     };
-    const bool isOld = security->GetRevision() == 2;
+    const bool isOld = security->GetRevision() == GAEncryptionRevision::First;
     const Grant grants[] = {
-        {3, true, Print},
-        {3, isOld, PrintHighResolution},
-        {4, mayChange, Change | Assemble},
-        {5, true, Copy},
-        {5, isOld, Accessibility},
-        {6, mayAnnotate, Annotate | FillInForms},
-        {9, !isOld && mayChange, FillInForms},
-        {10, !isOld, Accessibility},
-        {11, !isOld && mayChange, Assemble},
-        {12, !isOld, PrintHighResolution},
+        {GAPermissionBit::Print, true, Print},
+        {GAPermissionBit::Print, isOld, PrintHighResolution},
+        {GAPermissionBit::Change, mayChange, Change | Assemble},
+        {GAPermissionBit::Copy, true, Copy},
+        {GAPermissionBit::Copy, isOld, Accessibility},
+        {GAPermissionBit::Annotate, mayAnnotate, Annotate | FillInForms},
+        {GAPermissionBit::FillInForms, !isOld && mayChange, FillInForms},
+        {GAPermissionBit::Accessibility, !isOld, Accessibility},
+        {GAPermissionBit::Assemble, !isOld && mayChange, Assemble},
+        {GAPermissionBit::PrintHighResolution, !isOld, PrintHighResolution},
     };
     unsigned permissions = security->HasOwnerAccess() ? Owner : 0u;
     for (const Grant &grant : grants)

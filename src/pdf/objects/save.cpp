@@ -55,9 +55,9 @@ static GAVersion getNeededVersion(const GAStandardSecurityHandler &security)
 {
     if (security.UsesAES())
         return {1, 6};
-    if (security.GetVersion() == 4)
+    if (security.HasCryptFilters())
         return {1, 5};
-    return {1, security.GetVersion() == 2 ? 4 : 1};
+    return {1, security.GetVersion() == GAEncryptionVersion::LongRC4 ? 4 : 1};
 }
 
 static void storeSecurity(GADoc &document, const std::optional<GAStandardSecurityHandler> &security)

@@ -26,6 +26,10 @@ static std::string lowBytes(std::uint32_t value, int count)
     return bytes;
 }
 
+// The standard repeats these steps since its third revision, which makes guessing slower.
+static constexpr int extraDigests = 50;
+static constexpr int encryptionPasses = 20;
+
 static void applyRC4(std::string &bytes, std::string key, int changedBy = 0)
 {
     for (char &byte : key)
@@ -40,14 +44,14 @@ GAStandardSecurityHandler::GAStandardSecurityHandler(const GADict &encrypt, std:
 {
     try {
         ReadEntries(encrypt);
-        if (version_ == 5) {
+        if (version_ == GAEncryptionVersion::LongKey) {
             UnlockLongKey(encrypt, password);
             return;
         }
     } catch (const GAExWrongObjectType &) {
         throw GAExLowLevel(GError::BadEncryptDictionary);
     }
-    if (ownerEntry_.size() != 32 || userEntry_.size() != 32)
+    if (ownerEntry_.size() != padding.size() || userEntry_.size() != padding.size())
         throw GAExLowLevel(GError::BadEncryptDictionary);
     Authenticate(password);
 }
@@ -86,9 +90,12 @@ void GAStandardSecurityHandler::UnlockLongKey(const GADict &encrypt, std::string
 
 void GAStandardSecurityHandler::Validate() const
 {
-    if (version_ < 1 || version_ == 3 || version_ > 5)
+    using namespace GAEncryptionVersion;
+    if (version_ != ShortRC4 && version_ != LongRC4 && version_ != CryptFilters && version_ != LongKey)
         throw GAExLowLevel(GError::UnknownEncryptionVersion);
-    if (revision_ < 2 || revision_ > 6 || (revision_ > 4) != (version_ == 5))
+    const bool hasLongKey = revision_ >= GAEncryptionRevision::LongKey;
+    if (revision_ < GAEncryptionRevision::First || revision_ > GAEncryptionRevision::HardenedLongKey ||
+        hasLongKey != (version_ == LongKey))
         throw GAExLowLevel(GError::UnknownEncryptionRevision);
 }
 
@@ -113,17 +120,17 @@ void GAStandardSecurityHandler::ReadMethods(const GADict &encrypt)
 
 void GAStandardSecurityHandler::ReadKeyLength(const GADict &encrypt)
 {
-    std::int64_t length = 5;
-    if (version_ == 2) {
-        length = encrypt.FindInteger(kNameLength).value_or(40) / 8;
-    } else if (version_ == 4) {
+    std::int64_t length = shortKeyLength;
+    if (version_ == GAEncryptionVersion::LongRC4) {
+        length = encrypt.FindInteger(kNameLength).value_or(8 * shortKeyLength) / 8; // here it counts bits
+    } else if (version_ == GAEncryptionVersion::CryptFilters) {
         const auto filters = encrypt.FindDict(kNameCF);
         const auto standard = filters ? filters->FindDict(kNameStdCF) : std::nullopt;
-        length = standard ? standard->FindInteger(kNameLength).value_or(16) : 16;
+        length = standard ? standard->FindInteger(kNameLength).value_or(longestKeyLength) : longestKeyLength;
     }
     if (length < 1)
         throw GAExLowLevel(GError::BadEncryptDictionary);
-    keyLength_ = revision_ == 2 ? 5 : static_cast<std::size_t>(std::min<std::int64_t>(length, 16));
+    keyLength_ = RepeatsDigests() ? static_cast<std::size_t>(std::min<std::int64_t>(length, longestKeyLength)) : shortKeyLength;
 }
 
 // ---- Keys and passwords
@@ -131,10 +138,10 @@ void GAStandardSecurityHandler::ReadKeyLength(const GADict &encrypt)
 std::string GAStandardSecurityHandler::ComputeFileKey(std::string_view password) const
 {
     std::string input = padded(password) + ownerEntry_ + lowBytes(static_cast<std::uint32_t>(permissions_), 4) + documentID_;
-    if (revision_ >= 4 && !encryptMetadata_)
+    if (revision_ >= GAEncryptionRevision::CryptFilters && !encryptMetadata_)
         input.append(4, '\xFF');
     std::string key = MD5(input).substr(0, keyLength_);
-    for (int round = 0; revision_ >= 3 && round < 50; ++round)
+    for (int round = 0; RepeatsDigests() && round < extraDigests; ++round)
         key = MD5(key).substr(0, keyLength_);
     return key;
 }
@@ -142,7 +149,7 @@ std::string GAStandardSecurityHandler::ComputeFileKey(std::string_view password)
 std::string GAStandardSecurityHandler::ComputeOwnerKey(std::string_view password) const
 {
     std::string key = MD5(padded(password));
-    for (int round = 0; revision_ >= 3 && round < 50; ++round)
+    for (int round = 0; RepeatsDigests() && round < extraDigests; ++round)
         key = MD5(key);
     return key.substr(0, keyLength_);
 }
@@ -151,7 +158,7 @@ std::string GAStandardSecurityHandler::ComputeOwnerEntry() const
 {
     const std::string key = ComputeOwnerKey(ownerPassword_.empty() ? userPassword_ : ownerPassword_);
     std::string entry = padded(userPassword_);
-    for (int pass = 0; pass < (revision_ >= 3 ? 20 : 1); ++pass)
+    for (int pass = 0; pass < (RepeatsDigests() ? encryptionPasses : 1); ++pass)
         applyRC4(entry, key, pass);
     return entry;
 }
@@ -159,16 +166,16 @@ std::string GAStandardSecurityHandler::ComputeOwnerEntry() const
 std::string GAStandardSecurityHandler::ComputeUserEntry(std::string_view password) const
 {
     const std::string key = ComputeFileKey(password);
-    std::string entry = revision_ >= 3 ? MD5(std::string(padding) + documentID_) : std::string(padding);
-    for (int pass = 0; pass < (revision_ >= 3 ? 20 : 1); ++pass)
+    std::string entry = RepeatsDigests() ? MD5(std::string(padding) + documentID_) : std::string(padding);
+    for (int pass = 0; pass < (RepeatsDigests() ? encryptionPasses : 1); ++pass)
         applyRC4(entry, key, pass);
-    entry.resize(32);
+    entry.resize(padding.size());
     return entry;
 }
 
 bool GAStandardSecurityHandler::IsUserPassword(std::string_view password) const
 {
-    const std::size_t compared = revision_ >= 3 ? 16 : 32; // the rest is filler
+    const std::size_t compared = RepeatsDigests() ? MD5Size : padding.size(); // the rest is filler
     return ComputeUserEntry(password).compare(0, compared, userEntry_, 0, compared) == 0;
 }
 
@@ -176,7 +183,7 @@ std::optional<std::string> GAStandardSecurityHandler::FindUserPassword(std::stri
 {
     const std::string key = ComputeOwnerKey(ownerPassword);
     std::string user = ownerEntry_;
-    for (int pass = revision_ >= 3 ? 19 : 0; pass >= 0; --pass)
+    for (int pass = RepeatsDigests() ? encryptionPasses - 1 : 0; pass >= 0; --pass)
         applyRC4(user, key, pass);
     return IsUserPassword(user) ? std::optional(user) : std::nullopt;
 }
@@ -205,12 +212,13 @@ void GAStandardSecurityHandler::Authenticate(std::string_view password)
 
 std::string GAStandardSecurityHandler::ObjectKey(GAObjectID id, Method method) const
 {
-    if (version_ == 5)
+    if (version_ == GAEncryptionVersion::LongKey)
         return fileKey_;
     std::string input = fileKey_ + lowBytes(id.number, 3) + lowBytes(id.generation, 2);
     if (method == Method::AES)
         input += "sAlT";
-    return MD5(input).substr(0, std::min<std::size_t>(keyLength_ + 5, 16));
+    constexpr std::size_t addedLength = 5; // that of the object number and the generation
+    return MD5(input).substr(0, std::min(keyLength_ + addedLength, MD5Size));
 }
 
 GSource GAStandardSecurityHandler::NewStream(GSource source, GAObjectID id, Method method, bool encrypt) const
@@ -256,7 +264,16 @@ static constexpr int bit(int number) // counted from 1, as the standard does
 
 // The standard wants bits 7, 8 and 13 to 32 set.
 static constexpr int reservedBits = bit(7) | bit(8) | ~(bit(13) - 1);
-static constexpr int everything = bit(3) | bit(4) | bit(5) | bit(6) | bit(9) | bit(10) | bit(11) | bit(12);
+static constexpr int mayPrint = bit(GAPermissionBit::Print);
+static constexpr int mayChange = bit(GAPermissionBit::Change);
+static constexpr int mayCopy = bit(GAPermissionBit::Copy);
+static constexpr int mayAnnotate = bit(GAPermissionBit::Annotate);
+static constexpr int mayFillInForms = bit(GAPermissionBit::FillInForms);
+static constexpr int mayReadAloud = bit(GAPermissionBit::Accessibility);
+static constexpr int mayAssemble = bit(GAPermissionBit::Assemble);
+static constexpr int mayPrintFinely = bit(GAPermissionBit::PrintHighResolution);
+static constexpr int everything =
+    mayPrint | mayChange | mayCopy | mayAnnotate | mayFillInForms | mayReadAloud | mayAssemble | mayPrintFinely;
 
 GAStandardSecurityHandler::GAStandardSecurityHandler(std::string userPassword, std::string ownerPassword, std::string documentID,
                                                      GAEncryptionSettings settings)
@@ -272,7 +289,7 @@ void GAStandardSecurityHandler::ChangePasswords(std::optional<std::string> user,
 {
     if (!ownerAccess_)
         throw GAExLowLevel(GError::OwnerPasswordNeeded);
-    if (version_ == 5)
+    if (version_ == GAEncryptionVersion::LongKey)
         throw GAExLowLevel(GError::EncryptionChangeUnsupported);
     ownerPassword_ = owner.value_or(ownerPassword_);
     userPassword_ = user.value_or(userPassword_);
@@ -292,15 +309,15 @@ void GAStandardSecurityHandler::ApplySettings(const GAEncryptionSettings &settin
         encryptMetadata_ = settings.metadata == GAEncryptionSettings::Metadata::Encrypted;
     if (settings.algorithm == Algorithm::RC4With40Bits) {
         encryptMetadata_ = true; // this version cannot leave the metadata readable
-        version_ = 1;
-        revision_ = 2;
-        keyLength_ = 5;
+        version_ = GAEncryptionVersion::ShortRC4;
+        revision_ = GAEncryptionRevision::First;
+        keyLength_ = shortKeyLength;
     } else if (settings.algorithm != Algorithm::Keep) {
         const bool usesAES = settings.algorithm == Algorithm::AESWith128Bits;
         const bool needsFilters = usesAES || !encryptMetadata_;
-        version_ = needsFilters ? 4 : 2;
-        revision_ = needsFilters ? 4 : 3;
-        keyLength_ = 16;
+        version_ = needsFilters ? GAEncryptionVersion::CryptFilters : GAEncryptionVersion::LongRC4;
+        revision_ = needsFilters ? GAEncryptionRevision::CryptFilters : GAEncryptionRevision::RepeatedDigests;
+        keyLength_ = longestKeyLength;
         streams_ = strings_ = usesAES ? Method::AES : Method::RC4;
     }
     ApplyPermissions(settings);
@@ -310,21 +327,21 @@ void GAStandardSecurityHandler::ApplySettings(const GAEncryptionSettings &settin
 void GAStandardSecurityHandler::ApplyPermissions(const GAEncryptionSettings &settings)
 {
     if (ownerPassword_.empty()) {
-        permissions_ = everything & ~bit(11);
+        permissions_ = everything & ~mayAssemble;
         return;
     }
     const bool isOld = settings.algorithm == Algorithm::RC4With40Bits;
-    const auto newer = [this](int bits) { return revision_ >= 3 ? bits : 0; };
+    const auto newer = [this](int bits) { return RepeatsDigests() ? bits : 0; };
     const auto replace = [this](auto setting, int cleared, std::initializer_list<int> byValue) {
         const int field = static_cast<int>(setting);
         if (field != 0)
             permissions_ = (permissions_ & ~cleared) | (field < static_cast<int>(byValue.size()) ? byValue.begin()[field] : 0);
     };
-    replace(settings.printing, bit(3) | bit(12), {0, 0, bit(3), bit(3) | newer(bit(12))});
-    replace(settings.changes, bit(4) | bit(6) | bit(9) | bit(11),
-            {0, 0, isOld ? 0 : bit(11), isOld ? 0 : bit(9), isOld ? bit(4) : 0, bit(6) | newer(bit(9)),
-             bit(4) | bit(6) | newer(bit(9))});
-    replace(settings.copying, bit(5) | bit(10), {0, 0, bit(5) | newer(bit(10)), isOld ? 0 : bit(10)});
+    replace(settings.printing, mayPrint | mayPrintFinely, {0, 0, mayPrint, mayPrint | newer(mayPrintFinely)});
+    replace(settings.changes, mayChange | mayAnnotate | mayFillInForms | mayAssemble,
+            {0, 0, isOld ? 0 : mayAssemble, isOld ? 0 : mayFillInForms, isOld ? mayChange : 0,
+             mayAnnotate | newer(mayFillInForms), mayChange | mayAnnotate | newer(mayFillInForms)});
+    replace(settings.copying, mayCopy | mayReadAloud, {0, 0, mayCopy | newer(mayReadAloud), isOld ? 0 : mayReadAloud});
 }
 
 void GAStandardSecurityHandler::WriteEncryptDictionary(GADict encrypt) const
@@ -338,7 +355,7 @@ void GAStandardSecurityHandler::WriteEncryptDictionary(GADict encrypt) const
     encrypt.Put(kNameO, GAString(ownerEntry_));
     for (const GNameAtom key : {kNameEncryptMetadata, kNameStmF, kNameStrF, kNameCF})
         encrypt.Remove(key);
-    if (version_ != 4)
+    if (version_ != GAEncryptionVersion::CryptFilters)
         return;
     encrypt.Put(kNameEncryptMetadata, encryptMetadata_);
     const auto nameOf = [](Method method) {

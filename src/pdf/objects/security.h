@@ -1,5 +1,6 @@
 #pragma once
 
+#include "pdf/objects/encryption_numbers.h"
 #include "pdf/objects/value.h"
 
 // What a save changes about the encryption. Keep leaves a setting as it is.
@@ -37,11 +38,12 @@ public:
     bool HasPassword() const { return !userPassword_.empty() || !ownerPassword_.empty(); }
     int GetVersion() const { return version_; }
     int GetRevision() const { return revision_; }
+    bool HasCryptFilters() const { return version_ >= GAEncryptionVersion::CryptFilters; }
     int GetPermissionBits() const { return permissions_; }
-    bool UsesAES() const { return version_ >= 4 && (streams_ == Method::AES || strings_ == Method::AES); }
+    bool UsesAES() const { return HasCryptFilters() && (streams_ == Method::AES || strings_ == Method::AES); }
 
     // Only the versions with crypt filters can leave the metadata readable.
-    bool EncryptsMetadata() const { return encryptMetadata_ || version_ < 4; }
+    bool EncryptsMetadata() const { return encryptMetadata_ || !HasCryptFilters(); }
 
     // Throws OwnerPasswordNeeded without owner access.
     void ChangePasswords(std::optional<std::string> user, std::optional<std::string> owner,
@@ -73,13 +75,14 @@ private:
     std::optional<std::string> FindUserPassword(std::string_view ownerPassword) const;
 
     std::string ObjectKey(GAObjectID id, Method method) const;
-    Method EffectiveMethod(Method method) const { return version_ >= 4 ? method : Method::RC4; }
+    bool RepeatsDigests() const { return revision_ >= GAEncryptionRevision::RepeatedDigests; }
+    Method EffectiveMethod(Method method) const { return HasCryptFilters() ? method : Method::RC4; }
     GSource NewStream(GSource source, GAObjectID id, Method method, bool encrypt) const;
 
     int version_ = 0;
     int revision_ = -1;
     int permissions_ = -1;
-    std::size_t keyLength_ = 5;
+    std::size_t keyLength_ = shortKeyLength;
     bool encryptMetadata_ = true;
     bool userAccess_ = false;
     bool ownerAccess_ = false;
