@@ -123,7 +123,7 @@ VariableEvaluator::~VariableEvaluator()
 }
 
 QString VariableEvaluator::evaluateText(const QString &text, const QString &property, const Flow *flow, const QString &elementId,
-                                        const IJT *job, ILogInterface *log)
+                                        const IJT *job, ILogInterface *log, ZECore::ValueForm form)
 {
     if (!text.contains(u'['))
         return text;
@@ -140,7 +140,11 @@ QString VariableEvaluator::evaluateText(const QString &text, const QString &prop
     QString result = parsed.pieces.value(0);
     for (qsizetype i = 0; i < parsed.variables.size(); ++i) {
         const QVariant value = subject.job->getTextForVariable(parsed.variables[i], subject.rootObject());
-        result += (value.isValid() ? value.toString() : parsed.variables[i]) + parsed.pieces.value(i + 1);
+        if (!value.isValid())
+            result += parsed.variables[i];
+        else
+            result += form == ZECore::ValueForm::HtmlEscaped ? value.toString().toHtmlEscaped() : value.toString();
+        result += parsed.pieces.value(i + 1);
     }
     return result;
 }

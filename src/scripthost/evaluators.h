@@ -14,7 +14,8 @@ public:
     ~VariableEvaluator() override;
 
     QString evaluateText(const QString &text, const QString &property, const ZECore::Flow *flow, const QString &elementId,
-                         const ZECore::IJT *job, ZECore::ILogInterface *log) override;
+                         const ZECore::IJT *job, ZECore::ILogInterface *log,
+                         ZECore::ValueForm form = ZECore::ValueForm::Plain) override;
     QString evaluateCondition(const QString &xml, const QString &property, const ZECore::Flow *flow, const QString &elementId,
                               const ZECore::IJT *job, ZECore::ILogInterface *log) override;
 

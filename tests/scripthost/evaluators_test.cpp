@@ -62,6 +62,9 @@ TEST_F(Evaluators, PutValuesInThePlacesOfVariables)
              {"[Job.State]|[Job.PrivateData:Tag=\"ratio\"]", "|0.375"},
              {"[Iptc.Title]|[Metadata.Rational:Dataset=\"\",Path=\"dc:title\"]", "|"}})
         EXPECT_EQ(text(value), expected) << value;
+    EXPECT_EQ(variables.evaluateText("<b>[Job.PrivateData:Tag=\"quote\"]</b>", "Name", flow.get(), scriptId, &job,
+                                     &Logging::instance(), ValueForm::HtmlEscaped),
+              "<b>a/&quot;b\\\n</b>");
 }
 
 TEST_F(Evaluators, CompareByTheKindOfTheValue)

@@ -9,6 +9,9 @@ class Flow;
 class IJT;
 class ILogInterface;
 
+// What becomes of a value that is put into a text. In a page, a job's name must not turn into markup.
+enum class ValueForm { Plain, HtmlEscaped };
+
 // Works out the values that depend on a job. The scripting host fills both hooks at start-up, and the first one stays until it
 // ends and sets null; the designer has none. Any thread may call them.
 class IVariableEvaluator
@@ -21,7 +24,7 @@ public:
 
     static void setInstance(IVariableEvaluator *);
     virtual QString evaluateText(const QString &text, const QString &property, const Flow *, const QString &elementId,
-                                 const IJT *, ILogInterface *) = 0;
+                                 const IJT *, ILogInterface *, ValueForm = ValueForm::Plain) = 0;
 
     // Answers "true" or "false".
     virtual QString evaluateCondition(const QString &xml, const QString &property, const Flow *, const QString &elementId,

@@ -90,8 +90,9 @@ bool writeFromTemplate(const JobRun &run, const QByteArray &content, FileMailerS
     const QString text = Helmfern::Encode::decode(content);
     const QString property = run.element().getField(XMLKey::TEMPLATEFILE).getProperty(XMLKey::LOCALIZEDTAGNAME);
     IVariableEvaluator *variables = IVariableEvaluator::instance();
+    const ValueForm form = mail.html ? ValueForm::HtmlEscaped : ValueForm::Plain;
     mail.body =
-        variables ? variables->evaluateText(text, property, &run.flow(), run.elementId(), &run.ticket(), &run.log()) : text;
+        variables ? variables->evaluateText(text, property, &run.flow(), run.elementId(), &run.ticket(), &run.log(), form) : text;
     if (mail.html)
         mail.plainAlternative = textOfHtml(mail.body);
     return true;

@@ -15,7 +15,7 @@ namespace {
 struct Evaluators : IVariableEvaluator, IScriptExpressionEvaluator
 {
     QString evaluateText(const QString &text, const QString &property, const Flow *, const QString &, const IJT *,
-                         ILogInterface *) override
+                         ILogInterface *, ValueForm) override
     {
         return property + u'=' + text;
     }
