@@ -89,7 +89,8 @@ public:
     QString problem;
 
 private:
-    // The first plain part and the first HTML part without a file name are the body. Returns false for any other part.
+    // Text without a file name is the body. Some mailers part it where the writer has put an attachment between two sentences.
+    // Returns false for any other part.
     bool takeText(GMimePart *part)
     {
         GMimeContentType *type = g_mime_object_get_content_type(GMIME_OBJECT(part));
@@ -97,7 +98,7 @@ private:
         QString &place = isHtml ? m_html : m_plain;
         const char *disposition = g_mime_object_get_disposition(GMIME_OBJECT(part));
         const bool isAttachment = g_mime_part_get_filename(part) || (disposition && qstricmp(disposition, "attachment") == 0);
-        if (isAttachment || !place.isEmpty() || (!isHtml && !g_mime_content_type_is_type(type, "text", "plain")))
+        if (isAttachment || (!isHtml && !g_mime_content_type_is_type(type, "text", "plain")))
             return false;
         const Owned<GMimeStream> memory(g_mime_stream_mem_new());
         if (GMimeDataWrapper *content = g_mime_part_get_content(part))
@@ -105,9 +106,10 @@ private:
         const GByteArray *bytes = g_mime_stream_mem_get_byte_array(GMIME_STREAM_MEM(memory.get()));
         const QByteArray data(reinterpret_cast<const char *>(bytes->data), qsizetype(bytes->len));
         const char *charset = g_mime_content_type_get_parameter(type, "charset");
-        place = charset ? Helmfern::Encode::decodeWith(charset, data) : QString();
-        if (place.isEmpty())
-            place = Helmfern::Encode::decode(data);
+        const QString text = charset ? Helmfern::Encode::decodeWith(charset, data) : QString();
+        if (!place.isEmpty() && !place.endsWith(u'\n'))
+            place += u'\n';
+        place += text.isEmpty() ? Helmfern::Encode::decode(data) : text;
         return true;
     }
 

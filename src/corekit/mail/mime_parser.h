@@ -16,8 +16,8 @@ struct MailPart
     QString contentType;
 };
 
-// Takes a mail apart. Header and text come decoded; a mail that has only HTML gives its text. Everything else is an
-// attachment, also pictures in the text, and goes into the folder under a safe name of its own.
+// Takes a mail apart. Header and text come decoded; a mail that has only HTML gives its text. All that is no text, or has a file
+// name, is an attachment, also pictures in the text, and goes into the folder under a safe name of its own.
 struct MimeParser
 {
     // A failure leaves no attachment behind.
