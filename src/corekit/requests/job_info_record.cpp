@@ -12,10 +12,11 @@ struct Field
     QString JobInfoRecord::*text;
 };
 
-constexpr Field fields[] = {{"JobPath", &JobInfoRecord::jobPath},           {"JobPrefix", &JobInfoRecord::jobPrefix},
-                            {"WaitingSince", &JobInfoRecord::waitingSince}, {"JobState", &JobInfoRecord::jobState},
-                            {"EnteredState", &JobInfoRecord::enteredState}, {"SubmitPoint", &JobInfoRecord::submitPoint},
-                            {"Submitted", &JobInfoRecord::submitted},       {"UserName", &JobInfoRecord::userName}};
+// The flag of the ticket stands between these two groups.
+constexpr Field namingFields[] = {{"JobPath", &JobInfoRecord::jobPath}, {"JobPrefix", &JobInfoRecord::jobPrefix}};
+constexpr Field ticketFields[] = {{"WaitingSince", &JobInfoRecord::waitingSince}, {"JobState", &JobInfoRecord::jobState},
+                                  {"EnteredState", &JobInfoRecord::enteredState}, {"SubmitPoint", &JobInfoRecord::submitPoint},
+                                  {"Submitted", &JobInfoRecord::submitted},       {"UserName", &JobInfoRecord::userName}};
 
 const QString validTag = u"JobTicketIsValid"_s;
 
@@ -29,9 +30,11 @@ QString customTag(size_t column)
 XmlNode JobInfoRecord::toXml() const
 {
     XmlNode node{u"JobInfo"_s};
-    for (const Field &field : fields)
+    for (const Field &field : namingFields)
         node.add(QLatin1String(field.tag), this->*field.text);
     node.add(validTag, jobTicketIsValid ? u"true"_s : u"false"_s);
+    for (const Field &field : ticketFields)
+        node.add(QLatin1String(field.tag), this->*field.text);
     for (size_t column = 0; column < custom.size(); ++column)
         node.add(customTag(column), custom[column]);
     return node;
@@ -44,7 +47,9 @@ JobInfoRecord JobInfoRecord::fromXml(const XmlNode &node)
         if (const XmlNode *child = node.child(tag))
             text = child->text;
     };
-    for (const Field &field : fields)
+    for (const Field &field : namingFields)
+        read(QLatin1String(field.tag), record.*field.text);
+    for (const Field &field : ticketFields)
         read(QLatin1String(field.tag), record.*field.text);
     QString valid;
     read(validTag, valid);

@@ -27,8 +27,8 @@ struct ServerRequest::Kind
     const char *failed = nullptr;
     const char *done = nullptr;
 
-    // The list that its result holds even when it has never run.
-    const char *resultList = nullptr;
+    // What its result holds even when it has never run.
+    QStringList results = {};
 };
 
 const ServerRequest::Kind &ServerRequest::kindOf(RequestType type, bool isRemote)
@@ -40,27 +40,39 @@ const ServerRequest::Kind &ServerRequest::kindOf(RequestType type, bool isRemote
          .aborted = "group task was aborted",
          .done = "group task finished"},
         {RequestType::ValidateFlow, "validating flow", flowRequests::validate},
-        {RequestType::SubmitFlow, "submitting flow", flowRequests::submit, "submitting flow was aborted",
-         "submitting flow failed"},
+        {.type = RequestType::SubmitFlow,
+         .running = "submitting flow",
+         .work = flowRequests::submit,
+         .aborted = "submitting flow was aborted",
+         .failed = "submitting flow failed",
+         .results = {"OutputFlowXml", "SubmitResultXml"}},
         {RequestType::StartFlow, "activating flow", flowRequests::start, "activating flow was aborted", "activating flow failed"},
-        {RequestType::ImportFlow, "importing flow", flowRequests::import, "importing flow was aborted"},
-        {RequestType::JobsInfo, "getting jobs info", jobRequests::jobsInfo, "getting jobs info was aborted"},
+        {.type = RequestType::ImportFlow,
+         .running = "importing flow",
+         .work = flowRequests::import,
+         .aborted = "importing flow was aborted",
+         .results = {"ImportedFlowXml", "ImportResultXml"}},
+        {.type = RequestType::JobsInfo,
+         .running = "getting jobs info",
+         .work = jobRequests::jobsInfo,
+         .aborted = "getting jobs info was aborted",
+         .results = {"JobInfoList"}},
         {RequestType::SaveMessage, "add message", flowRequests::saveMessage, "adding message was aborted"},
         {.type = RequestType::AdditionalData,
          .running = "get additional data ",
          .work = jobRequests::details,
          .aborted = "get additional data was aborted",
-         .resultList = "AdditionalDataList"},
+         .results = {"AdditionalDataList"}},
         {.type = RequestType::Metadata,
          .running = "get metadata ",
          .work = jobRequests::details,
          .aborted = "get metadata was aborted",
-         .resultList = "MetadataInfoList"},
+         .results = {"MetadataInfoList"}},
         {.type = RequestType::HeavyInfo,
          .running = "get heavyinfo ",
          .work = jobRequests::details,
          .aborted = "get heavyinfo was aborted",
-         .resultList = "HeavyInfoList"},
+         .results = {"HeavyInfoList"}},
     };
     static const Kind unknown{.type = {}, .running = "unknown task detected", .work = nullptr};
     const auto found = std::find_if(std::begin(kinds), std::end(kinds), [&](const Kind &kind) { return kind.type == type; });
@@ -193,10 +205,13 @@ XmlNode ServerRequest::status()
         std::lock_guard lock(m_mutex);
         node.add("Status", m_text).setAttribute("State", QString::number(int(state)));
     }
-    if (state >= State::Finished && !m_result.children.empty())
+    if (state >= State::Finished && !m_result.children.empty()) {
         node.children.push_back(m_result);
-    else if (state >= State::Finished && m_kind.resultList)
-        node.add(m_result.name).add(m_kind.resultList);
+    } else if (state >= State::Finished && !m_kind.results.isEmpty()) {
+        XmlNode &empty = node.add(m_result.name);
+        for (const QString &name : m_kind.results)
+            empty.add(name);
+    }
     for (const auto &member : m_members)
         node.children.push_back(member->status());
     return node;
