@@ -276,26 +276,31 @@ bool FlowSubmission::removeFlow(const QString &id)
 
 bool FlowSubmission::setHoldProperty(const QString &holdXml)
 {
-    const auto fail = [](const QString &text) {
-        log_assert(text + ". Can't set hold property", "FlowSubmission::setHoldProperty");
+    const auto fail = [](const QString &text, const QString &detail = {}) {
+        log_assert(text + ". Can't set hold property" + (detail.isEmpty() ? QString() : ": " + detail),
+                   "FlowSubmission::setHoldProperty");
         return false;
     };
-    const auto request = XmlNode::parse(holdXml.toUtf8());
-    if (!request || request->name != "HoldReleaseDescription")
+    QString parserError;
+    const auto request = XmlNode::parse(holdXml.toUtf8(), &parserError);
+    if (!request)
+        return fail("Parse error", parserError);
+    if (request->name != "HoldReleaseDescription")
         return fail("The file is not valid");
+    const QString flowId = request->attribute("FlowId");
     const QString hold = request->attribute("Hold");
     const QString connectionId = request->attribute("ConnectionId");
-    if (hold != "Yes" && hold != "No")
+    if (flowId.isEmpty() || connectionId.isEmpty() || (hold != "Yes" && hold != "No"))
         return fail("Invalid data");
 
     std::unique_lock lock(m_changes);
-    const FlowPtr present = m_flows.getFlow(request->attribute("FlowId"));
+    const FlowPtr present = m_flows.getFlow(flowId);
     if (!present)
-        return fail("Can't find the flow");
+        return fail("Can't find the flow", flowId);
     const auto changed = present->clone();
     FlowObject connection = changed->getFlowObject(connectionId);
     if (!connection.isConnection())
-        return fail("Can't find the connection");
+        return fail("Can't find the connection", flowId);
     FlowObjectField field =
         connection.hasField(XMLKey::HOLD) ? connection.getField(XMLKey::HOLD) : connection.createField(XMLKey::HOLD);
     field.setValue(hold);
