@@ -2,7 +2,8 @@
 
 Prints the port once the server answers, and stops the server when its own input ends. "anna" has the password "secret".
 
-    vsftpd      serves FOLDER to the anonymous login; knows no MLSD. upload_only=1 forbids renaming and deleting.
+    vsftpd      serves FOLDER to the anonymous login; knows no MLSD. upload_only=1 forbids renaming and deleting,
+                max_clients=N refuses further sessions.
     pyftpdlib   serves FOLDER. rights=LETTERS as pyftpdlib spells them. While a file "hold" lies beside FOLDER, each download
                 stops at its end, renames that file to "holding", and goes on when it is gone. deaf_after=COMMAND makes the
                 first session that sends this command go unanswered from then on.
@@ -65,6 +66,7 @@ anon_mkdir_write_enable=YES
 anon_other_write_enable={may_change}
 anon_world_readable_only=NO
 anon_umask=022
+max_clients={OPTIONS.get("max_clients", 0)}
 connect_from_port_20=NO
 """)]
 

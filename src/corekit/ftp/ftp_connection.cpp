@@ -6,6 +6,7 @@
 #include <QDeadlineTimer>
 
 #include <functional>
+#include <thread>
 
 using namespace Qt::StringLiterals;
 
@@ -19,6 +20,8 @@ constexpr long ftpCleanUpSeconds = 10;
 constexpr int ftpPollMilliseconds = 20;
 constexpr std::chrono::seconds ftpEarlyAttemptSilence(3);
 constexpr int ftpAttempts = 4;
+constexpr std::chrono::milliseconds ftpPausesWhileFull[] = {std::chrono::milliseconds(100), std::chrono::seconds(1),
+                                                            std::chrono::seconds(4)};
 
 using FtpCommandList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
 
@@ -113,9 +116,21 @@ bool FtpConnection::probe()
     return result == CURLE_OK || fail(QString::fromLatin1(curl_easy_strerror(result)));
 }
 
+// "421" says that there are too many guests. Where only one is admitted, that may still be ourselves: the server needs a moment
+// to notice that an earlier connection has ended.
 bool FtpConnection::logIn()
 {
-    return sendCommands({"NOOP"}, [] { return true; });
+    const auto attempt = [this] { return sendCommands({"NOOP"}, [] { return true; }); };
+    for (const std::chrono::milliseconds pause : ftpPausesWhileFull) {
+        if (attempt())
+            return true;
+        if (!m_lastReply.startsWith("421"))
+            return false;
+        const QDeadlineTimer end(pause);
+        while (!end.hasExpired() && !m_aborted)
+            std::this_thread::sleep_for(std::chrono::milliseconds(ftpPollMilliseconds));
+    }
+    return attempt();
 }
 
 bool FtpConnection::command(const QByteArrayList &commands)

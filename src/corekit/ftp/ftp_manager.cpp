@@ -85,22 +85,37 @@ bool FtpManager::setProxySettings(const QString &host, const QString &type, cons
     return true;
 }
 
-bool FtpManager::connectToHost(const QString &host, quint16 port)
+void FtpManager::setHost(const QString &host, quint16 port)
 {
     m_connection->options().host = host.trimmed().toUtf8();
     m_connection->options().port = port ? port : usualFtpPort;
-    if (host.trimmed().isEmpty())
-        return m_connection->fail(u"No server is given"_s);
-    return m_connection->probe();
+}
+
+bool FtpManager::connectToHost(const QString &host, quint16 port)
+{
+    setHost(host, port);
+    return hasHost() && m_connection->probe();
+}
+
+bool FtpManager::hasHost()
+{
+    return !m_connection->options().host.isEmpty() || m_connection->fail(u"No server is given"_s);
 }
 
 bool FtpManager::login(const QString &user, const QString &password)
 {
     if (std::ranges::any_of(QString(user + password), [](QChar c) { return c == u'\r' || c == u'\n'; }))
         return m_connection->fail(u"The user name or the password holds a line break"_s);
+    if (!hasHost())
+        return false;
     m_connection->options().user = user.isEmpty() ? QByteArray("anonymous") : user.toUtf8();
     m_connection->options().password = password.toUtf8();
     return m_connection->logIn();
+}
+
+bool FtpManager::hasAnswered() const
+{
+    return !m_connection->lastReply().isEmpty();
 }
 
 QString FtpManager::requestAbsoluteRemotePath()

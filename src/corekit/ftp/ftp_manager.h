@@ -60,8 +60,16 @@ public:
     // The type is "No proxy", "Tunneling proxy", "SOCKS4 proxy" or "SOCKS5 proxy".
     bool setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password, int port);
 
+    // Names the server for login, which opens the connection.
+    void setHost(const QString &host, quint16 port);
+
+    // Also checks that something listens there. That takes a connection of its own, which some servers count.
     [[nodiscard]] bool connectToHost(const QString &host, quint16 port);
+
     [[nodiscard]] bool login(const QString &user, const QString &password);
+
+    // False when the server has not sent a word since the last call began.
+    bool hasAnswered() const;
 
     // The folder that the login leads to, as a path from the server's root: "//home/anna".
     QString requestAbsoluteRemotePath();
@@ -116,6 +124,7 @@ public:
     bool isAborted() const;
 
 private:
+    bool hasHost();
     bool checkPath(const QString &path);
     std::optional<QByteArray> fetchListing(const QString &folder);
     std::optional<QByteArray> fetchPlainListing(const QString &folder);

@@ -16,15 +16,15 @@ std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access
         return failure(direction == FtpDirection::Send ? u"Can't set FTP proxy settings; error message: %1"_s
                                                        : u"Can't set proxy FTP settings; error message: %1"_s);
     }
-    const bool isConnected = server.connectToHost(access.server, access.port);
-    if (isConnected && server.login(access.login, access.password)) {
+    server.setHost(access.server, access.port);
+    if (server.login(access.login, access.password)) {
         AlertManager::instance().setServerUp(access.server, AlertManager::Ftp);
         return std::nullopt;
     }
     if (!server.isAborted())
         AlertManager::instance().setServerDown(access.server, AlertManager::Ftp);
-    return failure(isConnected ? u"Can't login to the FTP server; error message: %1"_s
-                               : u"Can't connect to the FTP server; error message: %1"_s);
+    return failure(server.hasAnswered() ? u"Can't login to the FTP server; error message: %1"_s
+                                        : u"Can't connect to the FTP server; error message: %1"_s);
 }
 
 QString readableRemotePath(const QString &path)

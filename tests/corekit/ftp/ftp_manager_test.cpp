@@ -192,7 +192,10 @@ TEST_F(FtpManagerTest, SaysWhyALoginFailedButNotThePassword)
     EXPECT_FALSE(client.login("anna", "hunter2"));
     EXPECT_TRUE(client.getLastError().contains("530")) << client.getLastError();
     EXPECT_FALSE(client.getLastError().contains("hunter2"));
+    EXPECT_TRUE(client.hasAnswered());
     EXPECT_FALSE(client.connectToHost("127.0.0.1", 1));
+    EXPECT_FALSE(client.login("anna", "secret"));
+    EXPECT_FALSE(client.hasAnswered());
 }
 
 TEST_F(FtpManagerTest, ARunningTransferIsAbortedFromAnotherThread)

@@ -146,6 +146,20 @@ TEST_F(RealFtp, AFolderThatGrowsDuringItsDownloadIsLeftForTheNextCheck)
     }));
 }
 
+TEST(RealFtpSite, OneConnectionIsEnoughForManyJobs)
+{
+    constexpr int jobs = 20;
+    FlowBench bench({{"Processing/FTPConnections", "1"}});
+    const QString remote = bench.server.root() + "/remote";
+    const RealServer ftp("vsftpd", remote, {"max_clients=1"});
+    bench.build("FTPSend", {{"FTPServer", "127.0.0.1"}, {"FTPPort", QString::number(ftp.port)}, {"FTPLogin", "ftp"}});
+    for (int i = 0; i < jobs; ++i)
+        writeFile(bench.in() + '/' + QString::number(i));
+    bench.start();
+    EXPECT_TRUE(waitFor([&] { return QDir(bench.in()).isEmpty(); })) << bench.dashboard().toXml().constData();
+    EXPECT_EQ(FileHandler::getFileList(remote).size(), jobs);
+}
+
 TEST_F(RealFtp, AWrongPasswordIsShownOnTheDashboard)
 {
     build("FTPReceive", {"", "pyftpdlib"}, {{"FTPPassword", "wrong"}});
