@@ -24,6 +24,13 @@ constexpr int manyQueued = 1000;
 constexpr int mostQueued = 200'000;
 constexpr int mostRefused = 10'000;
 
+// Finished days are not exported before this time of the day, and not while the server still starts.
+const QTime firstExportOfDay(0, 5);
+constexpr qint64 secondsBeforeExport = 5 * 60;
+
+// Records that are still to be exported are kept longer by this much: the server may have been off, or the folder away.
+constexpr qint64 secondsOfGrace = 7 * 86'400;
+
 } // namespace
 
 struct LogManager::Private
@@ -153,11 +160,10 @@ void LogManager::Private::reportToTextLog(const QString &text)
     textLog.add(record);
 }
 
-// Finished days are written from five minutes past midnight on, and not in the first five minutes after the start.
 void LogManager::Private::exportDays()
 {
     const QDateTime now = QDateTime::currentDateTime();
-    if (now.time() < QTime(0, 5) || started.secsTo(now) < 5 * 60)
+    if (now.time() < firstExportOfDay || started.secsTo(now) < secondsBeforeExport)
         return;
     std::optional<LogExport> days;
     {
@@ -171,14 +177,13 @@ void LogManager::Private::exportDays()
         Logging::instance().log(LogType::Error, u"Failed to write log file '%1'"_s, failedPath);
 }
 
-// Days that are still to be exported wait for it a week: the server may have been off, or the folder away.
 qint64 LogManager::Private::ageToKeep(qint64 wanted)
 {
     const std::lock_guard lock(exportMutex);
     if (!dailyExport || !hasDatabase)
         return wanted;
     const QDateTime missing = dailyExport->firstMissingDay(database).startOfDay();
-    return std::clamp(missing.secsTo(QDateTime::currentDateTime()), wanted, wanted + 7 * 86'400);
+    return std::clamp(missing.secsTo(QDateTime::currentDateTime()), wanted, wanted + secondsOfGrace);
 }
 
 LogManager::LogManager() : m_private(std::make_unique<Private>()) {}
