@@ -211,8 +211,8 @@ TextList FileMailerManager::Private::headers(const FileMailerSendParams &mail) c
     if (const auto copies = parseMailAddresses(mail.cc); !copies.isEmpty())
         append(headers, "Cc: " + formatMailAddresses(copies));
     append(headers, "Subject: " + encodeMailHeader(mail.subject));
-    append(headers, "Message-ID: <" + QUuid::createUuid().toByteArray(QUuid::Id128) + '@' +
-                        sender.address.section(u'@', -1).toUtf8() + '>');
+    const QByteArray id = mail.id.isEmpty() ? QUuid::createUuid().toByteArray(QUuid::Id128) : mail.id;
+    append(headers, "Message-ID: <" + id + '@' + sender.address.section(u'@', -1).toUtf8() + '>');
     return headers;
 }
 

@@ -12,6 +12,10 @@ namespace ZECore {
 // Lists of addresses are separated by commas, semicolons or line ends. An entry may have a name: "Anna <a@x>".
 struct FileMailerSendParams
 {
+    // The same for each attempt to send one mail, so that readers can tell when it arrives twice. Empty: a new id for each
+    // attempt.
+    QByteArray id;
+
     QString subject;
     QString to;
     QString body;

@@ -155,8 +155,8 @@ bool FtpDownload::handOver()
     ticket.setState(IJTState::New);
     QUrl origin = m_folder.getUrl();
     origin.setPath(u'/' + FileHandler::splitOffSlashesFromPath(readableRemotePath(m_remote)));
-    ticket.addOccurrence({.type = u"Produced"_s,
-                          .module = u"FTPReceive"_s,
+    ticket.addOccurrence({.type = XMLKey::OCCURRENCEPRODUCED,
+                          .module = elementTypeText(ElementType::FTPReceive),
                           .flow = m_run.flow().getFlowName(),
                           .element = element.getName(),
                           .elementId = element.getId(),
@@ -207,7 +207,7 @@ void FtpDownload::reportFailure()
         return;
     const LogMessage reason = m_run.log().lastRecord();
     ProblemTransferManager::instance().addProblemObject(
-        m_run.flow().getId(), u"FTPReceive"_s, m_run.elementId(), m_run.log().moduleName(),
+        m_run.flow().getId(), elementTypeText(ElementType::FTPReceive), m_run.elementId(), m_run.log().moduleName(),
         {.jobPath = readableRemotePath(m_remote), .message = fillMessage(reason), .logMessage = reason});
 }
 

@@ -12,6 +12,9 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
+// In the stored ticket, the action of this element says where the job is being put. The next element has an action of its own.
+static const QString placeProperty = u"RemotePath"_s;
+
 FtpUpload::FtpUpload(JobRun &run, const FtpAccess &access, RemoteNames &names)
     : m_run(run), m_access(access), m_names(names), m_stopped(run.stopToken(), [this] { m_server.abort(); }),
       m_isFolder(QFileInfo(run.jobPath()).isDir())
@@ -24,7 +27,7 @@ bool FtpUpload::send()
     if (!logInForJob(m_server, m_access, FtpDirection::Send, m_run.log()))
         return false;
     m_run.log().log(LogType::Info, u"Logged in to FTP server %1"_s, m_access.server);
-    if (!openFolder() || !chooseName())
+    if (!openFolder() || !(findOwnCopy() || chooseName()) || !notePlace())
         return false;
     m_server.setTransferSize(FileHandler::getByteCount(m_run.jobPath()));
     if (m_isFolder)
@@ -58,6 +61,38 @@ bool FtpUpload::makeFolder(const QString &path)
     if (created)
         m_run.log().log(LogType::Info, u"Remote directory '%1' has been created"_s, readableRemotePath(path));
     return true;
+}
+
+// When the server is killed, or the connection breaks after the last byte, nobody notes that the job has arrived. Its copy is
+// then replaced, and not taken for somebody else's. A file that is larger than ours can't be the copy.
+bool FtpUpload::findOwnCopy()
+{
+    const auto stored = FileManager::instance().getFileIJTByPrefix(m_run.ticket().getJobId());
+    const QString place = stored ? stored->getActiveAction().getProperty(placeProperty) : QString();
+    const QString name = place.section(u'/', -1);
+    if (name.isEmpty() || place != FtpManager::childPath(m_folder, name) || !reserve(name))
+        return false;
+    const auto copy = m_isFolder ? std::nullopt : m_server.statFile(place);
+    m_hasOwnCopy = m_isFolder ? m_server.isDirExists(place) : copy && copy->size <= QFileInfo(m_run.jobPath()).size();
+    return m_hasOwnCopy;
+}
+
+// A job that is to replace whatever has its name needs no note.
+bool FtpUpload::notePlace()
+{
+    const bool replacesAll =
+        !m_run.element().getFieldAsBool(XMLKey::STRIPUNIKNAME) || ruleForDuplicates() == XMLValues::OVERWRITE;
+    if (replacesAll || m_hasOwnCopy)
+        return true;
+    JobStep step = m_run.step();
+    IJT &ticket = step.keepJob();
+    IJTAction action = ticket.getActiveAction();
+    action.setProperty(placeProperty, remotePath());
+    ticket.setActiveAction(action);
+    if (step.commit(m_run.log()))
+        return true;
+    m_localError = u"The job's ticket can't be saved"_s;
+    return fail("Can't upload the file; error message: %1");
 }
 
 bool FtpUpload::chooseName()
@@ -159,18 +194,21 @@ bool FtpUpload::sendFile()
     return true;
 }
 
-// A folder of this name can only be what an earlier attempt has left: names without prefix were looked for before.
+// A folder of this name can only be what an earlier attempt has left: names without prefix were looked for before. Where the
+// name was free at first, somebody may have added files since, so they stay.
 bool FtpUpload::sendFolder()
 {
     m_run.log().log(LogType::Progress, u"Started uploading folder '%1'..."_s, m_run.jobPath());
     bool existed = false;
-    const bool isMade = m_server.checkAndMakeDir(remotePath(), true, &existed);
-    if (isMade && existed)
+    const bool isMade = m_server.checkAndMakeDir(remotePath(), !m_hasOwnCopy, &existed);
+    if (isMade && existed && !m_hasOwnCopy)
         warn("A folder with name '%1' already existed on the FTP server and has been deleted", m_name);
     if (!isMade || !sendContent(diskPath(m_run.jobPath()), remotePath())) {
         fail("Failed to upload folder to the FTP server; error message: %1");
-        if (isMade)
+        if (isMade && !m_hasOwnCopy)
             removeRemains();
+        else if (isMade)
+            warn("Folder '%1' on the FTP server is not complete", m_name);
         return false;
     }
     m_run.log().log(LogType::Info, u"Finished uploading folder '%1'"_s, m_run.jobPath());

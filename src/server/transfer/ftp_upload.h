@@ -23,6 +23,8 @@ private:
     bool openFolder();
     bool makeFolder(const QString &path);
     bool chooseName();
+    bool findOwnCopy();
+    bool notePlace();
     bool reserve(const QString &name);
     bool resolveDuplicate();
     bool addVersionNumber();
@@ -42,6 +44,10 @@ private:
     ZECore::FtpManager m_server;
     const std::stop_callback<std::function<void()>> m_stopped;
     const bool m_isFolder;
+
+    // True when an earlier attempt has left the job, or a part of it, at the place where it goes now.
+    bool m_hasOwnCopy = false;
+
     QString m_folder;
     QString m_name;
     QString m_localError;

@@ -181,6 +181,6 @@ void MailPoll::fail(const QString &text, const QString &reason)
     m_hasFailed = true;
     m_log.log(LogType::Error, text, reason, LogWeight::Decisive);
     ProblemTransferManager::instance().addProblemObject(
-        m_element.getFlow()->getId(), u"MailReceive"_s, m_element.getId(), m_log.moduleName(),
+        m_element.getFlow()->getId(), elementTypeText(ElementType::MailReceive), m_element.getId(), m_log.moduleName(),
         {.message = fillMessage(m_log.lastRecord()), .logMessage = m_log.lastRecord()});
 }

@@ -4,30 +4,42 @@
 #include "corekit/mail/mail_addresses.h"
 #include "corekit/problems/alert_manager.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/mail_text.h"
 #include "server/transfer/sent_job.h"
 
+#include <QCryptographicHash>
 #include <QFileInfo>
+#include <QSysInfo>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
 
-QString addressesFor(const JobRun &run, const char *field)
+QString addressesFor(const JobRun &run, const QString &field)
 {
-    return run.element().getFieldAsString(QLatin1String(field), &run.ticket(), &run.log()).trimmed();
+    return run.element().getFieldAsString(field, &run.ticket(), &run.log()).trimmed();
 }
 
 QString recipientsOf(const JobRun &run)
 {
-    QStringList lists{addressesFor(run, "ToAddresses")};
+    QStringList lists{addressesFor(run, XMLKey::TOADDRESSES)};
     if (run.element().getFieldAsBool(XMLKey::INCLUDEATTACHEDADDRESSES))
         for (const EmailInfo &info : run.ticket().getEmailList())
             lists << info.addresses.join(u", "_s);
     lists.removeAll(QString());
     return lists.join(u", "_s);
+}
+
+// A job that comes to the element once more gets another id: by then it lies in its folder since another time.
+QByteArray mailIdOf(const JobRun &run)
+{
+    const IJT &ticket = run.ticket();
+    const QStringList attempt{QSysInfo::machineUniqueId(), ticket.getFlowId(), run.elementId(), ticket.getJobId(),
+                              ticket.getActiveFileNameTime()};
+    return QCryptographicHash::hash(attempt.join(u'/').toUtf8(), QCryptographicHash::Sha1).toHex();
 }
 
 bool attachesJob(const JobRun &run)
@@ -60,11 +72,11 @@ bool attachJob(const JobRun &run, FileMailerSendParams &mail)
 
 bool connectTo(const AlertSettings &account, const JobRun &run, FileMailerManager &mailer)
 {
-    const QString reply = addressesFor(run, "ReplyAddress");
+    const QString reply = addressesFor(run, XMLKey::REPLYADDRESS);
     return mailer.connectToHost(account.smtpServer, account.smtpUser, account.smtpPassword,
-                                reply.isEmpty() || reply == u"Default" ? account.replyAddress : reply, account.mailUserName,
-                                account.smtpAuthentication, account.smtpPort, account.securePasswordVerification,
-                                account.secureConnection);
+                                reply.isEmpty() || reply == XMLValues::DEFAULT ? account.replyAddress : reply,
+                                account.mailUserName, account.smtpAuthentication, account.smtpPort,
+                                account.securePasswordVerification, account.secureConnection);
 }
 
 // A failure is logged, unless the run was asked to stop.
@@ -108,10 +120,11 @@ JobResult MailSend::executeJobImpl(JobRun &run)
                 .user = account.smtpUser,
                 .port = uint(account.smtpPort),
                 .started = QDateTime::currentDateTime()};
-    FileMailerSendParams mail{.subject = run.element().getFieldAsString(XMLKey::SUBJECT, &run.ticket(), &run.log()),
+    FileMailerSendParams mail{.id = mailIdOf(run),
+                              .subject = run.element().getFieldAsString(XMLKey::SUBJECT, &run.ticket(), &run.log()),
                               .to = recipientsOf(run),
-                              .cc = addressesFor(run, "CCAddresses"),
-                              .bcc = addressesFor(run, "BCCAddresses")};
+                              .cc = addressesFor(run, XMLKey::CCADDRESSES),
+                              .bcc = addressesFor(run, XMLKey::BCCADDRESSES)};
     if (parseMailAddresses(mail.to).isEmpty()) {
         run.log().log(LogType::Error, u"No destination email addresses for job '%1'"_s, run.jobPath(), LogWeight::Decisive);
         return JobResult::Discard;

@@ -5,6 +5,7 @@
 #include "corekit/mail/mail_addresses.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "server/flows/hidden_fields.h"
 
 #include <QFileInfo>
 
@@ -41,7 +42,7 @@ bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, con
     if (m_parts.isEmpty()) // The element wants nothing of this message.
         return originals->addFile(key, QDateTime::currentDateTime(), 0);
     const FlowPtr flow = m_element.getFlow();
-    const QString folder = m_element.getFieldAsString(u"InjectedPath"_s);
+    const QString folder = m_element.getFieldAsString(internalFolderField);
     JobStep step(flow->getId(), flow->getFlowName());
     for (const MailPart &part : std::as_const(m_parts))
         fill(step.putNewJob(part.path, folder, part.name));
@@ -72,12 +73,12 @@ void ReceivedMail::fill(IJT &ticket) const
 {
     ticket.setState(IJTState::New);
     if (m_element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
-        ticket.setLocationPath(u'/' + JobName::fixupUnallowedSymbols(choice("BaseOn")));
+        ticket.setLocationPath(u'/' + JobName::fixupUnallowedSymbols(choice(XMLKey::BASEON)));
     if (m_element.getFieldAsBool(XMLKey::ATTACHEMAILINFO) && !m_sender.isEmpty())
         ticket.addEmailInfo({EmailInfo{.addresses = {m_sender}}});
     if (m_element.getFieldAsBool(XMLKey::EXTRAEMAILINFO))
         ticket.addEmailInfo(extraInfo(ticket));
-    ticket.addOccurrence({.type = u"Produced"_s,
+    ticket.addOccurrence({.type = XMLKey::OCCURRENCEPRODUCED,
                           .module = m_log.moduleName(),
                           .flow = m_element.getFlow()->getFlowName(),
                           .element = m_element.getName(),
@@ -88,18 +89,18 @@ void ReceivedMail::fill(IJT &ticket) const
         log_assert(u"Failed to attach dataset"_s, "ReceivedMail::fill");
 }
 
-QString ReceivedMail::choice(const char *field) const
+QString ReceivedMail::choice(const QString &field) const
 {
-    const QString wanted = m_element.getFieldAsString(QLatin1String(field));
-    if (wanted == u"Sender's email address")
+    const QString wanted = m_element.getFieldAsString(field);
+    if (wanted == XMLKey::SENDERSEMAILADDRESS)
         return m_sender;
-    return wanted == u"Message subject" ? m_mail.subject : m_login;
+    return wanted == XMLKey::MESSAGESUBJECT ? m_mail.subject : m_login;
 }
 
 // For everybody, and by the part of the message that the element goes by; of an address also each of its halves.
 QList<EmailInfo> ReceivedMail::extraInfo(const IJT &ticket) const
 {
-    const QString key = choice("BaseKeyOn");
+    const QString key = choice(XMLKey::BASEKEYON);
     QStringList keys{u"<all>"_s, key};
     if (key == m_sender && key.contains(u'@'))
         keys << key.section(u'@', 0, 0) << key.section(u'@', 1);

@@ -32,7 +32,7 @@ private:
     void fill(ZECore::IJT &) const;
 
     // The part of the message that this field of the element selects.
-    QString choice(const char *field) const;
+    QString choice(const QString &field) const;
 
     QList<ZECore::EmailInfo> extraInfo(const ZECore::IJT &) const;
 

@@ -187,6 +187,9 @@ class Session(socketserver.StreamRequestHandler):
 
     def do_RNTO(self, path):
         os.rename(self.renamed, self.disk(path))
+        if path.endswith(b"unconfirmed.pdf") and path not in BROKEN_OFF:  # the first time
+            BROKEN_OFF.add(path)
+            return self.connection.shutdown(socket.SHUT_RDWR)
         self.reply("250 renamed")
 
 

@@ -7,6 +7,7 @@ deleted. Prints its port and serves until its input ends.
 import base64
 import hmac
 import os
+import socket
 import socketserver
 import sys
 import threading
@@ -15,6 +16,7 @@ PROTOCOL, FOLDER = sys.argv[1], sys.argv[2]
 SAVING = threading.Lock()
 PLAIN = "plain" in sys.argv[3:]
 CHALLENGE = b"<1.2@test>"
+BROKEN_OFF = set()
 
 
 class Session(socketserver.StreamRequestHandler):
@@ -74,6 +76,9 @@ class Session(socketserver.StreamRequestHandler):
                     with open(FOLDER + ".draft", "wb") as file:
                         file.write(b"\n".join(envelope))
                     os.rename(FOLDER + ".draft", os.path.join(FOLDER, "sent-%d" % (len(os.listdir(FOLDER)) + 1)))
+                if any(b"unconfirmed.pdf" in text for text in envelope) and "unconfirmed" not in BROKEN_OFF:  # the first time
+                    BROKEN_OFF.add("unconfirmed")
+                    return self.connection.shutdown(socket.SHUT_RDWR)
                 envelope = []
                 self.reply("250 taken")
             elif command in (b"MAIL", b"RCPT"):

@@ -79,6 +79,8 @@ TEST(FileMailer, NeverSendsAReadablePasswordWhenItMustBeSecure)
     FileMailerManager mailer;
     EXPECT_FALSE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, server.port, true, false));
     EXPECT_TRUE(mailer.getLastError().contains("CRAM-MD5 authentication: ")) << mailer.getLastError();
+    EXPECT_FALSE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, server.port, false, true))
+        << "the server offers no encryption";
     EXPECT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, server.port, false, false))
         << mailer.getLastError();
     mailer.abort();
@@ -151,6 +153,22 @@ TEST_P(MailboxTest, AStopEndsTheWorkButKeepsWhatWasDeleted)
 
 INSTANTIATE_TEST_SUITE_P(Protocols, MailboxTest, testing::Values("POP3", "IMAP4"),
                          [](const auto &info) { return std::string(info.param); });
+
+TEST(MimeParser, TextAroundAnAttachmentIsNoAttachment)
+{
+    QTemporaryDir dir;
+    const QByteArray text = "--b\nContent-Type: text/plain\n\n";
+    writeFile(dir.filePath("mail"), "Subject: Job\nContent-Type: multipart/mixed; boundary=b\n\n" + text + "Here it is:\n" +
+                                        "--b\nContent-Type: application/pdf; name=a.pdf\n\nx\n" + text + "Sent from a phone\n" +
+                                        "--b\nContent-Type: text/plain; name=notes.txt\n\nx\n--b--\n");
+    EmailData mail;
+    QList<MailPart> parts;
+    QString error;
+    ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.path(), mail, parts, error)) << error;
+    EXPECT_EQ(mail.text.trimmed(), "Here it is:\nSent from a phone");
+    ASSERT_EQ(parts.size(), 2);
+    EXPECT_EQ(parts[0].name + parts[1].name, "a.pdfnotes.txt");
+}
 
 TEST(MimeParser, HostileAndBrokenMailsDoNoHarm)
 {

@@ -149,15 +149,22 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
             Behind::Folders);
     addFlow("Page", "MailSend",
             {{"ToAddresses", "html@x.example"}, {"MessageFormat", "HTML"}, {"BodyText", "1 < 2 %job%"}, {"AttachFiles", "Yes"}});
+    addFlow("Template", "MailSend",
+            {{"ToAddresses", "template@x.example"},
+             {"MessageFormat", "HTML"},
+             {"BodyTemplate", "Fixed file"},
+             {"TemplateFile", m_server.root() + "/page.html"}});
     addFlow("Nobody", "MailSend", {{"CCAddresses", "cc@x.example"}, {"IncludeAttachedAddresses", "Yes"}});
     addFlow("Refused", "MailSend", {{"ToAddresses", "nobody@x.example"}}, Behind::Folders);
+    writeFile(m_server.root() + "/page.html", "<!--[if mso]><![endif]--><b>[Job.Name]</b>");
+    writeFile(in("Template") + "/R&D.pdf");
     writeFile(in("Plain") + u"/Größe.pdf"_qs, "content");
     writeFile(in("Page") + "/Proofs/sub/a.txt", "deep");
     writeFile(in("Nobody") + "/c.pdf", "kept");
     writeFile(in("Refused") + "/d.pdf", "kept");
     start();
 
-    EXPECT_TRUE(waitFor([&] { return mails().size() == 2; }));
+    EXPECT_TRUE(waitFor([&] { return mails().size() == 3; }));
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Plain") + u"/Sent/Größe.pdf"_qs); }));
     EXPECT_TRUE(waitFor([&] { return QDir(in("Page")).isEmpty(); }));
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/d.pdf"); }));
@@ -169,6 +176,11 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
         QList<MailPart> parts;
         QString error;
         ASSERT_TRUE(MimeParser::parseMailFile(m_mails.path() + "/read/" + name, m_mails.path() + "/read", mail, parts, error));
+        if (message.contains("template@x.example")) {
+            EXPECT_TRUE(message.contains("<b>R&amp;D.pdf</b>")) << message.constData();
+            EXPECT_EQ(mail.text, "R&D.pdf");
+            continue;
+        }
         parts.removeIf([](const MailPart &part) { return part.contentType == "image/jpeg"; });
         ASSERT_EQ(parts.size(), 1);
         if (message.contains("html@x.example")) {
@@ -214,9 +226,37 @@ TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
     do
         delete broken.nextPendingConnection();
     while (broken.waitForNewConnection(500));
-    ASSERT_TRUE(waitFor([&] { return m_server.logHolds("Can't login to the FTP server"); }));
+    ASSERT_TRUE(waitFor([&] { return m_server.logHolds("Can't connect to the FTP server"); }));
     EXPECT_FALSE(broken.waitForNewConnection(3000)) << "its folder must not send it on at the next scan";
     EXPECT_TRUE(m_server.stop());
+}
+
+// As after a kill: the job has arrived, and nobody here knows.
+TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
+{
+    const QStringList rules{"Add version number", "Keep unique name", "Fail"};
+    for (const QString &rule : rules) {
+        addFlow(rule, "FTPSend", ftp({{"FTPDirectory", "//" + rule}, {"DuplicateLogic", rule}}));
+        writeFile(in(rule) + "/unconfirmed.pdf", "ours");
+    }
+    addFlow("Mail", "MailSend", {{"ToAddresses", "a@x.example"}});
+    writeFile(in("Mail") + "/unconfirmed.pdf");
+    start();
+    ASSERT_TRUE(waitFor([&] { return remote().size() == rules.size() && mails().size() == 1; }));
+    m_server.kill();
+    start();
+
+    for (const QString &flow : rules + QStringList{"Mail"})
+        EXPECT_TRUE(waitFor([&] { return QDir(in(flow)).isEmpty(); })) << flow;
+    EXPECT_EQ(remote(),
+              QStringList({"Add version number/unconfirmed.pdf", "Fail/unconfirmed.pdf", "Keep unique name/unconfirmed.pdf"}));
+    const auto idOf = [&](const QString &mail) {
+        const QByteArray text = contentOf(m_mails.path() + '/' + mail);
+        return text.mid(text.indexOf("Message-ID:")).split('\n').front();
+    };
+    ASSERT_EQ(mails().size(), 2);
+    EXPECT_FALSE(idOf(mails().first()).isEmpty());
+    EXPECT_EQ(idOf(mails().first()), idOf(mails().last()));
 }
 
 class Alerts : public Sending
