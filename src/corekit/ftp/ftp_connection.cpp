@@ -71,6 +71,11 @@ CURLcode runFtpRequest(CURLM *multi, CURL *handle, const std::function<bool()> &
     return result;
 }
 
+bool isRefusal(const QByteArray &reply)
+{
+    return reply.startsWith('4') || reply.startsWith('5');
+}
+
 // libcurl calls a reply weird when it reads "226" before it has accepted the data connection.
 bool isMissedDataConnection(CURLcode result)
 {
@@ -133,9 +138,16 @@ bool FtpConnection::logIn()
     return attempt();
 }
 
+// After a refused command libcurl closes the connection, unless an asterisk says that the next one may follow. A site that admits
+// few connections may then refuse the next login.
 bool FtpConnection::command(const QByteArrayList &commands)
 {
-    return sendCommands(commands, [] { return false; });
+    const auto neverRepeat = [] { return false; };
+    if (commands.size() > 1)
+        return sendCommands(commands, neverRepeat);
+    if (!sendCommands({'*' + commands.front()}, neverRepeat))
+        return false;
+    return !isRefusal(m_lastReply) || failWithReply(u"The server has refused the request"_s);
 }
 
 bool FtpConnection::sendCommands(const QByteArrayList &commands, const IsRepeatable &isRepeatable)
@@ -316,13 +328,17 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
         return true;
     // In active mode libcurl 7.88 always notes a harmless failure of inet_ntop first, which would hide the real reason.
     const bool hasDetails = *problem && !QByteArray(problem).contains("inet_ntop");
-    QString reason = QString::fromLatin1(hasDetails ? problem : curl_easy_strerror(result));
-    if (m_lastReply.startsWith('4') || m_lastReply.startsWith('5'))
-        reason += u" (%1)"_s.arg(Helmfern::Encode::decode(m_lastReply));
+    return failWithReply(QString::fromLatin1(hasDetails ? problem : curl_easy_strerror(result)));
+}
+
+// Adds what the server has said.
+bool FtpConnection::failWithReply(const QString &reason)
+{
+    const QString whole = isRefusal(m_lastReply) ? u"%1 (%2)"_s.arg(reason, Helmfern::Encode::decode(m_lastReply)) : reason;
     // 530 is about the login, not about the request: the server may have too many guests just now.
     if (m_lastReply.startsWith('5') && !m_lastReply.startsWith("530"))
-        return refuse(reason);
-    return fail(reason);
+        return refuse(whole);
+    return fail(whole);
 }
 
 // Active mode can stall for good. pyftpdlib 1.5, for one, stops polling a socket of one session when another session ends or

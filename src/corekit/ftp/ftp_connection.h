@@ -101,6 +101,7 @@ private:
     std::optional<QByteArray> receiveListing(const char *command, const QByteArray &url, const QByteArrayList &commandsBefore);
     bool transferFile(const QString &path, const QIODevice &file);
     bool perform(const IsRepeatable &);
+    bool failWithReply(const QString &reason);
     CURLcode run(const IsRepeatable &);
     void dropConnection();
     void returnToLoginFolder();
