@@ -71,6 +71,13 @@ bool isConnectionFailure(CURLcode result)
            result == CURLE_PEER_FAILED_VERIFICATION || result == CURLE_SSL_CONNECT_ERROR || result == CURLE_ABORTED_BY_CALLBACK;
 }
 
+// "552 ..." by SMTP, "-ERR ..." by POP3, "A002 NO ..." by IMAP.
+bool isRefusalByMailServer(const QByteArray &reply)
+{
+    const QByteArray second = reply.split(' ').value(1);
+    return reply.startsWith('4') || reply.startsWith('5') || reply.startsWith("-ERR") || second == "NO" || second == "BAD";
+}
+
 QString certificateField(const curl_slist *fields, QLatin1StringView label)
 {
     for (; fields; fields = fields->next) {
@@ -152,6 +159,9 @@ bool MailSession::perform(const Request &request)
     curl_easy_setopt(m_curl, CURLOPT_ERRORBUFFER, nullptr);
     if (m_result != CURLE_OK)
         m_error = QString::fromUtf8(*problem ? problem : curl_easy_strerror(m_result));
+    // libcurl only tells the number: "RCPT failed: 552". The server says that the mailbox is full.
+    if (m_result != CURLE_OK && !m_refusal.isEmpty())
+        m_error += u" (%1)"_s.arg(QString::fromUtf8(m_refusal));
     if (m_result == CURLE_PEER_FAILED_VERIFICATION)
         describeRefusedCertificate();
     return m_result == CURLE_OK;
@@ -166,6 +176,9 @@ CURLcode MailSession::run(const Request &request)
     }
     if (!m_mechanism.isEmpty())
         curl_easy_setopt(m_curl, CURLOPT_LOGIN_OPTIONS, QByteArray("AUTH=" + m_mechanism).constData());
+    m_refusal.clear();
+    curl_easy_setopt(m_curl, CURLOPT_HEADERFUNCTION, takeReply);
+    curl_easy_setopt(m_curl, CURLOPT_HEADERDATA, this);
     request(m_curl);
     return m_aborted ? CURLE_ABORTED_BY_CALLBACK : curl_easy_perform(m_curl);
 }
@@ -202,6 +215,14 @@ void MailSession::describeRefusedCertificate() const
                   place);
     }
     log_debug("The following problems have been determined for this certificate: "_L1 + m_error, place);
+}
+
+size_t MailSession::takeReply(char *buffer, size_t size, size_t count, void *self)
+{
+    const QByteArray line = QByteArray(buffer, qsizetype(size * count)).trimmed();
+    if (isRefusalByMailServer(line)) // After a refusal libcurl still says goodbye.
+        static_cast<MailSession *>(self)->m_refusal = line;
+    return size * count;
 }
 
 int MailSession::watch(void *self, curl_off_t, curl_off_t, curl_off_t, curl_off_t)

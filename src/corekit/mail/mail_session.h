@@ -48,6 +48,7 @@ private:
     CURLcode run(const Request &);
     void prepareConnection(CURL *) const;
     void describeRefusedCertificate() const;
+    static size_t takeReply(char *buffer, size_t size, size_t count, void *self);
     static int watch(void *self, curl_off_t toReceive, curl_off_t received, curl_off_t toSend, curl_off_t sent);
 
     const MailProtocol m_protocol;
@@ -63,6 +64,10 @@ private:
     bool m_isPasswordSecured = false;
     CURLcode m_result = CURLE_OK;
     QString m_error;
+
+    // The last refusal in the last request.
+    QByteArray m_refusal;
+
     std::atomic<bool> m_aborted = false;
 };
 

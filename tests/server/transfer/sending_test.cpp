@@ -168,6 +168,7 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Plain") + u"/Sent/Größe.pdf"_qs); }));
     EXPECT_TRUE(waitFor([&] { return QDir(in("Page")).isEmpty(); }));
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/d.pdf"); }));
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("550 nobody"); }));
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(m_server.dataFolder("ProblemFiles")).size() == 1; }));
     for (const QString &name : mails()) {
         const QByteArray message = contentOf(m_mails.path() + '/' + name);
