@@ -77,6 +77,9 @@ public:
     // Lists hidden entries too, but never "." and "..".
     [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &items);
 
+    // True when the times of a listing have seconds.
+    bool listsExactTimes() const { return m_knowsMlsd; }
+
     // Everything below the folder.
     std::optional<FtpTree> listTree(const QString &folder);
 

@@ -50,11 +50,21 @@ std::optional<FtpTree> snapshotOfRemote(FtpManager &server, const QString &path,
     std::optional<FtpTree> tree = entriesOfRemote(server, path, isDir);
     if (!tree)
         return std::nullopt;
+    // Asking for each file takes longer than fetching a folder of small ones. So once the listing has proved right, it is
+    // believed. Some servers list local times and answer in UTC.
+    bool isListingRight = false;
     for (auto entry = tree->begin(); entry != tree->end(); ++entry) {
-        const FtpItem folder{.isDir = true, .name = entry->name, .size = 0, .modified = QDateTime::fromSecsSinceEpoch(0)};
-        const auto exact = entry->isDir ? folder : server.statFile(entry.key());
+        if (entry->isDir) {
+            *entry = {.isDir = true, .name = entry->name, .size = 0, .modified = QDateTime::fromSecsSinceEpoch(0)};
+            continue;
+        }
+        const bool isComplete = entry->size != FtpItem::unknownSize && entry->modified.isValid();
+        if (isListingRight && isComplete)
+            continue;
+        const auto exact = server.statFile(entry.key());
         if (!exact)
             return std::nullopt;
+        isListingRight = server.listsExactTimes() && *entry == *exact;
         *entry = *exact;
     }
     return tree;
