@@ -74,9 +74,9 @@ class Parts
 public:
     Parts(const QString &folder, QList<MailPart> &attachments) : m_folder(folder), m_attachments(attachments) {}
 
-    void take(GMimeObject *part)
+    void take(GMimeObject *parent, GMimeObject *part)
     {
-        if (GMIME_IS_MULTIPART(part) || !problem.isEmpty())
+        if (GMIME_IS_MULTIPART(part) || isSignature(parent, part) || !problem.isEmpty())
             return;
         if (GMIME_IS_MESSAGE_PART(part))
             saveMessage(GMIME_MESSAGE_PART(part));
@@ -89,6 +89,13 @@ public:
     QString problem;
 
 private:
+    // The mailer of the sender has added it, and nobody wants it as a job.
+    static bool isSignature(GMimeObject *parent, GMimeObject *part)
+    {
+        return GMIME_IS_MULTIPART_SIGNED(parent) &&
+               g_mime_multipart_get_part(GMIME_MULTIPART(parent), GMIME_MULTIPART_SIGNED_SIGNATURE) == part;
+    }
+
     // Text without a file name is the body. Some mailers part it where the writer has put an attachment between two sentences.
     // Returns false for any other part.
     bool takeText(GMimePart *part)
@@ -189,7 +196,8 @@ bool MimeParser::parseMailFile(const QString &file, const QString &folder, Email
     readHeaders(message.get(), mail);
     Parts parts(folder, attachments);
     g_mime_message_foreach(
-        message.get(), [](GMimeObject *, GMimeObject *part, gpointer all) { static_cast<Parts *>(all)->take(part); }, &parts);
+        message.get(),
+        [](GMimeObject *parent, GMimeObject *part, gpointer all) { static_cast<Parts *>(all)->take(parent, part); }, &parts);
     mail.text = parts.text();
     error = parts.problem;
     if (error.isEmpty())

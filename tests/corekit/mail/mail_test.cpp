@@ -154,13 +154,17 @@ TEST_P(MailboxTest, AStopEndsTheWorkButKeepsWhatWasDeleted)
 INSTANTIATE_TEST_SUITE_P(Protocols, MailboxTest, testing::Values("POP3", "IMAP4"),
                          [](const auto &info) { return std::string(info.param); });
 
-TEST(MimeParser, TextAroundAnAttachmentIsNoAttachment)
+TEST(MimeParser, OnlyWhatTheWriterHasAttachedIsAnAttachment)
 {
     QTemporaryDir dir;
     const QByteArray text = "--b\nContent-Type: text/plain\n\n";
-    writeFile(dir.filePath("mail"), "Subject: Job\nContent-Type: multipart/mixed; boundary=b\n\n" + text + "Here it is:\n" +
-                                        "--b\nContent-Type: application/pdf; name=a.pdf\n\nx\n" + text + "Sent from a phone\n" +
-                                        "--b\nContent-Type: text/plain; name=notes.txt\n\nx\n--b--\n");
+    const QByteArray content = "Content-Type: multipart/mixed; boundary=b\n\n" + text + "Here it is:\n" +
+                               "--b\nContent-Type: application/pdf; name=a.pdf\n\nx\n" + text + "Sent from a phone\n" +
+                               "--b\nContent-Type: text/plain; name=notes.txt\n\nx\n--b--\n";
+    writeFile(
+        dir.filePath("mail"),
+        "Subject: Job\nContent-Type: multipart/signed; protocol=\"application/pkcs7-signature\"; boundary=s\n\n--s\n" + content +
+            "--s\nContent-Type: application/pkcs7-signature; name=smime.p7s\nContent-Disposition: attachment\n\nx\n--s--\n");
     EmailData mail;
     QList<MailPart> parts;
     QString error;
