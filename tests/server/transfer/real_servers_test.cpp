@@ -192,6 +192,30 @@ TEST_F(RealFtp, AFolderWithHiddenFilesIsOverwrittenInADirectoryFromAVariable)
     EXPECT_TRUE(waitFor([&] { return remoteFiles() == QStringList{"Aufträge/日本/日本/new.pdf"}; })) << remoteFiles().join(' ');
 }
 
+TEST_F(RealFtp, EachJobIsSentOnceHoweverOftenTheServerIsKilled)
+{
+    constexpr int jobs = 40;
+    constexpr int kills = 6;
+    build("FTPSend", {"", "vsftpd"}, {{"DuplicateLogic", "Add version number"}});
+    QStringList expected;
+    for (int i = 0; i < jobs; ++i) {
+        const QString name = u"%1.pdf"_s.arg(i);
+        writeFile(in() + '/' + name, QByteArray(200'000, 'x'));
+        writeFile(in() + u"/Job%1/"_s.arg(i) + name);
+        expected << name << u"Job%1/"_s.arg(i) + name;
+    }
+    expected.sort();
+    start();
+    for (int i = 0; i < kills; ++i) {
+        const qsizetype before = remoteFiles().size();
+        ASSERT_TRUE(waitFor([&] { return remoteFiles().size() > before || QDir(in()).isEmpty(); }));
+        server.kill();
+        ASSERT_TRUE(server.start());
+    }
+    EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty(); }));
+    EXPECT_EQ(remoteFiles(), expected) << remoteFiles().join(' ');
+}
+
 TEST_F(RealFtp, AVariableCannotLeadOutOfTheDirectory)
 {
     const FlowObject sender = build("FTPSend", {"", "pyftpdlib"}, {{"FTPDirectory", R"(/in/[Job.Name:After="a",Before="b"])"}});
