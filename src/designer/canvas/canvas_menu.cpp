@@ -395,12 +395,13 @@ void addGround(QMenu &menu, const Clicked &clicked, const MenuPlace &place)
     if (!clicked.view.isEditable()) {
         addRows(menu, clicked, runningRows);
         menu.addSeparator();
-        return addCommands(menu, place.canvas, {u"scaleToFitAction"_s, u"tilesInRowMenu"_s, u"maximumTilesMenu"_s});
+        return addCommands(menu, place.canvas,
+                           {u"scaleToFitAction"_s, u"fullSizeAction"_s, u"tilesInRowMenu"_s, u"maximumTilesMenu"_s});
     }
     addElementTypes(menu, clicked, place.catalogue);
     addRows(menu, clicked, pasteRows);
     addCommands(menu, place.canvas, {u"selectAllAction"_s});
-    addCommands(menu, place.canvas, {u"scaleToFitAction"_s});
+    addCommands(menu, place.canvas, {u"scaleToFitAction"_s, u"fullSizeAction"_s});
     addRows(menu, clicked, imageRows);
 }
 

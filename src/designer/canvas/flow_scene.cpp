@@ -118,6 +118,9 @@ void FlowScene::showFlow()
         m_nameEditor->finish(false);
     if (m_mode != Mode::Resting)
         leaveMode();
+    // No handle must offer new connections that can't be made.
+    if (!m_view.isEditable())
+        hover(nowhere);
     showElements();
     showConnections();
     showBackground();
@@ -368,7 +371,7 @@ void FlowScene::pointerLeft()
 {
     if (m_mode == Mode::Connecting)
         leaveMode();
-    if (m_mode == Mode::Resting)
+    if (m_mode == Mode::Resting || m_mode == Mode::Naming)
         hover(nowhere);
 }
 

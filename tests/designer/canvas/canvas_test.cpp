@@ -350,6 +350,17 @@ TEST(Canvas, ArrowKeysScrollWhatTheyCannotMove)
     EXPECT_GT(bar->value(), bar->minimum());
 }
 
+TEST(Canvas, ARunningFlowOffersNoHandleForConnections)
+{
+    Canvas canvas(threeFolders());
+    const auto *in = static_cast<ElementItem *>(canvas.view.scene().flowItem(canvas.id(u"In"_s)));
+    const QPointF handle = in->center() + QPointF(31, 0);
+    canvas.move(canvas.place(u"In"_s));
+    EXPECT_TRUE(in->hasHandleAt(handle));
+    canvas.view.setState(ZECore::FlowState::Running);
+    EXPECT_FALSE(in->hasHandleAt(handle));
+}
+
 TEST(Canvas, WhatCannotBeEditedStaysAsItIs)
 {
     Canvas canvas(threeFolders());
