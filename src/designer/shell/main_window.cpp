@@ -259,7 +259,9 @@ void WorkspaceWindow::bringToFront()
     setWindowState(windowState() & ~Qt::WindowMinimized);
     show();
     raise();
-    activateWindow();
+    // An open dialog takes the keys, which this window would not get.
+    QWidget *dialog = QApplication::activeModalWidget();
+    (dialog ? dialog : this)->activateWindow();
 }
 
 QMenu *WorkspaceWindow::createPopupMenu()
