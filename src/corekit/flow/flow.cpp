@@ -398,10 +398,21 @@ void Flow::remove(const QList<FlowObject> &removed)
 {
     if (removed.isEmpty() || !beginChange("Flow::remove"))
         return;
+    const bool areIdsUnique = m_lookup && size_t(m_lookup->byId.size()) == m_objects.size();
     for (const FlowObject &object : removed)
         object.m_data->inFlow = false;
     std::erase_if(m_objects, [](const auto &object) { return !object->inFlow; });
-    forgetTables();
+    if (!areIdsUnique)
+        return forgetTables();
+    // Thousands of objects go one by one: making the tables anew each time would take minutes.
+    Tables &tables = const_cast<Tables &>(*m_lookup);
+    for (const FlowObject &object : removed) {
+        tables.byId.remove(object.getId());
+        if (isConnection(*object.m_data)) {
+            std::erase(tables.outgoing[valueOf(*object.m_data, XMLKey::SOURCEOBJECT)], object.m_data);
+            std::erase(tables.incoming[valueOf(*object.m_data, XMLKey::DESTOBJECT)], object.m_data);
+        }
+    }
 }
 
 // Paths

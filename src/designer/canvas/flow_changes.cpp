@@ -174,6 +174,7 @@ void removeObjects(Flow &flow, const QStringList &ids)
             sources << connection.sourceId();
         flow.removeFlowObject(id);
     }
+    sources.removeDuplicates();
     for (const QString &source : std::as_const(sources))
         settleFolder(flow, source);
 }

@@ -202,20 +202,22 @@ bool FilesModel::isFolder(const QModelIndex &index) const
     return nodeOf(index).file.isFolder;
 }
 
+// From the path up to a top row, and down again as far as there are rows.
 QModelIndex FilesModel::nearestIndex(const QString &path) const
 {
-    for (const auto &top : m_root->children) {
-        if (!isWithin(path, top->path))
-            continue;
-        const Node *node = top.get();
-        for (const QString &name : path.mid(top->path.size()).split(u'/', Qt::SkipEmptyParts)) {
-            if (!node->childrenByName.contains(name))
-                break;
-            node = node->childrenByName.value(name);
-        }
-        return indexOf(*node);
+    qsizetype end = path.size();
+    while (end > 0 && !m_topRows.contains(path.first(end)))
+        end = path.lastIndexOf(u'/', end - 1);
+    end = std::max<qsizetype>(end, 0);
+    const Node *node = m_topRows.value(path.first(end));
+    if (!node)
+        return {};
+    for (const QString &name : path.mid(end).split(u'/', Qt::SkipEmptyParts)) {
+        if (!node->childrenByName.contains(name))
+            break;
+        node = node->childrenByName.value(name);
     }
-    return {};
+    return indexOf(*node);
 }
 
 // Cells and titles
@@ -329,6 +331,7 @@ void FilesModel::setFolders(const QList<BackingFolderInfo> &folders)
     beginResetModel();
     forget(*m_root);
     m_root = std::make_unique<Node>();
+    m_topRows.clear();
     m_wanted.clear();
     for (const BackingFolderInfo &folder : folders) {
         Node &top = *m_root->children.emplace_back(std::make_unique<Node>());
@@ -337,6 +340,11 @@ void FilesModel::setFolders(const QList<BackingFolderInfo> &folders)
         top.name = folder.elementName;
         top.path = QDir::cleanPath(folder.folderPath);
         top.file.isFolder = !top.path.isEmpty();
+        if (!top.file.isFolder)
+            continue;
+        Node *&first = m_topRows[top.path.endsWith(u'/') ? top.path.chopped(1) : top.path];
+        if (!first)
+            first = &top;
     }
     endResetModel();
 }

@@ -104,6 +104,9 @@ private:
     RequestCollector &m_requests;
     std::unique_ptr<Node> m_root;
 
+    // By their folders, without the slash at the end of a root folder. Of several with the same folder, the first.
+    QHash<QString, Node *> m_topRows;
+
     // By ids, which outlast the wait for a listing where pointers might not.
     QHash<int, Node *> m_openFolders;
     int m_lastFolderId = 0;

@@ -48,7 +48,8 @@ FilesTree::FilesTree(FilesModel &files) : m_files(files), m_band(new QRubberBand
     connect(this, &QTreeView::collapsed, &files, &FilesModel::close);
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), true); });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), false); });
-    connect(&files, &FilesModel::listed, this, &FilesTree::restoreRows);
+    // Opening a row can list it at once, which would restore rows within the restoring of rows.
+    connect(&files, &FilesModel::listed, this, &FilesTree::restoreRows, Qt::QueuedConnection);
 }
 
 void FilesTree::showFolders(const QList<BackingFolderInfo> &folders)
@@ -62,11 +63,11 @@ void FilesTree::showFolders(const QList<BackingFolderInfo> &folders)
         m_isOpen.clear();
         m_awaitedSelection.clear();
     }
+    m_files.setFolders(folders);
     m_awaitedFolders.clear();
     for (const auto &[path, isOpen] : m_isOpen.asKeyValueRange())
-        if (isOpen)
+        if (const QModelIndex top = m_files.nearestIndex(path); isOpen && top.isValid() && m_files.path(top) != path)
             m_awaitedFolders.insert(path);
-    m_files.setFolders(folders);
     for (int row = 0; row < m_files.rowCount(); ++row) {
         const QModelIndex top = m_files.index(row, 0);
         setFirstColumnSpanned(row, {}, true);
