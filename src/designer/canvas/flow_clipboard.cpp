@@ -43,8 +43,11 @@ void putTexts(QMimeData &data, const QString &format, const QStringList &texts, 
     data.setData(format, texts.join(separator).toUtf8());
 }
 
+// How many objects have a type and name.
+using NameCounts = QHash<std::pair<QString, QString>, int>;
+
 // A copy is an element of its own: the server makes it folders, and it has processed nothing yet.
-void forgetPast(Flow &flow, FlowObject element)
+void forgetPast(FlowObject element, NameCounts &names)
 {
     for (const QString &name : {XMLValues::INJECTEDPATH, XMLKey::LEAVEORIGINALSLISTPATH, XMLKey::LEAVEORIGINALSLISTPATHEXPORTED})
         if (element.hasField(name))
@@ -53,9 +56,12 @@ void forgetPast(Flow &flow, FlowObject element)
     if (path.isNull() || path.getValue() != automanaged || element.is(ZECore::ElementType::RecycleBin))
         return;
     path.removeProperty(XMLKey::AUTOMANAGEDPATH);
-    for (const FlowObject &other : flow.getFlowObjects(element.getType()))
-        if (other.getId() != element.getId() && other.getName() == element.getName())
-            return element.getField(XMLKey::NAME).setValue(element.getName() + ClipboardTexts::tr(" (Copy)"));
+    int &sameName = names[{element.getType(), element.getName()}];
+    if (sameName < 2)
+        return;
+    --sameName;
+    element.getField(XMLKey::NAME).setValue(element.getName() + ClipboardTexts::tr(" (Copy)"));
+    ++names[{element.getType(), element.getName()}];
 }
 
 void moveGroup(const QList<FlowObject> &elements, std::optional<QPoint> at)
@@ -139,9 +145,12 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
     if (elements.isEmpty())
         return;
     moveGroup(elements, at);
+    NameCounts names;
+    for (const FlowObject &object : edit.flow().getFlowObjects())
+        ++names[{object.getType(), object.getName()}];
     QStringList pasted;
     for (const FlowObject &element : std::as_const(elements)) {
-        forgetPast(edit.flow(), element);
+        forgetPast(element, names);
         settleFolder(edit.flow(), element.getId());
         pasted << element.getId();
     }
