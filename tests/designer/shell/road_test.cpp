@@ -47,7 +47,7 @@ TEST_F(Road, LeadsFromAnEmptyInstallationToAFileThatHasMoved)
     ASSERT_TRUE(page.open(QIODevice::WriteOnly) && page.write("hello") == 5);
     page.close();
     EXPECT_TRUE(waitFor([&] { return QFile::exists(folders[u"Out"_s] + u"/page.txt"_s); }));
-    EXPECT_FALSE(page.exists());
+    EXPECT_TRUE(waitFor([&] { return !page.exists(); }));
 
     const ProcessRef server = runningServer();
     ASSERT_GT(server.pid, 0);

@@ -2,6 +2,7 @@
 // What it costs to switch many flows on and off: designer_benchmark --flows COUNT
 #include "corekit/files/job_name.h"
 #include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
@@ -286,6 +287,13 @@ int main(int argc, char **argv)
     });
     view.scene().leaveMode();
     measure("a frame with the whole flow in sight", 10, [&](int) { paint(); });
+    measure("all copied", 1, [&](int) { FlowClipboard::copyElements(view); });
+    measure("all pasted", 1, [&](int) { FlowClipboard::pasteElements(view); });
+    measure("the copies deleted", 1, [&](int) { edits::removeSelection(view); });
+    measure("undo of both", 1, [&](int) {
+        view.undoStack().undo();
+        view.undoStack().undo();
+    });
     measureMessages(argc > 2 ? atoi(argv[2]) : 1'000'000);
     measureFiles();
     measureDashboard();
