@@ -111,10 +111,10 @@ std::uint64_t countSteps(std::uint64_t from, std::uint64_t to, std::uint64_t ste
 }
 
 // The library allocates what the size marker claims: for each tile even before the header has been read, and for each sample
-// about five bytes. What is always allowed is enough for a page of 300 dots per inch; more needs more data.
+// about five bytes. What is always allowed is enough for a blank page of 300 dots per inch; more needs more data.
 void checkProportion(std::string_view file)
 {
-    constexpr std::uint64_t samplesAlwaysAllowed = 32u << 20;
+    constexpr std::uint64_t samplesAlwaysAllowed = 40u << 20;
     constexpr std::uint64_t mostSamplesPerByte = 64;
     constexpr std::uint64_t tilesAlwaysAllowed = 1024;
     constexpr std::uint64_t smallestTile = 14; // its two markers
