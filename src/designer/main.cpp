@@ -3,8 +3,13 @@
 
 #include <QApplication>
 
+#include <malloc.h>
+
 int main(int argc, char **argv)
 {
+    // With a heap for each thread, what a worker frees goes back to the system, and the next large dataset or log takes twice as
+    // long to read.
+    mallopt(M_ARENA_MAX, 1);
     QApplication application(argc, argv);
     Pictora::StartUp start(application);
     if (start.handedOver())

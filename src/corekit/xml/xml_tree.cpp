@@ -6,7 +6,9 @@ namespace ZECore {
 
 namespace {
 
-constexpr int parseOptions = XML_PARSE_NONET | XML_PARSE_NOBLANKS | XML_PARSE_BIG_LINES | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+// Short texts are kept in their nodes, since a large document has millions of them.
+constexpr int parseOptions =
+    XML_PARSE_NONET | XML_PARSE_NOBLANKS | XML_PARSE_BIG_LINES | XML_PARSE_COMPACT | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
 
 void makeReferencesText(xmlNode *node);
 

@@ -161,6 +161,7 @@ QFuture<void> LocationPathDialog::loadJob()
     const int turn = ++m_turn;
     const std::optional<SampleJob> job = m_jobs->job();
     setModel(nullptr, {});
+    m_document.reset();
     m_controls->setEnabled(false);
     if (!job)
         co_return showTrouble(tr("There is no available sample job(s)"));
@@ -183,15 +184,19 @@ QFuture<void> LocationPathDialog::showDataset()
         co_return showTrouble(dataset.error);
     if (dataset.name.isEmpty() && dataset.body.isEmpty())
         co_return showTrouble(tr("This job has no embedded metadata."));
-    const auto parsed = co_await QtConcurrent::run(parseDataset, dataset.body);
-    if (turn != m_turn)
-        co_return;
-    if (!parsed || !*parsed)
+    if (!m_document || m_documentName != dataset.name) {
+        const auto parsed = co_await QtConcurrent::run(parseDataset, dataset.body);
+        if (turn != m_turn)
+            co_return;
+        m_document = parsed.value_or(std::nullopt);
+        m_documentName = dataset.name;
+    }
+    if (!m_document)
         co_return showTrouble(tr("Can't parse source xml"));
     if (syntax == LocationControls::XmpPath)
-        setModel(std::make_unique<XMPModel>(**parsed), dataset.body);
+        setModel(std::make_unique<XMPModel>(*m_document), dataset.body);
     else
-        setModel(std::make_unique<XmlModel>(**parsed, dataset.model == "JDF"_L1,
+        setModel(std::make_unique<XmlModel>(*m_document, dataset.model == "JDF"_L1,
                                             dataset.model == "JDF"_L1 && syntax != LocationControls::XmlPath),
                  dataset.body);
 

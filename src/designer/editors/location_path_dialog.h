@@ -63,6 +63,10 @@ private:
     QTimer *m_pause;
     std::unique_ptr<DatasetModel> m_model;
 
+    // The dataset that was parsed last, and its name. Another syntax shows the same document.
+    std::optional<ZECore::SDocument> m_document;
+    QString m_documentName;
+
     // What is wrong with the dataset or the path, whatever the result type.
     QString m_trouble;
 

@@ -20,10 +20,14 @@ QList<DatasetModel::Item> XmlModel::readChildren(const Item &item) const
     QList<Item> children;
     for (const SNode &attribute : item.node.attributes())
         children.append({.node = attribute, .name = u'@' + attribute.getQualifiedName()});
+    // Rows of one name share its text: there may be a hundred thousand of them.
     QHash<QString, int> counts;
     for (const SNode &element : childElements(item.node)) {
         const QString name = element.getQualifiedName();
-        children.append({.node = element, .name = name, .ordinal = ++counts[name]});
+        auto count = counts.find(name);
+        if (count == counts.end())
+            count = counts.insert(name, 0);
+        children.append({.node = element, .name = count.key(), .ordinal = ++*count});
     }
     for (Item &child : children)
         if (child.ordinal == 1 && counts.value(child.name) == 1)
