@@ -68,13 +68,20 @@ QStringList fromWire(const ostrelservice__GetAllFlows07Response &answer)
 {
     return fromWire(answer.flowList);
 }
+// Each character of a text stands for a byte. Plain ASCII, as most datasets are, needs no conversion.
+QByteArray bodyOf(const DatasetInfo &dataset)
+{
+    if (dataset.body.empty())
+        return QByteArray::fromBase64(QByteArray::fromStdString(dataset.bodyBase64));
+    const bool isAscii = std::all_of(dataset.body.begin(), dataset.body.end(), [](char letter) { return uchar(letter) < 0x80; });
+    return isAscii ? QByteArray::fromStdString(dataset.body) : fromWire(dataset.body).toLatin1();
+}
+
 QList<ZECore::JobDataset> fromWire(const ostrelservice__GetJobDatasetsResponse &answer)
 {
     QList<ZECore::JobDataset> datasets;
     for (const DatasetInfo &info : answer.datasets) {
-        const QByteArray body = info.body.empty() ? QByteArray::fromBase64(QByteArray::fromStdString(info.bodyBase64))
-                                                  : fromWire(info.body).toLatin1();
-        datasets << ZECore::JobDataset{fromWire(info.name), fromWire(info.model), body, fromWire(info.error)};
+        datasets << ZECore::JobDataset{fromWire(info.name), fromWire(info.model), bodyOf(info), fromWire(info.error)};
     }
     return datasets;
 }

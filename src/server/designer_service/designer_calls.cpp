@@ -75,6 +75,11 @@ FilesPaneJobInfo toWire(const JobInfoRecord &record)
 }
 
 // One character per byte, as far as XML can hold them and gives them back unchanged.
+bool isAscii(const QByteArray &bytes)
+{
+    return std::all_of(bytes.begin(), bytes.end(), [](char byte) { return uchar(byte) < 0x80; });
+}
+
 DatasetInfo toWire(const JobDataset &dataset)
 {
     DatasetInfo info;
@@ -83,7 +88,10 @@ DatasetInfo toWire(const JobDataset &dataset)
     info.error = toWire(dataset.error);
     const bool isText = std::all_of(dataset.body.begin(), dataset.body.end(),
                                     [](char byte) { return uchar(byte) >= ' ' || QByteArrayView("\t\n\r").contains(byte); });
-    if (isText)
+    // Datasets may be large, and most are plain ASCII, which needs no conversion.
+    if (isText && isAscii(dataset.body))
+        info.body = dataset.body.toStdString();
+    else if (isText)
         info.body = QString::fromLatin1(dataset.body).toStdString();
     else
         info.bodyBase64 = dataset.body.toBase64().toStdString();
