@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <semaphore>
 #include <thread>
 
 using namespace vbs;
@@ -33,6 +34,18 @@ public:
         return {};
     }
     static inline QString calls;
+};
+
+// Tells another thread that the script runs.
+class Signal : public platform::Dispatch
+{
+public:
+    QVariant invoke(const QString &, Access, const QVariantList &) override
+    {
+        given.release();
+        return {};
+    }
+    std::binary_semaphore given{0};
 };
 
 std::shared_ptr<const Program> parsed(const QString &text)
@@ -155,9 +168,11 @@ TEST(Interpreter, AKeptValueServesTheNextScript)
 TEST(Interpreter, StopsWhenInterrupted)
 {
     for (const char *script : {"Do: Loop", "On Error Resume Next\nDo\n x = 1 / 0\nLoop", "For i = 1 To 2 Step 0: Next"}) {
-        Interpreter interpreter(parsed(script));
-        std::jthread stopper([&interpreter] {
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        const auto begin = std::make_shared<Signal>();
+        Interpreter interpreter(parsed(QString("begin.give\n") + script));
+        interpreter.setGlobal("begin", QVariant::fromValue(DispatchPtr(begin)));
+        std::jthread stopper([&] {
+            begin->given.acquire();
             interpreter.interrupt();
         });
         EXPECT_FALSE(interpreter.run());
